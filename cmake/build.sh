@@ -1,0 +1,30 @@
+# Sourced by ./run and ./test: installs what is missing and builds. Says in plain words what it does.
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+
+install_packages() {
+    local missing=()
+    for package in $(cat cmake/packages.txt); do
+        dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+    done
+    [ ${#missing[@]} -gt 0 ] || return 0
+    echo "Installing from Debian: ${missing[*]}"
+    local as_root=()
+    if [ "$(id -u)" != 0 ]; then
+        command -v sudo >/dev/null || { echo "That needs root's rights: run this once as root."; exit 1; }
+        echo "That needs root's rights; sudo may ask for your password."
+        as_root=(sudo)
+    fi
+    "${as_root[@]}" apt-get update -qq
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# build TARGET... : all of it when none is named
+build() {
+    install_packages
+    mkdir -p build
+    cmake --preset plain >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
+    local targets=()
+    [ $# = 0 ] || targets=(--target "$@")
+    cmake --build --preset plain "${targets[@]}"
+}

@@ -1,0 +1,154 @@
+# How this code base is built: one library a folder, sources and tests found by pattern.
+#
+#   dulm_library(USES platform SQLite::SQLite3)     in foundation/CMakeLists.txt makes
+#
+#     foundation             every *.cc below the folder, but for subfolders with a CMakeLists.txt of their own
+#     foundation_testing     what lies in testing/ folders: fakes and fixtures for other folders' tests
+#     foundation_test        every *_test.cc, run by ctest
+#     foundation_benchmark   every *_benchmark.cc
+#     foundation_x_fuzz      x_fuzz.cc: a fuzzer in the fuzz build; elsewhere a short run over random inputs, by ctest
+#
+#   dulm_program(dulm USES foundation)              makes a program of every *.cc in the folder
+#   dulm_tools(USES foundation)                     makes a program of each *.cc in the folder
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_CXX_SCAN_FOR_MODULES OFF)
+
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(ICU REQUIRED COMPONENTS uc i18n data)
+find_package(OpenSSL REQUIRED)
+find_package(SQLite3 REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(CURL REQUIRED)
+find_package(PkgConfig REQUIRED)
+enable_testing()
+
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
+include_directories(${CMAKE_SOURCE_DIR})
+
+set(DULM_SANITIZE "" CACHE STRING "What the compiler checks at run time: address,undefined or thread")
+option(DULM_FUZZ "Build the fuzzers as fuzzers (clang only)" OFF)
+if(DULM_SANITIZE)
+    add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${DULM_SANITIZE})
+endif()
+if(DULM_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+# The compiler cache finds a file again whatever folder the checkout lies in.
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+    if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+        add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
+    endif()
+endif()
+
+# One precompiled header for everybody: the standard library and the platform's base.
+file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cc "")
+add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cc)
+target_precompile_headers(precompiled PRIVATE <platform/base/precompiled.h>)
+
+function(dulm_target name)
+    target_precompile_headers(${name} REUSE_FROM precompiled)
+endfunction()
+
+# All *.cc below this folder, without those of subfolders that are libraries of their own.
+function(dulm_sources result)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cc)
+    file(GLOB_RECURSE inner CONFIGURE_DEPENDS */CMakeLists.txt)
+    foreach(folder ${inner})
+        cmake_path(GET folder PARENT_PATH folder)
+        list(FILTER sources EXCLUDE REGEX "^${folder}/")
+    endforeach()
+    set(${result} ${sources} PARENT_SCOPE)
+endfunction()
+
+function(dulm_library)
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "USES;TESTS_USE;GENERATED")
+    file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    string(REPLACE "/" "_" name ${name})
+
+    dulm_sources(sources)
+    set(kinds test benchmark fuzz)
+    foreach(kind ${kinds})
+        set(${kind}s ${sources})
+        list(FILTER ${kind}s INCLUDE REGEX "_${kind}\\.cc$")
+        list(FILTER sources EXCLUDE REGEX "_${kind}\\.cc$")
+    endforeach()
+    set(fakes ${sources})
+    list(FILTER fakes INCLUDE REGEX "/testing/")
+    list(FILTER sources EXCLUDE REGEX "/testing/")
+
+    if(sources OR arg_GENERATED)
+        add_library(${name} STATIC ${sources} ${arg_GENERATED})
+        target_link_libraries(${name} PUBLIC ${arg_USES} Threads::Threads)
+        dulm_target(${name})
+    else()
+        add_library(${name} INTERFACE)
+        target_link_libraries(${name} INTERFACE ${arg_USES})
+    endif()
+    set(under_test ${name})
+    if(fakes)
+        add_library(${name}_testing STATIC ${fakes})
+        target_link_libraries(${name}_testing PUBLIC ${name} GTest::gtest)
+        dulm_target(${name}_testing)
+        set(under_test ${name}_testing ${name})
+    endif()
+    if(tests)
+        add_executable(${name}_test ${tests})
+        target_link_libraries(${name}_test PRIVATE ${under_test} ${arg_TESTS_USE} GTest::gmock GTest::gtest GTest::gtest_main)
+        dulm_target(${name}_test)
+        add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+    endif()
+    if(benchmarks)
+        add_executable(${name}_benchmark ${benchmarks})
+        target_link_libraries(${name}_benchmark PRIVATE ${under_test} ${arg_TESTS_USE} benchmark::benchmark benchmark::benchmark_main)
+        dulm_target(${name}_benchmark)
+    endif()
+    foreach(fuzz ${fuzzs})
+        cmake_path(GET fuzz STEM stem)
+        if(DULM_FUZZ)
+            add_executable(${name}_${stem} ${fuzz})
+            target_link_options(${name}_${stem} PRIVATE -fsanitize=fuzzer)
+        else()
+            add_executable(${name}_${stem} ${fuzz} ${CMAKE_SOURCE_DIR}/cmake/fuzz_main.cc)
+            add_test(NAME ${name}_${stem} COMMAND ${name}_${stem})
+        endif()
+        target_link_libraries(${name}_${stem} PRIVATE ${under_test} ${arg_TESTS_USE})
+        dulm_target(${name}_${stem})
+    endforeach()
+endfunction()
+
+function(dulm_program name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES")
+    dulm_sources(sources)
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE ${arg_USES})
+    dulm_target(${name})
+endfunction()
+
+function(dulm_tools)
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "USES")
+    file(GLOB tools CONFIGURE_DEPENDS *.cc)
+    foreach(tool ${tools})
+        cmake_path(GET tool STEM name)
+        string(REPLACE "_" "-" name ${name})
+        add_executable(${name} ${tool})
+        target_link_libraries(${name} PRIVATE ${arg_USES})
+        dulm_target(${name})
+    endforeach()
+endfunction()

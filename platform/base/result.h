@@ -1,0 +1,64 @@
+#pragma once
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <variant>
+
+#include "platform/base/value.h"
+
+namespace dulm {
+
+/// A value or an error, never neither: `if (!result) return result.error();`
+template <class T = void>
+class [[nodiscard]] Result {
+public:
+    Result(T value) : v_(std::in_place_index<0>, std::move(value)) {}
+    Result(NSError error) : v_(std::in_place_index<1>, std::move(error)) {
+        if (!std::get<1>(v_)) fail("a result made from no error");
+    }
+    explicit operator bool() const { return v_.index() == 0; }
+    const T& operator*() const& { return std::get<0>(v_); }
+    T& operator*() & { return std::get<0>(v_); }
+    T&& operator*() && { return std::get<0>(std::move(v_)); }
+    const T* operator->() const { return &std::get<0>(v_); }
+    T* operator->() { return &std::get<0>(v_); }
+    T valueOr(T other) const { return *this ? **this : std::move(other); }
+    NSError error() const { return *this ? NSError() : std::get<1>(v_); }
+
+private:
+    std::variant<T, NSError> v_;
+};
+
+template <>
+class [[nodiscard]] Result<void> {
+public:
+    Result() = default;
+    Result(NSError error) : error_(std::move(error)) {}
+    explicit operator bool() const { return !error_; }
+    const NSError& error() const { return error_; }
+
+private:
+    NSError error_;
+};
+
+/// Raised where the design raises: a misuse by the caller, or a message whose bytes are wrong.
+class NSException : public std::runtime_error {
+public:
+    static constexpr const char* invalidArgument = "NSInvalidArgumentException";
+    static constexpr const char* internalInconsistency = "NSInternalInconsistencyException";
+    static constexpr const char* range = "NSRangeException";
+    static constexpr const char* parseError = "NSParseErrorException";
+    static constexpr const char* generic = "NSGenericException";
+
+    NSException(std::string name, std::string reason, Dictionary userInfo = {})
+        : runtime_error(name + ": " + reason), name_(std::move(name)), reason_(std::move(reason)), userInfo_(std::move(userInfo)) {}
+    const std::string& name() const { return name_; }
+    const std::string& reason() const { return reason_; }
+    const Dictionary& userInfo() const { return userInfo_; }
+
+private:
+    std::string name_, reason_;
+    Dictionary userInfo_;
+};
+
+}  // namespace dulm
