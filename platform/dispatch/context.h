@@ -1,0 +1,25 @@
+#pragma once
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+/// Where the calling thread stands. Only this folder knows.
+struct Context {
+    Process* process = nullptr;
+    Queue* queue = nullptr;                   // whose job runs; none for the loop of a library's own thread
+    Thread* thread = nullptr;
+    std::shared_ptr<Thread>* made = nullptr;  // where a pooled thread keeps its Thread, once somebody asks for it
+};
+extern thread_local Context context;
+
+struct Inside {  // for the time of a job
+    const Context outer = context;
+    Inside(Process* process, Queue* queue) {
+        context.process = process;
+        context.queue = queue;
+    }
+    ~Inside() { context = outer; }
+    Inside(const Inside&) = delete;
+};
+
+}  // namespace dulm

@@ -1,0 +1,348 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "platform/dispatch/testing/world.h"
+
+namespace dulm {
+namespace {
+
+template <class W>
+struct Dispatch : testing::Test {};
+using Worlds = testing::Types<SimulatedWorld, RealWorld>;
+TYPED_TEST_SUITE(Dispatch, Worlds);
+
+TYPED_TEST(Dispatch, SerialQueueKeepsOrderAndNeverRunsInsideThePost) {
+    TypeParam world;
+    auto queue = Queue::serial("q");
+    std::vector<int> seen;
+    bool done = false;
+    queue->async([&] {
+        queue->async([&] { seen.push_back(2); });
+        seen.push_back(1);
+        EXPECT_TRUE(queue->isCurrent());
+        EXPECT_EQ(Queue::current(), queue);
+        EXPECT_FALSE(isMainThread());
+        queue->async([&] { mainQueue()->async([&] { done = true; }); });
+    });
+    EXPECT_TRUE(world.runUntil([&] { return done; }));
+    EXPECT_EQ(seen, (std::vector<int>{1, 2}));
+}
+
+TYPED_TEST(Dispatch, SyncRunsOnTheCallingThreadInTurn) {
+    TypeParam world;
+    auto queue = Queue::serial("q");
+    int count = 0;
+    for (int i = 0; i < 200; ++i) {
+        queue->async([&] { ++count; });
+        queue->sync([&] {
+            EXPECT_TRUE(isMainThread());
+            EXPECT_TRUE(queue->isCurrent());
+            EXPECT_FALSE(mainQueue()->isCurrent());
+            EXPECT_EQ(count, i + 1);
+        });
+    }
+}
+
+TYPED_TEST(Dispatch, SyncFromManyThreads) {
+    TypeParam world;
+    auto queue = Queue::serial("q");
+    int count = 0, ended = 0;
+    for (int t = 0; t < 4; ++t)
+        world.phone.global->async([&] {
+            for (int i = 0; i < 100; ++i) queue->sync([&] { ++count; });
+            mainQueue()->async([&] { ++ended; });
+        });
+    EXPECT_TRUE(world.runUntil([&] { return ended == 4; }));
+    EXPECT_EQ(count, 400);
+}
+
+TYPED_TEST(Dispatch, SyncOntoTheMainQueueRunsThereAndBringsExceptionsBack) {
+    TypeParam world;
+    bool caught = false, done = false;
+    world.phone.global->async([&] {
+        mainQueue()->sync([&] { EXPECT_TRUE(isMainThread()); });
+        try {
+            mainQueue()->sync([] { throw NSException("Name", "reason"); });
+        } catch (const NSException& exception) {
+            caught = exception.reason() == "reason";
+        }
+        mainQueue()->async([&] { done = true; });
+    });
+    EXPECT_TRUE(world.runUntil([&] { return done; }));
+    EXPECT_TRUE(caught);
+}
+
+TYPED_TEST(Dispatch, QueueWithATargetTakesTurnsWithItAndSeesItsValues) {
+    TypeParam world;
+    static const char key = 0;
+    auto outer = Queue::serial("outer");
+    auto inner = Queue::serial("inner", outer);
+    outer->setSpecific(&key, std::make_shared<int>(7));
+    std::string seen;
+    outer->async([&] { seen += "a"; });
+    inner->async([&] { seen += *static_cast<int*>(Queue::specific(&key).get()) == 7 && outer->isCurrent() ? "b" : "?"; });
+    outer->async([&] { seen += "c"; });
+    inner->sync([&] { seen += "d"; });
+    EXPECT_EQ(seen, "abcd");
+    EXPECT_EQ(Queue::specific(&key), nullptr);
+}
+
+TYPED_TEST(Dispatch, AnExceptionEndsItsJobOnly) {
+    TypeParam world;
+    static std::string complaints;
+    complaints.clear();
+    setComplaintListener([](const std::string& what) { complaints += what; });
+    auto queue = Queue::serial("q");
+    bool went = false;
+    queue->async([] { throw std::runtime_error("torn"); });
+    queue->sync([&] { went = true; });
+    setComplaintListener(nullptr);
+    EXPECT_TRUE(went);
+    EXPECT_NE(complaints.find("torn"), std::string::npos);
+}
+
+TYPED_TEST(Dispatch, TimersFireInOrderAndStop) {
+    TypeParam world;
+    std::string seen;
+    mainQueue()->after(40ms, [&] { seen += 'b'; });
+    mainQueue()->after(20ms, [&] { seen += 'a'; });
+    auto stopped = mainQueue()->after(30ms, [&] { seen += 'x'; });
+    auto every = mainQueue()->after(60ms, [&] { seen += 'r'; }, 20ms);
+    stopped->invalidate();
+    EXPECT_TRUE(world.runUntil([&] { return seen.size() >= 5; }));
+    every->invalidate();
+    world.run(60ms);
+    EXPECT_EQ(seen, "abrrr");
+}
+
+TYPED_TEST(Dispatch, DefaultModeWaitsWhileTheUserDrags) {
+    TypeParam world;
+    std::string seen;
+    RunLoop& loop = RunLoop::current();
+    loop.after(1ms, [&] { seen += 'd'; });
+    loop.after(2ms, [&] { seen += 'c'; }, {}, LoopMode::Common);
+    loop.run(20ms, {}, LoopMode::Tracking);
+    EXPECT_EQ(seen, "c");
+    loop.run(20ms);
+    EXPECT_EQ(seen, "cd");
+}
+
+TYPED_TEST(Dispatch, DelayedCallsCanBeTakenBackByTheirTarget) {
+    TypeParam world;
+    auto target = make<Group>();
+    static const char one = 0, other = 0;
+    std::string seen;
+    for (int i = 0; i < 2; ++i) RunLoop::current().performAfterDelay(target, &one, 1ms, [&] { seen += '1'; });
+    RunLoop::current().performAfterDelay(target, &other, 1ms, [&] { seen += '2'; });
+    RunLoop::current().cancelPerformRequests(target.get(), &one);
+    world.run(10ms);
+    EXPECT_EQ(seen, "2");
+    EXPECT_EQ(target.use_count(), 1);
+}
+
+TYPED_TEST(Dispatch, AThreadOfItsOwnRunsWhatIsPutOnItsLoop) {
+    TypeParam world;
+    struct Counter {
+        int n = 0;
+    };
+    int there = 0;
+    bool done = false, ended = false;
+    auto thread = Thread::launch("Worker", [&] {
+        RunLoop::current().run();
+        ended = true;
+    });
+    for (int i = 0; i < 3; ++i) thread->loop().perform([&] { there = ++Thread::current().local<Counter>().n; });
+    thread->loop().perform([&] {
+        EXPECT_FALSE(isMainThread());
+        EXPECT_EQ(Queue::current(), Process::current().global);
+        EXPECT_EQ(&Thread::current(), thread.get());
+        thread->loop().stop();
+    });
+    Group group;
+    EXPECT_TRUE(world.runUntil([&] { return there == 3; }) || ended);
+    world.run(20ms);
+    mainQueue()->async([&] { done = true; });
+    EXPECT_TRUE(world.runUntil([&] { return done; }));
+    EXPECT_EQ(there, 3);
+}
+
+TYPED_TEST(Dispatch, SemaphoreGroupAndConditionWaitAndTimeOut) {
+    TypeParam world;
+    Semaphore nobody;
+    const Duration before = world.engine.now();
+    EXPECT_FALSE(nobody.wait(20ms));
+    EXPECT_GE(world.engine.now() - before, 20ms);
+
+    auto group = make<Group>();
+    Lock lock;
+    Condition changed;
+    int done = 0;
+    for (int i = 0; i < 3; ++i)
+        group->async(world.phone.global, [&] {
+            Semaphore().wait(2ms);
+            std::lock_guard guard(lock);
+            ++done;
+            changed.wakeAll();
+        });
+    {
+        std::lock_guard guard(lock);
+        EXPECT_TRUE(changed.wait(lock, 5s, [&] { return done == 3; }));
+        EXPECT_FALSE(changed.wait(lock, 1ms, [&] { return done == 4; }));
+    }
+    EXPECT_TRUE(group->wait(5s));
+    bool notified = false;
+    group->notify(mainQueue(), [&] { notified = true; });
+    EXPECT_FALSE(notified);
+    EXPECT_TRUE(world.runUntil([&] { return notified; }));
+}
+
+TYPED_TEST(Dispatch, LockMayBeHeldAcrossAWait) {
+    TypeParam world;
+    Lock lock;
+    int inside = 0, most = 0, ended = 0;
+    for (int t = 0; t < 3; ++t)
+        world.phone.global->async([&] {
+            for (int i = 0; i < 20; ++i) {
+                std::lock_guard guard(lock);
+                most = std::max(most, ++inside);
+                Semaphore().wait(1ms);
+                --inside;
+            }
+            mainQueue()->async([&] { ++ended; });
+        });
+    EXPECT_TRUE(world.runUntil([&] { return ended == 3; }));
+    EXPECT_EQ(most, 1);
+}
+
+TYPED_TEST(Dispatch, EndFreesBlockedThreadsAndSingles) {
+    static std::string log;
+    log.clear();
+    struct First : NSObject {
+        ~First() override { log += "1"; }
+    };
+    struct Second : NSObject {
+        Second() { shared<First>(); }
+        ~Second() override {
+            log += "2";
+            shared<First>();
+        }
+    };
+    {
+        TypeParam world;
+        shared<Second>();
+        auto queue = Queue::serial("q");
+        queue->async([] {
+            struct Leaves {
+                ~Leaves() { log += "left "; }
+            } leaves;
+            Semaphore().wait();
+        });
+        queue->async([] { log += "never"; });
+        mainQueue()->after(1h, [held = make<Group>()] {});
+        world.run(10ms);
+    }
+    EXPECT_EQ(log, "left 21");
+}
+
+TYPED_TEST(Dispatch, TwoProcessesInOneWorld) {
+    struct Counter : NSObject {
+        int n = 0;
+    };
+    TypeParam world;
+    int there = 0;
+    bool done = false;
+    auto watch = Process::launch(world.engine, "watch", [&] { ++shared<Counter>().n; });
+    auto phoneMain = mainQueue();
+    watch->main->async([&] {
+        there = ++shared<Counter>().n;
+        EXPECT_TRUE(isMainThread());
+        phoneMain->async([&] { done = true; });
+    });
+    EXPECT_TRUE(world.runUntil([&] { return done; }));
+    EXPECT_EQ(there, 2);
+    EXPECT_EQ(shared<Counter>().n, 0);
+}
+
+TEST(Simulation, TenThousandTimersOverADay) {
+    SimulatedWorld world;
+    auto queue = Queue::serial("q");
+    int fired = 0;
+    for (int i = 0; i < 10000; ++i) queue->after(Duration(24h) * (i + 1) / 10000, [&] { ++fired; });
+    const Date before = Date::now();
+    world.run(24h + 1s);
+    EXPECT_EQ(fired, 10000);
+    EXPECT_NEAR(Date::now() - before, 86401, 0.001);
+}
+
+/// Two jobs race to be first; the seed decides, and decides the same way again.
+static std::string race(uint64_t seed) {
+    SimulatedWorld world(seed);
+    std::string order;
+    Lock lock;
+    for (char name : {'a', 'b', 'c', 'd'})
+        world.phone.global->async([&order, &lock, name] {
+            for (int i = 0; i < 3; ++i) {
+                std::lock_guard guard(lock);
+                order += name;
+            }
+        });
+    world.run(1s);
+    return order;
+}
+
+TEST(Simulation, ASeedReplaysItsRace) {
+    std::set<std::string> orders;
+    for (uint64_t seed = 1; seed <= 50; ++seed) {
+        orders.insert(race(seed));
+        EXPECT_EQ(race(seed), race(seed));
+    }
+    EXPECT_GT(orders.size(), 20u);
+}
+
+TEST(Simulation, SleepStopsTimersButNotTheWallClock) {
+    SimulatedWorld world;
+    bool fired = false;
+    mainQueue()->after(10s, [&] { fired = true; });
+    const Date before = Date::now();
+    world.run(1s);
+    world.engine.deviceSleeps(1h);
+    world.run(1s);
+    EXPECT_FALSE(fired);
+    EXPECT_NEAR(Date::now() - before, 3602, 0.001);
+}
+
+TEST(SimulationDeathTest, WaitingBothWaysEndsTheProgram) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_DEATH(
+        {
+            SimulatedWorld world;
+            auto queue = Queue::serial("bluetooth");
+            queue->sync([] {});
+            queue->async([] { mainQueue()->sync([] {}); });
+            world.run(1s);
+        },
+        "has waited for");
+}
+
+TEST(RealEngine, DescriptorsCallBackUntilInvalidated) {
+    RealWorld world;
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    std::string got;
+    auto watch = mainQueue()->whenReadable(ends[0], [&] {
+        char byte;
+        ASSERT_EQ(read(ends[0], &byte, 1), 1);
+        got += byte;
+    });
+    ASSERT_EQ(write(ends[1], "abc", 3), 3);
+    EXPECT_TRUE(world.runUntil([&] { return got == "abc"; }));
+    watch->invalidate();
+    ASSERT_EQ(write(ends[1], "d", 1), 1);
+    world.run(10ms);
+    EXPECT_EQ(got, "abc");
+    close(ends[0]);
+    close(ends[1]);
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,161 @@
+#pragma once
+#include <condition_variable>
+#include <functional>
+#include <list>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "platform/base/date.h"
+#include "platform/base/object.h"
+#include "platform/dispatch/checker.h"
+
+namespace dulm {
+
+class Process;
+using Job = std::function<void()>;
+constexpr Duration never = Duration::max();
+
+struct Waiter {  // one waiting thread; lives on its stack
+    bool woken = false;
+    void* thread = nullptr;
+    std::condition_variable condition;
+};
+
+/// What the real and the simulated world do differently: threads, clocks, chance. Queues, timers, locks and loops are
+/// written once, above it. Callers use those; the operations between `lock` and `unlock` are for this folder only.
+class Engine {
+public:
+    using Alarm = std::pair<Duration, uint64_t>;  // due time, then order of setting
+
+    virtual ~Engine() = default;
+    virtual bool simulated() const = 0;
+    /// Time since the engine began, as every timer counts it. Stands still while the device sleeps.
+    virtual Duration now() = 0;
+    virtual Duration nowWithSleep() = 0;
+    virtual Date wallClock() = 0;
+    virtual uint64_t random() = 0;
+    virtual void maySwitch() {}  // the simulation may let another thread go first here
+
+    // From here on only between lock() and unlock():
+    virtual void lock() = 0;
+    virtual void unlock() = 0;
+    virtual void start(Job body) = 0;                       // on a pooled thread
+    virtual bool wait(Waiter& waiter, Duration deadline) = 0;  // false when the deadline passed
+    virtual void wake(Waiter& waiter) = 0;
+    virtual Alarm setAlarm(Duration at, Process* owner, Job locked);
+    Job cancelAlarm(Alarm alarm);
+    /// Calls `locked` once, when the descriptor can be read (or written) without waiting.
+    virtual uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) = 0;
+    virtual Job unwatch(uint64_t watch) = 0;
+    /// Takes back one alarm or watch of a process that ends, with all that it holds.
+    virtual bool takeBack(Process* owner, Job& into);
+
+protected:
+    std::map<Alarm, std::pair<Process*, Job>> alarms_;
+    uint64_t alarmsSet_ = 0;
+};
+
+struct Kernel {  // the dispatch layer's own short critical sections
+    Unseen unseen;
+    Engine& engine;
+    explicit Kernel(Engine& e) : engine(e) { engine.lock(); }
+    ~Kernel() { engine.unlock(); }
+    Kernel(const Kernel&) = delete;
+};
+
+/// Threads, the system's clocks, real descriptors.
+class RealEngine : public Engine {
+public:
+    RealEngine();
+    ~RealEngine() override;
+    bool simulated() const override { return false; }
+    Duration now() override { return std::chrono::steady_clock::now() - began_; }
+    Duration nowWithSleep() override;
+    Date wallClock() override;
+    uint64_t random() override;
+    void lock() override { mutex_.lock(); }
+    void unlock() override { mutex_.unlock(); }
+    void start(Job body) override;
+    bool wait(Waiter& waiter, Duration deadline) override;
+    void wake(Waiter& waiter) override;
+    Alarm setAlarm(Duration at, Process* owner, Job locked) override;
+    uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) override;
+    Job unwatch(uint64_t watch) override;
+    bool takeBack(Process* owner, Job& into) override;
+
+private:
+    struct Watch {
+        int descriptor;
+        short events;
+        Process* owner;
+        Job locked;
+    };
+    void work();
+    void watchClockAndDescriptors();
+    void wakeWatcher();
+
+    const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
+    std::mutex mutex_;
+    std::condition_variable work_;
+    std::list<Job> bodies_;
+    size_t idle_ = 0;
+    bool ended_ = false;
+    int waker_;
+    std::map<uint64_t, Watch> watches_;
+    uint64_t watchesSet_ = 0;
+    std::vector<std::thread> threads_;
+};
+
+/// The same threads, but one at a time, handing on a baton. The seed decides who goes next, and time is virtual: it moves
+/// on only when everybody waits. A failure comes back with its seed.
+class Simulation : public Engine {
+public:
+    explicit Simulation(uint64_t seed = 1);
+    ~Simulation() override;
+    bool simulated() const override { return true; }
+    Duration now() override { return now_; }
+    Duration nowWithSleep() override { return now_ + slept_; }
+    Date wallClock() override { return wallClockAtStart_ + seconds(now_ + slept_); }
+    uint64_t random() override;
+    void maySwitch() override;
+    void lock() override {}  // whoever runs holds the baton
+    void unlock() override {}
+    void start(Job body) override { ready_.push_back({nullptr, std::move(body)}); }
+    bool wait(Waiter& waiter, Duration deadline) override;
+    void wake(Waiter& waiter) override;
+    uint64_t watch(int, bool, Process*, Job) override { fail("a simulated world has no descriptors: use an in-memory pair"); }
+    Job unwatch(uint64_t) override { return {}; }
+
+    void setWallClock(Date date) { wallClockAtStart_ = date - seconds(now_ + slept_); }
+    void deviceSleeps(Duration duration) { slept_ += duration; }  // no timer moves meanwhile
+
+    uint64_t trace = 0;  // a fingerprint of every choice made
+    uint64_t handOvers = 0;
+
+private:
+    struct Thread;
+    struct Choice {
+        Thread* thread;
+        Job body;
+    };
+    Job yield(bool idle);
+    void give(Thread* next);
+    void advance();
+
+    uint64_t seed_;
+    Duration now_{}, slept_{};
+    Date wallClockAtStart_ = Date(455000000);  // a June noon in 2015
+    std::vector<Choice> ready_;
+    std::vector<Thread*> idle_;
+    Thread* outer_;
+};
+
+/// Chance, from the engine of the running process.
+uint64_t randomBits();
+uint32_t randomBelow(uint32_t bound);  // every number as likely as any other; 0 for 0
+std::string randomBytes(size_t count);
+
+}  // namespace dulm

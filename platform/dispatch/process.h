@@ -1,0 +1,102 @@
+#pragma once
+#include <atomic>
+#include <list>
+#include <map>
+#include <typeindex>
+#include <unordered_map>
+
+#include "platform/dispatch/lock.h"
+#include "platform/dispatch/queue.h"
+#include "platform/dispatch/run_loop.h"
+
+namespace dulm {
+
+struct Ended {};  // leaves every wait of a process that ends: never swallow catch (...)
+
+/// One running program inside a world: its main thread, its queues, its single instances. Destroying it is a clean exit;
+/// making another is a relaunch. A program has one; a test may have a phone, a watch and a server side by side.
+class Process {
+public:
+    Process(Engine& engine, std::string name);  // the calling thread becomes its main thread
+    /// A process whose main thread is a thread of its own, running its loop until the process is destroyed.
+    static std::unique_ptr<Process> launch(Engine& engine, std::string name, Job onMainThread);
+    ~Process();
+    static Process& current();
+    static Process* currentOrNull();
+    static const void* threadIdentity();
+
+    /// Turns the main loop; false when the time ran out. `until` is asked between jobs.
+    bool run(Duration atMost, const std::function<bool()>& until = {});
+    bool isMainThread() const;
+    bool isEnding() const { return ending_; }
+    template <class T>
+    T& shared();
+    /// For objects that keep themselves alive while they have work to do: what still works when the process ends is
+    /// released then, never leaked.
+    void hold(std::shared_ptr<NSObject> object);
+    void letGo(const NSObject* object);
+
+    Engine& engine;
+    const std::string name;
+    QueueRef main, global, background;
+
+private:
+    friend class Queue;
+    friend class Timer;
+    friend class DescriptorWatch;
+    friend class Lock;
+    friend class Condition;
+    friend class Semaphore;
+    friend class RunLoop;
+    friend class Thread;
+    struct Slot {
+        Lock lock;
+        std::shared_ptr<NSObject> instance;
+        std::atomic<NSObject*> ready{nullptr};
+        bool making = false, gone = false;
+    };
+    struct Launched {};
+    Process(Engine& engine, std::string name, Launched);
+    Slot& slot(std::type_index type);
+    void addInstance(Slot& slot);
+    void start(const void* publishedAs, Job body);   // kernel
+    bool wait(Waiter& waiter, Duration deadline);  // kernel; throws Ended
+
+    std::shared_ptr<Thread> mainThread_;
+    std::list<Waiter*> waits_;
+    Waiter* ender_ = nullptr;
+    int running_ = 0;
+    char before_ = 0, after_ = 0;  // what the thread checker is told about run()
+    std::atomic<bool> ending_ = false;
+    std::unordered_map<std::type_index, std::unique_ptr<Slot>> slots_;
+    std::vector<Slot*> made_;
+    std::map<const NSObject*, std::pair<uint64_t, std::shared_ptr<NSObject>>> held_;  // with the order of holding
+    uint64_t holds_ = 0;
+};
+
+inline const QueueRef& mainQueue() { return Process::current().main; }
+inline bool isMainThread() { return Process::current().isMainThread(); }
+
+template <class T>
+T& Process::shared() {
+    Slot& s = slot(typeid(T));
+    if (auto* ready = s.ready.load(std::memory_order_acquire)) return static_cast<T&>(*ready);
+    std::lock_guard guard(s.lock);
+    if (!s.instance) {
+        if (s.gone || s.making) fail(Class(typeid(T)).name() + (s.gone ? " is asked for after its end" : " needs itself while it is made"));
+        s.making = true;
+        s.instance = make<T>();
+        s.ready.store(s.instance.get(), std::memory_order_release);
+        addInstance(s);
+    }
+    return static_cast<T&>(*s.instance);
+}
+
+/// The one T of the running process, made on first use, once whatever thread asks; the last made goes first when the
+/// process ends.
+template <class T>
+T& shared() {
+    return Process::current().shared<T>();
+}
+
+}  // namespace dulm

@@ -1,0 +1,313 @@
+#include "platform/dispatch/queue.h"
+
+#include "platform/dispatch/context.h"
+
+namespace dulm {
+
+static std::atomic<uint64_t> queuesMade{0};
+
+Queue::Queue(Kind kind, std::string l, Process& process, QueueRef target)
+    : label(std::move(l)), kind_(kind), process_(process), target_(std::move(target)), id_(++queuesMade) {}
+
+QueueRef Queue::serial(std::string label, QueueRef target) {
+    return make<Queue>(Serial, std::move(label), Process::current(), std::move(target));
+}
+
+QueueRef Queue::current() {
+    if (context.queue) return strong(context.queue);
+    Process& process = Process::current();
+    return process.isMainThread() ? process.main : process.global;
+}
+
+bool Queue::isCurrent() const {
+    if (!context.queue) return kind_ == Loop && context.process == &process_ && this == process_.main.get() && process_.isMainThread();
+    for (auto* queue = context.queue; queue; queue = queue->target_.get())
+        if (queue == this) return true;
+    return false;
+}
+
+std::shared_ptr<void> Queue::specific(const void* key) {
+    const QueueRef running = current();
+    for (auto* queue = running.get(); queue; queue = queue->target_.get())
+        if (auto value = queue->attachment(key)) return value;
+    return nullptr;
+}
+
+void Queue::async(Job job) { post(std::move(job), LoopMode::Common); }
+
+void Queue::post(Job job, LoopMode mode) {
+    if (target_) {
+        return target_->async([self = strong(this), job = std::move(job)]() mutable {
+            Inside inside(&self->process_, self.get());
+            job();
+            job = nullptr;
+        });
+    }
+    auto item = std::make_shared<Item>(Item{std::move(job), mode});
+    publishes(item.get());
+    {
+        Kernel kernel(process_.engine);
+        if (!process_.ending_) enqueue(std::move(item));
+    }
+    process_.engine.maySwitch();
+}
+
+void Queue::enqueue(ItemRef item) {
+    const void* published = item.get();
+    if (kind_ == Concurrent) {
+        return process_.start(published, [self = strong(this), item = std::move(item)]() mutable { self->perform(std::move(item)); });
+    }
+    items_.push_back(std::move(item));
+    if (kind_ == Loop) {
+        if (loopWaiter_) process_.engine.wake(*std::exchange(loopWaiter_, nullptr));
+    } else if (!std::exchange(busy_, true)) {
+        process_.start(published, [self = strong(this)] { self->drain(); });
+    }
+}
+
+void Queue::perform(ItemRef item) {
+    observes(item.get());
+    if (process_.engine.simulated()) observes(&process_.before_);
+    if (kind_ == Serial) observes(this);
+    {
+        Inside inside(&process_, kind_ == Loop && this != process_.main.get() ? nullptr : this);
+        try {
+            if (!process_.ending_) item->job();
+        } catch (const std::exception& exception) {
+            complain(std::string("An exception left a job of the queue \"") + label + "\" and was dropped: " + exception.what());
+        }
+        item.reset();  // what the job held dies here: on this queue, before the next job
+    }
+    if (kind_ == Serial) publishes(this);
+    publishes(&process_.after_);
+}
+
+void Queue::drain() {  // on a pooled thread that owns the queue
+    for (;;) {
+        ItemRef item;
+        {
+            Kernel kernel(process_.engine);
+            if (items_.empty()) {
+                busy_ = false;
+                return;
+            }
+            item = std::move(items_.front());
+            items_.pop_front();
+            if (item->waiter) return kernel.engine.wake(*item->waiter);  // a thread in sync() owns it now
+        }
+        perform(std::move(item));
+        process_.engine.maySwitch();
+    }
+}
+
+void Queue::release() {
+    Kernel kernel(process_.engine);
+    if (items_.empty()) busy_ = false;
+    else process_.start(this, [self = strong(this)] { self->drain(); });
+}
+
+/// One direction of waiting between two queues, for ever: the reverse is a deadlock that has not happened yet.
+void Queue::rememberWait() {
+    Queue* from = context.queue ? context.queue : process_.isMainThread() ? process_.main.get() : nullptr;
+    if (!from || from->kind_ == Concurrent || kind_ == Concurrent) return;
+    Kernel kernel(process_.engine);
+    if (from->waitedFor_.count(id_)) fail(from->label + " waits for " + label + ", and " + label + " has waited for " + from->label);
+    waitedFor_.insert(from->id_);
+}
+
+void Queue::sync(const Job& job) {
+    if (isCurrent()) fail("sync onto the queue it runs on: " + label);
+    rememberWait();
+    if (target_) {
+        return target_->sync([&] {
+            Inside inside(&process_, this);
+            job();
+        });
+    }
+    if (kind_ == Loop) {
+        Semaphore done;
+        std::exception_ptr thrown;
+        async([&] {
+            struct Done {
+                Semaphore& done;
+                ~Done() { done.signal(); }
+            } signal{done};
+            try {
+                job();
+            } catch (const std::exception&) {
+                thrown = std::current_exception();
+            }
+        });
+        done.wait();
+        if (thrown) std::rethrow_exception(thrown);
+        return;
+    }
+    if (kind_ == Serial) {
+        Kernel kernel(process_.engine);
+        if (std::exchange(busy_, true)) {
+            auto item = std::make_shared<Item>();
+            Waiter waiter;
+            item->waiter = &waiter;
+            items_.push_back(item);
+            Process::current().wait(waiter, never);
+        }
+    }
+    struct Release {
+        Queue* queue;
+        ~Release() {
+            if (queue->kind_ != Serial) return;
+            publishes(queue);
+            queue->release();
+        }
+    } release{this};
+    Inside inside(&process_, this);
+    if (kind_ == Serial) observes(this);
+    job();
+}
+
+// Timers
+
+std::shared_ptr<Timer> Queue::after(Duration delay, Job job, Duration every) { return timer(delay, std::move(job), every, LoopMode::Common); }
+
+std::shared_ptr<Timer> Queue::timer(Duration delay, Job job, Duration every, LoopMode mode) {
+    auto timer = make<Timer>();
+    timer->queue_ = strong(this);
+    timer->mode_ = mode;
+    timer->every_ = every;
+    timer->block_ = std::make_shared<Job>(std::move(job));
+    const Duration now = process_.engine.now();
+    timer->arm(delay >= never - now ? never : now + std::max(delay, Duration(0)));
+    return timer;
+}
+
+void Timer::arm(Duration at) {
+    next_ = at;
+    if (at == never) return;
+    // The alarm may only enqueue, so a queue with a target takes the job over on its own turn.
+    Queue& posts = queue_->target_ ? *queue_->process_.global : *queue_;
+    auto item = std::make_shared<Queue::Item>();
+    item->mode = mode_;
+    item->job = queue_->target_ ? Job([self = strong(this)] { self->queue_->async([self] { self->fire(); }); }) : [self = strong(this)] { self->fire(); };
+    publishes(item.get());
+    Kernel kernel(queue_->process_.engine);
+    if (queue_->process_.ending_ || !block_) return;
+    alarm_ = kernel.engine.setAlarm(at, &queue_->process_, [this, &posts, item = std::move(item)]() mutable {
+        alarm_.reset();
+        posts.enqueue(std::move(item));
+    });
+}
+
+void Timer::fire() {
+    std::shared_ptr<Job> block;
+    {
+        Kernel kernel(queue_->process_.engine);
+        block = every_.count() ? block_ : std::move(block_);
+    }
+    if (!block) return;
+    (*block)();
+    if (!every_.count()) return;
+    const Duration now = queue_->process_.engine.now();
+    next_ += every_;
+    if (next_ <= now) next_ += every_ * ((now - next_) / every_ + 1);  // what was missed is not made up for
+    arm(next_);
+}
+
+void Timer::invalidate() {
+    std::shared_ptr<Job> block;
+    Job alarm;  // both die outside the kernel
+    Kernel kernel(queue_->process_.engine);
+    block.swap(block_);
+    if (alarm_) alarm = kernel.engine.cancelAlarm(*std::exchange(alarm_, std::nullopt));
+}
+
+bool Timer::isValid() const {
+    Kernel kernel(queue_->process_.engine);
+    return block_ != nullptr;
+}
+
+// Descriptors
+
+std::shared_ptr<DescriptorWatch> Queue::watch(int descriptor, bool forWriting, Job job) {
+    if (target_) fail("a descriptor is watched on a queue without target: " + label);
+    auto watch = make<DescriptorWatch>();
+    watch->queue_ = strong(this);
+    watch->descriptor_ = descriptor;
+    watch->forWriting_ = forWriting;
+    watch->block_ = std::make_shared<Job>(std::move(job));
+    watch->arm();
+    return watch;
+}
+
+void DescriptorWatch::arm() {
+    auto item = std::make_shared<Queue::Item>();
+    item->job = [self = strong(this)] {
+        std::shared_ptr<Job> block;
+        {
+            Kernel kernel(self->queue_->process_.engine);
+            block = self->block_;
+        }
+        if (!block) return;
+        (*block)();
+        self->arm();
+    };
+    publishes(item.get());
+    Kernel kernel(queue_->process_.engine);
+    if (queue_->process_.ending_ || !block_) return;
+    watch_ = kernel.engine.watch(descriptor_, forWriting_, &queue_->process_, [this, item = std::move(item)]() mutable {
+        watch_ = 0;
+        queue_->enqueue(std::move(item));
+    });
+}
+
+void DescriptorWatch::invalidate() {
+    std::shared_ptr<Job> block;
+    Job watch;  // both die outside the kernel
+    Kernel kernel(queue_->process_.engine);
+    block.swap(block_);
+    if (watch_) watch = kernel.engine.unwatch(std::exchange(watch_, 0));
+}
+
+// Groups
+
+void Group::enter() {
+    std::lock_guard guard(lock_);
+    ++inside_;
+}
+
+void Group::leave() {
+    std::vector<std::pair<QueueRef, Job>> notified;
+    {
+        std::lock_guard guard(lock_);
+        if (inside_ == 0) fail("a group is left more often than entered");
+        if (--inside_) return;
+        notified.swap(notified_);
+        empty_.wakeAll();
+    }
+    for (auto& [queue, job] : notified) queue->async(std::move(job));
+}
+
+void Group::async(const QueueRef& queue, Job job) {
+    enter();
+    queue->async([self = strong(this), job = std::move(job)] {
+        struct Leave {
+            Group& group;
+            ~Leave() { group.leave(); }
+        } leave{*self};
+        job();
+    });
+}
+
+bool Group::wait(Duration atMost) {
+    std::lock_guard guard(lock_);
+    return empty_.wait(lock_, atMost, [&] { return inside_ == 0; });
+}
+
+void Group::notify(const QueueRef& queue, Job job) {
+    {
+        std::lock_guard guard(lock_);
+        if (inside_) return void(notified_.emplace_back(queue, std::move(job)));
+    }
+    queue->async(std::move(job));
+}
+
+}  // namespace dulm

@@ -1,0 +1,131 @@
+#pragma once
+#include <deque>
+#include <set>
+
+#include "platform/dispatch/engine.h"
+#include "platform/dispatch/lock.h"
+
+namespace dulm {
+
+class Queue;
+class RunLoop;
+using QueueRef = std::shared_ptr<Queue>;
+
+/// In which state of its loop a job may run: `Default` jobs wait while the user drags something, `Common` ones don't.
+enum class LoopMode { Default, Tracking, Common };
+
+/// Runs a block later, once or again and again, until it is invalidated; keeps the block alive as long. Made by
+/// `queue->after(…)` and `RunLoop::current().after(…)`.
+class Timer : public NSObject {
+public:
+    void invalidate();
+    bool isValid() const;
+
+private:
+    friend class Queue;
+    friend class RunLoop;
+    void arm(Duration at);
+    void fire();
+    QueueRef queue_;
+    LoopMode mode_ = LoopMode::Common;
+    Duration every_{}, next_{};
+    std::shared_ptr<Job> block_;  // guarded by the kernel, like alarm_
+    std::optional<Engine::Alarm> alarm_;
+};
+
+/// Runs a block on a queue whenever a descriptor can be read (or written), until it is invalidated. Real engine only.
+class DescriptorWatch : public NSObject {
+public:
+    void invalidate();  // before the descriptor is closed
+
+private:
+    friend class Queue;
+    void arm();
+    QueueRef queue_;
+    int descriptor_ = -1;
+    bool forWriting_ = false;
+    std::shared_ptr<Job> block_;
+    uint64_t watch_ = 0;
+};
+
+/// Runs jobs: the main queue on the main thread, a serial queue one after the other on any thread, a concurrent one side
+/// by side. A job and all that it holds die on the queue, before the next job.
+class Queue : public NSObject {
+public:
+    enum Kind { Loop, Serial, Concurrent };
+    Queue(Kind kind, std::string label, Process& process, QueueRef target = nullptr);
+    /// A serial queue; with a target its jobs run on that queue, in turn with the target's own.
+    static QueueRef serial(std::string label, QueueRef target = nullptr);
+    /// The queue that runs the caller; the main queue on the main thread; on any other thread the global queue.
+    static QueueRef current();
+
+    /// Always later, also from the queue's own jobs. An exception that leaves the job is reported and dropped.
+    void async(Job job);
+    /// At once, on the calling thread, when the queue's turn comes; the main queue's jobs run on the main thread. Between
+    /// two queues only one may ever wait for the other: the reverse ends the program, even if it would have gone well.
+    void sync(const Job& job);
+    std::shared_ptr<Timer> after(Duration delay, Job job, Duration every = {});
+    std::shared_ptr<DescriptorWatch> whenReadable(int descriptor, Job job) { return watch(descriptor, false, std::move(job)); }
+    std::shared_ptr<DescriptorWatch> whenWritable(int descriptor, Job job) { return watch(descriptor, true, std::move(job)); }
+    bool isCurrent() const;
+    /// At once when the caller is on this queue already, else later.
+    void perform(Job job) { isCurrent() ? job() : async(std::move(job)); }
+
+    /// A value that code running on this queue, or on queues that target it, finds by `Queue::specific(key)`.
+    void setSpecific(const void* key, std::shared_ptr<void> value) { attach(key, std::move(value)); }
+    static std::shared_ptr<void> specific(const void* key);
+
+    const std::string label;
+
+private:
+    friend class Process;
+    friend class Timer;
+    friend class DescriptorWatch;
+    friend class RunLoop;
+    struct Item {
+        Job job;
+        LoopMode mode = LoopMode::Common;
+        Waiter* waiter = nullptr;
+    };
+    using ItemRef = std::shared_ptr<Item>;
+    std::shared_ptr<DescriptorWatch> watch(int descriptor, bool forWriting, Job job);
+    std::shared_ptr<Timer> timer(Duration delay, Job job, Duration every, LoopMode mode);
+    void post(Job job, LoopMode mode);
+    void enqueue(ItemRef item);  // kernel
+    void drain();
+    void perform(ItemRef item);
+    void release();
+    void rememberWait();
+
+    const Kind kind_;
+    Process& process_;
+    const QueueRef target_;
+    std::deque<ItemRef> items_;
+    bool busy_ = false;
+    Waiter* loopWaiter_ = nullptr;   // the loop's thread, while it waits for a job
+    const uint64_t id_;
+    std::set<uint64_t> waitedFor_;   // ids of the queues whose jobs have waited for this one
+};
+
+/// A class that lives on one queue says so at its entrances: `livesOn(bluetoothQueue);`
+inline void livesOn(const QueueRef& queue) {
+    if (!queue->isCurrent()) fail("called off its queue: " + queue->label);
+}
+
+/// Waits for several jobs on any queues.
+class Group : public NSObject {
+public:
+    void enter();
+    void leave();
+    void async(const QueueRef& queue, Job job);
+    bool wait(Duration atMost = never);           // false when the time ran out
+    void notify(const QueueRef& queue, Job job);  // once nothing is inside; at the next turn when nothing is
+
+private:
+    Lock lock_;
+    Condition empty_;
+    int inside_ = 0;
+    std::vector<std::pair<QueueRef, Job>> notified_;
+};
+
+}  // namespace dulm

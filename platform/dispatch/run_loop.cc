@@ -1,0 +1,146 @@
+#include "platform/dispatch/run_loop.h"
+
+#include <pthread.h>
+
+#include "platform/dispatch/context.h"
+
+namespace dulm {
+
+RunLoop& RunLoop::current() { return Thread::current().loop(); }
+
+void RunLoop::perform(Job job, LoopMode mode) { queue_->post(std::move(job), mode); }
+
+std::shared_ptr<Timer> RunLoop::after(Duration delay, Job job, Duration every, LoopMode mode) {
+    return queue_->timer(delay, std::move(job), every, mode);
+}
+
+void RunLoop::performAfterDelay(const std::shared_ptr<NSObject>& target, const void* selector, Duration delay, Job job) {
+    std::lock_guard guard(requestsLock_);
+    auto place = requests_.insert(requests_.end(), {target.get(), selector, nullptr});
+    place->timer = after(delay, [this, place, target, job = std::move(job)] {
+        {
+            std::lock_guard inner(requestsLock_);
+            requests_.erase(place);
+        }
+        job();
+    });
+}
+
+void RunLoop::cancelPerformRequests(const NSObject* target, const void* selector) {
+    std::list<Request> cancelled;
+    {
+        std::lock_guard guard(requestsLock_);
+        for (auto one = requests_.begin(); one != requests_.end();) {
+            auto next = std::next(one);
+            if (one->target == target && (!selector || one->selector == selector)) cancelled.splice(cancelled.end(), requests_, one);
+            one = next;
+        }
+    }
+    for (auto& one : cancelled) one.timer->invalidate();
+}
+
+void RunLoop::observe(Activity activity, NSObject* owner, Job job) { observers_.push_back({activity, strong(owner), std::move(job)}); }
+
+void RunLoop::tell(Activity activity) {
+    if (observers_.empty()) return;
+    std::erase_if(observers_, [](auto& one) { return one.owner.expired(); });
+    const auto told = observers_;
+    for (auto& one : told)
+        if (auto alive = one.activity == activity ? one.owner.lock() : nullptr) one.job();
+}
+
+/// The first job that may run in the present mode.
+Queue::ItemRef RunLoop::take() {
+    auto& items = queue_->items_;
+    auto first = std::find_if(items.begin(), items.end(), [&](auto& item) { return item->mode == LoopMode::Common || item->mode == mode_; });
+    if (first == items.end()) return nullptr;
+    Queue::ItemRef item = std::move(*first);
+    items.erase(first);
+    return item;
+}
+
+bool RunLoop::run(Duration atMost, const std::function<bool()>& until, LoopMode mode) {
+    Process& process = Process::current();
+    if (&current() != this) fail("a loop is turned by its own thread");
+    const Duration now = process.engine.now();
+    const Duration deadline = atMost >= never - now ? never : now + atMost;
+    struct Mode {
+        RunLoop& loop;
+        const LoopMode outer;
+        ~Mode() { loop.mode_ = outer; }
+    } restore{*this, std::exchange(mode_, mode)};
+
+    tell(Entry);
+    bool toldWaiting = false;
+    for (;;) {
+        if (until && until()) break;
+        Queue::ItemRef item;
+        {
+            Kernel kernel(process.engine);
+            if (std::exchange(stopped_, false)) break;
+            item = take();
+            if (!item && (toldWaiting || observers_.empty())) {
+                Waiter waiter;
+                queue_->loopWaiter_ = &waiter;
+                struct Gone {
+                    Queue& queue;
+                    ~Gone() { queue.loopWaiter_ = nullptr; }
+                } gone{*queue_};
+                if (!process.wait(waiter, deadline)) {
+                    if (!(item = take())) return false;
+                }
+            }
+        }
+        if (item) {
+            if (std::exchange(toldWaiting, false)) tell(AfterWaiting);
+            queue_->perform(std::move(item));
+        } else if (!toldWaiting && !observers_.empty()) {
+            toldWaiting = true;
+            tell(BeforeWaiting);
+        }
+    }
+    tell(Exit);
+    return true;
+}
+
+void RunLoop::stop() {
+    Kernel kernel(queue_->process_.engine);
+    stopped_ = true;
+    if (queue_->loopWaiter_) kernel.engine.wake(*std::exchange(queue_->loopWaiter_, nullptr));
+}
+
+// Threads
+
+Thread::Thread(std::string n, Process& process, QueueRef loop)
+    : name(std::move(n)), loop_(loop ? std::move(loop) : make<Queue>(Queue::Loop, name, process)) {}
+
+Thread& Thread::current() {
+    if (!context.thread) {
+        Process& process = Process::current();
+        *context.made = make<Thread>("", process);
+        context.thread = context.made->get();
+    }
+    return *context.thread;
+}
+
+std::shared_ptr<Thread> Thread::launch(std::string name, Job body) {
+    Process& process = Process::current();
+    auto thread = make<Thread>(std::move(name), process);
+    publishes(thread.get());
+    Kernel kernel(process.engine);
+    process.start(thread.get(), [thread, body = std::move(body)]() mutable {
+        char outer[16] = "";
+        pthread_getname_np(pthread_self(), outer, sizeof outer);
+        pthread_setname_np(pthread_self(), thread->name.substr(0, 15).c_str());
+        struct Restore {
+            const char* name;
+            ~Restore() { pthread_setname_np(pthread_self(), name); }
+        } restore{outer};
+        context.thread = thread.get();
+        body();
+        body = nullptr;
+    });
+    return thread;
+}
+
+}  // namespace dulm

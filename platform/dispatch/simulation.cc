@@ -1,0 +1,139 @@
+#include <linux/futex.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "platform/dispatch/engine.h"
+
+namespace dulm {
+
+// Real threads that hand on a baton: one runs, the others wait for it. They are kept between worlds.
+struct Simulation::Thread {
+    std::atomic<int> baton{0};
+    Job body;
+    Simulation* world = nullptr;
+    static thread_local Thread* self;
+    static inline std::vector<Thread*> pool;  // only touched by whoever runs
+
+    void start() {
+        std::thread([this] {
+            self = this;
+            take();
+            live();
+        }).detach();
+    }
+    void take() {
+        while (!baton.exchange(0)) syscall(SYS_futex, &baton, FUTEX_WAIT_PRIVATE, 0, nullptr, nullptr, 0);
+    }
+    static void give(Thread* next) {
+        Thread* me = self;
+        next->baton.store(1);
+        syscall(SYS_futex, &next->baton, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
+        me->take();
+    }
+    static Thread* borrow(Simulation* world) {
+        if (pool.empty()) {
+            pool.push_back(new Thread);
+            pool.back()->start();
+        }
+        Thread* thread = pool.back();
+        pool.pop_back();
+        thread->world = world;
+        return thread;
+    }
+    [[noreturn]] void live() {
+        for (;;) {
+            while (body) {
+                std::exchange(body, nullptr)();
+                Unseen unseen;
+                body = world->yield(true);
+            }
+            Unseen unseen;
+            pool.push_back(this);
+            give(world->outer_);  // its world has ended; it comes back in another
+        }
+    }
+};
+thread_local Simulation::Thread* Simulation::Thread::self = nullptr;
+
+Simulation::Simulation(uint64_t seed) : seed_(seed) {
+    if (!Thread::self) Thread::self = new Thread;
+    outer_ = Thread::self;
+}
+
+Simulation::~Simulation() {
+    Unseen unseen;
+    for (auto* thread : idle_) {
+        thread->body = nullptr;
+        Thread::give(thread);
+    }
+}
+
+uint64_t Simulation::random() {  // splitmix64
+    Unseen unseen;
+    uint64_t z = (seed_ += 0x9e3779b97f4a7c15);
+    z = (z ^ (z >> 30)) * 0xbf58476d1ce4e5b9;
+    z = (z ^ (z >> 27)) * 0x94d049bb133111eb;
+    return z ^ (z >> 31);
+}
+
+void Simulation::maySwitch() {
+    Unseen unseen;
+    if (ready_.empty() || random() % 4) return;
+    ready_.push_back({Thread::self, {}});
+    yield(false);
+}
+
+bool Simulation::wait(Waiter& waiter, Duration deadline) {
+    waiter.thread = Thread::self;
+    std::optional<Alarm> alarm;
+    if (deadline != never)
+        alarm = setAlarm(deadline, nullptr,
+                         [&] { ready_.push_back({static_cast<Thread*>(std::exchange(waiter.thread, nullptr)), {}}); });
+    if (!waiter.woken) yield(false);
+    if (alarm) cancelAlarm(*alarm);
+    return waiter.woken;
+}
+
+void Simulation::wake(Waiter& waiter) {
+    waiter.woken = true;
+    if (auto* thread = static_cast<Thread*>(std::exchange(waiter.thread, nullptr))) ready_.push_back({thread, {}});
+}
+
+void Simulation::advance() {
+    if (alarms_.empty()) fail("everybody waits for somebody, and no timer is set");
+    now_ = std::max(now_, alarms_.begin()->first.first);
+    cancelAlarm(alarms_.begin()->first)();
+}
+
+void Simulation::give(Thread* next) {
+    if (next == Thread::self) return;
+    ++handOvers;
+    Thread::give(next);
+}
+
+/// Lets the seed choose who goes on. An idle pooled thread comes back with its next body, or with none: then its world has
+/// ended.
+Job Simulation::yield(bool idle) {
+    while (ready_.empty()) advance();
+    const size_t pick = random() % ready_.size();
+    trace = (trace ^ (pick + ready_.size() * 1009 + uint64_t(now_.count()))) * 0x100000001b3;
+    Choice choice = std::move(ready_[pick]);
+    ready_.erase(ready_.begin() + long(pick));
+    if (choice.thread) {
+        if (idle) idle_.push_back(Thread::self);
+        give(choice.thread);
+        return idle ? std::exchange(Thread::self->body, nullptr) : Job();
+    }
+    if (idle) return std::move(choice.body);
+    Thread* worker = idle_.empty() ? Thread::borrow(this) : idle_.back();
+    if (!idle_.empty()) idle_.pop_back();
+    worker->body = std::move(choice.body);
+    give(worker);
+    return {};
+}
+
+}  // namespace dulm

@@ -1,0 +1,21 @@
+#pragma once
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+/// A test's world: an engine and the phone's process, whose main thread is the test's. `SimulatedWorld world(seed);` and
+/// then whatever the phone does; `world.run(5s)` lets five virtual seconds pass in no time.
+template <class E>
+struct World {
+    template <class... A>
+    explicit World(A... arguments) : engine(arguments...) {}
+    E engine;
+    Process phone{engine, "phone"};
+
+    void run(Duration duration) { phone.run(duration); }
+    bool runUntil(const std::function<bool()>& holds, Duration atMost = 10s) { return phone.run(atMost, holds); }
+};
+using SimulatedWorld = World<Simulation>;
+using RealWorld = World<RealEngine>;
+
+}  // namespace dulm
