@@ -1,0 +1,261 @@
+#include "platform/storage/file_manager.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <system_error>
+
+namespace dulm {
+
+namespace fs = std::filesystem;
+
+static constexpr const char* protectionAttribute = "user.dulm.protection";
+
+NSError fileError(int errorNumber, const std::string& path, bool writing) {
+    const auto code = [&]() -> int64_t {
+        switch (errorNumber) {
+            case ENOENT:
+                return writing ? NSFileManager::NoSuchFile : NSFileManager::ReadNoSuchFile;
+            case EACCES:
+            case EPERM:
+            case EROFS:
+                return writing ? NSFileManager::WriteNoPermission : NSFileManager::ReadNoPermission;
+            case EEXIST:
+            case ENOTEMPTY:
+                return NSFileManager::WriteFileExists;
+            case ENOSPC:
+            case EDQUOT:
+                return NSFileManager::WriteOutOfSpace;
+            default:
+                return writing ? NSFileManager::WriteUnknown : NSFileManager::ReadUnknown;
+        }
+    }();
+    const std::string reason = std::generic_category().message(errorNumber);
+    return NSError(
+        NSFileManager::errorDomain, code,
+        {{NSError::localizedDescriptionKey, format("“%@” couldn’t be %@: %@", path, writing ? "changed" : "read", reason)},
+         {NSError::underlyingErrorKey, NSError("NSPOSIXErrorDomain", errorNumber, {{NSError::localizedDescriptionKey, reason}})}});
+}
+
+std::string pathAppending(const std::string& folder, const std::string& name) {
+    if (folder.empty()) return name;
+    const size_t from = std::min(name.find_first_not_of('/'), name.size());
+    return folder + (folder.back() == '/' ? "" : "/") + name.substr(from);
+}
+
+static std::string parentOf(const std::string& path) {
+    const std::string parent = fs::path(path).parent_path();
+    return parent.empty() ? "." : parent;
+}
+
+namespace {
+struct Descriptor {
+    int number;
+    ~Descriptor() {
+        if (number >= 0) ::close(number);
+    }
+};
+}  // namespace
+
+NSFileManager& NSFileManager::defaultManager() {
+    static const auto manager = make<NSFileManager>();
+    return *manager;
+}
+
+// Folders
+
+void NSFileManager::setHomeFolder(const std::string& path) {
+    std::lock_guard guard(mutex_);
+    home_ = fs::absolute(path).lexically_normal();
+    if (home_.size() > 1 && home_.back() == '/') home_.pop_back();
+}
+
+std::string NSFileManager::homeFolder() {
+    std::lock_guard guard(mutex_);
+    if (home_.empty()) {
+        const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");
+        home_ = data && *data == '/' ? std::string(data) + "/dulm" : std::string(home && *home ? home : "/tmp") + "/.local/share/dulm";
+    }
+    return home_;
+}
+
+std::string NSFileManager::folder(const char* name) {
+    const std::string path = pathAppending(homeFolder(), name);
+    if (auto made = makeFolder(path); !made) complain("A folder of the application is missing: " + made.error().localizedDescription());
+    return path;
+}
+
+Result<> NSFileManager::makeFolder(const std::string& path) {
+    if (::mkdir(path.c_str(), 0700) == 0 || (errno == EEXIST && isFolder(path))) return {};
+    if (errno != ENOENT || path.empty()) return fileError(errno, path, true);
+    const std::string parent = parentOf(path);
+    if (parent == path) return fileError(ENOENT, path, true);
+    if (auto made = makeFolder(parent); !made) return made;
+    if (::mkdir(path.c_str(), 0700) == 0 || errno == EEXIST) return {};
+    return fileError(errno, path, true);
+}
+
+// Whole files
+
+bool NSFileManager::exists(const std::string& path) {
+    struct stat status;
+    return ::stat(path.c_str(), &status) == 0;
+}
+
+bool NSFileManager::isFolder(const std::string& path) {
+    struct stat status;
+    const int before = errno;
+    const bool is = ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+    errno = before;
+    return is;
+}
+
+Result<Data> NSFileManager::read(const std::string& path) {
+    const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+    struct stat status;
+    if (file.number < 0 || ::fstat(file.number, &status) != 0) return fileError(errno, path, false);
+    std::string bytes(size_t(std::max<off_t>(status.st_size, 0)) + 1, '\0');  // one more, to see the end at once
+    size_t filled = 0;
+    for (;;) {
+        const ssize_t got = ::read(file.number, bytes.data() + filled, bytes.size() - filled);
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return fileError(errno, path, false);
+        if (got == 0) break;
+        filled += size_t(got);
+        if (filled == bytes.size()) bytes.resize(bytes.size() * 2);
+    }
+    bytes.resize(filled);
+    return Data(std::move(bytes));
+}
+
+int NSFileManager::writeAll(int descriptor, std::string_view bytes, const std::string& path) {
+    std::unique_lock guard(mutex_);
+    const auto fault = writeFault_;
+    guard.unlock();
+    if (fault) {
+        if (const int refused = fault(path)) return refused;
+    }
+    while (!bytes.empty()) {
+        const ssize_t written = ::write(descriptor, bytes.data(), bytes.size());
+        if (written < 0 && errno != EINTR) return errno;
+        if (written > 0) bytes.remove_prefix(size_t(written));
+    }
+    return 0;
+}
+
+Result<> NSFileManager::write(const Data& data, const std::string& path, bool flush) {
+    // The unfinished file lies where nobody lists it, and where a crash may leave it.
+    const bool ours = path.starts_with(homeFolder() + "/");
+    std::string unfinished = (ours ? temporaryFolder() : parentOf(path)) + "/.unfinished-XXXXXX";
+    const Descriptor file{::mkostemp(unfinished.data(), O_CLOEXEC)};
+    if (file.number < 0) return fileError(errno, path, true);
+    int error = writeAll(file.number, data.view(), path);
+    if (!error && flush && ::fsync(file.number) != 0) error = errno;
+    if (!error && ::rename(unfinished.c_str(), path.c_str()) != 0) error = errno;
+    if (error) {
+        ::unlink(unfinished.c_str());
+        return fileError(error, path, true);
+    }
+    if (flush) {
+        const Descriptor folder{::open(parentOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+        if (folder.number >= 0) ::fsync(folder.number);
+    }
+    return {};
+}
+
+Result<> NSFileManager::move(const std::string& from, const std::string& to) {
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return {};
+    return fileError(errno, errno == EEXIST ? to : from, true);
+}
+
+Result<> NSFileManager::remove(const std::string& path) {
+    std::error_code error;
+    const auto removed = fs::remove_all(path, error);
+    if (error) return fileError(error.value(), path, true);
+    if (removed == 0) return fileError(ENOENT, path, true);
+    return {};
+}
+
+Result<std::vector<std::string>> NSFileManager::list(const std::string& folder) {
+    std::error_code error;
+    std::vector<std::string> names;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        names.push_back(entry->path().filename());
+    if (error) return fileError(error.value(), folder, false);
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+void NSFileManager::walk(const std::string& folder, const Visitor& visitor, const ErrorHandler& onError) {
+    std::vector<std::string> open;  // what is still to visit, the next one last
+    auto enter = [&](const std::string& into) {
+        auto names = list(into);
+        if (!names) return onError(into, names.error());
+        for (auto name = names->rbegin(); name != names->rend(); ++name) open.push_back(pathAppending(into, *name));
+        return true;
+    };
+    if (!enter(folder)) return;
+    while (!open.empty()) {
+        const std::string path = std::move(open.back());
+        open.pop_back();
+        auto found = attributes(path);
+        if (!found) {
+            if (!onError(path, found.error())) return;
+            continue;
+        }
+        const Next next = visitor(path, *found);
+        if (next == Next::Stop) return;
+        if (next == Next::Enter && found->kind == FileAttributes::Folder && !enter(path)) return;
+    }
+}
+
+// Attributes
+
+Result<FileAttributes> NSFileManager::attributes(const std::string& path) {
+    struct stat status;
+    if (::lstat(path.c_str(), &status) != 0) return fileError(errno, path, false);
+    FileAttributes found;
+    found.kind = S_ISREG(status.st_mode)   ? FileAttributes::File
+                 : S_ISDIR(status.st_mode) ? FileAttributes::Folder
+                 : S_ISLNK(status.st_mode) ? FileAttributes::Link
+                                           : FileAttributes::Other;
+    found.size = uint64_t(status.st_size);
+    found.modified = Date::since1970(double(status.st_mtim.tv_sec) + double(status.st_mtim.tv_nsec) / 1e9);
+    char protection[100];
+    const ssize_t size = ::lgetxattr(path.c_str(), protectionAttribute, protection, sizeof protection);
+    if (size > 0) found.protection.assign(protection, size_t(size));
+    return found;
+}
+
+Result<> NSFileManager::setProtection(const std::string& path, const std::string& protection) {
+    if (::setxattr(path.c_str(), protectionAttribute, protection.data(), protection.size(), 0) == 0) return {};
+    return fileError(errno, path, true);
+}
+
+// Damage
+
+void NSFileManager::setAside(const std::string& path, const NSError& reason) {
+    Result<> moved;
+    std::string aside;
+    for (int count = 1; count < 1000; ++count) {
+        aside = path + ".damaged-" + std::to_string(count);
+        moved = move(path, aside);
+        if (moved || moved.error().code() != WriteFileExists) break;
+    }
+    complain(format("“%@” is damaged (%@). %@", path, reason.localizedDescription(),
+                    moved ? "It is kept as “" + aside + "”." : "It can't be set aside: " + moved.error().localizedDescription()));
+}
+
+void NSFileManager::setWriteFault(std::function<int(const std::string&)> fault) {
+    std::lock_guard guard(mutex_);
+    writeFault_ = std::move(fault);
+}
+
+}  // namespace dulm

@@ -1,0 +1,112 @@
+#pragma once
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/base/data.h"
+#include "platform/base/date.h"
+#include "platform/base/object.h"
+#include "platform/base/result.h"
+
+namespace dulm {
+
+// Classes of protection. The files are as safe as the disk below them: the attribute is kept for those who ask for it.
+inline constexpr const char* NSFileProtectionNone = "NSFileProtectionNone";
+inline constexpr const char* NSFileProtectionComplete = "NSFileProtectionComplete";
+inline constexpr const char* NSFileProtectionCompleteUnlessOpen = "NSFileProtectionCompleteUnlessOpen";
+inline constexpr const char* NSFileProtectionCompleteUntilFirstUserAuthentication = "NSFileProtectionCompleteUntilFirstUserAuthentication";
+
+struct FileAttributes {
+    enum Kind { File, Folder, Link, Other };
+    Kind kind;
+    uint64_t size;
+    Date modified;
+    std::string protection;  // empty until somebody sets it
+};
+
+/// The files of the running process: its folders, all of them below one home folder, and what can be done with a file as
+/// a whole. (For a part of a file see NSFileHandle.) What fails says so with an error of "NSCocoaErrorDomain" that holds
+/// the system's own reason. May be used on any thread.
+class NSFileManager : public NSObject {
+public:
+    static constexpr const char* errorDomain = "NSCocoaErrorDomain";
+    enum ErrorCode {
+        NoSuchFile = 4,
+        ReadUnknown = 256,
+        ReadNoPermission = 257,
+        ReadCorrupt = 259,
+        ReadNoSuchFile = 260,
+        WriteUnknown = 512,
+        WriteNoPermission = 513,
+        WriteFileExists = 516,
+        WriteOutOfSpace = 640,
+    };
+
+    static NSFileManager& defaultManager();
+
+    /// To be set before anything asks for a folder. Until then it is a folder of this application's own among the user's
+    /// data, as $XDG_DATA_HOME and $HOME say.
+    void setHomeFolder(const std::string& path);
+    std::string homeFolder();
+    // Made when they are missing. Atomic writes need the temporary folder on the same disk as the others.
+    std::string documentsFolder() { return folder("Documents"); }
+    std::string libraryFolder() { return folder("Library"); }
+    std::string cachesFolder() { return folder("Library/Caches"); }
+    std::string applicationSupportFolder() { return folder("Library/Application Support"); }
+    std::string temporaryFolder() { return folder("tmp"); }
+
+    bool exists(const std::string& path);
+    bool isFolder(const std::string& path);
+    /// With all folders above it; one that exists already is fine.
+    Result<> makeFolder(const std::string& path);
+    Result<Data> read(const std::string& path);
+    /// A reader sees the old file or the new one, never a part of it, and a write that fails keeps the old one. Once it
+    /// returns, the new one survives a power cut too, unless `flush` is false.
+    Result<> write(const Data& data, const std::string& path, bool flush = true);
+    Result<> move(const std::string& from, const std::string& to);  // fails when the target exists
+    Result<> remove(const std::string& path);                       // a folder with everything in it
+    /// The names in a folder, hidden ones too, sorted.
+    Result<std::vector<std::string>> list(const std::string& folder);
+
+    enum class Next { Enter, Skip, Stop };  // Skip: not into this folder
+    using Visitor = std::function<Next(const std::string& path, const FileAttributes& attributes)>;
+    using ErrorHandler = std::function<bool(const std::string& path, const NSError& error)>;  // false stops the walk
+    /// Visits everything below the folder, each folder before its content. Links are visited, not followed.
+    void walk(const std::string& folder, const Visitor& visitor, const ErrorHandler& onError);
+
+    Result<FileAttributes> attributes(const std::string& path);
+    Result<> setProtection(const std::string& path, const std::string& protection);
+
+    /// Reads a file that this application wrote earlier. One that `decode` refuses is damaged: it is moved aside, so that
+    /// the next write can't destroy what may still be saved from it, and logged.
+    template <class T>
+    Result<T> readOrSetAside(const std::string& path, Result<T> (*decode)(const Data&)) {
+        auto data = read(path);
+        if (!data) return data.error();
+        auto decoded = decode(*data);
+        if (!decoded) setAside(path, decoded.error());
+        return decoded;
+    }
+    void setAside(const std::string& path, const NSError& reason);
+
+    /// For tests: asked before every write of bytes, also through file handles and streams. What it answers, if not 0, is
+    /// the system's error number (such as ENOSPC) with which the write fails.
+    void setWriteFault(std::function<int(const std::string& path)> fault);
+
+private:
+    friend class NSFileHandle;
+    std::string folder(const char* name);
+    int writeAll(int descriptor, std::string_view bytes, const std::string& path);  // an error number, 0 when all is written
+
+    std::mutex mutex_;  // guards the fields
+    std::string home_;
+    std::function<int(const std::string&)> writeFault_;
+};
+
+/// The error of a failed system call on a file.
+NSError fileError(int errorNumber, const std::string& path, bool writing);
+
+std::string pathAppending(const std::string& folder, const std::string& name);  // one "/" between them
+
+}  // namespace dulm

@@ -1,0 +1,113 @@
+#include "platform/storage/file_manager.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "platform/storage/testing/home.h"
+
+namespace dulm {
+namespace {
+
+class FileManager : public testing::Test {
+protected:
+    TemporaryHome home;
+    NSFileManager& files = NSFileManager::defaultManager();
+    std::string at(const std::string& name) { return files.libraryFolder() + "/" + name; }
+    void put(const std::string& path, const std::string& text) {
+        auto written = files.write(Data(text), path);
+        ASSERT_TRUE(written) << written.error().description();
+    }
+    std::string get(const std::string& path) {
+        auto data = files.read(path);
+        return data ? data->string() : "error " + std::to_string(data.error().code());
+    }
+    void TearDown() override { files.setWriteFault(nullptr); }
+};
+
+TEST_F(FileManager, FoldersLieBelowHomeAndComeBackWhenRemoved) {
+    EXPECT_EQ(files.cachesFolder(), home.path + "/Library/Caches");
+    EXPECT_TRUE(files.isFolder(files.applicationSupportFolder()));
+    EXPECT_TRUE(files.remove(files.libraryFolder()));
+    EXPECT_TRUE(files.isFolder(files.cachesFolder()));
+}
+
+TEST_F(FileManager, AFullDiskFailsTheWriteAndKeepsTheOldFile) {
+    put(at("a"), "old");
+    files.setWriteFault([](const std::string& path) { return path.ends_with("/a") ? ENOSPC : 0; });
+    auto written = files.write(Data("new"), at("a"));
+    EXPECT_EQ(written.error().code(), NSFileManager::WriteOutOfSpace);
+    EXPECT_EQ(get(at("a")), "old");
+    EXPECT_TRUE(files.list(files.temporaryFolder())->empty());  // nothing half-written stays
+    put(at("b"), "other files go on");
+    files.setWriteFault(nullptr);
+    put(at("a"), "new");
+    EXPECT_EQ(get(at("a")), "new");
+    EXPECT_EQ(*files.list(files.libraryFolder()), (std::vector<std::string>{"a", "b"}));
+}
+
+TEST_F(FileManager, ErrorsNameTheirKind) {
+    put(at("file"), "");
+    put(at("other"), "kept");
+    EXPECT_EQ(get(at("none")), "error 260");
+    EXPECT_EQ(files.write(Data("x"), at("none/file")).error().code(), NSFileManager::NoSuchFile);
+    EXPECT_EQ(files.move(at("file"), at("other")).error().code(), NSFileManager::WriteFileExists);
+    EXPECT_EQ(get(at("other")), "kept");
+    EXPECT_EQ(files.move(at("none"), at("new")).error().code(), NSFileManager::NoSuchFile);
+    EXPECT_EQ(files.makeFolder(at("file")).error().code(), NSFileManager::WriteFileExists);
+    EXPECT_FALSE(files.makeFolder(at("file/below")));
+    EXPECT_EQ(files.remove(at("none")).error().code(), NSFileManager::NoSuchFile);
+    EXPECT_FALSE(files.list(at("none")));
+    EXPECT_TRUE(files.move(at("file"), at("moved")));
+    EXPECT_FALSE(files.exists(at("file")));
+}
+
+TEST_F(FileManager, WalkVisitsHiddenEntriesSkipsOnRequestAndGoesOnAfterErrors) {
+    for (const char* folder : {"a.bundle/inner", "b/closed", "c"}) ASSERT_TRUE(files.makeFolder(at(folder)));
+    for (const char* file : {"a.bundle/inner/x", "b/.hidden", "c/z"}) put(at(file), "");
+    ASSERT_EQ(symlink("..", at("c/up").c_str()), 0);
+    std::vector<std::string> seen, errors;
+    auto visit = [&](const std::string& path, const FileAttributes& found) {
+        seen.push_back(path.substr(at("").size()));
+        const bool gone = path.ends_with("closed") && files.remove(path);  // before the walk enters it
+        EXPECT_EQ(gone, path.ends_with("closed"));
+        EXPECT_EQ(found.kind == FileAttributes::Link, path.ends_with("up"));
+        return path.ends_with(".bundle") ? NSFileManager::Next::Skip : NSFileManager::Next::Enter;
+    };
+    files.walk(files.libraryFolder(), visit, [&](const std::string& path, const NSError&) {
+        errors.push_back(path.substr(at("").size()));
+        return true;
+    });
+    EXPECT_EQ(seen, (std::vector<std::string>{"a.bundle", "b", "b/.hidden", "b/closed", "c", "c/up", "c/z"}));
+    EXPECT_EQ(errors, (std::vector<std::string>{"b/closed"}));
+}
+
+TEST_F(FileManager, ProtectionStaysWithTheFile) {
+    put(at("a"), "12345");
+    EXPECT_EQ(files.attributes(at("a"))->protection, "");
+    auto set = files.setProtection(at("a"), NSFileProtectionNone);
+    if (!set) GTEST_SKIP() << "this disk keeps no attributes: " << set.error().description();
+    EXPECT_TRUE(files.move(at("a"), at("b")));
+    EXPECT_EQ(files.attributes(at("b"))->protection, NSFileProtectionNone);
+    EXPECT_EQ(files.attributes(at("b"))->size, 5u);
+}
+
+TEST_F(FileManager, ADamagedFileIsSetAside) {
+    static std::vector<std::string> complaints;
+    complaints.clear();
+    setComplaintListener([](const std::string& what) { complaints.push_back(what); });
+    auto refuse = +[](const Data&) -> Result<int> { return NSError("test", 1); };
+    for (const char* text : {"first", "second"}) {
+        put(at("settings"), text);
+        EXPECT_FALSE(files.readOrSetAside(at("settings"), refuse));
+    }
+    EXPECT_FALSE(files.readOrSetAside(at("settings"), refuse));  // now there is none, which is no damage
+    setComplaintListener(nullptr);
+    EXPECT_EQ(get(at("settings.damaged-1")), "first");
+    EXPECT_EQ(get(at("settings.damaged-2")), "second");
+    EXPECT_EQ(complaints.size(), 2u);
+}
+
+}  // namespace
+}  // namespace dulm
