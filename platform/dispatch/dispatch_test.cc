@@ -146,10 +146,10 @@ TYPED_TEST(Dispatch, AThreadOfItsOwnRunsWhatIsPutOnItsLoop) {
         int n = 0;
     };
     int there = 0;
-    bool done = false, ended = false;
+    Semaphore ended;
     auto thread = Thread::launch("Worker", [&] {
         RunLoop::current().run();
-        ended = true;
+        ended.signal();
     });
     for (int i = 0; i < 3; ++i) thread->loop().perform([&] { there = ++Thread::current().local<Counter>().n; });
     thread->loop().perform([&] {
@@ -158,11 +158,7 @@ TYPED_TEST(Dispatch, AThreadOfItsOwnRunsWhatIsPutOnItsLoop) {
         EXPECT_EQ(&Thread::current(), thread.get());
         thread->loop().stop();
     });
-    Group group;
-    EXPECT_TRUE(world.runUntil([&] { return there == 3; }) || ended);
-    world.run(20ms);
-    mainQueue()->async([&] { done = true; });
-    EXPECT_TRUE(world.runUntil([&] { return done; }));
+    EXPECT_TRUE(ended.wait(5s));
     EXPECT_EQ(there, 3);
 }
 
