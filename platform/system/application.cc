@@ -1,0 +1,80 @@
+#include "platform/system/application.h"
+
+#include "platform/base/text.h"
+#include "platform/system/notification_center.h"
+
+namespace dulm {
+
+static void post(const char* name) { NSNotificationCenter::defaultCenter().post(name, strong(&UIApplication::sharedApplication())); }
+
+void UIApplication::finishLaunching(bool inBackground) {
+    livesOn(mainQueue());
+    if (inBackground) state_ = Background;
+    post(UIApplicationDidFinishLaunchingNotification);
+    if (inBackground) return;
+    state_ = Active;
+    post(UIApplicationDidBecomeActiveNotification);
+}
+
+void UIApplication::enterBackground() {
+    livesOn(mainQueue());
+    if (state_ == Background) return;
+    post(UIApplicationWillResignActiveNotification);
+    state_ = Background;
+    post(UIApplicationDidEnterBackgroundNotification);
+    expiry_ = mainQueue()->after(backgroundTimeLimit, weakly(this, [this] { expireTasks(); }));
+}
+
+void UIApplication::enterForeground() {
+    livesOn(mainQueue());
+    if (state_ != Background) return;
+    if (auto expiry = std::exchange(expiry_, nullptr)) expiry->invalidate();
+    post(UIApplicationWillEnterForegroundNotification);
+    state_ = Active;
+    post(UIApplicationDidBecomeActiveNotification);
+}
+
+void UIApplication::receiveMemoryWarning() { post(UIApplicationDidReceiveMemoryWarningNotification); }
+void UIApplication::terminate() { post(UIApplicationWillTerminateNotification); }
+
+UIApplication::BackgroundTask UIApplication::beginBackgroundTask(std::string name, Job expirationHandler) {
+    std::lock_guard guard(lock_);
+    tasks_[++tasksBegun_] = {std::move(name), std::move(expirationHandler)};
+    return tasksBegun_;
+}
+
+void UIApplication::endBackgroundTask(BackgroundTask task) {
+    decltype(tasks_)::node_type ended;  // dies outside the lock
+    std::lock_guard guard(lock_);
+    ended = tasks_.extract(task);
+    if (!ended && task != UIBackgroundTaskInvalid) complain("a background task was ended twice, or never begun: " + std::to_string(task));
+}
+
+size_t UIApplication::backgroundTasks() {
+    std::lock_guard guard(lock_);
+    return tasks_.size();
+}
+
+void UIApplication::expireTasks() {
+    std::vector<Job> handlers;
+    {
+        std::lock_guard guard(lock_);
+        for (auto& [id, task] : tasks_)
+            if (task.expirationHandler) handlers.push_back(std::exchange(task.expirationHandler, nullptr));
+    }
+    for (auto& handler : handlers) handler();
+}
+
+bool UIApplication::canOpenURL(const std::string& url) const {
+    const std::string scheme = lowercaseAscii(url.substr(0, url.find(':')));
+    return url.find(':') != std::string::npos && std::count(knownSchemes.begin(), knownSchemes.end(), scheme);
+}
+
+bool UIApplication::openURL(const std::string& url) {
+    livesOn(mainQueue());
+    if (!canOpenURL(url)) return false;
+    openedURLs.push_back(url);
+    return true;
+}
+
+}  // namespace dulm

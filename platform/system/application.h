@@ -1,0 +1,62 @@
+#pragma once
+#include <map>
+
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+// Names of the notifications that tell of the application's life, posted on the main thread.
+inline constexpr const char* UIApplicationDidFinishLaunchingNotification = "UIApplicationDidFinishLaunchingNotification";
+inline constexpr const char* UIApplicationDidBecomeActiveNotification = "UIApplicationDidBecomeActiveNotification";
+inline constexpr const char* UIApplicationWillResignActiveNotification = "UIApplicationWillResignActiveNotification";
+inline constexpr const char* UIApplicationDidEnterBackgroundNotification = "UIApplicationDidEnterBackgroundNotification";
+inline constexpr const char* UIApplicationWillEnterForegroundNotification = "UIApplicationWillEnterForegroundNotification";
+inline constexpr const char* UIApplicationDidReceiveMemoryWarningNotification = "UIApplicationDidReceiveMemoryWarningNotification";
+inline constexpr const char* UIApplicationWillTerminateNotification = "UIApplicationWillTerminateNotification";
+inline constexpr const char* UIApplicationSignificantTimeChangeNotification = "UIApplicationSignificantTimeChangeNotification";
+
+/// The application as the phone's system sees it: in front, behind, or about to end. Lives on the main thread; background
+/// tasks may begin and end on any.
+class UIApplication : public NSObject {
+public:
+    static UIApplication& sharedApplication() { return shared<UIApplication>(); }
+
+    enum State { Active = 0, Inactive = 1, Background = 2 };
+    State applicationState() const { return state_; }
+
+    // What the phone's user or system does; each posts its notifications in the system's order.
+    void finishLaunching(bool inBackground = false);
+    void enterBackground();  // background tasks then have `backgroundTimeLimit` to end
+    void enterForeground();
+    void receiveMemoryWarning();
+    void terminate();
+
+    /// Time to finish something after the user has left. 0 (`UIBackgroundTaskInvalid`) when none is given. The handler is
+    /// called on the main thread when time runs out; the task has to be ended exactly once either way.
+    using BackgroundTask = uint64_t;
+    static constexpr BackgroundTask UIBackgroundTaskInvalid = 0;
+    static constexpr Duration backgroundTimeLimit = 180s;
+    BackgroundTask beginBackgroundTask(std::string name, Job expirationHandler);
+    void endBackgroundTask(BackgroundTask task);
+    size_t backgroundTasks();  // that are still running
+
+    /// Opening links in other applications: which schemes the phone knows, and what was opened.
+    std::vector<std::string> knownSchemes{"http", "https", "mailto", "tel"};
+    std::vector<std::string> openedURLs;
+    bool canOpenURL(const std::string& url) const;
+    bool openURL(const std::string& url);
+
+private:
+    struct Task {
+        std::string name;
+        Job expirationHandler;
+    };
+    void expireTasks();
+    std::atomic<State> state_ = Inactive;
+    Lock lock_;
+    std::map<BackgroundTask, Task> tasks_;
+    BackgroundTask tasksBegun_ = 0;
+    std::shared_ptr<Timer> expiry_;
+};
+
+}  // namespace dulm

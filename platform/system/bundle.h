@@ -1,0 +1,27 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+/// The program's resources: everything that lies in the `resources/` folders of the source tree, joined by the build into
+/// one folder beside the programs.
+class NSBundle : public NSObject {
+public:
+    static NSBundle& mainBundle() { return shared<NSBundle>(); }
+
+    NSBundle();
+    std::string resourcePath;  // tests may point it elsewhere
+    std::string bundleIdentifier = "com.quemba.dulm";
+    std::string bundleVersion = "1.6.10";  // "CFBundleVersion"
+    std::vector<std::string> localizations{"en"};
+
+    /// "Flags" and "plist", perhaps in a folder below the resources; none when there is no such file. Names with ".." or
+    /// a leading "/" are nobody's.
+    std::optional<std::string> pathForResource(const std::string& name, const std::string& type, const std::string& folder = "") const;
+};
+
+}  // namespace dulm

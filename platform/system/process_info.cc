@@ -1,0 +1,30 @@
+#include "platform/system/process_info.h"
+
+#include <execinfo.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+namespace dulm {
+
+std::string processName() { return "dulm"; }
+int processId() { return getpid(); }
+int userId() { return int(getuid()); }
+size_t pageSize() { return size_t(sysconf(_SC_PAGESIZE)); }
+
+std::optional<std::string> environmentVariable(const std::string& name) {
+    const char* value = std::getenv(name.c_str());
+    return value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+std::vector<std::string> callStackSymbols() {
+    void* frames[64];
+    const int count = backtrace(frames, 64);
+    char** symbols = backtrace_symbols(frames, count);
+    std::vector<std::string> lines;
+    for (int i = 1; symbols && i < count; ++i) lines.push_back(std::to_string(i - 1) + " " + symbols[i]);
+    std::free(symbols);
+    return lines;
+}
+
+}  // namespace dulm

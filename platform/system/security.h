@@ -1,0 +1,25 @@
+#pragma once
+#include <optional>
+#include <string>
+
+#include "platform/base/data.h"
+
+namespace dulm {
+
+std::string sha1(std::string_view bytes);    // 20 bytes
+std::string sha256(std::string_view bytes);  // 32 bytes
+std::string md5(std::string_view bytes);     // 16 bytes
+
+/// The public key of a certificate in DER form. Whether anybody trusts the certificate is not asked: use it for keys that
+/// the program carries with it.
+class PublicKey {
+public:
+    static std::optional<PublicKey> fromCertificate(const Data& der);
+    /// RSA, PKCS #1 version 1.5, over a SHA-1 digest.
+    bool verifySha1(std::string_view message, std::string_view signature) const;
+
+private:
+    std::shared_ptr<void> key_;
+};
+
+}  // namespace dulm

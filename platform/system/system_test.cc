@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include "platform/dispatch/testing/world.h"
+#include "platform/system/application.h"
+#include "platform/system/assertion_handler.h"
+#include "platform/system/bundle.h"
+#include "platform/system/device.h"
+#include "platform/system/notification_center.h"
+
+namespace dulm {
+namespace {
+
+struct Observer : NSObject {};
+
+TEST(NotificationCenter, TellsInOrderInsideThePostAndForgetsTheGone) {
+    SimulatedWorld world;
+    auto& center = NSNotificationCenter::defaultCenter();
+    std::string seen;
+    auto first = make<Observer>(), second = make<Observer>(), sender = make<Observer>();
+    center.addObserver(first.get(), "a", nullptr, [&](auto& notification) {
+        seen += '1';
+        if (notification.userInfo.empty()) center.post("a", nullptr, {{"again", true}});
+        center.removeObserver(second.get());
+    });
+    center.addObserver(second.get(), "a", nullptr, [&](auto&) { seen += '2'; });
+    center.addObserver(first.get(), std::nullopt, sender, [&](auto& notification) { seen += notification.name; });
+    center.post("a");
+    EXPECT_EQ(seen, "11");
+    center.post("b", sender);
+    center.post("b", second);
+    EXPECT_EQ(seen, "11b");
+    first.reset();
+    center.post("a");
+    EXPECT_EQ(seen, "11b");
+
+    auto token = center.addObserver("a", nullptr, mainQueue(), [&](auto&) { seen += 'q'; });
+    center.post("a");
+    EXPECT_EQ(seen, "11b");
+    world.run(1s);
+    EXPECT_EQ(seen, "11bq");
+    center.removeObserver(token.get());
+    center.post("a");
+    world.run(1s);
+    EXPECT_EQ(seen, "11bq");
+}
+
+TEST(Application, BackgroundTasksExpireOnTheMainThread) {
+    SimulatedWorld world;
+    auto& application = UIApplication::sharedApplication();
+    application.finishLaunching();
+    int expired = 0;
+    UIApplication::BackgroundTask ends = 0;
+    ends = application.beginBackgroundTask("sync", [&] {
+        EXPECT_TRUE(isMainThread());
+        ++expired;
+        application.endBackgroundTask(ends);
+    });
+    const auto early = application.beginBackgroundTask("quick", [&] { ++expired; });
+    application.endBackgroundTask(early);
+    application.enterBackground();
+    world.run(179s);
+    EXPECT_EQ(expired, 0);
+    world.run(2s);
+    EXPECT_EQ(expired, 1);
+    EXPECT_EQ(application.backgroundTasks(), 0u);
+}
+
+TEST(Assertion, RaisesUnlessTheThreadHasAnotherHandler) {
+    SimulatedWorld world;
+    EXPECT_THROW(assertThat(false, "no row %d", 3), NSException);
+    struct Silent : NSAssertionHandler {
+        std::string text;
+        void handleFailureInFunction(const std::string&, const std::string&, int64_t, const std::string& description) override {
+            text = description;
+        }
+    };
+    auto silent = make<Silent>();
+    NSAssertionHandler::setCurrentHandler(silent);
+    assertThat(false, "no row %d", 3);
+    EXPECT_EQ(silent->text, "no row 3");
+}
+
+TEST(Device, ComparesVersionsPartByPart) {
+    SimulatedWorld world;
+    UIDevice::current().systemVersion = "8.10";
+    EXPECT_TRUE(UIDevice::current().systemVersionIsAtLeast("8.9.3"));
+    EXPECT_TRUE(UIDevice::current().systemVersionIsAtLeast("8.10.0"));
+    EXPECT_FALSE(UIDevice::current().systemVersionIsAtLeast("9"));
+}
+
+TEST(Bundle, NeverLeavesItsFolder) {
+    SimulatedWorld world;
+    EXPECT_FALSE(NSBundle::mainBundle().pathForResource("../bin/platform_test", ""));
+    EXPECT_FALSE(NSBundle::mainBundle().pathForResource("/etc/passwd", ""));
+}
+
+}  // namespace
+}  // namespace dulm
