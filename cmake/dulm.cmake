@@ -10,6 +10,9 @@
 #
 #   dulm_program(dulm USES foundation)              makes a program of every *.cc in the folder
 #   dulm_tools(USES foundation)                     makes a program of each *.cc in the folder
+#
+# What lies in resources/ folders is joined into one folder beside the programs, where NSBundle finds it; tables of texts
+# (*.strings) of the same name are put one behind the other.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -62,8 +65,22 @@ file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cc "")
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cc)
 target_precompile_headers(precompiled PRIVATE <platform/base/precompiled.h>)
 
+file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/*/resources/*)
+list(FILTER resources EXCLUDE REGEX "^${CMAKE_SOURCE_DIR}/build/")
+string(REPLACE ";" "\n" listed "${resources}")
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/resources.txt CONTENT "@listed@" @ONLY)
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/resources.stamp
+    COMMAND ${CMAKE_COMMAND} -D FILES=${CMAKE_BINARY_DIR}/resources.txt -D INTO=${CMAKE_BINARY_DIR}/resources -P ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake
+    COMMAND ${CMAKE_COMMAND} -E touch ${CMAKE_BINARY_DIR}/resources.stamp
+    DEPENDS ${resources} ${CMAKE_BINARY_DIR}/resources.txt ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake)
+add_custom_target(resources DEPENDS ${CMAKE_BINARY_DIR}/resources.stamp)
+
 function(dulm_target name)
     target_precompile_headers(${name} REUSE_FROM precompiled)
+    get_target_property(type ${name} TYPE)
+    if(type STREQUAL EXECUTABLE)
+        add_dependencies(${name} resources)
+    endif()
 endfunction()
 
 # All *.cc below this folder, without those of subfolders that are libraries of their own.
