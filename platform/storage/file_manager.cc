@@ -64,12 +64,25 @@ struct Descriptor {
 };
 }  // namespace
 
-NSFileManager& NSFileManager::defaultManager() {
-    static const auto manager = make<NSFileManager>();
-    return *manager;
+// Folders
+
+std::string makeTemporaryFolder() {
+    std::string path = fs::temp_directory_path() / "dulm-XXXXXX";
+    if (!::mkdtemp(path.data())) fail("no temporary folder can be made: " + std::generic_category().message(errno));
+    return path;
 }
 
-// Folders
+NSFileManager::NSFileManager() : simulated_(Process::current().engine.simulated()), throwaway_(simulated_) {}
+
+NSFileManager::~NSFileManager() {
+    std::error_code ignored;
+    if (!throwawayFolder_.empty()) fs::remove_all(throwawayFolder_, ignored);
+}
+
+void NSFileManager::useThrowawayHome() {
+    std::lock_guard guard(mutex_);
+    throwaway_ = true;
+}
 
 void NSFileManager::setHomeFolder(const std::string& path) {
     std::lock_guard guard(mutex_);
@@ -79,6 +92,7 @@ void NSFileManager::setHomeFolder(const std::string& path) {
 
 std::string NSFileManager::homeFolder() {
     std::lock_guard guard(mutex_);
+    if (home_.empty() && throwaway_) home_ = throwawayFolder_ = makeTemporaryFolder();
     if (home_.empty()) {
         const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");
         home_ = data && *data == '/' ? std::string(data) + "/dulm" : std::string(home && *home ? home : "/tmp") + "/.local/share/dulm";
@@ -147,10 +161,17 @@ int NSFileManager::writeAll(int descriptor, std::string_view bytes, const std::s
         if (written < 0 && errno != EINTR) return errno;
         if (written > 0) bytes.remove_prefix(size_t(written));
     }
+    if (simulated_) {  // the world has a clock of its own
+        const auto now =
+            std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::duration<double>(Date::now().since1970())).count();
+        const timespec times[2]{{now / 1'000'000'000, now % 1'000'000'000}, {now / 1'000'000'000, now % 1'000'000'000}};
+        ::futimens(descriptor, times);
+    }
     return 0;
 }
 
 Result<> NSFileManager::write(const Data& data, const std::string& path, bool flush) {
+    flush = flush && !simulated_;  // no simulated power cut reaches the disk
     // The unfinished file lies where nobody lists it, and where a crash may leave it.
     const bool ours = path.starts_with(homeFolder() + "/");
     std::string unfinished = (ours ? temporaryFolder() : parentOf(path)) + "/.unfinished-XXXXXX";

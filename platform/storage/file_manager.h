@@ -8,6 +8,7 @@
 #include "platform/base/date.h"
 #include "platform/base/object.h"
 #include "platform/base/result.h"
+#include "platform/dispatch/process.h"
 
 namespace dulm {
 
@@ -43,11 +44,16 @@ public:
         WriteOutOfSpace = 640,
     };
 
-    static NSFileManager& defaultManager();
+    static NSFileManager& defaultManager() { return shared<NSFileManager>(); }
+    NSFileManager();
+    ~NSFileManager() override;
 
-    /// To be set before anything asks for a folder. Until then it is a folder of this application's own among the user's
-    /// data, as $XDG_DATA_HOME and $HOME say.
+    /// To be set before anything asks for a folder. Without it, home is a folder of this application's own among the
+    /// user's data, as $XDG_DATA_HOME and $HOME say.
     void setHomeFolder(const std::string& path);
+    /// For tests: without a home folder set, the process gets an empty one that vanishes with it. In the simulation it is
+    /// always so.
+    void useThrowawayHome();
     std::string homeFolder();
     // Made when they are missing. Atomic writes need the temporary folder on the same disk as the others.
     std::string documentsFolder() { return folder("Documents"); }
@@ -99,14 +105,18 @@ private:
     std::string folder(const char* name);
     int writeAll(int descriptor, std::string_view bytes, const std::string& path);  // an error number, 0 when all is written
 
-    std::mutex mutex_;  // guards the fields
+    const bool simulated_;
+    std::mutex mutex_;  // guards what follows
     std::string home_;
+    bool throwaway_;               // what to choose when home is asked for and not set
+    std::string throwawayFolder_;  // to be removed in the end
     std::function<int(const std::string&)> writeFault_;
 };
 
 /// The error of a failed system call on a file.
 NSError fileError(int errorNumber, const std::string& path, bool writing);
 
+std::string makeTemporaryFolder();
 std::string pathAppending(const std::string& folder, const std::string& name);  // one "/" between them
 
 }  // namespace dulm

@@ -4,15 +4,19 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <filesystem>
 
-#include "platform/storage/testing/home.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/storage/file_handle.h"
+#include "platform/storage/output_stream.h"
+#include "platform/storage/testing/folder.h"
 
 namespace dulm {
 namespace {
 
 class FileManager : public testing::Test {
 protected:
-    TemporaryHome home;
+    SimulatedWorld world;
     NSFileManager& files = NSFileManager::defaultManager();
     std::string at(const std::string& name) { return files.libraryFolder() + "/" + name; }
     void put(const std::string& path, const std::string& text) {
@@ -23,14 +27,27 @@ protected:
         auto data = files.read(path);
         return data ? data->string() : "error " + std::to_string(data.error().code());
     }
-    void TearDown() override { files.setWriteFault(nullptr); }
 };
 
 TEST_F(FileManager, FoldersLieBelowHomeAndComeBackWhenRemoved) {
-    EXPECT_EQ(files.cachesFolder(), home.path + "/Library/Caches");
+    EXPECT_EQ(files.cachesFolder(), files.homeFolder() + "/Library/Caches");
     EXPECT_TRUE(files.isFolder(files.applicationSupportFolder()));
     EXPECT_TRUE(files.remove(files.libraryFolder()));
     EXPECT_TRUE(files.isFolder(files.cachesFolder()));
+}
+
+TEST(FileManagerHome, VanishesWithAProcessInATestUnlessItWasSet) {
+    TemporaryFolder kept;
+    std::string thrown;
+    {
+        RealWorld world;
+        thrown = NSFileManager::defaultManager().documentsFolder();
+        EXPECT_TRUE(NSFileManager::defaultManager().isFolder(thrown));
+        NSFileManager::defaultManager().setHomeFolder(kept.path + "/./home/");
+        EXPECT_EQ(NSFileManager::defaultManager().documentsFolder(), kept.path + "/home/Documents");
+    }
+    EXPECT_FALSE(std::filesystem::exists(thrown));
+    EXPECT_TRUE(std::filesystem::exists(kept.path + "/home/Documents"));
 }
 
 TEST_F(FileManager, AFullDiskFailsTheWriteAndKeepsTheOldFile) {
@@ -91,6 +108,7 @@ TEST_F(FileManager, ProtectionStaysWithTheFile) {
     EXPECT_TRUE(files.move(at("a"), at("b")));
     EXPECT_EQ(files.attributes(at("b"))->protection, NSFileProtectionNone);
     EXPECT_EQ(files.attributes(at("b"))->size, 5u);
+    EXPECT_NEAR(files.attributes(at("b"))->modified.sinceNow(), 0, 0.001);  // by the world's clock
 }
 
 TEST_F(FileManager, ADamagedFileIsSetAside) {
@@ -107,6 +125,48 @@ TEST_F(FileManager, ADamagedFileIsSetAside) {
     EXPECT_EQ(get(at("settings.damaged-1")), "first");
     EXPECT_EQ(get(at("settings.damaged-2")), "second");
     EXPECT_EQ(complaints.size(), 2u);
+}
+
+TEST_F(FileManager, HandleReadsAndWritesWhereItStands) {
+    EXPECT_FALSE(NSFileHandle::open(at("log"), NSFileHandle::Open::Updating));
+    auto log = *NSFileHandle::open(at("log"), NSFileHandle::Open::UpdatingOrNew);
+    const std::string much(200'000, 'x');
+    EXPECT_TRUE(log->write(much + "0123456789"));
+    EXPECT_EQ(*log->offset(), 200'010u);
+    EXPECT_EQ(log->read()->size(), 0u);
+    EXPECT_TRUE(log->seek(0));
+    EXPECT_EQ(log->read(5)->string(), "xxxxx");
+    EXPECT_EQ(log->read()->size(), 200'005u);
+    EXPECT_TRUE(log->truncate(3));
+    EXPECT_TRUE(log->write("y"));
+    EXPECT_EQ(*log->seekToEnd(), 4u);
+    EXPECT_EQ(get(at("log")), "xxxy");
+    files.setWriteFault([](const std::string&) { return ENOSPC; });
+    EXPECT_EQ(log->write("z").error().code(), NSFileManager::WriteOutOfSpace);
+    log->close();
+    EXPECT_FALSE(log->read());
+    EXPECT_FALSE(log->seek(0));
+}
+
+TEST_F(FileManager, StreamsCountWhatTheyTake) {
+    put(at("out"), "older and longer");
+    for (bool append : {false, true}) {
+        auto stream = NSOutputStream::toFile(at("out"), append);
+        EXPECT_EQ(stream->write("abc", 3), -1);  // not open yet
+        stream->open();
+        EXPECT_EQ(stream->write("abc", 3), 3);
+        files.setWriteFault([](const std::string&) { return ENOSPC; });
+        EXPECT_EQ(stream->write("d", 1), -1);
+        EXPECT_EQ(stream->streamError().code(), NSFileManager::WriteOutOfSpace);
+        files.setWriteFault(nullptr);
+        EXPECT_EQ(stream->write("e", 1), -1);  // after a gap nothing may follow
+        stream->close();
+    }
+    EXPECT_EQ(get(at("out")), "abcabc");
+    auto memory = NSOutputStream::toMemory();
+    memory->open();
+    EXPECT_EQ(memory->write("ab", 2) + memory->write("c", 1), 3);
+    EXPECT_EQ(memory->data(), Data("abc"));
 }
 
 }  // namespace
