@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/dispatch/process.h"
+#include "platform/storage/file_manager.h"
 
 namespace dulm {
 
@@ -8,7 +9,9 @@ namespace dulm {
 template <class E>
 struct World {
     template <class... A>
-    explicit World(A... arguments) : engine(arguments...) {}
+    explicit World(A... arguments) : engine(arguments...) {
+        NSFileManager::defaultManager().useThrowawayHome();  // no test touches the files of whoever runs it
+    }
     E engine;
     Process phone{engine, "phone"};
 
