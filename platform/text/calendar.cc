@@ -1,0 +1,142 @@
+#include "platform/text/calendar.h"
+
+#include <unicode/gregocal.h>
+
+#include "platform/text/icu.h"
+
+namespace dulm {
+
+struct Unit {
+    NSCalendarUnit unit;
+    UCalendarDateFields field;
+    int NSDateComponents::*member;
+    int first;  // its value where the next larger unit begins
+};
+// From the largest to the smallest, the order in which differences are counted.
+constexpr Unit units[] = {
+    {NSCalendarUnitEra, UCAL_ERA, &NSDateComponents::era, 0},
+    {NSCalendarUnitYear, UCAL_YEAR, &NSDateComponents::year, 1},
+    {NSCalendarUnitMonth, UCAL_MONTH, &NSDateComponents::month, 1},
+    {NSCalendarUnitWeekOfMonth, UCAL_WEEK_OF_MONTH, &NSDateComponents::weekOfMonth, 0},
+    {NSCalendarUnitDay, UCAL_DATE, &NSDateComponents::day, 1},
+    {NSCalendarUnitHour, UCAL_HOUR_OF_DAY, &NSDateComponents::hour, 0},
+    {NSCalendarUnitMinute, UCAL_MINUTE, &NSDateComponents::minute, 0},
+    {NSCalendarUnitSecond, UCAL_SECOND, &NSDateComponents::second, 0},
+};
+
+static const Unit& find(NSCalendarUnit unit) {
+    for (auto& one : units)
+        if (one.unit == unit) return one;
+    fail("a calendar unit that isn't known");
+}
+
+/// One use of ICU's calendar, which counts in milliseconds since 1970 and months from 0.
+class Reckoning {
+public:
+    explicit Reckoning(const NSCalendar& calendar, const NSLocale& locale) {
+        std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(toIcu(calendar.timeZone().name())));
+        calendar_.reset(icu::Calendar::createInstance(zone.release(), icuLocale(locale), status_));
+        check();
+        calendar_->setRepeatedWallTimeOption(UCAL_WALLTIME_FIRST);
+    }
+    void set(Date date) {
+        calendar_->setTime(icuTime(date), status_);
+        check();
+    }
+    Date date() {
+        const UDate time = calendar_->getTime(status_);
+        check();
+        return Date::since1970(time / 1000);
+    }
+    int get(const Unit& unit) {
+        const int value = calendar_->get(unit.field, status_);
+        check();
+        return unit.field == UCAL_MONTH ? value + 1 : value;
+    }
+    void set(const Unit& unit, int value) { calendar_->set(unit.field, unit.field == UCAL_MONTH ? value - 1 : value); }
+    void clear() { calendar_->clear(); }
+    void add(const Unit& unit, int amount) {
+        calendar_->add(unit.field, amount, status_);
+        check();
+    }
+    int takeDifference(const Unit& unit, Date to) {
+        const int difference = calendar_->fieldDifference(icuTime(to), unit.field, status_);
+        check();
+        return difference;
+    }
+    void dropFraction() { calendar_->set(UCAL_MILLISECOND, 0); }
+    int weekday() {
+        const int day = calendar_->get(UCAL_DAY_OF_WEEK, status_);
+        check();
+        return day;
+    }
+
+private:
+    void check() { mustSucceed(status_, "reckon with dates"); }
+    std::unique_ptr<icu::Calendar> calendar_;
+    UErrorCode status_ = U_ZERO_ERROR;
+};
+
+NSCalendar NSCalendar::currentCalendar() {
+    NSCalendar calendar(NSLocale::currentLocale());
+    calendar.setTimeZone(NSTimeZone::defaultTimeZone());
+    return calendar;
+}
+
+NSCalendar NSCalendar::autoupdatingCurrentCalendar() { return NSCalendar(NSLocale::autoupdatingCurrentLocale()); }
+
+NSCalendar NSCalendar::gregorian(NSTimeZone zone) {
+    NSCalendar calendar(NSLocale("en_US_POSIX"));
+    calendar.setTimeZone(std::move(zone));
+    return calendar;
+}
+
+NSDateComponents NSCalendar::components(Date date) const {
+    Reckoning reckoning(*this, locale_);
+    reckoning.set(date);
+    NSDateComponents result;
+    for (auto& unit : units) result.*unit.member = reckoning.get(unit);
+    result.weekday = reckoning.weekday();
+    return result;
+}
+
+Date NSCalendar::dateFromComponents(const NSDateComponents& components) const {
+    Reckoning reckoning(*this, locale_);
+    reckoning.clear();
+    for (auto& unit : units)
+        if (unit.unit != NSCalendarUnitWeekOfMonth) reckoning.set(unit, components.*unit.member);
+    return reckoning.date();
+}
+
+NSCalendar::Span NSCalendar::rangeOfUnit(NSCalendarUnit unit, Date date) const {
+    Reckoning reckoning(*this, locale_);
+    const Unit& asked = find(unit);
+    auto startOf = [&](Date inside) {
+        reckoning.set(inside);
+        for (const Unit* smaller = &asked + 1; smaller != std::end(units); ++smaller)
+            if (smaller->unit != NSCalendarUnitWeekOfMonth) reckoning.set(*smaller, smaller->first);
+        reckoning.dropFraction();
+        return reckoning.date();
+    };
+    const Date start = startOf(date);
+    if (unit == NSCalendarUnitEra) return {start, std::numeric_limits<double>::infinity()};
+    reckoning.add(asked, 1);
+    return {start, startOf(reckoning.date()) - start};
+}
+
+NSDateComponents NSCalendar::difference(unsigned asked, Date from, Date to) const {
+    Reckoning reckoning(*this, locale_);
+    reckoning.set(from);
+    NSDateComponents result{.era = 0, .year = 0, .month = 0, .day = 0};
+    for (auto& unit : units)
+        if (asked & unit.unit) result.*unit.member = reckoning.takeDifference(unit, to);
+    return result;
+}
+
+int NSCalendar::ordinality(NSCalendarUnit smaller, NSCalendarUnit larger, Date date) const {
+    Reckoning reckoning(*this, locale_);
+    reckoning.set(rangeOfUnit(larger, date).start);
+    return 1 + reckoning.takeDifference(find(smaller), date);
+}
+
+}  // namespace dulm

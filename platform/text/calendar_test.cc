@@ -1,0 +1,131 @@
+#include "platform/text/calendar.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/text/date_formatter.h"
+#include "platform/text/region.h"
+
+namespace dulm {
+namespace {
+
+struct RegionTest : testing::Test {
+    ~RegionTest() override { currentRegion() = Region(); }
+    static void use(std::string locale, std::string timeZone = "UTC") {
+        currentRegion() = Region{.locale = std::move(locale), .timeZone = std::move(timeZone)};
+    }
+};
+using Locale = RegionTest;
+using Calendar = RegionTest;
+using DateFormatter = RegionTest;
+
+Date at(const NSCalendar& calendar, int year, int month, int day, int hour = 0, int minute = 0) {
+    return calendar.dateFromComponents({.year = year, .month = month, .day = day, .hour = hour, .minute = minute});
+}
+
+TEST_F(Locale, PartsOfAnIdentifier) {
+    const NSLocale locale("zh-Hans_CN");
+    EXPECT_EQ(locale.languageCode() + " " + locale.scriptCode() + " " + locale.countryCode(), "zh Hans CN");
+    EXPECT_EQ(NSLocale("en_GB@currency=CHF").countryCode(), "GB");
+    EXPECT_EQ(NSLocale("fr").countryCode(), "");
+    EXPECT_EQ(NSLocale("en_CH").withLanguageCode("de"), NSLocale("de_CH"));
+    EXPECT_EQ(NSLocale::characterDirectionForLanguage("he"), NSLocale::RightToLeft);
+    EXPECT_EQ(NSLocale::characterDirectionForLanguage("de-AT"), NSLocale::LeftToRight);
+}
+
+TEST_F(Locale, FollowsTheUserOnlyWhenAskedTo) {
+    const NSLocale now = NSLocale::currentLocale(), always = NSLocale::autoupdatingCurrentLocale();
+    use("de_CH");
+    EXPECT_EQ(now.localeIdentifier(), "en_US");
+    EXPECT_EQ(always.localeIdentifier(), "de_CH");
+    EXPECT_EQ(decimalText(1234.56, 1, 1), "1’234.6");
+}
+
+TEST_F(Locale, BestLocalization) {
+    const std::vector<std::string> available = {"en", "zh-CN", "zh-TW", "pt-BR", "pt-PT", "no", "iw", "es", "es-419", "fr", "en-GB"};
+    auto best = [&](std::vector<std::string> preferences) { return preferredLocalizations(available, preferences); };
+    using List = std::vector<std::string>;
+    EXPECT_EQ(best({"zh-Hant-HK"}), List{"zh-TW"});
+    EXPECT_EQ(best({"nb-NO", "he"}), (List{"no", "iw"}));
+    EXPECT_EQ(best({"es-MX"}), List{"es-419"});
+    EXPECT_EQ(best({"es-ES", "es", "en-AU"}), (List{"es", "en-GB"}));
+    EXPECT_EQ(best({"br", "xx"}), List{});
+}
+
+TEST_F(Calendar, DaysInATimeZone) {
+    NSCalendar zurich = NSCalendar::gregorian(*NSTimeZone::timeZoneWithName("Europe/Zurich"));
+    const Date late = at(zurich, 2015, 3, 28, 23, 59);
+    EXPECT_EQ(late.since1970(), 1427583540);
+    EXPECT_EQ(zurich.components(late), (NSDateComponents{.year = 2015, .month = 3, .day = 28, .hour = 23, .minute = 59, .weekOfMonth = 4, .weekday = 7}));
+    EXPECT_EQ(zurich.startOfDay(late), at(zurich, 2015, 3, 28));
+    EXPECT_EQ(zurich.rangeOfUnit(NSCalendarUnitDay, late + 120).length, 23 * 3600);  // summer time begins
+    EXPECT_EQ(zurich.rangeOfUnit(NSCalendarUnitYear, late).length, 365 * 86400);
+    EXPECT_EQ(zurich.rangeOfUnit(NSCalendarUnitMinute, late + 59.5).start, late);
+    EXPECT_EQ(zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitEra, late + 120) - zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitEra, late), 1);
+    EXPECT_EQ(zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitYear, late), 87);
+    zurich.setTimeZone(NSTimeZone::utc());
+    EXPECT_EQ(zurich.components(late).hour, 22);
+}
+
+TEST_F(Calendar, DaysThatDontBeginAtMidnightOnce) {
+    const NSCalendar saoPaulo = NSCalendar::gregorian(*NSTimeZone::timeZoneWithName("America/Sao_Paulo"));
+    const auto shortDay = saoPaulo.rangeOfUnit(NSCalendarUnitDay, at(saoPaulo, 2015, 10, 18, 12));
+    EXPECT_EQ(saoPaulo.components(shortDay.start).hour, 1);
+    EXPECT_EQ(shortDay.length, 23 * 3600);
+    const NSCalendar havana = NSCalendar::gregorian(*NSTimeZone::timeZoneWithName("America/Havana"));
+    const auto longDay = havana.rangeOfUnit(NSCalendarUnitDay, at(havana, 2015, 11, 1, 12));
+    EXPECT_EQ(longDay.length, 25 * 3600);
+    EXPECT_EQ(havana.startOfDay(longDay.start), longDay.start);
+    EXPECT_EQ(havana.startOfDay(longDay.start + 3600).since1970(), longDay.start.since1970());
+}
+
+TEST_F(Calendar, DifferencesInChosenUnits) {
+    const NSCalendar calendar = NSCalendar::gregorian(NSTimeZone::utc());
+    const Date from = at(calendar, 2014, 1, 31, 12), to = at(calendar, 2015, 3, 10, 10, 30);
+    const unsigned all = NSCalendarUnitYear | NSCalendarUnitMonth | NSCalendarUnitWeekOfMonth | NSCalendarUnitDay | NSCalendarUnitHour | NSCalendarUnitMinute;
+    EXPECT_EQ(calendar.difference(all, from, to), (NSDateComponents{0, 1, 1, 2, 22, 30, 0, 1}));
+    EXPECT_EQ(calendar.difference(NSCalendarUnitDay, from, to).day, 402);
+    EXPECT_EQ(calendar.difference(NSCalendarUnitDay, to, from).day, -402);
+    EXPECT_EQ(calendar.difference(NSCalendarUnitDay | NSCalendarUnitHour, from, from + 86399).day, 0);
+}
+
+TEST_F(Calendar, CurrentOneFollowsTheUserOnlyWhenAskedTo) {
+    const NSCalendar now = NSCalendar::currentCalendar(), always = NSCalendar::autoupdatingCurrentCalendar();
+    use("th_TH", "Asia/Bangkok");
+    EXPECT_EQ(now.components(Date()).hour, 0);
+    EXPECT_EQ(always.components(Date()).hour, 7);
+    EXPECT_EQ(always.components(Date()).year, 2544);
+    EXPECT_EQ(always.startOfDay(Date()), Date(-7 * 3600));
+}
+
+TEST_F(Calendar, TimeZones) {
+    EXPECT_FALSE(NSTimeZone::timeZoneWithName("Mars/Base"));
+    EXPECT_EQ(NSTimeZone::timeZoneForSecondsFromGMT(-5400).name(), "GMT-0130");
+    EXPECT_EQ(NSTimeZone::timeZoneForSecondsFromGMT(-5400).secondsFromGMT(Date()), -5400);
+    EXPECT_EQ(NSTimeZone::timeZoneWithName("Europe/Zurich")->secondsFromGMT(Date::since1970(1435708800)), 7200);
+}
+
+TEST_F(DateFormatter, PatternsTemplatesAndStyles) {
+    const Date date(3 * 3600 + 4 * 60 + 5.678);
+    NSDateFormatter formatter;
+    formatter.setDateFormat("yyyy-MM-dd HH:mm:ss.SSS");
+    EXPECT_EQ(formatter.stringFromDate(date), "2001-01-01 03:04:05.678");
+    use("en_US", "America/New_York");
+    EXPECT_EQ(formatter.stringFromDate(date), "2000-12-31 22:04:05.678");
+    EXPECT_NEAR(*formatter.dateFromString("2000-12-31 22:04:05.678") - date, 0, 1e-6);
+    EXPECT_FALSE(formatter.dateFromString("2000-13-31 22:04:05.678"));
+
+    use("en_US");
+    EXPECT_EQ(NSDateFormatter::dateFormatFromTemplate("jm"), "h:mm a");
+    EXPECT_EQ(NSDateFormatter::dateFormatFromTemplate("jm", NSLocale("de_DE")), "HH:mm");
+    formatter.setDateStyle(NSDateFormatter::NoStyle);
+    EXPECT_EQ(formatter.stringFromDate(date), "");
+    formatter.setTimeStyle(NSDateFormatter::ShortStyle);
+    EXPECT_EQ(formatter.stringFromDate(date), "3:04 AM");
+    formatter.setDateStyle(NSDateFormatter::MediumStyle);
+    EXPECT_EQ(formatter.stringFromDate(date), "Jan 1, 2001, 3:04 AM");
+    formatter.setLocale(NSLocale("de_DE"));
+    EXPECT_EQ(formatter.stringFromDate(date), "01.01.2001, 03:04");
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,28 @@
+#include "platform/text/region.h"
+
+#include <unicode/timezone.h>
+
+#include "platform/text/icu.h"
+
+namespace dulm {
+
+Region Region::ofThisMachine() {
+    const icu::Locale& locale = icu::Locale::getDefault();
+    Region region;
+    if (*locale.getCountry()) {
+        const std::string script = *locale.getScript() ? "-" + std::string(locale.getScript()) : "";
+        region.locale = locale.getLanguage() + script + "_" + locale.getCountry();
+        region.languages = {locale.getLanguage() + script + "-" + locale.getCountry()};
+    }
+    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::detectHostTimeZone());
+    icu::UnicodeString name;
+    if (zone) region.timeZone = fromIcu(zone->getID(name));
+    return region;
+}
+
+Property<Region>& currentRegion() {
+    static Property<Region> region;
+    return region;
+}
+
+}  // namespace dulm

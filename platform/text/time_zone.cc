@@ -1,0 +1,33 @@
+#include "platform/text/time_zone.h"
+
+#include <unicode/timezone.h>
+
+#include "platform/base/format.h"
+#include "platform/text/icu.h"
+#include "platform/text/region.h"
+
+namespace dulm {
+
+NSTimeZone NSTimeZone::defaultTimeZone() { return NSTimeZone(currentRegion().get().timeZone); }
+
+std::optional<NSTimeZone> NSTimeZone::timeZoneWithName(const std::string& name) {
+    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(toIcu(name)));
+    if (*zone == icu::TimeZone::getUnknown()) return std::nullopt;
+    return NSTimeZone(name);
+}
+
+NSTimeZone NSTimeZone::timeZoneForSecondsFromGMT(int seconds) {
+    const int minutes = std::abs(seconds) / 60;
+    return NSTimeZone(minutes ? format("GMT%c%02d%02d", seconds < 0 ? '-' : '+', minutes / 60, minutes % 60) : "GMT");
+}
+
+int NSTimeZone::secondsFromGMT(Date date) const {
+    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(toIcu(name_)));
+    int32_t fixed = 0, summer = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    zone->getOffset(date.since1970() * 1000, false, fixed, summer, status);
+    mustSucceed(status, "tell a time zone's offset");
+    return (fixed + summer) / 1000;
+}
+
+}  // namespace dulm
