@@ -35,7 +35,7 @@ public:
         bool contains(Date date) const { return date >= start && date < start + length; }
     };
 
-    static NSCalendar currentCalendar();               // locale and time zone as they are now
+    static NSCalendar currentCalendar();              // locale and time zone as they are now
     static NSCalendar autoupdatingCurrentCalendar();  // as they are whenever it is asked
     static NSCalendar gregorian(NSTimeZone zone);     // whatever the user has chosen
 

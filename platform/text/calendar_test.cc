@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/dispatch/testing/world.h"
 #include "platform/text/date_formatter.h"
 #include "platform/text/region.h"
 
@@ -9,7 +10,7 @@ namespace dulm {
 namespace {
 
 struct RegionTest : testing::Test {
-    ~RegionTest() override { currentRegion() = Region(); }
+    SimulatedWorld world;
     static void use(std::string locale, std::string timeZone = "UTC") {
         currentRegion() = Region{.locale = std::move(locale), .timeZone = std::move(timeZone)};
     }
@@ -55,12 +56,15 @@ TEST_F(Calendar, DaysInATimeZone) {
     NSCalendar zurich = NSCalendar::gregorian(*NSTimeZone::timeZoneWithName("Europe/Zurich"));
     const Date late = at(zurich, 2015, 3, 28, 23, 59);
     EXPECT_EQ(late.since1970(), 1427583540);
-    EXPECT_EQ(zurich.components(late), (NSDateComponents{.year = 2015, .month = 3, .day = 28, .hour = 23, .minute = 59, .weekOfMonth = 4, .weekday = 7}));
+    EXPECT_EQ(zurich.components(late),
+              (NSDateComponents{.year = 2015, .month = 3, .day = 28, .hour = 23, .minute = 59, .weekOfMonth = 4, .weekday = 7}));
     EXPECT_EQ(zurich.startOfDay(late), at(zurich, 2015, 3, 28));
     EXPECT_EQ(zurich.rangeOfUnit(NSCalendarUnitDay, late + 120).length, 23 * 3600);  // summer time begins
     EXPECT_EQ(zurich.rangeOfUnit(NSCalendarUnitYear, late).length, 365 * 86400);
     EXPECT_EQ(zurich.rangeOfUnit(NSCalendarUnitMinute, late + 59.5).start, late);
-    EXPECT_EQ(zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitEra, late + 120) - zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitEra, late), 1);
+    EXPECT_EQ(
+        zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitEra, late + 120) - zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitEra, late),
+        1);
     EXPECT_EQ(zurich.ordinality(NSCalendarUnitDay, NSCalendarUnitYear, late), 87);
     zurich.setTimeZone(NSTimeZone::utc());
     EXPECT_EQ(zurich.components(late).hour, 22);
@@ -81,7 +85,8 @@ TEST_F(Calendar, DaysThatDontBeginAtMidnightOnce) {
 TEST_F(Calendar, DifferencesInChosenUnits) {
     const NSCalendar calendar = NSCalendar::gregorian(NSTimeZone::utc());
     const Date from = at(calendar, 2014, 1, 31, 12), to = at(calendar, 2015, 3, 10, 10, 30);
-    const unsigned all = NSCalendarUnitYear | NSCalendarUnitMonth | NSCalendarUnitWeekOfMonth | NSCalendarUnitDay | NSCalendarUnitHour | NSCalendarUnitMinute;
+    const unsigned all = NSCalendarUnitYear | NSCalendarUnitMonth | NSCalendarUnitWeekOfMonth | NSCalendarUnitDay | NSCalendarUnitHour |
+                         NSCalendarUnitMinute;
     EXPECT_EQ(calendar.difference(all, from, to), (NSDateComponents{0, 1, 1, 2, 22, 30, 0, 1}));
     EXPECT_EQ(calendar.difference(NSCalendarUnitDay, from, to).day, 402);
     EXPECT_EQ(calendar.difference(NSCalendarUnitDay, to, from).day, -402);

@@ -31,9 +31,9 @@ static icu::DateFormat::EStyle icuStyle(NSDateFormatter::Style style) {
 }
 
 std::shared_ptr<const NSDateFormatter::Made> NSDateFormatter::made() const {
+    // Read before the mutex is taken: the user's settings may have to wait for a lock of their own.
+    const std::string locale = this->locale().localeIdentifier(), zone = timeZone().name();
     std::lock_guard guard(mutex_);
-    const std::string locale = locale_.localeIdentifier();
-    const std::string zone = timeZone_.value_or(NSTimeZone::defaultTimeZone()).name();
     if (made_ && made_->locale == locale && made_->timeZone == zone) return made_;
 
     auto fresh = std::make_shared<Made>();
@@ -42,10 +42,10 @@ std::shared_ptr<const NSDateFormatter::Made> NSDateFormatter::made() const {
     const bool showsNothing = !pattern_ && dateStyle_ == NoStyle && timeStyle_ == NoStyle;
     if (pattern_ || showsNothing) {
         UErrorCode status = U_ZERO_ERROR;
-        fresh->format = std::make_unique<icu::SimpleDateFormat>(toIcu(pattern_.value_or("")), icuLocale(locale_), status);
+        fresh->format = std::make_unique<icu::SimpleDateFormat>(toIcu(pattern_.value_or("")), icuLocale(NSLocale(locale)), status);
         mustSucceed(status, "make a date format");
     } else {
-        fresh->format.reset(icu::DateFormat::createDateTimeInstance(icuStyle(dateStyle_), icuStyle(timeStyle_), icuLocale(locale_)));
+        fresh->format.reset(icu::DateFormat::createDateTimeInstance(icuStyle(dateStyle_), icuStyle(timeStyle_), icuLocale(NSLocale(locale))));
         if (auto* simple = dynamic_cast<icu::SimpleDateFormat*>(fresh->format.get())) {
             icu::UnicodeString pattern;
             simple->applyPattern(withPlainBlanks(simple->toPattern(pattern)));
@@ -93,8 +93,9 @@ NSLocale NSDateFormatter::locale() const {
 }
 
 NSTimeZone NSDateFormatter::timeZone() const {
+    const NSTimeZone usual = NSTimeZone::defaultTimeZone();
     std::lock_guard guard(mutex_);
-    return timeZone_.value_or(NSTimeZone::defaultTimeZone());
+    return timeZone_.value_or(usual);
 }
 
 std::string NSDateFormatter::stringFromDate(Date date) const {

@@ -9,21 +9,26 @@
 
 namespace dulm {
 
-NSLocale NSLocale::currentLocale() { return NSLocale(currentRegion().get().locale); }
-std::vector<std::string> NSLocale::preferredLanguages() { return currentRegion().get().languages; }
+NSLocale NSLocale::currentLocale() { return NSLocale(Region::current().locale); }
+std::vector<std::string> NSLocale::preferredLanguages() { return Region::current().languages; }
 
 NSLocale::LanguageDirection NSLocale::characterDirectionForLanguage(std::string_view language) {
     UErrorCode status = U_ZERO_ERROR;
     switch (uloc_getCharacterOrientation(icuLocale(NSLocale(std::string(language))).getName(), &status)) {
-        case ULOC_LAYOUT_LTR: return LeftToRight;
-        case ULOC_LAYOUT_RTL: return RightToLeft;
-        case ULOC_LAYOUT_TTB: return TopToBottom;
-        case ULOC_LAYOUT_BTT: return BottomToTop;
-        default: return UnknownDirection;
+        case ULOC_LAYOUT_LTR:
+            return LeftToRight;
+        case ULOC_LAYOUT_RTL:
+            return RightToLeft;
+        case ULOC_LAYOUT_TTB:
+            return TopToBottom;
+        case ULOC_LAYOUT_BTT:
+            return BottomToTop;
+        default:
+            return UnknownDirection;
     }
 }
 
-std::string NSLocale::localeIdentifier() const { return identifier_ ? *identifier_ : currentRegion().get().locale; }
+std::string NSLocale::localeIdentifier() const { return identifier_ ? *identifier_ : Region::current().locale; }
 std::string NSLocale::languageCode() const { return icuLocale(*this).getLanguage(); }
 std::string NSLocale::scriptCode() const { return icuLocale(*this).getScript(); }
 std::string NSLocale::countryCode() const { return icuLocale(*this).getCountry(); }

@@ -12,7 +12,7 @@ public:
     enum LanguageDirection { UnknownDirection, LeftToRight, RightToLeft, TopToBottom, BottomToTop };
 
     explicit NSLocale(std::string identifier) : identifier_(std::move(identifier)) {}
-    static NSLocale currentLocale();                              // as it is now
+    static NSLocale currentLocale();                                    // as it is now
     static NSLocale autoupdatingCurrentLocale() { return NSLocale(); }  // as it is whenever it is asked
     static std::vector<std::string> preferredLanguages();
     static LanguageDirection characterDirectionForLanguage(std::string_view language);

@@ -2,6 +2,7 @@
 
 #include <unicode/timezone.h>
 
+#include "platform/dispatch/process.h"
 #include "platform/text/icu.h"
 
 namespace dulm {
@@ -20,9 +21,11 @@ Region Region::ofThisMachine() {
     return region;
 }
 
-Property<Region>& currentRegion() {
-    static Property<Region> region;
-    return region;
-}
+struct RegionSettings : NSObject {
+    Property<Region> region;
+};
+
+Property<Region>& currentRegion() { return shared<RegionSettings>().region; }
+Region Region::current() { return Process::currentOrNull() ? currentRegion().get() : Region(); }
 
 }  // namespace dulm

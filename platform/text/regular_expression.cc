@@ -58,8 +58,10 @@ std::vector<NSTextCheckingResult> NSRegularExpression::matches(std::string_view 
         NSTextCheckingResult result;
         for (int group = 0; group <= matcher->groupCount(); ++group) {
             const int64_t start = matcher->start64(group, status);
-            if (start < 0) result.ranges.emplace_back();
-            else result.ranges.push_back({size_t(start), size_t(matcher->end64(group, status) - start)});
+            if (start < 0)
+                result.ranges.emplace_back();
+            else
+                result.ranges.push_back({size_t(start), size_t(matcher->end64(group, status) - start)});
         }
         results.push_back(std::move(result));
     }

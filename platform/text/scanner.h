@@ -29,8 +29,8 @@ public:
     std::optional<std::string> scanUpToCharactersFromSet(const NSCharacterSet& set);
     std::optional<int> scanInt();  // clamped
     std::optional<int64_t> scanLongLong();
-    std::optional<double> scanDouble();        // "." is the decimal point everywhere
-    std::optional<uint32_t> scanHexInt();      // with or without "0x"; clamped
+    std::optional<double> scanDouble();    // "." is the decimal point everywhere
+    std::optional<uint32_t> scanHexInt();  // with or without "0x"; clamped
 
 private:
     size_t afterSkipped() const;

@@ -23,8 +23,10 @@ public:
         if (!take('"')) return takeWord();
         std::string result;
         while (at_ < text_.size() && text_[at_] != '"') {
-            if (text_[at_] == '\\' && at_ + 1 < text_.size()) takeEscape(result);
-            else result += text_[at_++];
+            if (text_[at_] == '\\' && at_ + 1 < text_.size())
+                takeEscape(result);
+            else
+                result += text_[at_++];
         }
         if (at_ == text_.size()) return std::nullopt;
         ++at_;
@@ -37,24 +39,32 @@ private:
         for (;;) {
             at_ = std::min(text_.find_first_not_of(" \t\r\n", at_), text_.size());
             const std::string_view rest = text_.substr(at_);
-            if (rest.starts_with("//")) at_ = std::min(text_.find('\n', at_), text_.size());
-            else if (rest.starts_with("/*") && rest.find("*/", 2) != std::string_view::npos) at_ += rest.find("*/", 2) + 2;
-            else return;
+            if (rest.starts_with("//"))
+                at_ = std::min(text_.find('\n', at_), text_.size());
+            else if (rest.starts_with("/*") && rest.find("*/", 2) != std::string_view::npos)
+                at_ += rest.find("*/", 2) + 2;
+            else
+                return;
         }
     }
     std::optional<std::string> takeWord() {  // a key may stand without quotes
         const size_t from = at_;
-        while (at_ < text_.size() && (isalnum(uint8_t(text_[at_])) || std::string_view("_-.").find(text_[at_]) != std::string_view::npos)) ++at_;
+        while (at_ < text_.size() && (isalnum(uint8_t(text_[at_])) || std::string_view("_-.").find(text_[at_]) != std::string_view::npos))
+            ++at_;
         if (at_ == from) return std::nullopt;
         return std::string(text_.substr(from, at_ - from));
     }
     void takeEscape(std::string& result) {
         const char sign = text_[at_ + 1];
         at_ += 2;
-        if (sign == 'n') result += '\n';
-        else if (sign == 't') result += '\t';
-        else if (sign == 'r') result += '\r';
-        else result += sign;
+        if (sign == 'n')
+            result += '\n';
+        else if (sign == 't')
+            result += '\t';
+        else if (sign == 'r')
+            result += '\r';
+        else
+            result += sign;
     }
 
     std::string_view text_;

@@ -35,8 +35,9 @@ TEST(Scanner, Numbers) {
         std::optional<int> integer;
         std::optional<double> real;
     };
-    const Case cases[] = {{"12.5", 12, 12.5},   {"+.5", {}, 0.5},        {"inf", {}, {}}, {"-", {}, {}}, {"", {}, {}}, {"5.", 5, 5},
-                          {"1e999", 1, INFINITY}, {"99999999999", INT_MAX, 99999999999.0}, {"-.5", {}, -0.5}, {"2e", 2, 2}};
+    const Case cases[] = {{"12.5", 12, 12.5}, {"+.5", {}, 0.5}, {"inf", {}, {}},        {"-", {}, {}},
+                          {"", {}, {}},       {"5.", 5, 5},     {"1e999", 1, INFINITY}, {"99999999999", INT_MAX, 99999999999.0},
+                          {"-.5", {}, -0.5},  {"2e", 2, 2}};
     for (auto& one : cases) {
         EXPECT_EQ(NSScanner(one.text).scanInt(), one.integer) << one.text;
         EXPECT_EQ(NSScanner(one.text).scanDouble(), one.real) << one.text;
@@ -156,7 +157,8 @@ BARE_KEY = "x";
     EXPECT_EQ(localizedString(*table, "EMPTY", "default"), "");
     EXPECT_EQ(localizedString(*table, "NONE", "default"), "default");
     EXPECT_EQ(localizedString(*table, "NONE"), "NONE");
-    for (const char* wrong : {"\"a\" = \"b\"", "\"a\" \"b\";", "\"a", "/* open", "\"a\"=\"b\\"}) EXPECT_FALSE(stringsTableFromText(wrong)) << wrong;
+    for (const char* wrong : {"\"a\" = \"b\"", "\"a\" \"b\";", "\"a", "/* open", "\"a\"=\"b\\"})
+        EXPECT_FALSE(stringsTableFromText(wrong)) << wrong;
 }
 
 }  // namespace

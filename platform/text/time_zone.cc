@@ -8,7 +8,7 @@
 
 namespace dulm {
 
-NSTimeZone NSTimeZone::defaultTimeZone() { return NSTimeZone(currentRegion().get().timeZone); }
+NSTimeZone NSTimeZone::defaultTimeZone() { return NSTimeZone(Region::current().timeZone); }
 
 std::optional<NSTimeZone> NSTimeZone::timeZoneWithName(const std::string& name) {
     const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(toIcu(name)));

@@ -8,7 +8,7 @@ namespace dulm {
 
 class NSTimeZone {
 public:
-    static NSTimeZone defaultTimeZone();  // the one in the user's settings
+    static NSTimeZone defaultTimeZone();                                         // the one in the user's settings
     static std::optional<NSTimeZone> timeZoneWithName(const std::string& name);  // none for an unknown name
     static NSTimeZone timeZoneForSecondsFromGMT(int seconds);                    // whole minutes
     static NSTimeZone utc() { return NSTimeZone("UTC"); }

@@ -46,7 +46,8 @@ NSRange composedCharacterAt(std::string_view text, size_t at) {
     if (at >= text.size()) return {};
     if (uint8_t(text[at]) < 0x80 && text[at] != '\r' && (at + 1 == text.size() || uint8_t(text[at + 1]) < 0x80)) return {at, 1};
     UErrorCode status = U_ZERO_ERROR;
-    static const std::unique_ptr<const icu::BreakIterator> rules(icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status));
+    static const std::unique_ptr<const icu::BreakIterator> rules(
+        icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status));
     const std::unique_ptr<icu::BreakIterator> iterator(rules->clone());
     UText rest = UTEXT_INITIALIZER;
     utext_openUTF8(&rest, text.data() + at, int64_t(text.size() - at), &status);
@@ -68,8 +69,10 @@ static icu::UnicodeString withPlainWidth(const icu::UnicodeString& text) {
     for (int32_t at = 0; at < text.length(); at = text.moveIndex32(at, 1)) {
         const UChar32 character = text.char32At(at);
         const int kind = u_getIntPropertyValue(character, UCHAR_DECOMPOSITION_TYPE);
-        if ((kind == U_DT_WIDE || kind == U_DT_NARROW) && compatibility->getRawDecomposition(character, plain)) result += plain;
-        else result += character;
+        if ((kind == U_DT_WIDE || kind == U_DT_NARROW) && compatibility->getRawDecomposition(character, plain))
+            result += plain;
+        else
+            result += character;
     }
     return result;
 }
@@ -160,9 +163,12 @@ static int compareLocalized(std::string_view a, std::string_view b, unsigned opt
 
 int compare(std::string_view a, std::string_view b, unsigned options, const NSLocale& locale) {
     int order;
-    if (options & kCFCompareLocalized) order = compareLocalized(a, b, options, locale);
-    else if (options & kCFCompareNumerically) order = compareNumerically(folded(a, options), folded(b, options));
-    else order = folded(a, options).compare(folded(b, options));
+    if (options & kCFCompareLocalized)
+        order = compareLocalized(a, b, options, locale);
+    else if (options & kCFCompareNumerically)
+        order = compareNumerically(folded(a, options), folded(b, options));
+    else
+        order = folded(a, options).compare(folded(b, options));
     return order < 0 ? -1 : order > 0 ? 1 : 0;
 }
 

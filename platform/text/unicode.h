@@ -10,9 +10,9 @@ namespace dulm {
 /// What counts as the same when texts are compared or searched. Without any, the characters themselves count.
 enum CompareOptions : unsigned {
     kCFCompareCaseInsensitive = 1,
-    kCFCompareAnchored = 8,     // a search succeeds only at its start
-    kCFCompareNonliteral = 16,  // "é" equals "e" with an acute accent after it
-    kCFCompareLocalized = 32,   // the order of a dictionary in the user's language; not for searching
+    kCFCompareAnchored = 8,      // a search succeeds only at its start
+    kCFCompareNonliteral = 16,   // "é" equals "e" with an acute accent after it
+    kCFCompareLocalized = 32,    // the order of a dictionary in the user's language; not for searching
     kCFCompareNumerically = 64,  // "file9" before "file10"; not for searching
     kCFCompareDiacriticInsensitive = 128,
     kCFCompareWidthInsensitive = 256,  // full-width letters equal plain ones
