@@ -45,7 +45,8 @@ std::shared_ptr<const NSDateFormatter::Made> NSDateFormatter::made() const {
         fresh->format = std::make_unique<icu::SimpleDateFormat>(toIcu(pattern_.value_or("")), icuLocale(NSLocale(locale)), status);
         mustSucceed(status, "make a date format");
     } else {
-        fresh->format.reset(icu::DateFormat::createDateTimeInstance(icuStyle(dateStyle_), icuStyle(timeStyle_), icuLocale(NSLocale(locale))));
+        fresh->format.reset(
+            icu::DateFormat::createDateTimeInstance(icuStyle(dateStyle_), icuStyle(timeStyle_), icuLocale(NSLocale(locale))));
         if (auto* simple = dynamic_cast<icu::SimpleDateFormat*>(fresh->format.get())) {
             icu::UnicodeString pattern;
             simple->applyPattern(withPlainBlanks(simple->toPattern(pattern)));

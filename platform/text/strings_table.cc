@@ -2,6 +2,10 @@
 
 #include "platform/base/format.h"
 #include "platform/base/text.h"
+#include "platform/dispatch/process.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/bundle.h"
+#include "platform/text/locale.h"
 
 namespace dulm {
 
@@ -91,6 +95,40 @@ std::string localizedString(const StringsTable& table, std::string_view key, std
     const auto found = table.find(key);
     if (found != table.end()) return found->second;
     return std::string(value.empty() ? key : value);
+}
+
+std::vector<std::string> preferredLocalizations() {
+    const std::vector<std::string>& available = NSBundle::mainBundle().localizations;
+    auto preferred = preferredLocalizations(available, NSLocale::preferredLanguages());
+    if (preferred.empty()) preferred.push_back(available.at(0));
+    return preferred;
+}
+
+/// The tables that were asked for, by path; each file is read once.
+class LoadedStringsTables : public NSObject {
+public:
+    const StringsTable& at(const std::string& path) {
+        std::lock_guard guard(lock_);
+        const auto [place, isNew] = tables_.try_emplace(path);
+        if (isNew) place->second = read(path);
+        return place->second;
+    }
+
+private:
+    static StringsTable read(const std::string& path) {
+        const Result<Data> file = NSFileManager::defaultManager().read(path);
+        auto table = file ? stringsTableFromText(file->view()) : Result<StringsTable>(file.error());
+        if (!table) complain(path + ": " + table.error().localizedDescription());
+        return std::move(table).valueOr({});
+    }
+    Lock lock_;
+    std::map<std::string, StringsTable> tables_;
+};
+
+std::string localizedStringForKey(std::string_view key, std::string_view value, const std::string& table) {
+    const auto path = NSBundle::mainBundle().pathForResource(table, "strings", preferredLocalizations().front() + ".lproj");
+    if (!path) return localizedString({}, key, value);
+    return localizedString(shared<LoadedStringsTables>().at(*path), key, value);
 }
 
 }  // namespace dulm

@@ -2,6 +2,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/base/result.h"
 
@@ -14,5 +15,11 @@ using StringsTable = std::map<std::string, std::string, std::less<>>;
 Result<StringsTable> stringsTableFromText(std::string_view text);
 /// For a missing key the given text, or the key itself when that is empty.
 std::string localizedString(const StringsTable& table, std::string_view key, std::string_view value = {});
+
+/// The languages that the program has and the user likes, the best first; never empty.
+std::vector<std::string> preferredLocalizations();
+/// The text from the program's own table of that name ("Vey" is en.lproj/Vey.strings among the resources), in the best of those
+/// languages. A table that is missing has no keys.
+std::string localizedStringForKey(std::string_view key, std::string_view value = {}, const std::string& table = "Localizable");
 
 }  // namespace dulm

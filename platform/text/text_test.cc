@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/base/text.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/system/bundle.h"
+#include "platform/text/region.h"
 #include "platform/text/regular_expression.h"
 #include "platform/text/scanner.h"
 #include "platform/text/strings_table.h"
@@ -159,6 +162,21 @@ BARE_KEY = "x";
     EXPECT_EQ(localizedString(*table, "NONE"), "NONE");
     for (const char* wrong : {"\"a\" = \"b\"", "\"a\" \"b\";", "\"a", "/* open", "\"a\"=\"b\\"})
         EXPECT_FALSE(stringsTableFromText(wrong)) << wrong;
+}
+
+TEST(StringsTable, OfTheProgramInTheUsersLanguage) {
+    SimulatedWorld world;
+    NSBundle& bundle = NSBundle::mainBundle();
+    bundle.localizations = {"en", "de"};
+    auto& files = NSFileManager::defaultManager();
+    bundle.resourcePath = files.homeFolder();
+    ASSERT_TRUE(files.makeFolder(bundle.resourcePath + "/de.lproj"));
+    ASSERT_TRUE(files.write(Data(R"("HR" = "%d Std.";)"), bundle.resourcePath + "/de.lproj/Vey.strings"));
+    EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d hr");
+    currentRegion() = Region{.languages = {"tr", "de-CH"}};
+    EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d Std.");
+    EXPECT_EQ(localizedStringForKey("NONE", "", "Vey"), "NONE");
+    EXPECT_EQ(localizedStringForKey("HR"), "HR");
 }
 
 }  // namespace
