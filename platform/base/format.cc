@@ -9,12 +9,18 @@ std::string describe(const Value& value) { return value.description(); }
 
 std::string FormatArgument::asText() const {
     switch (kind_) {
-        case Nothing: return "(null)";
-        case Signed: return std::to_string(integer_);
-        case Unsigned: return std::to_string(uint64_t(integer_));
-        case Real: return Number(real_).description();
-        case Text: return text_;
-        case Object: break;
+        case Nothing:
+            return "(null)";
+        case Signed:
+            return std::to_string(integer_);
+        case Unsigned:
+            return std::to_string(uint64_t(integer_));
+        case Real:
+            return Number(real_).description();
+        case Text:
+            return text_;
+        case Object:
+            break;
     }
     if (!text_.empty()) return text_;
     char address[32];
@@ -22,13 +28,18 @@ std::string FormatArgument::asText() const {
     return address;
 }
 
-int64_t FormatArgument::asSigned() const { return kind_ == Real ? Number(real_).int64() : kind_ == Text ? std::atoll(text_.c_str()) : integer_; }
+int64_t FormatArgument::asSigned() const {
+    return kind_ == Real ? Number(real_).int64() : kind_ == Text ? std::atoll(text_.c_str()) : integer_;
+}
 uint64_t FormatArgument::asUnsigned() const {
     const int64_t value = asSigned();
     return kind_ == Signed && !wide_ ? uint32_t(value) : uint64_t(value);
 }
 double FormatArgument::asReal() const {
-    return kind_ == Real ? real_ : kind_ == Text ? std::atof(text_.c_str()) : kind_ == Unsigned ? double(uint64_t(integer_)) : double(integer_);
+    return kind_ == Real       ? real_
+           : kind_ == Text     ? std::atof(text_.c_str())
+           : kind_ == Unsigned ? double(uint64_t(integer_))
+                               : double(integer_);
 }
 
 namespace {
@@ -56,7 +67,8 @@ std::string formatWith(std::string_view pattern, std::span<const FormatArgument>
     auto take = [&](size_t index) -> const FormatArgument& { return index < arguments.size() ? arguments[index] : missing; };
     auto digits = [&] {
         int number = 0;
-        while (at < pattern.size() && pattern[at] >= '0' && pattern[at] <= '9') number = std::min(number * 10 + (pattern[at++] - '0'), widest);
+        while (at < pattern.size() && pattern[at] >= '0' && pattern[at] <= '9')
+            number = std::min(number * 10 + (pattern[at++] - '0'), widest);
         return number;
     };
     auto size = [&](std::string& specification) {  // a width or precision
@@ -92,7 +104,8 @@ std::string formatWith(std::string_view pattern, std::span<const FormatArgument>
             at = start;
         }
         std::string specification = "%";
-        while (at < pattern.size() && std::string_view("-+ #0'").find(pattern[at]) != std::string_view::npos) specification += pattern[at++];
+        while (at < pattern.size() && std::string_view("-+ #0'").find(pattern[at]) != std::string_view::npos)
+            specification += pattern[at++];
         size(specification);
         if (at < pattern.size() && pattern[at] == '.') {
             specification += pattern[at++];
@@ -103,18 +116,44 @@ std::string formatWith(std::string_view pattern, std::span<const FormatArgument>
         const char conversion = pattern[at++];
         const FormatArgument& argument = take(position ? *position : next++);
         switch (conversion) {
-            case 'd': case 'i': result += print(specification + "lld", static_cast<long long>(argument.asSigned())); break;
-            case 'D': case 'u': case 'U': result += print(specification + "llu", static_cast<unsigned long long>(argument.asUnsigned())); break;
-            case 'x': case 'X': case 'o':
+            case 'd':
+            case 'i':
+                result += print(specification + "lld", static_cast<long long>(argument.asSigned()));
+                break;
+            case 'D':
+            case 'u':
+            case 'U':
+                result += print(specification + "llu", static_cast<unsigned long long>(argument.asUnsigned()));
+                break;
+            case 'x':
+            case 'X':
+            case 'o':
                 result += print(specification + "ll" + conversion, static_cast<unsigned long long>(argument.asUnsigned()));
                 break;
-            case 'f': case 'F': case 'e': case 'E': case 'g': case 'G': case 'a': case 'A':
+            case 'f':
+            case 'F':
+            case 'e':
+            case 'E':
+            case 'g':
+            case 'G':
+            case 'a':
+            case 'A':
                 result += print(specification + conversion, argument.asReal());
                 break;
-            case 'c': case 'C': result += print(specification + "c", int(argument.asSigned())); break;
-            case 'p': result += print("%#llx", static_cast<unsigned long long>(argument.asSigned())); break;
-            case '@': case 's': case 'S': result += print(specification + "s", argument.asText().c_str()); break;
-            default: result += pattern.substr(percent, at - percent);
+            case 'c':
+            case 'C':
+                result += print(specification + "c", int(argument.asSigned()));
+                break;
+            case 'p':
+                result += print("%#llx", static_cast<unsigned long long>(argument.asSigned()));
+                break;
+            case '@':
+            case 's':
+            case 'S':
+                result += print(specification + "s", argument.asText().c_str());
+                break;
+            default:
+                result += pattern.substr(percent, at - percent);
         }
     }
     return result;

@@ -15,14 +15,18 @@ std::string describe(const Value& value);
 class FormatArgument {
 public:
     template <class T>
-        requires std::is_arithmetic_v<T>
-    FormatArgument(T v) : kind_(std::is_floating_point_v<T> ? Real : std::is_signed_v<T> ? Signed : Unsigned), wide_(sizeof(T) > 4) {
-        if constexpr (std::is_floating_point_v<T>) real_ = v;
-        else integer_ = int64_t(v);
+    requires std::is_arithmetic_v<T> FormatArgument(T v)
+        : kind_(std::is_floating_point_v<T> ? Real
+                : std::is_signed_v<T>       ? Signed
+                                            : Unsigned),
+          wide_(sizeof(T) > 4) {
+        if constexpr (std::is_floating_point_v<T>)
+            real_ = v;
+        else
+            integer_ = int64_t(v);
     }
     template <class T>
-        requires std::is_enum_v<T>
-    FormatArgument(T v) : FormatArgument(std::underlying_type_t<T>(v)) {}
+    requires std::is_enum_v<T> FormatArgument(T v) : FormatArgument(std::underlying_type_t<T>(v)) {}
     FormatArgument(const char* v) : kind_(v ? Text : Nothing), text_(v ? v : "") {}
     FormatArgument(std::string v) : kind_(Text), text_(std::move(v)) {}
     FormatArgument(std::string_view v) : kind_(Text), text_(v) {}

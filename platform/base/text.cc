@@ -101,7 +101,8 @@ static char32_t next(std::string_view text, size_t& at) {
         if ((byte & 0xc0) != 0x80) return invalid;
         code = code << 6 | (byte & 0x3f);
     }
-    if ((more == 2 && code < 0x800) || (more == 3 && code < 0x10000) || code > 0x10ffff || (code >= 0xd800 && code < 0xe000)) return invalid;
+    if ((more == 2 && code < 0x800) || (more == 3 && code < 0x10000) || code > 0x10ffff || (code >= 0xd800 && code < 0xe000))
+        return invalid;
     at = start + 1 + more;
     return code;
 }
@@ -136,8 +137,10 @@ std::u16string utf16FromUtf8(std::string_view text) {
     for (size_t at = 0; at < text.size();) {
         char32_t code = next(text, at);
         if (code == invalid) code = replacement;
-        if (code < 0x10000) result += char16_t(code);
-        else result += {char16_t(0xd7c0 + (code >> 10)), char16_t(0xdc00 | (code & 0x3ff))};
+        if (code < 0x10000)
+            result += char16_t(code);
+        else
+            result += {char16_t(0xd7c0 + (code >> 10)), char16_t(0xdc00 | (code & 0x3ff))};
     }
     return result;
 }

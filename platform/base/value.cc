@@ -36,10 +36,15 @@ static std::string shortest(double value, int mostDigits, bool single) {
 
 std::string Number::description() const {
     switch (kind_) {
-        case Boolean: case Signed: return std::to_string(integer_);
-        case Unsigned: return std::to_string(uint64_t(integer_));
-        case Float: return shortest(real_, 9, true);
-        case Double: break;
+        case Boolean:
+        case Signed:
+            return std::to_string(integer_);
+        case Unsigned:
+            return std::to_string(uint64_t(integer_));
+        case Float:
+            return shortest(real_, 9, true);
+        case Double:
+            break;
     }
     return shortest(real_, 17, false);
 }
@@ -187,7 +192,7 @@ size_t Value::hash() const {
 }
 
 bool operator==(const Value& a, const Value& b) {
-    if (auto *x = a.getIf<Value::Object>(), *y = b.getIf<Value::Object>(); x && y) return equal(*x, *y);
+    if (auto* x = a.getIf<Value::Object>(), *y = b.getIf<Value::Object>(); x && y) return equal(*x, *y);
     return a.v_ == b.v_;
 }
 

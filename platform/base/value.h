@@ -23,7 +23,10 @@ class Number {
 public:
     enum Kind { Boolean, Signed, Unsigned, Float, Double };
     template <std::integral I>
-    Number(I value) : kind_(std::same_as<I, bool> ? Boolean : std::is_signed_v<I> ? Signed : Unsigned), integer_(int64_t(value)) {}
+    Number(I value) : kind_(std::same_as<I, bool> ? Boolean
+                            : std::is_signed_v<I> ? Signed
+                                                  : Unsigned),
+                      integer_(int64_t(value)) {}
     Number(float value) : kind_(Float), real_(value) {}
     Number(double value) : kind_(Double), real_(value) {}
 
@@ -78,8 +81,7 @@ public:
     Value() = default;
     Value(std::nullptr_t) {}
     template <class N>
-        requires std::is_arithmetic_v<N>
-    Value(N v) : v_(Number(v)) {}
+    requires std::is_arithmetic_v<N> Value(N v) : v_(Number(v)) {}
     Value(Number v) : v_(v) {}
     Value(const char* v) : v_(std::string(v)) {}
     Value(std::string_view v) : v_(std::string(v)) {}
@@ -152,8 +154,10 @@ constexpr bool isNativeValue = std::same_as<T, Number> || std::same_as<T, std::s
 // The two crossings between a typed face and the untyped core.
 template <class T>
 Value toValue(T v) {
-    if constexpr (isNativeValue<T> || std::is_arithmetic_v<T> || IsSharedObject<T>::value || std::same_as<T, Value>) return Value(std::move(v));
-    else return Value(make<Boxed<T>>(std::move(v)));
+    if constexpr (isNativeValue<T> || std::is_arithmetic_v<T> || IsSharedObject<T>::value || std::same_as<T, Value>)
+        return Value(std::move(v));
+    else
+        return Value(make<Boxed<T>>(std::move(v)));
 }
 
 template <class T>
@@ -168,10 +172,14 @@ T fromValue(const Value& v) {
     } else if constexpr (std::is_arithmetic_v<T>) {
         auto* number = v.getIf<Number>();
         if (!number) wrongType();
-        if constexpr (std::same_as<T, bool>) return number->boolean();
-        else if constexpr (std::is_floating_point_v<T>) return T(number->real());
-        else if constexpr (std::is_unsigned_v<T>) return T(number->uint64());
-        else return T(number->int64());
+        if constexpr (std::same_as<T, bool>)
+            return number->boolean();
+        else if constexpr (std::is_floating_point_v<T>)
+            return T(number->real());
+        else if constexpr (std::is_unsigned_v<T>)
+            return T(number->uint64());
+        else
+            return T(number->int64());
     } else if constexpr (isNativeValue<T>) {
         auto* native = v.getIf<T>();
         if (!native) wrongType();

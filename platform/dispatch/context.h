@@ -6,7 +6,7 @@ namespace dulm {
 /// Where the calling thread stands. Only this folder knows.
 struct Context {
     Process* process = nullptr;
-    Queue* queue = nullptr;                   // whose job runs; none for the loop of a library's own thread
+    Queue* queue = nullptr;  // whose job runs; none for the loop of a library's own thread
     Thread* thread = nullptr;
     std::shared_ptr<Thread>* made = nullptr;  // where a pooled thread keeps its Thread, once somebody asks for it
 };

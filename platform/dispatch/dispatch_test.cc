@@ -63,9 +63,7 @@ TYPED_TEST(Dispatch, SyncOntoTheMainQueueRunsThereAndBringsExceptionsBack) {
         mainQueue()->sync([&] { EXPECT_TRUE(isMainThread()); });
         try {
             mainQueue()->sync([] { throw NSException("Name", "reason"); });
-        } catch (const NSException& exception) {
-            caught = exception.reason() == "reason";
-        }
+        } catch (const NSException& exception) { caught = exception.reason() == "reason"; }
         mainQueue()->async([&] { done = true; });
     });
     EXPECT_TRUE(world.runUntil([&] { return done; }));
@@ -107,7 +105,8 @@ TYPED_TEST(Dispatch, TimersFireInOrderAndStop) {
     mainQueue()->after(40ms, [&] { seen += 'b'; });
     mainQueue()->after(20ms, [&] { seen += 'a'; });
     auto stopped = mainQueue()->after(30ms, [&] { seen += 'x'; });
-    auto every = mainQueue()->after(60ms, [&] { seen += 'r'; }, 20ms);
+    auto every = mainQueue()->after(
+        60ms, [&] { seen += 'r'; }, 20ms);
     stopped->invalidate();
     EXPECT_TRUE(world.runUntil([&] { return seen.size() >= 5; }));
     every->invalidate();
@@ -120,7 +119,8 @@ TYPED_TEST(Dispatch, DefaultModeWaitsWhileTheUserDrags) {
     std::string seen;
     RunLoop& loop = RunLoop::current();
     loop.after(1ms, [&] { seen += 'd'; });
-    loop.after(2ms, [&] { seen += 'c'; }, {}, LoopMode::Common);
+    loop.after(
+        2ms, [&] { seen += 'c'; }, {}, LoopMode::Common);
     loop.run(20ms, {}, LoopMode::Tracking);
     EXPECT_EQ(seen, "c");
     loop.run(20ms);

@@ -60,8 +60,10 @@ uint64_t RealEngine::random() {
 
 void RealEngine::start(Job body) {
     bodies_.push_back(std::move(body));
-    if (idle_ >= bodies_.size()) work_.notify_one();
-    else threads_.emplace_back([this] { work(); });
+    if (idle_ >= bodies_.size())
+        work_.notify_one();
+    else
+        threads_.emplace_back([this] { work(); });
 }
 
 void RealEngine::work() {
@@ -150,8 +152,10 @@ bool RealEngine::takeBack(Process* owner, Job& into) {
 bool RealEngine::wait(Waiter& waiter, Duration deadline) {
     std::unique_lock lock(mutex_, std::adopt_lock);
     auto woken = [&] { return waiter.woken; };
-    if (deadline == never) waiter.condition.wait(lock, woken);
-    else waiter.condition.wait_until(lock, began_ + deadline, woken);
+    if (deadline == never)
+        waiter.condition.wait(lock, woken);
+    else
+        waiter.condition.wait_until(lock, began_ + deadline, woken);
     lock.release();
     return waiter.woken;
 }

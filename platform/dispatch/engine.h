@@ -42,7 +42,7 @@ public:
     // From here on only between lock() and unlock():
     virtual void lock() = 0;
     virtual void unlock() = 0;
-    virtual void start(Job body) = 0;                       // on a pooled thread
+    virtual void start(Job body) = 0;                          // on a pooled thread
     virtual bool wait(Waiter& waiter, Duration deadline) = 0;  // false when the deadline passed
     virtual void wake(Waiter& waiter) = 0;
     virtual Alarm setAlarm(Duration at, Process* owner, Job locked);

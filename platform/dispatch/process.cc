@@ -57,8 +57,7 @@ void Process::start(const void* publishedAs, Job body) {
         const Context outer = std::exchange(context, {this, nullptr, nullptr, &thread});
         try {
             body();
-        } catch (const Ended&) {
-        }
+        } catch (const Ended&) {}
         body = nullptr;
         thread = nullptr;
         context = outer;

@@ -59,8 +59,8 @@ private:
     Process(Engine& engine, std::string name, Launched);
     Slot& slot(std::type_index type);
     void addInstance(Slot& slot);
-    void start(const void* publishedAs, Job body);   // kernel
-    bool wait(Waiter& waiter, Duration deadline);  // kernel; throws Ended
+    void start(const void* publishedAs, Job body);  // kernel
+    bool wait(Waiter& waiter, Duration deadline);   // kernel; throws Ended
 
     std::shared_ptr<Thread> mainThread_;
     std::list<Waiter*> waits_;

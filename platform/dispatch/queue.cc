@@ -102,8 +102,10 @@ void Queue::drain() {  // on a pooled thread that owns the queue
 
 void Queue::release() {
     Kernel kernel(process_.engine);
-    if (items_.empty()) busy_ = false;
-    else process_.start(this, [self = strong(this)] { self->drain(); });
+    if (items_.empty())
+        busy_ = false;
+    else
+        process_.start(this, [self = strong(this)] { self->drain(); });
 }
 
 /// One direction of waiting between two queues, for ever: the reverse is a deadlock that has not happened yet.
@@ -134,9 +136,7 @@ void Queue::sync(const Job& job) {
             } signal{done};
             try {
                 job();
-            } catch (const std::exception&) {
-                thrown = std::current_exception();
-            }
+            } catch (const std::exception&) { thrown = std::current_exception(); }
         });
         done.wait();
         if (thrown) std::rethrow_exception(thrown);
@@ -167,7 +167,9 @@ void Queue::sync(const Job& job) {
 
 // Timers
 
-std::shared_ptr<Timer> Queue::after(Duration delay, Job job, Duration every) { return timer(delay, std::move(job), every, LoopMode::Common); }
+std::shared_ptr<Timer> Queue::after(Duration delay, Job job, Duration every) {
+    return timer(delay, std::move(job), every, LoopMode::Common);
+}
 
 std::shared_ptr<Timer> Queue::timer(Duration delay, Job job, Duration every, LoopMode mode) {
     auto timer = make<Timer>();
@@ -187,7 +189,8 @@ void Timer::arm(Duration at) {
     Queue& posts = queue_->target_ ? *queue_->process_.global : *queue_;
     auto item = std::make_shared<Queue::Item>();
     item->mode = mode_;
-    item->job = queue_->target_ ? Job([self = strong(this)] { self->queue_->async([self] { self->fire(); }); }) : [self = strong(this)] { self->fire(); };
+    item->job = queue_->target_ ? Job([self = strong(this)] { self->queue_->async([self] { self->fire(); }); })
+                                : [self = strong(this)] { self->fire(); };
     publishes(item.get());
     Kernel kernel(queue_->process_.engine);
     if (queue_->process_.ending_ || !block_) return;

@@ -68,6 +68,7 @@ public:
     std::shared_ptr<DescriptorWatch> whenReadable(int descriptor, Job job) { return watch(descriptor, false, std::move(job)); }
     std::shared_ptr<DescriptorWatch> whenWritable(int descriptor, Job job) { return watch(descriptor, true, std::move(job)); }
     bool isCurrent() const;
+    bool isConcurrent() const { return kind_ == Concurrent; }
     /// At once when the caller is on this queue already, else later.
     void perform(Job job) { isCurrent() ? job() : async(std::move(job)); }
 
@@ -102,9 +103,9 @@ private:
     const QueueRef target_;
     std::deque<ItemRef> items_;
     bool busy_ = false;
-    Waiter* loopWaiter_ = nullptr;   // the loop's thread, while it waits for a job
+    Waiter* loopWaiter_ = nullptr;  // the loop's thread, while it waits for a job
     const uint64_t id_;
-    std::set<uint64_t> waitedFor_;   // ids of the queues whose jobs have waited for this one
+    std::set<uint64_t> waitedFor_;  // ids of the queues whose jobs have waited for this one
 };
 
 /// A class that lives on one queue says so at its entrances: `livesOn(bluetoothQueue);`

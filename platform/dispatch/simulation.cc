@@ -91,8 +91,7 @@ bool Simulation::wait(Waiter& waiter, Duration deadline) {
     waiter.thread = Thread::self;
     std::optional<Alarm> alarm;
     if (deadline != never)
-        alarm = setAlarm(deadline, nullptr,
-                         [&] { ready_.push_back({static_cast<Thread*>(std::exchange(waiter.thread, nullptr)), {}}); });
+        alarm = setAlarm(deadline, nullptr, [&] { ready_.push_back({static_cast<Thread*>(std::exchange(waiter.thread, nullptr)), {}}); });
     if (!waiter.woken) yield(false);
     if (alarm) cancelAlarm(*alarm);
     return waiter.woken;

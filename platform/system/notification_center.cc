@@ -50,13 +50,16 @@ void NSNotificationCenter::post(const std::string& name, std::shared_ptr<NSObjec
         std::lock_guard guard(lock_);
         std::erase_if(observers_, [](auto& one) { return one.owner.expired() || (one.senderAddress && one.sender.expired()); });
         for (auto& one : observers_)
-            if ((!one.name || *one.name == name) && (!one.senderAddress || one.senderAddress == notification.object.get())) told.push_back(one);
+            if ((!one.name || *one.name == name) && (!one.senderAddress || one.senderAddress == notification.object.get()))
+                told.push_back(one);
     }
     for (auto& one : told) {
         auto owner = one.owner.lock();
         if (!owner || !isStillThere(one.number)) continue;  // an earlier observer may have removed it
-        if (one.queue) one.queue->async([owner, block = one.block, notification] { (*block)(notification); });
-        else (*one.block)(notification);
+        if (one.queue)
+            one.queue->async([owner, block = one.block, notification] { (*block)(notification); });
+        else
+            (*one.block)(notification);
     }
 }
 
