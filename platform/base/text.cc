@@ -86,10 +86,9 @@ bool equalIgnoringAsciiCase(std::string_view a, std::string_view b) {
 // UTF
 
 constexpr char32_t replacement = 0xfffd;
-constexpr char32_t invalid = 0xffffffff;
+constexpr char32_t invalid = invalidCodePoint;
 
-/// Reads one code point and moves on; a wrong sequence gives `invalid` and skips its first byte.
-static char32_t next(std::string_view text, size_t& at) {
+char32_t nextCodePoint(std::string_view text, size_t& at) {
     const auto first = uint8_t(text[at]);
     const size_t start = at++;
     if (first < 0x80) return first;
@@ -109,7 +108,7 @@ static char32_t next(std::string_view text, size_t& at) {
 
 bool isValidUtf8(std::string_view text) {
     for (size_t at = 0; at < text.size();)
-        if (next(text, at) == invalid) return false;
+        if (nextCodePoint(text, at) == invalid) return false;
     return true;
 }
 
@@ -135,7 +134,7 @@ std::u16string utf16FromUtf8(std::string_view text) {
     std::u16string result;
     result.reserve(text.size());
     for (size_t at = 0; at < text.size();) {
-        char32_t code = next(text, at);
+        char32_t code = nextCodePoint(text, at);
         if (code == invalid) code = replacement;
         if (code < 0x10000)
             result += char16_t(code);
@@ -160,7 +159,7 @@ std::string utf8FromUtf16(std::u16string_view text) {
 size_t utf16Length(std::string_view text) {
     size_t units = 0;
     for (size_t at = 0; at < text.size();) {
-        const char32_t code = next(text, at);
+        const char32_t code = nextCodePoint(text, at);
         units += code != invalid && code >= 0x10000 ? 2 : 1;
     }
     return units;

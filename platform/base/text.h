@@ -30,6 +30,9 @@ std::string utf8FromUtf16(std::u16string_view text);              // so do lone 
 /// Where the design counts UTF-16 units.
 size_t utf16Length(std::string_view text);
 std::string utf16Substring(std::string_view text, size_t from, size_t count = std::string::npos);
+/// Reads the code point at `at` and moves on; a wrong sequence gives `invalidCodePoint` and skips its first byte.
+char32_t nextCodePoint(std::string_view text, size_t& at);
+constexpr char32_t invalidCodePoint = 0xffffffff;
 void appendUtf8(std::string& text, char32_t codePoint);
 
 }  // namespace dulm
