@@ -1,0 +1,29 @@
+# Message definitions. `dulm_messages(USES messages_link)` in messages/speech/CMakeLists.txt makes the library messages_speech
+# of every *.proto of the folder and of hand-written sources beside them, if there are any. USES names the families whose files
+# are imported there. docs/messages.md tells more.
+
+set(DULM_GENERATED ${CMAKE_BINARY_DIR}/generated)
+
+function(dulm_messages)
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "USES;TESTS_USE")
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    string(REPLACE "/" "_" name ${folder})
+    file(GLOB definitions RELATIVE ${CMAKE_SOURCE_DIR} CONFIGURE_DEPENDS *.proto)
+
+    set(list ${DULM_GENERATED}/${name}_files.cc)
+    set(outputs ${list})
+    list(TRANSFORM definitions PREPEND ${CMAKE_SOURCE_DIR}/ OUTPUT_VARIABLE definition_files)
+    foreach(definition ${definitions})
+        list(APPEND outputs ${DULM_GENERATED}/${definition}.cc ${DULM_GENERATED}/${definition}.h)
+    endforeach()
+    add_custom_command(
+        OUTPUT ${outputs}
+        COMMAND message-generator ${CMAKE_SOURCE_DIR} ${DULM_GENERATED} ${name} ${DULM_GENERATED}/${name}.d ${definitions}
+        DEPENDS message-generator ${definition_files}
+        DEPFILE ${DULM_GENERATED}/${name}.d
+        WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+        COMMENT "Messages of ${folder}")
+    dulm_library(USES message_runtime ${arg_USES} GENERATED ${outputs} TESTS_USE ${arg_TESTS_USE})
+    target_include_directories(${name} PUBLIC ${DULM_GENERATED})
+    set_property(GLOBAL APPEND PROPERTY DULM_MESSAGE_FAMILIES ${name})
+endfunction()

@@ -1,0 +1,161 @@
+#include "message_runtime/coded_input_stream.h"
+
+#include <bit>
+
+#include "message_runtime/descriptor.h"
+#include "message_runtime/generated_message.h"
+#include "platform/base/format.h"
+#include "platform/base/text.h"
+
+namespace dulm {
+
+static_assert(std::endian::native == std::endian::little);
+
+void PBCodedInputStream::raise(const char* reason, int64_t argument) {
+    throw NSException(NSException::parseError, format(reason, argument));
+}
+
+void PBCodedInputStream::raiseTruncated() {
+    position_ = end_;
+    raise("");
+}
+
+void PBCodedInputStream::checkLastTagWas(uint32_t expected) const {
+    if (lastTag_ != expected)
+        throw NSException(NSException::parseError, format("Last tag: %d should be %d", int32_t(lastTag_), int32_t(expected)));
+}
+
+uint32_t PBCodedInputStream::readLongVarint32() {
+    uint32_t value = 0;
+    for (int shift = 0; shift < 70; shift += 7) {
+        need(1);
+        const uint8_t byte = *position_++;
+        if (shift < 32) value |= uint32_t(byte & 0x7F) << shift;
+        if (byte < 0x80) return value;
+    }
+    raise("Unable to read varint32");
+}
+
+uint64_t PBCodedInputStream::readLongVarint64() {
+    uint64_t value = 0;
+    for (int shift = 0; shift < 70; shift += 7) {
+        need(1);
+        const uint8_t byte = *position_++;
+        value |= uint64_t(byte & 0x7F) << shift;
+        if (byte < 0x80) return value;
+    }
+    raise("Unable to read varint64");
+}
+
+uint64_t PBCodedInputStream::countVarints() const {
+    return std::count_if(position_, end_, [](uint8_t byte) { return byte < 0x80; });
+}
+
+uint32_t PBCodedInputStream::readLength() {
+    const uint32_t length = readVarint32();
+    need(length);
+    return length;
+}
+
+std::string PBCodedInputStream::readString() {
+    const uint32_t length = readLength();
+    const std::string_view text(reinterpret_cast<const char*>(position_), length);
+    position_ += length;
+    return isValidUtf8(text) ? std::string(text) : std::string();
+}
+
+std::optional<Data> PBCodedInputStream::readData() {
+    const uint32_t length = readVarint32();
+    if (int32_t(length) < 0) return std::nullopt;
+    need(length);
+    Data data(position_, length);
+    position_ += length;
+    return data;
+}
+
+Data PBCodedInputStream::readFieldData() {
+    auto data = readData();
+    if (!data) raiseTruncated();
+    return *std::move(data);
+}
+
+void PBCodedInputStream::enter() {
+    if (recursionDepth_ >= deepest)
+        throw NSException(NSException::parseError, format("recursionDepth(%ld) >= %ld", recursionDepth_, deepest));
+    ++recursionDepth_;
+}
+
+void PBCodedInputStream::readMessage(PBGeneratedMessage& message, const PBExtensionRegistry* registry) {
+    const uint32_t length = readVarint32();
+    if (int32_t(length) < 0) raiseTruncated();
+    enter();
+    const uint64_t oldLimit = pushLimit(length);
+    message.mergeFromCodedInputStream(*this, registry);
+    checkLastTagWas(0);
+    exit();
+    if (position() != limit_) raiseTruncated();  // the input was over before the message was
+    popLimit(oldLimit);
+}
+
+void PBCodedInputStream::readGroup(uint32_t fieldNumber, PBGeneratedMessage& message, const PBExtensionRegistry* registry) {
+    enter();
+    message.mergeFromCodedInputStream(*this, registry);
+    checkLastTagWas(fieldNumber << 3 | PBWireEndGroup);
+    exit();
+}
+
+void PBCodedInputStream::readUnknownGroup(uint32_t fieldNumber, PBUnknownFieldSet& fields) {
+    enter();
+    fields.mergeFromCodedInputStream(*this);
+    checkLastTagWas(fieldNumber << 3 | PBWireEndGroup);
+    exit();
+}
+
+uint64_t PBCodedInputStream::pushLimit(uint64_t byteLimit) {
+    const uint64_t here = position();
+    const uint64_t limit = byteLimit > noLimit - here ? noLimit : here + byteLimit;
+    if (limit > limit_) throw NSException(NSException::invalidArgument, format("byteLimit > oldLimit: %ld > %ld", limit, limit_));
+    const uint64_t old = limit_;
+    popLimit(limit);
+    return old;
+}
+
+void PBCodedInputStream::popLimit(uint64_t oldLimit) {
+    limit_ = oldLimit;
+    end_ = data_.begin() + std::min<uint64_t>(data_.size(), oldLimit);
+}
+
+bool PBCodedInputStream::skipField(uint32_t tag) {
+    switch (tag & 7) {
+        case PBWireVarint:
+            readVarint32();
+            return true;
+        case PBWireFixed64:
+            readFixed64();
+            return true;
+        case PBWireLengthDelimited: {
+            const uint32_t length = readLength();
+            position_ += length;
+            return true;
+        }
+        case PBWireStartGroup:
+            enter();
+            skipMessage();
+            checkLastTagWas((tag & ~7u) | PBWireEndGroup);
+            exit();
+            return true;
+        case PBWireEndGroup:
+            return false;
+        case PBWireFixed32:
+            readFixed32();
+            return true;
+        default:
+            raise("Invalid tag %d", int32_t(tag));
+    }
+}
+
+void PBCodedInputStream::skipMessage() {
+    for (uint32_t tag = readTag(); tag && skipField(tag);) tag = readTag();
+}
+
+}  // namespace dulm

@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "message_runtime/generated_message.h"
+
+namespace dulm {
+
+// What messages look like to people: a line for each value under the definition's names, messages in braces, what wasn't
+// known at the end.
+
+std::string messageTextForm(const PBGeneratedMessage& message, const std::string& indent = "");
+std::string unknownFieldSetText(const PBUnknownFieldSet& fields, const std::string& indent = "");
+
+void appendEscapedData(std::string_view bytes, std::string& out);   // other than printable ASCII as three octal digits
+void appendEscapedString(std::string_view text, std::string& out);  // only quotes, backslashes, tabs and line ends
+
+}  // namespace dulm
