@@ -19,7 +19,7 @@ public:
     explicit operator bool() const { return v_.index() == 0; }
     const T& operator*() const& { return std::get<0>(v_); }
     T& operator*() & { return std::get<0>(v_); }
-    T&& operator*() && { return std::get<0>(std::move(v_)); }
+    T operator*() && { return std::get<0>(std::move(v_)); }  // no reference: `for (auto& one : *list(folder))` is fine
     const T* operator->() const { return &std::get<0>(v_); }
     T* operator->() { return &std::get<0>(v_); }
     T valueOr(T other) const { return *this ? **this : std::move(other); }
