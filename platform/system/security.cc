@@ -3,6 +3,10 @@
 #include <openssl/evp.h>
 #include <openssl/x509.h>
 
+#include <climits>
+
+#include "platform/dispatch/engine.h"
+
 namespace dulm {
 
 static std::string digest(const EVP_MD* kind, std::string_view bytes) {
@@ -15,6 +19,40 @@ static std::string digest(const EVP_MD* kind, std::string_view bytes) {
 std::string sha1(std::string_view bytes) { return digest(EVP_sha1(), bytes); }
 std::string sha256(std::string_view bytes) { return digest(EVP_sha256(), bytes); }
 std::string md5(std::string_view bytes) { return digest(EVP_md5(), bytes); }
+
+// Sealed bytes are a nonce, a tag and the AES-256-GCM cipher text.
+static constexpr size_t keySize = 32, nonceSize = 12, tagSize = 16;
+using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
+
+static unsigned char* octets(const char* bytes) { return reinterpret_cast<unsigned char*>(const_cast<char*>(bytes)); }
+
+std::string seal(std::string_view key, std::string_view bytes) {
+    const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    std::string sealed = randomBytes(nonceSize) + std::string(tagSize + bytes.size(), '\0');
+    int size = 0;
+    const bool done =
+        key.size() == keySize && bytes.size() <= INT_MAX &&
+        EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, octets(key.data()), octets(sealed.data())) == 1 &&
+        EVP_EncryptUpdate(cipher.get(), octets(&sealed[nonceSize + tagSize]), &size, octets(bytes.data()), int(bytes.size())) == 1 &&
+        EVP_EncryptFinal_ex(cipher.get(), octets(&sealed[nonceSize + tagSize] + size), &size) == 1 &&
+        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_GET_TAG, tagSize, &sealed[nonceSize]) == 1;
+    if (!done) fail("bytes can't be encrypted");
+    return sealed;
+}
+
+std::optional<std::string> unseal(std::string_view key, std::string_view sealed) {
+    if (key.size() != keySize || sealed.size() < nonceSize + tagSize || sealed.size() > INT_MAX) return std::nullopt;
+    const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    const std::string_view hidden = sealed.substr(nonceSize + tagSize);
+    std::string bytes(hidden.size(), '\0');
+    int size = 0;
+    const bool intact = EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, octets(key.data()), octets(sealed.data())) == 1 &&
+                        EVP_DecryptUpdate(cipher.get(), octets(bytes.data()), &size, octets(hidden.data()), int(hidden.size())) == 1 &&
+                        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tagSize, octets(&sealed[nonceSize])) == 1 &&
+                        EVP_DecryptFinal_ex(cipher.get(), octets(bytes.data() + size), &size) == 1;
+    if (!intact) return std::nullopt;
+    return bytes;
+}
 
 std::optional<PublicKey> PublicKey::fromCertificate(const Data& der) {
     const unsigned char* bytes = der.bytes();

@@ -10,6 +10,11 @@ std::string sha1(std::string_view bytes);    // 20 bytes
 std::string sha256(std::string_view bytes);  // 32 bytes
 std::string md5(std::string_view bytes);     // 16 bytes
 
+/// Encrypts with a key of 32 bytes, so that only its owner can read and nobody can change a bit unseen. Every call gives
+/// other bytes.
+std::string seal(std::string_view key, std::string_view bytes);
+std::optional<std::string> unseal(std::string_view key, std::string_view sealed);  // none for another key or changed bytes
+
 /// The public key of a certificate in DER form. Whether anybody trusts the certificate is not asked: use it for keys that
 /// the program carries with it.
 class PublicKey {
