@@ -179,6 +179,7 @@ Result<> NSFileManager::write(const Data& data, const std::string& path, bool fl
     if (file.number < 0) return fileError(errno, path, true);
     int error = writeAll(file.number, data.view(), path);
     if (!error && flush && ::fsync(file.number) != 0) error = errno;
+    if (!error && simulated_) ::unlink(path.c_str());  // a disk takes a millisecond to replace a file, and a simulated world has no witness
     if (!error && ::rename(unfinished.c_str(), path.c_str()) != 0) error = errno;
     if (error) {
         ::unlink(unfinished.c_str());

@@ -84,14 +84,13 @@ public:
     Result<FileAttributes> attributes(const std::string& path);
     Result<> setProtection(const std::string& path, const std::string& protection);
 
-    /// Reads a file that this application wrote earlier. One that `decode` refuses is damaged: it is moved aside, so that
-    /// the next write can't destroy what may still be saved from it, and logged.
+    /// Reads a file that this application wrote earlier. One that can't be read, or that `decode` refuses, is damaged: it
+    /// is moved aside, so that the next write can't destroy what may still be saved from it, and logged.
     template <class T>
     Result<T> readOrSetAside(const std::string& path, Result<T> (*decode)(const Data&)) {
         auto data = read(path);
-        if (!data) return data.error();
-        auto decoded = decode(*data);
-        if (!decoded) setAside(path, decoded.error());
+        auto decoded = data ? decode(*data) : Result<T>(data.error());
+        if (!decoded && (data || data.error().code() != ReadNoSuchFile)) setAside(path, decoded.error());
         return decoded;
     }
     void setAside(const std::string& path, const NSError& reason);

@@ -1,0 +1,161 @@
+#include "platform/storage/keychain.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "platform/dispatch/testing/world.h"
+#include "platform/storage/file_manager.h"
+#include "platform/storage/testing/folder.h"
+
+namespace dulm {
+namespace {
+
+Dictionary item(const char* service, const char* account, Dictionary more = {}) {
+    more.insert({{kSecClass, kSecClassGenericPassword}, {kSecAttrService, service}, {kSecAttrAccount, account}});
+    return more;
+}
+
+Value find(Dictionary query) {
+    Value found;
+    const OSStatus status = SecItemCopyMatching(query, &found);
+    return status ? Value(status) : found;
+}
+
+struct KeychainTest : testing::Test {
+    SimulatedWorld world;
+    KeychainTest() {
+        setComplaintListener([](const std::string&) {});
+    }
+    ~KeychainTest() override { setComplaintListener(nullptr); }
+};
+
+TEST_F(KeychainTest, MatchesEveryGivenAttribute) {
+    EXPECT_EQ(find(item("s", "a")), Value(errSecItemNotFound));
+    EXPECT_EQ(SecItemAdd(item("s", "a", {{kSecValueData, Data("1")}})), errSecSuccess);
+    EXPECT_EQ(SecItemAdd(item("s", "a", {{kSecValueData, Data("2")}})), errSecDuplicateItem);
+    EXPECT_EQ(SecItemAdd(item("s", "b", {{kSecValueData, Data("2")}, {kSecAttrType, 7u}})), errSecSuccess);
+    const Dictionary everything{{kSecReturnData, true}, {kSecMatchLimit, kSecMatchLimitAll}};
+    EXPECT_EQ(find(everything), Value(Array{Data("1"), Data("2")}));
+    EXPECT_EQ(find({{kSecAttrService, "s"}, {kSecReturnData, true}}), Value(Data("1")));
+    EXPECT_EQ(find({{kSecAttrType, 7}, {kSecReturnData, true}}), Value(Data("2")));
+    EXPECT_EQ(find(item("s", "b", {{kSecAttrType, 8}})), Value(errSecItemNotFound));
+    EXPECT_EQ(SecItemDelete(item("s", "a")), errSecSuccess);
+    EXPECT_EQ(SecItemDelete(item("s", "a")), errSecItemNotFound);
+    EXPECT_EQ(find(everything), Value(Array{Data("2")}));
+}
+
+TEST_F(KeychainTest, ANullAttributeNeverMeansAnything) {
+    EXPECT_EQ(SecItemAdd(item("s", "a")), errSecSuccess);
+    const Dictionary noAccount{{kSecAttrService, "s"}, {kSecAttrAccount, Value()}};
+    EXPECT_EQ(SecItemDelete(noAccount), errSecParam);
+    EXPECT_EQ(SecItemUpdate(noAccount, {{kSecValueData, Data("x")}}), errSecParam);
+    EXPECT_EQ(find(item("s", "a")), Value());
+}
+
+TEST_F(KeychainTest, UpdatesOnlyWhatIsStillAsItWasRead) {
+    Value reference;
+    EXPECT_EQ(SecItemAdd(item("s", "a", {{kSecAttrGeneric, Data("1")}, {kSecReturnPersistentRef, true}}), &reference), errSecSuccess);
+    const Dictionary asRead = item("s", "a", {{kSecAttrGeneric, Data("1")}});
+    EXPECT_EQ(SecItemUpdate(asRead, {{kSecAttrGeneric, Data("2")}}), errSecSuccess);
+    EXPECT_EQ(SecItemUpdate(asRead, {{kSecAttrGeneric, Data("3")}}), errSecItemNotFound);
+    const Value found = find({{kSecValuePersistentRef, reference}, {kSecReturnAttributes, true}});
+    EXPECT_EQ(found[kSecAttrGeneric], Value(Data("2")));
+    EXPECT_EQ(found[kSecAttrAccessible], Value(kSecAttrAccessibleWhenUnlocked));
+    EXPECT_EQ(SecItemAdd(item("s", "b")), errSecSuccess);
+    EXPECT_EQ(SecItemUpdate(item("s", "b"), {{kSecAttrAccount, "a"}}), errSecDuplicateItem);
+}
+
+TEST_F(KeychainTest, ProgramsShareOnlyTheirCommonGroups) {
+    auto& mine = Keychain::keychain();
+    mine.accessGroups = {"P.one", "P.common"};
+    EXPECT_EQ(SecItemAdd(item("s", "own")), errSecSuccess);
+    EXPECT_EQ(SecItemAdd(item("s", "shared", {{kSecAttrAccessGroup, "P.common"}})), errSecSuccess);
+    EXPECT_EQ(SecItemAdd(item("s", "foreign", {{kSecAttrAccessGroup, "P.two"}})), errSecMissingEntitlement);
+    EXPECT_EQ(SecItemUpdate(item("s", "own"), {{kSecAttrAccessGroup, "P.two"}}), errSecMissingEntitlement);
+    bool done = false;
+    auto other = Process::launch(world.engine, "other", [&, folder = mine.folder] {
+        Keychain::keychain().folder = folder;
+        Keychain::keychain().accessGroups = {"P.two", "P.common"};
+        EXPECT_EQ(find(item("s", "own")), Value(errSecItemNotFound));
+        EXPECT_EQ(SecItemDelete({{kSecAttrService, "s"}}), errSecSuccess);
+        done = true;
+    });
+    world.run(1s);
+    EXPECT_TRUE(done);
+    EXPECT_EQ(find(item("s", "shared")), Value(errSecItemNotFound));
+    EXPECT_EQ(find(item("s", "own")), Value());
+}
+
+TEST_F(KeychainTest, NothingIsReadableOnTheDisk) {
+    EXPECT_EQ(SecItemAdd(item("s", "account@mail", {{kSecValueData, Data("secret token")}})), errSecSuccess);
+    auto& files = NSFileManager::defaultManager();
+    const std::string folder = Keychain::keychain().folder;
+    for (auto& name : *files.list(folder)) {
+        struct stat status;
+        ASSERT_EQ(stat((folder + "/" + name).c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, 0600u) << name;
+        const std::string content = files.read(folder + "/" + name)->string();
+        EXPECT_EQ(content.find("secret"), std::string::npos) << name;
+        EXPECT_EQ(content.find("account"), std::string::npos) << name;
+    }
+}
+
+TEST_F(KeychainTest, ADiskThatRefusesChangesNothingAndADamagedFileIsKept) {
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = Keychain::keychain().folder + "/items";
+    EXPECT_EQ(SecItemAdd(item("s", "a")), errSecSuccess);
+    files.setWriteFault([](const std::string&) { return ENOSPC; });
+    EXPECT_EQ(SecItemDelete(item("s", "a")), errSecIO);
+    files.setWriteFault(nullptr);
+    EXPECT_EQ(find(item("s", "a")), Value());
+
+    std::string bytes = files.read(path)->string();
+    bytes[bytes.size() / 2] ^= 1;
+    ASSERT_TRUE(files.write(Data(bytes), path));
+    EXPECT_EQ(find(item("s", "a")), Value(errSecItemNotFound));
+    EXPECT_EQ(SecItemAdd(item("s", "b")), errSecSuccess);
+    EXPECT_EQ(files.read(path + ".damaged-1")->string(), bytes);
+}
+
+TEST(KeychainPrograms, CountTogetherWithoutLosingOne) {
+    constexpr int programs = 3, rounds = 30;
+    TemporaryFolder folder;
+    auto count = [&] {
+        for (int done = 0; done < rounds;) {
+            const Value now = find({{kSecReturnData, true}});
+            if (!now.getIf<Data>())
+                SecItemAdd(item("s", "counter", {{kSecValueData, Data("0")}}));
+            else
+                done += SecItemUpdate({{kSecValueData, now}},
+                                      {{kSecValueData, Data(std::to_string(std::stoi(now.getIf<Data>()->string()) + 1))}}) == errSecSuccess;
+        }
+    };
+    std::vector<pid_t> children;
+    for (int i = 0; i < programs; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            {
+                RealWorld world;
+                Keychain::keychain().folder = folder.path;
+                count();
+            }
+            _exit(0);
+        }
+        children.push_back(child);
+    }
+    for (pid_t child : children) {
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    RealWorld world;
+    Keychain::keychain().folder = folder.path;
+    EXPECT_EQ(find({{kSecReturnData, true}}), Value(Data(std::to_string(programs * rounds))));
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,179 @@
+#include "platform/storage/keyed_archive.h"
+
+#include "platform/storage/property_list.h"
+
+namespace dulm {
+
+// An archive is a binary property list: "$top" holds the values at the top by key, "$objects" the fields of each object
+// and, under "$class", its name. {"$object": 3} stands for the fourth object, {"$null": true} for null; other keys that
+// begin with "$" get one more.
+
+static constexpr int64_t readCorrupt = 4864, writeInvalid = 4866;  // the system's codes
+static constexpr int deepest = 256;                                // objects inside objects
+static constexpr const char* rootKey = "root";
+
+static NSError archiveError(int64_t code, const std::string& what) {
+    return NSError("NSCocoaErrorDomain", code, {{NSError::localizedDescriptionKey, what}});
+}
+
+namespace {
+/// Somebody's fields are written or read: those of the object before come back afterwards.
+template <class Fields>
+struct Turn {
+    Fields*& place;
+    Fields* const before;
+    int& depth;
+    Turn(Fields*& p, Fields* now, int& d) : place(p), before(p), depth(d) {
+        place = now;
+        ++depth;
+    }
+    ~Turn() {
+        place = before;
+        --depth;
+    }
+};
+
+struct ArchivableClasses : NSObject {
+    Lock lock;
+    std::map<std::string, NSKeyedUnarchiver::Factory> factories;
+};
+}  // namespace
+
+// Writing
+
+Result<Data> NSKeyedArchiver::archivedData(const Value& root) {
+    NSKeyedArchiver archiver;
+    archiver.encodeObject(root, rootKey);
+    return archiver.finishEncoding();
+}
+
+void NSKeyedArchiver::encodeObject(const Value& value, const std::string& key) {
+    if (key.starts_with("$")) return fail("the key “" + key + "”");
+    fields_->insert_or_assign(key, form(value));
+}
+
+Result<Data> NSKeyedArchiver::finishEncoding() {
+    if (error_) return error_;
+    return propertyListFromValue(Dictionary{{"$top", std::move(top_)}, {"$objects", std::move(objects_)}});
+}
+
+void NSKeyedArchiver::fail(const std::string& what) {
+    if (!error_) error_ = archiveError(writeInvalid, "Can’t be archived: " + what);
+}
+
+Value NSKeyedArchiver::form(const Value& value) {
+    if (value.isNull()) return Dictionary{{"$null", true}};
+    if (auto* object = value.getIf<Value::Object>()) return Dictionary{{"$object", add(*object)}};
+    if (auto* array = value.getIf<Array>()) {
+        Array all;
+        for (auto& one : *array) all.push_back(form(one));
+        return all;
+    }
+    if (auto* dictionary = value.getIf<Dictionary>()) {
+        Dictionary all;
+        for (auto& [key, one] : *dictionary) all.emplace((key.starts_with("$") ? "$" : "") + key, form(one));
+        return all;
+    }
+    return value;
+}
+
+int64_t NSKeyedArchiver::add(const std::shared_ptr<NSObject>& object) {
+    const auto [place, isNew] = places_.emplace(object, int64_t(objects_.size()));
+    if (!isNew) return place->second;
+    const int64_t index = place->second;
+    objects_.emplace_back();
+    auto* coding = dynamic_cast<const NSCoding*>(object.get());
+    if (!coding || depth_ >= deepest) {
+        fail(coding ? "objects nested too deeply" : "an object of the class " + object->isa().name());
+        return index;
+    }
+    Dictionary fields{{"$class", coding->classNameForCoder()}};
+    {
+        const Turn turn(fields_, &fields, depth_);
+        coding->encodeWithCoder(*this);
+    }
+    objects_[size_t(index)] = std::move(fields);
+    return index;
+}
+
+// Reading
+
+void NSKeyedUnarchiver::setClass(const std::string& name, Factory factory) {
+    auto& classes = shared<ArchivableClasses>();
+    std::lock_guard guard(classes.lock);
+    classes.factories[name] = std::move(factory);
+}
+
+Result<Value> NSKeyedUnarchiver::unarchivedObject(const Data& data) {
+    NSKeyedUnarchiver unarchiver(data);
+    Value root = unarchiver.decodeObject(rootKey);
+    if (unarchiver.error()) return unarchiver.error();
+    return root;
+}
+
+NSKeyedUnarchiver::NSKeyedUnarchiver(const Data& data) {
+    static const Dictionary none;
+    auto archive = valueFromPropertyList(data);
+    if (archive)
+        archive_ = std::move(*archive);
+    else
+        error_ = archive.error();
+    fields_ = archive_["$top"].getIf<Dictionary>();
+    auto* objects = archive_["$objects"].getIf<Array>();
+    if (!fields_ || !objects) fail("it has no content");
+    if (!fields_) fields_ = &none;
+    if (objects) places_.resize(objects->size());
+}
+
+void NSKeyedUnarchiver::fail(const std::string& what) {
+    if (!error_) error_ = archiveError(readCorrupt, "The archive can’t be read: " + what);
+}
+
+Value NSKeyedUnarchiver::decodeObject(const std::string& key) {
+    auto found = fields_->find(key);
+    return found == fields_->end() || error_ ? Value() : valueFrom(found->second);
+}
+
+Value NSKeyedUnarchiver::valueFrom(const Value& form) {
+    if (auto* array = form.getIf<Array>()) {
+        Array all;
+        for (auto& one : *array) all.push_back(valueFrom(one));
+        return all;
+    }
+    auto* dictionary = form.getIf<Dictionary>();
+    if (!dictionary) return form;
+    if (dictionary->contains("$null")) return {};
+    if (auto place = dictionary->find("$object"); place != dictionary->end()) return objectAt(place->second.int64());
+    Dictionary all;
+    for (auto& [key, one] : *dictionary) all.emplace(key.starts_with("$") ? key.substr(1) : key, valueFrom(one));
+    return all;
+}
+
+std::shared_ptr<NSObject> NSKeyedUnarchiver::objectAt(int64_t index) {
+    if (error_) return nullptr;
+    if (index < 0 || size_t(index) >= places_.size()) return fail("an object is missing"), nullptr;
+    Place& place = places_[size_t(index)];
+    if (place.object) return place.object;
+    const Value& object = (*archive_["$objects"].getIf<Array>())[size_t(index)];
+    const std::string name = object["$class"].string();
+    if (place.making || depth_ >= deepest) return fail(place.making ? "an object holds itself" : "objects nested too deeply"), nullptr;
+
+    Factory factory;
+    {
+        auto& classes = shared<ArchivableClasses>();
+        std::lock_guard guard(classes.lock);
+        if (auto found = classes.factories.find(name); found != classes.factories.end()) factory = found->second;
+    }
+    if (!factory) return fail("the class “" + name.substr(0, 100) + "” isn’t known"), nullptr;
+
+    place.making = true;
+    const Turn turn(fields_, object.getIf<Dictionary>(), depth_);
+    try {
+        place.object = factory(*this);
+    } catch (const NSException& exception) { fail(name + " says " + exception.what()); }
+    place.making = false;
+    if (!place.object) fail(name + " doesn’t take its fields");
+    return place.object;
+}
+
+}  // namespace dulm

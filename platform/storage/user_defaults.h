@@ -1,0 +1,62 @@
+#pragma once
+#include <optional>
+
+#include "platform/base/data.h"
+#include "platform/base/value.h"
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+/// Settings that outlive the program, by key: texts, numbers, bytes, dates, arrays and dictionaries. Where nothing is
+/// stored, what the program registered counts; that is never saved. May be used on any thread.
+class NSUserDefaults : public NSObject {
+public:
+    /// Posted on the writing thread, after each write, with the settings as sender.
+    static constexpr const char* didChangeNotification = "NSUserDefaultsDidChangeNotification";
+
+    static NSUserDefaults& standardUserDefaults() { return suiteNamed("Standard"); }
+    /// Settings of their own, in a file of that name.
+    static NSUserDefaults& suiteNamed(const std::string& name);
+
+    explicit NSUserDefaults(std::string path) : path_(std::move(path)) {}  // for suiteNamed only
+    ~NSUserDefaults() override { save(false); }
+
+    Value objectForKey(const std::string& key);
+    // Of another type is as good as none: absent, 0 or false.
+    std::optional<std::string> stringForKey(const std::string& key) { return typed<std::string>(key); }
+    std::optional<Data> dataForKey(const std::string& key) { return typed<Data>(key); }
+    std::optional<Date> dateForKey(const std::string& key) { return typed<Date>(key); }
+    std::optional<Array> arrayForKey(const std::string& key) { return typed<Array>(key); }
+    std::optional<Dictionary> dictionaryForKey(const std::string& key) { return typed<Dictionary>(key); }
+    int64_t integerForKey(const std::string& key) { return typed<Number>(key).value_or(0).int64(); }
+    double doubleForKey(const std::string& key) { return typed<Number>(key).value_or(0).real(); }
+    bool boolForKey(const std::string& key) { return typed<Number>(key).value_or(false).boolean(); }
+
+    /// Null removes. Goes to the disk a little later, and at the latest when the process ends. Raises for values that a
+    /// property list can't hold.
+    void setObject(const Value& value, const std::string& key);
+    void removeObject(const std::string& key) { setObject({}, key); }
+    /// Adds to what was registered before.
+    void registerDefaults(const Dictionary& defaults);
+    /// Everything to the disk now, safe from a power cut. False while the disk refuses; the next write or call tries again.
+    bool synchronize();
+
+private:
+    template <class T>
+    std::optional<T> typed(const std::string& key) {
+        const Value value = objectForKey(key);
+        auto* found = value.getIf<T>();
+        return found ? std::optional<T>(*found) : std::nullopt;
+    }
+    void load();
+    bool save(bool flush);
+
+    const std::string path_;
+    Lock saving_;  // one file at a time, the newest last
+    Lock lock_;    // guards what follows
+    bool loaded_ = false, saveIsComing_ = false;
+    Dictionary stored_, registered_;
+    uint64_t changes_ = 0, saved_ = 0, flushed_ = 0;  // how many changes there were, and how many the disk has
+};
+
+}  // namespace dulm
