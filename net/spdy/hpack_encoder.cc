@@ -1,0 +1,93 @@
+#include "net/spdy/hpack_encoder.h"
+
+#include <algorithm>
+
+#include "net/spdy/hpack_huffman_table.h"
+
+namespace net {
+
+std::string HpackEncoder::EncodeHeaders(const SpdyHeaderBlock& block) {
+    std::vector<Field> pseudo_headers, regular;
+    for (const auto& [name, value] : block) {
+        if (name == "cookie")
+            SplitCookie({name, value}, &regular);
+        else
+            SplitAtNul({name, value}, name.starts_with(':') ? &pseudo_headers : &regular);
+    }
+    // Paths and the like are seldom asked for twice: they would only push other fields out of the table.
+    for (const Field& field : pseudo_headers) {
+        if (WriteIfIndexed(field)) continue;
+        if (field.name == ":authority")
+            WriteLiteralWithIndexing(field);
+        else
+            WriteLiteralWithoutIndexing(field);
+    }
+    for (const Field& field : regular) {
+        if (!WriteIfIndexed(field)) WriteLiteralWithIndexing(field);
+    }
+    return output_.Take();
+}
+
+std::string HpackEncoder::EncodeHeadersUncompressed(const SpdyHeaderBlock& block) {
+    huffman_allowed_ = false;
+    for (const auto& [name, value] : block) WriteLiteralWithoutIndexing({name, value});
+    huffman_allowed_ = true;
+    return output_.Take();
+}
+
+void HpackEncoder::SplitAtNul(const Field& field, std::vector<Field>* fields) {
+    for (size_t from = 0, end = 0; end != std::string_view::npos; from = end + 1) {
+        end = field.value.find('\0', from);
+        fields->push_back({field.name, field.value.substr(from, end - from)});
+    }
+}
+
+/// Each crumb once: those that stay the same from request to request then take a byte.
+void HpackEncoder::SplitCookie(const Field& field, std::vector<Field>* fields) {
+    std::vector<std::string_view> crumbs;
+    for (size_t from = 0, end = 0; end != std::string_view::npos; from = end + 1) {
+        if (from > 0 && field.value.substr(from).starts_with(' ')) ++from;
+        end = field.value.find(';', from);
+        crumbs.push_back(field.value.substr(from, end - from));
+    }
+    std::sort(crumbs.begin(), crumbs.end());
+    crumbs.erase(std::unique(crumbs.begin(), crumbs.end()), crumbs.end());
+    for (std::string_view crumb : crumbs) fields->push_back({field.name, crumb});
+}
+
+bool HpackEncoder::WriteIfIndexed(const Field& field) {
+    const HpackTableEntry* entry = header_table_.FindByNameAndValue(field.name, field.value);
+    if (!entry) return false;
+    output_.WritePrefix(kIndexedField);
+    output_.WriteInteger(header_table_.IndexOfEntry(*entry));
+    return true;
+}
+
+void HpackEncoder::WriteLiteralWithIndexing(const Field& field) {
+    output_.WritePrefix(kLiteralWithIndexing);
+    const HpackTableEntry* entry = header_table_.FindByName(field.name);
+    output_.WriteInteger(entry ? header_table_.IndexOfEntry(*entry) : 0);
+    if (!entry) WriteString(field.name);
+    WriteString(field.value);
+    header_table_.AddEntry(field.name, field.value);
+}
+
+void HpackEncoder::WriteLiteralWithoutIndexing(const Field& field) {
+    output_.WritePrefix(kLiteralWithoutIndexing);
+    output_.WriteInteger(0);
+    WriteString(field.name);
+    WriteString(field.value);
+}
+
+void HpackEncoder::WriteString(std::string_view text) {
+    const size_t coded_length = huffman_allowed_ ? huffman_table_.EncodedLength(text) : text.size();
+    const bool coded = coded_length < text.size();
+    output_.WritePrefix(coded ? kHuffmanString : kRawString);
+    output_.WriteInteger(coded_length);
+    if (coded)
+        huffman_table_.Encode(text, &output_);
+    else
+        output_.WriteBytes(text);
+}
+
+}  // namespace net
