@@ -1,0 +1,44 @@
+#include "base/logging.h"
+
+#include <cstdlib>
+#include <string_view>
+#include <system_error>
+
+#include <unistd.h>
+
+#include "platform/base/format.h"
+#include "platform/text/calendar.h"
+
+namespace net {
+
+static std::string SeverityName(int severity) {
+    static constexpr const char* names[] = {"INFO", "WARNING", "ERROR", "FATAL"};
+    if (severity < 0) return "VERBOSE" + std::to_string(-severity);
+    return severity <= kLogFatal ? names[severity] : "UNKNOWN";
+}
+
+LogRecord::LogRecord(LogSeverity severity, const char* file, int line) : severity_(severity) {
+    if (severity_ < kMinimumLogSeverity) return;
+    std::string_view name = file;
+    name.remove_prefix(name.find_last_of("/\\") + 1);
+    const auto now = dulm::NSCalendar::gregorian(dulm::NSTimeZone::defaultTimeZone()).components(dulm::Date::now());
+    stream_ << dulm::format("[%02d%02d/%02d%02d%02d:%@:%@(%d)] ", now.month, now.day, now.hour, now.minute, now.second,
+                            SeverityName(severity_), name, line);
+}
+
+LogRecord::~LogRecord() {
+    if (severity_ < kMinimumLogSeverity) return;
+    if (system_error_) stream_ << ": " << std::generic_category().message(system_error_);
+    stream_ << '\n';
+    // One call a line, so that lines of several threads don't mix.
+    const std::string text = stream_.str();
+    [[maybe_unused]] const ssize_t ignored = write(STDERR_FILENO, text.data(), text.size());
+    if (severity_ == kLogFatal) std::abort();
+}
+
+void CheckFailed(const std::string& what, const char* file, int line) {
+    LogRecord(kLogFatal, file, line) << "Check failed: " << what;
+    std::abort();
+}
+
+}  // namespace net

@@ -1,0 +1,57 @@
+#pragma once
+#include <sstream>
+#include <string>
+
+// What the network stack tells its developers: lines on standard error, and the end of the program when something is wrong
+// in its code.
+
+namespace net {
+
+enum LogSeverity { kLogInfo = 0, kLogWarning = 1, kLogError = 2, kLogFatal = 3 };  // verbose ones are negative
+
+constexpr LogSeverity kMinimumLogSeverity = kLogInfo;
+
+/// One line, written when the record ends: `LogRecord(kLogError) << "Couldn't open " << name;`
+/// A fatal one stops the program. What is more verbose than the minimum costs next to nothing.
+class LogRecord {
+public:
+    explicit LogRecord(LogSeverity severity, const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    ~LogRecord();
+    LogRecord(const LogRecord&) = delete;
+
+    template <class T>
+    LogRecord& operator<<(const T& value) {
+        if (severity_ >= kMinimumLogSeverity) stream_ << value;
+        return *this;
+    }
+    /// Ends the line with what the system says of an error number.
+    LogRecord& WithSystemError(int error) {
+        system_error_ = error;
+        return *this;
+    }
+
+private:
+    const LogSeverity severity_;
+    int system_error_ = 0;
+    std::ostringstream stream_;
+};
+
+[[noreturn]] void CheckFailed(const std::string& what, const char* file, int line);
+
+/// For what only a fault in the code can break, never for input: `Check(size >= 0, "size >= 0");`
+inline void Check(bool holds, const char* condition, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    if (!holds) [[unlikely]]
+        CheckFailed(std::string(condition) + ". ", file, line);
+}
+
+/// The same, telling both values when they differ.
+template <class A, class B>
+void CheckEqual(const A& a, const B& b, const char* condition, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    if (a == b) [[likely]]
+        return;
+    std::ostringstream text;
+    text << condition << " (" << a << " vs. " << b << ")";
+    CheckFailed(text.str(), file, line);
+}
+
+}  // namespace net
