@@ -38,7 +38,7 @@ include_directories(${CMAKE_SOURCE_DIR})
 set(DULM_SANITIZE "" CACHE STRING "What the compiler checks at run time: address,undefined or thread")
 option(DULM_FUZZ "Build the fuzzers as fuzzers (clang only)" OFF)
 if(DULM_SANITIZE)
-    add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-omit-frame-pointer)
+    add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-omit-frame-pointer -Wno-maybe-uninitialized)  # g++ sees ghosts there
     add_link_options(-fsanitize=${DULM_SANITIZE})
 endif()
 if(DULM_FUZZ)
@@ -50,10 +50,11 @@ if(MOLD)
     add_link_options(-fuse-ld=mold)
 endif()
 
-# The compiler cache finds a file again whatever folder the checkout lies in.
+# The compiler cache finds a file again whatever folder the checkout lies in. It reads the compiler's list of headers
+# (CCACHE_DEPEND): running the preprocessor instead, it would take an old precompiled header for the new one.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
         add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
