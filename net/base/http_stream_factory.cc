@@ -1,0 +1,51 @@
+#include "net/base/http_stream_factory.h"
+
+#include "base/numbers.h"
+#include "base/strings.h"
+
+namespace net {
+
+static AlternateProtocol ProtocolFromText(std::string_view text) {
+    constexpr std::string_view names[] = {"npn-spdy/2", "npn-spdy/3", "npn-spdy/3.1", "npn-h2-14", "npn-h2", "quic"};
+    return AlternateProtocol(std::find(std::begin(names), std::end(names), text) - names);
+}
+
+/// False when anything is wrong with the header.
+static bool ParseAlternateProtocol(const std::vector<std::string>& values, const HttpNetworkSession& session, AlternativeService& service,
+                                   double& probability) {
+    for (const std::string& value : values) {
+        if (value.starts_with("p=")) {
+            if (!ParseDouble(value.substr(2), probability) || !(probability >= 0 && probability <= 1)) return false;
+            continue;
+        }
+        const auto pieces = SplitTextAtAnyDelimiter(value, ":");
+        int32_t port;
+        if (pieces.size() != 2 || !ParseInt32(pieces[0], port) || port <= 0 || port > 65535) return false;
+        service.port = uint16_t(port);
+        service.protocol = ProtocolFromText(pieces[1]);
+        if (service.protocol != AlternateProtocol::kNone && !session.IsProtocolEnabled(service.protocol)) return false;
+    }
+    return service.protocol != AlternateProtocol::kNone;
+}
+
+void HttpStreamFactory::ProcessAlternateProtocolHeader(const std::weak_ptr<HttpServerProperties>& properties,
+                                                       const std::vector<std::string>& values, const HostPortPair& server,
+                                                       const HttpNetworkSession& session) const {
+    const auto store = properties.lock();
+    if (!store) return;
+    AlternativeService service;
+    double probability = 1;
+    if (!ParseAlternateProtocol(values, session, service, probability)) return store->ClearAlternativeService(server);
+    HostPortPair mapped = server;
+    if (const HostMappingRules* rules = GetHostMappingRules()) rules->RewriteHost(mapped);
+    store->SetAlternativeService(mapped, service, probability);
+}
+
+QURL HttpStreamFactory::RewriteURLForHostMapping(const QURL& url, HostPortPair& endpoint) const {
+    const HostMappingRules* rules = GetHostMappingRules();
+    if (!rules || !rules->RewriteHost(endpoint)) return url;
+    const std::string host = endpoint.BracketedHost(), port = std::to_string(endpoint.port);
+    return url.WithReplacedParts(URLReplacements().Set(kHost, host).Set(kPort, port));
+}
+
+}  // namespace net
