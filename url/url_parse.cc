@@ -168,7 +168,7 @@ Parsed ParseFilesystemSchemeURL(std::string_view text) {
     parsed.query = std::exchange(inner.query, {});
     parsed.ref = std::exchange(inner.ref, {});
     // The inner URL keeps the first segment of the path, the kind of storage; the outer one has the rest.
-    if (inner.scheme.IsPresent() && inner.path.IsNonEmpty() && IsSlash(text[inner.path.begin])) {
+    if (inner.path.IsNonEmpty()) {
         const int32_t end = inner.path.End();
         const int32_t cut = int32_t(std::min<size_t>(text.substr(0, end).find_first_of("/\\", inner.path.begin + 1), end));
         parsed.path = Component::Range(cut, end);

@@ -108,6 +108,7 @@ TEST(URL, BecomesCanonical) {
         {"mailto:a b@c?x#y", "mailto:a b@c?x%23y"},
         {"filesystem:http://H/temporary/x/../y?q", "filesystem:http://h/temporary/y?q"},
         {"filesystem:file:///persistent/x", "filesystem:file:///persistent/x"},
+        {"filesystem:file:persistent/x", "filesystem:file:///persistent/x"},
         {"filesystem:http://h/./x", ""},  // no kind of storage
         {"filesystem:filesystem:http://h/a/b", ""},
         {"filesystem:x:y", ""},
