@@ -66,7 +66,8 @@ file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cc "")
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cc)
 target_precompile_headers(precompiled PRIVATE <platform/base/precompiled.h>)
 
-file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/*/resources/*)
+file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/*/resources/* ${CMAKE_SOURCE_DIR}/*/*/resources/*
+    ${CMAKE_SOURCE_DIR}/*/*/*/resources/*)
 list(FILTER resources EXCLUDE REGEX "^${CMAKE_SOURCE_DIR}/build/")
 string(REPLACE ";" "\n" listed "${resources}")
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/resources.txt CONTENT "@listed@" @ONLY)
