@@ -42,20 +42,43 @@ std::string normalizedToFormD(std::string_view text) { return normalized(text, f
 std::string uppercase(std::string_view text, const NSLocale& locale) { return fromIcu(toIcu(text).toUpper(icuLocale(locale))); }
 std::string lowercase(std::string_view text, const NSLocale& locale) { return fromIcu(toIcu(text).toLower(icuLocale(locale))); }
 
+static size_t nextBoundary(const icu::BreakIterator& rules, std::string_view text) {
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::BreakIterator> iterator(rules.clone());
+    UText input = UTEXT_INITIALIZER;
+    utext_openUTF8(&input, text.data(), int64_t(text.size()), &status);
+    iterator->setText(&input, status);
+    mustSucceed(status, "find where a piece of text ends");
+    const int32_t end = iterator->next();
+    utext_close(&input);
+    return size_t(end);
+}
+
 NSRange composedCharacterAt(std::string_view text, size_t at) {
     if (at >= text.size()) return {};
     if (uint8_t(text[at]) < 0x80 && text[at] != '\r' && (at + 1 == text.size() || uint8_t(text[at + 1]) < 0x80)) return {at, 1};
     UErrorCode status = U_ZERO_ERROR;
     static const std::unique_ptr<const icu::BreakIterator> rules(
         icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status));
-    const std::unique_ptr<icu::BreakIterator> iterator(rules->clone());
-    UText rest = UTEXT_INITIALIZER;
-    utext_openUTF8(&rest, text.data() + at, int64_t(text.size() - at), &status);
-    iterator->setText(&rest, status);
-    mustSucceed(status, "find the end of a character");
-    const int32_t length = iterator->next();
-    utext_close(&rest);
-    return {at, size_t(length)};
+    return {at, nextBoundary(*rules, text.substr(at))};
+}
+
+size_t nextLineBreak(std::string_view text, size_t at) {
+    if (at >= text.size()) return text.size();
+    UErrorCode status = U_ZERO_ERROR;
+    static const std::unique_ptr<const icu::BreakIterator> rules(icu::BreakIterator::createLineInstance(icu::Locale::getRoot(), status));
+    return at + nextBoundary(*rules, text.substr(at));
+}
+
+bool beginsRightToLeft(std::string_view text) {
+    for (size_t at = 0; at < text.size();) {
+        UChar32 character;
+        U8_NEXT_OR_FFFD(text.data(), at, text.size(), character);
+        const UCharDirection direction = u_charDirection(character);
+        if (direction == U_LEFT_TO_RIGHT) return false;
+        if (direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC) return true;
+    }
+    return false;
 }
 
 // Comparing and searching. Both fold a text step by step: a step is one character, or a letter with its marks where these

@@ -29,5 +29,10 @@ std::string lowercase(std::string_view text, const NSLocale& locale = NSLocale::
 
 /// What a reader takes for one character: a letter with its marks, a flag, a family of emoji. `at` is where one begins.
 NSRange composedCharacterAt(std::string_view text, size_t at);
+/// The next place after `at` where a line may end: behind a word and its blanks, or between two characters of a language
+/// that writes without blanks. The end of the text at last.
+size_t nextLineBreak(std::string_view text, size_t at);
+/// Whether the first letter belongs to a script that is written from right to left.
+bool beginsRightToLeft(std::string_view text);
 
 }  // namespace dulm

@@ -1,0 +1,23 @@
+#pragma once
+#include "platform/graphics/image.h"
+
+namespace dulm {
+
+// One source file for each picture format and its library. For image.cc only.
+
+Result<Bitmap> bitmapFromPng(const Data& data);
+Result<Bitmap> bitmapFromJpeg(const Data& data, UIImageOrientation& orientation);
+Result<Bitmap> bitmapFromGif(const Data& data);
+Result<Data> pngFromBitmap(const Bitmap& bitmap);
+Result<Data> jpegFromBitmap(const Bitmap& bitmap, int percent);
+
+inline NSError imageError(std::string_view why) {
+    return NSError("NSCocoaErrorDomain", 259, {{NSError::localizedDescriptionKey, "The picture can't be read: " + std::string(why)}});
+}
+
+inline uint32_t premultiplied(unsigned red, unsigned green, unsigned blue, unsigned alpha) {
+    auto part = [&](unsigned component) { return (component * alpha + 127) / 255; };
+    return alpha << 24 | part(red) << 16 | part(green) << 8 | part(blue);
+}
+
+}  // namespace dulm

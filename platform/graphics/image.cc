@@ -1,0 +1,61 @@
+#include "platform/graphics/image.h"
+
+#include "platform/graphics/codecs.h"
+#include "platform/graphics/context.h"
+
+namespace dulm {
+
+Result<std::shared_ptr<UIImage>> UIImage::imageWithData(const Data& data, double scale) {
+    UIImageOrientation orientation = UIImageOrientationUp;
+    auto decoded = [&]() -> Result<Bitmap> {
+        if (data.view().starts_with("\x89PNG")) return bitmapFromPng(data);
+        if (data.view().starts_with("\xff\xd8")) return bitmapFromJpeg(data, orientation);
+        if (data.view().starts_with("GIF")) return bitmapFromGif(data);
+        return imageError("it is of no known kind");
+    }();
+    if (!decoded) return decoded.error();
+    return make<UIImage>(std::make_shared<const Bitmap>(std::move(*decoded)), scale, orientation);
+}
+
+static bool isOnItsSide(UIImageOrientation orientation) {
+    return orientation == UIImageOrientationLeft || orientation == UIImageOrientationRight ||
+           orientation == UIImageOrientationLeftMirrored || orientation == UIImageOrientationRightMirrored;
+}
+
+CGSize UIImage::size() const {
+    const double width = bitmap_->width / scale_, height = bitmap_->height / scale_;
+    return isOnItsSide(orientation_) ? CGSize{height, width} : CGSize{width, height};
+}
+
+std::shared_ptr<UIImage> UIImage::resizableImageWithCapInsets(const UIEdgeInsets& insets) const {
+    auto image = make<UIImage>(bitmap_, scale_, orientation_);
+    image->capInsets_ = insets;
+    return image;
+}
+
+std::shared_ptr<UIImage> UIImage::imageScaledToSize(CGSize size, double scale) const {
+    CGContext context(size, scale);
+    context.drawImage(*this, CGRect({}, size));
+    return context.image();
+}
+
+std::shared_ptr<UIImage> UIImage::imageWithTintColor(const UIColor& color) const {
+    CGContext context(size(), scale_);
+    context.drawImage(*this, CGPoint());
+    context.setBlendMode(kCGBlendModeSourceIn);
+    context.fill(CGRect({}, size()), color);
+    const auto tinted = context.image();
+    return tinted ? tinted->resizableImageWithCapInsets(capInsets_) : nullptr;
+}
+
+std::shared_ptr<const Bitmap> UIImage::upright() const {
+    if (orientation_ == UIImageOrientationUp) return bitmap_;
+    return imageScaledToSize(size(), scale_)->bitmap();
+}
+
+Result<Data> UIImage::pngRepresentation() const { return pngFromBitmap(*upright()); }
+Result<Data> UIImage::jpegRepresentation(double quality) const {
+    return jpegFromBitmap(*upright(), int(std::clamp(quality, 0.0, 1.0) * 100 + 0.5));
+}
+
+}  // namespace dulm

@@ -1,0 +1,70 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "platform/base/object.h"
+#include "platform/base/result.h"
+#include "platform/graphics/color.h"
+#include "platform/graphics/geometry.h"
+
+namespace dulm {
+
+/// Pixels, row after row from the top: each a number 0xAARRGGBB whose colours are already multiplied by the alpha.
+struct Bitmap {
+    static constexpr size_t mostPixels = 64'000'000;  // a quarter of a gigabyte; nothing larger is decoded or drawn
+
+    int width = 0, height = 0;
+    std::vector<uint32_t> pixels;
+    bool isMask = false;  // a grey picture: as a mask its lightness counts, else a picture's alpha does
+
+    Bitmap() = default;
+    Bitmap(int width, int height) : width(width), height(height), pixels(size_t(width) * size_t(height)) {}
+    static bool canBe(double width, double height) { return width >= 1 && height >= 1 && width * height <= mostPixels; }
+    uint32_t at(int x, int y) const { return pixels[size_t(y) * size_t(width) + size_t(x)]; }
+};
+
+enum UIImageOrientation {  // where the top of the stored picture ends up, and whether it is mirrored
+    UIImageOrientationUp,
+    UIImageOrientationDown,
+    UIImageOrientationLeft,
+    UIImageOrientationRight,
+    UIImageOrientationUpMirrored,
+    UIImageOrientationDownMirrored,
+    UIImageOrientationLeftMirrored,
+    UIImageOrientationRightMirrored
+};
+
+/// A picture that never changes. Its size in points is that of its pixels divided by the scale, as it stands upright.
+class UIImage : public NSObject {
+public:
+    /// PNG, JPEG or the first picture of a GIF. Pictures come from outside: what is cut, wrong or too large is an error.
+    static Result<std::shared_ptr<UIImage>> imageWithData(const Data& data, double scale = 1);
+
+    explicit UIImage(std::shared_ptr<const Bitmap> bitmap, double scale = 1, UIImageOrientation orientation = UIImageOrientationUp)
+        : bitmap_(std::move(bitmap)), scale_(scale), orientation_(orientation) {}
+
+    const std::shared_ptr<const Bitmap>& bitmap() const { return bitmap_; }
+    double scale() const { return scale_; }
+    UIImageOrientation imageOrientation() const { return orientation_; }
+    CGSize size() const;
+
+    /// What lies inside the insets stretches when the image is drawn in another size; the border keeps its width.
+    std::shared_ptr<UIImage> resizableImageWithCapInsets(const UIEdgeInsets& insets) const;
+    const UIEdgeInsets& capInsets() const { return capInsets_; }
+
+    std::shared_ptr<UIImage> imageScaledToSize(CGSize size, double scale) const;  // null for an empty size
+    std::shared_ptr<UIImage> imageWithTintColor(const UIColor& color) const;      // its shape in that colour
+
+    Result<Data> pngRepresentation() const;
+    Result<Data> jpegRepresentation(double quality) const;  // 0 to 1; what is transparent becomes white
+
+private:
+    std::shared_ptr<const Bitmap> upright() const;
+    std::shared_ptr<const Bitmap> bitmap_;
+    double scale_;
+    UIImageOrientation orientation_;
+    UIEdgeInsets capInsets_;
+};
+
+}  // namespace dulm

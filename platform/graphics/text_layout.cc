@@ -1,0 +1,134 @@
+#include "platform/graphics/text_layout.h"
+
+#include "platform/text/unicode.h"
+
+namespace dulm {
+
+constexpr double tolerance = 1e-6;  // a text fits the width that was measured for it
+
+static double widthOf(const NSAttributedString& text) {
+    double width = 0;
+    for (auto& run : text.runs()) width += Typesetter::current().width(run.range.in(text.string()), run.attributes.fontOrDefault());
+    return width;
+}
+
+static double widthOf(const NSAttributedString& text, NSRange range) { return widthOf(text.attributedSubstring(range)); }
+
+static size_t lengthWithoutBlanksAtEnd(std::string_view text) { return text.find_last_not_of(" \t\r") + 1; }
+
+static bool truncates(NSLineBreakMode mode) { return mode >= NSLineBreakByTruncatingHead; }
+
+/// As much of the text as fits beside an ellipsis, which looks like the text around it.
+static NSAttributedString truncated(const NSAttributedString& text, double width, NSLineBreakMode mode) {
+    std::vector<size_t> ends{0};  // of its characters
+    while (ends.back() < text.string().size()) ends.push_back(composedCharacterAt(text.string(), ends.back()).end());
+    const size_t all = ends.size() - 1;
+    auto keeping = [&](size_t characters) {
+        const size_t atEnd = mode == NSLineBreakByTruncatingHead ? characters : mode == NSLineBreakByTruncatingMiddle ? characters / 2 : 0;
+        const size_t from = ends[characters - atEnd], to = ends[all - atEnd];
+        NSAttributedString result = text;
+        result.replaceCharacters({from, to - from}, "…");
+        return result;
+    };
+    size_t fits = 0, tooMany = all;
+    while (fits + 1 < tooMany) {
+        const size_t middle = (fits + tooMany) / 2;
+        (widthOf(keeping(middle)) <= width + tolerance ? fits : tooMany) = middle;
+    }
+    return keeping(fits);
+}
+
+/// Where the line that begins at `from` ends: after the last piece that fits, or inside the first one when not even that fits.
+static size_t endOfLine(const NSAttributedString& text, size_t from, double room, bool anywhere) {
+    const std::string& all = text.string();
+    auto nextPiece = [&](size_t at) { return anywhere ? composedCharacterAt(all, at).end() : nextLineBreak(all, at); };
+    size_t end = from;
+    double width = 0;
+    while (end < all.size()) {
+        const size_t next = nextPiece(end);
+        // The blanks after a word may hang over the edge.
+        const size_t visible = end + lengthWithoutBlanksAtEnd(std::string_view(all).substr(end, next - end));
+        if (width + widthOf(text, {end, visible - end}) > room + tolerance) break;
+        width += widthOf(text, {end, next - end});
+        end = next;
+    }
+    if (end > from) return end;
+    return anywhere ? composedCharacterAt(all, from).end() : endOfLine(text, from, room, true);
+}
+
+TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maximumNumberOfLines)
+    : width_(width), maximum_(maximumNumberOfLines ? maximumNumberOfLines : SIZE_MAX) {
+    for (size_t from = 0; from <= text.string().size() && !text.empty();) {
+        if (lines_.size() == maximum_) {
+            complete_ = false;
+            return;
+        }
+        const size_t end = std::min(text.string().find('\n', from), text.string().size());
+        addParagraph(text.attributedSubstring({from, end - from}));
+        from = end + 1;
+    }
+}
+
+void TextLayout::addParagraph(NSAttributedString paragraph) {
+    const NSParagraphStyle style =
+        paragraph.empty() ? NSParagraphStyle() : paragraph.attributesAtIndex(0).paragraphStyle.value_or(NSParagraphStyle());
+    size_t from = 0;
+    do {
+        const bool isLast = lines_.size() + 1 == maximum_;
+        NSAttributedString rest = from ? paragraph.attributedSubstring({from, SIZE_MAX}) : paragraph;
+        const size_t end =
+            width_ == unlimited ? rest.string().size() : endOfLine(rest, 0, width_, style.lineBreakMode == NSLineBreakByCharWrapping);
+        from += end;
+        if (isLast && end < rest.string().size()) {
+            complete_ = false;
+            if (truncates(style.lineBreakMode))
+                addLine(truncated(rest, width_, style.lineBreakMode), style);
+            else
+                addLine(style.lineBreakMode == NSLineBreakByClipping ? rest : rest.attributedSubstring({0, end}), style);
+            return;
+        }
+        addLine(rest.attributedSubstring({0, end}), style);
+    } while (from < paragraph.string().size());
+}
+
+void TextLayout::addLine(NSAttributedString text, const NSParagraphStyle& style) {
+    // The blanks where a line was broken don't count; before the end of a text on one line they do.
+    if (width_ != unlimited) text.replaceCharacters({lengthWithoutBlanksAtEnd(text.string()), SIZE_MAX}, NSAttributedString());
+    double ascent = 0, descent = 0;
+    auto makeRoomFor = [&](const UIFont& font) {
+        ascent = std::max(ascent, font.ascender());
+        descent = std::max(descent, -font.descender());
+    };
+    for (auto& run : text.runs()) makeRoomFor(run.attributes.fontOrDefault());
+    if (text.empty()) makeRoomFor(TextAttributes().fontOrDefault());
+
+    double height = std::max(ascent + descent, style.minimumLineHeight);
+    if (style.maximumLineHeight > 0) height = std::min(height, style.maximumLineHeight);
+    const double top = lines_.empty() ? 0 : lines_.back().top + lines_.back().height + style.lineSpacing;
+    const double width = widthOf(text);
+
+    NSTextAlignment alignment = style.alignment;
+    if (alignment == NSTextAlignmentNatural) alignment = beginsRightToLeft(text.string()) ? NSTextAlignmentRight : NSTextAlignmentLeft;
+    if (alignment == NSTextAlignmentJustified) alignment = NSTextAlignmentLeft;
+    lines_.push_back({std::move(text), width, top, top + height - descent, height, alignment});
+}
+
+CGSize TextLayout::size() const {
+    CGSize size;
+    for (auto& line : lines_) size = {std::max(size.width, line.width), line.top + line.height};
+    return size;
+}
+
+CGSize sizeOfText(const std::string& text, const UIFont& font) { return {Typesetter::current().width(text, font), font.lineHeight()}; }
+
+CGSize sizeOfText(const std::string& text, const UIFont& font, double width, size_t maximumNumberOfLines) {
+    return TextLayout(NSAttributedString(text, {.font = font}), width, maximumNumberOfLines).size();
+}
+
+UIFont fontShrunkToFit(const std::string& text, const UIFont& font, double minimumSize, double width) {
+    const double natural = Typesetter::current().width(text, font);
+    if (natural <= width + tolerance) return font;
+    return font.fontWithSize(std::min(font.pointSize(), std::max(minimumSize, font.pointSize() * width / natural)));
+}
+
+}  // namespace dulm
