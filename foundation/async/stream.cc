@@ -4,6 +4,9 @@ namespace dulm {
 
 void BXRStream::subscribe(NSObject* owner, Subscriber block, const QueueRef& queue) {
     static const char streamKey = 0;
+    block = [owner = weak(owner), block = std::move(block)](const Value& value) {
+        if (auto alive = owner.lock()) block(value);  // a value may be on its way while the owner dies
+    };
     if (queue) block = [queue, block](const Value& value) { queue->async([block, value] { block(value); }); };
     auto boxed = make<Boxed<Subscriber>>(std::move(block));
     owner->attach(&streamKey, strong(this));
