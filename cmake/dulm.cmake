@@ -38,7 +38,8 @@ include_directories(${CMAKE_SOURCE_DIR})
 set(DULM_SANITIZE "" CACHE STRING "What the compiler checks at run time: address,undefined or thread")
 option(DULM_FUZZ "Build the fuzzers as fuzzers (clang only)" OFF)
 if(DULM_SANITIZE)
-    add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-omit-frame-pointer -Wno-maybe-uninitialized)  # g++ sees ghosts there
+    add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-omit-frame-pointer)
+    add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)  # it sees ghosts there
     add_link_options(-fsanitize=${DULM_SANITIZE})
 endif()
 if(DULM_FUZZ)
