@@ -6,6 +6,7 @@
 namespace dulm {
 
 enum class LogLevel : int32_t { Unknown, Debug, Info, Error, Assert };
+std::optional<std::string> LogLevelName(LogLevel level);  // "Error"; none for any other number
 
 /// The text of a log call, as `format()` takes it, and the name of the function that logs, which nobody writes: the
 /// compiler fills it in.
