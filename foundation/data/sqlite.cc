@@ -97,9 +97,9 @@ static void answerMapped(sqlite3_context* context, sqlite3_value** arguments, co
     sqlite3_result_text64(context, result.data(), result.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 
-static void answerMatch(sqlite3_context* context, const std::string& name, sqlite3_value** arguments, const SQLPatternRules& rules) {
+static void answerMatch(sqlite3_context* context, const char* whenMissing, sqlite3_value** arguments, const SQLPatternRules& rules) {
     const auto pattern = textOf(arguments[0]), value = textOf(arguments[1]);
-    if (!pattern || !value) return fails(context, name + " CF implementation missing pattern or value");
+    if (!pattern || !value) return fails(context, whenMissing);
     const auto matches = matchesSQLPattern(*value, *pattern, rules);
     if (!matches) return fails(context, matches.error().localizedDescription());
     sqlite3_result_int(context, *matches);
@@ -165,10 +165,10 @@ int BVKSQLiteDatabase::installCFAdditions() {
             if (utf16Length(*escape) != 1) return fails(context, "CF implementation ESCAPE expression must be single character");
             rules.escape = *escape;
         }
-        answerMatch(context, "LIKE", arguments, rules);
+        answerMatch(context, "LIKE CF implementation missing pattern or value", arguments, rules);
     };
     const Function glob = [](auto* context, int, auto** arguments) {
-        answerMatch(context, "GLOB", arguments,
+        answerMatch(context, "GLOB CF implementation missing pattern or value", arguments,
                     {.anyRun = '*', .oneCharacter = '?', .characterSets = true, .comparisonOptions = of(context).globOptions});
     };
     struct Entry {

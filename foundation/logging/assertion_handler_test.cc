@@ -35,6 +35,7 @@ TEST(AssertionHandler, ShowsOneDialogForAMessage) {
     dialogs[0]->choose("Continue");
     handler.showAlertWithMessage(message);
     EXPECT_EQ(dialogs.size(), 2u);
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(dialogs[0]->choose("Quit"), testing::KilledBySignal(SIGABRT), "");
 }
 
