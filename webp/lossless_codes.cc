@@ -67,14 +67,13 @@ CodeGroup::PackedEntry LookUpPixel(const CodeGroup& group, uint32_t prefix) {
 void FindShortcuts(CodeGroup& group, int longest_pixel) {
     auto only_symbol = [&](int alphabet) { return group.tables[alphabet][0].bits == 0; };
     auto first_symbol = [&](int alphabet) { return uint32_t(group.tables[alphabet][0].value); };
-    group.single_literal = only_symbol(CodeGroup::kRed) && only_symbol(CodeGroup::kBlue) && only_symbol(CodeGroup::kAlpha);
-    if (group.single_literal) {
-        group.literal_bits = first_symbol(CodeGroup::kAlpha) << 24 | first_symbol(CodeGroup::kRed) << 16 | first_symbol(CodeGroup::kBlue);
-        if (only_symbol(CodeGroup::kGreen) && first_symbol(CodeGroup::kGreen) < kLiteralCodes) {
-            group.single_code = true;
-            group.literal_bits |= first_symbol(CodeGroup::kGreen) << 8;
-        }
-    }
+    group.single_alpha = only_symbol(CodeGroup::kAlpha);
+    group.single_literal = group.single_alpha && only_symbol(CodeGroup::kRed) && only_symbol(CodeGroup::kBlue);
+    group.single_code = group.single_literal && only_symbol(CodeGroup::kGreen) && first_symbol(CodeGroup::kGreen) < kLiteralCodes;
+    if (group.single_alpha) group.literal_bits = first_symbol(CodeGroup::kAlpha) << 24;
+    if (group.single_literal) group.literal_bits |= first_symbol(CodeGroup::kRed) << 16 | first_symbol(CodeGroup::kBlue);
+    if (group.single_code) group.literal_bits |= first_symbol(CodeGroup::kGreen) << 8;
+
     group.packed_lookup_on = !group.single_code && longest_pixel < CodeGroup::kPackedBits;
     if (!group.packed_lookup_on) return;
     for (uint32_t prefix = 0; prefix < group.packed_lookup.size(); ++prefix) group.packed_lookup[prefix] = LookUpPixel(group, prefix);

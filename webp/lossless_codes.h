@@ -26,8 +26,10 @@ struct CodeGroup {
     };
 
     std::array<const TableEntry*, kAlphabetCount> tables{};
-    bool single_literal = false;  // red, blue and alpha are always the same: literal_bits
-    bool single_code = false;     // and so is green
+    // Where a code has a single symbol it takes no bits, and the symbol stands in literal_bits.
+    bool single_alpha = false;
+    bool single_literal = false;  // red, blue and alpha
+    bool single_code = false;     // green as well
     uint32_t literal_bits = 0;
     bool packed_lookup_on = false;
     std::array<PackedEntry, 1 << kPackedBits> packed_lookup{};

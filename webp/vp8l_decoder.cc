@@ -71,10 +71,11 @@ inline uint32_t ReadPixel(const CodeGroup& group, LosslessBitReader& reader, uin
     }
     const uint32_t red = ReadSymbol(group.tables[CodeGroup::kRed], reader);
     const uint32_t blue = ReadSymbol(group.tables[CodeGroup::kBlue], reader);
+    pixel = group.literal_bits | red << 16 | green << 8 | blue;
+    if (group.single_alpha) return 0;
     static_assert(3 * kLongestPrefixCode <= LosslessBitReader::kFullWindow);
     reader.FillWindow();
-    const uint32_t alpha = ReadSymbol(group.tables[CodeGroup::kAlpha], reader);
-    pixel = alpha << 24 | red << 16 | green << 8 | blue;
+    pixel |= ReadSymbol(group.tables[CodeGroup::kAlpha], reader) << 24;
     return 0;
 }
 
