@@ -41,6 +41,9 @@ if(DULM_SANITIZE)
     add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-omit-frame-pointer)
     add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)  # it sees ghosts there
     add_link_options(-fsanitize=${DULM_SANITIZE})
+    if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+        add_compile_options(-Wno-maybe-uninitialized)  # the checks' own code confuses it
+    endif()
 endif()
 if(DULM_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link)
