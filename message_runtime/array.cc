@@ -101,7 +101,7 @@ bool PBMutableArray::isEqual(const NSObject& other) const {
 size_t PBMutableArray::hash() const { return count() + uint32_t(valueType()) * 100000u; }
 
 std::string PBMutableArray::description() const {
-    std::string text = format("<%@ %p> { ", isa(), this);
+    std::string text = format("<%@ %p> { ", isa(), static_cast<const void*>(this));
     for (uint64_t i = 0, n = count(); i < n; ++i) {
         const bool last = i + 1 == n;
         const auto value = valueAtIndex(i);

@@ -4,36 +4,14 @@
 
 #include "message_runtime/test_messages/everything.proto.h"
 #include "message_runtime/test_messages/options.proto.h"
+#include "message_runtime/testing/bytes.h"
+#include "message_runtime/text_form.h"
 #include "messages/link/data_bundle.proto.h"
 #include "messages/link/message.proto.h"
 #include "messages/link/rpc_request.proto.h"
 
 namespace dulm {
 namespace {
-
-Data bytes(std::string_view hex) {
-    std::string out;
-    for (size_t i = 0; i < hex.size(); i += 2) {
-        while (hex[i] == ' ') ++i;
-        out += char(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
-    }
-    return Data(out);
-}
-
-std::string hex(const Data& data) {
-    std::string out;
-    for (uint8_t byte : data) out += format("%02x", byte);
-    return out;
-}
-
-/// The name and reason of what the call raises.
-template <class F>
-std::string raised(F&& call) {
-    try {
-        call();
-        return "nothing";
-    } catch (const NSException& exception) { return exception.name() + ": " + exception.reason(); }
-}
 
 TEST(Message, ReadingChangesNothingAndChangingAChildAttachesTheWholeChain) {
     auto message = make<TSTEverything>();
@@ -49,9 +27,7 @@ TEST(Message, ReadingChangesNothingAndChangingAChildAttachesTheWholeChain) {
     EXPECT_TRUE(inner->hasManyStringArray());
     EXPECT_TRUE(middle->hasAMessage());
     EXPECT_TRUE(message->hasAMessage());
-    EXPECT_EQ(hex(message->data()),
-              "820107820104"
-              "9a020178");
+    EXPECT_EQ(hex(message->data()), "82 01 07 82 01 04 9a 02 01 78");
 }
 
 TEST(Message, AChildForgetsAMakerThatIsGoneOrHasAnother) {
@@ -111,24 +87,103 @@ TEST(Message, LinkEnvelopeTravels) {
     call->setData_p(bundle->data());
 
     const Data wire = message->data();
-    EXPECT_EQ(hex(wire),
-              "52"
-              "21"
-              "0807"
-              "32052f70696e67"
-              "3a16"
-              "0a14"
-              "0a016e"
-              "120f"
-              "0805"
-              "120b"
-              "28ffffffffffffffffff01");
+    EXPECT_EQ(hex(wire), "52 21 08 07 32 05 2f 70 69 6e 67 3a 16 0a 14 0a 01 6e 12 0f 08 05 12 0b 28 ff ff ff ff ff ff ff ff ff 01");
     auto received = parseFromData<BFZMessage>(wire);
     EXPECT_TRUE(received->isEqual(*message));
     EXPECT_EQ(received->data(), wire);
     auto unpacked = parseFromData<BFZDataBundle>(received->rpcRequest()->data_p());
     EXPECT_EQ(unpacked->fieldArray()[0]->typedValue()->value()->valueLong(), -1);
     EXPECT_EQ(make<BFZMessagePiece>()->queueId(), -1);
+}
+
+TEST(Message, CopiesShareTheMessagesInsideAndMergingDoesNot) {
+    auto message = make<TSTEverything>();
+    message->setAString("a");
+    message->aMessage()->setAInt32(1);
+    message->manyInt32Array().add(1);
+    auto copy = copyOf(*message);
+    EXPECT_TRUE(copy->isEqual(*message));
+    EXPECT_EQ(copy->aMessage(), message->aMessage());
+    copy->manyInt32Array().add(2);
+    EXPECT_EQ(message->manyInt32Array().size(), 1u);
+
+    auto other = make<TSTEverything>();
+    other->aMessage()->setABool(true);
+    other->setManyInt32Array({7, 8});
+    auto before = copy->aMessage();
+    copy->mergeFrom(*other);
+    EXPECT_EQ(
+        messageTextForm(*copy),
+        "a_string: \"a\"\na_message {\n  a_bool: true\n  a_int32: 1\n}\nmany_int32: 1\nmany_int32: 2\nmany_int32: 7\nmany_int32: 8\n");
+    EXPECT_FALSE(message->aMessage()->hasABool());
+
+    auto parent = make<TSTEverything>();
+    parent->aMessage()->mergeFrom(*make<TSTEverything>());  // nothing merged, nothing present
+    EXPECT_FALSE(parent->hasAMessage());
+    EXPECT_EQ(raised([&] { copy->mergeFrom(*make<TSTNamed>()); }),
+              "NSInvalidArgumentException: Classes must match TSTEverything != TSTNamed");
+}
+
+TEST(Message, EqualityLooksAtWhatIsSet) {
+    auto a = make<TSTEverything>(), b = make<TSTEverything>();
+    a->manyInt32Array();
+    a->aMessage();
+    a->mutableUnknownFields();
+    EXPECT_TRUE(a->isEqual(*b));
+    EXPECT_EQ(a->hash(), b->hash());
+    a->setADouble(0.0);
+    EXPECT_FALSE(a->isEqual(*b));
+    b->setADouble(-0.0);
+    EXPECT_TRUE(a->isEqual(*b));
+    a->setADouble(NAN);
+    EXPECT_FALSE(a->isEqual(*copyOf(*a)));
+    EXPECT_FALSE(b->isEqual(*make<TSTNamed>()));
+}
+
+TEST(Message, InitializedOnceEveryRequiredFieldIsThere) {
+    auto message = make<TSTEverything>();
+    EXPECT_TRUE(message->isInitialized());
+    auto crowd = make<TSTEverything_Crowd>();
+    message->aMessage()->crowdArray().add(crowd);
+    EXPECT_FALSE(message->isInitialized());
+    crowd->setName("");
+    EXPECT_TRUE(message->isInitialized());
+}
+
+// Many threads read what isn't there yet; all must get the same. The thread checker watches.
+TEST(Message, ManyMayReadAtOnce) {
+    for (int round = 0; round < 200; ++round) {
+        auto message = make<TSTEverything>();
+        auto extended = make<TSTExtended>();
+        std::array<const void*, 3> seen[4];
+        std::vector<std::thread> readers;
+        for (auto& mine : seen)
+            readers.emplace_back([&] {
+                mine = {message->aMessage().get(), message->manyStringArray().array().get(),
+                        extended->getExtension(TSTEverythingRoot::child()).get()};
+                EXPECT_TRUE(extended->data().empty() && message->isEqual(*message));
+            });
+        for (auto& reader : readers) reader.join();
+        for (auto& one : seen) EXPECT_EQ(one, seen[0]);
+    }
+}
+
+TEST(Message, FieldsByDescriptor) {
+    auto message = make<TSTEverything>();
+    auto& descriptor = message->descriptor();
+    message->setValueForField(*descriptor.fieldWithName("aSint32"), -3);
+    message->setValueForField(*descriptor.fieldWithNumber(15), "x");
+    message->manyInt32Array().add(9);
+    EXPECT_EQ(message->aSint32(), -3);
+    EXPECT_EQ(message->valueForField(*descriptor.fieldWithNumber(15)), Value("x"));
+    EXPECT_EQ(message->valueForField(*descriptor.fieldWithNumber(28)).object<PBMutableArray>()->array(), Array{9});
+    EXPECT_EQ(message->valueForField(*descriptor.fieldWithName("aEnum")), Value(1));
+    EXPECT_EQ(raised([&] { message->setValueForField(*descriptor.fieldWithNumber(16), make<TSTNamed>()); }),
+              "NSInvalidArgumentException: Trying to set aMessage to a TSTNamed");
+    EXPECT_EQ(descriptor.fieldWithNumber(99), nullptr);
+    EXPECT_EQ(TSTColourEnumDescriptor.textFormatNameForEnumValue(4), "DEEP_BLUE");
+    EXPECT_FALSE(TSTColourEnumDescriptor.isValidValue(3));
+    EXPECT_TRUE(TSTColourEnumDescriptor.isValidValue(-1));
 }
 
 }  // namespace

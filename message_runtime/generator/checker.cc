@@ -43,10 +43,10 @@ bool isReserved(const std::string& name) {
     return words.count(name);
 }
 
-std::string accessorOf(const Field& field) {
+std::string accessorOf(const Field& field, bool isExtension) {
     if (!field.jsonName.empty()) return field.jsonName;
     auto name = camelCase(field.name, false);
-    if (field.repeated()) return name + "Array";
+    if (field.repeated() && !isExtension) return name + "Array";
     return isReserved(name) ? name + "_p" : name;
 }
 
@@ -163,7 +163,7 @@ private:
     }
 
     void check(Extension& extension, const std::string& scope, const Message* inside) {
-        resolve(extension.field, scope);
+        resolve(extension.field, scope, true);
         extension.scope = inside;
         extension.extendee = scope_->find(extension.extendeeName, scope).message;
         if (!extension.extendee) throw Error(extension.field.place, "there is no message \"" + extension.extendeeName + "\" to extend");
@@ -181,12 +181,12 @@ private:
         for (auto& inner : message.messages) collectExtensions(*inner);
     }
 
-    void resolve(Field& field, const std::string& scope) {
+    void resolve(Field& field, const std::string& scope, bool isExtension = false) {
         static const std::map<std::string, std::string> scalars{
             {"double", "Double"},     {"float", "Float"},       {"int32", "Int32"},   {"int64", "Int64"},     {"uint32", "UInt32"},
             {"uint64", "UInt64"},     {"sint32", "SInt32"},     {"sint64", "SInt64"}, {"fixed32", "Fixed32"}, {"fixed64", "Fixed64"},
             {"sfixed32", "SFixed32"}, {"sfixed64", "SFixed64"}, {"bool", "Bool"},     {"string", "String"},   {"bytes", "Data"}};
-        field.accessor = accessorOf(field);
+        field.accessor = accessorOf(field, isExtension);
         if (auto scalar = scalars.find(field.typeName); scalar != scalars.end()) {
             field.type = scalar->second;
         } else {
