@@ -26,4 +26,13 @@ function(dulm_messages)
     dulm_library(USES message_runtime ${arg_USES} GENERATED ${outputs} TESTS_USE ${arg_TESTS_USE})
     target_include_directories(${name} PUBLIC ${DULM_GENERATED})
     set_property(GLOBAL APPEND PROPERTY DULM_MESSAGE_FAMILIES ${name})
+
+    # Most definition files are short, and reading the runtime's headers for each would take longer than all the rest.
+    set(place 0)
+    foreach(definition ${definitions})
+        math(EXPR group "${place} / 8")
+        math(EXPR place "${place} + 1")
+        set_source_files_properties(${DULM_GENERATED}/${definition}.cc PROPERTIES UNITY_GROUP ${group})
+    endforeach()
+    set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
 endfunction()

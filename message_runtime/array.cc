@@ -16,6 +16,9 @@ constexpr const char* valueTypeNames[] = {"PBArrayValueTypeObject", "PBArrayValu
 }
 }  // namespace
 
+PBMutableArray::PBMutableArray(Elements elements) : elements_(std::move(elements)) {}
+PBMutableArray::~PBMutableArray() = default;
+
 uint64_t PBMutableArray::count() const {
     return std::visit([](auto& values) -> uint64_t { return values.size(); }, elements_);
 }
@@ -54,6 +57,8 @@ void PBMutableArray::appendArray(const PBMutableArray& other) {
         },
         elements_);
 }
+
+std::shared_ptr<PBMutableArray> PBMutableArray::mutableCopy() const { return make<PBMutableArray>(elements_); }
 
 void PBMutableArray::setArray(const PBMutableArray& other) {
     if (&other == this) return;

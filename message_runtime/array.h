@@ -73,7 +73,8 @@ public:
         std::variant<std::vector<Message>, std::vector<uint8_t>, std::vector<int32_t>, std::vector<uint32_t>, std::vector<int64_t>,
                      std::vector<uint64_t>, std::vector<float>, std::vector<double>, std::vector<std::string>, std::vector<Data>>;
 
-    explicit PBMutableArray(Elements elements = {}) : elements_(std::move(elements)) {}
+    explicit PBMutableArray(Elements elements = {});
+    ~PBMutableArray() override;
 
     PBArrayValueType valueType() const {
         return elements_.index() <= PBArrayValueTypeDouble ? PBArrayValueType(elements_.index()) : PBArrayValueTypeObject;
@@ -118,7 +119,7 @@ public:
 
     Value valueAtIndex(uint64_t index) const;  // a Number, a text, Data or a message
     Array array() const;
-    std::shared_ptr<PBMutableArray> mutableCopy() const { return make<PBMutableArray>(elements_); }
+    std::shared_ptr<PBMutableArray> mutableCopy() const;
 
     PBMutableArrayDelegate* delegate() const { return delegate_; }
     void setDelegate(PBMutableArrayDelegate* delegate) { delegate_ = delegate; }

@@ -12,6 +12,10 @@ PBExtensionRegistry::PBExtensionRegistry(const PBFile& file) {
         if (auto* known = import->extensionRegistry()) addExtensions(*known);
 }
 
+void PBExtensionRegistry::addExtension(const PBExtensionField& extension) {
+    extensions_[{extension.containingType, extension.number}] = &extension;
+}
+
 void PBExtensionRegistry::addExtensions(const PBExtensionRegistry& other) {
     for (auto& [key, extension] : other.extensions_) extensions_[key] = extension;
 }

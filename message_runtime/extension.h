@@ -48,7 +48,7 @@ public:
     /// What a file declares, then what its imports know. The last one added wins.
     explicit PBExtensionRegistry(const PBFile& file);
 
-    void addExtension(const PBExtensionField& extension) { extensions_[{extension.containingType, extension.number}] = &extension; }
+    void addExtension(const PBExtensionField& extension);
     void addExtensions(const PBExtensionRegistry& other);
     const PBExtensionField* getExtension(const PBDescriptor& containingType, uint32_t fieldNumber) const;
 

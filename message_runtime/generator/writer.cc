@@ -236,7 +236,7 @@ std::string headerOf(const File& file) {
         for (auto& extension : message.extensions) out += "\n" + extensionAccessor(extension, file);
         out += "};\n";
     });
-    out += fill("\nextern const PBFile {0}_file;\nstruct {0} {\n    static const PBExtensionRegistry* extensionRegistry();\n", file.root);
+    out += fill("\nextern const PBFile {0}File;\nstruct {0} {\n    static const PBExtensionRegistry* extensionRegistry();\n", file.root);
     for (auto& extension : file.extensions)
         if (!extension.scope) out += extensionAccessor(extension, file);
     return out + "};\n\n}  // namespace dulm\n";
@@ -254,7 +254,7 @@ std::string sourceOf(const File& file) {
     });
     for (auto& extension : file.extensions)
         if (extension.extendee->file != &file) foreign.insert("PBDescriptor " + extension.extendee->className + "_descriptor");
-    for (auto& import : file.imports) foreign.insert("PBFile " + import.file->root + "_file");
+    for (auto& import : file.imports) foreign.insert("PBFile " + import.file->root + "File");
     for (auto& one : foreign) out += "extern const " + one + ";\n";
 
     forEachEnum(file, [&](auto& one) {
@@ -316,27 +316,27 @@ std::string sourceOf(const File& file) {
     std::vector<std::string> messages, extensions, imports;
     forEachMessage(file.messages, [&](auto& message) { messages.push_back(message.className + "_descriptor"); });
     for (auto& extension : file.extensions) extensions.push_back(scopeName(extension, file) + "_" + extension.field.accessor);
-    for (auto& import : file.imports) imports.push_back(import.file->root + "_file");
+    for (auto& import : file.imports) imports.push_back(import.file->root + "File");
     const auto messageList = list("PBDescriptor", "_messages", messages);
     const auto extensionList = list("PBExtensionField", "_extensions", extensions);
     const auto importList = list("PBFile", "_imports", imports);
-    out += fill("constinit const PBFile {0}_file = {\"{0}\", {1}, {2}, {3}, {0}::extensionRegistry};\n", file.root, messageList,
+    out += fill("constinit const PBFile {0}File = {\"{0}\", {1}, {2}, {3}, {0}::extensionRegistry};\n", file.root, messageList,
                 extensionList, importList);
 
     out += "\nconst PBExtensionRegistry* " + file.root + "::extensionRegistry() {\n";
     if (extensions.empty() && imports.empty())
         out += "    return nullptr;\n";
     else
-        out += "    static const PBExtensionRegistry registry(" + file.root + "_file);\n    return &registry;\n";
+        out += "    static const PBExtensionRegistry registry(" + file.root + "File);\n    return &registry;\n";
     return out + "}\n\n}  // namespace dulm\n";
 }
 
 std::string familySource(const std::string& family, const std::vector<const File*>& files) {
     std::string out = "// Generated: the files of one family.\n#include \"message_runtime/descriptor.h\"\n\nnamespace dulm {\n\n";
-    for (auto* file : files) out += "extern const PBFile " + file->root + "_file;\n";
+    for (auto* file : files) out += "extern const PBFile " + file->root + "File;\n";
     out += "std::span<const PBFile* const> " + family + "_files();\n\nstd::span<const PBFile* const> " + family + "_files() {\n";
     out += "    static constexpr const PBFile* files[] = {\n";
-    for (auto* file : files) out += "        &" + file->root + "_file,\n";
+    for (auto* file : files) out += "        &" + file->root + "File,\n";
     return out + "    };\n    return files;\n}\n\n}  // namespace dulm\n";
 }
 
