@@ -16,6 +16,7 @@ inline NSError imageError(std::string_view why) {
 }
 
 inline uint32_t premultiplied(unsigned red, unsigned green, unsigned blue, unsigned alpha) {
+    if (alpha == 255) return 0xff000000 | red << 16 | green << 8 | blue;
     auto part = [&](unsigned component) { return (component * alpha + 127) / 255; };
     return alpha << 24 | part(red) << 16 | part(green) << 8 | part(blue);
 }

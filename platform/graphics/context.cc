@@ -152,33 +152,51 @@ void CGContext::compose(const std::function<void()>& draw) {
     cairo_restore(sheet_->pen);
 }
 
-/// Each number becomes the mean of those up to `reach` before and after it, beyond the ends 0.
-static void smooth(uint8_t* first, int count, ptrdiff_t step, int reach, std::vector<uint8_t>& copy) {
-    copy.resize(size_t(count));
-    for (int i = 0; i < count; ++i) copy[size_t(i)] = first[i * step];
-    int sum = 0;
-    for (int i = -reach; i < count; ++i) {
-        if (i + reach < count) sum += copy[size_t(i + reach)];
-        if (i - reach > 0) sum -= copy[size_t(i - reach - 1)];
-        if (i >= 0) first[i * step] = uint8_t(sum / (2 * reach + 1));
+/// Numbers in rows.
+struct Alphas {
+    int width, height;
+    std::vector<uint8_t> numbers;
+
+    uint8_t* row(int y) { return &numbers[size_t(y) * size_t(width)]; }
+    Alphas turned() {  // rows become columns
+        Alphas result{height, width, std::vector<uint8_t>(numbers.size())};
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) result.numbers[size_t(x) * size_t(height) + size_t(y)] = row(y)[x];
+        return result;
     }
-}
+    /// Each number becomes the mean of those up to `reach` before and after it in its row, beyond the ends 0.
+    void smoothRows(int reach) {
+        const uint32_t share = (1u << 24) / uint32_t(2 * reach + 1);  // quicker than a division for each
+        std::vector<uint8_t> old(size_t(width + 2 * reach + 1));
+        for (int y = 0; y < height; ++y) {
+            std::copy_n(row(y), width, old.begin() + reach + 1);
+            uint32_t sum = 0;
+            for (int x = 0; x < reach; ++x) sum += old[size_t(reach + 1 + x)];
+            for (int x = 0; x < width; ++x) {
+                sum += old[size_t(x + 2 * reach + 1)] - old[size_t(x)];
+                row(y)[x] = uint8_t((sum * share + (1u << 23)) >> 24);
+            }
+        }
+    }
+};
 
 void CGContext::paintShadow(const Sheet& layer) {
-    const int width = layer.width(), height = layer.height();
-    cairo_surface_t* shadow = cairo_image_surface_create(CAIRO_FORMAT_A8, width, height);
-    uint8_t* alphas = cairo_image_surface_get_data(shadow);
-    const int stride = cairo_image_surface_get_stride(shadow);
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x) alphas[ptrdiff_t(y) * stride + x] = uint8_t(layer.row(y)[x] >> 24);
+    Alphas alphas{layer.width(), layer.height(), {}};
+    alphas.numbers.reserve(size_t(alphas.width) * size_t(alphas.height));
+    for (int y = 0; y < alphas.height; ++y)
+        for (int x = 0; x < alphas.width; ++x) alphas.numbers.push_back(uint8_t(layer.row(y)[x] >> 24));
 
-    // Three passes of a box come close to a bell whose spread is half the blur.
     const int reach = int(state_.shadowBlur * scale_ / 2 + 0.5);
-    std::vector<uint8_t> copy;
-    for (int pass = 0; pass < 3 && reach > 0; ++pass) {
-        for (int y = 0; y < height; ++y) smooth(alphas + ptrdiff_t(y) * stride, width, 1, reach, copy);
-        for (int x = 0; x < width; ++x) smooth(alphas + x, height, stride, reach, copy);
+    for (int direction = 0; direction < 2 && reach > 0; ++direction) {
+        // Three passes of a box come close to a bell whose spread is half the blur.
+        for (int pass = 0; pass < 3; ++pass) alphas.smoothRows(reach);
+        alphas = alphas.turned();
     }
+
+    cairo_surface_t* shadow = cairo_image_surface_create(CAIRO_FORMAT_A8, alphas.width, alphas.height);
+    for (int y = 0; y < alphas.height; ++y)
+        std::copy_n(alphas.row(y), alphas.width,
+                    cairo_image_surface_get_data(shadow) + ptrdiff_t(y) * cairo_image_surface_get_stride(shadow));
     cairo_surface_mark_dirty(shadow);
     setInk(sheet_->pen, state_.shadowColor.colorWithAlphaComponent(state_.shadowColor.alpha() * state_.alpha));
     cairo_mask_surface(sheet_->pen, shadow, state_.shadowOffset.width * scale_, state_.shadowOffset.height * scale_);

@@ -122,13 +122,17 @@ std::optional<Typesetter::Face> PangoTypesetter::faceInFamily(const std::string&
     if (family == systemFamily)
         return Face{traits ? std::string("System-") + (bold ? "Bold" : "") + (italic ? "Italic" : "") : "System", family};
     std::lock_guard guard(lock_);
+    const auto [known, isNew] = faces_.try_emplace({family, traits});
+    if (!isNew) return known->second;
     const FontSet fonts = fontsWith(FC_FAMILY, family);
     for (int i = 0; fonts && i < fonts->nfont; ++i) {
         const FcPattern* font = fonts->fonts[i];
-        if (number(font, FC_WEIGHT) == (bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR) && (number(font, FC_SLANT) != FC_SLANT_ROMAN) == italic)
-            return Face{text(font, FC_POSTSCRIPT_NAME), family};
+        if (number(font, FC_WEIGHT) != (bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR) || (number(font, FC_SLANT) != FC_SLANT_ROMAN) != italic)
+            continue;
+        known->second = Face{text(font, FC_POSTSCRIPT_NAME), family};
+        break;
     }
-    return std::nullopt;
+    return known->second;
 }
 
 Result<void> PangoTypesetter::registerFile(const std::string& path) {
@@ -143,6 +147,7 @@ Result<void> PangoTypesetter::registerFile(const std::string& path) {
     const Pattern font(FcFreeTypeQuery(file, 0, nullptr, &fontsInFile));
     if (!font || !FcConfigAppFontAddFile(nullptr, file)) return failure(CTFontManagerUnrecognizedFormat);
     library_->files[fileName] = text(font.get(), FC_POSTSCRIPT_NAME);
+    faces_.clear();
     pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(library_->fonts.get()));
     return {};
 }
@@ -161,23 +166,37 @@ Typesetter::Metrics PangoTypesetter::metrics(const std::string& faceName) {
 
     constexpr double size = 1000;  // large enough that no rounding shows
     const auto* description = library_->find(faceName);
+    if (!description) description = library_->find(systemFamily);
     auto heightOf = [&](const char* letter) {
         PangoRectangle ink;
         pango_layout_get_extents(library_->layout(letter, description, size).get(), &ink, nullptr);
         return ink.height / size / PANGO_SCALE;
     };
-    PangoRectangle line;
-    const Layout sample = library_->layout("x", description, size);
-    pango_layout_get_extents(sample.get(), nullptr, &line);
-    const double ascender = pango_layout_get_baseline(sample.get()) / size / PANGO_SCALE;
-    return metrics_[faceName] = {ascender, ascender - line.height / size / PANGO_SCALE, heightOf("H"), heightOf("x")};
+    const Description sized(pango_font_description_copy(description));
+    pango_font_description_set_absolute_size(sized.get(), size * PANGO_SCALE);
+    const std::unique_ptr<PangoFontMetrics, Releases<pango_font_metrics_unref>> font(
+        pango_context_get_metrics(library_->context.get(), sized.get(), nullptr));
+    auto part = [&](int length) { return length / size / PANGO_SCALE; };
+    const double ascent = part(pango_font_metrics_get_ascent(font.get())), descent = part(pango_font_metrics_get_descent(font.get()));
+    // Some fonts keep the room between two lines apart. Half of it above and half below leaves the letters in the middle.
+    const double gap = std::max(0.0, part(pango_font_metrics_get_height(font.get())) - ascent - descent);
+    return metrics_[faceName] = {ascent + gap / 2, -descent - gap / 2, heightOf("H"), heightOf("x")};
 }
 
 double PangoTypesetter::width(std::string_view text, const UIFont& font) {
+    constexpr size_t longestKept = 32, mostKept = 10000;
     std::lock_guard guard(lock_);
-    PangoRectangle logical;
-    pango_layout_get_extents(library_->layout(drawable(text), library_->find(font.fontName()), font.pointSize()).get(), nullptr, &logical);
-    return double(logical.width) / PANGO_SCALE;
+    auto measure = [&] {
+        PangoRectangle logical;
+        pango_layout_get_extents(library_->layout(drawable(text), library_->find(font.fontName()), font.pointSize()).get(), nullptr,
+                                 &logical);
+        return double(logical.width) / PANGO_SCALE;
+    };
+    if (text.size() > longestKept) return measure();
+    if (widths_.size() >= mostKept) widths_.clear();
+    const auto [known, isNew] = widths_.try_emplace({font.fontName(), font.pointSize(), std::string(text)});
+    if (isNew) known->second = measure();
+    return known->second;
 }
 
 void PangoTypesetter::show(cairo_t* cairo, const NSAttributedString& line) {

@@ -6,13 +6,17 @@ namespace dulm {
 
 constexpr double tolerance = 1e-6;  // a text fits the width that was measured for it
 
-static double widthOf(const NSAttributedString& text) {
+static double widthOf(const NSAttributedString& text, NSRange range) {
     double width = 0;
-    for (auto& run : text.runs()) width += Typesetter::current().width(run.range.in(text.string()), run.attributes.fontOrDefault());
+    for (auto& run : text.runs()) {
+        const size_t from = std::max(run.range.location, range.location), to = std::min(run.range.end(), range.end());
+        if (from < to)
+            width += Typesetter::current().width(std::string_view(text.string()).substr(from, to - from), run.attributes.fontOrDefault());
+    }
     return width;
 }
 
-static double widthOf(const NSAttributedString& text, NSRange range) { return widthOf(text.attributedSubstring(range)); }
+static double widthOf(const NSAttributedString& text) { return widthOf(text, {0, text.string().size()}); }
 
 static size_t lengthWithoutBlanksAtEnd(std::string_view text) { return text.find_last_not_of(" \t\r") + 1; }
 
@@ -38,22 +42,26 @@ static NSAttributedString truncated(const NSAttributedString& text, double width
     return keeping(fits);
 }
 
-/// Where the line that begins at `from` ends: after the last piece that fits, or inside the first one when not even that fits.
-static size_t endOfLine(const NSAttributedString& text, size_t from, double room, bool anywhere) {
+/// Where the line that begins at `from` ends: after the last piece that fits, or inside the first one when not even that
+/// fits. Without places to break at, between any two characters.
+static size_t endOfLine(const NSAttributedString& text, size_t from, const std::vector<size_t>& breaks, double room) {
     const std::string& all = text.string();
-    auto nextPiece = [&](size_t at) { return anywhere ? composedCharacterAt(all, at).end() : nextLineBreak(all, at); };
+    auto nextBreak = [&](size_t at) {
+        return breaks.empty() ? composedCharacterAt(all, at).end() : *std::upper_bound(breaks.begin(), breaks.end(), at);
+    };
     size_t end = from;
     double width = 0;
     while (end < all.size()) {
-        const size_t next = nextPiece(end);
+        const size_t next = nextBreak(end);
         // The blanks after a word may hang over the edge.
         const size_t visible = end + lengthWithoutBlanksAtEnd(std::string_view(all).substr(end, next - end));
-        if (width + widthOf(text, {end, visible - end}) > room + tolerance) break;
-        width += widthOf(text, {end, next - end});
+        width += widthOf(text, {end, visible - end});
+        if (width > room + tolerance) break;
+        width += widthOf(text, {visible, next - visible});
         end = next;
     }
-    if (end > from) return end;
-    return anywhere ? composedCharacterAt(all, from).end() : endOfLine(text, from, room, true);
+    if (end > from || from == all.size()) return end;
+    return breaks.empty() ? nextBreak(from) : endOfLine(text, from, {}, room);
 }
 
 TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maximumNumberOfLines)
@@ -69,26 +77,24 @@ TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maxi
     }
 }
 
-void TextLayout::addParagraph(NSAttributedString paragraph) {
+void TextLayout::addParagraph(const NSAttributedString& text) {
     const NSParagraphStyle style =
-        paragraph.empty() ? NSParagraphStyle() : paragraph.attributesAtIndex(0).paragraphStyle.value_or(NSParagraphStyle());
+        text.empty() ? NSParagraphStyle() : text.attributesAtIndex(0).paragraphStyle.value_or(NSParagraphStyle());
+    const size_t length = text.string().size();
+    const auto breaks = style.lineBreakMode == NSLineBreakByCharWrapping ? std::vector<size_t>() : lineBreaks(text.string());
     size_t from = 0;
     do {
-        const bool isLast = lines_.size() + 1 == maximum_;
-        NSAttributedString rest = from ? paragraph.attributedSubstring({from, SIZE_MAX}) : paragraph;
-        const size_t end =
-            width_ == unlimited ? rest.string().size() : endOfLine(rest, 0, width_, style.lineBreakMode == NSLineBreakByCharWrapping);
-        from += end;
-        if (isLast && end < rest.string().size()) {
+        const size_t end = width_ == unlimited ? length : endOfLine(text, from, breaks, width_);
+        if (lines_.size() + 1 == maximum_ && end < length) {
             complete_ = false;
-            if (truncates(style.lineBreakMode))
-                addLine(truncated(rest, width_, style.lineBreakMode), style);
-            else
-                addLine(style.lineBreakMode == NSLineBreakByClipping ? rest : rest.attributedSubstring({0, end}), style);
-            return;
+            const NSAttributedString rest = text.attributedSubstring({from, length - from});
+            if (truncates(style.lineBreakMode)) return addLine(truncated(rest, width_, style.lineBreakMode), style);
+            if (style.lineBreakMode == NSLineBreakByClipping) return addLine(rest, style);
+            return addLine(rest.attributedSubstring({0, end - from}), style);
         }
-        addLine(rest.attributedSubstring({0, end}), style);
-    } while (from < paragraph.string().size());
+        addLine(text.attributedSubstring({from, end - from}), style);
+        from = end;
+    } while (from < length);
 }
 
 void TextLayout::addLine(NSAttributedString text, const NSParagraphStyle& style) {

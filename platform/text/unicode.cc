@@ -42,16 +42,18 @@ std::string normalizedToFormD(std::string_view text) { return normalized(text, f
 std::string uppercase(std::string_view text, const NSLocale& locale) { return fromIcu(toIcu(text).toUpper(icuLocale(locale))); }
 std::string lowercase(std::string_view text, const NSLocale& locale) { return fromIcu(toIcu(text).toLower(icuLocale(locale))); }
 
-static size_t nextBoundary(const icu::BreakIterator& rules, std::string_view text) {
+/// The first boundaries in the text, without its start.
+static std::vector<size_t> boundaries(const icu::BreakIterator& rules, std::string_view text, size_t atMost) {
     UErrorCode status = U_ZERO_ERROR;
     const std::unique_ptr<icu::BreakIterator> iterator(rules.clone());
     UText input = UTEXT_INITIALIZER;
     utext_openUTF8(&input, text.data(), int64_t(text.size()), &status);
     iterator->setText(&input, status);
     mustSucceed(status, "find where a piece of text ends");
-    const int32_t end = iterator->next();
+    std::vector<size_t> result;
+    for (int32_t at; result.size() < atMost && (at = iterator->next()) != icu::BreakIterator::DONE;) result.push_back(size_t(at));
     utext_close(&input);
-    return size_t(end);
+    return result;
 }
 
 NSRange composedCharacterAt(std::string_view text, size_t at) {
@@ -60,14 +62,14 @@ NSRange composedCharacterAt(std::string_view text, size_t at) {
     UErrorCode status = U_ZERO_ERROR;
     static const std::unique_ptr<const icu::BreakIterator> rules(
         icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status));
-    return {at, nextBoundary(*rules, text.substr(at))};
+    return {at, boundaries(*rules, text.substr(at), 1).front()};
 }
 
-size_t nextLineBreak(std::string_view text, size_t at) {
-    if (at >= text.size()) return text.size();
+std::vector<size_t> lineBreaks(std::string_view text) {
+    if (text.empty()) return {};
     UErrorCode status = U_ZERO_ERROR;
     static const std::unique_ptr<const icu::BreakIterator> rules(icu::BreakIterator::createLineInstance(icu::Locale::getRoot(), status));
-    return at + nextBoundary(*rules, text.substr(at));
+    return boundaries(*rules, text, SIZE_MAX);
 }
 
 bool beginsRightToLeft(std::string_view text) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/base/index.h"
 #include "platform/text/locale.h"
@@ -29,9 +30,9 @@ std::string lowercase(std::string_view text, const NSLocale& locale = NSLocale::
 
 /// What a reader takes for one character: a letter with its marks, a flag, a family of emoji. `at` is where one begins.
 NSRange composedCharacterAt(std::string_view text, size_t at);
-/// The next place after `at` where a line may end: behind a word and its blanks, or between two characters of a language
-/// that writes without blanks. The end of the text at last.
-size_t nextLineBreak(std::string_view text, size_t at);
+/// Where a line may end: behind a word and its blanks, or between two characters of a language that writes without blanks;
+/// last, the end of the text.
+std::vector<size_t> lineBreaks(std::string_view text);
 /// Whether the first letter belongs to a script that is written from right to left.
 bool beginsRightToLeft(std::string_view text);
 
