@@ -10,13 +10,13 @@ constexpr size_t kMaxBlockSize = 32768;
 constexpr size_t kMaxDecodedSize = 1 << 20;
 
 bool HpackDecoder::AppendBlockData(std::string_view bytes) {
-    result_block_.clear();
     if (bytes.size() > kMaxBlockSize - block_buffer_.size()) return false;
     block_buffer_ += bytes;
     return true;
 }
 
 bool HpackDecoder::DecodeBlock() {
+    result_block_.clear();
     joined_cookie_.clear();
     regular_field_seen_ = false;
     decoded_size_ = 0;

@@ -18,7 +18,7 @@ public:
     bool AppendBlockData(std::string_view bytes);
     /// Decodes the block, which is complete now.
     bool DecodeBlock();
-    /// The fields of the last block, until the next one begins.
+    /// The fields of the last block, until the next one is decoded.
     const SpdyHeaderBlock& result_block() const { return result_block_; }
     const HpackHeaderTable& header_table() const { return header_table_; }
 

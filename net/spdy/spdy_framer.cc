@@ -278,80 +278,74 @@ void SpdyFramer::ProcessControlFrameHeader(int wire_type) {
 
 void SpdyFramer::ReadFixedFields(std::string_view* input) {
     if (!CollectPayload(input, fixed_size_)) return;
-    if (frame_type_ == SpdyFrameType::SETTINGS)
-        BeginSettings();
-    else if (frame_type_ == SpdyFrameType::PUSH_PROMISE)
-        BeginPushPromise();
-    else
-        BeginHeaderBlock();
-}
+    if (frame_type_ == SpdyFrameType::SETTINGS) return BeginSettings();
 
-/// SYN_STREAM, SYN_REPLY, HEADERS and CONTINUATION.
-void SpdyFramer::BeginHeaderBlock() {
-    SpdyFrameReader reader(CollectedPayload());
-    if (protocol_version_ < HTTP2) reader.ReadUInt31(&stream_id_);
-    if (stream_id_ == 0) return SetError(Error::INVALID_CONTROL_FRAME);
-
-    SpdyStreamId associated_to = 0, parent = 0;
-    uint8_t priority = 0;
-    bool exclusive = false;
-    if (frame_type_ == SpdyFrameType::SYN_STREAM) {
-        reader.ReadUInt31(&associated_to);
-        reader.ReadUInt8(&priority);
-        priority >>= protocol_version_ == SPDY2 ? 6 : 5;
-    } else if (frame_type_ == SpdyFrameType::CONTINUATION) {
-        if (stream_id_ != continuation_stream_id_) return SetError(Error::INVALID_CONTROL_FRAME);
-        if (frame_flags_ & FLAG_END_HEADERS) continuation_stream_id_ = 0;
-    } else if (protocol_version_ == HTTP2) {
-        if (frame_flags_ & FLAG_PADDED) {
-            uint8_t pad_length;
-            reader.ReadUInt8(&pad_length);
-            remaining_padding_ = pad_length;
-        }
-        if (frame_flags_ & FLAG_PRIORITY) {
-            uint8_t weight;
-            reader.ReadUInt32(&parent);
-            reader.ReadUInt8(&weight);
-            exclusive = parent >> 31;
-            parent &= 0x7FFFFFFF;
-            priority = Http2WeightToPriority(weight);
-        }
-        if (remaining_padding_ > remaining_payload_) return SetError(Error::INVALID_CONTROL_FRAME);
-        if (!(frame_flags_ & FLAG_END_HEADERS)) {
-            continuation_stream_id_ = stream_id_;
-            end_stream_pending_ = frame_flags_ & FLAG_FIN;
-        }
-    }
-
-    state_ = State::READING_HEADER_BLOCK;
-    const bool fin = frame_flags_ & FLAG_FIN, end_headers = continuation_stream_id_ == 0;
-    if (debug_visitor_) debug_visitor_->OnReceiveCompressedFrame(stream_id_, frame_type_, frame_length_);
-    if (frame_type_ == SpdyFrameType::SYN_STREAM) {
-        visitor_->OnSynStreamFrame(stream_id_, associated_to, priority, fin, frame_flags_ & FLAG_UNIDIRECTIONAL);
-    } else if (frame_type_ == SpdyFrameType::SYN_REPLY) {
-        visitor_->OnSynReplyFrame(stream_id_, fin);
-    } else if (frame_type_ == SpdyFrameType::CONTINUATION) {
-        visitor_->OnContinuationFrame(stream_id_, end_headers);
-    } else {
-        visitor_->OnHeadersFrame(stream_id_, frame_flags_ & FLAG_PRIORITY, priority, parent, exclusive, fin, end_headers);
-    }
-}
-
-void SpdyFramer::BeginPushPromise() {
-    SpdyFrameReader reader(CollectedPayload());
+    SpdyFrameReader fields(CollectedPayload());
+    if (protocol_version_ < HTTP2) fields.ReadUInt31(&stream_id_);
     if (frame_flags_ & FLAG_PADDED) {
         uint8_t pad_length;
-        reader.ReadUInt8(&pad_length);
+        fields.ReadUInt8(&pad_length);
         remaining_padding_ = pad_length;
     }
-    SpdyStreamId promised;
-    reader.ReadUInt31(&promised);
-    if (stream_id_ == 0 || promised == 0 || remaining_padding_ > remaining_payload_) return SetError(Error::INVALID_CONTROL_FRAME);
-    const bool end_headers = frame_flags_ & FLAG_END_HEADERS;
-    if (!end_headers) continuation_stream_id_ = stream_id_;
+    if (stream_id_ == 0 || remaining_padding_ > remaining_payload_) return SetError(Error::INVALID_CONTROL_FRAME);
+    if (frame_type_ == SpdyFrameType::SYN_STREAM) return BeginSynStream(&fields);
+    if (frame_type_ == SpdyFrameType::HEADERS) return BeginHeaders(&fields);
+    if (frame_type_ == SpdyFrameType::PUSH_PROMISE) return BeginPushPromise(&fields);
+    if (frame_type_ == SpdyFrameType::CONTINUATION) return BeginContinuation();
+    BeginHeaderBlock();
+    visitor_->OnSynReplyFrame(stream_id_, frame_flags_ & FLAG_FIN);
+}
+
+void SpdyFramer::BeginHeaderBlock() {
     state_ = State::READING_HEADER_BLOCK;
     if (debug_visitor_) debug_visitor_->OnReceiveCompressedFrame(stream_id_, frame_type_, frame_length_);
+}
+
+void SpdyFramer::BeginSynStream(SpdyFrameReader* fields) {
+    SpdyStreamId associated_to;
+    uint8_t priority;
+    fields->ReadUInt31(&associated_to);
+    fields->ReadUInt8(&priority);
+    priority >>= protocol_version_ == SPDY2 ? 6 : 5;
+    BeginHeaderBlock();
+    visitor_->OnSynStreamFrame(stream_id_, associated_to, priority, frame_flags_ & FLAG_FIN, frame_flags_ & FLAG_UNIDIRECTIONAL);
+}
+
+void SpdyFramer::BeginHeaders(SpdyFrameReader* fields) {
+    const bool fin = frame_flags_ & FLAG_FIN, has_priority = frame_flags_ & FLAG_PRIORITY;
+    uint32_t parent = 0;
+    uint8_t priority = 0;
+    if (has_priority) {
+        uint8_t weight;
+        fields->ReadUInt32(&parent);
+        fields->ReadUInt8(&weight);
+        priority = Http2WeightToPriority(weight);
+    }
+    const bool end_headers = protocol_version_ < HTTP2 || frame_flags_ & FLAG_END_HEADERS;
+    if (!end_headers) {
+        continuation_stream_id_ = stream_id_;
+        end_stream_pending_ = fin;
+    }
+    BeginHeaderBlock();
+    visitor_->OnHeadersFrame(stream_id_, has_priority, priority, parent & 0x7FFFFFFF, parent >> 31, fin, end_headers);
+}
+
+void SpdyFramer::BeginPushPromise(SpdyFrameReader* fields) {
+    SpdyStreamId promised;
+    fields->ReadUInt31(&promised);
+    if (promised == 0) return SetError(Error::INVALID_CONTROL_FRAME);
+    const bool end_headers = frame_flags_ & FLAG_END_HEADERS;
+    if (!end_headers) continuation_stream_id_ = stream_id_;
+    BeginHeaderBlock();
     visitor_->OnPushPromiseFrame(stream_id_, promised, end_headers);
+}
+
+void SpdyFramer::BeginContinuation() {
+    if (stream_id_ != continuation_stream_id_) return SetError(Error::INVALID_CONTROL_FRAME);
+    const bool end_headers = frame_flags_ & FLAG_END_HEADERS;
+    if (end_headers) continuation_stream_id_ = 0;
+    BeginHeaderBlock();
+    visitor_->OnContinuationFrame(stream_id_, end_headers);
 }
 
 void SpdyFramer::ProcessControlFrameHeaderBlock(std::string_view* input) {
@@ -456,14 +450,10 @@ void SpdyFramer::ReadFixedControlFrame(std::string_view* input) {
     state_ = State::SKIPPING_PAYLOAD;  // of which nothing is left
     SpdyFrameReader reader(CollectedPayload());
     if (frame_type_ == SpdyFrameType::PING) {
-        uint32_t short_id;
-        uint64_t id;
-        if (protocol_version_ == HTTP2) {
-            reader.ReadUInt64(&id);
-        } else {
-            reader.ReadUInt32(&short_id);
-            id = short_id;
-        }
+        uint32_t short_id = 0;
+        uint64_t id = 0;
+        protocol_version_ == HTTP2 ? reader.ReadUInt64(&id) : reader.ReadUInt32(&short_id);
+        id += short_id;
         visitor_->OnPingFrame(id, frame_flags_ & FLAG_ACK);
     } else if (frame_type_ == SpdyFrameType::WINDOW_UPDATE) {
         uint32_t delta;
@@ -494,11 +484,7 @@ void SpdyFramer::ReadRstStream(std::string_view* input) {
         }
         visitor_->OnRstStreamFrame(stream_id_, status);
     }
-    const std::string_view data = TakePayload(input, remaining_payload_);
-    if (!data.empty() && !visitor_->OnRstStreamOpaqueData(data)) return SetError(Error::RST_STREAM_DATA_REJECTED);
-    if (remaining_payload_ > 0) return;
-    state_ = State::FRAMER_AUTO_RESET;
-    visitor_->OnRstStreamOpaqueData({});
+    ReadOpaqueData(input, &SpdyFramerVisitor::OnRstStreamOpaqueData, Error::RST_STREAM_DATA_REJECTED);
 }
 
 void SpdyFramer::ReadGoAway(std::string_view* input) {
@@ -515,11 +501,15 @@ void SpdyFramer::ReadGoAway(std::string_view* input) {
         }
         visitor_->OnGoAwayFrame(last_accepted, status);
     }
+    ReadOpaqueData(input, &SpdyFramerVisitor::OnGoAwayOpaqueData, Error::GOAWAY_DATA_REJECTED);
+}
+
+void SpdyFramer::ReadOpaqueData(std::string_view* input, bool (SpdyFramerVisitor::*deliver)(std::string_view), SpdyFramerError refused) {
     const std::string_view data = TakePayload(input, remaining_payload_);
-    if (!data.empty() && !visitor_->OnGoAwayOpaqueData(data)) return SetError(Error::GOAWAY_DATA_REJECTED);
+    if (!data.empty() && !(visitor_->*deliver)(data)) return SetError(refused);
     if (remaining_payload_ > 0) return;
     state_ = State::FRAMER_AUTO_RESET;
-    visitor_->OnGoAwayOpaqueData({});
+    (visitor_->*deliver)({});
 }
 
 void SpdyFramer::ReadAltSvc(std::string_view* input) {

@@ -13,6 +13,7 @@ namespace net {
 
 class HpackDecoder;
 class HpackEncoder;
+class SpdyFrameReader;
 class SpdyFramer;
 class SpdyHeaderCompressor;
 class SpdyHeaderDecompressor;
@@ -138,7 +139,10 @@ private:
     void ProcessControlFrameHeader(int wire_type);
     void ReadFixedFields(std::string_view* input);
     void BeginHeaderBlock();
-    void BeginPushPromise();
+    void BeginSynStream(SpdyFrameReader* fields);
+    void BeginHeaders(SpdyFrameReader* fields);
+    void BeginPushPromise(SpdyFrameReader* fields);
+    void BeginContinuation();
     void BeginSettings();
     void ProcessControlFrameHeaderBlock(std::string_view* input);
     bool ProcessHeaderBlockPiece(std::string_view piece);
@@ -149,6 +153,7 @@ private:
     void ReadFixedControlFrame(std::string_view* input);
     void ReadRstStream(std::string_view* input);
     void ReadGoAway(std::string_view* input);
+    void ReadOpaqueData(std::string_view* input, bool (SpdyFramerVisitor::*deliver)(std::string_view), SpdyFramerError refused);
     void ReadAltSvc(std::string_view* input);
     void ReadPadLength(std::string_view* input);
     void ForwardData(std::string_view* input);

@@ -44,6 +44,8 @@ TEST(SpdyFramer, ReadsHttp2Frames) {
         {HTTP2, "000005 00 09 00000001 02 6162 0000", "DATA 1 5 1\npadding 1 .\ndata 1 ab\npadding 1 ..\nend of stream 1 1\n"},
         {HTTP2, "000001 01 04 80000003 82", "HEADERS 3 0 0 0 0 0 1\nheaders 3\n  :method: GET\n"},
         {HTTP2, "000000 01 05 00000003", "HEADERS 3 0 0 0 0 1 1\nheaders 3\nend of stream 3 1\n"},
+        {HTTP2, "000001 01 04 00000003 82 000000 01 04 00000003",
+         "HEADERS 3 0 0 0 0 0 1\nheaders 3\n  :method: GET\nHEADERS 3 0 0 0 0 0 1\nheaders 3\n"},
         {HTTP2, "000009 01 2d 00000003 02 80000005 24 82 0000", "HEADERS 3 1 6 5 1 1 1\nheaders 3\n  :method: GET\nend of stream 3 1\n"},
         {HTTP2, "000008 05 0c 00000003 02 00000004 82 0000", "PUSH_PROMISE 3 4 1\nheaders 3\n  :method: GET\n"},
         {HTTP2, "000005 02 00 00000003 80000001 07", "PRIORITY 3 1 7 1\n"},
