@@ -7,6 +7,7 @@
 #include "platform/graphics/testing/fixed_typesetter.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/system/bundle.h"
+#include "platform/system/device.h"
 
 namespace dulm {
 namespace {
@@ -263,6 +264,17 @@ TEST(Image, GifWithTransparencyAndInterlace) {
     const auto image = UIImage::imageWithData(Data(file, sizeof file - 1));
     ASSERT_TRUE(image) << image.error().description();
     EXPECT_EQ((*image)->bitmap()->pixels, (std::vector<uint32_t>{0xffff0000, 0, 0xff0000ff, 0xffff0000}));
+}
+
+TEST(Image, NamedOnesSuitTheScreen) {
+    SimulatedWorld world;
+    const auto icon = UIImage::imageNamed("fue_ic_add");
+    ASSERT_TRUE(icon);
+    EXPECT_EQ(icon->bitmap()->width, 48);
+    EXPECT_EQ(icon->size(), (CGSize{24, 24}));
+    UIDevice::current().screenScale = 1;
+    EXPECT_EQ(UIImage::imageNamed("fue_ic_add.png")->bitmap()->width, 24);
+    EXPECT_FALSE(UIImage::imageNamed("fue_ic_none"));
 }
 
 TEST(Image, SpoiltFilesAreErrors) {

@@ -1,7 +1,12 @@
 #include "platform/graphics/image.h"
 
+#include <filesystem>
+
 #include "platform/graphics/codecs.h"
 #include "platform/graphics/context.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/bundle.h"
+#include "platform/system/device.h"
 
 namespace dulm {
 
@@ -15,6 +20,25 @@ Result<std::shared_ptr<UIImage>> UIImage::imageWithData(const Data& data, double
     }();
     if (!decoded) return decoded.error();
     return make<UIImage>(std::make_shared<const Bitmap>(std::move(*decoded)), scale, orientation);
+}
+
+std::shared_ptr<UIImage> UIImage::imageWithContentsOfFile(const std::string& path) {
+    const std::filesystem::path file(path);
+    for (int scale = int(UIDevice::current().screenScale); scale >= 1; --scale) {
+        const std::string suffix = scale > 1 ? format("@%dx", scale) : "";
+        const auto finer = file.parent_path() / (file.stem().string() + suffix + file.extension().string());
+        const auto data = NSFileManager::defaultManager().read(finer);
+        if (!data) continue;
+        const auto image = imageWithData(*data, scale);
+        if (image) return *image;
+        complain(finer.string() + ": " + image.error().localizedDescription());
+    }
+    return nullptr;
+}
+
+std::shared_ptr<UIImage> UIImage::imageNamed(const std::string& name) {
+    const bool hasType = std::filesystem::path(name).has_extension();
+    return imageWithContentsOfFile(NSBundle::mainBundle().resourcePath + "/" + name + (hasType ? "" : ".png"));
 }
 
 static bool isOnItsSide(UIImageOrientation orientation) {

@@ -41,6 +41,10 @@ public:
     /// PNG, JPEG or the first picture of a GIF. Pictures come from outside: what is cut, wrong or too large is an error.
     static Result<std::shared_ptr<UIImage>> imageWithData(const Data& data, double scale = 1);
 
+    /// Prefers the finer picture beside it that suits the screen: "icon@2x.png" for "icon.png". Null when there is none.
+    static std::shared_ptr<UIImage> imageWithContentsOfFile(const std::string& path);
+    static std::shared_ptr<UIImage> imageNamed(const std::string& name);  // "icon", among the program's resources
+
     explicit UIImage(std::shared_ptr<const Bitmap> bitmap, double scale = 1, UIImageOrientation orientation = UIImageOrientationUp)
         : bitmap_(std::move(bitmap)), scale_(scale), orientation_(orientation) {}
 
