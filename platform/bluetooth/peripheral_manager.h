@@ -34,7 +34,7 @@ struct CBATTRequest : NSObject {
     std::shared_ptr<CBMutableCharacteristic> characteristic;
     size_t offset = 0;
     Data value;
-    uint64_t number = 0;  // the radio's
+    uint8_t opcode = 0;  // the packet's that asked; 0 when no answer is wanted
 };
 
 class CBPeripheralManager;

@@ -16,7 +16,12 @@ struct World {
     Process phone{engine, "phone"};
 
     void run(Duration duration) { phone.run(duration); }
-    bool runUntil(const std::function<bool()>& holds, Duration atMost = 10s) { return phone.run(atMost, holds); }
+    /// What `holds` reads may change on any queue.
+    bool runUntil(const std::function<bool()>& holds, Duration atMost = 10s) {
+        for (const Duration deadline = engine.now() + atMost; engine.now() < deadline;)
+            if (phone.run(10ms, holds)) return true;
+        return holds();
+    }
 };
 using SimulatedWorld = World<Simulation>;
 using RealWorld = World<RealEngine>;

@@ -1,0 +1,212 @@
+#include <gtest/gtest.h>
+
+#include "platform/bluetooth/central_manager.h"
+#include "platform/bluetooth/peripheral_manager.h"
+#include "platform/bluetooth/socket_radio.h"
+#include "platform/bluetooth/testing/memory_air.h"
+#include "platform/dispatch/testing/world.h"
+
+namespace dulm {
+namespace {
+
+const CBUUID serviceId("675465da-ff3e-c5b7-1266-c58586f77889"), outId("280adb07-4033-40c4-b2c0-8a3c75df4165"),
+    inId("07b18b65-9076-4050-a754-21adc1e12422"), readId("1699E0B2-357C-4C98-8007-7A50B5B3E771");
+
+/// Offers three characteristics and notes what happens to them.
+struct Server : NSObject, CBPeripheralManagerDelegate {
+    std::shared_ptr<CBPeripheralManager> manager;
+    std::shared_ptr<CBMutableCharacteristic> out, in, readable;
+    std::string log;
+    int ready = 0, batches = 0;
+
+    void start(const std::string& restoreIdentifier = "") {
+        manager = make<CBPeripheralManager>(weak(this), Queue::serial("server"), restoreIdentifier);
+    }
+    void peripheralManagerDidUpdateState(CBPeripheralManager& self) override {
+        if (self.state() != CBManagerState::PoweredOn) return void(log += "off ");
+        if (out) return;  // restored
+        out = make<CBMutableCharacteristic>(outId, CBCharacteristicPropertyNotifyEncryptionRequired, 0);
+        in = make<CBMutableCharacteristic>(inId, CBCharacteristicPropertyWriteWithoutResponse,
+                                           CBAttributePermissionsWriteEncryptionRequired);
+        readable = make<CBMutableCharacteristic>(readId, CBCharacteristicPropertyRead, CBAttributePermissionsReadEncryptionRequired);
+        auto service = make<CBMutableService>(serviceId, true);
+        service->characteristics = {out, in, readable};
+        self.addService(service);
+    }
+    void peripheralManagerWillRestoreState(CBPeripheralManager&, const std::vector<std::shared_ptr<CBMutableService>>& services) override {
+        auto& all = services.at(0)->characteristics;
+        out = all[0], in = all[1], readable = all[2];
+        log += "restored" + std::to_string(out->subscribedCentrals.size()) + " ";
+    }
+    void peripheralManagerDidAddService(CBPeripheralManager& self, const std::shared_ptr<CBMutableService>&, const NSError&) override {
+        self.startAdvertising("Phone", {serviceId});
+    }
+    void peripheralManagerDidReceiveWriteRequests(CBPeripheralManager& self,
+                                                  const std::vector<std::shared_ptr<CBATTRequest>>& requests) override {
+        ++batches;
+        for (auto& request : requests) log += request->value.string() + " ";
+        self.respondToRequest(requests[0], CBATTError::Success);
+    }
+    void peripheralManagerDidReceiveReadRequest(CBPeripheralManager& self, const std::shared_ptr<CBATTRequest>& request) override {
+        request->value = Data(std::string("\1", 1));
+        self.respondToRequest(request, request->offset ? CBATTError::InvalidOffset : CBATTError::Success);
+    }
+    void centralDidSubscribeToCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>&,
+                                             const std::shared_ptr<CBMutableCharacteristic>&) override {
+        log += "+ ";
+    }
+    void centralDidUnsubscribeFromCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>&,
+                                                 const std::shared_ptr<CBMutableCharacteristic>&) override {
+        log += "- ";
+    }
+    void peripheralManagerIsReadyToUpdateSubscribers(CBPeripheralManager&) override { ++ready; }
+};
+
+/// Finds the server, subscribes, writes and reads.
+struct Client : NSObject, CBCentralManagerDelegate, CBPeripheralDelegate {
+    std::shared_ptr<CBCentralManager> manager;
+    std::shared_ptr<CBPeripheral> peripheral;
+    std::vector<std::string> got;
+    std::atomic<int> count = 0;
+    std::atomic<bool> read = false, gone = false;
+
+    void start() { manager = make<CBCentralManager>(weak(this), Queue::serial("client")); }
+    void centralManagerDidUpdateState(CBCentralManager& self) override { self.scanForPeripherals({serviceId}); }
+    void centralManagerDidDiscoverPeripheral(CBCentralManager& self, const std::shared_ptr<CBPeripheral>& found,
+                                             const CBAdvertisement& heard) override {
+        EXPECT_EQ(heard.localName, "Phone");
+        self.stopScan();
+        peripheral = found;
+        self.connectPeripheral(found);
+    }
+    void centralManagerDidConnectPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>& found) override {
+        found->delegate = weak(this);
+        found->discoverServices({serviceId});
+    }
+    void centralManagerDidDisconnectPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>&, const NSError&) override {
+        gone = true;
+    }
+    void peripheralDidDiscoverServices(CBPeripheral& self, const NSError&) override { self.discoverCharacteristics(self.services.at(0)); }
+    std::shared_ptr<CBCharacteristic> characteristic(const CBUUID& uuid) {
+        for (auto& one : peripheral->services.at(0)->characteristics)
+            if (one->uuid == uuid) return one;
+        return nullptr;
+    }
+    void peripheralDidDiscoverCharacteristics(CBPeripheral& self, const std::shared_ptr<CBService>&, const NSError&) override {
+        self.setNotifyValue(true, characteristic(outId));
+    }
+    void peripheralDidUpdateNotificationState(CBPeripheral& self, const std::shared_ptr<CBCharacteristic>& changed,
+                                              const NSError& error) override {
+        EXPECT_FALSE(error);
+        EXPECT_TRUE(changed->isNotifying);
+        self.writeValue(Data(std::string("one")), characteristic(inId), false);
+        self.writeValue(Data(std::string("two")), characteristic(inId), false);
+        self.readValue(characteristic(readId));
+    }
+    void peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBCharacteristic>& changed, const NSError& error) override {
+        EXPECT_FALSE(error);
+        if (changed->uuid == readId) {
+            read = changed->value == Data(std::string("\1", 1));
+        } else {
+            got.push_back(changed->value.string());
+            ++count;
+        }
+    }
+};
+
+TEST(Bluetooth, TwoDevicesMeetExchangeAndPart) {
+    SimulatedWorld world;
+    auto air = make<MemoryAir>();
+    BluetoothRadio::setCurrent(air->radio("phone"));
+    auto server = make<Server>();
+    server->start();
+    std::shared_ptr<Client> client;
+    auto watch = Process::launch(world.engine, "watch", [&] {
+        BluetoothRadio::setCurrent(air->radio("watch"));
+        client = make<Client>();
+        client->start();
+    });
+    EXPECT_TRUE(world.runUntil([&] { return client && client->read; }));
+    world.run(1s);
+    EXPECT_EQ(server->log, "+ one two ");
+
+    int sent = 0;
+    while (server->manager->updateValue(Data(std::to_string(sent)), server->out)) ++sent;
+    EXPECT_EQ(sent, int(air->room));
+    world.run(1s);
+    EXPECT_EQ(client->count, sent);
+    EXPECT_EQ(client->got.back(), std::to_string(sent - 1));
+    EXPECT_EQ(server->ready, 1);
+
+    air->setReachable("watch", false);
+    world.run(1s);
+    EXPECT_TRUE(client->gone);
+    EXPECT_EQ(server->log, "+ one two - ");
+    watch->main->sync([&] { client = nullptr; });
+}
+
+TEST(Bluetooth, TheSystemKeepsServicesAndSubscribersOfAProgramThatIsAway) {
+    Simulation engine;
+    auto air = std::make_unique<std::shared_ptr<MemoryAir>>();
+    std::unique_ptr<Process> watch;
+    std::shared_ptr<Client> client;
+    {
+        Process phone(engine, "phone");
+        *air = make<MemoryAir>();
+        BluetoothRadio::setCurrent((*air)->radio("phone"));
+        auto server = make<Server>();
+        server->start("restore me");
+        watch = Process::launch(engine, "watch", [&] {
+            BluetoothRadio::setCurrent((*air)->radio("watch"));
+            client = make<Client>();
+            client->start();
+        });
+        phone.run(5s);
+        EXPECT_TRUE(client->read);
+    }
+    Process phone(engine, "phone");
+    BluetoothRadio::setCurrent((*air)->radio("phone"));
+    auto server = make<Server>();
+    server->start("restore me");
+    phone.run(1s);
+    EXPECT_EQ(server->log, "restored1 ");
+    EXPECT_TRUE(server->manager->updateValue(Data(std::string("again")), server->out));
+    phone.run(1s);
+    EXPECT_EQ(client->count, 1);
+    watch->main->sync([&] { client = nullptr; });
+    watch = nullptr;
+}
+
+TEST(Bluetooth, WorksOverLocalSockets) {
+    RealWorld world;
+    const std::string folder = makeTemporaryFolder();
+    BluetoothRadio::setCurrent(make<SocketRadio>(folder, "phone"));
+    auto server = make<Server>();
+    server->start();
+    std::atomic<Client*> client = nullptr;
+    auto watch = Process::launch(world.engine, "watch", [&] {
+        BluetoothRadio::setCurrent(make<SocketRadio>(folder, "watch"));
+        struct Holder : NSObject {
+            std::shared_ptr<Client> client = make<Client>();
+        };
+        shared<Holder>().client->start();
+        client = shared<Holder>().client.get();
+    });
+    EXPECT_TRUE(world.runUntil([&] { return client && client.load()->read; }));
+    constexpr int values = 2000;
+    for (int sent = 0; sent < values;) {
+        if (server->manager->updateValue(Data(std::string(150, 'x')), server->out))
+            ++sent;
+        else
+            world.run(1ms);
+    }
+    EXPECT_TRUE(world.runUntil([&] { return client.load()->count == values; }));
+    BluetoothRadio::setCurrent(nullptr);
+    watch = nullptr;
+    EXPECT_TRUE(world.runUntil([&] { return server->log.ends_with("- "); }));
+    server = nullptr;
+    EXPECT_TRUE(NSFileManager::defaultManager().remove(folder));
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,321 @@
+#include "platform/bluetooth/socket_radio.h"
+
+#include <dirent.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "platform/base/text.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/process_info.h"
+
+namespace dulm {
+
+constexpr Duration lookInterval = 300ms;
+constexpr size_t roomForPackets = 8192;   // bytes that may wait on a connection before a send is refused
+constexpr size_t largestPacket = 0xffff;  // what the two bytes of a frame's length can say
+
+struct SocketRadio::Connection {
+    enum State { Introducing, Open, Closed };
+    Role role;           // ours
+    std::string device;  // empty until it has introduced itself
+    int descriptor;
+    State state = Introducing;
+    bool onlyListens = false;  // to the advertisement, while scanning
+    bool refused = false;
+    std::string inbound, outbound;
+    std::shared_ptr<DescriptorWatch> reading, writing;
+    ~Connection() { ::close(descriptor); }
+};
+
+std::string SocketRadio::defaultAir() { return environmentVariable("DULM_AIR").value_or("/tmp/dulm-air-" + std::to_string(userId())); }
+
+SocketRadio::SocketRadio(std::string air, std::string identifier) : air_(std::move(air)), identifier_(std::move(identifier)) {
+    ::mkdir(air_.c_str(), 0700);
+    struct stat found {};
+    if (::stat(air_.c_str(), &found) || found.st_uid != ::getuid()) fail("the radio's folder is not ours: " + air_);
+}
+
+SocketRadio::~SocketRadio() {
+    if (looking_) looking_->invalidate();
+    if (accepting_) accepting_->invalidate();
+    if (listening_ >= 0) {
+        ::close(listening_);
+        ::unlink(socketOf(identifier_).c_str());
+    }
+    for (auto& connection : connections_) {
+        connection->reading->invalidate();
+        if (connection->writing) connection->writing->invalidate();
+    }
+}
+
+template <class F>
+void SocketRadio::tell(Role role, F call) {
+    Ear ear;
+    {
+        std::lock_guard guard(lock_);
+        ear = ears_[role];
+    }
+    if (!ear.queue) return;
+    ear.queue->async([listener = ear.listener, call] {
+        if (auto alive = listener.lock()) call(*alive);
+    });
+}
+
+void SocketRadio::setListener(Role role, std::weak_ptr<BluetoothRadioListener> listener, QueueRef queue) {
+    std::lock_guard guard(lock_);
+    ears_[role] = {std::move(listener), std::move(queue)};
+}
+
+// Being found
+
+static sockaddr_un addressOf(const std::string& path) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (path.size() >= sizeof address.sun_path) fail("too long for the name of a socket: " + path);
+    std::memcpy(address.sun_path, path.c_str(), path.size());
+    return address;
+}
+
+void SocketRadio::advertise(const RadioAdvertisement& advertisement) {
+    std::lock_guard guard(lock_);
+    advertisement_ = advertisement;
+    if (listening_ >= 0) return;
+    const std::string path = socketOf(identifier_);
+    ::unlink(path.c_str());  // left by a run that was killed
+    const sockaddr_un address = addressOf(path);
+    listening_ = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    if (::bind(listening_, reinterpret_cast<const sockaddr*>(&address), sizeof address) || ::listen(listening_, 16)) {
+        complain("The radio can't be heard: " + std::string(std::strerror(errno)));
+        ::close(std::exchange(listening_, -1));
+        return;
+    }
+    accepting_ = queue_->whenReadable(listening_, weakly(this, [this] { accept(); }));
+}
+
+void SocketRadio::stopAdvertising() {
+    std::lock_guard guard(lock_);
+    if (listening_ < 0) return;
+    accepting_->invalidate();
+    ::close(std::exchange(listening_, -1));
+    ::unlink(socketOf(identifier_).c_str());
+}
+
+void SocketRadio::accept() {
+    const int descriptor = ::accept4(listening_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    if (descriptor < 0) return;
+    auto connection = std::make_shared<Connection>();
+    connection->role = Peripheral;
+    connection->descriptor = descriptor;
+    add(connection);
+    std::lock_guard guard(lock_);
+    std::string introduction = advertisement_.name;
+    for (auto& service : advertisement_.services) introduction += "\n" + service;
+    write(*connection, introduction);
+}
+
+// Finding others
+
+void SocketRadio::scan(bool enabled) {
+    std::lock_guard guard(lock_);
+    scanning_ = enabled;
+    if (enabled && !looking_) looking_ = queue_->after(Duration(0), weakly(this, [this] { lookAround(); }), lookInterval);
+}
+
+void SocketRadio::connect(const std::string& device) {
+    std::lock_guard guard(lock_);
+    wanted_.insert(device);
+    if (!looking_) looking_ = queue_->after(Duration(0), weakly(this, [this] { lookAround(); }), lookInterval);
+}
+
+void SocketRadio::lookAround() {
+    std::vector<std::string> devices;
+    {
+        std::lock_guard guard(lock_);
+        if (!scanning_ && wanted_.empty()) return std::exchange(looking_, nullptr)->invalidate();
+    }
+    if (DIR* folder = ::opendir(air_.c_str())) {
+        while (dirent* entry = ::readdir(folder)) {
+            const std::string name = entry->d_name;
+            if (name.ends_with(".radio") && name != identifier_ + ".radio") devices.push_back(name.substr(0, name.size() - 6));
+        }
+        ::closedir(folder);
+    }
+    std::sort(devices.begin(), devices.end());
+    for (auto& device : devices) open(device);
+}
+
+void SocketRadio::open(const std::string& device) {
+    std::unique_lock guard(lock_);
+    const bool wanted = wanted_.count(device);
+    if ((!wanted && !scanning_) || find(Central, device)) return;
+    guard.unlock();
+
+    const int descriptor = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    const sockaddr_un address = addressOf(socketOf(device));
+    if (::connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
+        if (errno == ECONNREFUSED) ::unlink(socketOf(device).c_str());  // nobody is there any more
+        ::close(descriptor);
+        return;
+    }
+    auto connection = std::make_shared<Connection>();
+    connection->role = Central;
+    connection->device = device;
+    connection->descriptor = descriptor;
+    connection->onlyListens = !wanted;
+    add(connection);
+}
+
+// Connections
+
+void SocketRadio::add(const ConnectionRef& connection) {
+    std::lock_guard guard(lock_);
+    connections_.push_back(connection);
+    connection->reading = queue_->whenReadable(connection->descriptor, weakly(this, [this, weak = std::weak_ptr(connection)] {
+                                                   if (auto alive = weak.lock()) receive(alive);
+                                               }));
+}
+
+SocketRadio::ConnectionRef SocketRadio::find(Role role, const std::string& device) {
+    for (auto& one : connections_)
+        if (one->role == role && one->device == device && one->state != Connection::Closed) return one;
+    return nullptr;
+}
+
+void SocketRadio::receive(const ConnectionRef& connection) {
+    char bytes[16384];
+    const ssize_t count = ::read(connection->descriptor, bytes, sizeof bytes);
+    if (count < 0 && (errno == EAGAIN || errno == EINTR)) return;
+    if (count <= 0) return close(connection);
+    std::string& inbound = connection->inbound;
+    inbound.append(bytes, size_t(count));
+    size_t at = 0;
+    while (inbound.size() - at >= 2 && connection->state != Connection::Closed) {
+        const size_t size = size_t(uint8_t(inbound[at])) << 8 | uint8_t(inbound[at + 1]);
+        if (inbound.size() - at - 2 < size) break;
+        handle(connection, inbound.substr(at + 2, size));
+        at += 2 + size;
+    }
+    inbound.erase(0, at);
+}
+
+void SocketRadio::handle(const ConnectionRef& connection, const std::string& packet) {
+    if (connection->state == Connection::Open) {
+        return tell(connection->role, [device = connection->device, data = Data(packet)](auto& ear) { ear.radioDidReceive(device, data); });
+    }
+    if (connection->role == Peripheral) {  // the other side says who it is
+        connection->device = packet.substr(0, 64);
+    } else {
+        auto lines = split(packet, "\n");
+        RadioAdvertisement advertisement{lines[0], {lines.begin() + 1, lines.end()}};
+        tell(Central, [device = connection->device, advertisement](auto& ear) { ear.radioDidHear(device, advertisement); });
+        if (connection->onlyListens) return close(connection);
+        std::lock_guard guard(lock_);
+        write(*connection, identifier_);
+    }
+    {
+        std::lock_guard guard(lock_);
+        connection->state = Connection::Open;
+        if (connection->role == Central) wanted_.erase(connection->device);
+    }
+    tell(connection->role, [device = connection->device](auto& ear) { ear.radioDidConnect(device); });
+}
+
+bool SocketRadio::send(Role role, const std::string& device, const Data& packet) {
+    std::lock_guard guard(lock_);
+    const auto connection = find(role, device);
+    if (!connection || connection->state != Connection::Open) return true;  // lost, like every packet to somebody who has gone
+    if (connection->outbound.size() > roomForPackets) {
+        connection->refused = true;
+        return false;
+    }
+    if (!write(*connection, packet.view())) return true;
+    if (!connection->outbound.empty() && !connection->writing)
+        connection->writing = queue_->whenWritable(connection->descriptor, weakly(this, [this, weak = std::weak_ptr(connection)] {
+                                                       if (auto alive = weak.lock()) drain(alive);
+                                                   }));
+    return true;
+}
+
+/// Under the lock. False when the other side has gone, which the reader will notice.
+bool SocketRadio::write(Connection& connection, std::string_view packet) {
+    if (packet.size() > largestPacket) return false;
+    connection.outbound += {char(packet.size() >> 8), char(packet.size())};
+    connection.outbound += packet;
+    const ssize_t sent = ::send(connection.descriptor, connection.outbound.data(), connection.outbound.size(), MSG_NOSIGNAL);
+    if (sent < 0 && errno != EAGAIN && errno != EINTR) return false;
+    connection.outbound.erase(0, size_t(std::max<ssize_t>(sent, 0)));
+    return true;
+}
+
+void SocketRadio::drain(const ConnectionRef& connection) {
+    std::lock_guard guard(lock_);
+    const ssize_t sent = ::send(connection->descriptor, connection->outbound.data(), connection->outbound.size(), MSG_NOSIGNAL);
+    if (sent > 0) connection->outbound.erase(0, size_t(sent));
+    if (!connection->outbound.empty() && (sent > 0 || errno == EAGAIN || errno == EINTR)) return;
+    std::exchange(connection->writing, nullptr)->invalidate();
+    if (std::exchange(connection->refused, false))
+        tell(connection->role, [device = connection->device](auto& ear) { ear.radioHasRoom(device); });
+}
+
+void SocketRadio::disconnect(Role role, const std::string& device) {
+    ConnectionRef connection;
+    {
+        std::lock_guard guard(lock_);
+        wanted_.erase(device);
+        connection = find(role, device);
+    }
+    if (connection) close(connection);
+}
+
+void SocketRadio::close(const ConnectionRef& connection) {
+    bool wasOpen;
+    {
+        std::lock_guard guard(lock_);
+        if (connection->state == Connection::Closed) return;
+        wasOpen = connection->state == Connection::Open;
+        connection->state = Connection::Closed;
+        connection->reading->invalidate();
+        if (connection->writing) connection->writing->invalidate();
+        std::erase(connections_, connection);
+    }
+    ::shutdown(connection->descriptor, SHUT_RDWR);
+    if (wasOpen) tell(connection->role, [device = connection->device](auto& ear) { ear.radioDidDisconnect(device); });
+}
+
+// The process's radio
+
+struct ProcessRadio : NSObject {
+    Lock lock;
+    std::shared_ptr<BluetoothRadio> radio;
+};
+
+static std::string identifierOfThisDevice() {
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = pathAppending(files.libraryFolder(), "bluetooth-identifier");
+    if (auto kept = files.read(path)) return kept->string();
+    std::string uuid;
+    for (int i = 0; i < 32; ++i) {
+        if (i == 8 || i == 12 || i == 16 || i == 20) uuid += '-';
+        uuid += "0123456789abcdef"[randomBelow(16)];
+    }
+    if (auto written = files.write(Data(uuid), path); !written)
+        complain("This device's Bluetooth identifier isn't kept: " + written.error().description());
+    return uuid;
+}
+
+std::shared_ptr<BluetoothRadio> BluetoothRadio::current() {
+    auto& process = shared<ProcessRadio>();
+    std::lock_guard guard(process.lock);
+    if (!process.radio) process.radio = make<SocketRadio>(SocketRadio::defaultAir(), identifierOfThisDevice());
+    return process.radio;
+}
+
+void BluetoothRadio::setCurrent(std::shared_ptr<BluetoothRadio> radio) {
+    auto& process = shared<ProcessRadio>();
+    std::lock_guard guard(process.lock);
+    process.radio = std::move(radio);
+}
+
+}  // namespace dulm
