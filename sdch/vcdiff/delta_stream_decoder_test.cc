@@ -7,8 +7,8 @@
 #include <optional>
 #include <random>
 
-#include "platform/base/fail.h"
 #include "sdch/vcdiff/code_table.h"
+#include "sdch/vcdiff/log.h"
 #include "sdch/vcdiff/testing/delta_writer.h"
 
 namespace net::vcdiff {
@@ -25,9 +25,9 @@ class DeltaStreamDecoderTest : public testing::Test {
 protected:
     DeltaStreamDecoderTest() {
         log_text.clear();
-        dulm::setComplaintListener([](const std::string& what) { log_text += what + "\n"; });
+        SetLogListener([](const std::string& what) { log_text += what + "\n"; });
     }
-    ~DeltaStreamDecoderTest() override { dulm::setComplaintListener(nullptr); }
+    ~DeltaStreamDecoderTest() override { SetLogListener(nullptr); }
 
     std::optional<std::string> Decode(const std::string& dictionary, const std::string& delta, size_t piece_size = std::string::npos) {
         std::string text;
