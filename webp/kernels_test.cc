@@ -66,6 +66,14 @@ TEST(Kernels, MoveAlphaBetweenPlanesAndPixels) {
     EXPECT_TRUE(GatherAlpha(pixels.data() + 11, 8, 2, 1, gathered.data(), 2));
 }
 
+TEST(Kernels, ExpandPalettesOfAlpha) {
+    LosslessTransform transform{LosslessTransform::kColorIndexing, 2, 5, 2, {0xff001122, 0xff003344, 0xff005566, 0}};
+    const Bytes packed{0b11'10'01'00, 2, 0b00'01'10'11, 1};
+    Bytes alpha(10);
+    ExpandColorIndexAlpha(transform, 2, packed.data(), alpha.data());
+    EXPECT_EQ(alpha, (Bytes{0x11, 0x33, 0x55, 0, 0x55, 0, 0x55, 0x33, 0x11, 0x33}));
+}
+
 TEST(Kernels, UndoFiltersOfAlphaPlanes) {
     constexpr int kWidth = 9, kHeight = 7;
     std::mt19937 random(1);

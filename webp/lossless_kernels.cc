@@ -1,6 +1,7 @@
 #include "webp/lossless_kernels.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
 
@@ -118,26 +119,33 @@ void AddGreenToRedAndBlue(uint32_t* pixels, size_t count) {
     }
 }
 
-void ExpandColorIndexArgb(const LosslessTransform& transform, int row_count, const uint32_t* in, uint32_t* out) {
-    const int width = transform.width;
-    const int packed_width = (width + (1 << transform.bits) - 1) >> transform.bits;
-    if (in == out && transform.bits > 0) {
-        // Read from the end of the room, and no pixel is overwritten before its turn.
-        uint32_t* moved = out + size_t(row_count) * (width - packed_width);
-        std::memmove(moved, out, size_t(row_count) * packed_width * sizeof *out);
-        in = moved;
-    }
+// Each unit of `in` holds one or more palette indices, the first lowest: `packed_of` takes them out. `color_of` makes a unit
+// of `out` from a color of the palette.
+template <class Unit, class Packed, class Color>
+void ExpandColorIndex(const LosslessTransform& transform, int row_count, const Unit* in, Unit* out, Packed packed_of, Color color_of) {
     const int bits_per_index = 8 >> transform.bits;
     const uint32_t index_mask = (1u << bits_per_index) - 1, position_mask = (1u << transform.bits) - 1;
     const uint32_t* palette = transform.data.data();
     for (int y = 0; y < row_count; ++y) {
         uint32_t packed = 0;
-        for (int x = 0; x < width; ++x) {
-            if ((x & position_mask) == 0) packed = *in++ >> 8 & 0xff;
-            *out++ = palette[packed & index_mask];
+        for (int x = 0; x < transform.width; ++x) {
+            if ((x & position_mask) == 0) packed = packed_of(*in++);
+            *out++ = color_of(palette[packed & index_mask]);
             packed >>= bits_per_index;
         }
     }
+}
+
+void ExpandColorIndexArgb(const LosslessTransform& transform, int row_count, const uint32_t* in, uint32_t* out) {
+    const int packed_width = (transform.width + (1 << transform.bits) - 1) >> transform.bits;
+    if (in == out && transform.bits > 0) {
+        // Read from the end of the room, and no pixel is overwritten before its turn.
+        uint32_t* moved = out + size_t(row_count) * (transform.width - packed_width);
+        std::memmove(moved, out, size_t(row_count) * packed_width * sizeof *out);
+        in = moved;
+    }
+    ExpandColorIndex(
+        transform, row_count, in, out, [](uint32_t pixel) { return pixel >> 8 & 0xff; }, [](uint32_t color) { return color; });
 }
 
 }  // namespace
@@ -177,52 +185,54 @@ void ApplyInverseTransform(const LosslessTransform& transform, int first_row, in
     }
 }
 
+void ExpandColorIndexAlpha(const LosslessTransform& transform, int row_count, const uint8_t* in, uint8_t* out) {
+    ExpandColorIndex(
+        transform, row_count, in, out, [](uint8_t packed) { return packed; }, [](uint32_t color) { return uint8_t(color >> 8); });
+}
+
 void ConvertArgbPixels(const uint32_t* pixels, int count, OutputColorMode mode, uint8_t* out) {
-    auto write = [&](auto bytes_per_pixel, auto put) {
+    using Byte = uint8_t;
+    auto write = [&](auto bytes_of) {
         for (int i = 0; i < count; ++i) {
-            const uint32_t pixel = pixels[i];
-            put(out + i * bytes_per_pixel(), uint8_t(pixel >> 24), uint8_t(pixel >> 16), uint8_t(pixel >> 8), uint8_t(pixel));
+            const auto bytes = bytes_of(Byte(pixels[i] >> 24), Byte(pixels[i] >> 16), Byte(pixels[i] >> 8), Byte(pixels[i]));
+            std::memcpy(out + i * bytes.size(), bytes.data(), bytes.size());
         }
     };
-    constexpr std::integral_constant<int, 2> two;
-    constexpr std::integral_constant<int, 3> three;
-    constexpr std::integral_constant<int, 4> four;
-    using Byte = uint8_t;
     switch (mode) {
         case kModeRgb:
-            write(three, [](Byte* o, Byte, Byte r, Byte g, Byte b) { o[0] = r, o[1] = g, o[2] = b; });
+            write([](Byte, Byte r, Byte g, Byte b) { return std::array{r, g, b}; });
             break;
         case kModeBgr:
-            write(three, [](Byte* o, Byte, Byte r, Byte g, Byte b) { o[0] = b, o[1] = g, o[2] = r; });
+            write([](Byte, Byte r, Byte g, Byte b) { return std::array{b, g, r}; });
             break;
         case kModeRgba:
         case kModeRgbaPremultiplied:
-            write(four, [](Byte* o, Byte a, Byte r, Byte g, Byte b) { o[0] = r, o[1] = g, o[2] = b, o[3] = a; });
+            write([](Byte a, Byte r, Byte g, Byte b) { return std::array{r, g, b, a}; });
             break;
         case kModeBgra:
         case kModeBgraPremultiplied:
-            write(four, [](Byte* o, Byte a, Byte r, Byte g, Byte b) { o[0] = b, o[1] = g, o[2] = r, o[3] = a; });
+            write([](Byte a, Byte r, Byte g, Byte b) { return std::array{b, g, r, a}; });
             break;
         case kModeArgb:
         case kModeArgbPremultiplied:
-            write(four, [](Byte* o, Byte a, Byte r, Byte g, Byte b) { o[0] = a, o[1] = r, o[2] = g, o[3] = b; });
+            write([](Byte a, Byte r, Byte g, Byte b) { return std::array{a, r, g, b}; });
             break;
         case kModeRgba4444:
         case kModeRgba4444Premultiplied:
-            write(two, [](Byte* o, Byte a, Byte r, Byte g, Byte b) { o[0] = Byte((r & 0xf0) | g >> 4), o[1] = Byte((b & 0xf0) | a >> 4); });
+            write([](Byte a, Byte r, Byte g, Byte b) { return std::array{Byte((r & 0xf0) | g >> 4), Byte((b & 0xf0) | a >> 4)}; });
             break;
         case kModeRgb565:
-            write(two,
-                  [](Byte* o, Byte, Byte r, Byte g, Byte b) { o[0] = Byte((r & 0xf8) | g >> 5), o[1] = Byte((g << 3 & 0xe0) | b >> 3); });
+            write([](Byte, Byte r, Byte g, Byte b) { return std::array{Byte((r & 0xf8) | g >> 5), Byte((g << 3 & 0xe0) | b >> 3)}; });
             break;
         case kModeYuv:
         case kModeYuva:
             break;
     }
-    if (mode == kModeRgba4444Premultiplied)
+    if (mode == kModeRgba4444Premultiplied) {
         PremultiplyRgba4444Plane(out, count, 1, 0);
-    else if (IsPremultiplied(mode))
+    } else if (IsPremultiplied(mode)) {
         PremultiplyRgbaPlane(out, mode == kModeArgbPremultiplied, count, 1, 0);
+    }
 }
 
 }  // namespace net::webp

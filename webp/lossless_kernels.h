@@ -22,6 +22,9 @@ struct LosslessTransform {
 /// the row above the next call's first.
 void ApplyInverseTransform(const LosslessTransform& transform, int first_row, int end_row, const uint32_t* in, uint32_t* out);
 
+/// Turns bytes that hold palette indices into alpha, which stands in the green of the palette's colors.
+void ExpandColorIndexAlpha(const LosslessTransform& transform, int row_count, const uint8_t* in, uint8_t* out);
+
 /// Adds to each pixel what the predictor of this number makes of its neighbours. `above` is the pixel above the first;
 /// the one to the left of the first must be there, too.
 using AddPredictions = void (*)(uint32_t* pixels, const uint32_t* above, int count);
