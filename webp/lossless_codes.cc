@@ -52,12 +52,13 @@ bool ReadCodeLengths(LosslessBitReader& reader, std::span<uint8_t> lengths) {
 
 // Follows the codes of a whole pixel through the few bits of `prefix`.
 CodeGroup::PackedEntry LookUpPixel(const CodeGroup& group, uint32_t prefix) {
-    const TableEntry green = group.tables[CodeGroup::kGreen][prefix];
+    auto look_up = [&](int alphabet, uint32_t bits) { return group.tables[alphabet].entries[bits & group.tables[alphabet].root_mask]; };
+    const TableEntry green = look_up(CodeGroup::kGreen, prefix);
     CodeGroup::PackedEntry entry{green.value, green.bits, green.value < kLiteralCodes};
     if (!entry.is_pixel) return entry;
     entry.value <<= 8;
     for (const auto& [alphabet, shift] : {std::pair(CodeGroup::kRed, 16), {CodeGroup::kBlue, 0}, {CodeGroup::kAlpha, 24}}) {
-        const TableEntry color = group.tables[alphabet][prefix >> entry.bits];
+        const TableEntry color = look_up(alphabet, prefix >> entry.bits);
         entry.value |= uint32_t(color.value) << shift;
         entry.bits += color.bits;
     }
@@ -65,8 +66,8 @@ CodeGroup::PackedEntry LookUpPixel(const CodeGroup& group, uint32_t prefix) {
 }
 
 void FindShortcuts(CodeGroup& group, int longest_pixel) {
-    auto only_symbol = [&](int alphabet) { return group.tables[alphabet][0].bits == 0; };
-    auto first_symbol = [&](int alphabet) { return uint32_t(group.tables[alphabet][0].value); };
+    auto only_symbol = [&](int alphabet) { return group.tables[alphabet].root_mask == 0; };
+    auto first_symbol = [&](int alphabet) { return uint32_t(group.tables[alphabet].entries[0].value); };
     group.single_alpha = only_symbol(CodeGroup::kAlpha);
     group.single_literal = group.single_alpha && only_symbol(CodeGroup::kRed) && only_symbol(CodeGroup::kBlue);
     group.single_code = group.single_literal && only_symbol(CodeGroup::kGreen) && first_symbol(CodeGroup::kGreen) < kLiteralCodes;
@@ -95,8 +96,9 @@ bool LosslessCodes::Read(LosslessBitReader& reader, size_t color_cache_size, siz
     for (size_t i = 0; i < group_count; ++i) {
         int longest_pixel = 0;
         for (int alphabet = 0; alphabet < CodeGroup::kAlphabetCount; ++alphabet) {
-            groups_[i].tables[alphabet] = tables_.data() + shapes[i][alphabet].table;
-            if (alphabet != CodeGroup::kDistance) longest_pixel += shapes[i][alphabet].longest;
+            const CodeShape& shape = shapes[i][alphabet];
+            groups_[i].tables[alphabet] = {tables_.data() + shape.begin, (1u << std::min(shape.longest, kPrefixRootBits)) - 1};
+            if (alphabet != CodeGroup::kDistance) longest_pixel += shape.longest;
         }
         FindShortcuts(groups_[i], longest_pixel);
     }
@@ -115,11 +117,11 @@ bool LosslessCodes::ReadCode(LosslessBitReader& reader, size_t alphabet_size, Co
         return false;
     }
     if (reader.IsPastEnd()) return false;
-    shape.table = tables_.size();
-    if (!BuildPrefixTable(tables_, kPrefixRootBits, lengths)) return false;
-    const bool is_only_symbol = tables_[shape.table].bits == 0;
-    shape.longest = is_only_symbol ? 0 : *std::max_element(lengths.begin(), lengths.end());
-    return true;
+    // Small codes get small tables: a picture may have very many of them.
+    const bool has_one_symbol = std::count(lengths.begin(), lengths.end(), 0) + 1 == std::ptrdiff_t(lengths.size());
+    shape.begin = tables_.size();
+    shape.longest = has_one_symbol ? 0 : *std::max_element(lengths.begin(), lengths.end());
+    return BuildPrefixTable(tables_, std::min(shape.longest, kPrefixRootBits), lengths) > 0;
 }
 
 }  // namespace net::webp

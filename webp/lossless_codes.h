@@ -25,7 +25,7 @@ struct CodeGroup {
         bool is_pixel;
     };
 
-    std::array<const TableEntry*, kAlphabetCount> tables{};
+    std::array<PrefixTable, kAlphabetCount> tables{};
     // Where a code has a single symbol it takes no bits, and the symbol stands in literal_bits.
     bool single_alpha = false;
     bool single_literal = false;  // red, blue and alpha
@@ -49,8 +49,8 @@ public:
 
 private:
     struct CodeShape {
-        size_t table;  // where in the tables it begins
-        int longest;
+        size_t begin;  // in the tables
+        int longest;   // 0 for a code of a single symbol
     };
     bool ReadCode(LosslessBitReader& reader, size_t alphabet_size, CodeShape& shape);
 

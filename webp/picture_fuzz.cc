@@ -12,8 +12,6 @@ using enum DecodeStatus;
 
 namespace {
 
-constexpr int64_t kMostPixels = 1 << 16;  // for speed
-
 // Gives the pixels, or the status where there are none. The stream comes in pieces, each time at another place.
 std::pair<DecodeStatus, std::vector<uint8_t>> Decode(std::span<const uint8_t> stream, size_t piece_size, OutputColorMode mode,
                                                      const DecoderOptions& options) {
@@ -31,7 +29,6 @@ std::pair<DecodeStatus, std::vector<uint8_t>> Decode(std::span<const uint8_t> st
         if (!has_header) {
             if (decoder.DecodeLosslessHeader(io) != kOk) continue;
             has_header = true;
-            if (int64_t(io.width) * io.height > kMostPixels) return {kAborted, {}};
             if (const DecodeStatus allocated = AllocateOutputBuffer(io.width, io.height, &options, output); allocated != kOk)
                 return {allocated, {}};
         }
@@ -53,7 +50,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     ParseHeadersForDecoding({bytes, size}, headers);
 
     // Most inputs get a good image header, of a small picture.
-    const uint32_t width = bytes[0], height = bytes[1];
+    const uint32_t width = bytes[0] % 64, height = bytes[1] % 64;
     const uint32_t header = width | height << 14;
     std::vector<uint8_t> stream{0x2f, uint8_t(header), uint8_t(header >> 8), uint8_t(header >> 16), uint8_t(header >> 24)};
     stream.insert(stream.end(), bytes + 5, bytes + size);

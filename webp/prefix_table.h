@@ -22,9 +22,15 @@ struct TableEntry {
 /// alone takes no bits.
 size_t BuildPrefixTable(std::vector<TableEntry>& table, int root_bits, std::span<const uint8_t> code_lengths);
 
+/// A code ready for reading. Its root table has no more bits than its longest code, up to kPrefixRootBits.
+struct PrefixTable {
+    const TableEntry* entries = nullptr;
+    uint32_t root_mask = 0;
+};
+
 /// Takes a code from the reader's window, at most kLongestPrefixCode bits.
-inline uint32_t ReadSymbol(const TableEntry* table, LosslessBitReader& reader) {
-    const TableEntry* entry = table + (reader.Peek() & ((1 << kPrefixRootBits) - 1));
+inline uint32_t ReadSymbol(const PrefixTable& table, LosslessBitReader& reader) {
+    const TableEntry* entry = table.entries + (reader.Peek() & table.root_mask);
     if (entry->bits > kPrefixRootBits) {
         const int more_bits = entry->bits - kPrefixRootBits;
         reader.Skip(kPrefixRootBits);

@@ -79,6 +79,16 @@ inline uint32_t ReadPixel(const CodeGroup& group, LosslessBitReader& reader, uin
     return 0;
 }
 
+struct Copy {
+    size_t length, distance;
+};
+inline Copy ReadCopy(uint32_t length_symbol, const CodeGroup& group, int width, LosslessBitReader& reader) {
+    const size_t length = ReadPrefixCoded(length_symbol, reader);
+    reader.FillWindow();
+    const uint32_t distance_symbol = ReadSymbol(group.tables[CodeGroup::kDistance], reader);
+    return {length, DistanceFromCode(ReadPrefixCoded(distance_symbol, reader), width)};
+}
+
 // Copies may overlap what they write, and then repeat it.
 void CopyPixels(uint32_t* to, size_t distance, size_t count) {
     const uint32_t* from = to - distance;
@@ -195,7 +205,7 @@ DecodeStatus Vp8lDecoder::DecodePixels(const PixelCodes& codes, Progress& progre
     uint32_t* const end = pixels + size_t(width) * height;
     uint32_t* const last = pixels + size_t(width) * last_row;
     int x = int(progress.pixels_decoded % width), y = int(progress.pixels_decoded / width);
-    // Only here do the compilers keep it in registers.
+    // A copy of our own stays in registers.
     LosslessBitReader reader = progress.reader;
 
     ColorCache& cache = progress.cache;
@@ -227,10 +237,7 @@ DecodeStatus Vp8lDecoder::DecodePixels(const PixelCodes& codes, Progress& progre
             fill_cache();
             *next = cache.Lookup(symbol - kLiteralCodes - kLengthCodes);
         } else if (symbol >= kLiteralCodes) {
-            const size_t length = ReadPrefixCoded(symbol - kLiteralCodes, reader);
-            reader.FillWindow();
-            const uint32_t distance_symbol = ReadSymbol(group->tables[CodeGroup::kDistance], reader);
-            const size_t distance = DistanceFromCode(ReadPrefixCoded(distance_symbol, reader), width);
+            const auto [length, distance] = ReadCopy(symbol - kLiteralCodes, *group, width, reader);
             if (reader.IsPastEnd()) break;
             if (distance > size_t(next - pixels) || length > size_t(end - next)) return kCorruptData;
             CopyPixels(next, distance, length);
