@@ -18,7 +18,7 @@ constexpr std::string_view kSpdy2Dictionary(
     "content-encodingcache-controlconnectiondatetrailertransfer-encodingupgradeviawarningcontent-languagecontent-lengthco"
     "ntent-locationcontent-md5content-rangecontent-typeetagexpireslast-modifiedset-cookieMondayTuesdayWednesdayThursdayFr"
     "idaySaturdaySundayJanFebMarAprMayJunJulAugSepOctNovDecchunkedtext/htmlimage/pngimage/jpgimage/gifapplication/xmlappl"
-    "ication/xhtmltext/plainpublicmax-agecharset=iso-8859-1utf-8gzipdeflateHTTP/1.1statusversionurl""\0", 907);
+    "ication/xhtmltext/plainpublicmax-agecharset=iso-8859-1utf-8gzipdeflateHTTP/1.1statusversionurl\0", 907);
 
 /// SPDY/3 begins with these words, each behind its length in four bytes.
 constexpr std::string_view kSpdy3Words[] = {
@@ -40,9 +40,11 @@ constexpr std::string_view kSpdy3Text =
     "text/plain,text/javascript,publicprivatemax-age=gzip,deflate,sdchcharset=utf-8charset=iso-8859-1,utf-,*,enq=0.";
 // clang-format on
 
+/// zlib takes no pointers to constants, but leaves its input alone.
+Bytef* ForZlib(std::string_view text) { return reinterpret_cast<Bytef*>(const_cast<char*>(text.data())); }
+
 struct Dictionary {
-    explicit Dictionary(std::string text) : bytes(std::move(text)), id(adler32(adler32(0, nullptr, 0), Bytes(bytes), bytes.size())) {}
-    static Bytef* Bytes(std::string_view text) { return reinterpret_cast<Bytef*>(const_cast<char*>(text.data())); }
+    explicit Dictionary(std::string text) : bytes(std::move(text)), id(adler32(adler32(0, nullptr, 0), ForZlib(bytes), bytes.size())) {}
 
     std::string bytes;
     uLong id;  // by which a stream names the dictionary it wants
@@ -65,11 +67,11 @@ void LogWarning(const std::string& text) { Log(LogSeverity::WARNING, "net/spdy/s
 
 /// Feeds a deflate stream. Output has no bound that is worth computing: many short pieces, each with its flush.
 void Deflate(z_stream* stream, std::string_view input, int flush, std::string* output) {
-    stream->next_in = Dictionary::Bytes(input);
+    stream->next_in = ForZlib(input);
     stream->avail_in = uInt(input.size());
     do {
         char room[1024];
-        stream->next_out = Dictionary::Bytes({room, sizeof room});
+        stream->next_out = reinterpret_cast<Bytef*>(room);
         stream->avail_out = sizeof room;
         deflate(stream, flush);
         output->append(room, sizeof room - stream->avail_out);
@@ -107,7 +109,7 @@ std::unique_ptr<SpdyHeaderCompressor> SpdyHeaderCompressor::Create(SpdyMajorVers
     std::unique_ptr<SpdyHeaderCompressor> compressor(new SpdyHeaderCompressor(version));
     const Dictionary& dictionary = DictionaryOf(version);
     int result = deflateInit2(&compressor->standard_, 9, Z_DEFLATED, kWindowBits, kMemoryLevel, Z_DEFAULT_STRATEGY);
-    if (result == Z_OK) result = deflateSetDictionary(&compressor->standard_, Dictionary::Bytes(dictionary.bytes), dictionary.bytes.size());
+    if (result == Z_OK) result = deflateSetDictionary(&compressor->standard_, ForZlib(dictionary.bytes), dictionary.bytes.size());
     if (result == Z_OK) result = deflateInit2(&compressor->secret_, 9, Z_DEFLATED, -kWindowBits, kMemoryLevel, Z_HUFFMAN_ONLY);
     if (result == Z_OK) return compressor;
     LogWarning("deflateSetDictionary failure: " + std::to_string(result));
@@ -189,16 +191,16 @@ std::unique_ptr<SpdyHeaderDecompressor> SpdyHeaderDecompressor::Create(SpdyMajor
 SpdyHeaderDecompressor::~SpdyHeaderDecompressor() { inflateEnd(&stream_); }
 
 SpdyFramerError SpdyHeaderDecompressor::Decompress(std::string_view bytes, const std::function<bool(std::string_view)>& deliver) {
-    stream_.next_in = Dictionary::Bytes(bytes);
+    stream_.next_in = ForZlib(bytes);
     stream_.avail_in = uInt(bytes.size());
     do {  // also while output that found no room waits inside the stream
         char room[1024];
-        stream_.next_out = Dictionary::Bytes({room, sizeof room});
+        stream_.next_out = reinterpret_cast<Bytef*>(room);
         stream_.avail_out = sizeof room;
         int result = inflate(&stream_, Z_SYNC_FLUSH);
         const Dictionary& dictionary = DictionaryOf(version_);
         if (result == Z_NEED_DICT && stream_.adler == dictionary.id) {
-            result = inflateSetDictionary(&stream_, Dictionary::Bytes(dictionary.bytes), dictionary.bytes.size());
+            result = inflateSetDictionary(&stream_, ForZlib(dictionary.bytes), dictionary.bytes.size());
             if (result == Z_OK) result = inflate(&stream_, Z_SYNC_FLUSH);
         }
         if (result != Z_OK && !(result == Z_BUF_ERROR && stream_.avail_in == 0)) return SpdyFramerError::DECOMPRESS_FAILURE;
