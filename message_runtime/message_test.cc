@@ -63,7 +63,7 @@ TEST(Message, DefaultsAndNamesFollowTheDefinition) {
     EXPECT_EQ(message->colour(), TSTColour::DeepBlue);
     EXPECT_EQ(make<TSTEverything>()->aEnum(), TSTColour::Red);
     EXPECT_EQ(message->explanationL10N() + std::to_string(message->pdop() + message->text1() + message->veryOdd()), "0");
-    EXPECT_TRUE(message->templateArray().empty());
+    EXPECT_TRUE(message->template_pArray().empty());
 
     message->setId_p(-7);
     EXPECT_TRUE(message->hasId_p());

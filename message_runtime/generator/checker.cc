@@ -46,8 +46,8 @@ bool isReserved(const std::string& name) {
 std::string accessorOf(const Field& field, bool isExtension) {
     if (!field.jsonName.empty()) return field.jsonName;
     auto name = camelCase(field.name, false);
-    if (field.repeated() && !isExtension) return name + "Array";
-    return isReserved(name) ? name + "_p" : name;
+    if (isReserved(name)) name += "_p";
+    return field.repeated() && !isExtension ? name + "Array" : name;
 }
 
 struct Type {
@@ -154,6 +154,9 @@ private:
                 if (field.number >= range.start && field.number < range.end)
                     throw Error(field.place, "field number " + std::to_string(field.number) + " is kept for extensions");
         }
+        if (message.messageSet)  // its items' numbers go further than those of fields
+            for (auto& range : message.extensionRanges)
+                if (range.end == 1u << 29) range.end = INT32_MAX;
         if (message.messageSet && !message.fields.empty()) throw Error(message.fields[0].place, "expected no fields in a message set");
         std::sort(message.fields.begin(), message.fields.end(), [](auto& a, auto& b) { return a.number < b.number; });
         std::sort(message.extensionRanges.begin(), message.extensionRanges.end(), [](auto& a, auto& b) { return a.start < b.start; });

@@ -47,10 +47,40 @@ std::string capitalised(std::string name) {
     return name;
 }
 
+/// Classes without a prefix have names that anybody might use, so they get a namespace of their own.
+std::string spaceOf(const File& file) { return file.prefix.empty() ? "dulm::messages" : "dulm"; }
+std::string shortSpaceOf(const File& file) { return file.prefix.empty() ? "messages::" : ""; }
+
+/// A class or an enum as code of any file may call it.
+template <class T>
+std::string nameOf(const T& type) {
+    return shortSpaceOf(*type.file) + type.className;
+}
+
+std::string fileTable(const File& file) { return shortSpaceOf(file) + file.root + "File"; }
+
+/// What a file needs of others, declared in their namespaces.
+class Foreign {
+public:
+    void add(const File& file, const std::string& declaration) { declarations_[spaceOf(file)].insert(declaration); }
+    std::string text() const {
+        std::string out;
+        for (auto& [space, all] : declarations_) {
+            out += "namespace " + space + " {\n";
+            for (auto& one : all) out += one + ";\n";
+            out += "}\n";
+        }
+        return out;
+    }
+
+private:
+    std::map<std::string, std::set<std::string>> declarations_;
+};
+
 /// What a getter answers for one value.
 std::string cppType(const Field& field) {
-    if (field.message) return "std::shared_ptr<" + field.message->className + ">";
-    if (field.enumeration) return field.enumeration->className;
+    if (field.message) return "std::shared_ptr<" + nameOf(*field.message) + ">";
+    if (field.enumeration) return nameOf(*field.enumeration);
     if (field.type == "String") return "std::string";
     if (field.type == "Data") return "Data";
     if (field.type == "Bool") return "bool";
@@ -141,7 +171,7 @@ std::string accessors(const Field& field, size_t place) {
         code = fill(
             "    {0} {1}() const { return messageAt<{4}>({2}); }\n"
             "    void set{3}(const {0}& message) { setMessageAt({2}, message); }\n",
-            type, name, index, setter, field.message->className);
+            type, name, index, setter, nameOf(*field.message));
     } else if (field.enumeration) {
         code = fill(
             "    {0} {1}() const { return {0}(valueAt<int32_t>({2}, {4}{5})); }\n"
@@ -189,8 +219,8 @@ std::string record(const Field& field, const std::string& name, bool messageSetI
     std::string code = fill("{{0}, {1}, {2}, PBType{3}, {4}", quoted(name), quoted(field.name), text(field.number), field.type,
                             flagsOf(field, messageSetItem));
     std::string reference = "nullptr", standard;
-    if (field.message) reference = "&" + field.message->className + "_descriptor";
-    if (field.enumeration) reference = "&" + field.enumeration->className + "EnumDescriptor";
+    if (field.message) reference = "&" + nameOf(*field.message) + "_descriptor";
+    if (field.enumeration) reference = "&" + nameOf(*field.enumeration) + "EnumDescriptor";
     if (field.repeated() || field.message)
         standard = "";
     else if (field.standard && field.standard->kind == Constant::Text)
@@ -206,17 +236,16 @@ std::string record(const Field& field, const std::string& name, bool messageSetI
 }  // namespace
 
 std::string headerOf(const File& file) {
-    std::set<std::string> classes, enums;  // of other files
+    Foreign foreign;
     forEachField(file, [&](auto& field) {
-        if (field.message && field.message->file != &file) classes.insert(field.message->className);
-        if (field.enumeration && field.enumeration->file != &file) enums.insert(field.enumeration->className);
+        if (field.message && field.message->file != &file) foreign.add(*field.message->file, "class " + field.message->className);
+        if (field.enumeration && field.enumeration->file != &file)
+            foreign.add(*field.enumeration->file, "enum class " + field.enumeration->className + " : int32_t");
     });
-    forEachMessage(file.messages, [&](auto& message) { classes.insert(message.className); });
 
     std::string out = "// Generated from " + file.path + ". Changes belong there.\n#pragma once\n";
-    out += "#include \"message_runtime/generated_message.h\"\n\nnamespace dulm {\n\n";
-    for (auto& name : classes) out += "class " + name + ";\n";
-    for (auto& name : enums) out += "enum class " + name + " : int32_t;\n";
+    out += "#include \"message_runtime/generated_message.h\"\n\n" + foreign.text() + "\nnamespace " + spaceOf(file) + " {\n\n";
+    forEachMessage(file.messages, [&](auto& message) { out += "class " + message.className + ";\n"; });
     forEachMessage(file.messages, [&](auto& message) { out += "extern const PBDescriptor " + message.className + "_descriptor;\n"; });
     for (auto& extension : file.extensions)
         out += "extern const PBExtensionField " + scopeName(extension, file) + "_" + extension.field.accessor + ";\n";
@@ -239,23 +268,24 @@ std::string headerOf(const File& file) {
     out += fill("\nextern const PBFile {0}File;\nstruct {0} {\n    static const PBExtensionRegistry* extensionRegistry();\n", file.root);
     for (auto& extension : file.extensions)
         if (!extension.scope) out += extensionAccessor(extension, file);
-    return out + "};\n\n}  // namespace dulm\n";
+    return out + "};\n\n}  // namespace " + spaceOf(file) + "\n";
 }
 
 std::string sourceOf(const File& file) {
-    std::string out =
-        "// Generated from " + file.path + ". Changes belong there.\n#include \"" + file.path + ".h\"\n\nnamespace dulm {\n\n";
-
-    std::set<std::string> foreign;
+    Foreign foreign;
     forEachField(file, [&](auto& field) {
-        if (field.message && field.message->file != &file) foreign.insert("PBDescriptor " + field.message->className + "_descriptor");
+        if (field.message && field.message->file != &file)
+            foreign.add(*field.message->file, "extern const PBDescriptor " + field.message->className + "_descriptor");
         if (field.enumeration && field.enumeration->file != &file)
-            foreign.insert("PBEnumDescriptor " + field.enumeration->className + "EnumDescriptor");
+            foreign.add(*field.enumeration->file, "extern const PBEnumDescriptor " + field.enumeration->className + "EnumDescriptor");
     });
     for (auto& extension : file.extensions)
-        if (extension.extendee->file != &file) foreign.insert("PBDescriptor " + extension.extendee->className + "_descriptor");
-    for (auto& import : file.imports) foreign.insert("PBFile " + import.file->root + "File");
-    for (auto& one : foreign) out += "extern const " + one + ";\n";
+        if (extension.extendee->file != &file)
+            foreign.add(*extension.extendee->file, "extern const PBDescriptor " + extension.extendee->className + "_descriptor");
+    for (auto& import : file.imports) foreign.add(*import.file, "extern const PBFile " + import.file->root + "File");
+
+    std::string out = "// Generated from " + file.path + ". Changes belong there.\n#include \"" + file.path + ".h\"\n\n" + foreign.text() +
+                      "\nnamespace " + spaceOf(file) + " {\n";
 
     forEachEnum(file, [&](auto& one) {
         std::set<int32_t> numbers;
@@ -302,7 +332,7 @@ std::string sourceOf(const File& file) {
         const std::string name = scopeName(extension, file) + "_" + extension.field.accessor;
         const bool item = extension.extendee->messageSet && extension.field.type == "Message" && !extension.field.repeated();
         out += fill("constinit const PBExtensionField {0} = {{1}, &{2}_descriptor};\n", name, record(extension.field, name, item),
-                    extension.extendee->className);
+                    nameOf(*extension.extendee));
     }
 
     // The file's own table.
@@ -316,7 +346,7 @@ std::string sourceOf(const File& file) {
     std::vector<std::string> messages, extensions, imports;
     forEachMessage(file.messages, [&](auto& message) { messages.push_back(message.className + "_descriptor"); });
     for (auto& extension : file.extensions) extensions.push_back(scopeName(extension, file) + "_" + extension.field.accessor);
-    for (auto& import : file.imports) imports.push_back(import.file->root + "File");
+    for (auto& import : file.imports) imports.push_back(fileTable(*import.file));
     const auto messageList = list("PBDescriptor", "_messages", messages);
     const auto extensionList = list("PBExtensionField", "_extensions", extensions);
     const auto importList = list("PBFile", "_imports", imports);
@@ -328,15 +358,17 @@ std::string sourceOf(const File& file) {
         out += "    return nullptr;\n";
     else
         out += "    static const PBExtensionRegistry registry(" + file.root + "File);\n    return &registry;\n";
-    return out + "}\n\n}  // namespace dulm\n";
+    return out + "}\n\n}  // namespace " + spaceOf(file) + "\n";
 }
 
 std::string familySource(const std::string& family, const std::vector<const File*>& files) {
-    std::string out = "// Generated: the files of one family.\n#include \"message_runtime/descriptor.h\"\n\nnamespace dulm {\n\n";
-    for (auto* file : files) out += "extern const PBFile " + file->root + "File;\n";
+    Foreign tables;
+    for (auto* file : files) tables.add(*file, "extern const PBFile " + file->root + "File");
+    std::string out =
+        "// Generated: the files of one family.\n#include \"message_runtime/descriptor.h\"\n\n" + tables.text() + "\nnamespace dulm {\n\n";
     out += "std::span<const PBFile* const> " + family + "_files();\n\nstd::span<const PBFile* const> " + family + "_files() {\n";
     out += "    static constexpr const PBFile* files[] = {\n";
-    for (auto* file : files) out += "        &" + file->root + "File,\n";
+    for (auto* file : files) out += "        &" + fileTable(*file) + ",\n";
     return out + "    };\n    return files;\n}\n\n}  // namespace dulm\n";
 }
 
