@@ -79,5 +79,40 @@ TEST(PropertyList, RefusesWhatItCannotKeep) {
         EXPECT_FALSE(valueFromPropertyList(Data(bad))) << bad;
 }
 
+/// A binary list of lists: each holds the next one `copies` times, and the last one holds "true".
+Data nested(size_t levels, int copies) {
+    std::string list = "bplist00", offsets;
+    auto append = [](std::string& to, size_t number, int size) {
+        while (size--) to += char(number >> 8 * size);
+    };
+    for (size_t level = 1; level <= levels; ++level) {
+        append(offsets, list.size(), 3);
+        list += char(0xa0 + copies);
+        for (int i = 0; i < copies; ++i) append(list, level, 3);
+    }
+    append(offsets, list.size(), 3);
+    const size_t table = list.size() + 1;
+    list += '\x09' + offsets + std::string(6, '\0') + "\3\3";
+    for (size_t number : {levels + 1, size_t(0), table}) append(list, number, 8);
+    return Data(list);
+}
+
+TEST(PropertyList, NoFileEndsTheProgram) {
+    EXPECT_TRUE(valueFromPropertyList(nested(500, 1)));
+    EXPECT_TRUE(valueFromPropertyList(nested(10, 2)));
+    EXPECT_FALSE(valueFromPropertyList(nested(1'000'000, 1)));
+    EXPECT_FALSE(valueFromPropertyList(nested(60, 2)));
+    std::string broken = propertyListFromValue(Dictionary{{"key", 1}})->string();
+    broken[broken.find("key") + 1] = '\0';
+    EXPECT_FALSE(valueFromPropertyList(Data(broken)));
+    for (const std::string tag : {"array", "dict"}) {
+        std::string deep = "<plist>";
+        for (int i = 0; i < 300'000; ++i) deep += "<" + tag + ">" + (tag == "dict" ? "<key>k</key><true/><key>k</key>" : "<true/>");
+        deep += "<true/>";
+        for (int i = 0; i < 300'000; ++i) deep += "</" + tag + ">";
+        EXPECT_FALSE(valueFromPropertyList(Data(deep + "</plist>"))) << tag;
+    }
+}
+
 }  // namespace
 }  // namespace dulm

@@ -8,9 +8,23 @@ namespace dulm {
 
 static constexpr int64_t readCorrupt = 3840, writeInvalid = 3851;  // the system's codes
 static constexpr int deepest = 512;
+static constexpr uint64_t mostMemory = 256 << 20;  // for what one list holds
 
 static NSError listError(int64_t code, const std::string& what) {
     return NSError("NSCocoaErrorDomain", code, {{NSError::localizedDescriptionKey, what}});
+}
+
+/// Neither side of the library bears other texts.
+static const std::string& checked(const std::string& text) {
+    if (text.find('\0') != std::string::npos || !isValidUtf8(text))
+        throw std::invalid_argument("a text with a zero byte or that isn’t UTF-8");
+    return text;
+}
+
+static Date checked(Date date) {
+    constexpr Date year10000(252423993600);
+    if (!(date >= Date::distantPast() && date < year10000)) throw std::invalid_argument("a date that no calendar has");
+    return date;
 }
 
 namespace {
@@ -18,6 +32,10 @@ struct FreeNode {
     void operator()(void* node) const { plist_free(node); }
 };
 using Node = std::unique_ptr<void, FreeNode>;
+struct FreePlain {
+    void operator()(void* memory) const { std::free(memory); }
+};
+using Plain = std::unique_ptr<void, FreePlain>;  // an iterator of the library
 
 // The library's interface has neither a sign for whole numbers nor dates beyond 32 bits of seconds, but its binary form
 // has both. So these go through a binary list that holds them alone: "bplist00", an array of one, then the value.
@@ -74,11 +92,11 @@ Value toValue(plist_t node, int depth) {
             return number;
         }
         case PLIST_DATE:
-            return Date(std::bit_cast<double>(fromBigEndian(binaryForm(node).substr(1))));
+            return checked(Date(std::bit_cast<double>(fromBigEndian(binaryForm(node).substr(1)))));
         case PLIST_STRING: {
             uint64_t size = 0;
             const char* text = plist_get_string_ptr(node, &size);
-            return std::string(text ? text : "", size);
+            return checked(std::string(text ? text : "", size));
         }
         case PLIST_DATA: {
             uint64_t size = 0;
@@ -89,20 +107,20 @@ Value toValue(plist_t node, int depth) {
             Array all;
             plist_array_iter next = nullptr;
             plist_array_new_iter(node, &next);
+            const Plain owner(next);
             for (plist_t item = nullptr; plist_array_next_item(node, next, &item), item;) all.push_back(toValue(item, depth + 1));
-            std::free(next);
             return all;
         }
         case PLIST_DICT: {
             Dictionary all;
             plist_dict_iter next = nullptr;
             plist_dict_new_iter(node, &next);
+            const Plain owner(next);
             char* key = nullptr;
             for (plist_t item = nullptr; plist_dict_next_item(node, next, &key, &item), item;) {
-                all.insert_or_assign(key, toValue(item, depth + 1));
-                std::free(key);
+                const Plain keyOwner(key);
+                all.insert_or_assign(checked(key), toValue(item, depth + 1));
             }
-            std::free(next);
             return all;
         }
         default:
@@ -111,30 +129,97 @@ Value toValue(plist_t node, int depth) {
 }
 }  // namespace
 
+/// A binary list may name one container in many places, or hide thousands of levels in a few bytes: the library would
+/// copy and descend until memory or the stack ends. This walks it as the library will, and says whether that goes well.
+static bool isTame(std::string_view list) {
+    constexpr size_t trailerSize = 32, nodeSize = 100;
+    if (list.size() < trailerSize) return false;
+    const std::string_view trailer = list.substr(list.size() - trailerSize);
+    const size_t offsetSize = uint8_t(trailer[6]), referenceSize = uint8_t(trailer[7]);
+    const uint64_t objects = fromBigEndian(trailer.substr(8)), root = fromBigEndian(trailer.substr(16)),
+                   table = fromBigEndian(trailer.substr(24));
+    auto number = [&](uint64_t at, size_t size) {
+        return size <= 8 && at < list.size() && size <= list.size() - at ? fromBigEndian(list.substr(at, size)) : UINT64_MAX;
+    };
+    std::vector<std::pair<uint64_t, int>> open{{root, 1}};  // objects and their depth
+    uint64_t memory = 0;
+    while (!open.empty()) {
+        const auto [object, depth] = open.back();
+        open.pop_back();
+        uint64_t at = object < objects ? number(table + object * offsetSize, offsetSize) : UINT64_MAX;
+        if (depth > deepest || at >= list.size()) return false;
+        const int kind = uint8_t(list[at]) >> 4;
+        uint64_t length = uint8_t(list[at++]) & 15;
+        if (kind >= 4 && length == 15) {  // a whole number follows
+            const size_t size = size_t(1) << (number(at, 1) & 3);
+            length = number(at + 1, size);
+            at += 1 + size;
+        }
+        if (at > list.size() || length > list.size()) return false;
+        memory += nodeSize + 2 * length;
+        if (memory > mostMemory) return false;
+        const std::string_view content = list.substr(at, kind == 6 ? 2 * length : length);
+        if (kind == 5 && content.find('\0') != std::string_view::npos) return false;  // as a key it would end the program
+        for (size_t i = 0; kind == 6 && i + 1 < content.size(); i += 2)
+            if (content[i] == 0 && content[i + 1] == 0) return false;
+        const uint64_t references = kind == 0xA || kind == 0xC ? length : kind == 0xD ? 2 * length : 0;
+        for (uint64_t i = 0; i < references; ++i) open.emplace_back(number(at + i * referenceSize, referenceSize), depth + 1);
+    }
+    return true;
+}
+
+/// The library frees a tree by descending into it, which ends badly for one that is nested too deeply: takes it apart from
+/// below.
+static void takeApart(plist_t root) {
+    struct Child {
+        plist_t parent, node;
+        std::string key;
+    };
+    std::vector<Child> all{{nullptr, root, {}}};  // each after its parent
+    for (size_t i = 0; i < all.size(); ++i) {
+        const plist_t parent = all[i].node;
+        if (PLIST_IS_ARRAY(parent)) {
+            for (uint32_t n = 0; n < plist_array_get_size(parent); ++n) all.push_back({parent, plist_array_get_item(parent, n), {}});
+        } else if (PLIST_IS_DICT(parent)) {
+            plist_dict_iter next = nullptr;
+            plist_dict_new_iter(parent, &next);
+            const Plain owner(next);
+            char* key = nullptr;
+            for (plist_t item = nullptr; plist_dict_next_item(parent, next, &key, &item), item;) {
+                const Plain keyOwner(key);
+                all.push_back({parent, item, key});
+            }
+        }
+    }
+    for (size_t i = all.size(); --i > 0;) {
+        if (PLIST_IS_ARRAY(all[i].parent))
+            plist_array_remove_item(all[i].parent, plist_array_get_size(all[i].parent) - 1);
+        else
+            plist_dict_remove_item(all[i].parent, all[i].key.c_str());
+    }
+}
+
 Result<Value> valueFromPropertyList(const Data& data) {
     plist_t list = nullptr;
-    if (data.size() <= UINT32_MAX) plist_from_memory(reinterpret_cast<const char*>(data.bytes()), uint32_t(data.size()), &list);
+    const bool binary = data.view().starts_with("bplist");
+    if (data.size() <= UINT32_MAX && (!binary || isTame(data.view())))
+        plist_from_memory(reinterpret_cast<const char*>(data.bytes()), uint32_t(data.size()), &list);
     if (!list) return listError(readCorrupt, "The data isn’t a property list");
     const Node owner(list);
     try {
         return toValue(list, 1);
     } catch (const std::invalid_argument& exception) {
+        takeApart(list);
         return listError(readCorrupt, std::string("The property list can’t be read: ") + exception.what());
     }
 }
 
-static const char* checkedText(const std::string& text) {
-    if (text.find('\0') != std::string::npos || !isValidUtf8(text))
-        throw std::invalid_argument("a text with a zero byte or that isn’t UTF-8");
-    return text.c_str();
-}
-
 static Node toNode(const Value& value, int depth) {
     if (depth > deepest) throw std::invalid_argument("nested too deeply");
-    if (auto* text = value.getIf<std::string>()) return Node(plist_new_string(checkedText(*text)));
+    if (auto* text = value.getIf<std::string>()) return Node(plist_new_string(checked(*text).c_str()));
     if (auto* data = value.getIf<Data>()) return Node(plist_new_data(data->view().data(), data->size()));
     if (auto* date = value.getIf<Date>())
-        return Node(fromBinaryForm('\x33' + bigEndian(std::bit_cast<uint64_t>(date->sinceReferenceDate()))));
+        return Node(fromBinaryForm('\x33' + bigEndian(std::bit_cast<uint64_t>(checked(*date).sinceReferenceDate()))));
     if (auto* number = value.getIf<Number>()) {
         if (number->kind() == Number::Boolean) return Node(plist_new_bool(number->boolean()));
         if (!number->isInteger()) return Node(plist_new_real(number->real()));
@@ -148,7 +233,10 @@ static Node toNode(const Value& value, int depth) {
     }
     if (auto* dictionary = value.getIf<Dictionary>()) {
         Node all(plist_new_dict());
-        for (auto& [key, one] : *dictionary) plist_dict_set_item(all.get(), checkedText(key), toNode(one, depth + 1).release());
+        for (auto& [key, one] : *dictionary) {
+            const char* name = checked(key).c_str();  // before there is a node that nobody owns
+            plist_dict_set_item(all.get(), name, toNode(one, depth + 1).release());
+        }
         return all;
     }
     throw std::invalid_argument(value.isNull() ? "a null" : "an object");
