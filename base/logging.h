@@ -7,7 +7,7 @@
 
 namespace net {
 
-enum LogSeverity { kLogInfo = 0, kLogWarning = 1, kLogError = 2, kLogFatal = 3 };  // verbose ones are negative
+enum LogSeverity : int { kLogInfo = 0, kLogWarning = 1, kLogError = 2, kLogFatal = 3 };  // verbose ones are negative
 
 constexpr LogSeverity kMinimumLogSeverity = kLogInfo;
 
