@@ -11,6 +11,7 @@
 #include "message_runtime/descriptor.h"
 #include "message_runtime/extension.h"
 #include "message_runtime/unknown_field_set.h"
+#include "platform/storage/keyed_archive.h"
 
 namespace dulm {
 
@@ -34,7 +35,7 @@ private:
 ///     message->rpcRequest()->setAction("/ping");      // message->hasRpcRequest() from now on
 ///
 /// Any number of threads may read a message; one that changes it must be alone.
-class PBGeneratedMessage : public NSObject, private PBMutableArrayDelegate {
+class PBGeneratedMessage : public NSObject, public NSCoding, private PBMutableArrayDelegate {
 public:
     using Shared = std::shared_ptr<PBGeneratedMessage>;
 
@@ -64,6 +65,10 @@ public:
     bool isEqual(const NSObject& other) const override;
     size_t hash() const override { return isa().hash(); }
     std::string description() const override;
+    /// As its bytes; extensions come back as unknown fields. See allowInArchives.
+    void encodeWithCoder(NSKeyedArchiver& coder) const override;
+    std::string classNameForCoder() const override { return descriptor_.name; }
+    static Shared decodeWithCoder(const PBDescriptor& descriptor, NSKeyedUnarchiver& coder);
 
     const PBUnknownFieldSet* unknownFields() const { return extras_ ? extras_->unknownFields.get() : nullptr; }
     void setUnknownFields(const PBUnknownFieldSet* fields);
@@ -257,6 +262,9 @@ template <PBMessageClass T>
 std::shared_ptr<T> copyOf(const T& message) {
     return std::static_pointer_cast<T>(message.copy());
 }
+
+/// Lets messages of this class come out of archives, under its name and those of older archives. To be called at start.
+void allowInArchives(const PBDescriptor& descriptor, std::vector<std::string> formerNames = {});
 
 /// For the tables.
 template <class T>
