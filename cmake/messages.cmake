@@ -35,4 +35,8 @@ function(dulm_messages)
         set_source_files_properties(${DULM_GENERATED}/${definition}.cc PROPERTIES UNITY_GROUP ${group})
     endforeach()
     set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+
+    # A program gets the tables of the messages that it uses, not those of their neighbours.
+    target_compile_options(${name} PRIVATE -fdata-sections -ffunction-sections)
+    target_link_options(${name} INTERFACE -Wl,--gc-sections)
 endfunction()
