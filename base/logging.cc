@@ -36,8 +36,8 @@ LogRecord::~LogRecord() {
     if (severity_ == kLogFatal) std::abort();
 }
 
-void CheckFailed(const std::string& what, const char* file, int line) {
-    LogRecord(kLogFatal, file, line) << "Check failed: " << what;
+void CheckFailed(std::string_view what, std::string_view end, const char* file, int line) {
+    LogRecord(kLogFatal, file, line) << "Check failed: " << what << end;
     std::abort();
 }
 

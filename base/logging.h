@@ -1,6 +1,6 @@
 #pragma once
 #include <sstream>
-#include <string>
+#include <string_view>
 
 // What the network stack tells its developers: lines on standard error, and the end of the program when something is wrong
 // in its code.
@@ -36,12 +36,12 @@ private:
     std::ostringstream stream_;
 };
 
-[[noreturn]] void CheckFailed(const std::string& what, const char* file, int line);
+[[noreturn]] void CheckFailed(std::string_view what, std::string_view end, const char* file, int line);
 
 /// For what only a fault in the code can break, never for input: `Check(size >= 0, "size >= 0");`
 inline void Check(bool holds, const char* condition, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
     if (!holds) [[unlikely]]
-        CheckFailed(std::string(condition) + ". ", file, line);
+        CheckFailed(condition, ". ", file, line);
 }
 
 /// The same, telling both values when they differ.
@@ -51,7 +51,7 @@ void CheckEqual(const A& a, const B& b, const char* condition, const char* file 
         return;
     std::ostringstream text;
     text << condition << " (" << a << " vs. " << b << ")";
-    CheckFailed(text.str(), file, line);
+    CheckFailed(text.str(), "", file, line);
 }
 
 }  // namespace net

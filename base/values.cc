@@ -134,11 +134,12 @@ bool AppendEscapedJSONString(std::u16string_view text, bool put_in_quotes, std::
 }
 
 /// With a mark that tells it from an integer, and a digit before the point.
-static std::string FormatJSONDouble(double value) {
-    std::string text = FormatDouble(value);
-    if (text.find_first_of(".eE") == std::string::npos) text += ".0";
-    if (const size_t digits = text.starts_with('-'); text[digits] == '.') text.insert(digits, "0");
-    return text;
+static void AppendJSONDouble(double value, std::string& output) {
+    if (std::signbit(value)) output += '-';
+    const std::string digits = FormatDouble(std::fabs(value));
+    if (digits[0] == '.') output += '0';
+    output += digits;
+    if (digits.find_first_of(".eE") == std::string::npos) output += ".0";
 }
 
 static bool AppendJSON(const Value& value, std::string& output) {
@@ -159,7 +160,7 @@ static bool AppendJSON(const Value& value, std::string& output) {
         case Value::kDouble: {
             double number = 0;
             value.GetAsDouble(number);
-            output += FormatJSONDouble(number);
+            AppendJSONDouble(number, output);
             break;
         }
         case Value::kString:

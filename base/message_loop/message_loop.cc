@@ -5,6 +5,7 @@
 #include "base/threading/lock.h"
 #include "base/threading/thread_names.h"
 #include "platform/base/fail.h"
+#include "platform/base/format.h"
 
 namespace net {
 
@@ -12,8 +13,8 @@ void PostedTaskTracer::Run(const PostedTask& task) {
     try {
         task.task();
     } catch (const std::exception& exception) {
-        dulm::complain(std::string("An exception left a task posted by ") + task.posted_from.function_name +
-                       " and was dropped: " + exception.what());
+        dulm::complain(
+            dulm::format("An exception left a task posted by %s and was dropped: %s", task.posted_from.function_name, exception.what()));
     }
 }
 
