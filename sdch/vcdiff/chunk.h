@@ -2,6 +2,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 
 namespace net::vcdiff {
 
@@ -10,6 +11,8 @@ namespace net::vcdiff {
 inline constexpr int kSuccess = 0;
 inline constexpr int kError = -1;
 inline constexpr int kEndOfData = -2;
+
+inline std::span<const uint8_t> AsBytes(const std::string& text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
 /// Bytes that are read from front to back, and how far reading has come. Borrows the bytes.
 class VCDiffChunk {

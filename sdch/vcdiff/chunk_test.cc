@@ -25,7 +25,7 @@ TEST(Varint, ReadsWholeNumbersOnly) {
         {std::string(1000, '\x80'), kError, kError},
     };
     for (const auto& test : cases) {
-        const VCDiffChunk all({reinterpret_cast<const uint8_t*>(test.bytes.data()), test.bytes.size()});
+        const VCDiffChunk all(AsBytes(test.bytes));
         for (const auto& [read, value] : {std::pair(&ReadBigEndianVarint32, test.value32), {&ReadBigEndianVarint64, test.value64}}) {
             VCDiffChunk chunk = all;
             EXPECT_EQ(read(chunk), value);

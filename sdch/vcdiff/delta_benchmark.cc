@@ -3,13 +3,12 @@
 #include <random>
 #include <string>
 
+#include "sdch/vcdiff/chunk.h"
 #include "sdch/vcdiff/delta_stream_decoder.h"
 #include "sdch/vcdiff/testing/delta_writer.h"
 
 namespace net::vcdiff {
 namespace {
-
-std::span<const uint8_t> Bytes(const std::string& text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
 constexpr size_t kTextSize = 8 << 20;
 
@@ -18,7 +17,7 @@ void PlainCopy(benchmark::State& state) {
     std::string copy;
     for (auto _ : state) {
         copy.clear();
-        OutputString(copy).Append(Bytes(text));
+        OutputString(copy).Append(AsBytes(text));
         benchmark::DoNotOptimize(copy.data());
     }
     state.SetBytesProcessed(int64_t(state.iterations() * text.size()));
@@ -47,8 +46,8 @@ void Decode(benchmark::State& state) {
         text.clear();
         DeltaStreamDecoder decoder;
         decoder.SetAllowVcdTarget(false);
-        decoder.StartDecoding(Bytes(dictionary));
-        if (!decoder.DecodePiece(Bytes(delta), output) || !decoder.FinishDecoding()) state.SkipWithError("bad delta");
+        decoder.StartDecoding(AsBytes(dictionary));
+        if (!decoder.DecodePiece(AsBytes(delta), output) || !decoder.FinishDecoding()) state.SkipWithError("bad delta");
         size += text.size();
     }
     state.SetBytesProcessed(int64_t(size));

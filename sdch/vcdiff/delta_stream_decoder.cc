@@ -10,11 +10,8 @@ namespace net::vcdiff {
 namespace {
 
 constexpr uint8_t kMagic[] = {'V' | 0x80, 'C' | 0x80, 'D' | 0x80};
-constexpr uint8_t kStandardFormat = 0x00, kExtendedFormat = 'S';
 constexpr size_t kFileHeaderSize = 5;
 constexpr uint8_t kSecondaryCompression = 0x01, kCustomCodeTable = 0x02;
-
-std::span<const uint8_t> AsBytes(const std::string& text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 #include <optional>
 #include <random>
 
+#include "sdch/vcdiff/chunk.h"
 #include "sdch/vcdiff/code_table.h"
 #include "sdch/vcdiff/log.h"
 #include "sdch/vcdiff/testing/delta_writer.h"
@@ -32,16 +33,14 @@ protected:
     std::optional<std::string> Decode(const std::string& dictionary, const std::string& delta, size_t piece_size = std::string::npos) {
         std::string text;
         OutputString output(text);
-        decoder_.StartDecoding(Bytes(dictionary));
+        decoder_.StartDecoding(AsBytes(dictionary));
         for (size_t at = 0; at < delta.size(); at += std::min(piece_size, delta.size() - at)) {
             const std::string piece = delta.substr(at, piece_size);  // gone after the call, as a network buffer is
-            if (!decoder_.DecodePiece(Bytes(piece), output)) return std::nullopt;
+            if (!decoder_.DecodePiece(AsBytes(piece), output)) return std::nullopt;
         }
         if (!decoder_.FinishDecoding()) return std::nullopt;
         return text;
     }
-
-    static std::span<const uint8_t> Bytes(const std::string& text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
     DeltaStreamDecoder decoder_;
 };
@@ -72,7 +71,7 @@ TEST_F(DeltaStreamDecoderTest, DecodesTheSameInPiecesOfAnySize) {
                 window.interleaved = interleaved;
                 if (version == 'S') window.indicator |= DeltaWindow::kChecksum;
                 window.checksum =
-                    uint32_t(adler32(0, Bytes(text).data() + (window.source_position ? 28 : 0), window.source_position ? 11 : 28));
+                    uint32_t(adler32(0, AsBytes(text).data() + (window.source_position ? 28 : 0), window.source_position ? 11 : 28));
                 delta += window.Bytes();
             }
             for (size_t size = 1; size <= delta.size(); ++size) EXPECT_EQ(Decode(kAlphabet, delta, size), text) << size << log_text;
@@ -88,8 +87,8 @@ TEST_F(DeltaStreamDecoderTest, HandsOverInterleavedTextWhileItComes) {
         window.interleaved = interleaved;
         const std::string delta = DeltaFileHeader('S') + window.Bytes();
         text.clear();
-        decoder_.StartDecoding(Bytes(kAlphabet));
-        ASSERT_TRUE(decoder_.DecodePiece(Bytes(delta).first(delta.size() - 1), output));
+        decoder_.StartDecoding(AsBytes(kAlphabet));
+        ASSERT_TRUE(decoder_.DecodePiece(AsBytes(delta).first(delta.size() - 1), output));
         EXPECT_EQ(text, interleaved ? "abcdwxyzefghefghefghefgh" : "");
         EXPECT_FALSE(decoder_.FinishDecoding());
     }
@@ -221,6 +220,8 @@ TEST_F(DeltaStreamDecoderTest, RefusesBadDeltas) {
         {with([](auto& w) { w.addresses += "x"; }), "Excess COPY addresses left over after decoding target window"},
         {with([](auto& w) { w.Copy(4, 44); }), "Decoded address (44) is beyond location in target file (44)"},
         {with([](auto& w) { w.target_length = 64 * kMebibyte + 1; }), "Length of target window (67108865) exceeds limit of 67108864 bytes"},
+        {"\xD6\xC3\xC4\0\0"s + "\0\x81\x80\x80\x80\x09\x01\0\x81\x80\x80\x80\0\0\0"s,
+         "Length of the delta encoding (268435465) exceeds limit of 134217728 bytes"},
     };
     for (const auto& test : cases) {
         log_text.clear();
@@ -249,7 +250,7 @@ TEST_F(DeltaStreamDecoderTest, KeepsInterleavedWindowsWithinTheirLength) {
             decoder_.StartDecoding({});
             bool good = true;
             for (size_t at = 0; at < delta.size() && good; at += size) {
-                good = decoder_.DecodePiece(Bytes(delta).subspan(at, std::min(size, delta.size() - at)), output);
+                good = decoder_.DecodePiece(AsBytes(delta).subspan(at, std::min(size, delta.size() - at)), output);
             }
             EXPECT_FALSE(good) << size;
         }

@@ -15,11 +15,8 @@ constexpr uint64_t kMaximumTargetWindowSize = 64 << 20;
 // A standard window is held until all of it has come. No encoder needs more bytes than twice the text it encodes.
 constexpr uint64_t kMaximumHeldWindowSize = 2 * kMaximumTargetWindowSize;
 
-constexpr uint8_t kExtendedFormat = 'S';
 constexpr uint8_t kSourceFromDictionary = 0x01, kSourceFromTarget = 0x02, kHasChecksum = 0x04;
 constexpr uint8_t kCompressedSections = 0x07;
-
-std::span<const uint8_t> AsBytes(const std::string& text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
 }  // namespace
 
@@ -179,11 +176,6 @@ int VCDiffDeltaFileWindow::DecodeBody(VCDiffChunk& input) {
         return kError;
     }
 
-    if (DecodedSize() != target_length_) {
-        LogError("Decoded target window size (" + std::to_string(DecodedSize()) + " bytes) does not match expected size (" +
-                 std::to_string(target_length_) + " bytes)");
-        return kError;
-    }
     if (!CheckChecksum()) return kError;
     if (!instructions_.Empty() || (IsInterleaved() && interleaved_bytes_expected_)) {
         LogError("Excess instructions and sizes left over after decoding target window");

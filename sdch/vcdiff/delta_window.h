@@ -9,6 +9,9 @@
 
 namespace net::vcdiff {
 
+/// Versions of the format. The extended one has checksums and interleaved windows.
+inline constexpr uint8_t kStandardFormat = 0x00, kExtendedFormat = 'S';
+
 /// What the windows of one delta file share with each other and with the decoder that feeds them.
 struct DeltaFileState {
     std::span<const uint8_t> dictionary;
