@@ -410,8 +410,10 @@ HostCanonInfo CanonIPAddress(std::string_view host, CanonicalizerOutput& output)
     const int32_t begin = output.Length();
     info.family = ParseIPv4Literal(host, info.address.data(), info.ipv4_components);
     if (info.family == HostFamily::kIPv4) {
-        const auto& a = info.address;
-        output.Append(dulm::format("%d.%d.%d.%d", a[0], a[1], a[2], a[3]));
+        for (int i = 0; i < 4; ++i) {
+            if (i > 0) output.Append('.');
+            output.Append(std::to_string(info.address[i]));
+        }
     } else if (info.family == HostFamily::kNeutral) {
         if (ParseIPv6Literal(host, info.address.data())) {
             info.family = HostFamily::kIPv6;

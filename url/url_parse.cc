@@ -39,8 +39,17 @@ int32_t CountLeadingSlashes(std::string_view text, int32_t begin) {
     return end - begin;
 }
 
+/// The first place from `begin` on where the character is one of those; the end when there is none.
+template <class Predicate>
+static int32_t FindWhere(std::string_view text, int32_t begin, Predicate is_wanted) {
+    return int32_t(std::find_if(text.begin() + begin, text.end(), is_wanted) - text.begin());
+}
+
+constexpr auto EndsAuthority = [](char c) { return IsSlash(c) || c == '?' || c == '#'; };
+constexpr auto IsRemovable = [](char c) { return c == '\t' || c == '\n' || c == '\r'; };
+
 static int32_t LeadingBlanks(std::string_view text) {
-    return int32_t(std::find_if_not(text.begin(), text.end(), IsTrimmable) - text.begin());
+    return FindWhere(text, 0, [](char c) { return !IsTrimmable(c); });
 }
 
 /// Cuts what may be cut at the end and answers where the rest begins, so that positions stay those of the whole text.
@@ -104,7 +113,7 @@ static void ParseServerInfo(std::string_view text, int32_t begin, int32_t end, P
 
 void ParseAuthorityAndPath(std::string_view text, int32_t after_scheme, Parsed& parsed) {
     const int32_t begin = after_scheme + CountLeadingSlashes(text, after_scheme);
-    const int32_t end = int32_t(std::min(text.find_first_of("/\\?#", begin), text.size()));
+    const int32_t end = FindWhere(text, begin, EndsAuthority);
     parsed.username = parsed.password = parsed.host = parsed.port = {};
     if (end > begin) {
         const size_t at = text.substr(0, end).rfind('@');
@@ -133,7 +142,7 @@ Parsed ParseFileSchemeURL(std::string_view text) {
     int32_t path = after_scheme + std::max(slashes - 1, 0);
     if (slashes == 2) {  // exactly two: a host follows
         const int32_t host = after_scheme + 2;
-        path = int32_t(std::min(text.find_first_of("/\\", host), text.size()));
+        path = FindWhere(text, host, IsSlash);
         if (path > host) parsed.host = Component::Range(host, path);
         if (path == size) return parsed;
     }
@@ -170,7 +179,7 @@ Parsed ParseFilesystemSchemeURL(std::string_view text) {
     // The inner URL keeps the first segment of the path, the kind of storage; the outer one has the rest.
     if (inner.path.IsNonEmpty()) {
         const int32_t end = inner.path.End();
-        const int32_t cut = int32_t(std::min<size_t>(text.substr(0, end).find_first_of("/\\", inner.path.begin + 1), end));
+        const int32_t cut = FindWhere(text.substr(0, end), inner.path.begin + 1, IsSlash);
         parsed.path = Component::Range(cut, end);
         inner.path = Component::Range(inner.path.begin, cut);
     }
@@ -207,11 +216,9 @@ int ParsePortNumber(std::string_view port) {
 }
 
 std::string_view StripTabsAndNewlines(std::string_view text, std::string& buffer) {
-    constexpr std::string_view removable = "\t\n\r";
-    if (text.find_first_of(removable) == std::string_view::npos) return text;
+    if (std::none_of(text.begin(), text.end(), IsRemovable)) return text;
     buffer.reserve(text.size());
-    for (char c : text)
-        if (removable.find(c) == std::string_view::npos) buffer += c;
+    std::remove_copy_if(text.begin(), text.end(), std::back_inserter(buffer), IsRemovable);
     return buffer;
 }
 
