@@ -22,7 +22,7 @@ std::string FormatArgument::asText() const {
         case Object:
             break;
     }
-    if (!text_.empty()) return text_;
+    if (object_) return object_->description();
     char address[32];
     std::snprintf(address, sizeof address, "0x%llx", static_cast<unsigned long long>(integer_));
     return address;

@@ -44,9 +44,7 @@ public:
     FormatArgument(const std::shared_ptr<T>& v) : FormatArgument(v.get()) {}
     template <class T>
     FormatArgument(T* v) : kind_(v ? Object : Nothing), integer_(int64_t(reinterpret_cast<uintptr_t>(v))) {
-        if constexpr (std::is_base_of_v<NSObject, T>) {
-            if (v) text_ = v->description();
-        }
+        if constexpr (std::is_base_of_v<NSObject, T>) object_ = v;
     }
 
     std::string asText() const;  // what %@ shows
@@ -61,6 +59,7 @@ private:
     int64_t integer_ = 0;
     double real_ = 0;
     std::string text_;
+    const NSObject* object_ = nullptr;  // described only when the format shows it: a description may print its own address
 };
 
 template <class T>

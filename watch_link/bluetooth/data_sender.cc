@@ -1,0 +1,92 @@
+#include "watch_link/bluetooth/data_sender.h"
+
+#include "foundation/logging/log.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+constexpr int32_t packetIds = 256;
+constexpr size_t window = 20;
+constexpr int32_t mostFailures = 10;
+constexpr Duration ackTimeout = 2s;
+
+static bool disconnected() { return BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateDisconnected; }
+
+bool BXRDataSender::sendData(const Data& payload) {
+    if (disconnected()) {
+        logError("Not sending data because we are disconnected");
+        return false;
+    }
+    if (outstandingSends_.size() == window) return false;
+    std::string packet{'\0', '\0', char(nextPacketId_)};
+    packet += payload.view();
+    outstandingSends_.emplace_back(std::move(packet));
+    controller_->sendData(outstandingSends_.back());  // one that it doesn't take counts as lost, and is sent again
+    nextPacketId_ = (nextPacketId_ + 1) % packetIds;
+    if (outstandingSends_.size() == 1) setAckTimer();
+    return true;
+}
+
+void BXRDataSender::processReceivedAck(bool positive, int32_t ackPacketId) {
+    if (disconnected()) return logError("Ignoring ack because we are disconnected");
+    const auto count = int32_t(outstandingSends_.size());
+    const int32_t first = (nextPacketId_ - count + packetIds) % packetIds;
+    const int32_t index = (ackPacketId - first + packetIds) % packetIds;
+    if (index >= count) return;  // of a packet acknowledged before
+
+    numConsecutiveFailures_ = 0;
+    outstandingSends_.erase(outstandingSends_.begin(), outstandingSends_.begin() + index + (positive ? 1 : 0));
+    if (!positive) resendOutstanding();
+    setAckTimer();
+    mainQueue()->async([delegate = dataSenderDelegate_] {
+        if (auto alive = delegate.lock()) alive->dataSenderIsReadyToSendMoreData();
+    });
+}
+
+void BXRDataSender::resendOutstanding() {
+    controller_->clearDataQueue();
+    controller_->sendAllData(outstandingSends_);
+}
+
+void BXRDataSender::setupWithMaxWriteLength(int32_t maxWriteLength) {
+    clearState();
+    mainQueue()->async([delegate = dataSenderDelegate_, maxWriteLength] {
+        if (auto alive = delegate.lock()) alive->setupWithMaxWriteLength(maxWriteLength);
+    });
+}
+
+void BXRDataSender::clearState() {
+    outstandingSends_.clear();
+    cancelAckTimer();
+    nextPacketId_ = 0;
+    numConsecutiveFailures_ = 0;
+}
+
+// Arming and cancelling both go through the main queue, so that a cancellation never hits a newer timer.
+
+void BXRDataSender::setAckTimer() {
+    cancelAckTimer();
+    if (outstandingSends_.empty()) return;
+    mainQueue()->async(
+        weakly(this, [this] { ackTimer_ = mainQueue()->after(ackTimeout, weakly(this, [this] { handleAckTimerFired(); })); }));
+}
+
+void BXRDataSender::cancelAckTimer() {
+    mainQueue()->async(weakly(this, [this] {
+        if (auto timer = std::exchange(ackTimer_, nullptr)) timer->invalidate();
+    }));
+}
+
+void BXRDataSender::handleAckTimerFired() {
+    BXRWearableService::dispatchAsyncToBluetoothQueue(weakly(this, [this] {
+        if (disconnected() || outstandingSends_.empty()) return;
+        if (++numConsecutiveFailures_ == mostFailures) {
+            logError("Too many consecutive failures. Disconnecting");
+            return BXRWearableService::sharedInstance().setDisconnected();
+        }
+        setAckTimer();
+        resendOutstanding();
+    }));
+}
+
+}  // namespace dulm

@@ -1,0 +1,119 @@
+#include "watch_link/transport/queue_writer.h"
+
+#include "watch_link/transport/message_pieces.h"
+#include "watch_link/transport/wearable_service.h"
+#include "watch_link/transport/wire_processor.h"
+
+namespace dulm {
+
+constexpr size_t pieceSize = 1000;
+constexpr size_t capacity = 9999999;  // bytes, counting every piece as a full one
+constexpr int64_t usualProxyPriority = 1, urgentProxyPriority = 3;
+
+BXRQueueWriter::BXRQueueWriter(std::shared_ptr<BXROutputStreamProtocol> outputStream, std::function<void(const std::string&)> onMessageSent)
+    : outputStream_(std::move(outputStream)), onMessageSent_(std::move(onMessageSent)) {
+    clearState();
+}
+
+void BXRQueueWriter::clearState() {
+    lastMessagePieceSent_ = nullptr;
+    okToSendMoreData_ = false;
+    messageDigestToStreamId_.clear();
+    for (auto& queue : queues_) queue.clear();
+    groups_ = {};
+    groups_[4].types = {BXRMessageTypeSignal, BXRMessageTypeVoiceSearch};
+    groups_[3].types = {BXRMessageTypeDataItem, BXRMessageTypeRpc, BXRMessageTypeAssetSignal};
+    groups_[2].types = {BXRMessageTypeAsset};
+    groups_[usualProxyPriority].types = {BXRMessageTypeProxy};
+}
+
+void BXRQueueWriter::writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType) {
+    auto pieces = segmentedMessagePiecesWithSize(*message, pieceSize, queueId);
+    if (message->hasConnect()) {
+        okToSendMoreData_ = BXRWireProcessor::sendMessagePiece(*pieces.at(0), *outputStream_);
+        // A yes means that the stream is empty: what it held has gone, too, and must not go again.
+        if (okToSendMoreData_) removeLastMessagePieceSentFromQueue();
+        return;
+    }
+    if (BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateDisconnected) return;
+    if (messageType < BXRMessageTypeSignal || messageType > BXRMessageTypeAssetSignal) return;
+    auto& queue = queues_[size_t(messageType)];
+    queue.insert(queue.end(), pieces.begin(), pieces.end());
+    sendMessagePieces();
+}
+
+void BXRQueueWriter::writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType, int32_t proxyStreamId,
+                                  int64_t priority) {
+    maybeChangeProxyPriority(priority);
+    messageDigestToStreamId_[digest(*message)] = proxyStreamId;
+    writeMessage(message, queueId, messageType);
+}
+
+void BXRQueueWriter::okToSendMoreData() {
+    removeLastMessagePieceSentFromQueue();
+    okToSendMoreData_ = true;
+    sendMessagePieces();
+}
+
+void BXRQueueWriter::sendMessagePieces() {
+    while (okToSendMoreData_) {
+        const int64_t type = nextMessageType();
+        if (type < 0) return;
+        lastMessagePieceSent_ = queues_[size_t(type)].front();
+        lastMessageTypeSent_ = type;
+        messageDigestToStreamId_.erase(lastMessagePieceSent_->digest());
+        okToSendMoreData_ = BXRWireProcessor::sendMessagePiece(*lastMessagePieceSent_, *outputStream_);
+        if (okToSendMoreData_) removeLastMessagePieceSentFromQueue();  // else the stream still holds it
+    }
+}
+
+void BXRQueueWriter::removeLastMessagePieceSentFromQueue() {
+    const Piece sent = std::exchange(lastMessagePieceSent_, nullptr);
+    if (!sent) return;
+    queues_[size_t(lastMessageTypeSent_)].pop_front();
+    if (sent->currentPiece() == sent->totalPieces()) onMessageSent_(sent->digest());
+}
+
+int64_t BXRQueueWriter::nextMessageType() {
+    for (size_t priority = groups_.size(); --priority > 0;) {
+        Group& group = groups_[priority];
+        const size_t count = group.types.size();
+        if (count == 0) continue;
+        size_t at = group.next % count;
+        for (size_t looked = 0; looked < count && queues_[size_t(group.types[at])].empty(); ++looked) at = (at + 1) % count;
+        group.next = (at + 1) % count;
+        if (!queues_[size_t(group.types[at])].empty()) return group.types[at];
+    }
+    return -1;
+}
+
+bool BXRQueueWriter::isQueueCapacityReached() const {
+    size_t pieces = 0;
+    for (auto& queue : queues_) pieces += queue.size();
+    return pieces * pieceSize > capacity;
+}
+
+// The proxy's traffic
+
+void BXRQueueWriter::maybeChangeProxyPriority(int64_t priority) {
+    if (priority != usualProxyPriority && priority != urgentProxyPriority) return;
+    auto& target = groups_[size_t(priority)].types;
+    if (std::count(target.begin(), target.end(), BXRMessageTypeProxy)) return;
+    for (auto& group : groups_) {
+        std::erase(group.types, BXRMessageTypeProxy);
+        group.next = 0;
+    }
+    target.push_back(BXRMessageTypeProxy);
+}
+
+void BXRQueueWriter::clearQueuesForProxyStreamId(int32_t proxyStreamId) {
+    auto belongs = [&](const std::string& digest) {
+        auto found = messageDigestToStreamId_.find(digest);
+        return found != messageDigestToStreamId_.end() && found->second == proxyStreamId;
+    };
+    std::erase_if(queues_[BXRMessageTypeProxy],
+                  [&](const Piece& piece) { return piece != lastMessagePieceSent_ && belongs(piece->digest()); });
+    std::erase_if(messageDigestToStreamId_, [&](auto& entry) { return entry.second == proxyStreamId; });
+}
+
+}  // namespace dulm

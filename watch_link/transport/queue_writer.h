@@ -1,0 +1,59 @@
+#pragma once
+#include <array>
+#include <unordered_map>
+
+#include "platform/dispatch/process.h"
+#include "watch_link/transport/connection_listener.h"
+#include "watch_link/transport/message_transport.h"
+
+namespace dulm {
+
+/// Cuts messages into pieces of a thousand bytes and sends them one at a time, the most urgent queue first; queues of the
+/// same priority take turns. So a large asset never holds up a signal for longer than one piece. Lives on the main thread.
+class BXRQueueWriter : public NSObject, public BXRMessageWriter, public BXEWriteCompletionDelegate, public BXRConnectionListener {
+public:
+    /// `onMessageSent` hears the digest of every message whose last piece has gone out.
+    BXRQueueWriter(std::shared_ptr<BXROutputStreamProtocol> outputStream, std::function<void(const std::string& digest)> onMessageSent);
+
+    void writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType) override;
+    void writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType, int32_t proxyStreamId,
+                      int64_t priority) override;
+    std::shared_ptr<BFZConnect> peerConnectedInfo() const override { return connectOfPeer_; }
+    void setConnectOfPeer(std::shared_ptr<BFZConnect> connect) { connectOfPeer_ = std::move(connect); }
+
+    /// From ten megabytes on; the proxy then stops reading.
+    bool isQueueCapacityReached() const;
+    /// Takes back what a closed stream of the proxy has not begun to send.
+    void clearQueuesForProxyStreamId(int32_t proxyStreamId);
+
+    void okToSendMoreData() override;
+    void onPeerConnecting() override { clearState(); }
+    void onPeerDisconnected() override { clearState(); }
+    void clearState();
+
+protected:
+    void didMake() override { outputStream_->setWriteCompletionDelegate(weak(this)); }
+
+private:
+    using Piece = std::shared_ptr<BFZMessagePiece>;
+    struct Group {  // of one priority: message types, in the order of their turns
+        std::vector<int64_t> types;
+        size_t next = 0;
+    };
+    int64_t nextMessageType();  // whose queue is next; -1 when all are empty
+    void sendMessagePieces();
+    void removeLastMessagePieceSentFromQueue();
+    void maybeChangeProxyPriority(int64_t priority);
+
+    const std::shared_ptr<BXROutputStreamProtocol> outputStream_;
+    const std::function<void(const std::string&)> onMessageSent_;
+    std::array<std::deque<Piece>, 8> queues_;  // by message type
+    std::array<Group, 5> groups_;              // by priority, from 1
+    bool okToSendMoreData_ = false;
+    Piece lastMessagePieceSent_;  // still the head of its queue; null when none is with the stream
+    int64_t lastMessageTypeSent_ = -1;
+    std::unordered_map<std::string, int32_t> messageDigestToStreamId_;  // of the proxy's messages that have not begun
+    std::shared_ptr<BFZConnect> connectOfPeer_;
+};
+
+}  // namespace dulm

@@ -1,0 +1,96 @@
+#pragma once
+#include "platform/dispatch/process.h"
+#include "platform/system/notification_center.h"
+#include "watch_link/bluetooth/controller.h"
+#include "watch_link/transport/message_transport.h"
+
+namespace dulm {
+
+class BXRNode;
+class BXRQueueWriter;
+class BXRTransport;
+class BXRWireProcessor;
+
+/// What stands on the link and is made anew with it. Whoever builds it gets the writer to send with.
+struct BXRLinkServices {
+    std::shared_ptr<BXRMessageTransport> dataTransport, assetTransport, rpcTransport;
+    std::function<void()> sendSyncMessage;                          // after every handshake
+    std::function<void(const std::string& digest)> onMessageSent;   // the last piece of that message has gone out
+    std::vector<std::shared_ptr<BXRConnectionListener>> listeners;  // on the main queue, in the order of being told
+    std::vector<std::shared_ptr<void>> others;                      // kept alive as long
+};
+
+/// The link to the watch: builds all its objects, knows its state and tells of it. Above the packets everything lives on the
+/// main thread; the packets have the Bluetooth queue. The main queue may wait for the Bluetooth queue, never the other way
+/// round.
+class BXRWearableService : public NSObject {
+public:
+    static BXRWearableService& sharedInstance() { return shared<BXRWearableService>(); }
+    static void dispatchSyncToBluetoothQueue(const Job& callback) { sharedInstance().bluetoothQueue_->sync(callback); }
+    static void dispatchAsyncToBluetoothQueue(Job callback) { sharedInstance().bluetoothQueue_->async(std::move(callback)); }
+    static void dispatchAsyncToMainQueue(Job callback) { mainQueue()->async(std::move(callback)); }
+
+    /// Builds what stands on the link; to be set before the link is first brought up.
+    std::function<BXRLinkServices(const std::shared_ptr<BXRMessageWriter>&)> makeServices;
+
+    void initializeIfNecessary();
+    void initialize();
+    void initializeInPeripheralMode(bool peripheralMode);  // again at any time, in either mode
+    bool initialized() const { return initialized_; }
+    bool inPeripheralMode() const { return inPeripheralMode_; }
+
+    BXRConnectionState connectionState() const;
+    void setConnecting();
+    void setConnected();
+    void setDisconnected();
+
+    void addConnectionListenerForMainQueue(const std::shared_ptr<BXRConnectionListener>& listener);
+    void removeConnectionListenerForMainQueue(const std::shared_ptr<BXRConnectionListener>& listener);
+    void addConnectionListenerForBluetoothQueue(const std::shared_ptr<BXRConnectionListener>& listener);
+    void removeConnectionListenerForBluetoothQueue(const std::shared_ptr<BXRConnectionListener>& listener);
+
+    void advertiseTessalineService(const std::vector<std::string>& services);
+    void stopAdvertising();
+    void shutdown();
+    void requestReconnection();  // asks the watch to open the link anew
+    void sendSyncMessage();
+
+    const QueueRef& bluetoothQueue() const { return bluetoothQueue_; }
+    std::shared_ptr<BXRController> tessalineController() const;
+    std::shared_ptr<BXRWireProcessor> wireProcessor() const;
+    const std::shared_ptr<BXRQueueWriter>& queueWriter() const { return queueWriter_; }
+    const std::shared_ptr<BXRTransport>& tessalineTransport() const { return tessalineTransport_; }
+    const std::shared_ptr<BXRNode>& node() const { return node_; }
+
+protected:
+    void didMake() override;
+
+private:
+    using Listeners = std::vector<std::weak_ptr<BXRConnectionListener>>;
+    void tell(const Listeners& listeners, void (BXRConnectionListener::*event)());
+    void tellAll(void (BXRConnectionListener::*event)());
+    void setConnectionState(BXRConnectionState state);
+    void armConnectionTimer();
+    void cancelConnectionTimer();
+    void maybeTriggerForcedPoll();
+    void preferencesDidChange(const NSNotification& notification);
+    void applicationWillTerminate();
+
+    const QueueRef bluetoothQueue_ = Queue::serial("com.quemba.BluetoothBackgroundThread");
+    mutable Lock lock_;  // guards the state, and the two objects that the Bluetooth queue reads
+    BXRConnectionState connectionState_ = BXRConnectionStateNone;
+    std::shared_ptr<BXRController> tessalineController_;
+    std::shared_ptr<BXRWireProcessor> wireProcessor_;
+
+    Listeners mainQueueConnectionListeners_, bluetoothQueueConnectionListeners_;  // each touched on its queue only
+    std::optional<Date> lastForcedPollTime_;
+    std::shared_ptr<Timer> connectionTimer_;
+    bool initialized_ = false, inPeripheralMode_ = false;
+    std::shared_ptr<NSObject> dataSender_, outputStream_;
+    std::shared_ptr<BXRQueueWriter> queueWriter_;
+    std::shared_ptr<BXRTransport> tessalineTransport_;
+    std::shared_ptr<BXRNode> node_;
+    BXRLinkServices services_;
+};
+
+}  // namespace dulm

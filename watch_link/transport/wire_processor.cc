@@ -1,0 +1,52 @@
+#include "watch_link/transport/wire_processor.h"
+
+#include "foundation/logging/log.h"
+#include "watch_link/transport/handshake.h"
+#include "watch_link/transport/message_pieces.h"
+
+namespace dulm {
+
+bool BXRWireProcessor::sendMessagePiece(const BFZMessagePiece& piece, BXROutputStreamProtocol& stream) {
+    return stream.write(piece.data(), true);
+}
+
+void BXRWireProcessor::reset() {
+    connectOfPeer_ = nullptr;
+    digestToMessagePieces_.clear();
+}
+
+bool BXRWireProcessor::didReceiveFullPayload(const Data& payload) {
+    std::shared_ptr<BFZMessagePiece> piece;
+    try {
+        piece = parseFromData<BFZMessagePiece>(payload);
+    } catch (const NSException& exception) {
+        logError("**** Could not parse MessagePiece. Error: %@ ****", exception.reason());
+        return false;
+    }
+    auto& pieces = digestToMessagePieces_[piece->digest()];
+    pieces.push_back(piece);
+    if (int64_t(pieces.size()) < piece->totalPieces()) return true;
+    const auto complete = std::move(pieces);
+    digestToMessagePieces_.erase(piece->digest());
+    try {
+        deliver(messageFromSegmentedPieces(complete));
+    } catch (const NSException& exception) { logError("**** Could not parse Message. Error: %@ ****", exception.reason()); }
+    return true;
+}
+
+void BXRWireProcessor::deliver(const std::shared_ptr<BFZMessage>& message) {
+    if (message->hasConnect()) return make<BXRHandshakeReceiver>()->handleMessage(*message);
+    if (!connectOfPeer_) return logError("Peer connection info is not available. Handshake did not happen?");
+    const std::string sourceNodeId = connectOfPeer_->nodeId();
+    if (const auto transport = transportForMessage(*message)) transport->messageTransportDidReceiveMessage(message, sourceNodeId);
+}
+
+std::shared_ptr<BXRMessageTransport> BXRWireProcessor::transportForMessage(const BFZMessage& message) const {
+    if (message.hasSetDataItem() || message.hasSyncStart()) return dataTransport_;
+    if (message.hasSetAsset() || message.hasFetchAsset() || message.hasAckAsset() || message.hasFilePiece()) return assetTransport_;
+    if (message.hasRpcRequest()) return rpcTransport_;
+    if (!message.hasHeartbeat()) logError("Received an unknown type of message");
+    return nullptr;
+}
+
+}  // namespace dulm

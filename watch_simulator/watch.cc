@@ -1,0 +1,190 @@
+#include "watch_simulator/watch.h"
+
+#include "platform/base/result.h"
+#include "platform/system/security.h"
+
+namespace dulm::watch {
+
+constexpr const char* serviceId = "675465da-ff3e-c5b7-1266-c58586f77889";
+constexpr const char* fromPhoneId = "280adb07-4033-40c4-b2c0-8a3c75df4165";
+constexpr const char* toPhoneId = "07b18b65-9076-4050-a754-21adc1e12422";
+constexpr const char* resetId = "0eb6f3c9-df9c-4679-bcae-06ba51f7920f";
+constexpr const char* reconnectId = "ffeddd90-74bc-11e4-82f8-0800200c9a66";
+constexpr int packetSize = 155;
+constexpr size_t payloadSize = packetSize - 3;
+constexpr size_t pieceSize = 1000;
+
+void Watch::start() {
+    queue->async(weakly(this, [this] { manager_ = make<CBCentralManager>(weak(this), queue); }));
+}
+
+// Finding the phone
+
+void Watch::centralManagerDidUpdateState(CBCentralManager& manager) {
+    if (manager.state() != CBManagerState::PoweredOn) return lost();
+    tell("looking for a phone");
+    manager.scanForPeripherals({serviceId});
+}
+
+void Watch::centralManagerDidDiscoverPeripheral(CBCentralManager& manager, const std::shared_ptr<CBPeripheral>& phone,
+                                                const CBAdvertisement&) {
+    if (phone_) return;
+    tell("found \"" + phone->name.value_or("") + "\", connecting");
+    phone_ = phone;
+    manager.stopScan();
+    manager.connectPeripheral(phone);
+}
+
+void Watch::centralManagerDidConnectPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>& phone) {
+    phone->delegate = weak(this);
+    phone->discoverServices({serviceId});
+}
+
+void Watch::centralManagerDidDisconnectPeripheral(CBCentralManager& manager, const std::shared_ptr<CBPeripheral>&, const NSError&) {
+    tell("the phone is out of reach");
+    lost();
+    phone_ = nullptr;
+    manager.scanForPeripherals({serviceId});
+}
+
+void Watch::peripheralDidDiscoverServices(CBPeripheral& phone, const NSError&) {
+    if (!phone.services.empty()) return phone.discoverCharacteristics(phone.services[0]);
+    tell("the phone offers no watch service");
+    manager_->cancelPeripheralConnection(phone_);
+}
+
+void Watch::peripheralDidDiscoverCharacteristics(CBPeripheral& phone, const std::shared_ptr<CBService>& service, const NSError&) {
+    for (auto& one : service->characteristics) {
+        if (one->uuid == fromPhoneId) fromPhone_ = one;
+        if (one->uuid == toPhoneId) toPhone_ = one;
+        if (one->uuid == resetId) reset_ = one;
+        if (one->uuid == reconnectId) reconnect_ = one;
+    }
+    if (!fromPhone_ || !toPhone_ || !reset_ || !reconnect_) return tell("the phone's watch service is incomplete");
+    phone.setNotifyValue(true, reconnect_);
+    phone.setNotifyValue(true, fromPhone_);
+}
+
+void Watch::peripheralDidUpdateNotificationState(CBPeripheral&, const std::shared_ptr<CBCharacteristic>& characteristic, const NSError&) {
+    if (characteristic == fromPhone_ && characteristic->isNotifying) openLink();
+}
+
+void Watch::peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBCharacteristic>& characteristic, const NSError&) {
+    if (characteristic == fromPhone_ && packets_) return packets_->receive(characteristic->value);
+    if (characteristic == reconnect_ && fromPhone_ && fromPhone_->isNotifying) {
+        tell("the phone asks to open the link anew");
+        openLink();
+    }
+}
+
+// The link
+
+void Watch::openLink() {
+    lost();
+    packets_ = make<PacketLink>(queue);
+    packets_->transmit = [this](const Data& packet) {
+        if (phone_) phone_->writeValue(packet, toPhone_, false);
+    };
+    packets_->deliver = [this](const Data& payload) { receive(payload); };
+    packets_->hasRoom = [this] { pump(); };
+    packets_->gaveUp = [this] {
+        tell("the phone does not answer; opening the link anew");
+        queue->async(weakly(this, [this] { openLink(); }));
+    };
+    phone_->writeValue(Data(std::to_string(packetSize)), reset_, false);
+
+    const auto message = make<BFZMessage>();
+    const auto connect = make<BFZConnect>();
+    connect->setNodeId(name);
+    connect->setNodeName(name);
+    connect->setWireVersion(1);
+    connect->setMinWireVersion(1);
+    message->setConnect(connect);
+    write(*message);
+}
+
+void Watch::lost() {
+    if (auto packets = std::exchange(packets_, nullptr)) packets->close();
+    unsent_.clear();
+    incoming_.clear();
+    pieces_.clear();
+    if (introduced_.exchange(false) && onLost) onLost();
+}
+
+void Watch::send(const std::shared_ptr<BFZMessage>& message) {
+    queue->perform(weakly(this, [this, message] {
+        if (introduced_) write(*message);
+    }));
+}
+
+static std::string digestOf(const std::string& bytes) {
+    static const char alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+    std::string text;
+    unsigned held = 0;
+    int bits = 0;
+    for (char byte : sha1(bytes)) {
+        held = held << 8 | uint8_t(byte);
+        for (bits += 8; bits >= 6; bits -= 6) text += alphabet[held >> (bits - 6) & 63];
+    }
+    if (bits) text += alphabet[held << (6 - bits) & 63];
+    return text;
+}
+
+void Watch::write(const BFZMessage& message) {
+    const std::string bytes = message.data().string();
+    const std::string digest = digestOf(bytes);
+    const size_t count = (bytes.size() + pieceSize - 1) / pieceSize;
+    for (size_t i = 0; i < count; ++i) {
+        const auto piece = make<BFZMessagePiece>();
+        piece->setPayload(Data(bytes.substr(i * pieceSize, pieceSize)));
+        piece->setDigest(digest);
+        piece->setCurrentPiece(int32_t(i + 1));
+        piece->setTotalPieces(int32_t(count));
+        const std::string frame = piece->data().string();
+        const size_t size = frame.size();
+        unsent_.emplace_back(std::string{char(size >> 24), char(size >> 16), char(size >> 8), char(size)});  // travels alone
+        for (size_t at = 0; at < size; at += payloadSize) unsent_.emplace_back(frame.substr(at, payloadSize));
+    }
+    pump();
+}
+
+void Watch::pump() {
+    while (packets_ && !unsent_.empty() && packets_->send(unsent_.front())) unsent_.pop_front();
+}
+
+void Watch::receive(const Data& payload) {
+    incoming_ += payload.view();
+    while (incoming_.size() >= 4) {
+        size_t size = 0;
+        for (int i = 0; i < 4; ++i) size = size << 8 | uint8_t(incoming_[size_t(i)]);
+        if (incoming_.size() - 4 < size) return;
+        const Data frame(incoming_.substr(4, size));
+        incoming_.erase(0, 4 + size);
+        receiveFrame(frame);
+    }
+}
+
+void Watch::receiveFrame(const Data& frame) {
+    try {
+        const auto piece = parseFromData<BFZMessagePiece>(frame);
+        auto& pieces = pieces_[piece->digest()];
+        pieces.resize(std::max<size_t>(pieces.size(), size_t(piece->totalPieces())));
+        pieces.at(size_t(piece->currentPiece() - 1)) = piece->payload().string();
+        if (piece->currentPiece() != piece->totalPieces()) return;
+        std::string bytes;
+        for (auto& part : pieces) bytes += part;
+        pieces_.erase(piece->digest());
+        if (digestOf(bytes) != piece->digest()) return tell("a message arrived damaged");
+
+        const auto message = parseFromData<BFZMessage>(Data(bytes));
+        if (!message->hasConnect()) {
+            if (onMessage) onMessage(message);
+            return;
+        }
+        introduced_ = true;
+        tell("connected to phone " + message->connect()->nodeName());
+        if (onIntroduced) onIntroduced(*message->connect());
+    } catch (const std::exception& exception) { tell(std::string("the phone sent something that is no message: ") + exception.what()); }
+}
+
+}  // namespace dulm::watch
