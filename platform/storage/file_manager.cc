@@ -12,6 +12,8 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/storage/cocoa_error.h"
+
 namespace dulm {
 
 namespace fs = std::filesystem;
@@ -38,10 +40,8 @@ NSError fileError(int errorNumber, const std::string& path, bool writing) {
         }
     }();
     const std::string reason = std::generic_category().message(errorNumber);
-    return NSError(
-        NSFileManager::errorDomain, code,
-        {{NSError::localizedDescriptionKey, format("“%@” couldn’t be %@: %@", path, writing ? "changed" : "read", reason)},
-         {NSError::underlyingErrorKey, NSError("NSPOSIXErrorDomain", errorNumber, {{NSError::localizedDescriptionKey, reason}})}});
+    return cocoaError(code, format("“%@” couldn’t be %@: %@", path, writing ? "changed" : "read", reason),
+                      NSError("NSPOSIXErrorDomain", errorNumber, {{NSError::localizedDescriptionKey, reason}}));
 }
 
 std::string pathAppending(const std::string& folder, const std::string& name) {

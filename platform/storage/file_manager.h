@@ -27,11 +27,10 @@ struct FileAttributes {
 };
 
 /// The files of the running process: its folders, all of them below one home folder, and what can be done with a file as
-/// a whole. (For a part of a file see NSFileHandle.) What fails says so with an error of "NSCocoaErrorDomain" that holds
+/// a whole. (For a part of a file see NSFileHandle.) What fails says so with an error of NSCocoaErrorDomain that holds
 /// the system's own reason. May be used on any thread.
 class NSFileManager : public NSObject {
 public:
-    static constexpr const char* errorDomain = "NSCocoaErrorDomain";
     enum ErrorCode {
         NoSuchFile = 4,
         ReadUnknown = 256,

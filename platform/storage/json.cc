@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "platform/base/text.h"
+#include "platform/storage/cocoa_error.h"
 
 namespace dulm {
 
@@ -10,10 +11,6 @@ using Json = nlohmann::ordered_json;
 
 static constexpr size_t deepest = 512;
 static constexpr int64_t corrupt = 3840;  // the system's code for a text that can't be read
-
-static NSError jsonError(const std::string& what) {
-    return NSError("NSCocoaErrorDomain", corrupt, {{NSError::localizedDescriptionKey, what}});
-}
 
 namespace {
 /// Builds the Value while the parser reads, so that the depth is limited before anything piles up.
@@ -75,9 +72,9 @@ private:
 
 Result<Value> valueFromJson(std::string_view text) {
     Reader reader;
-    if (!Json::sax_parse(text, &reader)) return jsonError("The text isn’t JSON: " + reader.error);
+    if (!Json::sax_parse(text, &reader)) return cocoaError(corrupt, "The text isn’t JSON: " + reader.error);
     if (!reader.result.getIf<Array>() && !reader.result.getIf<Dictionary>())
-        return jsonError("The text isn’t JSON: it begins with neither an array nor an object");
+        return cocoaError(corrupt, "The text isn’t JSON: it begins with neither an array nor an object");
     return std::move(reader.result);
 }
 
@@ -107,12 +104,15 @@ static Json toJson(const Value& value, size_t depth) {
 }
 
 Result<std::string> jsonFromValue(const Value& value, JsonStyle style) {
-    if (!value.getIf<Array>() && !value.getIf<Dictionary>()) return jsonError("Not written as JSON: neither an array nor an object");
+    if (!value.getIf<Array>() && !value.getIf<Dictionary>())
+        return cocoaError(corrupt, "Not written as JSON: neither an array nor an object");
     try {
         return toJson(value, 1).dump(style == JsonStyle::Pretty ? 2 : -1);
     } catch (const nlohmann::detail::exception&) {
-        return jsonError("Not written as JSON: a text that isn’t UTF-8");
-    } catch (const std::invalid_argument& exception) { return jsonError(std::string("Not written as JSON: ") + exception.what()); }
+        return cocoaError(corrupt, "Not written as JSON: a text that isn’t UTF-8");
+    } catch (const std::invalid_argument& exception) {
+        return cocoaError(corrupt, std::string("Not written as JSON: ") + exception.what());
+    }
 }
 
 }  // namespace dulm

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "platform/storage/cocoa_error.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/system/bundle.h"
@@ -82,7 +83,7 @@ private:
         if (list && list->getIf<Array>())
             items = std::move(*list->getIf<Array>());
         else
-            files_.setAside(path(), NSError(NSFileManager::errorDomain, NSFileManager::ReadCorrupt));
+            files_.setAside(path(), cocoaError(NSFileManager::ReadCorrupt, "the key doesn’t fit or the content was changed"));
     }
 
     NSFileManager& files_;

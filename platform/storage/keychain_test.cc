@@ -2,14 +2,11 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <cerrno>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
-#include "platform/storage/testing/folder.h"
 
 namespace dulm {
 namespace {
@@ -76,16 +73,15 @@ TEST_F(KeychainTest, ProgramsShareOnlyTheirCommonGroups) {
     EXPECT_EQ(SecItemAdd(item("s", "shared", {{kSecAttrAccessGroup, "P.common"}})), errSecSuccess);
     EXPECT_EQ(SecItemAdd(item("s", "foreign", {{kSecAttrAccessGroup, "P.two"}})), errSecMissingEntitlement);
     EXPECT_EQ(SecItemUpdate(item("s", "own"), {{kSecAttrAccessGroup, "P.two"}}), errSecMissingEntitlement);
-    bool done = false;
+    Semaphore done;
     auto other = Process::launch(world.engine, "other", [&, folder = mine.folder] {
         Keychain::keychain().folder = folder;
         Keychain::keychain().accessGroups = {"P.two", "P.common"};
         EXPECT_EQ(find(item("s", "own")), Value(errSecItemNotFound));
         EXPECT_EQ(SecItemDelete({{kSecAttrService, "s"}}), errSecSuccess);
-        done = true;
+        done.signal();
     });
-    world.run(1s);
-    EXPECT_TRUE(done);
+    EXPECT_TRUE(done.wait(1s));
     EXPECT_EQ(find(item("s", "shared")), Value(errSecItemNotFound));
     EXPECT_EQ(find(item("s", "own")), Value());
 }
@@ -123,37 +119,25 @@ TEST_F(KeychainTest, ADiskThatRefusesChangesNothingAndADamagedFileIsKept) {
 
 TEST(KeychainPrograms, CountTogetherWithoutLosingOne) {
     constexpr int programs = 3, rounds = 30;
-    TemporaryFolder folder;
+    RealWorld world;
+    const std::string folder = Keychain::keychain().folder;
+    Semaphore ended;
     auto count = [&] {
+        Keychain::keychain().folder = folder;
+        Keychain::keychain().accessGroups = {"P.common"};
         for (int done = 0; done < rounds;) {
             const Value now = find({{kSecReturnData, true}});
-            if (!now.getIf<Data>())
-                SecItemAdd(item("s", "counter", {{kSecValueData, Data("0")}}));
-            else
-                done += SecItemUpdate({{kSecValueData, now}},
-                                      {{kSecValueData, Data(std::to_string(std::stoi(now.getIf<Data>()->string()) + 1))}}) == errSecSuccess;
+            const std::string next = std::to_string(now.getIf<Data>() ? std::stoi(now.getIf<Data>()->string()) + 1 : 1);
+            const OSStatus status = now.getIf<Data>() ? SecItemUpdate({{kSecValueData, now}}, {{kSecValueData, Data(next)}})
+                                                      : SecItemAdd(item("s", "counter", {{kSecValueData, Data(next)}}));
+            done += status == errSecSuccess;
         }
+        ended.signal();
     };
-    std::vector<pid_t> children;
-    for (int i = 0; i < programs; ++i) {
-        const pid_t child = fork();
-        if (child == 0) {
-            {
-                RealWorld world;
-                Keychain::keychain().folder = folder.path;
-                count();
-            }
-            _exit(0);
-        }
-        children.push_back(child);
-    }
-    for (pid_t child : children) {
-        int status = -1;
-        waitpid(child, &status, 0);
-        EXPECT_EQ(status, 0);
-    }
-    RealWorld world;
-    Keychain::keychain().folder = folder.path;
+    std::vector<std::unique_ptr<Process>> running;
+    for (int i = 0; i < programs; ++i) running.push_back(Process::launch(world.engine, "program", count));
+    for (int i = 0; i < programs; ++i) ASSERT_TRUE(ended.wait(60s));
+    Keychain::keychain().accessGroups = {"P.common"};
     EXPECT_EQ(find({{kSecReturnData, true}}), Value(Data(std::to_string(programs * rounds))));
 }
 

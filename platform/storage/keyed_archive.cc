@@ -1,5 +1,6 @@
 #include "platform/storage/keyed_archive.h"
 
+#include "platform/storage/cocoa_error.h"
 #include "platform/storage/property_list.h"
 
 namespace dulm {
@@ -11,10 +12,6 @@ namespace dulm {
 static constexpr int64_t readCorrupt = 4864, writeInvalid = 4866;  // the system's codes
 static constexpr int deepest = 256;                                // objects inside objects
 static constexpr const char* rootKey = "root";
-
-static NSError archiveError(int64_t code, const std::string& what) {
-    return NSError("NSCocoaErrorDomain", code, {{NSError::localizedDescriptionKey, what}});
-}
 
 namespace {
 /// Somebody's fields are written or read: those of the object before come back afterwards.
@@ -58,7 +55,7 @@ Result<Data> NSKeyedArchiver::finishEncoding() {
 }
 
 void NSKeyedArchiver::fail(const std::string& what) {
-    if (!error_) error_ = archiveError(writeInvalid, "Can’t be archived: " + what);
+    if (!error_) error_ = cocoaError(writeInvalid, "Can’t be archived: " + what);
 }
 
 Value NSKeyedArchiver::form(const Value& value) {
@@ -126,7 +123,7 @@ NSKeyedUnarchiver::NSKeyedUnarchiver(const Data& data) {
 }
 
 void NSKeyedUnarchiver::fail(const std::string& what) {
-    if (!error_) error_ = archiveError(readCorrupt, "The archive can’t be read: " + what);
+    if (!error_) error_ = cocoaError(readCorrupt, "The archive can’t be read: " + what);
 }
 
 Value NSKeyedUnarchiver::decodeObject(const std::string& key) {

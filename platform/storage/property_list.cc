@@ -3,16 +3,14 @@
 #include <plist/plist.h>
 
 #include "platform/base/text.h"
+#include "platform/storage/cocoa_error.h"
+#include "platform/storage/file_manager.h"
 
 namespace dulm {
 
 static constexpr int64_t readCorrupt = 3840, writeInvalid = 3851;  // the system's codes
 static constexpr int deepest = 512;
 static constexpr uint64_t mostMemory = 256 << 20;  // for what one list holds
-
-static NSError listError(int64_t code, const std::string& what) {
-    return NSError("NSCocoaErrorDomain", code, {{NSError::localizedDescriptionKey, what}});
-}
 
 /// Neither side of the library bears other texts.
 static const std::string& checked(const std::string& text) {
@@ -75,6 +73,19 @@ plist_t fromBinaryForm(const std::string& form) {
     return plist_copy(plist_array_get_item(array, 0));
 }
 
+/// Calls `visit` with the key and the node of each member.
+template <class F>
+void eachMember(plist_t dictionary, F visit) {
+    plist_dict_iter next = nullptr;
+    plist_dict_new_iter(dictionary, &next);
+    const Plain owner(next);
+    char* key = nullptr;
+    for (plist_t item = nullptr; plist_dict_next_item(dictionary, next, &key, &item), item;) {
+        const Plain keyOwner(key);
+        visit(std::string(key), item);
+    }
+}
+
 Value toValue(plist_t node, int depth) {
     if (depth > deepest) throw std::invalid_argument("nested too deeply");
     switch (plist_get_node_type(node)) {
@@ -113,14 +124,7 @@ Value toValue(plist_t node, int depth) {
         }
         case PLIST_DICT: {
             Dictionary all;
-            plist_dict_iter next = nullptr;
-            plist_dict_new_iter(node, &next);
-            const Plain owner(next);
-            char* key = nullptr;
-            for (plist_t item = nullptr; plist_dict_next_item(node, next, &key, &item), item;) {
-                const Plain keyOwner(key);
-                all.insert_or_assign(checked(key), toValue(item, depth + 1));
-            }
+            eachMember(node, [&](const std::string& key, plist_t item) { all.insert_or_assign(checked(key), toValue(item, depth + 1)); });
             return all;
         }
         default:
@@ -181,14 +185,7 @@ static void takeApart(plist_t root) {
         if (PLIST_IS_ARRAY(parent)) {
             for (uint32_t n = 0; n < plist_array_get_size(parent); ++n) all.push_back({parent, plist_array_get_item(parent, n), {}});
         } else if (PLIST_IS_DICT(parent)) {
-            plist_dict_iter next = nullptr;
-            plist_dict_new_iter(parent, &next);
-            const Plain owner(next);
-            char* key = nullptr;
-            for (plist_t item = nullptr; plist_dict_next_item(parent, next, &key, &item), item;) {
-                const Plain keyOwner(key);
-                all.push_back({parent, item, key});
-            }
+            eachMember(parent, [&](const std::string& key, plist_t item) { all.push_back({parent, item, key}); });
         }
     }
     for (size_t i = all.size(); --i > 0;) {
@@ -204,14 +201,28 @@ Result<Value> valueFromPropertyList(const Data& data) {
     const bool binary = data.view().starts_with("bplist");
     if (data.size() <= UINT32_MAX && (!binary || isTame(data.view())))
         plist_from_memory(reinterpret_cast<const char*>(data.bytes()), uint32_t(data.size()), &list);
-    if (!list) return listError(readCorrupt, "The data isn’t a property list");
+    if (!list) return cocoaError(readCorrupt, "The data isn’t a property list");
     const Node owner(list);
     try {
         return toValue(list, 1);
     } catch (const std::invalid_argument& exception) {
         takeApart(list);
-        return listError(readCorrupt, std::string("The property list can’t be read: ") + exception.what());
+        return cocoaError(readCorrupt, std::string("The property list can’t be read: ") + exception.what());
     }
+}
+
+Result<Dictionary> dictionaryFromPropertyList(const Data& data) {
+    auto list = valueFromPropertyList(data);
+    if (!list) return list.error();
+    if (auto* dictionary = list->getIf<Dictionary>()) return std::move(*dictionary);
+    return cocoaError(readCorrupt, "The property list isn’t a dictionary");
+}
+
+std::optional<Dictionary> dictionaryFromFile(const std::string& path) {
+    auto data = NSFileManager::defaultManager().read(path);
+    auto dictionary = data ? dictionaryFromPropertyList(*data) : Result<Dictionary>(data.error());
+    if (!dictionary) return std::nullopt;
+    return std::move(*dictionary);
 }
 
 static Node toNode(const Value& value, int depth) {
@@ -248,12 +259,12 @@ Result<Data> propertyListFromValue(const Value& value, PropertyListFormat format
         char* bytes = nullptr;
         uint32_t size = 0;
         (format == PropertyListFormat::Xml ? plist_to_xml : plist_to_bin)(list.get(), &bytes, &size);
-        if (!bytes) return listError(writeInvalid, "The property list can’t be written");
+        if (!bytes) return cocoaError(writeInvalid, "The property list can’t be written");
         const Data data(bytes, size);
         plist_to_xml_free(bytes);
         return data;
     } catch (const std::invalid_argument& exception) {
-        return listError(writeInvalid, std::string("Not for a property list: ") + exception.what());
+        return cocoaError(writeInvalid, std::string("Not for a property list: ") + exception.what());
     }
 }
 

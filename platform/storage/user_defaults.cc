@@ -24,17 +24,9 @@ NSUserDefaults& NSUserDefaults::suiteNamed(const std::string& name) {
     return *suite;
 }
 
-static Result<Dictionary> settingsFrom(const Data& data) {
-    auto list = valueFromPropertyList(data);
-    if (!list) return list.error();
-    if (auto* settings = list->getIf<Dictionary>()) return std::move(*settings);
-    return NSError(NSFileManager::errorDomain, NSFileManager::ReadCorrupt,
-                   {{NSError::localizedDescriptionKey, "The property list isn’t a dictionary"}});
-}
-
 void NSUserDefaults::load() {
     if (std::exchange(loaded_, true)) return;
-    if (auto settings = NSFileManager::defaultManager().readOrSetAside(path_, settingsFrom)) stored_ = std::move(*settings);
+    if (auto settings = NSFileManager::defaultManager().readOrSetAside(path_, dictionaryFromPropertyList)) stored_ = std::move(*settings);
 }
 
 Value NSUserDefaults::objectForKey(const std::string& key) {

@@ -6,6 +6,7 @@
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/property_list.h"
 #include "platform/storage/testing/folder.h"
 #include "platform/system/notification_center.h"
 
@@ -88,8 +89,10 @@ TEST_F(UserDefaults, SurvivesADiskThatRefusesAndADamagedFile) {
     EXPECT_TRUE(settings().synchronize());
     launch();
     EXPECT_EQ(settings().integerForKey("a"), 2);
+    EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"a", 2}}));
 
     ASSERT_TRUE(NSFileManager::defaultManager().write(Data("bplist00 half a fi"), home.path + file));
+    EXPECT_EQ(dictionaryFromFile(home.path + file), std::nullopt);
     launch();
     settings().setObject(3, "b");
     EXPECT_TRUE(settings().objectForKey("a").isNull());
