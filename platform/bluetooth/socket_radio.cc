@@ -68,6 +68,20 @@ void SocketRadio::setListener(Role role, std::weak_ptr<BluetoothRadioListener> l
     ears_[role] = {std::move(listener), std::move(queue)};
 }
 
+void SocketRadio::setPoweredOn(bool on) {
+    if (poweredOn_.exchange(on) == on) return;
+    if (!on) {
+        stopAdvertising();
+        std::list<ConnectionRef> connections;
+        {
+            std::lock_guard guard(lock_);
+            connections = connections_;
+        }
+        for (auto& connection : connections) close(connection);
+    }
+    for (Role role : {Peripheral, Central}) tell(role, [](auto& ear) { ear.radioDidChangePower(); });
+}
+
 // Being found
 
 static sockaddr_un addressOf(const std::string& path) {
@@ -149,7 +163,7 @@ void SocketRadio::lookAround() {
 void SocketRadio::open(const std::string& device) {
     std::unique_lock guard(lock_);
     const bool wanted = wanted_.count(device);
-    if ((!wanted && !scanning_) || find(Central, device)) return;
+    if (!poweredOn_ || (!wanted && !scanning_) || find(Central, device)) return;
     guard.unlock();
 
     const int descriptor = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);

@@ -13,6 +13,9 @@ public:
     /// The folder given by $DULM_AIR, or one of the user's own.
     static std::string defaultAir();
 
+    bool isPoweredOn() const override { return poweredOn_; }
+    /// Off: every connection ends, and nobody is found or finds us.
+    void setPoweredOn(bool on);
     void setListener(Role role, std::weak_ptr<BluetoothRadioListener> listener, QueueRef queue) override;
     void advertise(const RadioAdvertisement& advertisement) override;
     void stopAdvertising() override;
@@ -52,6 +55,7 @@ private:
     std::list<ConnectionRef> connections_;
     std::set<std::string> wanted_;
     bool scanning_ = false;
+    std::atomic<bool> poweredOn_ = true;
     std::shared_ptr<Timer> looking_;
 };
 
