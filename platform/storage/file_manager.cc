@@ -67,7 +67,9 @@ struct Descriptor {
 // Folders
 
 std::string makeTemporaryFolder() {
-    std::string path = fs::temp_directory_path() / "dulm-XXXXXX";
+    // In memory if possible: a thousand worlds with a file each take a third of a second there, and many on a busy disk.
+    const bool inMemory = !std::getenv("TMPDIR") && ::access("/dev/shm", W_OK) == 0;
+    std::string path = (inMemory ? fs::path("/dev/shm") : fs::temp_directory_path()) / "dulm-XXXXXX";
     if (!::mkdtemp(path.data())) fail("no temporary folder can be made: " + std::generic_category().message(errno));
     return path;
 }
@@ -253,12 +255,19 @@ Result<FileAttributes> NSFileManager::attributes(const std::string& path) {
     char protection[100];
     const ssize_t size = ::lgetxattr(path.c_str(), protectionAttribute, protection, sizeof protection);
     if (size > 0) found.protection.assign(protection, size_t(size));
+    std::lock_guard guard(mutex_);
+    if (auto kept = protections_.find(status.st_ino); size < 0 && kept != protections_.end()) found.protection = kept->second;
     return found;
 }
 
 Result<> NSFileManager::setProtection(const std::string& path, const std::string& protection) {
     if (::setxattr(path.c_str(), protectionAttribute, protection.data(), protection.size(), 0) == 0) return {};
-    return fileError(errno, path, true);
+    const int error = errno;
+    std::lock_guard guard(mutex_);
+    struct stat status;
+    if (error != ENOTSUP || !throwaway_ || ::stat(path.c_str(), &status) != 0) return fileError(error, path, true);
+    protections_[status.st_ino] = protection;  // a folder in memory may keep no attributes; it ends with this process anyway
+    return {};
 }
 
 // Damage

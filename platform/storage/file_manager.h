@@ -106,8 +106,9 @@ private:
     const bool simulated_;
     std::mutex mutex_;  // guards what follows
     std::string home_;
-    bool throwaway_;               // what to choose when home is asked for and not set
-    std::string throwawayFolder_;  // to be removed in the end
+    bool throwaway_;                               // what to choose when home is asked for and not set
+    std::map<uint64_t, std::string> protections_;  // by file number, where the disk keeps no attributes
+    std::string throwawayFolder_;                  // to be removed in the end
     std::function<int(const std::string&)> writeFault_;
 };
 

@@ -103,8 +103,8 @@ TEST_F(FileManager, WalkVisitsHiddenEntriesSkipsOnRequestAndGoesOnAfterErrors) {
 TEST_F(FileManager, ProtectionStaysWithTheFile) {
     put(at("a"), "12345");
     EXPECT_EQ(files.attributes(at("a"))->protection, "");
-    auto set = files.setProtection(at("a"), NSFileProtectionNone);
-    if (!set) GTEST_SKIP() << "this disk keeps no attributes: " << set.error().description();
+    EXPECT_TRUE(files.setProtection(at("a"), NSFileProtectionNone));
+    EXPECT_FALSE(files.setProtection(at("none"), NSFileProtectionNone));
     EXPECT_TRUE(files.move(at("a"), at("b")));
     EXPECT_EQ(files.attributes(at("b"))->protection, NSFileProtectionNone);
     EXPECT_EQ(files.attributes(at("b"))->size, 5u);
