@@ -107,8 +107,15 @@ char32_t nextCodePoint(std::string_view text, size_t& at) {
 }
 
 bool isValidUtf8(std::string_view text) {
-    for (size_t at = 0; at < text.size();)
-        if (nextCodePoint(text, at) == invalid) return false;
+    size_t at = 0;
+    for (uint64_t eight; at + sizeof eight <= text.size(); at += sizeof eight) {  // most text is ASCII
+        std::memcpy(&eight, text.data() + at, sizeof eight);
+        if (eight & 0x8080808080808080) break;
+    }
+    while (at < text.size()) {
+        if (uint8_t(text[at]) < 0x80) ++at;
+        else if (nextCodePoint(text, at) == invalid) return false;
+    }
     return true;
 }
 
