@@ -25,28 +25,6 @@ void PBCodedInputStream::checkLastTagWas(uint32_t expected) const {
         throw NSException(NSException::parseError, format("Last tag: %d should be %d", int32_t(lastTag_), int32_t(expected)));
 }
 
-uint32_t PBCodedInputStream::readLongVarint32() {
-    uint32_t value = 0;
-    for (int shift = 0; shift < 70; shift += 7) {
-        need(1);
-        const uint8_t byte = *position_++;
-        if (shift < 32) value |= uint32_t(byte & 0x7F) << shift;
-        if (byte < 0x80) return value;
-    }
-    raise("Unable to read varint32");
-}
-
-uint64_t PBCodedInputStream::readLongVarint64() {
-    uint64_t value = 0;
-    for (int shift = 0; shift < 70; shift += 7) {
-        need(1);
-        const uint8_t byte = *position_++;
-        value |= uint64_t(byte & 0x7F) << shift;
-        if (byte < 0x80) return value;
-    }
-    raise("Unable to read varint64");
-}
-
 uint64_t PBCodedInputStream::countVarints() const {
     return std::count_if(position_, end_, [](uint8_t byte) { return byte < 0x80; });
 }
@@ -79,10 +57,12 @@ Data PBCodedInputStream::readFieldData() {
     return *std::move(data);
 }
 
-void PBCodedInputStream::enter() {
-    if (recursionDepth_ >= deepest)
-        throw NSException(NSException::parseError, format("recursionDepth(%ld) >= %ld", recursionDepth_, deepest));
-    ++recursionDepth_;
+void PBCodedInputStream::raiseDepth() const {
+    throw NSException(NSException::parseError, format("recursionDepth(%ld) >= %ld", recursionDepth_, deepest));
+}
+
+void PBCodedInputStream::raiseLimit(uint64_t limit) const {
+    throw NSException(NSException::invalidArgument, format("byteLimit > oldLimit: %ld > %ld", limit, limit_));
 }
 
 void PBCodedInputStream::readMessage(PBGeneratedMessage& message, const PBExtensionRegistry* registry) {
@@ -109,20 +89,6 @@ void PBCodedInputStream::readUnknownGroup(uint32_t fieldNumber, PBUnknownFieldSe
     fields.mergeFromCodedInputStream(*this);
     checkLastTagWas(fieldNumber << 3 | PBWireEndGroup);
     exit();
-}
-
-uint64_t PBCodedInputStream::pushLimit(uint64_t byteLimit) {
-    const uint64_t here = position();
-    const uint64_t limit = byteLimit > noLimit - here ? noLimit : here + byteLimit;
-    if (limit > limit_) throw NSException(NSException::invalidArgument, format("byteLimit > oldLimit: %ld > %ld", limit, limit_));
-    const uint64_t old = limit_;
-    popLimit(limit);
-    return old;
-}
-
-void PBCodedInputStream::popLimit(uint64_t oldLimit) {
-    limit_ = oldLimit;
-    end_ = data_.begin() + std::min<uint64_t>(data_.size(), oldLimit);
 }
 
 bool PBCodedInputStream::skipField(uint32_t tag) {

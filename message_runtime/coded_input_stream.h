@@ -66,8 +66,16 @@ public:
     void readUnknownGroup(uint32_t fieldNumber, PBUnknownFieldSet& fields);
 
     /// Ends the input `byteLimit` from here, until popLimit gets back what this returned.
-    uint64_t pushLimit(uint64_t byteLimit);
-    void popLimit(uint64_t oldLimit);
+    uint64_t pushLimit(uint64_t byteLimit) {
+        const uint64_t old = limit_, here = position();
+        if (byteLimit > old - here) raiseLimit(here + byteLimit);
+        popLimit(here + byteLimit);
+        return old;
+    }
+    void popLimit(uint64_t oldLimit) {
+        limit_ = oldLimit;
+        end_ = data_.begin() + std::min<uint64_t>(data_.size(), oldLimit);
+    }
     uint64_t bytesUntilLimit() const { return limit_ == noLimit ? noLimit : limit_ - position(); }
     uint64_t position() const { return position_ - data_.begin(); }
     bool isAtEnd() const { return position_ == end_; }
@@ -78,17 +86,35 @@ public:
     uint64_t countVarints() const;
 
     /// One level deeper, and back. Deeper than `deepest` raises.
-    void enter();
+    void enter() {
+        if (recursionDepth_ >= deepest) raiseDepth();
+        ++recursionDepth_;
+    }
     void exit() { --recursionDepth_; }
 
 private:
     uint32_t readVarint32() {
         if (position_ != end_ && *position_ < 0x80) return *position_++;
-        return readLongVarint32();
+        return readLongVarint<uint32_t>("Unable to read varint32");
     }
     uint64_t readVarint64() {
         if (position_ != end_ && *position_ < 0x80) return *position_++;
-        return readLongVarint64();
+        return readLongVarint<uint64_t>("Unable to read varint64");
+    }
+    /// Ten bytes at most; what goes beyond T's width is dropped.
+    template <class T>
+    T readLongVarint(const char* whenTooLong) {
+        const uint8_t* at = position_;
+        T value = 0;
+        for (int shift = 0; shift < 70; shift += 7) {
+            if (at == end_) raiseTruncated();
+            const uint8_t byte = *at++;
+            if (shift < int(sizeof(T)) * 8) value |= T(byte & 0x7F) << shift;
+            if (byte >= 0x80) continue;
+            position_ = at;
+            return value;
+        }
+        raise(whenTooLong);
     }
     template <class T>
     T readFixed() {
@@ -101,10 +127,10 @@ private:
     void need(uint64_t count) {
         if (uint64_t(end_ - position_) < count) raiseTruncated();
     }
-    uint32_t readLongVarint32();
-    uint64_t readLongVarint64();
     uint32_t readLength();  // of something that must follow whole
     [[noreturn]] void raiseTruncated();
+    [[noreturn]] void raiseLimit(uint64_t limit) const;
+    [[noreturn]] void raiseDepth() const;
     [[noreturn]] static void raise(const char* reason, int64_t argument = 0);
 
     Data data_;

@@ -85,6 +85,7 @@ struct PBValueDescriptor {
     uint32_t number;
     PBType type;
     uint8_t flags;
+    uint32_t tag;                     // number and wire type, as they stand before the value
     uint32_t offset = 0;              // of a field: where its value lies in the message's storage
     const void* reference = nullptr;  // the PBDescriptor or PBEnumDescriptor of its type
     PBDefault standard = {};
@@ -96,7 +97,6 @@ struct PBValueDescriptor {
     bool hasDefaultValue() const { return flags & PBFieldHasDefault; }
     bool isMessage() const { return type == PBTypeMessage || type == PBTypeGroup; }
     PBWireType wireType() const { return isPackable() ? PBWireLengthDelimited : wireTypeOf(type); }
-    uint32_t tag() const { return number << 3 | wireType(); }
     const PBDescriptor* msgClass() const { return isMessage() ? static_cast<const PBDescriptor*>(reference) : nullptr; }
     const PBEnumDescriptor* enumDescriptor() const {
         return type == PBTypeEnum ? static_cast<const PBEnumDescriptor*>(reference) : nullptr;

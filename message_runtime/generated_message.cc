@@ -13,7 +13,7 @@ namespace dulm {
 
 namespace {
 
-constexpr size_t ownerRoom = 64;  // in front of the object
+constexpr size_t ownerRoom = 48;  // in front of the object
 
 struct DestroyOnly {
     void operator()(PBGeneratedMessage* message) const { message->~PBGeneratedMessage(); }
@@ -73,7 +73,7 @@ void PBGeneratedMessage::clear() {
 
 /// Ends the life of every value. Messages and arrays that somebody else still holds no longer know this one.
 void PBGeneratedMessage::release() {
-    for (auto& field : descriptor_.fields) {
+    auto releaseField = [&](const PBFieldDescriptor& field) {
         if (field.isRepeated()) {
             auto& array = slot<std::shared_ptr<PBMutableArray>>(field.offset);
             if (array && array->delegate() == this) array->setDelegate(nullptr);
@@ -87,7 +87,12 @@ void PBGeneratedMessage::release() {
         } else if (field.type == PBTypeData) {
             if (has(field)) std::destroy_at(&slot<Data>(field.offset));
         }
-    }
+    };
+    if (madeOnRead_)
+        std::for_each(descriptor_.fields.begin(), descriptor_.fields.end(), releaseField);
+    else
+        forEachPresent(releaseField);
+    madeOnRead_ = false;
     if (autocreatedExtensions_)
         for (auto& [extension, message] : *autocreatedExtensions_) message->forgetAutocreator();
     autocreatedExtensions_.reset();
@@ -163,6 +168,7 @@ const PBGeneratedMessage::Shared& PBGeneratedMessage::childAt(uint32_t index) co
     if (hasAt(index)) return child;
     CreationLock lock(*this);
     if (!child) {
+        madeOnRead_ = true;
         child = newMessage(*field.msgClass());
         child->autocreator_ = const_cast<PBGeneratedMessage*>(this);
         child->autocreatorField_ = &field;
@@ -207,6 +213,7 @@ std::shared_ptr<PBMutableArray> PBGeneratedMessage::arrayAt(uint32_t index) cons
     if (hasAt(index)) return array;
     CreationLock lock(*this);
     if (!array) {
+        madeOnRead_ = true;
         array = newArray(field);
         array->setDelegate(const_cast<PBGeneratedMessage*>(this));
     }

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -162,6 +163,14 @@ private:
         hasWords()[index / 32] |= 1u << index % 32;
         if (autocreator_) attach();
     }
+    /// The fields that are set, by ascending number.
+    template <class F>
+    void forEachPresent(F&& function) const {
+        const size_t count = descriptor_.fields.size();
+        for (size_t first = 0; first < count; first += 32)
+            for (uint32_t set = hasWords()[first / 32]; set; set &= set - 1)
+                function(descriptor_.fields[first + size_t(std::countr_zero(set))]);
+    }
     void markAbsent(uint32_t index) { hasWords()[index / 32] &= ~(1u << index % 32); }
     /// Makes this message a value of the one that made it on read, that one of its own maker, and so on.
     void attach();
@@ -235,6 +244,7 @@ private:
     std::unique_ptr<Extras> extras_;
     mutable std::unique_ptr<AutocreatedExtensions> autocreatedExtensions_;
     mutable std::atomic<uint32_t> measured_{0};
+    mutable bool madeOnRead_ = false;    // there may be messages and arrays that aren't set
     mutable std::atomic_flag creating_;  // held while an empty message or array is made on read
 };
 

@@ -20,9 +20,10 @@ void PBGeneratedMessage::mergeFromCodedInputStream(PBCodedInputStream& in, const
     size_t next = 0;  // fields mostly come in order
     for (;;) {
         const uint32_t tag = in.readTag();
+        if (tag == 0) return;
         const PBFieldDescriptor* field = nullptr;
         for (size_t step = 0; step < fields.size(); ++step) {
-            if (fields[next].tag() == tag) {
+            if (fields[next].tag == tag) {
                 field = &fields[next];
                 break;
             }
@@ -30,7 +31,7 @@ void PBGeneratedMessage::mergeFromCodedInputStream(PBCodedInputStream& in, const
         }
         if (field)
             readField(*field, in, registry);
-        else if (tag == 0 || !parseUnknownField(tag, in, registry))
+        else if (!parseUnknownField(tag, in, registry))
             return;
     }
 }
@@ -40,7 +41,9 @@ void PBGeneratedMessage::readField(const PBFieldDescriptor& field, PBCodedInputS
     if (field.isRepeated()) return readRepeated(field, in, registry);
     switch (field.type) {
         case PBTypeString:
-            return setTextAt(index, in.readString());
+            if (hasAt(index)) return setTextAt(index, in.readString());
+            ::new (&slot<std::string>(field.offset)) std::string(in.readString());
+            return markPresent(index);
         case PBTypeData:
             return setDataAt(index, in.readFieldData());
         case PBTypeMessage:
@@ -94,9 +97,15 @@ void PBGeneratedMessage::readRepeated(const PBFieldDescriptor& field, PBCodedInp
         if (!field.isPackable()) return readOne();
         const uint32_t length = in.readUInt32();
         const uint64_t oldLimit = in.pushLimit(length);
-        const uint64_t count = wire.fixedSize ? in.bytesAhead() / wire.fixedSize : in.countVarints();
-        if (field.type != PBTypeEnum && count) array->ensureAdditionalCapacity(count);
-        while (in.bytesUntilLimit() > 0) readOne();
+        if (field.type == PBTypeEnum) {
+            while (in.bytesUntilLimit() > 0) readOne();
+        } else if (const uint64_t count = wire.fixedSize ? in.bytesAhead() / wire.fixedSize : in.countVarints()) {
+            array->ensureAdditionalCapacity(count);
+            auto& values = std::get<std::vector<Kept>>(array->elements_);
+            while (in.bytesUntilLimit() > 0) values.push_back(Kept(wire.read(in)));
+        } else if (in.bytesUntilLimit() > 0) {
+            wire.read(in);  // raises: there is less than one value
+        }
         in.popLimit(oldLimit);
     });
 }
@@ -170,7 +179,7 @@ void PBGeneratedMessage::writeDelimitedToCodedOutputStream(PBCodedOutputStream& 
 
 uint64_t PBGeneratedMessage::measure() const {
     uint64_t size = 0;
-    for (auto& field : descriptor_.fields) size += sizeOfField(field);
+    forEachPresent([&](auto& field) { size += sizeOfField(field); });
     if (extras_) {
         for (auto& [extension, value] : extras_->extensions) size += extension->computeSerializedSizeIncludingTag(value);
         if (auto* unknown = unknownFields())
@@ -198,7 +207,6 @@ uint64_t PBGeneratedMessage::sizeOfField(const PBFieldDescriptor& field) const {
         return field.type == PBTypeGroup ? message.measure() : delimitedSize(message.measure());
     };
     if (!field.isRepeated()) {
-        if (!has(field)) return 0;
         if (field.type == PBTypeString) return tag + delimitedSize(slot<std::string>(field.offset).size());
         if (field.type == PBTypeData) return tag + delimitedSize(slot<Data>(field.offset).size());
         if (field.isMessage()) return tag + sizeOfMessage(*slot<Shared>(field.offset));
@@ -222,7 +230,7 @@ uint64_t PBGeneratedMessage::sizeOfField(const PBFieldDescriptor& field) const {
 
 void PBGeneratedMessage::write(PBCodedOutputStream& out) const {
     if (!extras_) {
-        for (auto& field : descriptor_.fields) writeField(field, out);
+        forEachPresent([&](auto& field) { writeField(field, out); });
         return;
     }
     // Each range of extensions comes before the first field whose number isn't below its start.
@@ -233,10 +241,10 @@ void PBGeneratedMessage::write(PBCodedOutputStream& out) const {
                 if (extension->number >= ranges.front().start && extension->number < ranges.front().end)
                     extension->writeValueIncludingTagToCodedOutputStream(value, out);
     };
-    for (auto& field : descriptor_.fields) {
+    forEachPresent([&](auto& field) {
         writeRangesUpTo(field.number);
         writeField(field, out);
-    }
+    });
     writeRangesUpTo(UINT32_MAX);
     if (auto* unknown = unknownFields())
         descriptor_.isWireFormat ? unknown->writeAsMessageSetTo(out) : unknown->writeToCodedOutputStream(out);
@@ -255,7 +263,6 @@ void PBGeneratedMessage::writeField(const PBFieldDescriptor& field, PBCodedOutpu
         if (field.type == PBTypeGroup) out.writeTag(number, PBWireEndGroup);
     };
     if (!field.isRepeated()) {
-        if (!has(field)) return;
         if (field.type == PBTypeString) return writeBytes(slot<std::string>(field.offset));
         if (field.type == PBTypeData) return writeBytes(slot<Data>(field.offset).view());
         if (field.isMessage()) return writeMessage(*slot<Shared>(field.offset));

@@ -214,10 +214,17 @@ std::string flagsOf(const Field& field, bool messageSetItem) {
     return flags;
 }
 
+uint32_t wireType(const Field& field) {
+    if (field.packed || field.type == "Data" || field.type == "String" || field.type == "Message") return 2;
+    if (field.type == "Group") return 3;
+    if (field.type == "Double" || field.type.ends_with("ixed64")) return 1;
+    return field.type == "Float" || field.type.ends_with("ixed32") ? 5 : 0;
+}
+
 /// The part of a record that fields and extensions share.
 std::string record(const Field& field, const std::string& name, bool messageSetItem = false) {
-    std::string code = fill("{{0}, {1}, {2}, PBType{3}, {4}", quoted(name), quoted(field.name), text(field.number), field.type,
-                            flagsOf(field, messageSetItem));
+    std::string code = fill("{{0}, {1}, {2}, PBType{3}, {4}, {5}", quoted(name), quoted(field.name), text(field.number), field.type,
+                            flagsOf(field, messageSetItem), text(field.number << 3 | wireType(field)));
     std::string reference = "nullptr", standard;
     if (field.message) reference = "&" + nameOf(*field.message) + "_descriptor";
     if (field.enumeration) reference = "&" + nameOf(*field.enumeration) + "EnumDescriptor";
