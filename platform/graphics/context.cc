@@ -45,6 +45,7 @@ static cairo_operator_t cairoOperator(CGBlendMode mode) {
 
 static void trace(cairo_t* pen, const UIBezierPath& path) {
     cairo_new_path(pen);
+    cairo_set_fill_rule(pen, path.usesEvenOddFillRule() ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
     for (auto& step : path.steps()) {
         switch (step.kind) {
             case UIBezierPath::Step::Move:

@@ -176,6 +176,20 @@ TEST(Context, MasksGradientsAndShadows) {
     EXPECT_EQ(at(shadowed, 18, 5), 0u);
 }
 
+TEST(Context, HolesInPaths) {
+    CGContext context({12, 4});
+    for (const bool evenOdd : {false, true}) {
+        UIBezierPath path = UIBezierPath::bezierPathWithRect({0, 0, 4, 4});
+        path.append(UIBezierPath::bezierPathWithRect({1, 1, 2, 2}));
+        path.setUsesEvenOddFillRule(evenOdd);
+        if (evenOdd) path.applyTransform(CGAffineTransform::translation(6, 0));
+        context.fill(path, red);
+    }
+    EXPECT_EQ(at(context, 1, 1), 0xffff0000);
+    EXPECT_EQ(at(context, 7, 1), 0u);
+    EXPECT_EQ(at(context, 6, 1), 0xffff0000);
+}
+
 TEST(Context, RefusesWhatIsEmptyOrTooLarge) {
     for (const CGSize size : {CGSize{0, 5}, CGSize{-1, 5}, CGSize{1e6, 1e6}, CGSize{NAN, 1}, CGSize{40000, 1}}) {
         CGContext context(size);

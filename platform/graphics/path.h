@@ -26,10 +26,15 @@ public:
     void append(const UIBezierPath& other) { steps_.insert(steps_.end(), other.steps_.begin(), other.steps_.end()); }
     void applyTransform(const CGAffineTransform& transform);
 
+    /// Where outlines lie in each other, every second one is a hole, whichever way they turn.
+    void setUsesEvenOddFillRule(bool uses) { usesEvenOddFillRule_ = uses; }
+    bool usesEvenOddFillRule() const { return usesEvenOddFillRule_; }
+
     const std::vector<Step>& steps() const { return steps_; }
 
 private:
     std::vector<Step> steps_;
+    bool usesEvenOddFillRule_ = false;
 };
 
 }  // namespace dulm

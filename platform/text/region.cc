@@ -13,7 +13,7 @@ Region Region::ofThisMachine() {
     if (*locale.getCountry()) {
         const std::string script = *locale.getScript() ? "-" + std::string(locale.getScript()) : "";
         region.locale = locale.getLanguage() + script + "_" + locale.getCountry();
-        region.languages = {locale.getLanguage() + script + "-" + locale.getCountry()};
+        region.languages = {locale.getLanguage() + script};
     }
     const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::detectHostTimeZone());
     icu::UnicodeString name;

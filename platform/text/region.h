@@ -8,8 +8,8 @@ namespace dulm {
 
 /// What the user chose in the phone's settings for language and region.
 struct Region {
-    std::string locale = "en_US";                    // a script follows a hyphen: "zh-Hans_CN"
-    std::vector<std::string> languages = {"en-US"};  // the best liked first
+    std::string locale = "en_US";                 // a script follows a hyphen: "zh-Hans_CN"
+    std::vector<std::string> languages = {"en"};  // the best liked first; with a script or country only where it matters: "zh-Hans"
     std::string timeZone = "UTC";
     friend bool operator==(const Region&, const Region&) = default;
 
