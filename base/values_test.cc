@@ -35,7 +35,7 @@ TEST(Values, KeepTreesUnderDottedPaths) {
 }
 
 TEST(Values, KnowTheirKind) {
-    double number;
+    double number = 0;
     EXPECT_TRUE(Value(3).GetAsDouble(number));
     EXPECT_EQ(number, 3);
     int32_t integer;
@@ -84,9 +84,9 @@ TEST(Pickle, ReadsWhatWasWritten) {
     const Pickle again = Pickle::ReadOnly(stored);
     EXPECT_EQ(again.GetTotalAllocatedSize(), 0u);
     PickleReader reader(again);
-    double number;
+    double number = 0;
     std::string text;
-    bool flag;
+    bool flag = true;
     std::string_view bytes;
     EXPECT_TRUE(reader.ReadDouble(number) && reader.ReadString(text) && reader.ReadBool(flag) && reader.ReadBytes(5, bytes));
     EXPECT_EQ(number, 1.5);

@@ -14,8 +14,7 @@ static constexpr const char* ordinary[] = {
     "https://user@mail.example.com:8443/inbox/?folder=All%20mail",
     "http://192.168.1.20:8080/status.json",
     "https://cdn.example.com/assets/app-5f3a9c1e7b.js?v=3",
-    "https://de.example.org/wiki/Gr\xC3\xB6\xC3\x9F"
-    "e",
+    "https://de.example.org/wiki/Gr\xC3\xB6\xC3\x9Fte",
 };
 
 static void CanonicalizesOrdinaryURLs(benchmark::State& state) {

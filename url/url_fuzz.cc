@@ -27,7 +27,6 @@ static void Check(std::string_view text, std::string_view reference) {
     const QURL url = QURL::FromText(text);
     if (!url.IsValid()) return;
     ExpectCanonical(url);
-    if (!IsStandardScheme(url.Part(kScheme))) return;
     if (const QURL resolved = url.ResolveRelative(reference); resolved.IsValid()) ExpectCanonical(resolved);
     const QURL origin = url.OriginOnly();
     if (origin.IsValid()) ExpectCanonical(origin);
@@ -40,7 +39,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     const std::string_view reference = input.substr(std::min(line + 1, input.size()));
     Check(text, reference);
     // Random text seldom has a scheme.
-    for (const char* scheme : {"http://", "http://h/", "file://", "filesystem:http://h/temporary", "mailto:", "data:"})
+    for (const char* scheme : {"http://", "http://h/", "file://", "filesystem:http://h/temporary", "mailto:", "data:", "app://h/a/"})
         Check(scheme + text, reference);
     return 0;
 }

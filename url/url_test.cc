@@ -216,6 +216,7 @@ TEST(URL, ResolvesReferences) {
         {"file:///b", ".//c", "file:///c"},
         {"app://Host/a/b", "../c", "app://Host/c"},
         {"app:/a/b", "c", "app:/a/c"},
+        {"data:x #y", "", "data:x"},  // a space at the end would be gone when it is read again
         {"filesystem:http://h/temporary/a/b", "../c", "filesystem:http://h/temporary/c"},
         {"filesystem:http://h/temporary/a/b", "//other/c", ""},
     };

@@ -177,14 +177,16 @@ bool ResolveRelativeURL(std::string_view base, const Parsed& base_parsed, std::s
     std::string_view relative;
     if (!IsRelativeReference(base, base_parsed, reference, slashes > 0 || is_standard, is_relative, relative)) return false;
 
-    if (is_relative && slashes >= 2 && !is_standard) {
-        // The scheme isn't known, but what follows has a host: "app://host/a" resolves as if it were.
-        const Parsed as_standard = ParseStandardSchemeURL(base);
-        if (as_standard.host.IsNonEmpty()) {
+    if (is_relative && !is_standard) {
+        // Nobody knows the scheme, but what has a host resolves as if it were known: "app://host/a". What the result then is
+        // shows when it is read again.
+        const bool has_authority = slashes >= 2;
+        const Parsed base_read = has_authority ? ParseStandardSchemeURL(base) : base_parsed;
+        if (!has_authority || base_read.host.IsNonEmpty()) {
             std::string resolved;
             CanonicalizerOutput resolved_output(resolved);
-            const bool valid = ResolveRelativeInner(base, as_standard, false, relative, resolved_output, parsed);
-            return CanonicalizeURL(resolved, output, parsed) && valid;
+            const bool valid = ResolveRelativeInner(base, base_read, false, relative, resolved_output, parsed);
+            return CanonicalizeURL(resolved, output, parsed) && valid && !resolved_output.Overflowed();
         }
         is_relative = false;
     }

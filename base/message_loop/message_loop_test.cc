@@ -73,6 +73,17 @@ TEST(MessageLoop, DrainsABacklogOfDelayedTasks) {
     EXPECT_EQ(f.happened, expected);
 }
 
+TEST(MessageLoop, KeepsTimeAfterTheDeviceHasSlept) {
+    LoopFixture f;
+    f.loop.Attach();
+    f.loop.PostDelayedTask(f.Note("late "), 1h);
+    f.world.run(1s);
+    f.world.engine.deviceSleeps(30min);
+    f.loop.PostDelayedTask(f.Note("soon "), 45min);  // due after the first one, whose timer has lost half an hour
+    f.world.run(46min);
+    EXPECT_EQ(f.happened, "late soon ");
+}
+
 TEST(MessageLoop, KeepsNonNestableTasksForTheOuterRun) {
     LoopFixture f;
     dulm::mainQueue()->async([&] {  // somebody else's code, which waits for something by running the loop

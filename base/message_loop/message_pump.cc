@@ -1,6 +1,9 @@
 #include "base/message_loop/message_pump.h"
 
+#include <algorithm>
 #include <utility>
+
+#include "platform/dispatch/process.h"
 
 namespace net {
 
@@ -48,16 +51,21 @@ void RunLoopPump::WakeUp() {
 }
 
 void RunLoopPump::WakeUpAt(TimeTicks time) {
-    if (!timer_due_.IsNull() && timer_due_ <= time) return;  // waking too early does no harm
+    // The platform's timers stand still while the device sleeps and ticks don't: so it is the timer's own time that counts.
+    const dulm::Duration delay = std::max((time - TimeTicks::Now()).ForPlatform(), dulm::Duration());
+    const dulm::Duration now = dulm::Process::current().engine.now();
+    const dulm::Duration fires_at = delay >= dulm::never - now ? dulm::never : now + delay;
+    if (timer_ && timer_fires_at_ <= fires_at) return;  // waking too early does no harm
     if (timer_) timer_->invalidate();
-    timer_due_ = time;
-    timer_ = thread_->loop().after((time - TimeTicks::Now()).ForPlatform(),
-                                   [core = core_] {
-                                       if (!core->pump) return;
-                                       core->pump->timer_due_ = {};
-                                       core->pump->WakeUp();
-                                   },
-                                   {}, dulm::LoopMode::Common);
+    timer_fires_at_ = fires_at;
+    timer_ = thread_->loop().after(
+        delay,
+        [core = core_] {
+            if (!core->pump) return;
+            core->pump->timer_ = nullptr;
+            core->pump->WakeUp();
+        },
+        {}, dulm::LoopMode::Common);
 }
 
 void RunLoopPump::OnWork() {

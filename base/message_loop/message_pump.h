@@ -54,7 +54,7 @@ private:
     Delegate* delegate_ = nullptr;
     bool* quit_ = nullptr;  // of the innermost run
     std::shared_ptr<dulm::Timer> timer_;
-    TimeTicks timer_due_;  // null when it isn't set
+    dulm::Duration timer_fires_at_{};
 };
 
 }  // namespace net
