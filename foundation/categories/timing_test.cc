@@ -37,7 +37,7 @@ TEST(DelayedBlock, WaitsForItsRunLoopAndItsMode) {
     PerformBlockAfterDelay([&] { ran += "a"; }, 1s);
     PerformBlockAfterDelayInCommonModes([&] { ran += "b"; }, 1s);
     DispatchAfterDelay(
-        world.phone.global, [&] { ran += "c"; }, 500ms);
+        mainQueue(), [&] { ran += "c"; }, 500ms);
     RunLoop::current().run(2s, {}, LoopMode::Tracking);
     EXPECT_EQ(ran, "cb") << "while the user drags";
     world.run(1ms);
