@@ -71,6 +71,18 @@ void PBMutableArray::removeAllValues() {
     std::visit([](auto& values) { std::decay_t<decltype(values)>().swap(values); }, elements_);
 }
 
+void PBMutableArray::addValue(const Value& value) {
+    std::visit(
+        [&](auto& values) {
+            using Element = typename std::decay_t<decltype(values)>::value_type;
+            if constexpr (std::is_same_v<Element, uint8_t>)
+                add(fromValue<bool>(value));
+            else
+                add(fromValue<Element>(value));
+        },
+        elements_);
+}
+
 Value PBMutableArray::valueAtIndex(uint64_t index) const {
     if (index >= count()) raiseRange(index);
     if (auto* bools = std::get_if<std::vector<uint8_t>>(&elements_)) return Value((*bools)[index] != 0);

@@ -117,6 +117,8 @@ public:
     /// Makes room: exactly what is asked for at first, later up to the next multiple of 32 above it.
     void ensureAdditionalCapacity(uint64_t count);
 
+    /// Adds what valueAtIndex would answer.
+    void addValue(const Value& value);
     Value valueAtIndex(uint64_t index) const;  // a Number, a text, Data or a message
     Array array() const;
     std::shared_ptr<PBMutableArray> mutableCopy() const;

@@ -35,6 +35,10 @@ TEST(Extension, ValuesOfEveryKindTravelBetweenTheFields) {
               "# [TSTEverythingRoot_packedNumbers]\n103: 1\n103: 2\n103: 300\n"
               "after: 2\n1000: 4  # [TSTEverythingRoot_colour]\n");
 
+    auto read = make<TSTExtended>();
+    mergeTextForm(*read, messageTextForm(*known), Root::extensionRegistry());
+    EXPECT_TRUE(read->isEqual(*known));
+
     auto unknown = parseFromData<TSTExtended>(bytes(wire));
     EXPECT_FALSE(unknown->hasExtension(Root::number()));
     EXPECT_TRUE(parseFromData<TSTExtended>(unknown->data(), Root::extensionRegistry())->isEqual(*message));

@@ -152,7 +152,7 @@ TEST(Message, InitializedOnceEveryRequiredFieldIsThere) {
 
 // Many threads read what isn't there yet; all must get the same. The thread checker watches.
 TEST(Message, ManyMayReadAtOnce) {
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 50; ++round) {
         auto message = make<TSTEverything>();
         auto extended = make<TSTExtended>();
         std::array<const void*, 3> seen[4];

@@ -48,6 +48,9 @@ TEST(Wire, EveryTypeHasItsForm) {
         EXPECT_EQ(messageTextForm(*message), row.text);
         EXPECT_EQ(message->data(), bytes(row.wire));
         EXPECT_EQ(message->serializedSize(), bytes(row.wire).size());
+        auto read = make<TSTEverything>();
+        mergeTextForm(*read, row.text);
+        EXPECT_EQ(read->data(), bytes(row.wire));
         auto copy = copyOf(*message);
         EXPECT_TRUE(copy->isEqual(*message));
         EXPECT_EQ(copy->data(), bytes(row.wire));
@@ -144,6 +147,27 @@ TEST(Wire, UnknownFieldsAreKeptAndWrittenLast) {
     EXPECT_EQ(parsed("90 01 03")->aEnum(), TSTColour::Red);
     EXPECT_EQ(messageTextForm(*parsed("f8 0f 05 fd 0f ff 00 00 00 fb 0f 0a 01 ff fc 0f")),
               "# --- Unknown fields ---\n255: 5\n255: 0xFF\n255: {\n  1: \"\\377\"\n}\n");
+}
+
+TEST(TextForm, ReadsBackWhatNobodyKnowsAndNamesTheLineThatIsWrong) {
+    const char* wire = "08 01 f8 0f 05 fd 0f ff 00 00 00 fa 0f 02 22 00 fb 0f 0a 01 ff fc 0f";
+    auto message = make<TSTEverything>();
+    mergeTextForm(*message, messageTextForm(*parsed(wire)));
+    EXPECT_TRUE(message->isEqual(*parsed(wire)));
+
+    struct {
+        const char *text, *raised;
+    } const table[] = {
+        {"a_bool: true\nnope: 1", "line 2: expected a field of TSTEverything"},
+        {"a_bool: 1", "line 1: expected true or false"},
+        {"a_int32: 2147483648", "line 1: expected a number that fits"},
+        {"a_enum: MAUVE", "line 1: expected a value of TSTColour"},
+        {"a_message {\n", "line 2: expected \"}\""},
+        {"a_string: \"x", "line 1: expected closing quotes"},
+        {"}", "line 1: expected an end"},
+    };
+    for (auto& row : table)
+        EXPECT_EQ(raised([&] { mergeTextForm(*message, row.text); }), std::string("NSParseErrorException: ") + row.raised);
 }
 
 TEST(Wire, AMessageThatComesTwiceIsMergedAndANumberReplaced) {
