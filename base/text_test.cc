@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "base/numbers.h"
 #include "base/strings.h"
 #include "base/unicode.h"

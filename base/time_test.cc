@@ -1,5 +1,7 @@
 #include "base/time.h"
 
+#include <cmath>
+
 #include <gtest/gtest.h>
 
 #include "platform/dispatch/testing/world.h"

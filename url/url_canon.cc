@@ -8,6 +8,7 @@
 #include "base/strings.h"
 #include "base/unicode.h"
 #include "platform/base/fail.h"
+#include "platform/base/format.h"
 #include "url/percent_escape.h"
 
 namespace net {

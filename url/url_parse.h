@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 // Splits the text of a URL into its components, without changing or checking a character. It never fails: what is no URL
 // gives absent or oddly placed components, and canonicalising it tells that it isn't valid. "/" and "\" are both slashes.

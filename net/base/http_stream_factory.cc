@@ -1,5 +1,7 @@
 #include "net/base/http_stream_factory.h"
 
+#include <algorithm>
+
 #include "base/numbers.h"
 #include "base/strings.h"
 

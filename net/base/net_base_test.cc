@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+
 #include <gtest/gtest.h>
+#include <cstring>
 
 #include "net/base/http_stream_factory.h"
 #include "net/base/upload_data_stream.h"
