@@ -105,6 +105,7 @@ TEST(PropertyList, NoFileEndsTheProgram) {
     std::string broken = propertyListFromValue(Dictionary{{"key", 1}})->string();
     broken[broken.find("key") + 1] = '\0';
     EXPECT_FALSE(valueFromPropertyList(Data(broken)));
+    EXPECT_FALSE(valueFromPropertyList(Data(std::string("<plist><dict><key>a") + '\0' + "b</key><true/></dict></plist>")));
     for (const std::string tag : {"array", "dict"}) {
         std::string deep = "<plist>";
         for (int i = 0; i < 300'000; ++i) deep += "<" + tag + ">" + (tag == "dict" ? "<key>k</key><true/><key>k</key>" : "<true/>");

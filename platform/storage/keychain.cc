@@ -28,7 +28,7 @@ public:
     Array items;
     OSStatus status = errSecSuccess;  // else nothing could be read
 
-    Store() : files_(NSFileManager::defaultManager()), folder_(Keychain::keychain().folder) {
+    Store() : Store(NSFileManager::defaultManager()) {  // complete from here on: an exception closes the lock
         if (lock())
             read();
         else
@@ -46,6 +46,7 @@ public:
     }
 
 private:
+    explicit Store(NSFileManager& files) : files_(files), folder_(Keychain::keychain().folder) {}
     std::string path() const { return folder_ + "/items"; }
 
     bool lock() {

@@ -198,9 +198,10 @@ static void takeApart(plist_t root) {
 
 Result<Value> valueFromPropertyList(const Data& data) {
     plist_t list = nullptr;
-    const bool binary = data.view().starts_with("bplist");
-    if (data.size() <= UINT32_MAX && (!binary || isTame(data.view())))
-        plist_from_memory(reinterpret_cast<const char*>(data.bytes()), uint32_t(data.size()), &list);
+    const std::string_view bytes = data.view();
+    const bool binary = bytes.starts_with("bplist");
+    const bool whole = binary ? isTame(bytes) : bytes.find('\0') == std::string_view::npos;  // a torn file may end in zeros
+    if (whole && bytes.size() <= UINT32_MAX) (binary ? plist_from_bin : plist_from_xml)(bytes.data(), uint32_t(bytes.size()), &list);
     if (!list) return cocoaError(readCorrupt, "The data isn’t a property list");
     const Node owner(list);
     try {
