@@ -136,6 +136,7 @@ function(dulm_library)
         target_link_libraries(${name}_test PRIVATE ${under_test} ${arg_TESTS_USE} GTest::gmock GTest::gtest GTest::gtest_main)
         dulm_target(${name}_test)
         add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+        set_tests_properties(${name} PROPERTIES PROCESSOR_AFFINITY ON)  # simulated threads hand over faster on one core
     endif()
     if(benchmarks)
         add_executable(${name}_benchmark ${benchmarks})

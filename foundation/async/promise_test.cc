@@ -135,7 +135,7 @@ TYPED_TEST(PromiseTest, ProgressTravelsThroughStepsAndReachesLateChildrenOnce) {
     doubled->then({.progress = note});
     parent->then({})->then({.progress = note});  // no step in between: nothing comes through
     parent->notifyProgress(21);
-    EXPECT_EQ(seen, std::vector<Value>{42});
+    EXPECT_EQ(seen, std::vector<Value>{Value(42)});
     auto late = parent->then({.progress = note});
     EXPECT_TRUE(world.runUntil([&] { return seen.size() == 2; }));
     EXPECT_EQ(seen[1], Value(21));
@@ -268,8 +268,7 @@ TYPED_TEST(PromiseTest, ManyThreadsOnOnePromise) {
                 ++ended;
                 mainQueue()->async([] {});
             });
-        EXPECT_TRUE(world.runUntil([&] { return ended == 4 && promise->isResolved(); }));
-        world.run(2ms);
+        EXPECT_TRUE(world.runUntil([&] { return ended == 4 && promise->isResolved() && (promise->isCancelled() || ran == 4); }));
         EXPECT_EQ(ran, promise->isCancelled() ? 0 : 4);
     }
 }

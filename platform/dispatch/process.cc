@@ -89,11 +89,19 @@ bool Process::run(Duration atMost, const std::function<bool()>& until) {
     return mainThread_->loop().run(atMost, until);
 }
 
-Process::Slot& Process::slot(std::type_index type) {
+size_t Process::nextSlotNumber() {
+    static std::atomic<size_t> numbers{0};
+    const size_t number = numbers++;
+    if (number >= mostSharedTypes) fail("too many types of single instances");
+    return number;
+}
+
+Process::Slot& Process::slot(size_t number) {
+    auto& place = slots_[number];
+    if (Slot* made = place.load(std::memory_order_acquire)) return *made;
     Kernel kernel(engine);
-    auto& place = slots_[type];
-    if (!place) place = std::make_unique<Slot>();
-    return *place;
+    if (!place) place.store(new Slot, std::memory_order_release);
+    return *place.load();
 }
 
 void Process::addInstance(Slot& slot) {
@@ -143,6 +151,7 @@ Process::~Process() {
         slot->ready = nullptr;
         slot->instance.reset();
     }
+    for (auto& slot : slots_) delete slot.load();
     context = outer.process == this ? Context() : outer;
 }
 

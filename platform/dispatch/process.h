@@ -2,14 +2,14 @@
 #include <atomic>
 #include <list>
 #include <map>
-#include <typeindex>
-#include <unordered_map>
 
 #include "platform/dispatch/lock.h"
 #include "platform/dispatch/queue.h"
 #include "platform/dispatch/run_loop.h"
 
 namespace dulm {
+
+constexpr size_t mostSharedTypes = 2048;  // a process can have one of each
 
 struct Ended {};  // leaves every wait of a process that ends: never swallow catch (...)
 
@@ -57,7 +57,13 @@ private:
     };
     struct Launched {};
     Process(Engine& engine, std::string name, Launched);
-    Slot& slot(std::type_index type);
+    static size_t nextSlotNumber();
+    template <class T>
+    static size_t slotNumber() {
+        static const size_t number = nextSlotNumber();
+        return number;
+    }
+    Slot& slot(size_t number);
     void addInstance(Slot& slot);
     void start(const void* publishedAs, Job body);  // kernel
     bool wait(Waiter& waiter, Duration deadline);   // kernel; throws Ended
@@ -68,7 +74,7 @@ private:
     int running_ = 0;
     char before_ = 0, after_ = 0;  // what the thread checker is told about run()
     std::atomic<bool> ending_ = false;
-    std::unordered_map<std::type_index, std::unique_ptr<Slot>> slots_;
+    std::array<std::atomic<Slot*>, mostSharedTypes> slots_{};  // read without a lock
     std::vector<Slot*> made_;
     std::map<const NSObject*, std::pair<uint64_t, std::shared_ptr<NSObject>>> held_;  // with the order of holding
     uint64_t holds_ = 0;
@@ -79,7 +85,7 @@ inline bool isMainThread() { return Process::current().isMainThread(); }
 
 template <class T>
 T& Process::shared() {
-    Slot& s = slot(typeid(T));
+    Slot& s = slot(slotNumber<T>());
     if (auto* ready = s.ready.load(std::memory_order_acquire)) return static_cast<T&>(*ready);
     std::lock_guard guard(s.lock);
     if (!s.instance) {

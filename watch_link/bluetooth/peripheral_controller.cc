@@ -166,6 +166,10 @@ void BXRPeripheralController::processIncomingData(const Data& packet) {
 
 void BXRPeripheralController::configureWithMaxWriteLength(int32_t maxWriteLength) {
     logError("Got write to reset state characteristic #ble");
+    if (maxWriteLength < 1) {
+        logError("The watch's packets have no room for data; asking it to open the link anew #ble");
+        return sendReconnectSignal();
+    }
     ackQueue_.clear();
     dataQueue_.clear();
     auto& service = BXRWearableService::sharedInstance();

@@ -6,7 +6,7 @@
 namespace dulm {
 
 constexpr size_t lengthSize = 4;
-constexpr size_t largestFrame = 1 << 20;  // a piece of a message has little more than a thousand bytes
+constexpr size_t largestFrame = 1 << 16;  // a piece of a message has little more than a thousand bytes
 
 void BXRBTLEInputStream::handleIncomingData(const Data& payload) {
     buffer_ += payload.view();

@@ -1,76 +1,172 @@
 #include <gtest/gtest.h>
 
 #include "messages/link/rpc_request.proto.h"
-#include "platform/bluetooth/testing/memory_air.h"
-#include "platform/dispatch/testing/world.h"
+#include "watch_link/testing/link_world.h"
 #include "watch_link/transport/queue_writer.h"
-#include "watch_link/transport/wearable_service.h"
-#include "watch_simulator/watch.h"
 
 namespace dulm {
 namespace {
 
-std::shared_ptr<BFZMessage> call(int number, size_t size) {
+/// A call with a number and so many bytes, which its receiver can check.
+std::shared_ptr<BFZMessage> numbered(int number, size_t size) {
     auto message = make<BFZMessage>();
     message->rpcRequest()->setAction(std::to_string(number));
-    message->rpcRequest()->setData_p(Data(std::string(size, char('a' + number % 26))));
+    message->rpcRequest()->setData_p(Data(std::string(size, char(number))));
     return message;
 }
 
-/// Keeps what arrives at the phone.
+/// The numbers that arrived; each message has to be whole.
 struct Inbox : NSObject, BXRMessageTransport {
     std::vector<int> numbers;
+    void take(const BFZMessage& message) {
+        const int number = std::stoi(message.rpcRequest()->action());
+        const std::string bytes = message.rpcRequest()->data_p().string();
+        EXPECT_EQ(bytes, std::string(bytes.size(), char(number)));
+        numbers.push_back(number);
+    }
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& source) override {
         EXPECT_EQ(source, "watch");
-        numbers.push_back(std::stoi(message->rpcRequest()->action()));
+        take(*message);
     }
     void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) override {}
 };
 
-/// A phone and a simulated watch in one simulated world.
-struct LinkWorld : SimulatedWorld {
-    std::shared_ptr<MemoryAir> air = make<MemoryAir>();
-    std::shared_ptr<Inbox> inbox = make<Inbox>();
-    std::unique_ptr<Process> watchProcess;
-    std::shared_ptr<watch::Watch> watch;
-    std::vector<int> atWatch;
-    int openings = 0;
+struct TalkingWorld : LinkWorld {
+    std::shared_ptr<Inbox> phoneInbox = make<Inbox>(), watchInbox = make<Inbox>();
+    int sentByPhone = 0, sentByWatch = 0;
 
-    explicit LinkWorld(uint64_t seed) : SimulatedWorld(seed) {
-        BluetoothRadio::setCurrent(air->radio("phone-radio"));
-        auto& service = BXRWearableService::sharedInstance();
-        service.makeServices = [this](auto&) { return BXRLinkServices{.rpcTransport = inbox}; };
-        service.initializeIfNecessary();
-        watchProcess = Process::launch(engine, "watch", [this] {
-            BluetoothRadio::setCurrent(air->radio("watch-radio"));
-            watch = make<watch::Watch>("watch");
-            watch->onIntroduced = [this](auto&) { ++openings; };
-            watch->onMessage = [this](auto& message) { atWatch.push_back(std::stoi(message->rpcRequest()->action())); };
-            watch->start();
-        });
+    explicit TalkingWorld(uint64_t seed = 1) : LinkWorld(seed) {
+        onPhone = [this](auto& service) { service.makeServices = [this](auto&) { return BXRLinkServices{.rpcTransport = phoneInbox}; }; };
+        onWatch = [this](auto& watch) { watch.onMessage = [this](auto& message) { watchInbox->take(*message); }; };
     }
-    ~LinkWorld() {
-        watchProcess->main->sync([this] { watch = nullptr; });
-        watchProcess = nullptr;
+    void phoneSends(size_t size) {
+        BXRWearableService::sharedInstance().queueWriter()->writeMessage(numbered(sentByPhone++, size), 4, BXRMessageTypeRpc);
     }
-    bool connected() { return BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected; }
+    void watchSends(size_t size) { watch->send(numbered(sentByWatch++, size)); }
 };
 
+std::vector<int> upTo(int count) {
+    std::vector<int> all;
+    for (int i = 0; i < count; ++i) all.push_back(i);
+    return all;
+}
+
 TEST(Link, OpensAndCarriesMessagesBothWays) {
-    LinkWorld world(1);
+    TalkingWorld world;
+    world.open();
     world.run(5s);
-    ASSERT_TRUE(world.connected());
-    ASSERT_TRUE(world.watch->isIntroduced());
-    for (int i = 0; i < 30; ++i) {
-        BXRWearableService::sharedInstance().queueWriter()->writeMessage(call(i, size_t(i) * 300), 4, BXRMessageTypeRpc);
-        world.watch->send(call(i, size_t(i) * 300));
+    ASSERT_TRUE(world.isConnected());
+    for (size_t i = 0; i < 30; ++i) {
+        world.phoneSends(i * 300);
+        world.watchSends(i * 300);
     }
     world.run(60s);
-    std::vector<int> all(30);
-    for (int i = 0; i < 30; ++i) all[size_t(i)] = i;
-    EXPECT_EQ(world.atWatch, all);
-    EXPECT_EQ(world.inbox->numbers, all);
-    EXPECT_EQ(world.openings, 1);
+    EXPECT_EQ(world.watchInbox->numbers, upTo(30));
+    EXPECT_EQ(world.phoneInbox->numbers, upTo(30));
+    for (auto& line : world.log->lines()) EXPECT_EQ(line.find("data loss"), std::string::npos) << line;
+}
+
+/// Packets get lost and come twice, the radio is slow, and the watch goes out of reach again and again. Whatever arrives is
+/// whole, in order and no second time; without a cut everything arrives; and in the end the two always find together again.
+TEST(Link, AThousandSeeds) {
+    int cutWorlds = 0;
+    for (uint64_t seed = 1; seed <= 1000; ++seed) {
+        TalkingWorld world(seed);
+        auto chance = [&](uint64_t percent) { return world.engine.random() % 100 < percent; };
+        const uint64_t loss = world.engine.random() % 15, doubles = world.engine.random() % 5;
+        const bool cuts = chance(50);
+        world.air->room = 1 + world.engine.random() % 25;
+        world.air->fate = [&, loss, doubles](const Data&) {
+            return chance(loss) ? MemoryAir::IsLost : chance(doubles) ? MemoryAir::ArrivesTwice : MemoryAir::Arrives;
+        };
+        world.open();
+        ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }, 200s)) << "seed " << seed;
+        for (int i = 0; i < 15; ++i) {
+            world.phoneSends(world.engine.random() % 3000);
+            world.watchSends(world.engine.random() % 3000);
+            if (cuts && chance(10)) {
+                world.air->setReachable("watch-radio", false);
+                world.run(Duration(world.engine.random() % 30000) * 1000000);
+                world.air->setReachable("watch-radio", true);
+            }
+            world.run(Duration(world.engine.random() % 500) * 1000000);
+        }
+        cutWorlds += cuts;
+        auto settled = [&] {
+            return world.isConnected() && !world.phoneInbox->numbers.empty() && !world.watchInbox->numbers.empty() &&
+                   world.phoneInbox->numbers.back() == world.sentByWatch - 1 && world.watchInbox->numbers.back() == world.sentByPhone - 1;
+        };
+        for (int tries = 0; tries < 20 && !settled(); ++tries) {  // what a cut swallowed is for the transports above to repeat
+            if (cuts && world.isConnected()) {
+                world.phoneSends(10);
+                world.watchSends(10);
+            }
+            world.run(60s);
+        }
+        ASSERT_TRUE(settled()) << "seed " << seed << (cuts ? " with cuts" : "");
+        for (auto& inbox : {world.phoneInbox, world.watchInbox}) {
+            ASSERT_TRUE(std::is_sorted(inbox->numbers.begin(), inbox->numbers.end(), std::less_equal<>())) << "seed " << seed;
+            if (!cuts) { ASSERT_EQ(inbox->numbers.size(), 15u) << "seed " << seed; }
+        }
+    }
+    EXPECT_GT(cutWorlds, 300);
+}
+
+TEST(Link, ASilentWatchEndsItAfterTenTimeoutsAndComesBack) {
+    TalkingWorld world;
+    world.open();
+    world.run(5s);
+    bool silent = true;
+    world.air->fate = [&](const Data&) { return silent ? MemoryAir::IsLost : MemoryAir::Arrives; };
+    world.phoneSends(10);
+    world.run(19s);
+    EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateConnected);
+    world.run(2s);
+    EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateDisconnected);
+    silent = false;
+    world.watchSends(10);  // unanswered now, until the watch opens the link anew
+    world.run(30s);
+    EXPECT_TRUE(world.isConnected());
+}
+
+TEST(Link, UrgentPiecesOvertakeALargeMessage) {
+    TalkingWorld world;
+    world.open();
+    world.run(5s);
+    auto& writer = *BXRWearableService::sharedInstance().queueWriter();
+    writer.writeMessage(numbered(0, 60000), 2, BXRMessageTypeAsset);
+    world.run(200ms);
+    writer.writeMessage(numbered(1, 10), 3, BXRMessageTypeSignal);
+    world.run(60s);
+    EXPECT_EQ(world.watchInbox->numbers, (std::vector<int>{1, 0}));
+}
+
+/// Whatever the watch writes, on every characteristic: the phone doesn't crash or hang, and once the watch has come to its
+/// senses its messages arrive again.
+TEST(Link, SurvivesGarbage) {
+    for (uint64_t seed = 1; seed <= 200; ++seed) {
+        TalkingWorld world(seed);
+        bool dirty = true;
+        world.air->tamper = [&](const std::string& value) -> std::string {
+            if (!dirty || randomBelow(10)) return value;
+            return randomBelow(2) ? randomBytes(randomBelow(40)) : value.substr(0, 3) + randomBytes(randomBelow(40));
+        };
+        world.open();
+        for (int i = 0; i < 20; ++i) {
+            world.run(2s);
+            world.watchSends(500);
+        }
+        dirty = false;
+        const int before = world.sentByWatch;
+        const bool heard = world.runUntil(
+            [&] {
+                world.watchSends(3000);
+                world.run(5s);
+                return !world.phoneInbox->numbers.empty() && world.phoneInbox->numbers.back() > before;
+            },
+            600s);
+        ASSERT_TRUE(heard) << "seed " << seed;
+    }
 }
 
 }  // namespace

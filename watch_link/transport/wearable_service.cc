@@ -208,7 +208,9 @@ void BXRWearableService::shutdown() {
 }
 
 void BXRWearableService::requestReconnection() {
-    bluetoothQueue_->async([this] { tessalineController()->sendReconnectSignal(); });
+    bluetoothQueue_->async([this] {
+        if (auto controller = tessalineController()) controller->sendReconnectSignal();
+    });
 }
 
 void BXRWearableService::sendSyncMessage() {

@@ -128,6 +128,10 @@ bool MemoryRadio::send(Role role, const std::string& device, const Data& packet)
     const uint8_t opcode = packet.empty() ? 0 : packet[0];
     const bool answered = opcode != att::Notification && opcode != att::WriteCommand;
     const auto fate = answered || !air_->fate ? MemoryAir::Arrives : air_->fate(packet);
+    constexpr size_t header = 3;  // what goes where
+    const Data arriving = opcode != att::WriteCommand || !air_->tamper || packet.size() < header
+                              ? packet
+                              : Data(packet.string().substr(0, header) + air_->tamper(packet.string().substr(header)));
     const Role other = role == Central ? Peripheral : Central;
     MemoryRadio& receiver = *air_->radios_[device];
     ++connection->underway[role];
@@ -140,7 +144,7 @@ bool MemoryRadio::send(Role role, const std::string& device, const Data& packet)
             if (!air->find(connection->peripheral, connection->central)) return;  // cut meanwhile
         }
         for (int copies = fate == MemoryAir::IsLost ? 0 : fate == MemoryAir::ArrivesTwice ? 2 : 1; copies--;)
-            ear.radioDidReceive(from, packet);
+            ear.radioDidReceive(from, arriving);
     };
     receiver.tell(other, arrive, air_->latency);
     return true;

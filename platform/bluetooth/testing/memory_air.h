@@ -16,6 +16,7 @@ public:
     size_t room = 20;  // packets on their way on one connection, before a send is refused
     /// Decides over packets that nobody answers (notifications and writes without response); the others always arrive.
     std::function<Fate(const Data& packet)> fate;
+    std::function<std::string(const std::string& value)> tamper;  // what a write without response carries in the end
 
     std::shared_ptr<MemoryRadio> radio(const std::string& identifier);
     /// Out of reach: every connection of the device ends, and none begins until it is back.
