@@ -1,7 +1,7 @@
 #include "watch_simulator/watch.h"
 
 #include "platform/base/result.h"
-#include "platform/system/security.h"
+#include "watch_simulator/digest.h"
 
 namespace dulm::watch {
 
@@ -115,19 +115,6 @@ void Watch::send(const std::shared_ptr<BFZMessage>& message) {
     queue->perform(weakly(this, [this, message] {
         if (introduced_) write(*message);
     }));
-}
-
-static std::string digestOf(const std::string& bytes) {
-    static const char alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
-    std::string text;
-    unsigned held = 0;
-    int bits = 0;
-    for (char byte : sha1(bytes)) {
-        held = held << 8 | uint8_t(byte);
-        for (bits += 8; bits >= 6; bits -= 6) text += alphabet[held >> (bits - 6) & 63];
-    }
-    if (bits) text += alphabet[held << (6 - bits) & 63];
-    return text;
 }
 
 void Watch::write(const BFZMessage& message) {

@@ -136,14 +136,14 @@ void BXRPeripheralController::centralDidSubscribeToCharacteristic(CBPeripheralMa
 void BXRPeripheralController::centralDidUnsubscribeFromCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>& central,
                                                                       const std::shared_ptr<CBMutableCharacteristic>& characteristic) {
     logError("Central unsubscribed to characteristic: %@ #ble", characteristic->uuid.string());
-    const auto connectedDevice = BXRSettingsManager::sharedManager().connectedDeviceUUID();
+    const auto connectedDevice = BXRSettingsManager::sharedInstance().connectedDeviceUUID();
     if (connectedDevice && *connectedDevice != central->identifier) return;
     BXRWearableService::sharedInstance().setDisconnected();
 }
 
 void BXRPeripheralController::peripheralManagerDidReceiveWriteRequests(CBPeripheralManager& manager,
                                                                        const std::vector<std::shared_ptr<CBATTRequest>>& requests) {
-    auto& settings = BXRSettingsManager::sharedManager();
+    auto& settings = BXRSettingsManager::sharedInstance();
     auto connectedDevice = settings.connectedDeviceUUID();
     for (auto& request : requests) {
         if (!connectedDevice) {

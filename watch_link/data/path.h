@@ -11,6 +11,7 @@ namespace dulm {
 /// "calendar", written by the node 1a2b3c4d. Without a node it is "/calendar/instances/3".
 class BXRPath : public NSObject {
 public:
+    using Ref = std::shared_ptr<BXRPath>;
     /// Null when the text is no such address.
     static std::shared_ptr<BXRPath> pathWithString(std::string_view text);
     BXRPath(std::string nodeId, std::string app, std::vector<std::string> data)

@@ -1,21 +1,71 @@
 #pragma once
+#include "messages/link/data_bundle.proto.h"
 #include "platform/storage/user_defaults.h"
+#include "watch_link/data/path.h"
 
 namespace dulm {
 
-/// What the phone knows of its watch. May be asked on any thread.
+/// Keeps the phone's and the watch's settings in step, and remembers what the phone knows of its watch. What is kept in the
+/// user defaults may be asked on any thread; everything else lives on the main thread.
 class BXRSettingsManager : public NSObject {
 public:
-    static BXRSettingsManager& sharedManager() { return shared<BXRSettingsManager>(); }
+    static BXRSettingsManager& sharedInstance() { return shared<BXRSettingsManager>(); }
 
-    /// The Bluetooth identifier of the watch that this phone belongs to.
-    std::optional<std::string> connectedDeviceUUID() const { return NSUserDefaults::standardUserDefaults().stringForKey(deviceKey); }
-    void setConnectedDeviceUUID(const std::optional<std::string>& uuid) {
-        NSUserDefaults::standardUserDefaults().setObject(uuid, deviceKey);
-    }
+    // Of the paired watch.
+    std::optional<std::string> connectedDeviceUUID() const { return text("kJEUPrefTessalineConnectedDeviceUUID"); }
+    void setConnectedDeviceUUID(const std::optional<std::string>& uuid) { setText(uuid, "kJEUPrefTessalineConnectedDeviceUUID"); }
+    std::optional<std::string> pairedDeviceID() const { return text("kJEUPrefTessalinePairedDeviceID"); }
+    void setPairedDeviceID(const std::optional<std::string>& id) { setText(id, "kJEUPrefTessalinePairedDeviceID"); }
+    std::optional<std::string> pairedDeviceDisplayName() const { return text("kJEUPrefTessalinePairedDeviceDisplayName"); }
+    void setPairedDeviceDisplayName(const std::optional<std::string>& name) { setText(name, "kJEUPrefTessalinePairedDeviceDisplayName"); }
+    std::optional<std::string> pairedDeviceInternalName() const { return text("kJEUPrefTessalinePairedDeviceInternalName"); }
+    void setPairedDeviceInternalName(const std::optional<std::string>& name) { setText(name, "kJEUPrefTessalinePairedDeviceInternalName"); }
+    bool currentDeviceIsCircular() const;
+    void clearPreviousTessalineDeviceInformation();
+
+    /// The version of the watch's home application.
+    std::optional<std::string> homePKGVersion() const { return text("kTessalineSettingsHomePKGVersionName"); }
+    bool homeGreaterOrEqualThanMajorVersion(int32_t majorVersion, int32_t minorVersion) const;  // false when it is unknown
+    bool homePKGMelviquOrHigher() const { return homeGreaterOrEqualThanMajorVersion(1, 3); }
+    bool homePKGPelmuOrHigher() const { return homeGreaterOrEqualThanMajorVersion(1, 4); }
+    void clearHomePKGVersion();
+    /// Looks for what is missing of the two names and the version in the items of the connected watch. False when nothing is.
+    bool reloadWatchInfo();
+
+    // To the watch, while it is connected.
+    void updateAllSettingsOnConnection();
+    void updateGeneralSettingsOnWearable();
+    void updateTiltToWakeSettingsOnWearable();
+    void updateScreenAlwaysOnSettingsOnWearable();
+    void sendRequestForTimeSyncRequest();
+    void sendTimeToWatchWithHomeTime(int64_t homeTime);
+    static bool isPhoneSetIn24HourFormat();
+
+    // From the watch.
+    void setSettingsFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path);
+    void handleSetupFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path);
+    void setHomeInfoFromBundle(const BFZDataBundle& bundle, const BXRPath& path);
+
+    bool alwaysOn() const { return alwaysOn_; }          // the watch's screen
+    bool cardPreviews() const { return cardPreviews_; }  // shown on the watch
+    bool tiltToWake() const { return tiltToWake_; }
+
+protected:
+    void didMake() override;
 
 private:
-    static constexpr const char* deviceKey = "kJEUPrefTessalineConnectedDeviceUUID";
+    static std::optional<std::string> text(const char* key) { return NSUserDefaults::standardUserDefaults().stringForKey(key); }
+    static void setText(const std::optional<std::string>& value, const char* key) {
+        NSUserDefaults::standardUserDefaults().setObject(value, key);
+    }
+    void preferencesDidChange(const std::string& key);
+    void updateHomePKGVersion(const std::optional<std::string>& version);
+    std::string getPathWithSuffix(const std::string& suffix) const;
+    void saveDataItem(const std::string& path, const BFZDataBundle& bundle);
+    std::shared_ptr<BFZDataBundle> buildDataBundleForSettings() const;
+    void sendTimeMessage(const BFZDataBundle& bundle);
+
+    std::atomic<bool> alwaysOn_, cardPreviews_, tiltToWake_;
 };
 
 }  // namespace dulm

@@ -72,7 +72,7 @@ void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
     node_->start();
     tessalineTransport_ = make<BXRTransport>(queueWriter_);
 
-    services_ = makeServices ? makeServices(queueWriter_) : BXRLinkServices();
+    services_ = makeServices ? makeServices(queueWriter_) : makeDataServices();
     wireProcessor->setDataTransport(services_.dataTransport);
     wireProcessor->setAssetTransport(services_.assetTransport);
     wireProcessor->setRpcTransport(services_.rpcTransport);

@@ -1,13 +1,16 @@
 #pragma once
+#include "foundation/async/stream.h"
 #include "platform/dispatch/process.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/controller.h"
+#include "watch_link/data/data_service.h"
 #include "watch_link/transport/message_transport.h"
 
 namespace dulm {
 
-class BXRNode;
+class BXRDataTransport;
 class BXRQueueWriter;
+class BXRRpcService;
 class BXRTransport;
 class BXRWireProcessor;
 
@@ -23,14 +26,15 @@ struct BXRLinkServices {
 /// The link to the watch: builds all its objects, knows its state and tells of it. Above the packets everything lives on the
 /// main thread; the packets have the Bluetooth queue. The main queue may wait for the Bluetooth queue, never the other way
 /// round.
-class BXRWearableService : public NSObject {
+class BXRWearableService : public NSObject, public BXRDataItemListener, public BXRAssetTransportDelegate {
 public:
     static BXRWearableService& sharedInstance() { return shared<BXRWearableService>(); }
     static void dispatchSyncToBluetoothQueue(const Job& callback) { sharedInstance().bluetoothQueue_->sync(callback); }
     static void dispatchAsyncToBluetoothQueue(Job callback) { sharedInstance().bluetoothQueue_->async(std::move(callback)); }
     static void dispatchAsyncToMainQueue(Job callback) { mainQueue()->async(std::move(callback)); }
 
-    /// Builds what stands on the link; to be set before the link is first brought up.
+    /// For tests that want something else on the link than data items, assets and calls; to be set before it is first
+    /// brought up.
     std::function<BXRLinkServices(const std::shared_ptr<BXRMessageWriter>&)> makeServices;
 
     void initializeIfNecessary();
@@ -62,11 +66,29 @@ public:
     const std::shared_ptr<BXRTransport>& tessalineTransport() const { return tessalineTransport_; }
     const std::shared_ptr<BXRNode>& node() const { return node_; }
 
+    const std::shared_ptr<BXRDataService>& dataService() const { return dataService_; }
+    const std::shared_ptr<BXRDataTransport>& dataTransport() const { return dataTransport_; }
+    const std::shared_ptr<BXRAssetTransport>& assetTransport() const { return assetTransport_; }
+    const std::shared_ptr<BXRRpcService>& rpcService() const { return rpcService_; }
+    /// Changed records. New subscribers first get all that are stored and not deleted, in the order of their changes.
+    const Stream<BXRDataItemRecord::Ref>& allDataItems() const { return allDataItems_; }
+    /// Assets with their bytes, as they arrive from the watch.
+    const Stream<std::shared_ptr<BXRAsset>>& futureThickAssets() const { return futureThickAssets_; }
+    std::string homeAssetDigest, HVQCoreAssetDigest;  // of the packages of the watch's home application and platform services
+    void clearStorage();                              // the phone begins as a new node when it next starts
+    void dumpState();                                 // into the log
+
+    void dataItemDidChange(const BXRDataItemRecord::Ref& record) override { allDataItems_.publish(record); }
+    std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override { return dataService_->assetForDigest(digest); }
+    Result<> addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) override;
+    void requestAllMissingAssets() override { dataService_->requestAllMissingAssets(); }
+
 protected:
     void didMake() override;
 
 private:
     using Listeners = std::vector<std::weak_ptr<BXRConnectionListener>>;
+    BXRLinkServices makeDataServices();
     void tell(const Listeners& listeners, void (BXRConnectionListener::*event)());
     void tellAll(void (BXRConnectionListener::*event)());
     void setConnectionState(BXRConnectionState state);
@@ -91,6 +113,12 @@ private:
     std::shared_ptr<BXRTransport> tessalineTransport_;
     std::shared_ptr<BXRNode> node_;
     BXRLinkServices services_;
+    std::shared_ptr<BXRDataService> dataService_;
+    std::shared_ptr<BXRDataTransport> dataTransport_;
+    std::shared_ptr<BXRAssetTransport> assetTransport_;
+    std::shared_ptr<BXRRpcService> rpcService_;
+    Stream<BXRDataItemRecord::Ref> allDataItems_;
+    Stream<std::shared_ptr<BXRAsset>> futureThickAssets_;
 };
 
 }  // namespace dulm

@@ -1,0 +1,41 @@
+#include "watch_link/data/asset_storage.h"
+
+#include "foundation/config/file_paths.h"
+#include "watch_link/data/data_item.h"
+#include "watch_link/data/link_files.h"
+
+namespace dulm {
+
+constexpr const char* assetsFolder = "assets";
+constexpr size_t digestLength = 27;
+
+BXRPersistentAssetStorage::BXRPersistentAssetStorage() { allowDataItemsInArchives(); }
+
+std::optional<std::string> BXRPersistentAssetStorage::buildFileKeyForDigest(const std::string& digest) {
+    auto belongs = [](unsigned char c) { return c < 128 && (std::isalnum(c) || c == '-' || c == '_'); };
+    if (digest.size() != digestLength || !std::all_of(digest.begin(), digest.end(), belongs)) return std::nullopt;
+    return pathAppending(assetsFolder, digest);
+}
+
+Result<> BXRPersistentAssetStorage::saveAsset(const std::shared_ptr<BXRAsset>& asset) {
+    return saveLinkFile(asset, buildFileKeyForDigest(asset->digest()).value_or(""));
+}
+
+void BXRPersistentAssetStorage::deleteAssetsWithDigests(const std::vector<std::string>& digests) {
+    for (auto& digest : digests)
+        if (const auto key = buildFileKeyForDigest(digest)) BXRFileManager::deleteFileOrDirectoryWithKey(*key);
+}
+
+std::set<std::string> BXRPersistentAssetStorage::loadAllAssetDigests() {
+    std::set<std::string> digests;
+    for (auto& name : BXRFileManager::assetFilenames().value_or(std::vector<std::string>()))
+        if (buildFileKeyForDigest(name)) digests.insert(name);
+    return digests;
+}
+
+std::shared_ptr<BXRAsset> BXRPersistentAssetStorage::loadAssetWithDigest(const std::string& digest) {
+    const auto key = buildFileKeyForDigest(digest);
+    return key ? loadLinkFile(*key).object<BXRAsset>() : nullptr;
+}
+
+}  // namespace dulm

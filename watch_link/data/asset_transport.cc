@@ -1,0 +1,208 @@
+#include "watch_link/data/asset_transport.h"
+
+#include "foundation/logging/log.h"
+#include "messages/link/ack_asset.proto.h"
+#include "messages/link/acl.proto.h"
+#include "messages/link/fetch_asset.proto.h"
+#include "messages/link/set_asset.proto.h"
+#include "watch_link/transport/message_pieces.h"
+#include "watch_link/transport/util.h"
+
+namespace dulm {
+
+constexpr size_t filePieceSize = 51200;
+constexpr size_t smallAssetLimit = 32768, largeAssetLimit = 524288;
+constexpr uint64_t busyLimit = 524288;  // bytes that the watch has not confirmed
+constexpr int32_t smallAssetQueueId = 5, assetQueueId = 6, largeAssetQueueId = 2, signalQueueId = 7;
+
+// Sending
+
+void BXRAssetTransport::onAssetAdded(const std::shared_ptr<BXRAsset>& asset, const BFZAppKeyProto& appKey) {
+    if (!asset) return logError("onAssetAdded. Digest: %@, owner: %@, unable to load asset", nullptr, appKey.packageName());
+    outstandingFetches_.erase(asset->digest());
+    sendAssetWithDigest(asset->digest(), asset, appKey);
+}
+
+void BXRAssetTransport::sendAssetWithDigest(const std::string& digest, const std::shared_ptr<BXRAsset>& asset,
+                                            const BFZAppKeyProto& owner) {
+    const auto [place, isNew] = outstandingSends_.try_emplace(digest);
+    if (isNew) {
+        place->second = {make<BFZSetAsset>(), asset};
+        place->second.setAsset->setDigest(digest);
+        updateOutstandingSendsTotalSizeTo(outstandingSendsTotalSize_ + asset->bytes().value_or(Data()).size());
+    }
+    auto readers = make<BFZAcl>();
+    readers->appKeysArray().add(appKeyProto(owner.packageName(), owner.signatureDigest()));
+    const BXRSendSetAsset send = place->second;
+    send.setAsset->setAcl(readers);
+    sendAsset(send);
+}
+
+void BXRAssetTransport::sendAsset(const BXRSendSetAsset& send) {
+    auto message = make<BFZMessage>();
+    message->setSetAsset(send.setAsset);
+    message->setHasFile(true);
+    sendMessageWithAttachment(message, *send.asset);
+}
+
+static int32_t queueIdForAsset(size_t size) {
+    return size > largeAssetLimit ? largeAssetQueueId : size > smallAssetLimit ? assetQueueId : smallAssetQueueId;
+}
+
+void BXRAssetTransport::sendMessageWithAttachment(const std::shared_ptr<BFZMessage>& message, const BXRAsset& asset) {
+    const Data bytes = asset.bytes().value_or(Data());
+    const int32_t queueId = message->hasSetAsset() ? queueIdForAsset(bytes.size()) : signalQueueId;
+    messageWriter_->writeMessage(message, queueId, BXRMessageTypeAsset);
+
+    // An empty asset has one empty slice: without any, the watch would wait for ever.
+    const size_t count = std::max<size_t>((bytes.size() + filePieceSize - 1) / filePieceSize, asset.bytes() ? 1 : 0);
+    assetDigestToAssetProgress_[asset.digest()] = {0, int32_t(count)};
+    const std::string originDigest = digest(*message);
+    for (size_t i = 0; i < count; ++i) {
+        auto piece = make<BFZFilePiece>();
+        piece->setOriginDigest(originDigest);
+        piece->setPayload(bytes.subdata(i * filePieceSize, filePieceSize));
+        piece->setFinalPiece(i + 1 == count);
+        if (piece->finalPiece()) piece->setFileDigest(asset.digest());
+        auto wrapper = make<BFZMessage>();
+        wrapper->setFilePiece(piece);
+        messageDigestToAssetDigest_.emplace(digest(*wrapper), asset.digest());
+        messageWriter_->writeMessage(wrapper, queueId, BXRMessageTypeAsset);
+    }
+}
+
+void BXRAssetTransport::messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) {
+    for (auto& [digest, send] : std::map(outstandingSends_)) sendAsset(send);
+}
+
+void BXRAssetTransport::onMessageSent(const std::string& messageDigest) {
+    const auto link = messageDigestToAssetDigest_.find(messageDigest);
+    if (link == messageDigestToAssetDigest_.end()) return;
+    const std::string digest = link->second;
+    messageDigestToAssetDigest_.erase(link);
+    const auto progress = assetDigestToAssetProgress_.find(digest);
+    if (progress == assetDigestToAssetProgress_.end()) return;
+    auto& [sent, total] = progress->second;
+    const double percentage = double(++sent) / total * 100;
+    if (sent == total) assetDigestToAssetProgress_.erase(progress);
+    reportProgress(digest, percentage, false);
+}
+
+void BXRAssetTransport::handleAckAsset(const std::string& digest) {
+    if (const auto send = outstandingSends_.find(digest); send != outstandingSends_.end()) {
+        const uint64_t size = send->second.asset->bytes().value_or(Data()).size();
+        outstandingSends_.erase(send);
+        updateOutstandingSendsTotalSizeTo(outstandingSendsTotalSize_ - size);
+    }
+    reportProgress(digest, 100, true);
+}
+
+void BXRAssetTransport::reportProgress(const std::string& digest, double percentage, bool complete) {
+    if (const auto listener = progressListener_.lock()) listener->onAssetProgressUpdateForDigest(digest, percentage, complete);
+}
+
+// How busy it is
+
+bool BXRAssetTransport::tooManyAssetBytesBeingTransferred() const { return outstandingSendsTotalSize_ > busyLimit; }
+
+void BXRAssetTransport::updateOutstandingSendsTotalSizeTo(uint64_t size) {
+    const bool wasBusy = tooManyAssetBytesBeingTransferred();
+    outstandingSendsTotalSize_ = size;
+    const bool isBusy = tooManyAssetBytesBeingTransferred();
+    if (isBusy == wasBusy) return;
+    for (auto& listener : std::vector(busyStateListeners_))
+        if (const auto alive = listener.lock()) alive->onAssetTransferBusyState(isBusy);
+}
+
+void BXRAssetTransport::addBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) {
+    removeBusyStateListener(listener);
+    busyStateListeners_.push_back(listener);
+}
+
+void BXRAssetTransport::removeBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) {
+    std::erase_if(busyStateListeners_, [&](auto& one) { return one.expired() || one.lock() == listener; });
+}
+
+// Asking for assets
+
+void BXRAssetTransport::onAssetMissingForDataItem(const BXRDataItemRecord& record, const std::string& digest) {
+    sendFetchAssetForAppKey(*record.appKey(), digest);
+}
+
+void BXRAssetTransport::sendFetchAssetForAppKey(const BFZAppKeyProto& appKey, const std::string& digest) {
+    auto& fetch = outstandingFetches_[digest];
+    if (fetch) return;
+    fetch = make<BFZFetchAsset>();
+    fetch->setPackageName(appKey.packageName());
+    fetch->setSignatureDigest(appKey.signatureDigest());
+    fetch->setDigest(digest);
+    fetch->setPermissionCheck(false);
+    sendFetchAsset(fetch);
+}
+
+void BXRAssetTransport::sendFetchAsset(const std::shared_ptr<BFZFetchAsset>& fetch) {
+    auto message = make<BFZMessage>();
+    message->setFetchAsset(fetch);
+    messageWriter_->writeMessage(message, signalQueueId, BXRMessageTypeAssetSignal);
+}
+
+void BXRAssetTransport::sendAckAssetWithDigest(const std::string& digest) {
+    auto message = make<BFZMessage>();
+    message->ackAsset()->setDigest(digest);
+    messageWriter_->writeMessage(message, signalQueueId, BXRMessageTypeAssetSignal);
+}
+
+// Receiving
+
+void BXRAssetTransport::messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string&) {
+    if (message->hasSetAsset()) return handleSetAsset(*message);
+    if (message->hasFilePiece()) return handleFilePiece(*message->filePiece());
+    if (message->hasFetchAsset()) return handleFetchAsset(message->fetchAsset()->digest());
+    if (message->hasAckAsset()) return handleAckAsset(message->ackAsset()->digest());
+}
+
+void BXRAssetTransport::handleSetAsset(const BFZMessage& message) {
+    if (!message.hasFile()) return logError("Received message.setAsset without a file. Ignoring.");
+    messageDigestToReceivedAsset_[digest(message)] = {message.setAsset()->digest(), ""};
+}
+
+void BXRAssetTransport::handleFilePiece(const BFZFilePiece& piece) {
+    const auto found = messageDigestToReceivedAsset_.find(piece.originDigest());
+    if (found == messageDigestToReceivedAsset_.end())
+        return logError("Received unknown filepiece for message digest: %@", piece.originDigest());
+    found->second.payload += piece.payload().view();
+    if (!piece.finalPiece()) return;
+    const BXRReceivedAsset received = std::move(found->second);
+    messageDigestToReceivedAsset_.erase(found);
+    receivedWholeAsset(received, piece.fileDigest());
+}
+
+void BXRAssetTransport::receivedWholeAsset(const BXRReceivedAsset& received, const std::string& fileDigest) {
+    const Data bytes(received.payload);
+    if (BXRUtil::computeDigest(bytes) != fileDigest) return logError("Asset computed digest does not match the received digest");
+    if (received.assetDigest != fileDigest) return logError("SetAsset digest does not match the Filepiece file digest");
+    outstandingFetches_.erase(fileDigest);
+    const auto delegate = delegate_.lock();
+    if (delegate && delegate->addAssetFromTransport(make<BXRAsset>(bytes, fileDigest))) sendAckAssetWithDigest(fileDigest);
+}
+
+void BXRAssetTransport::handleFetchAsset(const std::string& digest) {
+    if (hasOutstandingAssetTransferWithDigest(digest)) return;
+    const auto owner = appKeyProtoForHomeApp();
+    const auto delegate = delegate_.lock();
+    const auto asset = delegate ? delegate->assetForDigest(digest) : nullptr;
+    if (!asset) return logError("Digest: %@, owner: %@, unable to find asset", digest, owner->packageName());
+    sendAssetWithDigest(digest, asset, *owner);
+}
+
+// What the link's end leaves behind
+
+void BXRAssetTransport::clearState() {
+    outstandingFetches_.clear();
+    if (const auto delegate = delegate_.lock()) delegate->requestAllMissingAssets();
+    messageDigestToReceivedAsset_.clear();
+    assetDigestToAssetProgress_.clear();
+    messageDigestToAssetDigest_.clear();
+}
+
+}  // namespace dulm

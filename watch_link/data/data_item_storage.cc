@@ -1,0 +1,319 @@
+#include "watch_link/data/data_item_storage.h"
+
+#include "foundation/config/file_paths.h"
+#include "foundation/config/service_locator.h"
+#include "foundation/logging/log.h"
+#include "platform/base/text.h"
+#include "platform/storage/user_defaults.h"
+#include "watch_link/data/path.h"
+
+namespace dulm {
+
+using Storage = BXRPersistentDataItemStorage;
+
+constexpr const char* databaseName = "tessalinedataitems.db";
+constexpr const char* schemaVersionKey = "TessalineDataItemsSchemaVersion";
+constexpr int64_t schemaVersion = 3;
+constexpr const char* createTable =
+    "CREATE TABLE IF NOT EXISTS data_items (key TEXT, deleted INT_32, unix_time INT_32, data_item BLOB, user_id TEXT, path TEXT, "
+    "seq_id INT_64, has_assets INT_32, package_name TEXT, PRIMARY KEY (key))";
+constexpr size_t columns = 9;
+constexpr size_t batch = 500;  // records written, or keys looked up, by one statement
+constexpr const char* mailApp = "com.quemba.ios.qv";
+
+// Opening
+
+const std::shared_ptr<BVKSQLiteDatabase>& Storage::db() {
+    if (!db_) openDatabase();
+    return db_;
+}
+
+void Storage::openDatabase() {
+    auto opened = BVKSQLiteDatabase::databaseWithPath(BXRFilePaths::filePaths().libraryPathWithName(databaseName));
+    if (!opened) return logError("Unable to initialize database: %@", opened.error().localizedDescription());
+    db_ = *opened;
+    // One flush for each write instead of three, and what is written survives a power cut all the same.
+    db_->executeSQL("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
+    prepareTable();
+}
+
+/// The settings say how old the table is. They reach the disk on their own, and may be lost, so the file knows it, too: a
+/// table of the present form is never thrown away.
+void Storage::prepareTable() {
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    int64_t version = defaults.integerForKey(schemaVersionKey);
+    if (version == 0) {
+        const auto ofFile = BVKSQLiteStatement::statementWithSQL("PRAGMA user_version", db_);
+        if (ofFile && (*ofFile)->stepRow() == SQLiteRow) version = (*ofFile)->resultInt32AtPosition(0);
+    }
+    if (version != schemaVersion) (void)execute("delete data item table", "DROP TABLE data_items");
+    if (!execute("create data item table", createTable)) return;
+    db_->executeSQL(format("PRAGMA user_version = %lld", schemaVersion));
+    if (defaults.integerForKey(schemaVersionKey) != schemaVersion) defaults.setObject(schemaVersion, schemaVersionKey);
+}
+
+// Statements
+
+NSError Storage::failure(const char* message, const std::string& about) {
+    const std::string reason = db_ ? db_->lastErrorString() : "there is no database";
+    about.empty() ? logError(message, reason) : logError(message, about, reason);
+    return NSError(BVKSQLiteDatabase::errorDomain, db_ ? db_->lastErrorCode() : SQLiteCantOpen,
+                   {{NSError::localizedDescriptionKey, reason}});
+}
+
+Result<Storage::Statement> Storage::statement(const std::string& sql, const Arguments& arguments) {
+    const auto made = BVKSQLiteStatement::statementWithSQL(sql, db());
+    if (!made) return failure("Unable to create SQLite statement: %@");
+    int position = 0;
+    for (auto& argument : arguments) {
+        ++position;
+        int code;
+        if (auto* text = argument.getIf<std::string>())
+            code = (*made)->bindStringAtPosition(position, *text);
+        else if (auto* bytes = argument.getIf<Data>())
+            code = (*made)->bindBlobAtPosition(position, *bytes);
+        else if (auto* number = argument.getIf<Number>())
+            code = (*made)->bindLongLongAtPosition(position, number->int64());
+        else
+            code = (*made)->bindSQLNullAtPosition(position);
+        if (code != SQLiteOk) return failure("Unable to bind query: %@");
+    }
+    return *made;
+}
+
+Result<> Storage::execute(const char* intent, const std::string& sql, const Arguments& arguments) {
+    if (arguments.empty()) return db() && db_->executeSQL(sql) == SQLiteOk ? Result<>() : failure("Unable to %@: %@", intent);
+    const auto ready = statement(sql, arguments);
+    if (!ready) return ready.error();
+    if ((*ready)->stepRow() != SQLiteDone) return failure("Unable to %@: %@", intent);
+    return {};
+}
+
+// Writing
+
+/// Stays the same on every device and in every version: the keys are stored.
+static uint64_t stableHash(std::string_view text) {
+    uint64_t hash = 0xcbf29ce484222325;
+    for (unsigned char byte : text) hash = (hash ^ byte) * 0x100000001b3;
+    return hash;
+}
+
+std::string Storage::buildKeyForAppKey(const BFZAppKeyProto& appKey, const std::string& path) {
+    return std::to_string(stableHash(appKey.packageName()) * 31 + stableHash(appKey.signatureDigest())) + "|" + path;
+}
+
+static Value currentUserId() {
+    const auto identity = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRUserIdentity>();
+    return identity ? Value(identity->currentAccountUserID()) : Value();
+}
+
+Result<> Storage::save(const Record* records, size_t count, const char* intent) {
+    const double now = std::clamp<double>(Date::now().since1970(), INT32_MIN, INT32_MAX);
+    const Value userId = currentUserId();
+    std::string sql = "INSERT OR REPLACE INTO data_items VALUES ";
+    Arguments values;
+    values.reserve(count * columns);
+    for (size_t i = 0; i < count; ++i) {
+        const BXRDataItemRecord& record = *records[i];
+        auto archive = NSKeyedArchiver::archivedData(records[i]);
+        if (!archive) return logError("Unable to %@: %@", intent, archive.error()), archive.error();
+        sql += i ? ", (?, ?, ?, ?, ?, ?, ?, ?, ?)" : "(?, ?, ?, ?, ?, ?, ?, ?, ?)";
+        for (Value value : std::initializer_list<Value>{buildKeyForDataItemRecord(record), int(record.isDeleted()), int32_t(now),
+                                                        std::move(*archive), userId, pathOfURI(record.dataItem()->path()), record.seqId(),
+                                                        int(!record.dataItem()->assets().empty()), record.appKey()->packageName()})
+            values.push_back(std::move(value));
+    }
+    return execute(intent, sql, values);
+}
+
+Result<> Storage::saveDataItemRecords(const Records& records, size_t& saved) {
+    for (saved = 0; saved < records.size();) {
+        const size_t count = std::min(batch, records.size() - saved);
+        if (auto done = save(&records[saved], count, "save a set of data item records"); !done) return done;
+        saved += count;
+    }
+    return {};
+}
+
+Result<> Storage::clearStorage() { return execute("delete all items", "DELETE FROM data_items"); }
+
+// Reading
+
+Storage::Record Storage::recordInRow(const BVKSQLiteStatement& statement) {
+    const auto archive = statement.resultBlobDataAtPosition(0);
+    const auto value = archive ? NSKeyedUnarchiver::unarchivedObject(*archive) : Result<Value>(Value());
+    const auto record = value ? value->object<BXRDataItemRecord>() : nullptr;
+    if (record && record->appKey() && record->dataItem()) return record;
+    logError("A stored data item is damaged: %@", value.error());
+    return nullptr;
+}
+
+Result<Storage::Records> Storage::records(const std::string& sql, const Arguments& arguments) {
+    const auto ready = statement(sql, arguments);
+    if (!ready) return ready.error();
+    Records records;
+    int code;
+    while ((code = (*ready)->stepRow()) == SQLiteRow)
+        if (auto record = recordInRow(**ready)) records.push_back(std::move(record));
+    if (code != SQLiteDone) return failure("Unable to %@: %@", "read data items");
+    return records;
+}
+
+static Result<Storage::Record> first(const Result<Storage::Records>& records) {
+    if (!records) return records.error();
+    return records->empty() ? nullptr : records->front();
+}
+
+Result<Storage::Record> Storage::fetchDataItemWithPath(const std::string& path, const BFZAppKeyProto& appKey) {
+    return first(records("SELECT data_item FROM data_items WHERE key = ?", {buildKeyForAppKey(appKey, path)}));
+}
+
+Result<std::map<std::string, Storage::Record>> Storage::fetchDataItemsWithPaths(const std::vector<std::string>& paths,
+                                                                                const BFZAppKeyProto& appKey) {
+    std::map<std::string, Record> byPath;
+    for (size_t from = 0; from < paths.size(); from += batch) {
+        std::string places;
+        Arguments keys;
+        for (size_t i = from; i < std::min(from + batch, paths.size()); ++i) {
+            places += places.empty() ? "?" : ", ?";
+            keys.push_back(buildKeyForAppKey(appKey, paths[i]));
+        }
+        const auto found = records("SELECT data_item FROM data_items WHERE key IN (" + places + ")", keys);
+        if (!found) return found.error();
+        for (auto& record : *found) byPath[record->dataItem()->path()] = record;
+    }
+    return byPath;
+}
+
+Result<Storage::Records> Storage::fetchNonDeletedDataItemsHavingAssets() {
+    return records("SELECT data_item FROM data_items WHERE deleted = 0 AND has_assets = 1");
+}
+
+Result<Storage::Records> Storage::fetchNonDeletedDataItemsSortedBySeqId() {
+    return records("SELECT data_item FROM data_items WHERE deleted = 0 ORDER BY seq_id");
+}
+
+Result<Storage::Records> Storage::fetchNonDeletedDataItemsFromSeqId(int64_t seqId) {
+    return records("SELECT data_item FROM data_items WHERE deleted = 0 AND seq_id >= ?", {seqId});
+}
+
+Result<Storage::Records> Storage::fetchDeletedDataItemsInDescOrderFromSeqId(int64_t seqId, int32_t limit) {
+    return records("SELECT data_item FROM data_items WHERE deleted = 1 AND seq_id >= ? ORDER BY seq_id DESC LIMIT ?", {seqId, limit});
+}
+
+Result<int64_t> Storage::fetchMaxSeqId() {
+    const auto ready = statement("SELECT MAX(seq_id) FROM data_items", {});
+    if (!ready) return ready.error();
+    if ((*ready)->stepRow() != SQLiteRow) return failure("Unable to %@: %@", "read the last sequence number");
+    return (*ready)->resultLongLongAtPosition(0);
+}
+
+int32_t Storage::getNonDeletedDataItemsCount() {
+    const auto ready = statement("SELECT COUNT(*) FROM data_items WHERE deleted = 0", {});
+    return ready && (*ready)->stepRow() == SQLiteRow ? (*ready)->resultInt32AtPosition(0) : 0;
+}
+
+Storage::Statement Storage::fetchDataItemsCursorOrderedByPackageName() {
+    return statement("SELECT data_item, package_name FROM data_items ORDER BY package_name", {}).valueOr(nullptr);
+}
+
+std::vector<std::string> Storage::summaries() {
+    std::vector<std::string> lines;
+    const auto ready = statement("SELECT key, deleted, unix_time, user_id, path, seq_id, has_assets, package_name FROM data_items", {});
+    while (ready && (*ready)->stepRow() == SQLiteRow) {
+        const BVKSQLiteStatement& row = **ready;
+        lines.push_back(format("key: %@, deleted: %d, unix_time: %d, userId: %@, path: %@, seqId: %ld, hasAssets: %d, packageName: %@",
+                               row.resultStringAtPosition(0), row.resultInt32AtPosition(1) > 0, row.resultInt32AtPosition(2),
+                               row.resultStringAtPosition(3), row.resultStringAtPosition(4), row.resultLongLongAtPosition(5),
+                               row.resultInt32AtPosition(6) > 0, row.resultStringAtPosition(7)));
+    }
+    return lines;
+}
+
+// Reading by path. In a pattern "%" is any text and "_" any character, so names go in escaped.
+
+static std::string escaped(const std::string& name) {
+    std::string text;
+    for (char c : name) {
+        if (c == '%' || c == '_' || c == '\\') text += '\\';
+        text += c;
+    }
+    return text;
+}
+static std::string below(const std::string& folder) { return "/" + escaped(folder) + "/%"; }
+
+static std::string homePackage() { return appKeyProtoForHomeApp()->packageName(); }
+
+Result<Storage::Records> Storage::homeItems(const std::vector<std::string>& patterns, bool includingDeleted, const char* order) {
+    std::string matches;
+    Arguments arguments{homePackage()};
+    for (auto& pattern : patterns) {
+        matches += (matches.empty() ? "" : " OR ") + std::string("path LIKE ? ESCAPE '\\'");
+        arguments.push_back(pattern);
+    }
+    return records("SELECT data_item FROM data_items WHERE package_name = ? AND deleted IN (" +
+                       std::string(includingDeleted ? "0, 1" : "0") + ") AND (" + matches + ")" + order,
+                   arguments);
+}
+
+Result<Storage::Records> Storage::fetchZirpoItemsMatchingIds(const std::set<std::string>& ids) {
+    if (ids.empty()) return Records();
+    auto found = records("SELECT data_item FROM data_items WHERE package_name = ? AND instr(path, ?) > 0", {homePackage(), mailApp});
+    if (!found) return found;
+    std::erase_if(*found, [&](const Record& record) {
+        const std::string path = pathOfURI(record->dataItem()->path()).value_or("");
+        return std::none_of(ids.begin(), ids.end(), [&](auto& id) { return path.find(":" + id) != std::string::npos; });
+    });
+    return found;
+}
+
+Result<Storage::Records> Storage::fetchNonDeletedZirpoItems() {
+    return records("SELECT data_item FROM data_items WHERE package_name = ? AND deleted = 0 AND instr(path, ?) > 0",
+                   {homePackage(), mailApp});
+}
+
+Result<Storage::Records> Storage::fetchMutedAppsDataItems() {
+    return homeItems({below("mutedapps"), below("NotificationTimeTracker"), below("friendlyappnames")}, true);
+}
+
+Result<Storage::Record> Storage::fetchMuteReasonDataItemForApp(const std::string& app) {
+    return first(homeItems({escaped("/mute_reason/" + app)}, true));
+}
+
+Result<Storage::Records> Storage::fetchNonDeletedWatchFaceDataItems() {
+    return homeItems({below("watch_face"), below("watch_face_current"), escaped("/settings/sync_completed")});
+}
+
+Result<Storage::Record> Storage::fetchNonDeletedWatchFaceDataItemForFace(const std::string& face) {
+    return first(homeItems({escaped("/watch_face/" + face)}));
+}
+
+Result<Storage::Records> Storage::fetchNonDeletedWatchFaceDataItemsForPackage(const std::string& package) {
+    return homeItems({below("watch_face/" + package)});
+}
+
+Result<Storage::Record> Storage::fetchNonDeletedWatchFaceActivationDataItem() {
+    return first(homeItems({below("watch_face_current")}, false, " ORDER BY seq_id DESC LIMIT 1"));
+}
+
+Result<Storage::Records> Storage::fetchNonDeletedCalendarSyncDataItems() { return homeItems({below("calendar_sync")}); }
+
+Result<Storage::Records> Storage::fetchNonDeletedDataItemsContainingPath(const std::string& text) {
+    return homeItems({"%" + escaped(text) + "%"});
+}
+
+Result<> Storage::clearItemsFromOldDevice(const std::string& ownNodeId) {
+    auto anyOf = [](const char* what, const char* joined, size_t count) {
+        std::string text;
+        for (size_t i = 0; i < count; ++i) text += (i ? joined : "") + std::string(what) + " ? ESCAPE '\\'";
+        return text;
+    };
+    return execute(
+        "delete items from old device",
+        "DELETE FROM data_items WHERE (package_name = ? AND (" + anyOf("path LIKE", " OR ", 3) + ")) OR (key NOT LIKE ? ESCAPE '\\' AND " +
+            anyOf("path NOT LIKE", " AND ", 4) + ")",
+        {homePackage(), below("watch_face"), below("watch_face_current"), below("package_manager"), "%|dulm://" + escaped(ownNodeId) + "/%",
+         below("mutedapps"), below("NotificationTimeTracker"), below("friendlyappnames"), below("mute_reason")});
+}
+
+}  // namespace dulm

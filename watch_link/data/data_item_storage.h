@@ -1,0 +1,79 @@
+#pragma once
+#include "foundation/data/sqlite.h"
+#include "watch_link/data/data_item.h"
+
+namespace dulm {
+
+/// Knows whose phone this is. The application binds it in the service locator.
+class BXRUserIdentity {
+public:
+    virtual ~BXRUserIdentity() = default;
+    virtual std::string currentAccountUserID() = 0;  // empty when nobody is signed in
+};
+
+/// Keeps the records of all data items in one SQLite table, a row for each owner and path. Only the data service uses it, on
+/// its thread. What fails is logged, and the error is the answer: no rows and no answer are different things.
+class BXRPersistentDataItemStorage : public NSObject {
+public:
+    using Record = BXRDataItemRecord::Ref;
+    using Records = std::vector<Record>;
+    using Statement = std::shared_ptr<BVKSQLiteStatement>;
+
+    BXRPersistentDataItemStorage() { allowDataItemsInArchives(); }
+    const std::shared_ptr<BVKSQLiteDatabase>& db();  // opened on first use; null when it can't be
+
+    Result<> saveDataItemRecord(const Record& record) { return save(&record, 1, "add data item record"); }
+    /// In batches. `saved` says how many are stored, from the first on: all of them, unless the disk refuses.
+    Result<> saveDataItemRecords(const Records& records, size_t& saved);
+    Result<> clearStorage();
+    /// What only the watch before this one needed.
+    Result<> clearItemsFromOldDevice(const std::string& ownNodeId);
+    std::vector<std::string> summaries();  // a line for each row
+
+    Result<Record> fetchDataItemWithPath(const std::string& path, const BFZAppKeyProto& appKey);  // null when there is none
+    Result<std::map<std::string, Record>> fetchDataItemsWithPaths(const std::vector<std::string>& paths, const BFZAppKeyProto& appKey);
+    Result<Records> fetchNonDeletedDataItemsHavingAssets();
+    Result<Records> fetchNonDeletedDataItemsSortedBySeqId();
+    Result<Records> fetchNonDeletedDataItemsFromSeqId(int64_t seqId);
+    Result<Records> fetchDeletedDataItemsInDescOrderFromSeqId(int64_t seqId, int32_t limit);
+    Result<int64_t> fetchMaxSeqId();
+    int32_t getNonDeletedDataItemsCount();
+    Statement fetchDataItemsCursorOrderedByPackageName();            // record and package name; null when it fails
+    static Record recordInRow(const BVKSQLiteStatement& statement);  // null when it is damaged
+
+    // Items of the watch's home application, by what their path begins with.
+    Result<Records> fetchZirpoItemsMatchingIds(const std::set<std::string>& ids);
+    Result<Records> fetchNonDeletedZirpoItems();
+    Result<Records> fetchNonDeletedVeyItems() { return homeItems({"/vey/%"}); }
+    Result<Records> fetchNonDeletedContactItems() { return homeItems({"/contacts2/contact/%"}); }
+    Result<Records> fetchNonDeletedContact1Items() { return homeItems({"/contacts/%"}); }
+    Result<Records> fetchMutedAppsDataItems();
+    Result<Record> fetchMuteReasonDataItemForApp(const std::string& app);
+    Result<Records> fetchNonDeletedWatchFaceDataItems();
+    Result<Record> fetchNonDeletedWatchFaceDataItemForFace(const std::string& face);
+    Result<Records> fetchNonDeletedWatchFaceDataItemsForPackage(const std::string& package);
+    Result<Record> fetchNonDeletedWatchFaceActivationDataItem();
+    Result<Records> fetchCalendarDataItemsIncludingDeleted(bool includingDeleted) { return homeItems({"/calendar/%"}, includingDeleted); }
+    Result<Records> fetchNonDeletedCalendarSyncDataItems();
+    Result<Records> fetchNonDeletedDataItemsContainingPath(const std::string& text);
+
+    static std::string buildKeyForAppKey(const BFZAppKeyProto& appKey, const std::string& path);
+    static std::string buildKeyForDataItemRecord(const BXRDataItemRecord& record) {
+        return buildKeyForAppKey(*record.appKey(), record.dataItem()->path());
+    }
+
+private:
+    using Arguments = std::vector<Value>;  // texts and whole numbers
+    void openDatabase();
+    void prepareTable();
+    NSError failure(const char* message, const std::string& about = "");
+    Result<Statement> statement(const std::string& sql, const Arguments& arguments);
+    Result<> execute(const char* intent, const std::string& sql, const Arguments& arguments = {});
+    Result<> save(const Record* records, size_t count, const char* intent);
+    Result<Records> records(const std::string& sql, const Arguments& arguments = {});
+    Result<Records> homeItems(const std::vector<std::string>& patterns, bool includingDeleted = false, const char* order = "");
+
+    std::shared_ptr<BVKSQLiteDatabase> db_;
+};
+
+}  // namespace dulm

@@ -1,0 +1,302 @@
+#include "watch_link/data/data_service.h"
+
+#include "foundation/categories/functional.h"
+#include "foundation/config/service_locator.h"
+#include "foundation/logging/log.h"
+#include "platform/text/strings_table.h"
+#include "watch_link/data/data_transport.h"
+#include "watch_link/data/path.h"
+#include "watch_link/rpc/phone_user.h"
+#include "watch_link/transport/debug_service.h"
+#include "watch_link/transport/util.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+constexpr double garbageCollectionInterval = 7200;  // seconds
+constexpr Duration patienceWithDisk = 60s;
+
+BXRDataService::BXRDataService(std::shared_ptr<BXRPersistentDataItemStorage> storage)
+    : assetDigests_(assetStorage_->loadAllAssetDigests()), dataItemStorage_(std::move(storage)) {
+    if (const auto last = dataItemStorage_->fetchMaxSeqId()) lastSeqId_ = *last;
+}
+
+void BXRDataService::setAssetTransport(std::shared_ptr<BXRAssetTransport> assetTransport) {
+    assetTransport_ = std::move(assetTransport);
+    assetTransport_->setAssetTransportDelegate(weak(this));
+    assetTransport_->setProgressListener(weak(this));
+}
+
+// Listeners
+
+template <class T>
+static void change(std::vector<std::weak_ptr<T>>& listeners, const std::shared_ptr<T>& listener, bool add) {
+    auto same = [&](auto& one) { return one.lock() == listener; };
+    if (add && std::any_of(listeners.begin(), listeners.end(), same)) return;
+    std::erase_if(listeners, [&](auto& one) { return one.expired() || (!add && same(one)); });
+    if (add) listeners.push_back(listener);
+}
+
+void BXRDataService::addDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener) {
+    if (listener) change(dataItemListeners_, listener, true);
+}
+void BXRDataService::removeDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener) {
+    change(dataItemListeners_, listener, false);
+}
+void BXRDataService::addAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener) {
+    if (listener) change(assetProgressListeners_, listener, true);
+}
+void BXRDataService::removeAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener) {
+    change(assetProgressListeners_, listener, false);
+}
+
+/// One listener hears of all records before the next one hears of any. So the data transport, which comes first, has sent
+/// them all when another listener writes something newer: the watch must get changes in the order of their numbers.
+void BXRDataService::notifyListeners(Records records, bool inflateAssets) {
+    std::erase_if(records, [&](auto& record) { return !record->isDeleted() && !hasAllAssets(*record); });
+    if (inflateAssets) records = inflated(std::move(records));
+    for (auto& listener : std::vector(dataItemListeners_))
+        if (const auto alive = listener.lock())
+            for (auto& record : records) alive->dataItemDidChange(record);
+}
+
+// Writing
+
+Result<> BXRDataService::keepAsset(const std::shared_ptr<BXRAsset>& asset) {
+    auto saved = assetStorage_->saveAsset(asset);
+    if (saved) assetDigests_.insert(asset->digest());
+    return saved;
+}
+
+Result<std::string> BXRDataService::addAsset(const BFZAppKeyProto& appKey, const Data& bytes) {
+    const std::string digest = BXRUtil::computeDigest(bytes);
+    if (assetDigests_.contains(digest)) return digest;
+    const auto asset = make<BXRAsset>(bytes, digest);
+    if (auto kept = keepAsset(asset); !kept) return kept.error();
+    if (BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected) assetTransport_->onAssetAdded(asset, appKey);
+    return digest;
+}
+
+Result<> BXRDataService::processAssets(BXRDataItemInternal& item, const BFZAppKeyProto& appKey) {
+    for (auto& [name, asset] : BXRDataItemInternal::Assets(item.assets())) {
+        if (!asset->bytes()) continue;
+        const auto digest = addAsset(appKey, *asset->bytes());
+        if (!digest) return digest.error();
+        item.putAssetWithKey(name, make<BXRAsset>(std::nullopt, *digest));
+    }
+    return {};
+}
+
+/// Gives the changed records their numbers; answers how many of them are stored, or why none is.
+Result<size_t> BXRDataService::save(const Records& changed) {
+    if (!lastSeqId_) {
+        const auto last = dataItemStorage_->fetchMaxSeqId();
+        if (!last) return last.error();
+        lastSeqId_ = *last;
+    }
+    for (auto& record : changed) record->setSeqId(++*lastSeqId_);
+    size_t saved = changed.size();
+    const auto done = saved == 1 ? dataItemStorage_->saveDataItemRecord(changed[0]) : dataItemStorage_->saveDataItemRecords(changed, saved);
+    if (!done && (saved == 0 || changed.size() == 1)) return done.error();
+    maybePerformGarbageCollection();
+    return saved;
+}
+
+Result<> BXRDataService::saveAndNotify(const Records& changed) {
+    if (changed.empty()) return {};
+    const auto saved = save(changed);
+    if (!saved) return saved.error();
+    notifyListeners({changed.begin(), changed.begin() + long(*saved)}, false);
+    if (*saved == changed.size()) return {};
+    return NSError(BVKSQLiteDatabase::errorDomain, SQLiteError,
+                   {{NSError::localizedDescriptionKey, format("Only %tu of %tu data items could be stored", *saved, changed.size())}});
+}
+
+Result<BXRDataService::Item> BXRDataService::setDataItem(const Item& item, const BFZAppKeyProto& appKey) {
+    const auto changed = setDataItems({item}, appKey);
+    if (!changed) return changed.error();
+    return item;
+}
+
+Result<std::vector<BXRDataService::Item>> BXRDataService::setDataItems(const std::vector<Item>& items, const BFZAppKeyProto& appKey) {
+    auto records = dataItemStorage_->fetchDataItemsWithPaths(map(items, [](auto& item) { return item->path(); }), appKey);
+    if (!records) return records.error();
+    std::vector<Item> changedItems;
+    Records changed;
+    for (auto& item : items) {
+        auto& record = (*records)[item->path()];
+        if (!record) record = make<BXRDataItemRecord>(appKeyProto(appKey.packageName(), appKey.signatureDigest()));
+        if (auto processed = processAssets(*item, appKey); !processed) return processed.error();
+        if (equal(item, record->dataItem())) continue;
+        record->setDataItem(item);
+        record->setSourceNodeId(wearableNode_->nodeId());
+        record->setIsDeleted(false);
+        changed.push_back(record);
+        changedItems.push_back(item);
+    }
+    if (auto stored = saveAndNotify(changed); !stored) return stored.error();
+    return changedItems;
+}
+
+static void tombstoneDataItem(BXRDataItemInternal& item) {
+    item.setData(std::nullopt);
+    item.clearAssets();
+}
+
+Result<> BXRDataService::deleteDataItems(const BFZAppKeyProto& appKey, const std::vector<std::string>& names) {
+    const auto records = dataItemStorage_->fetchDataItemsWithPaths(names, appKey);
+    if (!records) return records.error();
+    Records changed;
+    for (auto& name : names) {
+        const auto found = records->find(name);
+        if (found == records->end() || found->second->isDeleted()) continue;
+        const Record record = found->second;
+        record->setSourceNodeId(wearableNode_->nodeId());
+        record->setIsDeleted(true);
+        tombstoneDataItem(*record->dataItem());
+        changed.push_back(record);
+    }
+    return saveAndNotify(changed);
+}
+
+Result<> BXRDataService::writeCapabilityDataItem(const std::string& capability) {
+    const auto home = appKeyProtoForHomeApp();
+    const std::string path =
+        format("dulm://%@/capabilities/%@/%@/%@", wearableNode_->nodeId(), home->packageName(), home->signatureDigest(), capability);
+    return setDataItem(make<BXRDataItemInternal>(path), *appKeyProtoForHvqCoreApp()).error();
+}
+
+void BXRDataService::clearStorage() {
+    (void)dataItemStorage_->clearStorage();
+    assetStorage_->deleteAssetsWithDigests({assetDigests_.begin(), assetDigests_.end()});
+    assetDigests_.clear();
+    if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+}
+
+void BXRDataService::clearItemsFromOldDevice() {
+    (void)dataItemStorage_->clearItemsFromOldDevice(wearableNode_->nodeId());
+    performGarbageCollection();
+    // What went may have been the new watch's, too: let it send everything once more.
+    if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+}
+
+// From the watch
+
+static void announceBugReport(const std::string& uri) {
+    const auto path = BXRPath::pathWithString(uri);
+    if (!path || path->app() != "bugreport" || path->firstDataComponent() != "bugreport") return;
+    if (const auto user = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRLinkNotifications>())
+        user->presentText(localizedStringForKey("BUGREPORT_TRANSFER", "Transferring bug report. Please wait."));
+}
+
+Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKeyProto>& appKey, const Item& item,
+                                                  const std::string& sourceNodeId, bool deleted) {
+    auto stored = dataItemStorage_->fetchDataItemWithPath(item->path(), *appKey);
+    if (!stored) return askWatchAgainLater(), stored.error();
+    const Record record = *stored ? *stored : make<BXRDataItemRecord>(appKey);
+    if (deleted ? record->isDeleted() : equal(item, record->dataItem())) return {};
+    if (deleted) tombstoneDataItem(*item);
+    announceBugReport(item->path());
+    record->setDataItem(item);
+    record->setSourceNodeId(sourceNodeId);
+    record->setIsDeleted(deleted);
+    if (const auto saved = save({record}); !saved) return askWatchAgainLater(), saved.error();
+    requestMissingAssets(*record);
+    notifyListeners({record}, true);
+    return {};
+}
+
+/// What the disk has refused, the watch sends only once more: when the link is opened anew.
+void BXRDataService::askWatchAgainLater() {
+    if (askingAgain_ && askingAgain_->isValid()) return;
+    askingAgain_ = mainQueue()->after(patienceWithDisk, weakly(this, [this] {
+                                          askingAgain_ = nullptr;
+                                          auto& service = BXRWearableService::sharedInstance();
+                                          if (service.connectionState() == BXRConnectionStateConnected) service.requestReconnection();
+                                      }));
+}
+
+Result<> BXRDataService::addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) {
+    if (assetDigests_.contains(asset->digest())) return {};
+    if (auto kept = keepAsset(asset); !kept) return askWatchAgainLater(), kept;
+    for (auto& record : fetchNonDeletedDataItemsHavingAssets())
+        for (auto& [name, one] : BXRDataItemInternal::Assets(record->dataItem()->assets()))
+            if (one->digest() == asset->digest()) notifyListeners({record}, true);
+    return {};
+}
+
+bool BXRDataService::hasAllAssets(const BXRDataItemRecord& record) const {
+    auto& assets = record.dataItem()->assets();
+    return std::all_of(assets.begin(), assets.end(), [&](auto& one) { return assetDigests_.contains(one.second->digest()); });
+}
+
+void BXRDataService::requestMissingAssets(const BXRDataItemRecord& record) {
+    if (record.isDeleted()) return;
+    for (auto& [name, asset] : record.dataItem()->assets())
+        if (!assetDigests_.contains(asset->digest())) assetTransport_->onAssetMissingForDataItem(record, asset->digest());
+}
+
+void BXRDataService::requestAllMissingAssets() {
+    for (auto& record : fetchNonDeletedDataItemsHavingAssets()) requestMissingAssets(*record);
+}
+
+// Reading
+
+BXRDataService::Item BXRDataService::dataItem(const BFZAppKeyProto& appKey, const std::string& name, bool inflateAssets) {
+    const Record record = dataItemStorage_->fetchDataItemWithPath(name, appKey).valueOr(nullptr);
+    if (!record || record->isDeleted()) return nullptr;
+    return (inflateAssets ? inflated({record})[0] : record)->dataItem();
+}
+
+BXRDataService::Record BXRDataService::fetchWatchFaceDataItemForFace(const std::string& face) {
+    const Record record = dataItemStorage_->fetchNonDeletedWatchFaceDataItemForFace(face).valueOr(nullptr);
+    return record ? inflated({record})[0] : nullptr;
+}
+
+BXRDataService::Records BXRDataService::inflated(Records records) {
+    for (auto& record : records)
+        for (auto& [name, asset] : record->dataItem()->assets()) {
+            const auto stored = assetStorage_->loadAssetWithDigest(asset->digest());
+            asset->setBytes(stored ? stored->bytes() : std::nullopt);
+        }
+    return records;
+}
+
+// Assets that nobody needs any more
+
+void BXRDataService::maybePerformGarbageCollection() {
+    if (!lastGCTime_ || Date::now() - *lastGCTime_ >= garbageCollectionInterval) performGarbageCollection();
+}
+
+void BXRDataService::performGarbageCollection() {
+    const auto records = dataItemStorage_->fetchNonDeletedDataItemsHavingAssets();
+    if (!records) return;  // not knowing what is needed isn't the same as needing nothing
+    lastGCTime_ = Date::now();
+    std::set<std::string> needed;
+    for (auto& record : *records)
+        for (auto& [name, asset] : record->dataItem()->assets()) needed.insert(asset->digest());
+    std::vector<std::string> garbage;
+    std::set_difference(assetDigests_.begin(), assetDigests_.end(), needed.begin(), needed.end(), std::back_inserter(garbage));
+    for (auto& digest : garbage) assetDigests_.erase(digest);
+    assetStorage_->deleteAssetsWithDigests(garbage);
+}
+
+// Progress and state, for those who watch
+
+void BXRDataService::onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) {
+    auto& service = BXRWearableService::sharedInstance();
+    if (!digest.empty() && digest == service.homeAssetDigest)
+        make<BXRDebugService>()->announceInDebugSettings(format("Home installation progress: %f", percentage));
+    if (!digest.empty() && digest == service.HVQCoreAssetDigest)
+        make<BXRDebugService>()->announceInDebugSettings(format("HvqCore installation progress: %f", percentage));
+    for (auto& listener : std::vector(assetProgressListeners_))
+        if (const auto alive = listener.lock()) alive->onAssetProgressUpdateForDigest(digest, percentage, complete);
+}
+
+void BXRDataService::dumpAssetState() { logError("Assets: %@", std::vector(assetDigests_.begin(), assetDigests_.end())); }
+
+void BXRDataService::dumpDataItemState() {
+    for (auto& line : summaries()) logError("%@", line);
+}
+
+}  // namespace dulm

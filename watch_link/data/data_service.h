@@ -1,0 +1,129 @@
+#pragma once
+#include "watch_link/data/asset_storage.h"
+#include "watch_link/data/asset_transport.h"
+#include "watch_link/data/data_item_storage.h"
+#include "watch_link/data/node.h"
+
+namespace dulm {
+
+/// Hears of every change of a data item, inside the write that caused it, and may write items itself. In no order among
+/// listeners. An item from the watch comes when all its assets are there.
+class BXRDataItemListener {
+public:
+    virtual ~BXRDataItemListener() = default;
+    virtual void dataItemDidChange(const BXRDataItemRecord::Ref& record) = 0;
+};
+
+/// The one place through which data items are written, deleted and read, by the phone's features and for the watch:
+///
+///     auto item = make<BXRDataItemInternal>("dulm://" + node + "/calendar/instances/3");
+///     item->setData(bundle->data());
+///     auto stored = dataService->setDataItem(item, *appKeyProtoForHomeApp());
+///
+/// What the disk has refused is an error; nobody hears of it, and the watch doesn't get it. Lives on the main thread.
+class BXRDataService : public NSObject, public BXRAssetProgressListener, public BXRAssetTransportDelegate {
+public:
+    using Item = BXRDataItemInternal::Ref;
+    using Record = BXRDataItemRecord::Ref;
+    using Records = std::vector<Record>;
+
+    explicit BXRDataService(std::shared_ptr<BXRPersistentDataItemStorage> storage);
+    void setWearableNode(std::shared_ptr<BXRNode> node) { wearableNode_ = std::move(node); }
+    void setAssetTransport(std::shared_ptr<BXRAssetTransport> assetTransport);
+    const std::shared_ptr<BXRAssetTransport>& assetTransport() const { return assetTransport_; }
+    const std::shared_ptr<BXRAssetStorage>& assetStorage() const { return assetStorage_; }
+    const std::shared_ptr<BXRPersistentDataItemStorage>& dataItemStorage() const { return dataItemStorage_; }
+    void setDataItemStorage(std::shared_ptr<BXRPersistentDataItemStorage> storage) { dataItemStorage_ = std::move(storage); }
+
+    // Held weakly; adding one twice keeps one.
+    void addDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener);
+    void removeDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener);
+    void addAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener);
+    void removeAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener);
+
+    // Writing. An item equal to the stored one changes nothing. Its assets' bytes go into the asset store; the item keeps
+    // their digests.
+    Result<Item> setDataItem(const Item& item, const BFZAppKeyProto& appKey);
+    /// Those that changed. After an error, the items before the refused ones may have been stored.
+    Result<std::vector<Item>> setDataItems(const std::vector<Item>& items, const BFZAppKeyProto& appKey);
+    Result<> deleteDataItem(const BFZAppKeyProto& appKey, const std::string& name) { return deleteDataItems(appKey, {name}); }
+    Result<> deleteDataItems(const BFZAppKeyProto& appKey, const std::vector<std::string>& names);
+    Result<> writeCapabilityDataItem(const std::string& capability);
+    Result<> setDataItemFromTransport(const std::shared_ptr<BFZAppKeyProto>& appKey, const Item& item, const std::string& sourceNodeId,
+                                      bool deleted);
+    /// Answers the digest. The next collection removes it again unless an item names it by then.
+    Result<std::string> addAsset(const BFZAppKeyProto& appKey, const Data& bytes);
+    void clearStorage();
+    void clearItemsFromOldDevice();
+
+    // Reading. What can't be read is as good as absent; the log has the reason.
+    Item dataItem(const BFZAppKeyProto& appKey, const std::string& name, bool inflateAssets);  // null when there is none, or deleted
+    Records fetchZirpoItemsMatchingIds(const std::set<std::string>& ids) {
+        return dataItemStorage_->fetchZirpoItemsMatchingIds(ids).valueOr({});
+    }
+    Records fetchNonDeletedZirpoItems() { return dataItemStorage_->fetchNonDeletedZirpoItems().valueOr({}); }
+    Records fetchNonDeletedVeyItems() { return dataItemStorage_->fetchNonDeletedVeyItems().valueOr({}); }
+    Records fetchNonDeletedContactItems() { return dataItemStorage_->fetchNonDeletedContactItems().valueOr({}); }
+    Records fetchNonDeletedContact1Items() { return dataItemStorage_->fetchNonDeletedContact1Items().valueOr({}); }
+    Records fetchNonDeletedDataItemsHavingAssets() { return dataItemStorage_->fetchNonDeletedDataItemsHavingAssets().valueOr({}); }
+    Records fetchNonDeletedDataItemsSortedBySeqId() { return dataItemStorage_->fetchNonDeletedDataItemsSortedBySeqId().valueOr({}); }
+    Records fetchNonDeletedDataItemsFromSeqId(int64_t seqId) {
+        return dataItemStorage_->fetchNonDeletedDataItemsFromSeqId(seqId).valueOr({});
+    }
+    Records fetchDeletedDataItemsInDescOrderFromSeqId(int64_t seqId, int32_t limit) {
+        return dataItemStorage_->fetchDeletedDataItemsInDescOrderFromSeqId(seqId, limit).valueOr({});
+    }
+    Records fetchMutedAppsDataItems() { return dataItemStorage_->fetchMutedAppsDataItems().valueOr({}); }
+    Record fetchMuteReasonDataItemForApp(const std::string& app) {
+        return dataItemStorage_->fetchMuteReasonDataItemForApp(app).valueOr({});
+    }
+    Records fetchCalendarDataItemsIncludingDeleted(bool includingDeleted) {
+        return dataItemStorage_->fetchCalendarDataItemsIncludingDeleted(includingDeleted).valueOr({});
+    }
+    Records fetchNonDeletedDataItemsContainingPath(const std::string& text) {
+        return dataItemStorage_->fetchNonDeletedDataItemsContainingPath(text).valueOr({});
+    }
+    Records fetchNonDeletedCalendarSyncDataItems() { return dataItemStorage_->fetchNonDeletedCalendarSyncDataItems().valueOr({}); }
+    std::vector<std::string> summaries() { return dataItemStorage_->summaries(); }
+    // These come with the bytes of their assets.
+    Records fetchWatchFaceDataItems() { return inflated(dataItemStorage_->fetchNonDeletedWatchFaceDataItems().valueOr({})); }
+    Records fetchWatchFaceDataItemsForPackage(const std::string& package) {
+        return inflated(dataItemStorage_->fetchNonDeletedWatchFaceDataItemsForPackage(package).valueOr({}));
+    }
+    Record fetchWatchFaceDataItemForFace(const std::string& face);
+    Record fetchWatchFaceActivationDataItem() { return dataItemStorage_->fetchNonDeletedWatchFaceActivationDataItem().valueOr({}); }
+
+    std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override { return assetStorage_->loadAssetWithDigest(digest); }
+    Result<> addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) override;
+    void requestAllMissingAssets() override;
+    void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
+
+    void dumpAssetState();  // into the log, like the next one
+    void dumpDataItemState();
+
+private:
+    Result<> processAssets(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);
+    Result<> keepAsset(const std::shared_ptr<BXRAsset>& asset);
+    Result<size_t> save(const Records& changed);
+    Result<> saveAndNotify(const Records& changed);
+    void notifyListeners(Records records, bool inflateAssets);
+    bool hasAllAssets(const BXRDataItemRecord& record) const;
+    void requestMissingAssets(const BXRDataItemRecord& record);
+    Records inflated(Records records);
+    void maybePerformGarbageCollection();
+    void performGarbageCollection();
+    void askWatchAgainLater();
+
+    std::vector<std::weak_ptr<BXRAssetProgressListener>> assetProgressListeners_;
+    std::vector<std::weak_ptr<BXRDataItemListener>> dataItemListeners_;
+    const std::shared_ptr<BXRAssetStorage> assetStorage_ = make<BXRPersistentAssetStorage>();
+    std::set<std::string> assetDigests_;  // of all assets in the store
+    std::shared_ptr<BXRPersistentDataItemStorage> dataItemStorage_;
+    std::optional<int64_t> lastSeqId_;  // given out; none while the record store can't say
+    std::shared_ptr<BXRNode> wearableNode_;
+    std::shared_ptr<BXRAssetTransport> assetTransport_;
+    std::optional<Date> lastGCTime_;
+    std::shared_ptr<Timer> askingAgain_;
+};
+
+}  // namespace dulm

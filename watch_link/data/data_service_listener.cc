@@ -1,0 +1,35 @@
+#include "watch_link/data/data_service_listener.h"
+
+#include "foundation/config/service_locator.h"
+#include "foundation/logging/log.h"
+#include "platform/system/notification_center.h"
+#include "watch_link/data/path.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+void BXRDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
+    if (record->isDeleted() || record->sourceNodeId() == BXRWearableService::sharedInstance().node()->nodeId()) return;
+    const auto path = BXRPath::pathWithString(record->dataItem()->path());
+    if (!path) return logError("Data item path should not be nil");
+    const bool isStatus = path->app() == "alt_system_update" && path->firstDataComponent() == "status";
+    if (path->app() != "settings" && path->app() != "setup" && !isStatus) return;
+    const auto bundle = record->dataItem()->dataBundle();
+    if (!bundle) return;
+
+    auto& settings = BXRSettingsManager::sharedInstance();
+    if (path->app() == "settings") {
+        settings.setSettingsFromDataBundle(*bundle, *path);
+    } else if (path->app() == "setup") {
+        if (path->stringValue().find("/setup/oem_setup_info") == std::string::npos) return;
+        settings.handleSetupFromDataBundle(*bundle, *path);
+        if (valueInBundle(*bundle, "has_oem_info")->valueBoolean())
+            NSNotificationCenter::defaultCenter().post("kTessalineImportOEMCustomizationsNotification", strong(this));
+    } else if (const auto updates = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRSystemUpdateListener>()) {
+        updates->handleSystemUpdateStatusChange(*bundle);
+    }
+}
+
+}  // namespace dulm

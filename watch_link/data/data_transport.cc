@@ -1,0 +1,145 @@
+#include "watch_link/data/data_transport.h"
+
+#include "messages/link/sync_start.proto.h"
+#include "watch_link/data/link_files.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+constexpr const char* peersKey = "peernodeinfo";
+constexpr int32_t dataItemQueueId = 3;
+constexpr size_t mostWithTombstones = 1000;  // records of one synchronisation, unless more live ones are new
+constexpr const char* capabilities[] = {"phone_provider", "handle_remote_intent", "enter_wifi_password"};
+
+BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter) : messageWriter_(std::move(messageWriter)) {
+    const Value stored = loadLinkFile(peersKey);
+    if (auto* numbers = stored.getIf<Dictionary>())
+        for (auto& [nodeId, seqId] : *numbers) sourceNodeIdToMaxSeqId_[nodeId] = seqId.int64();
+}
+
+void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataService) {
+    dataService_ = std::move(dataService);
+    dataService_->addDataItemListener(strong(this));
+}
+
+// How far the watch's changes have come
+
+int64_t BXRDataTransport::peerMaxSeqIdForNodeId(const std::string& nodeId) const {
+    const auto found = sourceNodeIdToMaxSeqId_.find(nodeId);
+    return found == sourceNodeIdToMaxSeqId_.end() ? -1 : found->second;
+}
+
+/// A number that doesn't reach the disk costs nothing but time: the watch then sends some items twice.
+void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId) {
+    sourceNodeIdToMaxSeqId_[nodeId] = seqId;
+    (void)saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
+}
+
+void BXRDataTransport::forgetPeers() {
+    sourceNodeIdToMaxSeqId_.clear();
+    (void)saveLinkFile(Dictionary(), peersKey);
+}
+
+void BXRDataTransport::sendSyncMessage() {
+    const auto peer = messageWriter_->peerConnectedInfo();
+    const std::string nodeId = peer ? peer->nodeId() : "";
+    nodesWithGaps_.erase(nodeId);
+    auto message = make<BFZMessage>();
+    message->syncStart()->setReceivedSeqId(peerMaxSeqIdForNodeId(nodeId));
+    messageWriter_->writeMessage(message, dataItemQueueId, BXRMessageTypeSignal);
+}
+
+// What the watch sends
+
+void BXRDataTransport::messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) {
+    if (message->hasSyncStart()) {
+        handleSyncStart(message->syncStart()->receivedSeqId());
+        handlePostSyncActions();
+    } else if (message->hasSetDataItem()) {
+        handleSetDataItem(*message->setDataItem(), sourceNodeId);
+    }
+}
+
+/// The item is stored before its number is: the number says that the watch need not send it again.
+void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId) {
+    const auto stored = dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
+                                                               BXRDataItemUtils::newDataItemInternalFromSetDataItem(message), sourceNodeId,
+                                                               message.deleted());
+    if (!stored) nodesWithGaps_.insert(sourceNodeId);
+    if (!nodesWithGaps_.contains(sourceNodeId))
+        setMaxPeerSeqId(std::max(peerMaxSeqIdForNodeId(sourceNodeId), message.seqId()), sourceNodeId);
+}
+
+void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
+    if (receivedSeqId == -1) {
+        sendPackageCountItem();
+        registerServiceWithPath("/w6textsearch/run_search");
+    }
+    handlePreSyncActions();
+    peerSyncStarted_ = true;
+    for (auto& record : dataItemsToSyncFromSeqId(receivedSeqId))
+        if (!isFromPeer(*record)) sendDataItemToPeer(*record);
+}
+
+void BXRDataTransport::handlePreSyncActions() {
+    for (auto* capability : capabilities) (void)dataService_->writeCapabilityDataItem(capability);
+    auto& settings = BXRSettingsManager::sharedInstance();
+    settings.updateAllSettingsOnConnection();
+    settings.sendRequestForTimeSyncRequest();
+}
+
+void BXRDataTransport::handlePostSyncActions() {
+    if (const auto& assets = dataService_->assetTransport()) assets->messageTransportMessageWriterDidChange(messageWriter_, "");
+}
+
+// What the watch gets
+
+std::vector<BXRDataItemRecord::Ref> BXRDataTransport::dataItemsToSyncFromSeqId(int64_t receivedSeqId) {
+    if (receivedSeqId == -1) return dataService_->fetchNonDeletedDataItemsSortedBySeqId();
+    auto records = dataService_->fetchNonDeletedDataItemsFromSeqId(receivedSeqId + 1);
+    if (records.size() < mostWithTombstones) {
+        const auto room = int32_t(mostWithTombstones - records.size());
+        const auto tombstones = dataService_->fetchDeletedDataItemsInDescOrderFromSeqId(receivedSeqId + 1, room);
+        records.insert(records.end(), tombstones.begin(), tombstones.end());
+    }
+    std::sort(records.begin(), records.end(), [](auto& a, auto& b) { return a->seqId() < b->seqId(); });
+    return records;
+}
+
+bool BXRDataTransport::isFromPeer(const BXRDataItemRecord& record) const {
+    const auto peer = messageWriter_->peerConnectedInfo();
+    return peer && peer->nodeId() == record.sourceNodeId();
+}
+
+void BXRDataTransport::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
+    if (peerSyncStarted_ && !isFromPeer(*record)) sendDataItemToPeer(*record);
+}
+
+void BXRDataTransport::sendDataItemToPeer(const BXRDataItemRecord& record) {
+    auto message = make<BFZMessage>();
+    message->setSetDataItem(BXRDataItemUtils::newSetDataItemFromDataItemRecord(record));
+    messageWriter_->writeMessage(message, dataItemQueueId, BXRMessageTypeDataItem);
+}
+
+// Items of its own
+
+static std::string ownNodeId() { return BXRWearableService::sharedInstance().node()->nodeId(); }
+
+/// Deleted first, so that it is new for the watch even when it says the same as before.
+void BXRDataTransport::sendPackageCountItem() {
+    const auto owner = appKeyProtoForHomeApp();
+    const auto item = make<BXRDataItemInternal>(format("dulm://%@/%@/package_count", ownNodeId(), "package_manager"));
+    auto bundle = make<BFZDataBundle>();
+    bundle->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName("package_count", 0));
+    item->setData(bundle->data());
+    (void)dataService_->deleteDataItem(*owner, item->path());
+    (void)dataService_->setDataItem(item, *owner);
+}
+
+void BXRDataTransport::registerServiceWithPath(const std::string& path) {
+    (void)dataService_->setDataItem(make<BXRDataItemInternal>("dulm://" + ownNodeId() + path), *appKeyProtoForHomeApp());
+}
+
+}  // namespace dulm

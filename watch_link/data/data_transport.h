@@ -1,0 +1,50 @@
+#pragma once
+#include <set>
+
+#include "watch_link/data/data_service.h"
+#include "watch_link/transport/connection_listener.h"
+#include "watch_link/transport/message_transport.h"
+
+namespace dulm {
+
+/// Keeps the watch's copy of the data items in step with the phone's, and takes the watch's own. After each opening both
+/// sides say how far they have received the other's changes, and get the rest; from then on every change goes out as it
+/// happens. Lives on the main thread.
+class BXRDataTransport : public NSObject, public BXRMessageTransport, public BXRDataItemListener, public BXRConnectionListener {
+public:
+    explicit BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter);
+    /// To be set before any other listener is added to the service.
+    void setDataService(std::shared_ptr<BXRDataService> dataService);
+
+    void sendSyncMessage();
+    /// Tells the watch that the phone answers calls to "/reminders/get_reminders", for example.
+    void registerServiceWithPath(const std::string& path);
+    /// The next synchronisation will bring everything that the watches have.
+    void forgetPeers();
+
+    void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
+    void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) override {}
+    void dataItemDidChange(const BXRDataItemRecord::Ref& record) override;
+    void onPeerConnecting() override { peerSyncStarted_ = false; }
+    void onPeerDisconnected() override { peerSyncStarted_ = false; }
+
+private:
+    int64_t peerMaxSeqIdForNodeId(const std::string& nodeId) const;  // -1 when nothing has come from there
+    void setMaxPeerSeqId(int64_t seqId, const std::string& nodeId);
+    void handleSyncStart(int64_t receivedSeqId);
+    void handlePreSyncActions();
+    void handlePostSyncActions();
+    void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);
+    std::vector<BXRDataItemRecord::Ref> dataItemsToSyncFromSeqId(int64_t receivedSeqId);
+    void sendDataItemToPeer(const BXRDataItemRecord& record);
+    bool isFromPeer(const BXRDataItemRecord& record) const;
+    void sendPackageCountItem();
+
+    const std::shared_ptr<BXRMessageWriter> messageWriter_;
+    std::shared_ptr<BXRDataService> dataService_;
+    std::map<std::string, int64_t> sourceNodeIdToMaxSeqId_;
+    std::set<std::string> nodesWithGaps_;  // since the last sync start an item of theirs could not be stored
+    bool peerSyncStarted_ = false;
+};
+
+}  // namespace dulm

@@ -1,0 +1,198 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/bluetooth/testing/memory_air.h"
+#include "platform/storage/file_manager.h"
+#include "platform/storage/testing/folder.h"
+#include "watch_link/data/data_transport.h"
+#include "watch_link/testing/refusing_disk.h"
+#include "watch_link/transport/wearable_service.h"
+#include "watch_simulator/data_store.h"
+
+namespace dulm {
+namespace {
+
+/// A phone that can be killed and started again, and a watch that goes on.
+struct DataWorld {
+    explicit DataWorld(uint64_t seed) : engine(seed), chance(seed) {
+        watchProcess = Process::launch(engine, "watch", [this] {
+            BluetoothRadio::setCurrent(air->radio("watch-radio"));
+            watch = make<watch::Watch>("watch");
+            store = make<watch::DataStore>(watch);
+            watch->start();
+        });
+        startPhone();
+    }
+    ~DataWorld() {
+        watchProcess->main->sync([this] { store = nullptr, watch = nullptr; });
+        watchProcess = nullptr;
+        phone.reset();
+    }
+
+    void startPhone() {
+        phone.emplace(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        disk->joinProcess();
+        BluetoothRadio::setCurrent(air->radio("phone-radio"));
+        BXRWearableService::sharedInstance().initializeIfNecessary();
+    }
+    /// Nothing is written any more, not even what a clean exit would save.
+    void killPhone() {
+        diskIsDead = true;
+        phone.reset();
+        diskIsDead = false;
+        writesUntilDeath = 0;
+    }
+    int writeFault() {
+        if (writesUntilDeath && --writesUntilDeath == 0) diskIsDead = true;
+        if (diskIsDead) return EIO;
+        return refusals && chance() % refusals == 0 ? ENOSPC : 0;
+    }
+
+    void run(Duration duration) { phone->run(duration); }
+    void atWatch(std::function<void(watch::DataStore&)> act) {
+        watch->queue->async([this, act = std::move(act)] { act(*store); });
+    }
+    BXRDataService& service() { return *BXRWearableService::sharedInstance().dataService(); }
+    std::string address(const std::string& path) { return "dulm://" + BXRWearableService::sharedInstance().node()->nodeId() + "/" + path; }
+
+    Simulation engine;
+    std::mt19937_64 chance;
+    bool diskIsDead = false;
+    int writesUntilDeath = 0;  // 0: it lives on
+    uint64_t refusals = 0;     // one in so many writes; 0: none
+    TemporaryFolder home;
+    std::optional<RefusingDisk> disk{[this](const std::string&) { return writeFault(); }};
+    std::shared_ptr<MemoryAir> air = make<MemoryAir>();
+    std::unique_ptr<Process> watchProcess;
+    std::shared_ptr<watch::Watch> watch;
+    std::shared_ptr<watch::DataStore> store;
+    std::optional<Process> phone;
+};
+
+std::map<std::string, std::string> digests(const BXRDataItemInternal& item) {
+    std::map<std::string, std::string> all;
+    for (auto& [name, asset] : item.assets()) all[name] = asset->digest();
+    return all;
+}
+
+/// What differs between the two stores; empty when they hold the same.
+std::string differences(DataWorld& world) {
+    std::string text;
+    std::map<std::string, BXRDataItemRecord::Ref> records;
+    for (auto& record : world.service().fetchNonDeletedDataItemsSortedBySeqId()) {
+        records[record->dataItem()->path()] = record;
+        for (auto& [name, digest] : digests(*record->dataItem()))
+            if (!world.service().assetForDigest(digest)) text += "the phone lacks an asset of " + record->dataItem()->path() + "\n";
+    }
+    for (auto* items : {&world.store->ownItems(), &world.store->phonesItems()})
+        for (auto& [path, item] : *items) {
+            const auto found = records.find(path);
+            if (item.deleted != (found == records.end()))
+                text += (item.deleted ? "only the phone has " : "only the watch has ") + path + "\n";
+            else if (!item.deleted && (item.payload != found->second->dataItem()->data().value_or(Data()) ||
+                                       item.assets != digests(*found->second->dataItem())))
+                text += "another " + path + "\n";
+            records.erase(path);
+        }
+    for (auto& [path, record] : records) text += "only the phone has " + path + "\n";
+    for (auto& digest : world.store->missingAssets()) text += "the watch lacks the asset " + digest + "\n";
+    return text;
+}
+
+BXRDataItemInternal::Ref newItem(const std::string& path, const std::string& payload, const std::vector<std::string>& assets = {}) {
+    auto item = make<BXRDataItemInternal>(path);
+    item->setData(Data(payload));
+    for (size_t i = 0; i < assets.size(); ++i) item->putAssetWithKey(std::to_string(i), make<BXRAsset>(Data(assets[i]), ""));
+    return item;
+}
+
+TEST(Synchronisation, BringsItemsAndAssetsOver) {
+    DataWorld world(1);
+    const auto home = appKeyProtoForHomeApp();
+    ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/before"), "1", {std::string(60000, 'x')}), *home));
+    world.run(20s);
+    EXPECT_EQ(differences(world), "");
+    ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/after"), "2"), *home));
+    ASSERT_TRUE(world.service().deleteDataItem(*home, world.address("a/before")));
+    world.atWatch([](auto& store) { store.write("b/from_watch", Data("3"), {{"0", Data(std::string(70000, 'y'))}}); });
+    world.run(20s);
+    EXPECT_EQ(differences(world), "");
+    EXPECT_TRUE(world.store->phonesItems().at(world.address("a/before")).deleted);
+    EXPECT_EQ(world.store->phonesItems().at(world.address("a/after")).payload, Data("2"));
+    EXPECT_EQ(world.service().dataItem(*home, world.store->address("b/from_watch"), true)->assetForKey("0")->bytes()->size(), 70000u);
+}
+
+/// Both sides write, delete and attach assets, while the link drops, the phone is killed, and its disk refuses.
+void liveThrough(uint64_t seed) {
+    DataWorld world(seed);
+    const auto home = appKeyProtoForHomeApp();
+    std::map<std::string, std::string> expected;  // what the phone said was stored; deleted: nothing
+    auto chance = [&](uint64_t below) { return world.chance() % below; };
+    auto assets = [&]() -> std::vector<std::string> {
+        if (chance(3)) return {};
+        return {std::string(chance(5) ? chance(2000) : 51000 + chance(1000), char('a' + chance(4)))};
+    };
+    for (int step = 0; step < 40; ++step) {
+        const std::string name = "items/" + std::to_string(chance(6)), value = std::to_string(step);
+        switch (chance(10)) {
+            case 0:
+            case 1:
+            case 2: {
+                const std::string path = world.address(name);
+                if (world.service().setDataItem(newItem(path, value, assets()), *home)) expected[path] = value;
+                break;
+            }
+            case 3:
+                if (world.service().deleteDataItem(*home, world.address(name))) expected.erase(world.address(name));
+                break;
+            case 4:
+            case 5: {
+                std::map<std::string, Data> attached;
+                for (auto& bytes : assets()) attached["0"] = Data(bytes);
+                world.atWatch([=](auto& store) { store.write(name, Data(value), attached); });
+                break;
+            }
+            case 6:
+                world.atWatch([=](auto& store) { store.remove(name); });
+                break;
+            case 7:
+                world.air->setReachable("watch-radio", chance(2));
+                break;
+            case 8:
+                world.refusals = chance(2) ? 4 : 0;
+                break;
+            case 9:
+                if (chance(2)) world.writesUntilDeath = int(1 + chance(20));
+                world.run(std::chrono::milliseconds(chance(400)));
+                world.killPhone();
+                world.startPhone();
+                break;
+        }
+        world.run(std::chrono::milliseconds(chance(3) ? chance(100) : chance(3000)));
+    }
+    world.refusals = 0;
+    world.air->setReachable("watch-radio", true);
+    world.run(150s);
+    EXPECT_EQ(differences(world), "");
+    for (auto& record : world.service().fetchNonDeletedDataItemsSortedBySeqId())
+        if (record->dataItem()->path().starts_with(world.address("items/"))) {
+            const auto said = expected.find(record->dataItem()->path());
+            EXPECT_TRUE(said != expected.end() && record->dataItem()->data() == Data(said->second)) << record;
+            if (said != expected.end()) expected.erase(said);
+        }
+    EXPECT_TRUE(expected.empty()) << "lost: " << expected.begin()->first;
+}
+
+TEST(Synchronisation, SurvivesWhateverHappens) {
+    const char* one = std::getenv("SEED");
+    const uint64_t first = one ? std::stoull(one) : 1, last = one ? first : 20;
+    for (uint64_t seed = first; seed <= last; ++seed) {
+        liveThrough(seed);
+        ASSERT_FALSE(HasFailure()) << "with seed " << seed;
+    }
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,16 @@
+#pragma once
+#include <string>
+
+namespace dulm {
+
+/// What the watch link shows to the phone's user. The application binds it in the service locator; without it nothing is
+/// shown.
+class BXRLinkNotifications {
+public:
+    virtual ~BXRLinkNotifications() = default;
+    virtual void presentText(const std::string& text) = 0;
+    virtual void presentLink(const std::string& url) = 0;                                // opens it when the user acts on it
+    virtual void presentWifiManualEntry(const std::string& ssid, int32_t security) = 0;  // asks for the network's password
+};
+
+}  // namespace dulm
