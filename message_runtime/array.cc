@@ -6,17 +6,9 @@
 
 namespace dulm {
 
-namespace {
-constexpr const char* valueTypeNames[] = {"PBArrayValueTypeObject", "PBArrayValueTypeBool",  "PBArrayValueTypeInt32",
-                                          "PBArrayValueTypeUInt32", "PBArrayValueTypeInt64", "PBArrayValueTypeUInt64",
-                                          "PBArrayValueTypeFloat",  "PBArrayValueTypeDouble"};
+static constexpr const char* valueTypeNames[] = {"Object", "Bool", "Int32", "UInt32", "Int64", "UInt64", "Float", "Double"};
 
-[[noreturn]] void raiseTypeMismatch(const char* expected) {
-    throw NSException("PBArrayTypeMismatchException", format("array value type mismatch (expected '%s')", expected));
-}
-}  // namespace
-
-PBMutableArray::PBMutableArray(Elements elements) : elements_(std::move(elements)) {}
+PBMutableArray::PBMutableArray(Elements elements, PBCopy copy) : elements_(std::move(elements)), copy_(copy) {}
 PBMutableArray::~PBMutableArray() = default;
 
 uint64_t PBMutableArray::count() const {
@@ -36,7 +28,8 @@ void PBMutableArray::ensureAdditionalCapacity(uint64_t count) {
             try {
                 values.reserve(values.capacity() == 0 ? needed : (needed + 32) / 32 * 32);
             } catch (const std::exception&) {
-                throw NSException("PBArrayAllocationFailureException", format("failed to allocate %lu bytes", needed * sizeof(values[0])));
+                throw NSException(prefix() + "ArrayAllocationFailureException",
+                                  format("failed to allocate %lu bytes", needed * sizeof(values[0])));
             }
         },
         elements_);
@@ -45,7 +38,7 @@ void PBMutableArray::ensureAdditionalCapacity(uint64_t count) {
 void PBMutableArray::appendArray(const PBMutableArray& other) {
     if (other.elements_.index() != elements_.index()) {
         if (other.capacity() == 0) return;
-        raiseTypeMismatch("array->_valueType");
+        raiseMismatch("array->_valueType");
     }
     if (other.capacity() == 0) return;
     const uint64_t count = other.count();  // it may be this array
@@ -58,7 +51,7 @@ void PBMutableArray::appendArray(const PBMutableArray& other) {
         elements_);
 }
 
-std::shared_ptr<PBMutableArray> PBMutableArray::mutableCopy() const { return make<PBMutableArray>(elements_); }
+std::shared_ptr<PBMutableArray> PBMutableArray::mutableCopy() const { return make<PBMutableArray>(elements_, copy_); }
 
 void PBMutableArray::setArray(const PBMutableArray& other) {
     if (&other == this) return;
@@ -136,11 +129,17 @@ std::string PBMutableArray::description() const {
     return text + " }";
 }
 
-void PBMutableArray::checkElement(const Message& message) {
-    if (!message) throw NSException(NSException::invalidArgument, "Attempting to add nil to a PBArray");
+void PBMutableArray::checkElement(const Message& message) const {
+    if (!message && copy_ == PBCopy::Common) throw NSException(NSException::invalidArgument, "Attempting to add nil to a PBArray");
 }
 
-void PBMutableArray::raiseMismatch(const Elements& expected) { raiseTypeMismatch(valueTypeNames[PBMutableArray(expected).valueType()]); }
+void PBMutableArray::raiseMismatch(const Elements& expected) const {
+    raiseMismatch(prefix() + "ArrayValueType" + valueTypeNames[PBMutableArray(expected).valueType()]);
+}
+
+void PBMutableArray::raiseMismatch(const std::string& expected) const {
+    throw NSException(prefix() + "ArrayTypeMismatchException", format("array value type mismatch (expected '%s')", expected));
+}
 
 void PBMutableArray::raiseRange(uint64_t index) const {
     throw NSException(NSException::range, format("idx (%lu) beyond bounds (%lu)", index, count()));

@@ -6,11 +6,11 @@
 #include <variant>
 #include <vector>
 
+#include "message_runtime/descriptor.h"
 #include "platform/base/result.h"
 
 namespace dulm {
 
-class PBGeneratedMessage;
 class PBMutableArray;
 
 enum PBArrayValueType : uint8_t {
@@ -73,7 +73,7 @@ public:
         std::variant<std::vector<Message>, std::vector<uint8_t>, std::vector<int32_t>, std::vector<uint32_t>, std::vector<int64_t>,
                      std::vector<uint64_t>, std::vector<float>, std::vector<double>, std::vector<std::string>, std::vector<Data>>;
 
-    explicit PBMutableArray(Elements elements = {});
+    explicit PBMutableArray(Elements elements = {}, PBCopy copy = PBCopy::Common);
     ~PBMutableArray() override;
 
     PBArrayValueType valueType() const {
@@ -136,11 +136,14 @@ private:
     std::vector<typename PBElement<T>::Kept>& mutableValues() {
         return const_cast<std::vector<typename PBElement<T>::Kept>&>(values<T>());
     }
-    static void checkElement(const Message& message);
-    [[noreturn]] static void raiseMismatch(const Elements& expected);
+    void checkElement(const Message& message) const;
+    [[noreturn]] void raiseMismatch(const Elements& expected) const;
+    [[noreturn]] void raiseMismatch(const std::string& expected) const;
+    std::string prefix() const { return copy_ == PBCopy::TagManager ? "TAGPB" : "PB"; }
     [[noreturn]] void raiseRange(uint64_t index) const;
 
     Elements elements_;
+    PBCopy copy_;
     PBMutableArrayDelegate* delegate_ = nullptr;  // takes itself away before it goes
 };
 

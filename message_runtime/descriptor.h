@@ -134,6 +134,9 @@ struct PBExtensionRange {
     uint32_t start, end;
 };
 
+/// The tag manager's messages came with a copy of the runtime, which differs in little: see tag_manager_copy.h.
+enum class PBCopy : uint8_t { Common, TagManager };
+
 struct PBDescriptor {
     const char* name;
     std::span<const PBFieldDescriptor> fields;  // by ascending number; a field's place here is also that of its has bit
@@ -142,6 +145,7 @@ struct PBDescriptor {
     uint32_t storageSize;
     bool isWireFormat;  // a message set
     PBGeneratedMessage* (*construct)(const PBMessagePlace&);
+    PBCopy copy = PBCopy::Common;
 
     const PBFieldDescriptor* fieldWithNumber(uint32_t number) const;
     const PBFieldDescriptor* fieldWithName(std::string_view name) const;

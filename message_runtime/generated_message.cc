@@ -198,12 +198,13 @@ void PBGeneratedMessage::setChildAt(uint32_t index, Shared message) {
 }
 
 std::shared_ptr<PBMutableArray> PBGeneratedMessage::newArray(const PBFieldDescriptor& field) const {
-    if (field.type == PBTypeString) return make<PBMutableArray>(std::vector<std::string>());
-    if (field.type == PBTypeData) return make<PBMutableArray>(std::vector<Data>());
-    if (field.isMessage()) return make<PBMutableArray>(std::vector<Shared>());
-    return withWire(field.type, [](auto wire) {
+    const auto copy = descriptor_.copy;
+    if (field.type == PBTypeString) return make<PBMutableArray>(std::vector<std::string>(), copy);
+    if (field.type == PBTypeData) return make<PBMutableArray>(std::vector<Data>(), copy);
+    if (field.isMessage()) return make<PBMutableArray>(std::vector<Shared>(), copy);
+    return withWire(field.type, [copy](auto wire) {
         using Value = typename decltype(wire)::Value;
-        return make<PBMutableArray>(std::vector<typename PBElement<Value>::Kept>());
+        return make<PBMutableArray>(std::vector<typename PBElement<Value>::Kept>(), copy);
     });
 }
 
@@ -235,6 +236,7 @@ void PBGeneratedMessage::pbMutableArrayWillAddElements(PBMutableArray& array, ui
         array.setDelegate(nullptr);
         return markPresent(indexOf(field));
     }
+    if (descriptor_.copy == PBCopy::TagManager) throw NSException(NSException::internalInconsistency, "Unknown array in delegate method.");
 }
 
 }  // namespace dulm

@@ -13,6 +13,7 @@
 #include "message_runtime/extension.h"
 #include "message_runtime/unknown_field_set.h"
 #include "platform/storage/keyed_archive.h"
+#include "platform/storage/output_stream.h"
 
 namespace dulm {
 
@@ -55,6 +56,7 @@ public:
     uint64_t serializedSize() const;
     void writeToCodedOutputStream(PBCodedOutputStream& out) const;
     void writeDelimitedToCodedOutputStream(PBCodedOutputStream& out) const;
+    void writeToOutputStream(NSOutputStream& stream) const;  // opens and closes it
     void mergeFromData(const Data& data, const PBExtensionRegistry* registry = nullptr);
     void mergeFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry = nullptr);
     void mergeDelimitedFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry = nullptr);
@@ -190,6 +192,7 @@ private:
     void pbMutableArrayWillAddElements(PBMutableArray& array, uint64_t count) override;
 
     void readField(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
+    std::string readText(PBCodedInputStream& in) const;
     void readRepeated(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     Shared readChild(const PBFieldDescriptor& field, const Shared& present, PBCodedInputStream& in,
                      const PBExtensionRegistry* registry) const;

@@ -12,7 +12,7 @@ bool PBGeneratedMessage::isInitialized() const {
             if (has(field) && !slot<Shared>(field.offset)->isInitialized()) return false;
         } else if (auto* array = existingArray(field)) {
             for (auto& message : array->values<Shared>())
-                if (!message->isInitialized()) return false;
+                if (message && !message->isInitialized()) return false;
         }
     }
     if (!extras_) return true;

@@ -41,8 +41,8 @@ void PBGeneratedMessage::readField(const PBFieldDescriptor& field, PBCodedInputS
     if (field.isRepeated()) return readRepeated(field, in, registry);
     switch (field.type) {
         case PBTypeString:
-            if (hasAt(index)) return setTextAt(index, in.readString());
-            ::new (&slot<std::string>(field.offset)) std::string(in.readString());
+            if (hasAt(index)) return setTextAt(index, readText(in));
+            ::new (&slot<std::string>(field.offset)) std::string(readText(in));
             return markPresent(index);
         case PBTypeData:
             return setDataAt(index, in.readFieldData());
@@ -60,6 +60,12 @@ void PBGeneratedMessage::readField(const PBFieldDescriptor& field, PBCodedInputS
         default:
             withWire(field.type, [&](auto wire) { setValueAt(index, field.offset, wire.read(in)); });
     }
+}
+
+std::string PBGeneratedMessage::readText(PBCodedInputStream& in) const {
+    auto text = in.readString();
+    if (descriptor_.copy == PBCopy::TagManager && text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+    return text;
 }
 
 PBGeneratedMessage::Shared PBGeneratedMessage::readChild(const PBFieldDescriptor& field, const Shared& present, PBCodedInputStream& in,
@@ -81,7 +87,7 @@ void PBGeneratedMessage::readRepeated(const PBFieldDescriptor& field, PBCodedInp
         if (values.size() == values.capacity()) array->ensureAdditionalCapacity(std::max<size_t>(1, values.size()));
         values.push_back(std::forward<decltype(value)>(value));
     };
-    if (field.type == PBTypeString) return add(in.readString());
+    if (field.type == PBTypeString) return add(readText(in));
     if (field.type == PBTypeData) return add(in.readFieldData());
     if (field.isMessage()) return add(readChild(field, nullptr, in, registry));
     withWire(field.type, [&](auto wire) {
@@ -177,6 +183,14 @@ void PBGeneratedMessage::writeDelimitedToCodedOutputStream(PBCodedOutputStream& 
     write(out);
 }
 
+void PBGeneratedMessage::writeToOutputStream(NSOutputStream& stream) const {
+    stream.open();
+    PBCodedOutputStream out([&](std::string_view bytes) { return size_t(stream.write(bytes.data(), bytes.size())); });
+    writeToCodedOutputStream(out);
+    out.flush();
+    stream.close();
+}
+
 uint64_t PBGeneratedMessage::measure() const {
     uint64_t size = 0;
     forEachPresent([&](auto& field) { size += sizeOfField(field); });
@@ -203,13 +217,14 @@ uint64_t sizeOfNumbers(W wire, const Values& values) {
 
 uint64_t PBGeneratedMessage::sizeOfField(const PBFieldDescriptor& field) const {
     const uint64_t tag = tagSize(field.number) * (field.type == PBTypeGroup ? 2 : 1);
-    auto sizeOfMessage = [&](const PBGeneratedMessage& message) {
-        return field.type == PBTypeGroup ? message.measure() : delimitedSize(message.measure());
+    auto sizeOfMessage = [&](const Shared& message) {
+        const uint64_t size = message ? message->measure() : 0;  // the tag manager's arrays may hold null
+        return field.type == PBTypeGroup ? size : delimitedSize(size);
     };
     if (!field.isRepeated()) {
         if (field.type == PBTypeString) return tag + delimitedSize(slot<std::string>(field.offset).size());
         if (field.type == PBTypeData) return tag + delimitedSize(slot<Data>(field.offset).size());
-        if (field.isMessage()) return tag + sizeOfMessage(*slot<Shared>(field.offset));
+        if (field.isMessage()) return tag + sizeOfMessage(slot<Shared>(field.offset));
         return tag + withWire(field.type, [&](auto wire) { return wire.size(slot<typename decltype(wire)::Value>(field.offset)); });
     }
     auto* array = existingArray(field);
@@ -220,7 +235,7 @@ uint64_t PBGeneratedMessage::sizeOfField(const PBFieldDescriptor& field) const {
     } else if (field.type == PBTypeData) {
         for (auto& data : array->values<Data>()) size += tag + delimitedSize(data.size());
     } else if (field.isMessage()) {
-        for (auto& message : array->values<Shared>()) size += tag + sizeOfMessage(*message);
+        for (auto& message : array->values<Shared>()) size += tag + sizeOfMessage(message);
     } else {
         size = withWire(field.type, [&](auto wire) { return sizeOfNumbers(wire, array->values<typename decltype(wire)::Value>()); });
         size = field.isPackable() ? tag + delimitedSize(size) : tag * array->count() + size;
@@ -256,16 +271,16 @@ void PBGeneratedMessage::writeField(const PBFieldDescriptor& field, PBCodedOutpu
         out.writeTag(number, PBWireLengthDelimited);
         out.writeBytes(bytes);
     };
-    auto writeMessage = [&](const PBGeneratedMessage& message) {
-        out.writeTag(number, field.wireType());
-        if (field.type == PBTypeMessage) out.writeVarint(message.measured_.load(std::memory_order_relaxed));
-        message.write(out);
+    auto writeMessage = [&](const Shared& message) {
+        out.writeTag(number, field.type == PBTypeGroup ? PBWireStartGroup : PBWireLengthDelimited);
+        if (field.type == PBTypeMessage) out.writeVarint(message ? message->measured_.load(std::memory_order_relaxed) : 0);
+        if (message) message->write(out);
         if (field.type == PBTypeGroup) out.writeTag(number, PBWireEndGroup);
     };
     if (!field.isRepeated()) {
         if (field.type == PBTypeString) return writeBytes(slot<std::string>(field.offset));
         if (field.type == PBTypeData) return writeBytes(slot<Data>(field.offset).view());
-        if (field.isMessage()) return writeMessage(*slot<Shared>(field.offset));
+        if (field.isMessage()) return writeMessage(slot<Shared>(field.offset));
         out.writeTag(number, field.wireType());
         return withWire(field.type, [&](auto wire) { wire.write(out, slot<typename decltype(wire)::Value>(field.offset)); });
     }
@@ -276,7 +291,7 @@ void PBGeneratedMessage::writeField(const PBFieldDescriptor& field, PBCodedOutpu
     } else if (field.type == PBTypeData) {
         for (auto& data : array->values<Data>()) writeBytes(data.view());
     } else if (field.isMessage()) {
-        for (auto& message : array->values<Shared>()) writeMessage(*message);
+        for (auto& message : array->values<Shared>()) writeMessage(message);
     } else {
         withWire(field.type, [&](auto wire) {
             auto& values = array->values<typename decltype(wire)::Value>();

@@ -36,8 +36,9 @@ void appendValue(const PBValueDescriptor& field, const std::string& name, const 
                  const std::string& indent, bool enumsByName, std::string& out) {
     out += indent + name + (field.isMessage() ? " " : ": ");
     std::string note;
-    if (auto message = value.object<PBGeneratedMessage>()) {
-        out += "{" + comment + "\n" + messageTextForm(*message, indent + "  ") + indent + "}";
+    if (field.isMessage()) {
+        const auto message = value.object<PBGeneratedMessage>();  // may be null in the tag manager's arrays
+        out += "{" + comment + "\n" + (message ? messageTextForm(*message, indent + "  ") : "") + indent + "}";
         comment.clear();
     } else if (auto* text = value.getIf<std::string>()) {
         appendEscapedString(*text, out);

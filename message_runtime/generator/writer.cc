@@ -51,6 +51,9 @@ std::string capitalised(std::string name) {
 std::string spaceOf(const File& file) { return file.prefix.empty() ? "dulm::messages" : "dulm"; }
 std::string shortSpaceOf(const File& file) { return file.prefix.empty() ? "messages::" : ""; }
 
+/// The tag manager's classes stand on their own copy of the runtime.
+bool isTagManagers(const File& file) { return file.prefix.starts_with("TAGP"); }
+
 /// A class or an enum as code of any file may call it.
 template <class T>
 std::string nameOf(const T& type) {
@@ -251,7 +254,8 @@ std::string headerOf(const File& file) {
     });
 
     std::string out = "// Generated from " + file.path + ". Changes belong there.\n#pragma once\n";
-    out += "#include \"message_runtime/generated_message.h\"\n\n" + foreign.text() + "\nnamespace " + spaceOf(file) + " {\n\n";
+    out += fill("#include \"message_runtime/{0}.h\"\n\n", isTagManagers(file) ? "tag_manager_copy" : "generated_message") + foreign.text() +
+           "\nnamespace " + spaceOf(file) + " {\n\n";
     forEachMessage(file.messages, [&](auto& message) { out += "class " + message.className + ";\n"; });
     forEachMessage(file.messages, [&](auto& message) { out += "extern const PBDescriptor " + message.className + "_descriptor;\n"; });
     for (auto& extension : file.extensions)
@@ -265,9 +269,9 @@ std::string headerOf(const File& file) {
     });
     forEachMessage(file.messages, [&](auto& message) {
         out += fill(
-            "\nclass {0} final : public PBGeneratedMessage {\npublic:\n    using PBGeneratedMessage::PBGeneratedMessage;\n"
+            "\nclass {0} final : public {1} {\npublic:\n    using {1}::{1};\n"
             "    static const PBDescriptor& descriptorOfClass() { return {0}_descriptor; }\n",
-            message.className);
+            message.className, isTagManagers(file) ? "TAGPBGeneratedMessage" : "PBGeneratedMessage");
         for (size_t i = 0; i < message.fields.size(); ++i) out += "\n" + accessors(message.fields[i], i);
         for (auto& extension : message.extensions) out += "\n" + extensionAccessor(extension, file);
         out += "};\n";
@@ -330,8 +334,9 @@ std::string sourceOf(const File& file) {
             for (auto& range : message.extensionRanges) out += "{" + text(range.start) + ", " + text(range.end) + "}, ";
             out += "};\n";
         }
-        out += fill("constinit const PBDescriptor {0}_descriptor = {\"{0}\", {1}, {2}, {3}, {4}, {5}, constructMessage<{0}>};\n", name,
-                    fields, enums, ranges, text(message.storageSize), message.messageSet ? "true" : "false");
+        out += fill("constinit const PBDescriptor {0}_descriptor = {\"{0}\", {1}, {2}, {3}, {4}, {5}, constructMessage<{0}>{6}};\n", name,
+                    fields, enums, ranges, text(message.storageSize), message.messageSet ? "true" : "false",
+                    isTagManagers(file) ? ", PBCopy::TagManager" : "");
     });
 
     out += "\n";
