@@ -51,10 +51,28 @@ CGSize UIImage::size() const {
     return isOnItsSide(orientation_) ? CGSize{height, width} : CGSize{width, height};
 }
 
-std::shared_ptr<UIImage> UIImage::resizableImageWithCapInsets(const UIEdgeInsets& insets) const {
+std::shared_ptr<UIImage> UIImage::withTraits(Traits traits) const {
     auto image = make<UIImage>(bitmap_, scale_, orientation_);
-    image->capInsets_ = insets;
+    image->traits_ = traits;
     return image;
+}
+
+std::shared_ptr<UIImage> UIImage::resizableImageWithCapInsets(const UIEdgeInsets& insets) const {
+    Traits traits = traits_;
+    traits.capInsets = insets;
+    return withTraits(traits);
+}
+
+std::shared_ptr<UIImage> UIImage::imageWithRenderingMode(UIImageRenderingMode mode) const {
+    Traits traits = traits_;
+    traits.renderingMode = mode;
+    return withTraits(traits);
+}
+
+std::shared_ptr<UIImage> UIImage::imageFlippedForRightToLeftLayoutDirection() const {
+    Traits traits = traits_;
+    traits.flipsForRightToLeft = true;
+    return withTraits(traits);
 }
 
 std::shared_ptr<UIImage> UIImage::imageScaledToSize(CGSize size, double scale) const {
@@ -69,7 +87,7 @@ std::shared_ptr<UIImage> UIImage::imageWithTintColor(const UIColor& color) const
     context.setBlendMode(kCGBlendModeSourceIn);
     context.fill(CGRect({}, size()), color);
     const auto tinted = context.image();
-    return tinted ? tinted->resizableImageWithCapInsets(capInsets_) : nullptr;
+    return tinted ? tinted->resizableImageWithCapInsets(traits_.capInsets) : nullptr;
 }
 
 std::shared_ptr<const Bitmap> UIImage::upright() const {

@@ -35,6 +35,12 @@ enum UIImageOrientation {  // where the top of the stored picture ends up, and w
     UIImageOrientationRightMirrored
 };
 
+enum UIImageRenderingMode {
+    UIImageRenderingModeAutomatic,  // as whoever shows it thinks right
+    UIImageRenderingModeAlwaysOriginal,
+    UIImageRenderingModeAlwaysTemplate  // only its shape counts, in the tint colour of the view that shows it
+};
+
 /// A picture that never changes. Its size in points is that of its pixels divided by the scale, as it stands upright.
 class UIImage : public NSObject {
 public:
@@ -55,7 +61,13 @@ public:
 
     /// What lies inside the insets stretches when the image is drawn in another size; the border keeps its width.
     std::shared_ptr<UIImage> resizableImageWithCapInsets(const UIEdgeInsets& insets) const;
-    const UIEdgeInsets& capInsets() const { return capInsets_; }
+    const UIEdgeInsets& capInsets() const { return traits_.capInsets; }
+
+    // What views that show the picture go by.
+    std::shared_ptr<UIImage> imageWithRenderingMode(UIImageRenderingMode mode) const;
+    UIImageRenderingMode renderingMode() const { return traits_.renderingMode; }
+    std::shared_ptr<UIImage> imageFlippedForRightToLeftLayoutDirection() const;  // mirrored where people read from the right
+    bool flipsForRightToLeftLayoutDirection() const { return traits_.flipsForRightToLeft; }
 
     std::shared_ptr<UIImage> imageScaledToSize(CGSize size, double scale) const;  // null for an empty size
     std::shared_ptr<UIImage> imageWithTintColor(const UIColor& color) const;      // its shape in that colour
@@ -64,11 +76,17 @@ public:
     Result<Data> jpegRepresentation(double quality) const;  // 0 to 1; what is transparent becomes white
 
 private:
+    struct Traits {
+        UIEdgeInsets capInsets;
+        UIImageRenderingMode renderingMode = UIImageRenderingModeAutomatic;
+        bool flipsForRightToLeft = false;
+    };
+    std::shared_ptr<UIImage> withTraits(Traits traits) const;
     std::shared_ptr<const Bitmap> upright() const;
     std::shared_ptr<const Bitmap> bitmap_;
     double scale_;
     UIImageOrientation orientation_;
-    UIEdgeInsets capInsets_;
+    Traits traits_;
 };
 
 }  // namespace dulm

@@ -125,8 +125,9 @@ private:
     std::map<std::string, StringsTable> tables_;
 };
 
-std::string localizedStringForKey(std::string_view key, std::string_view value, const std::string& table) {
-    const auto path = NSBundle::mainBundle().pathForResource(table, "strings", preferredLocalizations().front() + ".lproj");
+std::string localizedStringForKey(std::string_view key, std::string_view value, const std::string& table, const std::string& folder) {
+    const std::string language = preferredLocalizations().front() + ".lproj";
+    const auto path = NSBundle::mainBundle().pathForResource(table, "strings", folder.empty() ? language : folder + "/" + language);
     if (!path) return localizedString({}, key, value);
     return localizedString(shared<LoadedStringsTables>().at(*path), key, value);
 }

@@ -19,7 +19,9 @@ std::string localizedString(const StringsTable& table, std::string_view key, std
 /// The languages that the program has and the user likes, the best first; never empty.
 std::vector<std::string> preferredLocalizations();
 /// The text from the program's own table of that name ("Vey" is en.lproj/Vey.strings among the resources), in the best of those
-/// languages. A table that is missing has no keys.
-std::string localizedStringForKey(std::string_view key, std::string_view value = {}, const std::string& table = "Localizable");
+/// languages. A table that is missing has no keys. A part of the program with texts of its own keeps them in a folder of its own
+/// ("Kit.bundle").
+std::string localizedStringForKey(std::string_view key, std::string_view value = {}, const std::string& table = "Localizable",
+                                  const std::string& folder = "");
 
 }  // namespace dulm
