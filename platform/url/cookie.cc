@@ -1,0 +1,127 @@
+#include "platform/url/cookie.h"
+
+#include "net/cookies/canonical_cookie.h"
+#include "net/cookies/cookie_rules.h"
+#include "platform/url/session_task.h"
+
+namespace dulm {
+
+std::optional<NSHTTPCookie> NSHTTPCookie::fromProperties(Dictionary properties) {
+    const Value all(properties);
+    NSHTTPCookie cookie;
+    cookie.name_ = all[NSHTTPCookieName].string();
+    cookie.value_ = all[NSHTTPCookieValue].string();
+    cookie.path_ = all[NSHTTPCookiePath].string();
+    cookie.domain_ = all[NSHTTPCookieDomain].string();
+    if (cookie.domain_.empty()) cookie.domain_ = NSURL::fromString(all[NSHTTPCookieOriginURL].string()).host();
+    if (cookie.name_.empty() || cookie.path_.empty() || cookie.domain_.empty()) return {};
+    if (auto* date = all[NSHTTPCookieExpires].getIf<Date>()) cookie.expiresDate_ = *date;
+    if (const Value& age = all[NSHTTPCookieMaximumAge]; !age.isNull()) cookie.expiresDate_ = Date::now() + age.real();
+    const std::string secure = uppercaseAscii(all[NSHTTPCookieSecure].string());
+    cookie.secure_ = !secure.empty() && secure != "FALSE" && secure != "0" && secure != "NO";
+    cookie.httpOnly_ = all["HttpOnly"].boolean();
+    cookie.properties_ = std::move(properties);
+    return cookie;
+}
+
+std::optional<NSHTTPCookie> NSHTTPCookie::fromSetCookie(const NSURL& url, std::string_view line, std::optional<Date> serverTime) {
+    net::CookieAccessOptions options;
+    options.exclude_http_only = false;
+    if (serverTime) options.server_time = net::Time::FromDate(*serverTime);
+    const auto set = net::CanonicalCookie::Create(net::QURL::FromText(url.absoluteString()), line, net::Time::Now(), options);
+    if (!set) return {};
+    Dictionary properties{
+        {NSHTTPCookieName, set->name}, {NSHTTPCookieValue, set->value}, {NSHTTPCookieDomain, set->domain}, {NSHTTPCookiePath, set->path}};
+    if (set->IsPersistent()) properties.emplace(NSHTTPCookieExpires, set->expiry_time.ToDate());
+    if (set->secure) properties.emplace(NSHTTPCookieSecure, "TRUE");
+    if (set->http_only) properties.emplace("HttpOnly", true);
+    return fromProperties(std::move(properties));
+}
+
+std::vector<NSHTTPCookie> NSHTTPCookie::fromResponseHeaderFields(const HTTPHeaderFields& fields, const NSURL& url) {
+    std::vector<NSHTTPCookie> cookies;
+    const std::string all = fields.value("Set-Cookie").value_or("");
+    for (size_t begin = 0; begin < all.size();) {  // a comma begins a cookie when a name and "=" follow; others stand in dates
+        size_t comma = begin;
+        do {
+            comma = all.find(',', comma + 1);
+        } while (comma != std::string::npos && all.find('=', comma) >= std::min(all.find_first_of(";,", comma + 1), all.size()));
+        if (auto cookie = fromSetCookie(url, std::string_view(all).substr(begin, comma - begin))) cookies.push_back(*cookie);
+        begin = comma == std::string::npos ? comma : comma + 1;
+    }
+    return cookies;
+}
+
+std::string NSHTTPCookie::requestHeader(const std::vector<NSHTTPCookie>& cookies) {
+    std::string line;
+    for (auto& cookie : cookies) line += (line.empty() ? "" : "; ") + cookie.name() + "=" + cookie.value();
+    return line;
+}
+
+// The jar
+
+std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookies() {
+    std::lock_guard guard(lock_);
+    return cookies_;
+}
+
+void NSHTTPCookieStorage::setCookie(const NSHTTPCookie& cookie) {
+    std::lock_guard guard(lock_);
+    if (policy_ == AcceptNever) return;
+    const auto old = std::find_if(cookies_.begin(), cookies_.end(), [&](auto& one) { return one.isNamesakeOf(cookie); });
+    if (cookie.hasExpired()) {
+        if (old != cookies_.end()) cookies_.erase(old);
+    } else if (old != cookies_.end()) {
+        *old = cookie;
+    } else {
+        cookies_.push_back(cookie);
+    }
+}
+
+void NSHTTPCookieStorage::deleteCookie(const NSHTTPCookie& cookie) {
+    std::lock_guard guard(lock_);
+    std::erase_if(cookies_, [&](auto& one) { return one.isNamesakeOf(cookie); });
+}
+
+std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookiesForURL(const NSURL& url) {
+    const net::QURL canonical = net::QURL::FromText(url.absoluteString());
+    std::vector<NSHTTPCookie> found;
+    std::lock_guard guard(lock_);
+    std::erase_if(cookies_, [](auto& cookie) { return cookie.hasExpired(); });
+    for (auto& cookie : cookies_) {
+        const bool applies = net::CookieDomainMatches(cookie.domain(), canonical.Part(net::kHost)) &&
+                             net::CookiePathMatches(cookie.path(), canonical.Part(net::kPath));
+        if (applies && (canonical.IsSecureScheme() || !cookie.isSecure())) found.push_back(cookie);
+    }
+    std::stable_sort(found.begin(), found.end(), [](auto& a, auto& b) { return a.path().size() > b.path().size(); });
+    return found;
+}
+
+void NSHTTPCookieStorage::setCookies(const std::vector<NSHTTPCookie>& cookies, const NSURL& url, const NSURL& mainDocumentURL) {
+    if (cookieAcceptPolicy() == AcceptOnlyFromMainDocumentDomain) {
+        auto domain = [](const NSURL& of) { return net::RegistrableDomainForScheme(of.scheme(), of.host()); };
+        if (mainDocumentURL && domain(mainDocumentURL) != domain(url)) return;
+    }
+    for (auto& cookie : cookies) setCookie(cookie);
+}
+
+NSHTTPCookieStorage::AcceptPolicy NSHTTPCookieStorage::cookieAcceptPolicy() {
+    std::lock_guard guard(lock_);
+    return policy_;
+}
+
+void NSHTTPCookieStorage::setCookieAcceptPolicy(AcceptPolicy policy) {
+    std::lock_guard guard(lock_);
+    policy_ = policy;
+}
+
+void NSHTTPCookieStorage::getCookiesForTask(const std::shared_ptr<NSURLSessionTask>& task, const CookiesBlock& completion) {
+    completion(cookiesForURL(task->currentRequest()->URL));
+}
+
+void NSHTTPCookieStorage::storeCookies(const std::vector<NSHTTPCookie>& cookies, const std::shared_ptr<NSURLSessionTask>& task) {
+    const auto request = task->currentRequest();
+    setCookies(cookies, request->URL, request->mainDocumentURL);
+}
+
+}  // namespace dulm

@@ -1,0 +1,80 @@
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "platform/dispatch/process.h"
+#include "platform/url/request.h"
+
+namespace dulm {
+
+class NSURLSessionTask;
+
+// Keys of a cookie's properties.
+inline constexpr const char *NSHTTPCookieName = "Name", *NSHTTPCookieValue = "Value", *NSHTTPCookieDomain = "Domain",
+                            *NSHTTPCookiePath = "Path", *NSHTTPCookieExpires = "Expires", *NSHTTPCookieSecure = "Secure",
+                            *NSHTTPCookieOriginURL = "OriginURL", *NSHTTPCookieMaximumAge = "Max-Age";
+
+/// A cookie: a value that nobody changes any more. Its domain begins with "." when hosts below it get the cookie too.
+class NSHTTPCookie {
+public:
+    /// None without name, path, and domain or origin.
+    static std::optional<NSHTTPCookie> fromProperties(Dictionary properties);
+    /// What a response of that URL sets with one "Set-Cookie" line; none when it may not. `serverTime` corrects the dates of
+    /// a server whose clock is wrong.
+    static std::optional<NSHTTPCookie> fromSetCookie(const NSURL& url, std::string_view line, std::optional<Date> serverTime = {});
+    /// The same for all lines of a header, joined by commas as they are there.
+    static std::vector<NSHTTPCookie> fromResponseHeaderFields(const HTTPHeaderFields& fields, const NSURL& url);
+    /// The "Cookie" line of a request.
+    static std::string requestHeader(const std::vector<NSHTTPCookie>& cookies);
+
+    const std::string& name() const { return name_; }
+    const std::string& value() const { return value_; }
+    const std::string& domain() const { return domain_; }
+    const std::string& path() const { return path_; }
+    std::optional<Date> expiresDate() const { return expiresDate_; }  // none: it ends with the session
+    bool isSecure() const { return secure_; }
+    bool isHTTPOnly() const { return httpOnly_; }
+    bool hasExpired() const { return expiresDate_ && *expiresDate_ < Date::now(); }
+    const Dictionary& properties() const { return properties_; }  // with whatever else its maker put there
+
+    /// One replaces the other in a jar.
+    bool isNamesakeOf(const NSHTTPCookie& other) const { return name_ == other.name_ && domain_ == other.domain_ && path_ == other.path_; }
+    friend bool operator==(const NSHTTPCookie&, const NSHTTPCookie&) = default;
+
+private:
+    NSHTTPCookie() = default;
+    std::string name_, value_, domain_, path_;
+    std::optional<Date> expiresDate_;
+    bool secure_ = false, httpOnly_ = false;
+    Dictionary properties_;
+};
+
+/// A jar of cookies. Whoever loads URLs asks it before every request and gives it the cookies of every response; a class of
+/// one's own may stand in for it. Everything may be called on any thread. This one keeps its cookies in memory.
+class NSHTTPCookieStorage : public NSObject {
+public:
+    enum AcceptPolicy : uint64_t { AcceptAlways = 0, AcceptNever = 1, AcceptOnlyFromMainDocumentDomain = 2 };
+
+    /// The one for all who have none of their own.
+    static std::shared_ptr<NSHTTPCookieStorage> sharedHTTPCookieStorage() { return strong(&shared<NSHTTPCookieStorage>()); }
+
+    virtual std::vector<NSHTTPCookie> cookies();
+    virtual void setCookie(const NSHTTPCookie& cookie);  // one that has expired removes its namesake
+    virtual void deleteCookie(const NSHTTPCookie& cookie);
+    /// Those that go along with a request: longer paths first, then the older ones.
+    virtual std::vector<NSHTTPCookie> cookiesForURL(const NSURL& url);
+    virtual void setCookies(const std::vector<NSHTTPCookie>& cookies, const NSURL& url, const NSURL& mainDocumentURL);
+    virtual AcceptPolicy cookieAcceptPolicy();
+    virtual void setCookieAcceptPolicy(AcceptPolicy policy);
+
+    using CookiesBlock = std::function<void(const std::vector<NSHTTPCookie>&)>;
+    virtual void getCookiesForTask(const std::shared_ptr<NSURLSessionTask>& task, const CookiesBlock& completion);
+    virtual void storeCookies(const std::vector<NSHTTPCookie>& cookies, const std::shared_ptr<NSURLSessionTask>& task);
+
+private:
+    Lock lock_;
+    std::vector<NSHTTPCookie> cookies_;  // the oldest first
+    AcceptPolicy policy_ = AcceptAlways;
+};
+
+}  // namespace dulm

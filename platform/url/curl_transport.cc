@@ -1,0 +1,408 @@
+#include "platform/url/curl_transport.h"
+
+#include <openssl/evp.h>
+#include <openssl/ssl.h>
+#include <openssl/x509.h>
+
+#include "platform/base/text.h"
+#include "platform/system/security.h"
+
+namespace dulm {
+
+constexpr size_t mostIdleHandles = 8;
+constexpr long connectTimeout = 60;  // seconds
+
+URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
+    if (!Process::current().engine.simulated()) transport = make<CurlTransport>(queue);
+}
+
+class CurlTransport::CurlExchange : public Exchange {
+public:
+    CurlExchange(CurlTransport& transport, ExchangeRequest request, std::weak_ptr<ExchangeListener> listener)
+        : transport_(transport), request_(std::move(request)), listener_(std::move(listener)) {}
+    ~CurlExchange() override { curl_slist_free_all(lines_); }
+
+    void prepare(CURL* handle);
+    void ended(CURLcode code);
+    void cancel() override;
+    void setPaused(bool paused) override;
+
+private:
+    static size_t takeLine(char* line, size_t one, size_t count, void* self);
+    static size_t takeBytes(char* bytes, size_t one, size_t count, void* self);
+    static size_t giveBytes(char* into, size_t one, size_t count, void* self);
+    static int rewind(void* self, curl_off_t offset, int origin);
+    static CURLcode prepareTLS(CURL*, void* context, void* self);
+    static int checkCertificate(X509_STORE_CTX* context, void* self);
+    void headIsComplete();
+    NSError errorOf(CURLcode code);
+
+    CurlTransport& transport_;
+    const ExchangeRequest request_;
+    std::weak_ptr<ExchangeListener> listener_;
+    CURL* handle_ = nullptr;
+    curl_slist* lines_ = nullptr;
+    std::shared_ptr<NSInputStream> body_;
+    ExchangeHead head_;
+    bool headIsTold_ = false, paused_ = false;
+    bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
+    std::string certificate_;     // that the server has shown
+    char message_[CURL_ERROR_SIZE] = "";
+};
+
+// One exchange
+
+/// A line end inside a field would begin another one.
+static std::string withoutLineEnds(std::string text) {
+    for (char& c : text)
+        if (c == '\r' || c == '\n' || c == '\0') c = ' ';
+    return text;
+}
+
+static std::string publicKeyPin(const Data& certificate) {
+    const uint8_t* at = certificate.bytes();
+    const std::unique_ptr<X509, decltype(&X509_free)> x509(d2i_X509(nullptr, &at, long(certificate.size())), X509_free);
+    uint8_t* key = nullptr;
+    const int length = x509 ? i2d_X509_PUBKEY(X509_get_X509_PUBKEY(x509.get()), &key) : 0;
+    if (length <= 0) return "sha256//none";
+    const std::string digest = sha256({reinterpret_cast<char*>(key), size_t(length)});
+    OPENSSL_free(key);
+    std::string text(44, '\0');
+    std::string encoded(45, '\0');  // the library ends it with a zero
+    EVP_EncodeBlock(reinterpret_cast<uint8_t*>(encoded.data()), reinterpret_cast<const uint8_t*>(digest.data()), int(digest.size()));
+    return "sha256//" + encoded.substr(0, 44);
+}
+
+void CurlTransport::CurlExchange::prepare(CURL* handle) {
+    handle_ = handle;
+    auto set = [handle](CURLoption option, auto value) { curl_easy_setopt(handle, option, value); };
+    set(CURLOPT_PRIVATE, this);
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_ERRORBUFFER, message_);
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_URL, request_.url.absoluteString().c_str());
+    set(CURLOPT_PATH_AS_IS, 1L);
+    set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
+    set(CURLOPT_BUFFERSIZE, 128L << 10);
+    set(CURLOPT_HEADERFUNCTION, takeLine);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_WRITEFUNCTION, takeBytes);
+    set(CURLOPT_WRITEDATA, this);
+    if (!request_.fields.contains("Accept-Encoding") && !request_.fields.contains("Range")) set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
+
+    const std::string& method = request_.method;
+    if (method == "HEAD") {
+        set(CURLOPT_NOBODY, 1L);
+    } else if (request_.openBody || method == "POST" || method == "PUT" || method == "PATCH") {
+        set(CURLOPT_UPLOAD, 1L);
+        set(CURLOPT_INFILESIZE_LARGE, curl_off_t(request_.openBody ? request_.bodyLength : 0));
+        set(CURLOPT_READFUNCTION, giveBytes);
+        set(CURLOPT_READDATA, this);
+        set(CURLOPT_SEEKFUNCTION, rewind);
+        set(CURLOPT_SEEKDATA, this);
+        set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    } else if (method != "GET") {
+        set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    }
+    for (auto& [name, value] : request_.fields) {
+        const std::string line = value.empty() ? name + ";" : name + ": " + value;  // the library's ways of saying it
+        lines_ = curl_slist_append(lines_, withoutLineEnds(line).c_str());
+    }
+    lines_ = curl_slist_append(lines_, "Expect:");
+    set(CURLOPT_HTTPHEADER, lines_);
+
+    answersDigest_ = request_.credential && request_.authenticationMethod == NSURLAuthenticationMethodHTTPDigest;
+    if (request_.credential) {
+        set(CURLOPT_HTTPAUTH, answersDigest_ ? CURLAUTH_DIGEST : CURLAUTH_BASIC);
+        set(CURLOPT_USERNAME, request_.credential->user.c_str());
+        set(CURLOPT_PASSWORD, request_.credential->password.c_str());
+    }
+    if (request_.proxyCredential) {
+        set(CURLOPT_PROXYAUTH, CURLAUTH_BASIC | CURLAUTH_DIGEST);
+        set(CURLOPT_PROXYUSERNAME, request_.proxyCredential->user.c_str());
+        set(CURLOPT_PROXYPASSWORD, request_.proxyCredential->password.c_str());
+    }
+    if (request_.accepted) {  // this certificate's key, and no other
+        set(CURLOPT_SSL_VERIFYPEER, 0L);
+        set(CURLOPT_SSL_VERIFYHOST, 0L);
+        set(CURLOPT_PINNEDPUBLICKEY, publicKeyPin(request_.accepted->certificate).c_str());
+    } else {
+        set(CURLOPT_SSL_CTX_FUNCTION, prepareTLS);
+        set(CURLOPT_SSL_CTX_DATA, this);
+    }
+}
+
+CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* context, void* self) {
+    SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), checkCertificate, self);
+    return CURLE_OK;
+}
+
+/// The library's own check, after a look at what the server shows.
+int CurlTransport::CurlExchange::checkCertificate(X509_STORE_CTX* context, void* self) {
+    uint8_t* bytes = nullptr;
+    const int length = i2d_X509(X509_STORE_CTX_get0_cert(context), &bytes);
+    if (length > 0) static_cast<CurlExchange*>(self)->certificate_.assign(reinterpret_cast<char*>(bytes), size_t(length));
+    OPENSSL_free(bytes);
+    return X509_verify_cert(context);
+}
+
+size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, void* self) {
+    auto& exchange = *static_cast<CurlExchange*>(self);
+    const std::string line = trim({bytes, count}, "\r\n");
+    if (line.starts_with("HTTP/")) {
+        exchange.head_ = {};
+        const size_t blank = std::min(line.find(' '), line.size());
+        exchange.head_.version = line.substr(0, blank);
+        exchange.head_.status = int(integerFromText(line.substr(blank)));
+    } else if (const size_t colon = line.find(':'); colon != std::string::npos) {
+        exchange.head_.fields.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1), " \t"));
+    } else if (line.empty() && exchange.head_.status >= 200 && !exchange.answersDigest_) {
+        exchange.headIsComplete();
+    }
+    return count;
+}
+
+void CurlTransport::CurlExchange::headIsComplete() {
+    long connects = 0;  // the answer of a proxy to CONNECT is a head, too
+    curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &connects);
+    if (connects == head_.status && connects != 0 && connects / 100 == 2 && !headIsTold_ && head_.fields.empty()) return;
+    if (std::exchange(headIsTold_, true)) return;
+    if (auto listener = listener_.lock()) listener->exchangeGotHead(std::move(head_));
+}
+
+size_t CurlTransport::CurlExchange::takeBytes(char* bytes, size_t, size_t count, void* self) {
+    auto& exchange = *static_cast<CurlExchange*>(self);
+    if (exchange.paused_) return CURL_WRITEFUNC_PAUSE;
+    exchange.headIsComplete();
+    auto listener = exchange.listener_.lock();
+    if (!listener) return CURL_WRITEFUNC_ERROR;
+    listener->exchangeGotBytes({bytes, count});
+    return count;
+}
+
+size_t CurlTransport::CurlExchange::giveBytes(char* into, size_t, size_t room, void* self) {
+    auto& exchange = *static_cast<CurlExchange*>(self);
+    if (!exchange.request_.openBody) return 0;
+    if (!exchange.body_) {
+        exchange.body_ = exchange.request_.openBody();
+        if (!exchange.body_) return CURL_READFUNC_ABORT;
+        exchange.body_->open();
+    }
+    const int64_t count = exchange.body_->read(into, room);
+    if (count < 0) return CURL_READFUNC_ABORT;
+    auto listener = exchange.listener_.lock();
+    if (listener && count > 0) listener->exchangeSent(count);
+    return size_t(count);
+}
+
+/// The connection broke before anything was answered, or the server wants it again with a password.
+int CurlTransport::CurlExchange::rewind(void* self, curl_off_t offset, int origin) {
+    auto& exchange = *static_cast<CurlExchange*>(self);
+    if (offset != 0 || origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+    if (exchange.body_) exchange.body_->close();
+    exchange.body_ = exchange.request_.openBody ? exchange.request_.openBody() : nullptr;
+    if (exchange.body_) exchange.body_->open();
+    return exchange.body_ || !exchange.request_.openBody ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
+}
+
+void CurlTransport::CurlExchange::setPaused(bool paused) {
+    if (!handle_ || paused == paused_) return;
+    paused_ = paused;
+    if (paused) return;  // the next bytes will find it so
+    transport_.whenOutside([self = strong(this)] {
+        if (!self->handle_ || self->paused_) return;
+        self->transport_.inCallback_ = true;  // it hands on what it has kept
+        curl_easy_pause(self->handle_, CURLPAUSE_CONT);
+        self->transport_.inCallback_ = false;
+    });
+}
+
+void CurlTransport::CurlExchange::cancel() {
+    listener_.reset();
+    transport_.whenOutside([self = strong(this)] {
+        if (!self->handle_) return;
+        CURL* handle = std::exchange(self->handle_, nullptr);
+        curl_multi_remove_handle(self->transport_.multi_, handle);
+        curl_easy_cleanup(handle);
+        self->transport_.running_.erase(handle);
+    });
+}
+
+void CurlTransport::CurlExchange::ended(CURLcode code) {
+    if (code == CURLE_OK) headIsComplete();
+    const NSError error = code == CURLE_OK ? NSError() : errorOf(code);
+    const bool isUntrusted = code == CURLE_PEER_FAILED_VERIFICATION && !request_.accepted && !certificate_.empty();
+    handle_ = nullptr;
+    if (body_) body_->close();
+    if (auto listener = listener_.lock())
+        listener->exchangeEnded(error, isUntrusted ? make<SecTrust>(Data(certificate_), kSecTrustResultRecoverableTrustFailure) : nullptr);
+}
+
+NSError CurlTransport::CurlExchange::errorOf(CURLcode code) {
+    if (code == CURLE_ABORTED_BY_CALLBACK && body_ && body_->streamError()) return body_->streamError();
+    long systemError = 0;
+    curl_easy_getinfo(handle_, CURLINFO_OS_ERRNO, &systemError);
+    const bool isOffline = systemError == ENETUNREACH || systemError == ENETDOWN;
+    auto meaning = [&] {
+        switch (code) {
+            case CURLE_UNSUPPORTED_PROTOCOL:
+                return NSURLErrorUnsupportedURL;
+            case CURLE_URL_MALFORMAT:
+                return NSURLErrorBadURL;
+            case CURLE_COULDNT_RESOLVE_HOST:
+                return NSURLErrorCannotFindHost;
+            case CURLE_COULDNT_CONNECT:
+                return isOffline ? NSURLErrorNotConnectedToInternet : NSURLErrorCannotConnectToHost;
+            case CURLE_OPERATION_TIMEDOUT:
+                return NSURLErrorTimedOut;
+            case CURLE_SSL_CONNECT_ERROR:
+                return NSURLErrorSecureConnectionFailed;
+            case CURLE_PEER_FAILED_VERIFICATION:
+            case CURLE_SSL_PINNEDPUBKEYNOTMATCH:
+                return NSURLErrorServerCertificateUntrusted;
+            case CURLE_GOT_NOTHING:
+            case CURLE_SEND_ERROR:
+            case CURLE_RECV_ERROR:
+            case CURLE_PARTIAL_FILE:
+            case CURLE_HTTP2_STREAM:
+                return NSURLErrorNetworkConnectionLost;
+            case CURLE_BAD_CONTENT_ENCODING:
+                return NSURLErrorCannotDecodeContentData;
+            case CURLE_ABORTED_BY_CALLBACK:
+            case CURLE_SEND_FAIL_REWIND:
+                return NSURLErrorRequestBodyStreamExhausted;
+            default:
+                return NSURLErrorBadServerResponse;
+        }
+    };
+    return urlError(meaning(), request_.url, message_[0] ? message_ : curl_easy_strerror(code));
+}
+
+// All of them
+
+CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(curl_multi_init()) {
+    curl_multi_setopt(multi_, CURLMOPT_SOCKETFUNCTION, watchSocket);
+    curl_multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
+    curl_multi_setopt(multi_, CURLMOPT_TIMERFUNCTION, setTimer);
+    curl_multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
+}
+
+CurlTransport::~CurlTransport() {
+    if (timer_) timer_->invalidate();
+    for (auto& [socket, watches] : std::exchange(sockets_, {})) {
+        if (watches.reading) watches.reading->invalidate();
+        if (watches.writing) watches.writing->invalidate();
+    }
+    curl_multi_setopt(multi_, CURLMOPT_SOCKETFUNCTION, nullptr);
+    curl_multi_setopt(multi_, CURLMOPT_TIMERFUNCTION, nullptr);
+    for (auto& [handle, exchange] : running_) {
+        curl_multi_remove_handle(multi_, handle);
+        curl_easy_cleanup(handle);
+    }
+    for (auto* handle : idle_) curl_easy_cleanup(handle);
+    curl_multi_cleanup(multi_);
+}
+
+CURL* CurlTransport::takeHandle() {
+    if (idle_.empty()) return curl_easy_init();
+    CURL* handle = idle_.back();
+    idle_.pop_back();
+    curl_easy_reset(handle);
+    return handle;
+}
+
+std::shared_ptr<Exchange> CurlTransport::begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) {
+    auto exchange = make<CurlExchange>(*this, std::move(request), std::move(listener));
+    CURL* handle = takeHandle();
+    exchange->prepare(handle);
+    running_[handle] = exchange;
+    whenOutside([this, handle] {
+        if (running_.count(handle)) curl_multi_add_handle(multi_, handle);
+    });
+    return exchange;
+}
+
+/// The library must not be called from inside its callbacks.
+void CurlTransport::whenOutside(Job job) {
+    if (inCallback_)
+        later_.push_back(std::move(job));
+    else
+        job();
+    if (!driving_ && (isDue_ || !later_.empty())) drive(CURL_SOCKET_TIMEOUT, 0);
+}
+
+void CurlTransport::drive(curl_socket_t socket, int events) {
+    const std::shared_ptr<NSObject> alive = strong(this);
+    driving_ = true;
+    int left = 0;
+    auto act = [&](curl_socket_t on, int what) {
+        inCallback_ = true;
+        curl_multi_socket_action(multi_, on, what, &left);
+        inCallback_ = false;
+    };
+    act(socket, events);
+    for (;;) {
+        if (!later_.empty()) {
+            const Job job = std::move(later_.front());
+            later_.pop_front();
+            job();
+        } else if (std::exchange(isDue_, false)) {
+            act(CURL_SOCKET_TIMEOUT, 0);
+        } else if (const CURLMsg* message = curl_multi_info_read(multi_, &left)) {
+            if (message->msg != CURLMSG_DONE) continue;
+            CURL* handle = message->easy_handle;
+            const CURLcode code = message->data.result;
+            const auto exchange = std::exchange(running_[handle], nullptr);
+            running_.erase(handle);
+            curl_multi_remove_handle(multi_, handle);
+            exchange->ended(code);
+            if (idle_.size() < mostIdleHandles)
+                idle_.push_back(handle);
+            else
+                curl_easy_cleanup(handle);
+        } else {
+            break;
+        }
+    }
+    driving_ = false;
+    armTimer();
+}
+
+int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*) {
+    auto& transport = *static_cast<CurlTransport*>(self);
+    Socket& watches = transport.sockets_[socket];
+    auto watch = [&](std::shared_ptr<DescriptorWatch>& place, bool wanted, bool forWriting) {
+        if (!wanted && place) std::exchange(place, nullptr)->invalidate();
+        if (!wanted || place) return;
+        auto job = [&transport, socket, forWriting] { transport.drive(socket, forWriting ? CURL_CSELECT_OUT : CURL_CSELECT_IN); };
+        place = forWriting ? transport.queue_->whenWritable(socket, job) : transport.queue_->whenReadable(socket, job);
+    };
+    watch(watches.reading, what == CURL_POLL_IN || what == CURL_POLL_INOUT, false);
+    watch(watches.writing, what == CURL_POLL_OUT || what == CURL_POLL_INOUT, true);
+    if (what == CURL_POLL_REMOVE) transport.sockets_.erase(socket);
+    return 0;
+}
+
+int CurlTransport::setTimer(CURLM*, long milliseconds, void* self) {
+    auto& transport = *static_cast<CurlTransport*>(self);
+    transport.isDue_ = milliseconds == 0;
+    transport.due_ = milliseconds < 0 ? never : Process::current().engine.now() + std::chrono::milliseconds(milliseconds);
+    return 0;
+}
+
+/// The library moves its time-out at every step. A timer that is set already and comes earlier does no harm, and saves
+/// setting another.
+void CurlTransport::armTimer() {
+    if (due_ >= armed_) return;
+    if (timer_) timer_->invalidate();
+    armed_ = due_;
+    timer_ = queue_->after(due_ - Process::current().engine.now(), [this] {
+        armed_ = never;
+        if (Process::current().engine.now() >= due_)
+            drive(CURL_SOCKET_TIMEOUT, 0);
+        else
+            armTimer();
+    });
+}
+
+}  // namespace dulm

@@ -1,0 +1,40 @@
+#pragma once
+#include <curl/curl.h>
+
+#include "platform/url/transport.h"
+
+namespace dulm {
+
+/// The network itself: HTTP over TCP and TLS, by libcurl. Certificates are checked. Connections are kept for the next
+/// request to their server.
+class CurlTransport : public URLTransport {
+public:
+    explicit CurlTransport(QueueRef queue);
+    ~CurlTransport() override;
+    std::shared_ptr<Exchange> begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) override;
+
+private:
+    class CurlExchange;
+    struct Socket {
+        std::shared_ptr<DescriptorWatch> reading, writing;
+    };
+    static int watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*);
+    static int setTimer(CURLM*, long milliseconds, void* self);
+
+    void drive(curl_socket_t socket, int events);
+    void armTimer();
+    void whenOutside(Job job);
+    CURL* takeHandle();
+
+    const QueueRef queue_;
+    CURLM* const multi_;
+    std::map<curl_socket_t, Socket> sockets_;
+    std::map<CURL*, std::shared_ptr<CurlExchange>> running_;
+    std::vector<CURL*> idle_;
+    std::deque<Job> later_;  // what must not be done inside the library's callbacks
+    bool inCallback_ = false, driving_ = false, isDue_ = false;
+    Duration due_ = never, armed_ = never;
+    std::shared_ptr<Timer> timer_;
+};
+
+}  // namespace dulm

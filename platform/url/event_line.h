@@ -1,0 +1,51 @@
+#pragma once
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "platform/dispatch/queue.h"
+
+namespace dulm {
+
+/// Events that somebody is to hear on his own queue, one after the other. One that asks for an answer holds up those behind
+/// it until `next` is called, on whatever thread. May be used on any thread.
+class EventLine : public NSObject {
+public:
+    using Next = std::function<void()>;
+    using Deliver = std::function<void(Job)>;  // runs a job later, where events are to be heard
+    explicit EventLine(Deliver deliver) : deliver_(std::move(deliver)) {}
+
+    void tell(Job event) { add({std::move(event), nullptr, false}); }
+    void ask(std::function<void(Next next)> event) { add({nullptr, std::move(event), false}); }
+    /// The last event: nothing comes after it, whoever adds it.
+    void end(Job event) { add({std::move(event), nullptr, true}); }
+    /// An end in place of all that nobody has heard yet; an answer still due is no longer waited for. False when the last
+    /// event has been heard already.
+    bool endNow(Job event);
+    /// Drops everything; what was heard stays heard.
+    void close();
+
+private:
+    struct Event {
+        Job told;
+        std::function<void(Next)> asked;
+        bool isLast;
+    };
+    struct Meeting {  // of an event that has returned and its answer: whoever comes second goes on
+        std::atomic<bool> answered{false};
+        std::atomic<int> parties{0};
+    };
+    void add(Event event);
+    void run();
+    void answer(const std::shared_ptr<Meeting>& meeting);
+
+    const Deliver deliver_;
+    std::mutex mutex_;  // a leaf, guards what follows
+    std::deque<Event> events_;
+    bool busy_ = false, closed_ = false;  // closed: the last event stands in the line or has been heard
+    bool lastHeard_ = false;
+    std::shared_ptr<Meeting> waitingFor_;
+};
+
+}  // namespace dulm

@@ -1,0 +1,27 @@
+#pragma once
+#include "platform/url/request.h"
+
+namespace dulm {
+
+// What a server of a test hears and says, whether it stands behind real sockets or is only played.
+
+struct ServerRequest {
+    std::string method, target;  // "GET", "/path?query"
+    HTTPHeaderFields fields;
+    std::string body;      // the first megabyte
+    int64_t bodySize = 0;  // of all of it
+};
+
+struct ServerAnswer {
+    int status = 200;
+    std::vector<std::pair<std::string, std::string>> fields;
+    std::string body;
+    int64_t bodySize = -1;  // when set: so many bytes, the body again and again
+    Duration delay{};
+    int64_t breaksOffAfter = -1;  // when set: the connection is lost behind so many bytes of the body
+    bool neverAnswers = false;
+};
+
+using ServerHandler = std::function<ServerAnswer(const ServerRequest&)>;
+
+}  // namespace dulm
