@@ -1,5 +1,7 @@
 #include "watch_link/bluetooth/peripheral_controller.h"
 
+#include "foundation/config/flags.h"
+#include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "platform/system/device.h"
 #include "platform/system/notification_center.h"
@@ -12,8 +14,6 @@
 namespace dulm {
 
 constexpr const char* restoreIdentifier = "com.quemba.Tessaline.peripheral";
-constexpr const char* advertisementNameKey = "kJEUPrefTessalineAdvertisementName";
-constexpr bool ignoreUnknownTessalineDevices = true;
 
 void processLinkPacket(const Data& packet, const std::weak_ptr<BXEDataSenderDelegate>& sender, BXRDataReceiverProtocol& receiver) {
     if (packet.size() < 2) return logError("Dropping a packet of %zu bytes #ble", packet.size());
@@ -28,9 +28,9 @@ void BXRPeripheralController::didMake() {
             make<CBPeripheralManager>(weak(this), BXRWearableService::sharedInstance().bluetoothQueue(), restoreIdentifier);
     });
     NSNotificationCenter::defaultCenter().addObserver(
-        this, "kJEUPrefDidChangeNotification", nullptr, [this](const NSNotification& notification) {
-            auto changed = notification.userInfo.find("kJEUPref");
-            if (changed == notification.userInfo.end() || changed->second != Value(advertisementNameKey)) return;
+        this, kJEUPrefDidChangeNotification, nullptr, [this](const NSNotification& notification) {
+            auto changed = notification.userInfo.find(kJEUPref);
+            if (changed == notification.userInfo.end() || changed->second != Value(kJEUPrefTessalineAdvertisementName)) return;
             BXRWearableService::dispatchAsyncToBluetoothQueue(weakly(this, [this] {
                 shutdown();
                 startAdvertising({});
@@ -107,10 +107,10 @@ void BXRPeripheralController::peripheralManagerDidAddService(CBPeripheralManager
 
 void BXRPeripheralController::startAdvertising(const std::vector<std::string>& services) {
     if (peripheralManager_->isAdvertising()) peripheralManager_->stopAdvertising();
-    const auto name = NSUserDefaults::standardUserDefaults().stringForKey(advertisementNameKey);
+    const std::string name = BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineAdvertisementName).string();
     std::vector<CBUUID> uuids(services.begin(), services.end());
     if (uuids.empty()) uuids = {watchService::service};
-    peripheralManager_->startAdvertising(name.value_or(UIDevice::current().name), uuids);
+    peripheralManager_->startAdvertising(name.empty() ? UIDevice::current().name : name, uuids);
 }
 
 void BXRPeripheralController::peripheralManagerDidStartAdvertising(CBPeripheralManager& manager, const NSError& error) {
@@ -151,7 +151,7 @@ void BXRPeripheralController::peripheralManagerDidReceiveWriteRequests(CBPeriphe
             settings.setConnectedDeviceUUID(request->central->identifier);
             connectedDevice = settings.connectedDeviceUUID();
         }
-        if (ignoreUnknownTessalineDevices && request->central->identifier != connectedDevice) break;
+        if (BXRFlags::flags().ignoreUnknownTessalineDevices() && request->central->identifier != connectedDevice) break;
         if (request->characteristic == incoming_)
             processIncomingData(request->value);
         else if (request->characteristic == reset_)

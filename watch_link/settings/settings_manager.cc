@@ -1,6 +1,7 @@
 #include "watch_link/settings/settings_manager.h"
 
 #include "foundation/categories/locale_facts.h"
+#include "foundation/config/user_preferences.h"
 #include "foundation/logging/app_version.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
@@ -17,8 +18,6 @@ namespace dulm {
 
 using Util = BXRDataBundleUtil;
 
-constexpr const char *alwaysOnKey = "kJEUPrefTessalineAlwaysOnScreen", *cardPreviewsKey = "kJEUPrefTessalineCardPreviews",
-                     *tiltToWakeKey = "kJEUPrefTessalineTiltToWake", *isCircularKey = "kJEUPrefTessalineIsCircular";
 constexpr const char* homePKGVersionKey = "kTessalineSettingsHomePKGVersionName";
 
 // The watch's settings application, and the last parts of its items' addresses.
@@ -36,42 +35,37 @@ static bool isConnected() { return link().connectionState() == BXRConnectionStat
 
 // Preferences
 
-static bool preference(const char* key) { return NSUserDefaults::standardUserDefaults().boolForKey(key); }
+static bool preference(const char* key) { return BXRUserPreferences::defaultUserPreferences().valueForKey(key).boolean(); }
 
-static void setPreference(bool value, const char* key) {
-    auto& defaults = NSUserDefaults::standardUserDefaults();
-    if (defaults.objectForKey(key) == Value(value)) return;
-    defaults.setObject(value, key);
-    NSNotificationCenter::defaultCenter().post("kJEUPrefDidChangeNotification", nullptr, {{"kJEUPref", key}, {"kJEUPrefValue", value}});
-}
+static void setPreference(bool value, const char* key) { BXRUserPreferences::defaultUserPreferences().setValue(value, key); }
 
 void BXRSettingsManager::didMake() {
-    alwaysOn_ = preference(alwaysOnKey);
-    cardPreviews_ = preference(cardPreviewsKey);
-    tiltToWake_ = preference(tiltToWakeKey);
+    alwaysOn_ = preference(kJEUPrefTessalineAlwaysOnScreen);
+    cardPreviews_ = preference(kJEUPrefTessalineCardPreviews);
+    tiltToWake_ = preference(kJEUPrefTessalineTiltToWake);
     auto observe = [this](const char* name, std::function<void(const NSNotification&)> handle) {
         NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, [this, handle](const NSNotification& notification) {
             mainQueue()->perform(weakly(this, [handle, notification] { handle(notification); }));
         });
     };
-    observe("kJEUPrefDidChangeNotification", [this](const NSNotification& notification) {
-        if (const auto key = notification.userInfo.find("kJEUPref"); key != notification.userInfo.end())
+    observe(kJEUPrefDidChangeNotification, [this](const NSNotification& notification) {
+        if (const auto key = notification.userInfo.find(kJEUPref); key != notification.userInfo.end())
             preferencesDidChange(key->second.string());
     });
     observe("kJEUTessalineDidReceivePollingRequest", [this](auto&) { sendRequestForTimeSyncRequest(); });
-    observe("kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification", [this](auto&) { updateGeneralSettingsOnWearable(); });
+    observe(kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification, [this](auto&) { updateGeneralSettingsOnWearable(); });
     observe("NSCurrentLocaleDidChangeNotification", [this](auto&) { updateGeneralSettingsOnWearable(); });
 }
 
 void BXRSettingsManager::preferencesDidChange(const std::string& key) {
-    if (key == alwaysOnKey) {
-        alwaysOn_ = preference(alwaysOnKey);
+    if (key == kJEUPrefTessalineAlwaysOnScreen) {
+        alwaysOn_ = preference(kJEUPrefTessalineAlwaysOnScreen);
         updateScreenAlwaysOnSettingsOnWearable();
-    } else if (key == cardPreviewsKey) {
-        cardPreviews_ = preference(cardPreviewsKey);
+    } else if (key == kJEUPrefTessalineCardPreviews) {
+        cardPreviews_ = preference(kJEUPrefTessalineCardPreviews);
         updateGeneralSettingsOnWearable();
-    } else if (key == tiltToWakeKey) {
-        tiltToWake_ = preference(tiltToWakeKey);
+    } else if (key == kJEUPrefTessalineTiltToWake) {
+        tiltToWake_ = preference(kJEUPrefTessalineTiltToWake);
         updateTiltToWakeSettingsOnWearable();
     }
 }
@@ -167,13 +161,13 @@ void BXRSettingsManager::setSettingsFromDataBundle(const BFZDataBundle& bundle, 
     const std::string feature = path.firstDataComponent();
     if (feature == featurePathForSuffix(alwaysOnSuffix)) {
         alwaysOn_ = !valueInBundle(bundle, disableDozeField)->valueBoolean();
-        setPreference(alwaysOn_, alwaysOnKey);
+        setPreference(alwaysOn_, kJEUPrefTessalineAlwaysOnScreen);
     } else if (feature == featurePathForSuffix(tiltSuffix)) {
         tiltToWake_ = valueInBundle(bundle, tiltField)->valueBoolean();
-        setPreference(tiltToWake_, tiltToWakeKey);
+        setPreference(tiltToWake_, kJEUPrefTessalineTiltToWake);
     } else if (feature == featurePathForSuffix(generalSuffix)) {
         cardPreviews_ = valueInBundle(bundle, privacyField)->valueInt() == 0;
-        setPreference(cardPreviews_, cardPreviewsKey);
+        setPreference(cardPreviews_, kJEUPrefTessalineCardPreviews);
     } else if (feature == "home_info") {
         setHomeInfoFromBundle(bundle, path);
     } else if (feature != "sync_completed") {
@@ -192,7 +186,7 @@ void BXRSettingsManager::updateHomePKGVersion(const std::optional<std::string>& 
 void BXRSettingsManager::clearHomePKGVersion() { updateHomePKGVersion(std::nullopt); }
 
 void BXRSettingsManager::setHomeInfoFromBundle(const BFZDataBundle& bundle, const BXRPath&) {
-    setPreference(valueInBundle(bundle, "IS_CIRCULAR")->valueBoolean(), isCircularKey);
+    setPreference(valueInBundle(bundle, "IS_CIRCULAR")->valueBoolean(), kJEUPrefTessalineIsCircular);
     if (const auto version = Util::extractFieldFromDataBundle(bundle, "HOME_VERSION_NAME")) updateHomePKGVersion(version->valueString());
 }
 
@@ -214,7 +208,7 @@ bool BXRSettingsManager::reloadWatchInfo() {
     return true;
 }
 
-bool BXRSettingsManager::currentDeviceIsCircular() const { return preference(isCircularKey); }
+bool BXRSettingsManager::currentDeviceIsCircular() const { return preference(kJEUPrefTessalineIsCircular); }
 
 bool BXRSettingsManager::homeGreaterOrEqualThanMajorVersion(int32_t majorVersion, int32_t minorVersion) const {
     const auto parts = split(homePKGVersion().value_or(""), ".");

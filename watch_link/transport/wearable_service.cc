@@ -1,5 +1,6 @@
 #include "watch_link/transport/wearable_service.h"
 
+#include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/application.h"
@@ -14,14 +15,13 @@
 
 namespace dulm {
 
-constexpr const char* peripheralModeKey = "kJEUPrefDeviceIsPeripheral";
 constexpr const char* terminatedWhileConnectedKey = "kJEUApplicationDidTerminateWhileConnectedKey";
 constexpr Duration connectionTimeout = 10s;
 constexpr double forcedPollInterval = 300;  // seconds
 
 void BXRWearableService::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
-    center.addObserver(this, "kJEUPrefDidChangeNotification", nullptr, [this](auto& notification) { preferencesDidChange(notification); });
+    center.addObserver(this, kJEUPrefDidChangeNotification, nullptr, [this](auto& notification) { preferencesDidChange(notification); });
     center.addObserver(this, UIApplicationWillTerminateNotification, nullptr, [this](auto&) { applicationWillTerminate(); });
 }
 
@@ -32,7 +32,7 @@ void BXRWearableService::initializeIfNecessary() {
 }
 
 static bool prefersPeripheralMode() {
-    const Value preference = NSUserDefaults::standardUserDefaults().objectForKey(peripheralModeKey);
+    const Value preference = BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefDeviceIsPeripheral);
     return preference.isNull() || preference.boolean();
 }
 
@@ -43,8 +43,8 @@ void BXRWearableService::initialize() {
 }
 
 void BXRWearableService::preferencesDidChange(const NSNotification& notification) {
-    auto changed = notification.userInfo.find("kJEUPref");
-    if (changed == notification.userInfo.end() || changed->second != Value(peripheralModeKey)) return;
+    auto changed = notification.userInfo.find(kJEUPref);
+    if (changed == notification.userInfo.end() || changed->second != Value(kJEUPrefDeviceIsPeripheral)) return;
     mainQueue()->perform([this] { initializeInPeripheralMode(prefersPeripheralMode()); });
 }
 
