@@ -1,0 +1,14 @@
+#include "ui/kit/core/registration.h"
+
+#include "platform/storage/keyed_archive.h"
+#include "ui/kit/core/color_group.h"
+#include "ui/kit/core/typography.h"
+
+namespace dulm {
+
+void registerKitClasses() {
+    NRVTypography::registerFontLoader([] { return strong(&NRVFenlixFontLoader::sharedInstance()); });
+    NSKeyedUnarchiver::setClass("BWLColorGroup", BWLColorGroup::decode);
+}
+
+}  // namespace dulm

@@ -1,0 +1,9 @@
+#pragma once
+
+namespace dulm {
+
+/// Makes the kit's classes known by name: to archives that hold them, and its typeface to the type scale. Called once, when the
+/// program starts.
+void registerKitClasses();
+
+}  // namespace dulm
