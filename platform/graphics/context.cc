@@ -125,11 +125,11 @@ void CGContext::setShadow(CGSize offset, double blur, const UIColor& color) {
 }
 
 /// Draws on a sheet of its own, with the same transform.
-void CGContext::drawOnLayer(Sheet& layer, const std::function<void()>& draw) {
+void CGContext::drawOnLayer(Sheet& layer, const State& state, const std::function<void()>& draw) {
     cairo_matrix_t matrix;
     cairo_get_matrix(sheet_->pen, &matrix);
     cairo_set_matrix(layer.pen, &matrix);
-    const State outside = std::exchange(state_, State());
+    const State outside = std::exchange(state_, state);
     std::swap(sheet_->surface, layer.surface);
     std::swap(sheet_->pen, layer.pen);
     draw();
@@ -139,14 +139,15 @@ void CGContext::drawOnLayer(Sheet& layer, const std::function<void()>& draw) {
     cairo_surface_flush(layer.surface);
 }
 
-/// Draws something that may throw a shadow.
-void CGContext::compose(const std::function<void()>& draw) {
-    if (state_.shadowColor.alpha() == 0) return draw();
+/// Draws something that may throw a shadow. Unless it minds the blend mode and the alpha itself, they are applied to the whole.
+void CGContext::compose(bool mindsModeAndAlpha, const std::function<void()>& draw) {
+    const bool isPlain = mindsModeAndAlpha || (state_.mode == kCGBlendModeNormal && state_.alpha == 1);
+    if (isPlain && state_.shadowColor.alpha() == 0) return draw();
     Sheet layer(sheet_->width(), sheet_->height());
-    drawOnLayer(layer, draw);
+    drawOnLayer(layer, State(), draw);
     cairo_save(sheet_->pen);
     cairo_identity_matrix(sheet_->pen);
-    paintShadow(layer);
+    if (state_.shadowColor.alpha() > 0) paintShadow(layer);
     cairo_set_source_surface(sheet_->pen, layer.surface, 0, 0);
     cairo_set_operator(sheet_->pen, cairoOperator(state_.mode));
     cairo_paint_with_alpha(sheet_->pen, state_.alpha);
@@ -207,7 +208,7 @@ void CGContext::paintShadow(const Sheet& layer) {
 // Shapes are painted through a clip, not filled: so every blend mode leaves alone what lies outside.
 
 void CGContext::fill(const UIBezierPath& path, const UIColor& color) {
-    compose([&] {
+    compose(true, [&] {
         cairo_t* pen = sheet_->pen;
         cairo_save(pen);
         trace(pen, path);
@@ -220,37 +221,37 @@ void CGContext::fill(const UIBezierPath& path, const UIColor& color) {
 }
 
 void CGContext::stroke(const UIBezierPath& path, const UIColor& color, double lineWidth) {
-    compose([&] {
+    compose(false, [&] {
         trace(sheet_->pen, path);
-        setInk(sheet_->pen, color.colorWithAlphaComponent(color.alpha() * state_.alpha));
+        setInk(sheet_->pen, color);
         cairo_set_line_width(sheet_->pen, lineWidth);
         cairo_stroke(sheet_->pen);
     });
 }
 
-static void paintGradient(cairo_t* pen, cairo_pattern_t* pattern, const CGGradient& gradient, double alpha) {
+static void paintGradient(cairo_t* pen, cairo_pattern_t* pattern, const CGGradient& gradient) {
     for (auto& stop : gradient.stops) {
         const UIColor::RGB rgb = stop.color.getRed().value_or(UIColor::RGB{0, 0, 0, 0});
         cairo_pattern_add_color_stop_rgba(pattern, stop.location, rgb.red, rgb.green, rgb.blue, rgb.alpha);
     }
     cairo_set_source(pen, pattern);
     cairo_pattern_destroy(pattern);
-    cairo_paint_with_alpha(pen, alpha);
+    cairo_paint(pen);
 }
 
 void CGContext::drawLinearGradient(const CGGradient& gradient, CGPoint start, CGPoint end, bool extends) {
-    compose([&] {
+    compose(false, [&] {
         cairo_pattern_t* pattern = cairo_pattern_create_linear(start.x, start.y, end.x, end.y);
         cairo_pattern_set_extend(pattern, extends ? CAIRO_EXTEND_PAD : CAIRO_EXTEND_NONE);
-        paintGradient(sheet_->pen, pattern, gradient, state_.alpha);
+        paintGradient(sheet_->pen, pattern, gradient);
     });
 }
 
 void CGContext::drawRadialGradient(const CGGradient& gradient, CGPoint center, double radius) {
-    compose([&] {
+    compose(false, [&] {
         cairo_pattern_t* pattern = cairo_pattern_create_radial(center.x, center.y, 0, center.x, center.y, radius);
         cairo_pattern_set_extend(pattern, CAIRO_EXTEND_NONE);
-        paintGradient(sheet_->pen, pattern, gradient, state_.alpha);
+        paintGradient(sheet_->pen, pattern, gradient);
     });
 }
 
@@ -315,7 +316,7 @@ void CGContext::drawImage(const UIImage& image, const CGRect& rect) {
     const UIEdgeInsets& caps = image.capInsets();
     const CGSize size = image.size();
     if (size.isEmpty() || rect.isEmpty()) return;
-    compose([&] {
+    compose(true, [&] {
         if (caps == UIEdgeInsets() || rect.size() == size) {
             cairo_save(sheet_->pen);
             const double scale = image.scale();
@@ -340,20 +341,19 @@ void CGContext::drawImage(const UIImage& image, const CGRect& rect) {
 
 void CGContext::drawText(const NSAttributedString& text, const CGRect& rect, size_t maximumNumberOfLines) {
     const TextLayout layout(text, rect.width, maximumNumberOfLines);
-    auto draw = [&] {
+    compose(false, [&] {
         for (auto& line : layout.lines()) {
             const double room = rect.width - line.width;
             const double indent = line.alignment == NSTextAlignmentCenter ? room / 2 : line.alignment == NSTextAlignmentRight ? room : 0;
             cairo_move_to(sheet_->pen, rect.x + indent, rect.y + line.baseline);
             shared<PangoTypesetter>().show(sheet_->pen, line.text);
         }
-    };
-    compose(draw);
+    });
 }
 
 void CGContext::drawThroughMask(const UIImage& mask, const CGRect& rect, const std::function<void()>& draw) {
     Sheet shape(sheet_->width(), sheet_->height()), layer(sheet_->width(), sheet_->height());
-    drawOnLayer(shape, [&] {
+    drawOnLayer(shape, State(), [&] {
         if (!mask.bitmap()->isMask) return drawImage(mask, rect);
         auto lightness = std::make_shared<Bitmap>(*mask.bitmap());
         for (uint32_t& pixel : lightness->pixels) pixel = (pixel & 255) * 0x01010101;
@@ -361,7 +361,7 @@ void CGContext::drawThroughMask(const UIImage& mask, const CGRect& rect, const s
     });
     cairo_set_source_surface(layer.pen, sheet_->surface, 0, 0);
     cairo_paint(layer.pen);
-    drawOnLayer(layer, draw);
+    drawOnLayer(layer, state_, draw);
 
     // Where the mask is, the layer takes the place of what is there.
     cairo_t* pen = sheet_->pen;

@@ -72,8 +72,8 @@ private:
         double shadowBlur = 0;
         UIColor shadowColor = UIColor::clearColor();
     };
-    void compose(const std::function<void()>& draw);
-    void drawOnLayer(Sheet& layer, const std::function<void()>& draw);
+    void compose(bool mindsModeAndAlpha, const std::function<void()>& draw);
+    void drawOnLayer(Sheet& layer, const State& state, const std::function<void()>& draw);
     void paintShadow(const Sheet& layer);
     void drawPicture(const Bitmap& bitmap, const CGRect& part, const CGRect& rect);
 

@@ -176,6 +176,21 @@ TEST(Context, MasksGradientsAndShadows) {
     EXPECT_EQ(at(shadowed, 18, 5), 0u);
 }
 
+TEST(Context, AlphaHoldsForEverythingThatIsDrawn) {
+    SimulatedWorld world;
+    CGContext context({40, 10});
+    context.setAlpha(0.5);
+    context.stroke(UIBezierPath::bezierPathWithRect({2, 2, 6, 6}), red, 4);
+    context.drawText(NSAttributedString("HH", {.font = UIFont::systemFontOfSize(20), .backgroundColor = UIColor::blackColor()}),
+                     {15, -5, 30, 20});
+    CGContext mask({40, 10}, 1, CGContext::Grey);
+    mask.fill(CGRect(30, 0, 10, 10), UIColor::whiteColor());
+    context.drawThroughMask(*mask.image(), {0, 0, 40, 10}, [&] { context.fill(CGRect(0, 0, 40, 10), blue); });
+    EXPECT_EQ(at(context, 2, 2), 0x80800000);
+    EXPECT_EQ(at(context, 20, 5) >> 24, 0x80u);
+    EXPECT_EQ(at(context, 35, 5), 0x80000080);
+}
+
 TEST(Context, HolesInPaths) {
     CGContext context({12, 4});
     for (const bool evenOdd : {false, true}) {
