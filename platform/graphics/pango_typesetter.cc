@@ -8,9 +8,6 @@
 
 #include "platform/base/text.h"
 
-/// The font library keeps its lists for good, and writes its pointers in a way that the leak checker can't follow.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
-
 namespace dulm {
 
 constexpr const char* standInForSystemFont = "Lato,sans-serif";

@@ -132,5 +132,21 @@ TEST_F(DateFormatter, PatternsTemplatesAndStyles) {
     EXPECT_EQ(formatter.stringFromDate(date), "01.01.2001, 03:04");
 }
 
+TEST(DateFormatterThreads, OneFormatterForAllWhileTheUserTravels) {
+    RealWorld world;
+    auto formatter = make<NSDateFormatter>();
+    formatter->setDateFormat("HH:mm");
+    std::atomic<int> done = 0, wrong = 0;
+    for (int i = 0; i < 200; ++i)
+        world.phone.global->async([&, i] {
+            if (i % 50 == 0) currentRegion() = Region{.timeZone = i % 100 ? "UTC" : "Europe/Zurich"};
+            const std::string text = formatter->stringFromDate(Date());
+            if (text != "00:00" && text != "01:00") ++wrong;
+            ++done;
+        });
+    EXPECT_TRUE(world.runUntil([&] { return done == 200; }));
+    EXPECT_EQ(wrong, 0);
+}
+
 }  // namespace
 }  // namespace dulm

@@ -1,0 +1,18 @@
+// What the run-time checkers are told about libraries that weren't built for them. Part of every program of a checked build.
+
+/// The font library keeps its lists for good, behind pointers that the leak checker can't follow.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
+
+/// The thread checker sees these libraries' memory, but not the locks and atomic numbers that guard it.
+extern "C" const char* __tsan_default_suppressions() {
+    return "called_from_lib:libicuuc.so\n"
+           "called_from_lib:libicui18n.so\n"
+           "called_from_lib:libglib-2.0.so\n"
+           "called_from_lib:libgobject-2.0.so\n"
+           "called_from_lib:libfontconfig.so\n"
+           "called_from_lib:libharfbuzz.so\n"
+           "called_from_lib:libpango-1.0.so\n"
+           "called_from_lib:libpangoft2-1.0.so\n"
+           "called_from_lib:libpangocairo-1.0.so\n"
+           "called_from_lib:libcairo.so\n";
+}
