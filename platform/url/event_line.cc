@@ -5,26 +5,28 @@ namespace dulm {
 void EventLine::add(Event event) {
     {
         std::lock_guard guard(mutex_);
-        if (closed_) return;
-        closed_ = event.isLast;
+        if (hasEnd_) return;
+        hasEnd_ = event.isLast;
         events_.push_back(std::move(event));
         if (std::exchange(busy_, true)) return;
     }
-    deliver_([self = strong(this)] { self->run(); });
+    deliverNext();
 }
 
 bool EventLine::endNow(Job event) {
-    std::shared_ptr<Meeting> abandoned;
+    std::shared_ptr<std::atomic<bool>> abandoned;
     std::deque<Event> dropped;  // dies outside the lock
     {
         std::lock_guard guard(mutex_);
-        if (lastHeard_) return false;
+        if (endIsHeard_) return false;
         dropped.swap(events_);
-        closed_ = false;
-        abandoned = waitingFor_;
+        events_.push_back({std::move(event), nullptr, true});
+        hasEnd_ = true;
+        abandoned = std::exchange(answered_, nullptr);
+        const bool isWaiting = abandoned && !abandoned->exchange(true);
+        if (std::exchange(busy_, true) && !isWaiting) return true;
     }
-    end(std::move(event));
-    if (abandoned) answer(abandoned);
+    deliverNext();
     return true;
 }
 
@@ -32,36 +34,29 @@ void EventLine::close() {
     std::deque<Event> dropped;
     std::lock_guard guard(mutex_);
     dropped.swap(events_);
-    closed_ = lastHeard_ = true;
+    hasEnd_ = endIsHeard_ = true;
 }
 
-void EventLine::answer(const std::shared_ptr<Meeting>& meeting) {
-    if (meeting->answered.exchange(true)) return;
-    if (meeting->parties.fetch_add(1) == 1) deliver_([self = strong(this)] { self->run(); });
-}
-
-void EventLine::run() {
-    for (;;) {
-        Event event;
-        std::shared_ptr<Meeting> meeting;
-        {
-            std::lock_guard guard(mutex_);
-            waitingFor_ = nullptr;
-            if (events_.empty()) {
-                busy_ = false;
-                return;
-            }
-            event = std::move(events_.front());
-            events_.pop_front();
-            lastHeard_ = lastHeard_ || event.isLast;
-            if (event.asked) waitingFor_ = meeting = std::make_shared<Meeting>();
-        }
-        if (!meeting) {
-            event.told();
-            continue;
-        }
-        event.asked([self = strong(this), meeting] { self->answer(meeting); });
-        if (meeting->parties.fetch_add(1) == 0) return;  // goes on when the answer comes
+void EventLine::hearNext() {
+    Event event;
+    std::shared_ptr<std::atomic<bool>> answered;
+    {
+        std::lock_guard guard(mutex_);
+        answered_ = nullptr;
+        busy_ = !events_.empty();
+        if (!busy_) return;
+        event = std::move(events_.front());
+        events_.pop_front();
+        endIsHeard_ = endIsHeard_ || event.isLast;
+        if (event.asked) answered_ = answered = std::make_shared<std::atomic<bool>>(false);
+    }
+    if (event.told) {
+        event.told();
+        deliverNext();
+    } else {
+        event.asked([self = strong(this), answered] {
+            if (!answered->exchange(true)) self->deliverNext();
+        });
     }
 }
 

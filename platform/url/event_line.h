@@ -8,8 +8,9 @@
 
 namespace dulm {
 
-/// Events that somebody is to hear on his own queue, one after the other. One that asks for an answer holds up those behind
-/// it until `next` is called, on whatever thread. May be used on any thread.
+/// Events that somebody is to hear on his own queue, one after the other, each in a job of its own: what he does about one
+/// is done before the next. One that asks for an answer holds up those behind it until `next` is called, on whatever
+/// thread. May be used on any thread.
 class EventLine : public NSObject {
 public:
     using Next = std::function<void()>;
@@ -30,22 +31,20 @@ private:
     struct Event {
         Job told;
         std::function<void(Next)> asked;
-        bool isLast;
-    };
-    struct Meeting {  // of an event that has returned and its answer: whoever comes second goes on
-        std::atomic<bool> answered{false};
-        std::atomic<int> parties{0};
+        bool isLast = false;
     };
     void add(Event event);
-    void run();
-    void answer(const std::shared_ptr<Meeting>& meeting);
+    void hearNext();
+    void deliverNext() {
+        deliver_([self = strong(this)] { self->hearNext(); });
+    }
 
     const Deliver deliver_;
     std::mutex mutex_;  // a leaf, guards what follows
     std::deque<Event> events_;
-    bool busy_ = false, closed_ = false;  // closed: the last event stands in the line or has been heard
-    bool lastHeard_ = false;
-    std::shared_ptr<Meeting> waitingFor_;
+    bool busy_ = false;  // somebody will call hearNext
+    bool hasEnd_ = false, endIsHeard_ = false;
+    std::shared_ptr<std::atomic<bool>> answered_;  // of the event that waits for its answer
 };
 
 }  // namespace dulm

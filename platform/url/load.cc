@@ -351,7 +351,7 @@ std::shared_ptr<NSURLRequest> URLLoad::redirectedRequest(const NSHTTPURLResponse
         next->setValue({}, "Content-Type");
         next->setValue({}, "Content-Length");
     }
-    if (!sameServer(target, request_->URL)) next->allHTTPHeaderFields.removeCredentials();
+    if (!mayShareCredentials(request_->URL, target)) next->allHTTPHeaderFields.removeCredentials();
     return next;
 }
 
@@ -376,7 +376,7 @@ void URLLoad::follow(std::shared_ptr<NSURLRequest> next) {
     waitsForDelegate_ = false;
     lastActivity_ = loading_->now();
     if (next) {
-        if (!sameServer(next->URL, request_->URL)) {  // what was for that server stays with it
+        if (!mayShareCredentials(request_->URL, next->URL)) {  // what was for that server stays with it
             credential_ = nullptr;
             acceptedTrust_ = nullptr;
         }
@@ -684,11 +684,12 @@ void URLLoad::finish(NSError error) {
     stopSource();
     if (!error) {
         askAboutCaching();
-        line_->tell([self = strong(this)] {
-            if (self->kind == DownloadLoad || self->becameDownload_) self->hearFinishedFile();
-        });
+        if (kind == DownloadLoad) line_->tell([self = strong(this)] { self->hearFinishedFile(); });
     }
-    line_->end([self = strong(this), error] { self->complete(error); });
+    line_->end([self = strong(this), error] {
+        if (self->becameDownload_ && !error) self->hearFinishedFile();
+        self->complete(error);
+    });
 }
 
 void URLLoad::complete(const NSError& error) {

@@ -50,7 +50,7 @@ std::shared_ptr<NSMutableURLRequest> NSMutableURLRequest::mutableCopy() const {
 }
 
 std::string NSMutableURLRequest::description() const {
-    return format("<NSURLRequest %p> { URL: %@ }", static_cast<const void*>(this), URL.absoluteString());
+    return format("<NSURLRequest %p> { URL: %@ }", static_cast<const void*>(this), URL.description());
 }
 
 std::string NSURLResponse::suggestedFilename() const {
@@ -81,8 +81,7 @@ NSHTTPURLResponse::NSHTTPURLResponse(NSURL url, int64_t status, std::string http
       allHeaderFields(std::move(fields)) {}
 
 std::string NSHTTPURLResponse::description() const {
-    return format("<NSHTTPURLResponse %p> { URL: %@ } { status code: %ld }", static_cast<const void*>(this), URL.absoluteString(),
-                  statusCode);
+    return format("<NSHTTPURLResponse %p> { URL: %@ } { status code: %ld }", static_cast<const void*>(this), URL.description(), statusCode);
 }
 
 int64_t statusCodeOf(const std::shared_ptr<const NSURLResponse>& response) {

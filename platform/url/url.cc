@@ -106,6 +106,13 @@ std::optional<int> NSURL::port() const {
     return port.empty() ? std::nullopt : std::optional(int(integerFromText(port)));
 }
 
+std::string NSURL::description() const {
+    const Parts all = parts();
+    std::string text = text_.substr(0, text_.find_first_of("?#"));
+    if (!all.userInfo.empty()) text.erase(size_t(all.userInfo.data() - text_.data()), all.userInfo.size() + 1);
+    return text + (all.query.empty() ? "" : "?…");
+}
+
 NSURL NSURL::resolve(std::string_view reference) const {
     if (const NSURL whole = fromString(reference); whole && !whole.scheme().empty()) return whole;
     return fromString(net::NSURLTextFromQURL(net::QURL::FromText(text_).ResolveRelative(reference)).value_or(""));
@@ -117,8 +124,11 @@ NSURL NSURL::withScheme(std::string_view scheme) const {
     return url;
 }
 
-bool sameServer(const NSURL& a, const NSURL& b) {
-    return net::QURL::FromText(a.absoluteString()).OriginOnly() == net::QURL::FromText(b.absoluteString()).OriginOnly();
+bool mayShareCredentials(const NSURL& meantFor, const NSURL& with) {
+    const net::QURL from = net::QURL::FromText(meantFor.absoluteString()), to = net::QURL::FromText(with.absoluteString());
+    if (from.OriginOnly() == to.OriginOnly()) return true;
+    const bool isUpgrade = from.HasScheme("http") && to.HasScheme("https") && !from.Has(net::kPort) && !to.Has(net::kPort);
+    return isUpgrade && from.Part(net::kHost) == to.Part(net::kHost);
 }
 
 }  // namespace dulm

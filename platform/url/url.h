@@ -28,6 +28,8 @@ public:
     std::string_view query() const;
     std::string_view fragment() const;
     bool isFileURL() const;
+    /// For logs: without what often holds a secret, the query and the password.
+    std::string description() const;
 
     /// What a link with that text on this page leads to; characters that no address may hold are escaped.
     NSURL resolve(std::string_view reference) const;
@@ -41,7 +43,8 @@ private:
     std::string text_;
 };
 
-/// Scheme, host and port: to whom a password or a cookie may go.
-bool sameServer(const NSURL& a, const NSURL& b);
+/// Whether what was meant for the first one's server, such as a password, may go to the second's: the same host and port,
+/// or the same host by the safer way.
+bool mayShareCredentials(const NSURL& meantFor, const NSURL& with);
 
 }  // namespace dulm

@@ -1,0 +1,19 @@
+#pragma once
+#include "fetcher/session/session_cookie_storage.h"
+#include "fetcher/session/session_fetcher.h"
+
+namespace dulm {
+
+struct BVKSessionFetcher::ClassState : NSObject {
+    Lock lock;  // guards everything but the cookies
+    std::map<std::string, std::weak_ptr<BVKSessionFetcher>> fetchersByIdentifier;
+    std::map<std::string, Job> systemCompletionHandlers;
+    TestBlock globalTestBlock;
+    std::shared_ptr<UIApplication> substituteApplication;
+    NSUserDefaults* userDefaults = nullptr;  // null: the standard ones
+    std::shared_ptr<BVKSessionFetcherLogging> logging;
+    Lock trustEvaluation;  // one certificate at a time
+    const std::shared_ptr<BVKSessionCookieStorage> cookieStorage = make<BVKSessionCookieStorage>();
+};
+
+}  // namespace dulm

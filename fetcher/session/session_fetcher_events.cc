@@ -1,0 +1,216 @@
+#include <cstdio>
+#include <filesystem>
+
+#include "fetcher/session/class_state.h"
+#include "platform/storage/file_manager.h"
+
+namespace dulm {
+
+constexpr int mostTriesOfACredential = 3;
+
+void BVKSessionFetcher::willPerformHTTPRedirection(const Session&, const Task& task, const std::shared_ptr<NSHTTPURLResponse>& response,
+                                                   const std::shared_ptr<NSURLRequest>& newRequest, const RedirectCompletion& completion) {
+    setSessionTask(task);
+    if (read(userStoppedFetching_)) return completion(nullptr);
+    if (!response || !newRequest) return completion(newRequest);
+    const auto current = mutableRequest();
+    const auto next = current->mutableCopy();
+    const std::string_view scheme = current->URL.scheme(), newScheme = newRequest->URL.scheme();
+    const bool becomesSafer = equalIgnoringAsciiCase(scheme, "http") && equalIgnoringAsciiCase(newScheme, "https");
+    next->URL = newRequest->URL.withScheme(becomesSafer ? newScheme : scheme);
+    if (!mayShareCredentials(current->URL, next->URL)) next->allHTTPHeaderFields.removeCredentials();
+    for (auto& [name, value] : newRequest->allHTTPHeaderFields) next->setValue(value, name);
+    write(response_, response);
+    logNowWithError({});
+
+    auto follow = [self = strong(this), completion](const std::shared_ptr<NSURLRequest>& chosen) {
+        if (chosen) self->write(self->request_, chosen->mutableCopy());
+        completion(chosen);
+    };
+    if (const auto decide = read(willRedirectBlock_))
+        invokeOnCallbackQueue(AfterStop::Run, [decide, response, next, follow] { decide(response, next, follow); });
+    else
+        follow(next);
+}
+
+void BVKSessionFetcher::didReceiveResponse(const Session&, const Task& task, const std::shared_ptr<NSURLResponse>& response,
+                                           const ResponseCompletion& completion) {
+    setSessionTask(task);
+    auto accept = [self = strong(this), completion](NSURLSessionResponseDisposition disposition) {
+        AccumulateBlock startsAgain;
+        {
+            std::lock_guard guard(self->lock_);
+            const bool hadBytes = std::exchange(self->downloadedLength_, 0) > 0;
+            self->downloaded_.clear();
+            if (disposition != NSURLSessionResponseCancel && hadBytes) startsAgain = self->accumulateDataBlock_;
+        }
+        if (startsAgain) self->invokeOnCallbackQueue(AfterStop::Skip, [startsAgain] { startsAgain({}); });
+        completion(disposition);
+    };
+    if (const auto decide = read(didReceiveResponseBlock_))
+        invokeOnCallbackQueue(AfterStop::Run, [decide, response, accept] { decide(response, accept); });
+    else
+        accept(NSURLSessionResponseAllow);
+}
+
+void BVKSessionFetcher::didBecomeDownloadTask(const Session&, const Task&, const std::shared_ptr<NSURLSessionDownloadTask>& download) {
+    setSessionTask(download);
+}
+
+void BVKSessionFetcher::didReceiveChallenge(const Session&, const Task& task, const NSURLAuthenticationChallenge& challenge,
+                                            const ChallengeCompletion& completion) {
+    setSessionTask(task);
+    auto& space = challenge.protectionSpace;
+    if (challenge.previousFailureCount >= mostTriesOfACredential)
+        return completion(NSURLSessionAuthChallengeCancelAuthenticationChallenge, nullptr);
+    if (space.authenticationMethod != NSURLAuthenticationMethodServerTrust) {
+        const auto answer = space.isProxy && proxyCredential() ? proxyCredential() : credential();
+        return completion(answer ? NSURLSessionAuthChallengeUseCredential : NSURLSessionAuthChallengePerformDefaultHandling, answer);
+    }
+    const auto trust = space.serverTrust;
+    if (!trust) return completion(NSURLSessionAuthChallengePerformDefaultHandling, nullptr);
+    if (allowInvalidServerCertificates()) return completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>(trust));
+    process_.global->async([classState = class_, trust, completion] {
+        SecTrustResultType result = kSecTrustResultInvalid;
+        OSStatus status = 0;
+        {
+            std::lock_guard guard(classState->trustEvaluation);
+            status = SecTrustEvaluate(trust, result);
+        }
+        if (status == 0 && (result == kSecTrustResultProceed || result == kSecTrustResultUnspecified))
+            completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>(trust));
+        else
+            completion(NSURLSessionAuthChallengeCancelAuthenticationChallenge, nullptr);
+    });
+}
+
+void BVKSessionFetcher::needNewBodyStream(const Session&, const Task& task, const StreamCompletion& completion) {
+    setSessionTask(task);
+    BodyStreamProvider provider = bodyStreamProvider();
+    if (!provider) return completion(nullptr);
+    std::shared_ptr<BVKSessionFetcherLogging> logging;
+    {
+        std::lock_guard guard(class_->lock);
+        logging = class_->logging;
+    }
+    if (logging) provider = logging->loggedStreamProvider(*this, provider);
+    invokeOnCallbackQueue(AfterStop::Skip, [provider, completion] { provider(completion); });
+}
+
+void BVKSessionFetcher::didSendBodyData(const Session&, const Task& task, int64_t now, int64_t total, int64_t expected) {
+    setSessionTask(task);
+    if (!read(sendProgressBlock_)) return;
+    invokeOnCallbackQueue(AfterStop::Skip, [this, now, total, expected] {  // it may have been taken back in the meantime
+        if (auto report = read(sendProgressBlock_)) report(now, total, expected);
+    });
+}
+
+void BVKSessionFetcher::didReceiveData(const Session&, const Task& task, const Data& data) {
+    setSessionTask(task);
+    if (data.empty()) return;
+    ReceivedBlock report;
+    AccumulateBlock take;
+    {
+        std::lock_guard guard(lock_);
+        take = accumulateDataBlock_;
+        if (take) {
+            downloadedLength_ += int64_t(data.size());
+        } else if (!userStoppedFetching_) {
+            hasDownloaded_ = true;
+            downloaded_.push_back(data);
+            downloadedLength_ += int64_t(data.size());
+            report = receivedProgressBlock_;
+        }
+    }
+    if (take) return invokeOnCallbackQueue(AfterStop::Skip, [take, data] { take(data); });
+    if (report) invokeOnCallbackQueue(AfterStop::Skip, [this, report, size = int64_t(data.size())] { report(size, downloadedLength()); });
+}
+
+void BVKSessionFetcher::willCacheResponse(const Session&, const Task&, const NSCachedURLResponse& proposed,
+                                          const CacheCompletion& completion) {
+    if (const auto decide = read(willCacheURLResponseBlock_))
+        invokeOnCallbackQueue(AfterStop::Run, [decide, proposed, completion] { decide(proposed, completion); });
+    else
+        completion(proposed);
+}
+
+// Downloads
+
+void BVKSessionFetcher::didWriteData(const Session&, const Task& task, int64_t now, int64_t total, int64_t expected) {
+    setSessionTask(task);
+    invokeOnCallbackQueue(AfterStop::Skip, [this, now, total, expected] {
+        const bool isWrong = expected != NSURLSessionTransferSizeUnknown && expected < total;
+        if (auto report = read(downloadProgressBlock_)) report(now, total, isWrong ? NSURLSessionTransferSizeUnknown : expected);
+    });
+}
+
+void BVKSessionFetcher::didResumeAtOffset(const Session&, const Task& task, int64_t, int64_t) { setSessionTask(task); }
+
+/// In place of what is there, which stays when this fails.
+static Result<> moveOver(const std::string& from, const std::string& to) {
+    auto& files = NSFileManager::defaultManager();
+    if (auto made = files.makeFolder(to.substr(0, to.rfind('/'))); !made) return made;
+    if (std::rename(from.c_str(), to.c_str()) == 0) return {};
+    if (errno != EXDEV) return fileError(errno, to, true);
+    const std::string beside = to + ".part";  // another disk: first all of it, then in one step
+    std::error_code failure;
+    std::filesystem::copy_file(from, beside, std::filesystem::copy_options::overwrite_existing, failure);
+    if (!failure) std::filesystem::rename(beside, to, failure);
+    if (!failure) return {};
+    (void)files.remove(beside);
+    return fileError(failure.value(), to, true);
+}
+
+void BVKSessionFetcher::didFinishDownloadingToURL(const Session&, const Task& task, const NSURL& file) {
+    setSessionTask(task);
+    const auto attributes = NSFileManager::defaultManager().attributes(file.path());
+    const int64_t status = statusCode();
+    const std::string destination = destinationFileURL().path();
+    write(downloadedLength_, attributes ? int64_t(attributes->size) : 0);
+    if (destination.empty()) return;
+    if (status >= 200 && status < 400)
+        write(downloadFinishedError_, moveOver(file.path(), destination).error());
+    else
+        (void)NSFileManager::defaultManager().remove(destination);  // what was there is no longer what the server has
+}
+
+// The end
+
+void BVKSessionFetcher::didCompleteWithError(const Session&, const Task& task, const NSError& taskError) {
+    const auto alive = strong(this);
+    setSessionTask(task);
+    const int64_t status = statusCode();
+    NSError error = taskError;
+    std::shared_ptr<NSURLSession> finished;
+    {
+        std::lock_guard guard(lock_);
+        finished.swap(sessionNeedingInvalidation_);
+    }
+    if (finished) finished->finishTasksAndInvalidate();
+    {
+        std::lock_guard guard(lock_);
+        if (isUsingTestBlock_) return;
+        if (!error) error = downloadFinishedError_;
+        if (!error && status < 300) bodyLength_ = task->countOfBytesSent();
+    }
+    if (!error && status < 300) return finishWithError({}, false);
+
+    // In the background nobody can sign the request that a redirect made: it goes once more, to where it was led.
+    bool forceAssumeRetry = false;
+    const auto request = mutableRequest();
+    const auto answer = response();
+    if (status == 403 && isUsingBackgroundSession() && answer && request->URL != answer->URL &&
+        request->valueForHTTPHeaderField("Authorization") && mayShareCredentials(request->URL, answer->URL)) {
+        request->URL = answer->URL;
+        setSession(nullptr);
+        forceAssumeRetry = true;
+    }
+    shouldRetryNow(status, error, forceAssumeRetry, [alive, error](bool shouldRetry) { alive->finishWithError(error, shouldRetry); });
+}
+
+void BVKSessionFetcher::didBecomeInvalidWithError(const Session& session, const NSError&) {
+    std::lock_guard guard(lock_);
+    if (session_ == session) session_ = nullptr;
+}
+
+}  // namespace dulm

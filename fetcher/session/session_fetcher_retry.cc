@@ -1,0 +1,155 @@
+#include <ctime>
+
+#include "fetcher/session/session_fetcher.h"
+#include "net/cookies/cookie_rules.h"
+
+namespace dulm {
+
+constexpr double defaultRetryFactor = 2;
+constexpr double ceilingsUntilGivingUp = 3;
+
+double BVKSessionFetcher::drawMinRetryInterval() { return 1 + double(randomBelow(65535)) / 65535.0; }
+
+void BVKSessionFetcher::setRetryEnabled(bool enabled) {
+    std::lock_guard guard(lock_);
+    if (enabled && !retryEnabled_) {
+        minRetryInterval_ = drawMinRetryInterval();
+        maxRetryInterval_ = -1;
+        retryFactor_ = defaultRetryFactor;
+        lastRetryInterval_ = 0;
+    }
+    retryEnabled_ = enabled;
+}
+
+void BVKSessionFetcher::setMinRetryInterval(double seconds) { write(minRetryInterval_, seconds > 0 ? seconds : drawMinRetryInterval()); }
+
+bool BVKSessionFetcher::isRetryError(const NSError& error) {
+    if (error.domain() == BVKSessionFetcherStatusDomain)
+        return error.code() == 408 || error.code() == 502 || error.code() == 503 || error.code() == 504;
+    return error.domain() == NSURLErrorDomain && (error.code() == NSURLErrorTimedOut || error.code() == NSURLErrorNetworkConnectionLost);
+}
+
+NSError BVKSessionFetcher::statusError(int64_t status) const {
+    Dictionary info;
+    if (auto data = downloadedData(); data && !data->empty()) info.emplace(BVKSessionFetcherStatusDataKey, *data);
+    return NSError(BVKSessionFetcherStatusDomain, status, std::move(info));
+}
+
+// How long to wait
+
+/// What the server asks for, in seconds; none when it says nothing, or asks for no wait at all: then the usual rules hold.
+std::optional<double> BVKSessionFetcher::retryAfterInterval() const {
+    const auto text = responseHeaders().value("Retry-After");
+    if (!text) return {};
+    const net::Time date = net::ParseCookieDate(*text);
+    const double wait = date.IsNull() ? double(integerFromText(*text)) : date.ToDate().sinceNow();
+    return wait > 0 ? std::optional(wait) : std::nullopt;
+}
+
+double BVKSessionFetcher::nextRetryInterval() const {
+    std::lock_guard guard(lock_);
+    return nextRetryIntervalUnsynchronized();
+}
+
+double BVKSessionFetcher::nextRetryIntervalUnsynchronized() const {
+    if (statusCodeUnsynchronized() == 503)
+        if (auto asked = retryAfterInterval()) return *asked;
+    double interval = lastRetryInterval_ * retryFactor_;
+    if (maxRetryInterval_ > 0) interval = std::min(interval, maxRetryInterval_);
+    return std::max(interval, minRetryInterval_);
+}
+
+// Whether to try again
+
+void BVKSessionFetcher::shouldRetryNow(int64_t status, const NSError& taskError, bool forceAssumeRetry,
+                                       std::function<void(bool)> response) {
+    bool willSignAgain = false;
+    const auto signer = authorizer();
+    if (status == 401 && signer && mayAuthorize() && !read(hasAttemptedAuthRefresh_) && signer->primeForRefresh()) {
+        write(hasAttemptedAuthRefresh_, true);
+        mutableRequest()->setValue({}, "Authorization");
+        willSignAgain = true;
+    }
+    bool isWindowOpen = false;
+    {
+        std::lock_guard guard(lock_);
+        if (retryEnabled_ && retryAfterInterval()) {
+            isWindowOpen = true;
+        } else if (retryEnabled_) {
+            const double elapsed = initialRequestDate_ ? -initialRequestDate_->sinceNow() : 0;
+            isWindowOpen = nextRetryIntervalUnsynchronized() < maxRetryInterval_ &&
+                           (maxRetryInterval_ <= 0 || elapsed <= ceilingsUntilGivingUp * maxRetryInterval_);
+        }
+    }
+    if (!isWindowOpen && !forceAssumeRetry && !willSignAgain) return response(false);
+    const NSError ofStatus = statusError(status);
+    const NSError error = taskError ? taskError : ofStatus;
+    const bool suggested = willSignAgain || forceAssumeRetry || isRetryError(error) || isRetryError(ofStatus);
+    const RetryBlock decide = retryBlock();
+    if (!decide) return response(suggested);
+    invokeOnCallbackQueue(AfterStop::Skip, [decide, suggested, error, response] { decide(suggested, error, response); });
+}
+
+void BVKSessionFetcher::beginRetryTimer() {
+    if (!isMainThread()) return callbackGroup_->async(process_.main, [self = strong(this)] { self->beginRetryTimer(); });
+    destroyRetryTimer();
+    {
+        std::lock_guard guard(lock_);
+        if (userStoppedFetching_) return;
+        double interval = nextRetryIntervalUnsynchronized();
+        if (maxRetryInterval_ > 0) interval = std::min(interval, maxRetryInterval_);
+        lastRetryInterval_ = interval;
+        retryTimer_ = RunLoop::current().after(durationFromSeconds(interval), [self = strong(this)] {
+            self->destroyRetryTimer();
+            {
+                std::lock_guard guard(self->lock_);
+                ++self->retryCount_;
+            }
+            self->sessionDelegateQueue()->async([self] { self->retryFetch(); });
+        });
+    }
+    postOnMainThread(kBVKSessionFetcherRetryDelayStartedNotification);
+}
+
+void BVKSessionFetcher::destroyRetryTimer() {
+    std::shared_ptr<Timer> timer;
+    {
+        std::lock_guard guard(lock_);
+        timer.swap(retryTimer_);
+    }
+    if (!timer) return;
+    timer->invalidate();
+    postOnMainThread(kBVKSessionFetcherRetryDelayStoppedNotification);
+}
+
+/// Gives its place back, and asks for one again.
+void BVKSessionFetcher::retryFetch() {
+    if (read(userStoppedFetching_)) return;
+    stopFetchReleasingCallbacks(false);
+    {
+        std::lock_guard guard(lock_);
+        if (!sessionIdentifier_.empty() && didCreateSessionIdentifier_) {
+            forgetSessionIdentifier();
+            configuration_ = nullptr;
+        }
+        if (canShareSession_) session_ = nullptr;
+    }
+    beginFetchWithCompletionHandler(completionHandler());
+}
+
+// Who signs
+
+/// The caller's credentials are for the server that the caller has named: where a redirect has led, nobody signs.
+bool BVKSessionFetcher::mayAuthorize() const {
+    std::lock_guard guard(lock_);
+    return authorizer_ && request_ && (!signedFor_ || mayShareCredentials(signedFor_, request_->URL));
+}
+
+void BVKSessionFetcher::authorizeRequest() {
+    authorizer()->authorizeRequest(mutableRequest(), [self = strong(this)](const NSError& error) {
+        if (self->read(self->userStoppedFetching_)) return;
+        error ? self->failToBeginFetchWithError(error) : self->beginFetchMayDelay(false, false);
+    });
+}
+
+}  // namespace dulm
