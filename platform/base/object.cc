@@ -46,7 +46,9 @@ struct NSObject::Attachments {
     std::map<const void*, std::shared_ptr<void>> values;
 };
 
-NSObject::~NSObject() { delete attachments_.exchange(nullptr); }
+NSObject::~NSObject() {
+    if (attachments_.load(std::memory_order_acquire)) delete attachments_.exchange(nullptr);  // few have any
+}
 
 std::string NSObject::description() const {
     char address[32];
