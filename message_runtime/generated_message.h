@@ -194,7 +194,7 @@ private:
     void readField(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     std::string readText(PBCodedInputStream& in) const;
     void readRepeated(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
-    Shared readChild(const PBFieldDescriptor& field, const Shared& present, PBCodedInputStream& in,
+    Shared readChild(const PBFieldDescriptor& field, const PBGeneratedMessage* present, PBCodedInputStream& in,
                      const PBExtensionRegistry* registry) const;
     bool parseUnknownField(uint32_t tag, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     void parseMessageSet(PBCodedInputStream& in, const PBExtensionRegistry* registry);

@@ -48,7 +48,7 @@ void PBGeneratedMessage::readField(const PBFieldDescriptor& field, PBCodedInputS
             return setDataAt(index, in.readFieldData());
         case PBTypeMessage:
         case PBTypeGroup:
-            return setChildAt(index, readChild(field, hasAt(index) ? slot<Shared>(field.offset) : nullptr, in, registry));
+            return setChildAt(index, readChild(field, hasAt(index) ? slot<Shared>(field.offset).get() : nullptr, in, registry));
         case PBTypeEnum: {
             const int32_t value = in.readEnum();
             if (field.isValidEnumValue(value))
@@ -68,8 +68,8 @@ std::string PBGeneratedMessage::readText(PBCodedInputStream& in) const {
     return text;
 }
 
-PBGeneratedMessage::Shared PBGeneratedMessage::readChild(const PBFieldDescriptor& field, const Shared& present, PBCodedInputStream& in,
-                                                         const PBExtensionRegistry* registry) const {
+PBGeneratedMessage::Shared PBGeneratedMessage::readChild(const PBFieldDescriptor& field, const PBGeneratedMessage* present,
+                                                         PBCodedInputStream& in, const PBExtensionRegistry* registry) const {
     auto child = newMessage(*field.msgClass());
     if (present) child->mergeFrom(*present);
     if (field.type == PBTypeGroup)
@@ -80,7 +80,8 @@ PBGeneratedMessage::Shared PBGeneratedMessage::readChild(const PBFieldDescriptor
 }
 
 void PBGeneratedMessage::readRepeated(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry) {
-    const auto array = arrayAt(indexOf(field));
+    if (!has(field)) arrayAt(indexOf(field));  // makes it
+    auto* array = slot<std::shared_ptr<PBMutableArray>>(field.offset).get();
     // The array grows by small steps for those who add one by one; here half a million elements may follow.
     auto add = [&](auto&& value) {
         auto& values = std::get<std::vector<std::decay_t<decltype(value)>>>(array->elements_);
