@@ -41,17 +41,33 @@ void MemoryRadio::setListener(Role role, std::weak_ptr<BluetoothRadioListener> l
     std::lock_guard guard(air_->lock_);
     ears_[role].listener = std::move(listener);
     ears_[role].queue = std::move(queue);
-    for (auto& event : std::exchange(ears_[role].missed, {})) tell(role, std::move(event));
+    for (auto& [number, event] : ears_[role].untold) schedule(role, number, Duration(0));
 }
 
 void MemoryRadio::tell(Role role, Event event, Duration after) {
     std::lock_guard guard(air_->lock_);
     Ear& ear = ears_[role];
+    ear.untold[++ear.events] = std::move(event);
+    schedule(role, ear.events, after);
+}
+
+void MemoryRadio::schedule(Role role, uint64_t number, Duration after) {
+    Ear& ear = ears_[role];
     const auto alive = ear.listener.lock();  // its queue may be gone with its process
-    if (!alive) return ear.missed.push_back(std::move(event));
-    ear.queue->after(after, [listener = ear.listener, event = std::move(event)] {
-        if (auto later = listener.lock()) event(*later);
-    });
+    if (!alive) return;
+    ear.queue->after(after, weakly(this, [this, role, number, listener = ear.listener] {
+                         const auto alive = listener.lock();
+                         if (!alive) return;
+                         Event event;
+                         {
+                             std::lock_guard guard(air_->lock_);
+                             const auto found = ears_[role].untold.find(number);
+                             if (found == ears_[role].untold.end()) return;
+                             event = std::move(found->second);
+                             ears_[role].untold.erase(found);
+                         }
+                         event(*alive);
+                     }));
 }
 
 void MemoryRadio::setPoweredOn(bool on) {

@@ -61,9 +61,11 @@ private:
     struct Ear {
         std::weak_ptr<BluetoothRadioListener> listener;
         QueueRef queue;
-        std::vector<Event> missed;  // while the program was away
+        std::map<uint64_t, Event> untold;  // also what was on its way when the program ended: the next one hears it
+        uint64_t events = 0;
     };
     void tell(Role role, Event event, Duration after = Duration(0));
+    void schedule(Role role, uint64_t number, Duration after);
     void lookAround();
     void lookSoon();
 
