@@ -85,8 +85,9 @@ Result<> Storage::execute(const char* intent, const std::string& sql, const Argu
     if (arguments.empty()) return db() && db_->executeSQL(sql) == SQLiteOk ? Result<>() : failure("Unable to %@: %@", intent);
     const auto ready = statement(sql, arguments);
     if (!ready) return ready.error();
-    if ((*ready)->stepRow() != SQLiteDone) return failure("Unable to %@: %@", intent);
-    return {};
+    if ((*ready)->stepRow() == SQLiteDone) return {};
+    (*ready)->finalizeStatement();  // only then the database knows the reason
+    return failure("Unable to %@: %@", intent);
 }
 
 // Writing
@@ -155,8 +156,9 @@ Result<Storage::Records> Storage::records(const std::string& sql, const Argument
     int code;
     while ((code = (*ready)->stepRow()) == SQLiteRow)
         if (auto record = recordInRow(**ready)) records.push_back(std::move(record));
-    if (code != SQLiteDone) return failure("Unable to %@: %@", "read data items");
-    return records;
+    if (code == SQLiteDone) return records;
+    (*ready)->finalizeStatement();
+    return failure("Unable to %@: %@", "read data items");
 }
 
 static Result<Storage::Record> first(const Result<Storage::Records>& records) {
@@ -204,8 +206,9 @@ Result<Storage::Records> Storage::fetchDeletedDataItemsInDescOrderFromSeqId(int6
 Result<int64_t> Storage::fetchMaxSeqId() {
     const auto ready = statement("SELECT MAX(seq_id) FROM data_items", {});
     if (!ready) return ready.error();
-    if ((*ready)->stepRow() != SQLiteRow) return failure("Unable to %@: %@", "read the last sequence number");
-    return (*ready)->resultLongLongAtPosition(0);
+    if ((*ready)->stepRow() == SQLiteRow) return (*ready)->resultLongLongAtPosition(0);
+    (*ready)->finalizeStatement();
+    return failure("Unable to %@: %@", "read the last sequence number");
 }
 
 int32_t Storage::getNonDeletedDataItemsCount() {

@@ -208,12 +208,16 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
 
 /// What the disk has refused, the watch sends only once more: when the link is opened anew.
 void BXRDataService::askWatchAgainLater() {
-    if (askingAgain_ && askingAgain_->isValid()) return;
-    askingAgain_ = mainQueue()->after(patienceWithDisk, weakly(this, [this] {
-                                          askingAgain_ = nullptr;
-                                          auto& service = BXRWearableService::sharedInstance();
-                                          if (service.connectionState() == BXRConnectionStateConnected) service.requestReconnection();
-                                      }));
+    if (askingAgain_) return;
+    auto ask = [] {
+        auto& service = BXRWearableService::sharedInstance();
+        if (service.connectionState() == BXRConnectionStateConnected) service.requestReconnection();
+    };
+    askingAgain_ = mainQueue()->after(patienceWithDisk, ask, patienceWithDisk);
+}
+
+void BXRDataService::onPeerConnecting() {
+    if (const auto asking = std::exchange(askingAgain_, nullptr)) asking->invalidate();
 }
 
 Result<> BXRDataService::addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) {

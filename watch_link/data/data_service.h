@@ -21,7 +21,7 @@ public:
 ///     auto stored = dataService->setDataItem(item, *appKeyProtoForHomeApp());
 ///
 /// What the disk has refused is an error; nobody hears of it, and the watch doesn't get it. Lives on the main thread.
-class BXRDataService : public NSObject, public BXRAssetProgressListener, public BXRAssetTransportDelegate {
+class BXRDataService : public NSObject, public BXRAssetProgressListener, public BXRAssetTransportDelegate, public BXRConnectionListener {
 public:
     using Item = BXRDataItemInternal::Ref;
     using Record = BXRDataItemRecord::Ref;
@@ -97,6 +97,8 @@ public:
     Result<> addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) override;
     void requestAllMissingAssets() override;
     void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
+
+    void onPeerConnecting() override;
 
     void dumpAssetState();  // into the log, like the next one
     void dumpDataItemState();

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "foundation/logging/testing/recorded_log.h"
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/testing/folder.h"
@@ -32,6 +33,7 @@ struct DataWorld {
 
     void startPhone() {
         phone.emplace(engine, "phone");
+        RecordedLog::install();
         NSFileManager::defaultManager().setHomeFolder(home.path);
         disk->joinProcess();
         BluetoothRadio::setCurrent(air->radio("phone-radio"));
@@ -174,7 +176,7 @@ void liveThrough(uint64_t seed) {
     }
     world.refusals = 0;
     world.air->setReachable("watch-radio", true);
-    world.run(150s);
+    world.run(300s);
     EXPECT_EQ(differences(world), "");
     for (auto& record : world.service().fetchNonDeletedDataItemsSortedBySeqId())
         if (record->dataItem()->path().starts_with(world.address("items/"))) {
@@ -187,7 +189,7 @@ void liveThrough(uint64_t seed) {
 
 TEST(Synchronisation, SurvivesWhateverHappens) {
     const char* one = std::getenv("SEED");
-    const uint64_t first = one ? std::stoull(one) : 1, last = one ? first : 20;
+    const uint64_t first = one ? std::stoull(one) : 1, last = one ? first : 1000;
     for (uint64_t seed = first; seed <= last; ++seed) {
         liveThrough(seed);
         ASSERT_FALSE(HasFailure()) << "with seed " << seed;

@@ -43,7 +43,7 @@ BXRLinkServices BXRWearableService::makeDataServices() {
             .rpcTransport = rpcTransport,
             .sendSyncMessage = [transport = dataTransport_] { transport->sendSyncMessage(); },
             .onMessageSent = [transport = assetTransport_](const std::string& digest) { transport->onMessageSent(digest); },
-            .listeners = {assetTransport_, dataTransport_},
+            .listeners = {dataService_, assetTransport_, dataTransport_},
             .others = {ownListener, productListener}};
 }
 
