@@ -72,8 +72,8 @@ bool RunLoop::run(Duration atMost, const std::function<bool()>& until, LoopMode 
     } restore{*this, std::exchange(mode_, mode)};
 
     tell(Entry);
-    bool toldWaiting = false;
-    for (;;) {
+    bool toldWaiting = false, inTime = true;
+    while (inTime) {
         if (until && until()) break;
         Queue::ItemRef item;
         {
@@ -87,21 +87,20 @@ bool RunLoop::run(Duration atMost, const std::function<bool()>& until, LoopMode 
                     Queue& queue;
                     ~Gone() { queue.loopWaiter_ = nullptr; }
                 } gone{*queue_};
-                if (!process.wait(waiter, deadline)) {
-                    if (!(item = take())) return false;
-                }
+                if (!process.wait(waiter, deadline) && !(item = take())) inTime = false;
             }
         }
         if (item) {
             if (std::exchange(toldWaiting, false)) tell(AfterWaiting);
             queue_->perform(std::move(item));
+            inTime = process.engine.now() <= deadline;
         } else if (!toldWaiting && !observers_.empty()) {
             toldWaiting = true;
             tell(BeforeWaiting);
         }
     }
     tell(Exit);
-    return true;
+    return inTime;
 }
 
 void RunLoop::stop() {

@@ -16,6 +16,9 @@ public:
     void perform(Job job, LoopMode mode = LoopMode::Common);  // from any thread; always later
     std::shared_ptr<Timer> after(Duration delay, Job job, Duration every = {}, LoopMode mode = LoopMode::Default);
 
+    std::shared_ptr<DescriptorWatch> whenReadable(int descriptor, Job job) { return queue_->whenReadable(descriptor, std::move(job)); }
+    std::shared_ptr<DescriptorWatch> whenWritable(int descriptor, Job job) { return queue_->whenWritable(descriptor, std::move(job)); }
+
     /// A call that its target can take back. Holds the target until then.
     void performAfterDelay(const std::shared_ptr<NSObject>& target, const void* selector, Duration delay, Job job);
     void cancelPerformRequests(const NSObject* target, const void* selector = nullptr);  // no selector: all of the target's

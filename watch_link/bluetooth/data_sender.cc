@@ -23,7 +23,7 @@ bool BXRDataSender::sendData(const Data& payload) {
     outstandingSends_.emplace_back(std::move(packet));
     controller_->sendData(outstandingSends_.back());  // one that it doesn't take counts as lost, and is sent again
     nextPacketId_ = (nextPacketId_ + 1) % packetIds;
-    if (outstandingSends_.size() == 1) setAckTimer();
+    if (outstandingSends_.size() == 1) awaitAck();
     return true;
 }
 
@@ -37,10 +37,12 @@ void BXRDataSender::processReceivedAck(bool positive, int32_t ackPacketId) {
     numConsecutiveFailures_ = 0;
     outstandingSends_.erase(outstandingSends_.begin(), outstandingSends_.begin() + index + (positive ? 1 : 0));
     if (!positive) resendOutstanding();
-    setAckTimer();
-    mainQueue()->async([delegate = dataSenderDelegate_] {
-        if (auto alive = delegate.lock()) alive->dataSenderIsReadyToSendMoreData();
-    });
+    awaitAck();
+    if (readyIsOnItsWay_.exchange(true)) return;
+    mainQueue()->async(weakly(this, [this] {
+        readyIsOnItsWay_ = false;
+        if (auto delegate = dataSenderDelegate_.lock()) delegate->dataSenderIsReadyToSendMoreData();
+    }));
 }
 
 void BXRDataSender::resendOutstanding() {
@@ -57,36 +59,31 @@ void BXRDataSender::setupWithMaxWriteLength(int32_t maxWriteLength) {
 
 void BXRDataSender::clearState() {
     outstandingSends_.clear();
-    cancelAckTimer();
     nextPacketId_ = 0;
     numConsecutiveFailures_ = 0;
 }
 
-// Arming and cancelling both go through the main queue, so that a cancellation never hits a newer timer.
-
-void BXRDataSender::setAckTimer() {
-    cancelAckTimer();
-    if (outstandingSends_.empty()) return;
-    mainQueue()->async(
-        weakly(this, [this] { ackTimer_ = mainQueue()->after(ackTimeout, weakly(this, [this] { handleAckTimerFired(); })); }));
+void BXRDataSender::awaitAck() {
+    ackIsDue_ = Process::current().engine.now() + ackTimeout;
+    if (!ackTimerIsSet_ && !outstandingSends_.empty()) setAckTimer(ackTimeout);
 }
 
-void BXRDataSender::cancelAckTimer() {
-    mainQueue()->async(weakly(this, [this] {
-        if (auto timer = std::exchange(ackTimer_, nullptr)) timer->invalidate();
-    }));
+void BXRDataSender::setAckTimer(Duration delay) {
+    ackTimerIsSet_ = true;
+    BXRWearableService::sharedInstance().bluetoothQueue()->after(delay, weakly(this, [this] { handleAckTimerFired(); }));
 }
 
 void BXRDataSender::handleAckTimerFired() {
-    BXRWearableService::dispatchAsyncToBluetoothQueue(weakly(this, [this] {
-        if (disconnected() || outstandingSends_.empty()) return;
-        if (++numConsecutiveFailures_ == mostFailures) {
-            logError("Too many consecutive failures. Disconnecting");
-            return BXRWearableService::sharedInstance().setDisconnected();
-        }
-        setAckTimer();
-        resendOutstanding();
-    }));
+    ackTimerIsSet_ = false;
+    if (disconnected() || outstandingSends_.empty()) return;
+    const Duration left = ackIsDue_ - Process::current().engine.now();
+    if (left > Duration(0)) return setAckTimer(left);
+    if (++numConsecutiveFailures_ == mostFailures) {
+        logError("Too many consecutive failures. Disconnecting");
+        return BXRWearableService::sharedInstance().setDisconnected();
+    }
+    awaitAck();
+    resendOutstanding();
 }
 
 }  // namespace dulm

@@ -5,7 +5,7 @@
 namespace dulm {
 
 /// Keeps at most 20 packets unacknowledged and sends them again until they are. Ten silences in a row end the link. Lives
-/// on the Bluetooth queue; its timer on the main one.
+/// on the Bluetooth queue.
 class BXRDataSender : public NSObject, public BXRDataSenderProtocol, public BXEDataSenderDelegate {
 public:
     explicit BXRDataSender(std::shared_ptr<BXRController> controller) : controller_(std::move(controller)) {}
@@ -21,8 +21,8 @@ protected:
     void didMake() override { controller_->setDataSenderDelegate(weak(this)); }
 
 private:
-    void setAckTimer();
-    void cancelAckTimer();
+    void awaitAck();
+    void setAckTimer(Duration delay);
     void handleAckTimerFired();
     void resendOutstanding();
 
@@ -30,7 +30,9 @@ private:
     std::vector<Data> outstandingSends_;  // oldest first
     int32_t nextPacketId_ = 0;
     int32_t numConsecutiveFailures_ = 0;  // time-outs since the last acknowledgement
-    std::shared_ptr<Timer> ackTimer_;     // only touched on the main queue
+    Duration ackIsDue_{};                 // moves on with every acknowledgement; the timer then finds that it has come too early
+    bool ackTimerIsSet_ = false;
+    std::atomic<bool> readyIsOnItsWay_ = false;
     std::weak_ptr<BXEDataSenderDelegate> dataSenderDelegate_;
 };
 

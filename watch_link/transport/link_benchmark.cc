@@ -25,8 +25,8 @@ void carryTenMegabytes(benchmark::State& state) {
         }
         while (arrived < 10000000) world.run(100ms);
     }
-    state.counters["ms of processor time a megabyte"] =
-        benchmark::Counter(double(state.iterations()) * 10 / 1000, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    constexpr auto perMegabyte = benchmark::Counter::Flags(benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    state.counters["seconds a megabyte, both ends and the air"] = benchmark::Counter(10.0 * double(state.iterations()), perMegabyte);
 }
 BENCHMARK(carryTenMegabytes)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 
