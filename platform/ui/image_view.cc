@@ -1,0 +1,46 @@
+#include "platform/ui/image_view.h"
+
+namespace dulm {
+
+UIImageView::UIImageView(const CGRect& frame, std::shared_ptr<CALayer> layer) : UIView(frame, std::move(layer)) {
+    setUserInteractionEnabled(false);
+    UIAccessibility::setAccessibilityTraits(UIAccessibilityTraitImage);
+}
+
+UIImageView::UIImageView(std::shared_ptr<UIImage> image) : UIImageView(image ? CGRect({}, image->size()) : CGRect()) {
+    image_ = std::move(image);
+    show();
+}
+
+void UIImageView::setImage(std::shared_ptr<UIImage> image) {
+    image_ = std::move(image);
+    show();
+}
+
+void UIImageView::setHighlightedImage(std::shared_ptr<UIImage> image) {
+    highlightedImage_ = std::move(image);
+    show();
+}
+
+void UIImageView::setHighlighted(bool highlighted) {
+    highlighted_ = highlighted;
+    show();
+}
+
+void UIImageView::startAnimating() {
+    constexpr double picturesASecond = 30;
+    if (animationImages.empty()) return;
+    CAKeyframeAnimation animation("contents");
+    animation.values.assign(animationImages.begin(), animationImages.end());
+    animation.calculationMode = kCAAnimationDiscrete;
+    animation.duration = animationDuration > 0 ? animationDuration : double(animationImages.size()) / picturesASecond;
+    animation.repeatCount = animationRepeatCount ? double(animationRepeatCount) : CAAnimation::forever;
+    layer()->addAnimation(animation, "images");
+}
+
+void UIImageView::stopAnimating() { layer()->removeAnimationForKey("images"); }
+bool UIImageView::isAnimating() const { return layer()->animationForKey("images") != nullptr; }
+
+CGSize UIImageView::intrinsicContentSize() const { return image_ ? image_->size() : UIView::intrinsicContentSize(); }
+
+}  // namespace dulm

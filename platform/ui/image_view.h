@@ -1,0 +1,35 @@
+#pragma once
+#include "platform/ui/view.h"
+
+namespace dulm {
+
+/// Shows a picture, or several one after the other. Takes no touches.
+class UIImageView : public UIView {
+public:
+    explicit UIImageView(const CGRect& frame = {}, std::shared_ptr<CALayer> layer = make<CALayer>());
+    explicit UIImageView(std::shared_ptr<UIImage> image);  // as large as the picture
+
+    const std::shared_ptr<UIImage>& image() const { return image_; }
+    virtual void setImage(std::shared_ptr<UIImage> image);
+    const std::shared_ptr<UIImage>& highlightedImage() const { return highlightedImage_; }
+    void setHighlightedImage(std::shared_ptr<UIImage> image);
+    bool isHighlighted() const { return highlighted_; }
+    void setHighlighted(bool highlighted);
+
+    std::vector<std::shared_ptr<UIImage>> animationImages;
+    double animationDuration = 0;     // 0: thirty pictures a second
+    size_t animationRepeatCount = 0;  // 0: for ever
+    void startAnimating();
+    void stopAnimating();
+    bool isAnimating() const;
+
+    CGSize sizeThatFits(CGSize) const override { return image_ ? image_->size() : CGSize(); }
+    CGSize intrinsicContentSize() const override;
+
+private:
+    void show() { layer()->setContents(highlighted_ && highlightedImage_ ? highlightedImage_ : image_); }
+    std::shared_ptr<UIImage> image_, highlightedImage_;
+    bool highlighted_ = false;
+};
+
+}  // namespace dulm

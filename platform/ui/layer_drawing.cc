@@ -1,0 +1,297 @@
+#include "platform/system/device.h"
+#include "platform/ui/layer_painter.h"
+#include "platform/ui/view.h"
+
+namespace dulm {
+
+constexpr double invisible = 0.001;
+
+static UIBezierPath outlineOf(const CALayer& layer) {
+    return UIBezierPath::bezierPathWithRoundedRect(layer.bounds(), layer.cornerRadius());
+}
+
+static CGRect boxAround(const UIBezierPath& path) {
+    double left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
+    auto add = [&](CGPoint point) {
+        left = std::min(left, point.x), right = std::max(right, point.x);
+        top = std::min(top, point.y), bottom = std::max(bottom, point.y);
+    };
+    for (auto& step : path.steps()) {
+        if (step.kind != UIBezierPath::Step::Close) add(step.to);
+        if (step.kind == UIBezierPath::Step::Curve) add(step.control1), add(step.control2);
+    }
+    return left > right ? CGRect() : CGRect(left, top, right - left, bottom - top);
+}
+
+// What a layer draws itself
+
+bool CALayer::drawsItself() const { return view_ && view_->drawsItself(); }
+
+void CALayer::drawInContext(CGContext& context) {
+    if (view_) view_->drawRect(context, bounds());
+}
+
+void CALayer::redraw() {
+    if (isPresentation_) return;
+    changed_ = true;
+    if (superlayer_) superlayer_->markBelow();
+}
+
+void CALayer::markBelow() {
+    for (CALayer* layer = this; layer && !layer->changedBelow_; layer = layer->superlayer_) layer->changedBelow_ = true;
+}
+
+void CALayer::setNeedsDisplay() {
+    drawing_ = nullptr;
+    redraw();
+}
+
+void CALayer::drawContents(CGContext& context, double) {
+    const auto& image = contents();
+    if (!image) return;
+    const CGRect& part = contentsRect();
+    const CGSize whole = image->size(), size{whole.width * part.width, whole.height * part.height};
+    const CGRect place = placeOfContents(size, bounds(), contentsGravity());
+    if (place.isEmpty() || part.isEmpty()) return;
+    if (part == CGRect(0, 0, 1, 1)) return context.drawImage(*image, place);
+    context.saveState();
+    context.clip(place);
+    const double x = place.width / part.width, y = place.height / part.height;  // the whole picture, so that its part fills the place
+    context.drawImage(*image, CGRect(place.x - part.x * x, place.y - part.y * y, x, y));
+    context.restoreState();
+}
+
+// Painting
+
+void LayerPainter::paint(CALayer& layer, const CGAffineTransform& outer) {
+    std::shared_ptr<CALayer> copy;
+    const CALayer& shown = layer.animations_.empty() ? layer : *(copy = layer.presentationLayer());
+    if (shown.isHidden() || shown.opacity() < invisible) return;
+    const CGAffineTransform toSheet = shown.toSuperlayer().then(outer);
+    if (shown.masksToBounds() && shown.shadowOpacity() < invisible && rectAround(shown.bounds(), toSheet).intersection(part_).isEmpty())
+        return;
+
+    const auto* shape = dynamic_cast<CAShapeLayer*>(layer.mask_.get());
+    const bool clips = shape && shape->path() && shape->fillColor() && shape->fillColor()->alpha() == 1 && !shape->strokeColor() &&
+                       !shape->isAnimating() && shape->opacity() == 1 && shape->sublayers().empty();
+    const bool isGroup =
+        (layer.mask_ && !clips) || (shown.opacity() < 1 && !(layer.sublayers_.empty() && shown.shadowOpacity() < invisible));
+    if (isGroup) return paintGroup(layer, shown, toSheet);
+
+    if (clips) {  // far less work than a mask in general
+        const CGAffineTransform maskToSheet = shape->toSuperlayer().then(toSheet);
+        UIBezierPath path = *shape->path();
+        path.applyTransform(maskToSheet);
+        path.setUsesEvenOddFillRule(path.usesEvenOddFillRule() || shape->usesEvenOddFillRule());
+        context_.saveState();
+        context_.clip(path);
+    }
+    if (shown.opacity() < 1) context_.saveState(), context_.setAlpha(shown.opacity());
+    paintInside(layer, shown, toSheet);
+    if (shown.opacity() < 1) context_.restoreState();
+    if (clips) context_.restoreState();
+}
+
+/// First on a sheet of its own, so that the layer and what lies on it fade as one, or show through a mask.
+void LayerPainter::paintGroup(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet) {
+    const CGRect place = layer.extent(shown, toSheet).intersection(part_).integral();
+    if (place.isEmpty()) return;
+    const CGAffineTransform toGroup = toSheet.then(CGAffineTransform::translation(-place.x, -place.y));
+    const CGRect all({}, place.size());
+    CGContext group(place.size(), scale_);
+    LayerPainter(group, scale_, all).paintInside(layer, shown, toGroup);
+    if (layer.mask_) {
+        CGContext mask(place.size(), scale_);
+        LayerPainter(mask, scale_, all).paint(*layer.mask_, toGroup);
+        group.setBlendMode(kCGBlendModeDestinationIn);
+        if (const auto image = mask.image()) group.drawImage(*image, all);
+    }
+    const auto image = group.image();
+    if (!image) return;
+    context_.saveState();
+    context_.setAlpha(shown.opacity());
+    context_.drawImage(*image, place);
+    context_.restoreState();
+}
+
+void LayerPainter::paintInside(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet) {
+    if (shown.shadowOpacity() >= invisible) paintShadow(layer, shown, toSheet);
+    const bool showsItself = !rectAround(shown.drawnRect(), toSheet).intersection(part_).isEmpty();
+    if (showsItself) {
+        context_.saveState();
+        context_.concat(toSheet);
+        paintOwn(layer, shown);
+        context_.restoreState();
+    }
+    if (!layer.sublayers_.empty()) {
+        if (shown.masksToBounds()) {
+            UIBezierPath outline = outlineOf(shown);
+            outline.applyTransform(toSheet);
+            context_.saveState();
+            context_.clip(outline);
+        }
+        const auto isInFront = [](auto& a, auto& b) { return a->zPosition() < b->zPosition(); };
+        if (std::is_sorted(layer.sublayers_.begin(), layer.sublayers_.end(), isInFront)) {
+            for (auto& sublayer : layer.sublayers_) paint(*sublayer, toSheet);
+        } else {
+            auto sorted = layer.sublayers_;
+            std::stable_sort(sorted.begin(), sorted.end(), isInFront);
+            for (auto& sublayer : sorted) paint(*sublayer, toSheet);
+        }
+        if (shown.masksToBounds()) context_.restoreState();
+    }
+    if (!showsItself || shown.borderWidth() <= 0 || !shown.borderColor()) return;
+    context_.saveState();
+    context_.concat(toSheet);
+    const double width = shown.borderWidth(), half = width / 2;
+    const CGRect line = shown.bounds().insetBy({half, half, half, half});
+    context_.stroke(UIBezierPath::bezierPathWithRoundedRect(line, std::max(shown.cornerRadius() - half, 0.0)), *shown.borderColor(), width);
+    context_.restoreState();
+}
+
+void LayerPainter::paintOwn(CALayer& layer, const CALayer& shown) {
+    if (shown.backgroundColor() && shown.backgroundColor()->alpha() > 0) context_.fill(outlineOf(shown), *shown.backgroundColor());
+    if (layer.drawsItself()) {
+        if (!layer.drawing_ && !layer.bounds().isEmpty()) {
+            CGContext sheet(layer.bounds().size(), scale_);
+            sheet.translate(-layer.bounds().x, -layer.bounds().y);
+            layer.drawInContext(sheet);
+            layer.drawing_ = sheet.image();
+        }
+        if (layer.drawing_) context_.drawImage(*layer.drawing_, CGRect(shown.bounds().origin(), layer.drawing_->size()));
+    }
+    if (shown.masksToBounds() && shown.contents()) context_.clip(outlineOf(shown));
+    const_cast<CALayer&>(shown).drawContents(context_, scale_);
+}
+
+/// The context throws a shadow only together with the thing itself; so the thing is drawn beside the sheet that is kept.
+static std::shared_ptr<UIImage> shadowOf(const UIBezierPath& path, const CGRect& place, double radius, const UIColor& color, double scale) {
+    CGContext both({place.width * 2, place.height}, scale);
+    both.translate(-place.x, -place.y);
+    both.setShadow({place.width, 0}, radius * 2, color);
+    both.fill(path, UIColor::blackColor());
+    const auto image = both.image();
+    if (!image) return nullptr;
+    CGContext shadow(place.size(), scale);
+    shadow.drawImage(*image, CGPoint{-place.width, 0});
+    return shadow.image();
+}
+
+void LayerPainter::paintShadow(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet) {
+    if (!shown.shadowColor() || (!shown.shadowPath() && !shown.backgroundColor())) return;
+    const UIBezierPath path = shown.shadowPath().value_or(outlineOf(shown));
+    const double margin = std::ceil(shown.shadowRadius() * 3) + 1;
+    const CGRect place = boxAround(path).insetBy({-margin, -margin, -margin, -margin}).integral();
+    if (rectAround(place, toSheet).movedBy(shown.shadowOffset().width, shown.shadowOffset().height).intersection(part_).isEmpty()) return;
+    if (!layer.shadow_ || layer.radiusOfShadow_ != shown.shadowRadius()) {
+        layer.shadow_ = shadowOf(path, place, shown.shadowRadius(), *shown.shadowColor(), scale_);
+        layer.radiusOfShadow_ = shown.shadowRadius();
+    }
+    if (!layer.shadow_) return;
+    context_.saveState();
+    context_.concat(toSheet);
+    context_.setAlpha(shown.shadowOpacity() * (layer.sublayers_.empty() ? shown.opacity() : 1));
+    context_.drawImage(*layer.shadow_, place.movedBy(shown.shadowOffset().width, shown.shadowOffset().height));
+    context_.restoreState();
+}
+
+/// Where the layer and everything on it may draw, on the sheet.
+CGRect CALayer::extent(const CALayer& shown, const CGAffineTransform& toSheet) const {
+    CGRect all = rectAround(shown.drawnRect(), toSheet);
+    if (!shown.masksToBounds())
+        for (auto& layer : sublayers_) {
+            const auto copy = layer->animations_.empty() ? layer : layer->presentationLayer();
+            if (copy->isHidden() || copy->opacity() < invisible) continue;
+            const CGRect part = layer->extent(*copy, copy->toSuperlayer().then(toSheet));
+            if (!part.isEmpty()) all = all.isEmpty() ? part : all.unionWith(part);
+        }
+    if (shown.shadowOpacity() < invisible) return all;
+    const double reach = shown.shadowRadius() * 3 + 2;
+    const CGRect shape = shown.shadowPath() ? boxAround(*shown.shadowPath()) : shown.bounds();
+    const CGRect shadow = shape.insetBy({-reach, -reach, -reach, -reach}).movedBy(shown.shadowOffset().width, shown.shadowOffset().height);
+    return all.isEmpty() ? rectAround(shadow, toSheet) : all.unionWith(rectAround(shadow, toSheet));
+}
+
+void CALayer::renderInContext(CGContext& context) {
+    layoutIfNeeded();
+    const auto shown = presentationLayer();
+    const CGAffineTransform toSheet = CGAffineTransform::translation(-bounds().x, -bounds().y);
+    constexpr double everywhere = 1e6;
+    LayerPainter painter(context, UIDevice::current().screenScale, {-everywhere, -everywhere, 2 * everywhere, 2 * everywhere});
+    painter.paintInside(*this, *shown, toSheet);
+}
+
+std::shared_ptr<UIImage> CALayer::picture() {
+    CGContext context(bounds().size(), UIDevice::current().screenScale);
+    renderInContext(context);
+    return context.image();
+}
+
+// Shapes
+
+/// The part of an outline between two fractions of its length, in short straight lines.
+static UIBezierPath partOf(const UIBezierPath& path, double from, double to) {
+    constexpr int pieces = 24;  // of each curve
+    std::vector<std::vector<CGPoint>> lines;
+    for (auto& step : path.steps()) {
+        if (step.kind == UIBezierPath::Step::Move || lines.empty()) lines.push_back({});
+        auto& line = lines.back();
+        const CGPoint last = line.empty() ? step.to : line.back();
+        if (step.kind == UIBezierPath::Step::Close) {
+            if (!line.empty()) line.push_back(line.front());
+            continue;
+        }
+        for (int i = 1; i < pieces && step.kind == UIBezierPath::Step::Curve; ++i) {
+            const double f = double(i) / pieces, g = 1 - f;
+            auto at = [&](double a, double b, double c, double d) {
+                return g * g * g * a + 3 * g * g * f * b + 3 * g * f * f * c + f * f * f * d;
+            };
+            line.push_back(
+                {at(last.x, step.control1.x, step.control2.x, step.to.x), at(last.y, step.control1.y, step.control2.y, step.to.y)});
+        }
+        line.push_back(step.to);
+    }
+    auto between = [](CGPoint a, CGPoint b) { return std::hypot(b.x - a.x, b.y - a.y); };
+    double whole = 0;
+    for (auto& line : lines)
+        for (size_t i = 1; i < line.size(); ++i) whole += between(line[i - 1], line[i]);
+
+    UIBezierPath part;
+    double gone = 0;
+    const double begin = from * whole, end = to * whole;
+    for (auto& line : lines) {
+        bool drawing = false;
+        for (size_t i = 1; i < line.size(); ++i) {
+            const CGPoint a = line[i - 1], b = line[i];
+            const double length = between(a, b), first = std::max(begin - gone, 0.0), last = std::min(end - gone, length);
+            gone += length;
+            if (length == 0 || first >= last) continue;
+            auto on = [&](double at) { return CGPoint{a.x + (b.x - a.x) * at / length, a.y + (b.y - a.y) * at / length}; };
+            if (!std::exchange(drawing, true)) part.moveToPoint(on(first));
+            part.addLineToPoint(on(last));
+        }
+    }
+    return part;
+}
+
+void CAShapeLayer::drawContents(CGContext& context, double scale) {
+    CALayer::drawContents(context, scale);
+    if (!path()) return;
+    if (fillColor() && fillColor()->alpha() > 0) {
+        UIBezierPath filled = *path();
+        filled.setUsesEvenOddFillRule(filled.usesEvenOddFillRule() || shape_.evenOdd);
+        context.fill(filled, *fillColor());
+    }
+    if (!strokeColor() || lineWidth() <= 0 || strokeStart() >= strokeEnd()) return;
+    const bool whole = strokeStart() <= 0 && strokeEnd() >= 1;
+    context.stroke(whole ? *path() : partOf(*path(), strokeStart(), strokeEnd()), *strokeColor(), lineWidth());
+}
+
+CGRect CAShapeLayer::drawnRect() const {
+    if (!path()) return bounds();
+    const double half = strokeColor() ? lineWidth() : 0;
+    const CGRect drawn = boxAround(*path()).insetBy({-half, -half, -half, -half});
+    return bounds().isEmpty() ? drawn : bounds().unionWith(drawn);
+}
+
+}  // namespace dulm

@@ -1,0 +1,77 @@
+#pragma once
+#include <vector>
+
+#include "platform/base/object.h"
+#include "platform/graphics/geometry.h"
+
+namespace dulm {
+
+class UIGestureRecognizer;
+class UIView;
+class UIWindow;
+
+enum UITouchPhase { UITouchPhaseBegan, UITouchPhaseMoved, UITouchPhaseStationary, UITouchPhaseEnded, UITouchPhaseCancelled };
+
+/// One finger on the screen, from the moment it comes down until it is lifted.
+class UITouch : public NSObject {
+public:
+    UITouch(std::shared_ptr<UIWindow> window, CGPoint at) : window_(std::move(window)), location_(at), previousLocation_(at) {}
+
+    UITouchPhase phase() const { return phase_; }
+    double timestamp() const { return timestamp_; }
+    size_t tapCount() const { return tapCount_; }
+    std::shared_ptr<UIView> view() const { return view_; }  // where it came down
+    std::shared_ptr<UIWindow> window() const { return window_; }
+    CGPoint locationInView(const UIView* view) const;  // null: in the window
+    CGPoint previousLocationInView(const UIView* view) const;
+
+private:
+    friend class UITouchScreen;
+    friend class UIGestureRecognizer;
+    std::shared_ptr<UIWindow> window_;
+    std::shared_ptr<UIView> view_;
+    CGPoint location_, previousLocation_;
+    UITouchPhase phase_ = UITouchPhaseBegan;
+    double timestamp_ = 0;
+    size_t tapCount_ = 1;
+    std::vector<std::shared_ptr<UIGestureRecognizer>> recognizers_;  // who follow it
+    bool viewIsTold_ = true;                                         // until a gesture takes it away
+};
+using UITouches = std::vector<std::shared_ptr<UITouch>>;
+
+/// What happened on the screen at one moment: all fingers that are on it, moved or not.
+struct UIEvent {
+    UITouches allTouches;
+    double timestamp = 0;
+    UITouches touchesForView(const UIView* view) const;
+};
+
+/// Whoever may be told of touches and actions. What it doesn't want goes to the next one.
+class UIResponder : public NSObject {
+public:
+    virtual std::shared_ptr<UIResponder> nextResponder() const { return nullptr; }
+
+    virtual void touchesBegan(const UITouches& touches, const UIEvent& event);
+    virtual void touchesMoved(const UITouches& touches, const UIEvent& event);
+    virtual void touchesEnded(const UITouches& touches, const UIEvent& event);
+    virtual void touchesCancelled(const UITouches& touches, const UIEvent& event);
+
+    /// The first responder gets what is typed, and actions that are sent to nobody in particular.
+    static std::shared_ptr<UIResponder> firstResponder();
+    virtual bool canBecomeFirstResponder() const { return false; }
+    virtual bool canResignFirstResponder() const { return true; }
+    virtual bool becomeFirstResponder();
+    virtual bool resignFirstResponder();
+    virtual bool isFirstResponder() const { return firstResponder().get() == this; }
+};
+
+/// A first responder that takes text.
+class UIKeyInput {
+public:
+    virtual ~UIKeyInput() = default;
+    virtual void insertText(const std::string& text) = 0;  // "\n" is the return key
+    virtual void deleteBackward() = 0;
+    virtual bool hasText() const = 0;
+};
+
+}  // namespace dulm

@@ -1,0 +1,145 @@
+#include "platform/ui/touch_screen.h"
+
+#include "platform/ui/gesture_recognizer.h"
+
+namespace dulm {
+
+constexpr double longestTimeBetweenTaps = 0.35, farthestBetweenTaps = 30;  // that count as one double tap
+
+static std::shared_ptr<UIWindow> windowAt(CGPoint point) {
+    const auto& windows = UIScreen::mainScreen().windows();
+    for (size_t i = windows.size(); i-- > 0;)
+        if (windows[i]->hitTest(windows[i]->layer()->convertPointFromLayer(point, nullptr), nullptr)) return windows[i];
+    return nullptr;
+}
+
+UITouches UITouchScreen::down(const std::vector<CGPoint>& points) {
+    livesOn(mainQueue());
+    UIScreen::mainScreen().layoutIfNeeded();
+    const double now = CACurrentMediaTime();
+    UITouches all, began;
+    for (CGPoint point : points) {
+        const auto window = windowAt(point);
+        all.push_back(window ? make<UITouch>(window, window->layer()->convertPointFromLayer(point, nullptr)) : nullptr);
+        if (!window) continue;
+        const bool again =
+            now - lastTapTime_ <= longestTimeBetweenTaps && std::hypot(point.x - lastTap_.x, point.y - lastTap_.y) <= farthestBetweenTaps;
+        taps_ = again ? taps_ + 1 : 1;
+        lastTap_ = point;
+        began.push_back(all.back());
+        began.back()->tapCount_ = taps_;
+    }
+    touches_.insert(touches_.end(), began.begin(), began.end());
+    if (!began.empty()) send(began);
+    return all;
+}
+
+void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {
+    if (!touch || !std::count(touches_.begin(), touches_.end(), touch)) return;
+    touch->previousLocation_ = touch->location_;
+    touch->location_ = touch->window_->layer()->convertPointFromLayer(to, nullptr);
+    touch->phase_ = UITouchPhaseMoved;
+    send({touch});
+}
+
+void UITouchScreen::end(const std::shared_ptr<UITouch>& touch, UITouchPhase phase) {
+    if (!touch || !std::count(touches_.begin(), touches_.end(), touch)) return;
+    touch->previousLocation_ = touch->location_;
+    touch->phase_ = phase;
+    lastTapTime_ = CACurrentMediaTime();
+    send({touch});
+    std::erase(touches_, touch);
+    touch->recognizers_.clear();
+}
+
+void UITouchScreen::send(const UITouches& changed) {
+    for (auto& touch : touches_) {
+        if (std::count(changed.begin(), changed.end(), touch))
+            touch->timestamp_ = CACurrentMediaTime();
+        else
+            touch->phase_ = UITouchPhaseStationary;
+    }
+    const UIEvent event{touches_, CACurrentMediaTime()};
+    std::vector<std::shared_ptr<UIWindow>> windows;
+    for (auto& touch : changed)
+        if (!std::count(windows.begin(), windows.end(), touch->window_)) windows.push_back(touch->window_);
+    for (auto& window : windows) {
+        UIEvent part{{}, event.timestamp};
+        for (auto& touch : touches_)
+            if (touch->window_ == window) part.allTouches.push_back(touch);
+        window->sendEvent(part);
+    }
+}
+
+void UITouchScreen::deliver(const UIEvent& event) {
+    event_ = event;
+    for (auto& touch : event.allTouches)
+        if (touch->phase_ == UITouchPhaseBegan && !touch->view_) findView(*touch, event);
+    tellRecognizers(event);
+    tellViews(event);
+    event_ = {};
+}
+
+void UITouchScreen::findView(UITouch& touch, const UIEvent& event) {
+    const auto view = touch.window_->hitTest(touch.location_, &event);
+    if (!view) return;
+    for (auto& other : event.allTouches) {  // a view may want to be touched alone
+        const auto& touched = other->view_;
+        if (touched && touched != view && (touched->exclusiveTouch || view->exclusiveTouch)) return;
+    }
+    touch.view_ = view;
+    touch.viewIsTold_ = view->multipleTouchEnabled || event.touchesForView(view.get()).size() == 1;
+    for (auto above = view; above; above = above->superview())
+        for (auto& recognizer : above->gestureRecognizers()) {
+            if (recognizer->isOver() && recognizer->touches_.empty()) recognizer->startAgain();
+            const auto delegate = recognizer->delegate.lock();
+            if (recognizer->isEnabled() && !recognizer->isOver() &&
+                (!delegate || delegate->gestureRecognizerShouldReceiveTouch(*recognizer, touch)))
+                touch.recognizers_.push_back(recognizer);
+        }
+}
+
+static UITouches inPhase(const UITouches& touches, UITouchPhase phase) {
+    UITouches result;
+    std::copy_if(touches.begin(), touches.end(), std::back_inserter(result), [&](auto& touch) { return touch->phase() == phase; });
+    return result;
+}
+
+void UITouchScreen::tellRecognizers(const UIEvent& event) {
+    std::vector<std::shared_ptr<UIGestureRecognizer>> recognizers;
+    for (auto& touch : event.allTouches)
+        for (auto& recognizer : touch->recognizers_)
+            if (touch->phase_ != UITouchPhaseStationary && !std::count(recognizers.begin(), recognizers.end(), recognizer))
+                recognizers.push_back(recognizer);
+    for (auto& recognizer : recognizers) {
+        UITouches theirs;
+        for (auto& touch : event.allTouches)
+            if (std::count(touch->recognizers_.begin(), touch->recognizers_.end(), recognizer)) theirs.push_back(touch);
+        recognizer->receive(theirs, event);
+    }
+}
+
+void UITouchScreen::tellViews(const UIEvent& event) {
+    std::vector<std::shared_ptr<UIView>> views;
+    for (auto& touch : event.allTouches)
+        if (touch->view_ && !std::count(views.begin(), views.end(), touch->view_)) views.push_back(touch->view_);
+    using Tell = void (UIResponder::*)(const UITouches&, const UIEvent&);
+    constexpr std::array<std::pair<UITouchPhase, Tell>, 4> phases{{{UITouchPhaseBegan, &UIResponder::touchesBegan},
+                                                                   {UITouchPhaseMoved, &UIResponder::touchesMoved},
+                                                                   {UITouchPhaseEnded, &UIResponder::touchesEnded},
+                                                                   {UITouchPhaseCancelled, &UIResponder::touchesCancelled}}};
+    for (auto& view : views)
+        for (auto& [phase, tell] : phases) {
+            UITouches theirs = inPhase(event.touchesForView(view.get()), phase);
+            std::erase_if(theirs, [](auto& touch) { return !touch->viewIsTold_; });
+            if (!theirs.empty()) (view.get()->*tell)(theirs, event);
+        }
+}
+
+/// A gesture has been made of it: the view is to forget it.
+void UITouchScreen::takeFromView(UITouch& touch, const UIEvent& event) {
+    if (!std::exchange(touch.viewIsTold_, false) || touch.phase_ == UITouchPhaseBegan || !touch.view_) return;
+    touch.view_->touchesCancelled({strong(&touch)}, event);
+}
+
+}  // namespace dulm
