@@ -50,10 +50,10 @@ XNUpdatableResourceDescriptor::XNUpdatableResourceDescriptor(std::string identif
       applicationVersion(NSBundle::mainBundle().bundleVersion),
       defaultsBundle(std::move(bundle)) {}
 
-std::string XNUpdatableResourceDescriptor::updateURL() const {
-    const std::string folder = format(serverAddress, applicationIdentifier, applicationVersion);
-    if (pathOverride) return folder + *pathOverride;
-    return folder + newestMatchingLocale.value_or(localResourceLocale().value_or(anyLocale)) + "/" + resourceIdentifier;
+NSURL XNUpdatableResourceDescriptor::updateURL() const {
+    const std::string inLocaleFolder = newestMatchingLocale.value_or(localResourceLocale().value_or(anyLocale)) + "/" + resourceIdentifier;
+    return NSURL::fromString(format(serverAddress, applicationIdentifier, applicationVersion))
+        .resolve("./" + pathOverride.value_or(inLocaleFolder));
 }
 
 /// The version is normalised because the remembered one is: the file has to be found again after a restart.

@@ -1,0 +1,244 @@
+#include "foundation/config/updatable_resource.h"
+
+#include <gmock/gmock.h>
+
+#include "foundation/config/flags.h"
+#include "foundation/config/quemba_locale.h"
+#include "foundation/config/resource_version.h"
+#include "foundation/config/testing/config_maker.h"
+#include "foundation/logging/testing/recorded_log.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/text/region.h"
+#include "platform/url/session.h"
+#include "platform/url/testing/http_server.h"
+
+namespace dulm {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+struct Phone : SimulatedWorld {
+    explicit Phone(uint64_t seed = 1) : SimulatedWorld(seed) {}
+    ConfigFolder resources;
+    std::shared_ptr<ConfigMaker> maker = make<ConfigMaker>(resources);
+    std::shared_ptr<RecordedLog> log = RecordedLog::install();
+    std::shared_ptr<VRNReachability> network = make<VRNReachability>();
+    std::shared_ptr<XNConfigBackgroundUpdater> updater;
+
+    void startUpdates() {
+        network->start();
+        updater = make<XNConfigBackgroundUpdater>(make<XNResourceSignatureStoreDescriptor>("manifest.plist"), network, maker->fetch());
+        updater->start();
+        run(10s);
+    }
+    std::vector<std::string> fetched() { return std::exchange(maker->fetched, {}); }
+};
+
+TEST(ConfigUpdates, ChangeTheRunningProgramOnceEach) {
+    Phone phone;
+    phone.resources.add("Flags.plist", {{"locationIsFreshAge", 100}, {"wqtOverrides", Dictionary{{"A", "1"}, {"B", "2"}}}});
+    int told = 0;
+    const auto owner = BXRUpdatableResource::updatableResourceFromFile("Flags.plist", [&](auto&) { ++told; });
+    EXPECT_EQ(BXRFlags::flags().locationIsFreshAge(), 100);
+
+    phone.maker->publish("Flags.plist", "1.02", {{"isWqtEnabled", false}, {"wqtOverrides", Dictionary{{"B", "3"}}}});
+    phone.startUpdates();
+    EXPECT_THAT(phone.fetched(), ElementsAre("manifest.plist", "ANY/Flags.plist"));
+    EXPECT_FALSE(BXRFlags::flags().isWqtEnabled());
+    EXPECT_EQ(BXRFlags::flags().wqtOverrides(), (Dictionary{{"A", "1"}, {"B", "3"}}));
+    EXPECT_EQ(told, 2);
+    EXPECT_THAT(phone.log->lines(), IsEmpty());
+
+    // Whoever loads the file later, as after a restart, finds the new one.
+    EXPECT_EQ(make<XNUpdatableResource>("Flags.plist")->resourceData().at("isWqtEnabled"), Value(false));
+
+    phone.run(7200s);  // nothing new: only the manifest is fetched
+    EXPECT_THAT(phone.fetched(), ElementsAre("manifest.plist"));
+    phone.maker->publish("Flags.plist", "1.10", {{"isWqtEnabled", true}});
+    PhoneNetwork::current().setFlags(0);
+    phone.run(1s);
+    EXPECT_THAT(phone.fetched(), IsEmpty());
+    PhoneNetwork::current().setFlags(kSCNetworkReachabilityFlagsReachable);
+    phone.run(1s);
+    EXPECT_THAT(phone.fetched(), ElementsAre("manifest.plist", "ANY/Flags.plist"));
+    EXPECT_TRUE(BXRFlags::flags().isWqtEnabled());
+    EXPECT_EQ(told, 3);
+
+    phone.updater->stop();
+    phone.run(7200s * 2);
+    EXPECT_THAT(phone.fetched(), IsEmpty());
+}
+
+TEST(ConfigUpdates, ChangeNothingWithoutTheMakersSignature) {
+    const Dictionary forged{{"isWqtEnabled", false}};
+    const std::pair<const char*, std::function<void(ConfigMaker&)>> cases[] = {
+        {"another file than the signed one",
+         [&](auto& maker) { maker.files["ANY/Flags.plist"] = propertyListFromValue(forged)->string() + " "; }},
+        {"no signature",
+         [&](auto& maker) {
+             maker.manifest["Flags.plist"] = Dictionary{{"ANY", Dictionary{{"version", "2"}}}};
+             maker.publishManifest();
+         }},
+        {"a changed manifest", [&](auto& maker) { maker.files["manifest.plist"][9] ^= 1; }},
+        {"hardly a manifest", [&](auto& maker) { maker.files["manifest.plist"] = "short"; }},
+        {"another maker", [&](auto&) { make<ConfigMaker>(ConfigFolder()); }},  // it replaces the certificate
+    };
+    for (auto& [what, spoil] : cases) {
+        SCOPED_TRACE(what);
+        Phone phone;
+        phone.maker->publish("Flags.plist", "2", forged);
+        spoil(*phone.maker);
+        phone.startUpdates();
+        EXPECT_THAT(phone.log->lines(), ElementsAre(HasSubstr("but the signature validation failed!!")));
+        EXPECT_TRUE(BXRFlags::flags().isWqtEnabled());
+        EXPECT_THAT(make<XNUpdatableResource>("Flags.plist")->resourceData(), IsEmpty());
+    }
+}
+
+TEST(ConfigUpdates, TellOfFailuresButNotOfMissingFiles) {
+    Phone phone;
+    phone.startUpdates();
+    EXPECT_THAT(phone.log->lines(), IsEmpty());  // there is no manifest
+    phone.maker->failure = NSError("NSURLErrorDomain", -1005);
+    phone.run(7200s);
+    EXPECT_THAT(phone.log->lines(), ElementsAre(HasSubstr("There was an error downloading config file manifest.plist from https://")));
+}
+
+TEST(ConfigUpdates, TakeTheFileForTheUsersLanguage) {
+    Phone phone;
+    currentRegion() = Region{.locale = "de_CH", .languages = {"de"}};
+    phone.maker->publish("Flags.plist", "1", {{"clientName", "for all"}});
+    phone.maker->publish("Flags.plist", "1", {{"clientName", "for German"}}, "de");
+    phone.startUpdates();
+    EXPECT_EQ(BXRFlags::flags().clientName(), "for German");
+    phone.maker->publish("Flags.plist", "2", {{"clientName", "for the Swiss"}}, "de_CH");
+    phone.run(7200s);
+    EXPECT_EQ(BXRFlags::flags().clientName(), "for the Swiss");
+
+    // Another application version or language: fetched again, though the version is the same.
+    const auto file = phone.updater->resourceManifest()->descriptorForResource("Flags.plist", "de_CH");
+    EXPECT_FALSE(file->shouldCheckForUpdate());
+    file->setLocalResourceApplicationVersion("0.9");
+    EXPECT_TRUE(file->shouldCheckForUpdate());
+    file->setLocalResourceApplicationVersion(file->applicationVersion);
+    file->setLocalResourceLocale("fr_CH");
+    EXPECT_TRUE(file->shouldCheckForUpdate());
+    EXPECT_EQ(phone.updater->resourceManifest()->descriptorForResource("../Flags.plist", "de"), nullptr);
+}
+
+TEST(ConfigUpdates, FindTheCopyOfTheUsersLocaleFirst) {
+    Phone phone;
+    auto version = [] { return make<XNUpdatableResource>("Some.plist")->resourceData(); };
+    EXPECT_THAT(version(), IsEmpty());
+    for (const char* folder : {"qv-config", "qv-config/ANY", "qv-config/en_US"}) {
+        phone.resources.add("Some.plist", {{"from", folder}}, folder);
+        EXPECT_EQ(version(), (Dictionary{{"from", folder}}));
+    }
+}
+
+/// What the session fetcher does, as far as the updater needs it.
+XNConfigBackgroundUpdater::Fetch fetchFrom(const HTTPServer& server) {
+    struct Load : NSObject, NSURLSessionDelegate {
+        void didReceiveData(const Session&, const Task&, const Data& data) override { body += data.view(); }
+        void didCompleteWithError(const Session&, const Task& task, const NSError& error) override {
+            const int64_t status = statusCodeOf(task->response());
+            completion(error ? Result<Data>(error) : status < 300 ? Result<Data>(Data(body)) : NSError("com.quemba.HTTPStatus", status));
+        }
+        std::string body;
+        std::function<void(const Result<Data>&)> completion;
+    };
+    return [&server](const NSURL& url, auto completion) {
+        const auto load = make<Load>();
+        load->completion = completion;
+        const auto session = make<NSURLSession>(NSURLSessionConfiguration::ephemeralSessionConfiguration(), load, mainQueue());
+        session->dataTaskWithRequest(make<NSMutableURLRequest>(NSURL::fromString(server.url(url.path()))))->resume();
+        session->finishTasksAndInvalidate();
+    };
+}
+
+TEST(ConfigUpdates, ArriveFromARealServer) {
+    RealWorld world;
+    ConfigFolder resources;
+    const auto maker = make<ConfigMaker>(resources);
+    maker->publish("Flags.plist", "2", {{"clientName", "fetched"}});
+    const HTTPServer server([&](const ServerRequest& request) {
+        const auto file = maker->files.find(ConfigMaker::pathBelowFolder(request.target));
+        return file == maker->files.end() ? ServerAnswer{.status = 404} : ServerAnswer{.body = file->second};
+    });
+    const auto updater = make<XNConfigBackgroundUpdater>(make<XNResourceSignatureStoreDescriptor>("manifest.plist"),
+                                                         make<VRNReachability>(), fetchFrom(server));
+    updater->start();
+    EXPECT_TRUE(world.runUntil([] { return BXRFlags::flags().clientName() == "fetched"; }));
+    updater->stop();
+}
+
+TEST(ConfigUpdates, CompareVersions) {
+    EXPECT_EQ(stringByNormalizingVersion(" 1.02a.3 "), "1.2.3");
+    EXPECT_EQ(stringByNormalizingVersion("1..2"), "1.0.2");
+    const std::tuple<const char*, std::optional<std::string>, bool> cases[] = {
+        {"2.0", "1.9.9", true}, {"1.0", "1.0", false}, {"1.0.0", "1.0", true}, {"1.0", "1.0.1", false},
+        {"1.0", {}, true},      {"10", "9", true},     {"1.2", "1.02", false},
+    };
+    for (auto& [version, other, newer] : cases) EXPECT_EQ(isNewerVersionThan(version, other), newer) << version;
+}
+
+TEST(Reachability, TellsOnceAndThenOfChanges) {
+    SimulatedWorld world;
+    const auto monitor = make<VRNReachability>("www.quemba.com");
+    std::vector<bool> before;
+    const auto token = NSNotificationCenter::defaultCenter().addObserver(
+        kVRNReachabilityChangedNotification, monitor, nullptr,
+        [&](auto& notification) { before.push_back(VRNReachability::wasPreviouslyReachable(notification)); });
+    int known = 0;
+    monitor->startWithCompletionHandler([&] { ++known; });
+    monitor->startWithCompletionHandler([&] { ++known; });
+    world.run(1s);
+    EXPECT_EQ(known, 2);
+    EXPECT_TRUE(monitor->isReachable());
+    EXPECT_EQ(before.size(), 1);
+    for (const uint32_t flags : {2, 0, 0, 2}) {
+        PhoneNetwork::current().setFlags(flags);
+        world.run(1s);
+    }
+    EXPECT_THAT(before, ElementsAre(before[0], true, false));
+    monitor->stop();
+    PhoneNetwork::current().setFlags(0);
+    world.run(1s);
+    EXPECT_TRUE(monitor->isReachable());  // what it knew last
+}
+
+TEST(Reachability, ReadsTheMachinesRoutes) {
+    RealWorld world;
+    EXPECT_EQ(PhoneNetwork::current().flags("localhost"), kSCNetworkReachabilityFlagsReachable | kSCNetworkReachabilityFlagsIsDirect);
+    const auto monitor = make<VRNReachability>("127.0.0.1");
+    bool known = false;
+    monitor->startWithCompletionHandler([&] { known = true; });
+    EXPECT_TRUE(world.runUntil([&] { return known && monitor->isReachable(); }));
+}
+
+TEST(QuembaLocale, SpeaksTheServicesCodes) {
+    SimulatedWorld world;
+    struct Case {
+        const char *language, *phone, *serviceLanguage, *locale, *country;
+    };
+    const Case cases[] = {
+        {"pt", "pt_PT", "pt-PT", "pt_PT", "pt"},      {"pt", "en_US", "pt-BR", "pt_US", "us"},
+        {"nb", "nb_NO", "no", "no_NO", "no"},         {"fr", "fr", "fr", "fr", "us"},
+        {"zh-Hant", "en_HK", "zh-HK", "zh_HK", "hk"}, {"zh-Hant", "zh-Hant_TW", "zh-TW", "zh_TW", "tw"},
+        {"en", "en_GB", "en", "en_GB", "uk"},         {"de", "de_CH@currency=CHF", "de", "de_CH", "ch"},
+    };
+    for (auto& one : cases) {
+        currentRegion() = Region{.locale = one.phone, .languages = {one.language}};
+        const auto locale = make<VRNLocale>();
+        EXPECT_EQ(locale->language(), one.serviceLanguage);
+        EXPECT_EQ(locale->locale(), one.locale);
+        EXPECT_EQ(locale->countryCode(), one.country);
+    }
+    EXPECT_EQ(VRNLocale::legalDocsLanguageForPreferences({"xx"}), "en");
+    EXPECT_EQ(VRNLocale::legalDocsLanguageForPreferences({"de-CH", "fr"}), "de");
+}
+
+}  // namespace
+}  // namespace dulm

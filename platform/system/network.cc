@@ -1,0 +1,108 @@
+#include "platform/system/network.h"
+
+#include <arpa/inet.h>
+#include <linux/netlink.h>
+#include <linux/rtnetlink.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+namespace dulm {
+
+PhoneNetwork::PhoneNetwork() : isScripted_(Process::current().engine.simulated()), scripted_(kSCNetworkReachabilityFlagsReachable) {}
+
+PhoneNetwork::~PhoneNetwork() {
+    if (changes_) changes_->invalidate();
+    if (socket_ >= 0) ::close(socket_);
+}
+
+/// Whether the machine has a route there: a datagram socket looks for one when it is connected, and sends nothing.
+template <class Address>
+static bool hasRoute(Address address) {
+    const int socket = ::socket(reinterpret_cast<sockaddr&>(address).sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (socket < 0) return false;
+    const bool connected = ::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    ::close(socket);
+    return connected;
+}
+
+static uint32_t flagsOfRoutes(const std::string& host) {
+    sockaddr_in v4{.sin_family = AF_INET, .sin_port = htons(80)};
+    sockaddr_in6 v6{.sin6_family = AF_INET6, .sin6_port = htons(80)};
+    const bool isV4 = inet_pton(AF_INET, host.c_str(), &v4.sin_addr) == 1, isV6 = inet_pton(AF_INET6, host.c_str(), &v6.sin6_addr) == 1;
+    if (host == "localhost" || (isV4 && (ntohl(v4.sin_addr.s_addr) >> 24) == 127) || (isV6 && IN6_IS_ADDR_LOOPBACK(&v6.sin6_addr)))
+        return kSCNetworkReachabilityFlagsReachable | kSCNetworkReachabilityFlagsIsDirect;
+    if (!isV4 && !isV6) {  // any address far away will do
+        inet_pton(AF_INET, "192.0.2.1", &v4.sin_addr);
+        inet_pton(AF_INET6, "2001:db8::1", &v6.sin6_addr);
+    }
+    const bool found = (!isV6 && hasRoute(v4)) || (!isV4 && hasRoute(v6));
+    return found ? uint32_t(kSCNetworkReachabilityFlagsReachable) : 0;
+}
+
+std::optional<uint32_t> PhoneNetwork::flags(const std::string& host) {
+    std::lock_guard guard(lock_);
+    return isScripted_ ? scripted_ : flagsOfRoutes(host);
+}
+
+void PhoneNetwork::setFlags(std::optional<uint32_t> flags) {
+    {
+        std::lock_guard guard(lock_);
+        isScripted_ = true;
+        scripted_ = flags;
+    }
+    mainQueue()->async([this] { tellOfChanges(); });
+}
+
+bool PhoneNetwork::watch(const std::shared_ptr<NSObject>& owner, std::string host, Watcher watcher) {
+    std::lock_guard guard(lock_);
+    if (!isScripted_ && !listen()) return false;
+    watches_.push_back(std::make_shared<Watch>(Watch{owner, std::move(host), std::make_shared<Watcher>(std::move(watcher)), {}}));
+    mainQueue()->async([this] { tellOfChanges(); });
+    return true;
+}
+
+void PhoneNetwork::unwatch(const NSObject* owner) {
+    std::lock_guard guard(lock_);
+    std::erase_if(watches_, [&](auto& one) { return one->owner.expired() || one->owner.lock().get() == owner; });
+}
+
+bool PhoneNetwork::listen() {
+    if (socket_ >= 0) return true;
+    socket_ = ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
+    sockaddr_nl address{.nl_family = AF_NETLINK};
+    address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_IFADDR | RTMGRP_IPV6_ROUTE;
+    if (socket_ < 0 || ::bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+        if (socket_ >= 0) ::close(std::exchange(socket_, -1));
+        return false;
+    }
+    changes_ = mainQueue()->whenReadable(socket_, [this] {
+        char news[8192];
+        while (::recv(socket_, news, sizeof news, 0) > 0) {}  // that something has changed says enough
+        tellOfChanges();
+    });
+    return true;
+}
+
+void PhoneNetwork::tellOfChanges() {
+    std::vector<std::shared_ptr<Watch>> watches;
+    {
+        std::lock_guard guard(lock_);
+        std::erase_if(watches_, [](auto& one) { return one->owner.expired(); });
+        watches = watches_;
+    }
+    for (auto& watch : watches) {
+        const auto now = flags(watch->host);
+        const auto owner = watch->owner.lock();
+        if (!owner || !now || now == watch->told) continue;
+        {
+            std::lock_guard guard(lock_);
+            if (std::find(watches_.begin(), watches_.end(), watch) == watches_.end()) continue;  // stopped meanwhile
+        }
+        watch->told = now;
+        (*watch->watcher)(*now);
+    }
+}
+
+}  // namespace dulm

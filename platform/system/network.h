@@ -1,0 +1,58 @@
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+enum SCNetworkReachabilityFlags : uint32_t {
+    kSCNetworkReachabilityFlagsReachable = 2,
+    kSCNetworkReachabilityFlagsConnectionRequired = 4,
+    kSCNetworkReachabilityFlagsConnectionOnTraffic = 8,
+    kSCNetworkReachabilityFlagsInterventionRequired = 16,
+    kSCNetworkReachabilityFlagsConnectionOnDemand = 32,
+    kSCNetworkReachabilityFlagsIsDirect = 0x20000,
+    kSCNetworkReachabilityFlagsIsWWAN = 0x40000,
+};
+
+/// What lies between the phone and others: this machine's routes, or whatever a test says. A simulated phone reaches everybody
+/// until somebody says otherwise. May be asked on any thread.
+class PhoneNetwork : public NSObject {
+public:
+    static PhoneNetwork& current() { return shared<PhoneNetwork>(); }
+    PhoneNetwork();
+    ~PhoneNetwork() override;
+
+    /// The flags of the way to a host, none when they can't be told. An empty host is the network in general, and so is every
+    /// name: it isn't looked up.
+    std::optional<uint32_t> flags(const std::string& host);
+    /// In place of the machine's routes, from now on; whoever watches hears of it.
+    void setFlags(std::optional<uint32_t> flags);
+
+    /// Calls the watcher on the main thread, soon for a first time and then after every change of the flags, until the owner is
+    /// gone or stops watching. False when the machine doesn't tell of changes.
+    using Watcher = std::function<void(uint32_t flags)>;
+    bool watch(const std::shared_ptr<NSObject>& owner, std::string host, Watcher watcher);
+    void unwatch(const NSObject* owner);
+
+private:
+    struct Watch {
+        std::weak_ptr<NSObject> owner;
+        std::string host;
+        std::shared_ptr<Watcher> watcher;
+        std::optional<uint32_t> told;
+    };
+    void tellOfChanges();
+    bool listen();
+
+    Lock lock_;
+    bool isScripted_;
+    std::optional<uint32_t> scripted_;
+    std::vector<std::shared_ptr<Watch>> watches_;
+    int socket_ = -1;  // on which the machine tells that routes have changed
+    std::shared_ptr<DescriptorWatch> changes_;
+};
+
+}  // namespace dulm
