@@ -73,6 +73,7 @@ void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const st
 }
 
 void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
+    peerSyncStarted_ = false;  // what is written now goes in its turn, behind everything older
     if (receivedSeqId == -1) {
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");

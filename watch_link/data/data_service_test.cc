@@ -1,0 +1,236 @@
+#include "watch_link/data/data_service.h"
+
+#include <gtest/gtest.h>
+
+#include "messages/link/sync_start.proto.h"
+#include "platform/storage/user_defaults.h"
+#include "watch_link/testing/phone_world.h"
+#include "watch_link/testing/refusing_disk.h"
+#include "watch_link/transport/util.h"
+
+namespace dulm {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+Texts paths(const std::vector<BXRDataItemRecord::Ref>& records) {
+    Texts all;
+    for (auto& record : records) all.push_back(record->dataItem()->relativePath());
+    std::sort(all.begin(), all.end());
+    return all;
+}
+
+/// Notes each change, as "path#number", "path deleted#number".
+struct Listener : NSObject, BXRDataItemListener {
+    Texts heard;
+    std::function<void(const BXRDataItemRecord&)> onChange;
+    void dataItemDidChange(const BXRDataItemRecord::Ref& record) override {
+        heard.push_back(record->dataItem()->relativePath() + (record->isDeleted() ? " deleted#" : "#") + std::to_string(record->seqId()));
+        if (onChange) onChange(*record);
+    }
+    Texts take() { return std::exchange(heard, {}); }
+};
+
+struct ListeningWorld : PhoneWorld {
+    std::shared_ptr<Listener> listener = make<Listener>();
+    ListeningWorld() { data().addDataItemListener(listener); }
+    void set(const std::string& path, const std::string& payload) { ASSERT_TRUE(data().setDataItem(item(path, Data(payload)), *home)); }
+};
+
+TEST(DataService, TellsOfChangesOnly) {
+    ListeningWorld world;
+    world.set("a/1", "x");
+    world.set("a/1", "x");
+    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("a/none")));
+    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("a/1")));
+    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("a/1")));
+    EXPECT_TRUE(world.data().setDataItem(world.item("a/1", std::nullopt), *world.home)) << "equals the tombstone: stays deleted";
+    EXPECT_EQ(world.data().dataItem(*world.home, world.address("a/1"), false), nullptr);
+    world.set("a/1", "x");
+    EXPECT_EQ(world.listener->take(), (Texts{"a/1#1", "a/1 deleted#2", "a/1#3"}));
+
+    const auto twice =
+        world.data().setDataItems({world.item("a/2", Data("1")), world.item("a/1", Data("x")), world.item("a/2", Data("2"))}, *world.home);
+    EXPECT_EQ(twice->size(), 2u);
+    EXPECT_EQ(world.listener->take().size(), 2u);
+    EXPECT_EQ(world.data().dataItem(*world.home, world.address("a/2"), false)->data(), Data("2"));
+}
+
+/// What a listener writes in return is newer than everything that it is told of at the time.
+TEST(DataService, TheWatchGetsChangesInOrderWhateverListenersWrite) {
+    ListeningWorld world;
+    auto start = make<BFZMessage>();
+    start->syncStart()->setReceivedSeqId(0);
+    world.transport->messageTransportDidReceiveMessage(start, "watch");
+    world.outbox->take();
+    world.listener->onChange = [&](auto& record) {
+        if (record.dataItem()->relativePath().starts_with("a/")) world.set("b/" + std::to_string(record.seqId()), "answer");
+    };
+    EXPECT_TRUE(world.data().setDataItems({world.item("a/1", Data("x")), world.item("a/2", Data("x"))}, *world.home));
+    std::vector<int64_t> numbers;
+    for (auto& sent : world.outbox->take()) numbers.push_back(sent.message->setDataItem()->seqId());
+    EXPECT_EQ(numbers.size(), 4u);
+    EXPECT_TRUE(std::is_sorted(numbers.begin(), numbers.end())) << FormatArgument(numbers).asText();
+}
+
+TEST(DataService, AnnouncesAnItemOfTheWatchWithItsLastAsset) {
+    ListeningWorld world;
+    const Data first("first"), second("second");
+    const auto item = world.item("dulm://watch/a/1", Data("x"));
+    for (auto& bytes : {first, second}) item->putAssetWithKey(bytes.string(), make<BXRAsset>(std::nullopt, BXRUtil::computeDigest(bytes)));
+    EXPECT_TRUE(world.data().setDataItemFromTransport(world.home, item, "watch", false));
+    EXPECT_EQ(world.outbox->take().size(), 2u) << "asked for both";
+    EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(first, BXRUtil::computeDigest(first))));
+    EXPECT_EQ(world.listener->take(), Texts());
+    world.listener->onChange = [&](auto& record) { EXPECT_EQ(record.dataItem()->assetForKey("first")->bytes(), first); };
+    EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(second, BXRUtil::computeDigest(second))));
+    EXPECT_EQ(world.listener->take(), Texts{"a/1#1"});
+}
+
+TEST(DataService, CollectsAssetsThatNoItemNames) {
+    ListeningWorld world;
+    const std::string lonely = *world.data().addAsset(*world.home, Data("lonely"));
+    const auto item = world.item("a/1", Data("x"));
+    item->putAssetWithKey("0", make<BXRAsset>(Data("needed"), ""));
+    EXPECT_TRUE(world.data().setDataItem(item, *world.home));
+    EXPECT_FALSE(world.data().assetForDigest(lonely)) << "the first write collects";
+    const std::string needed = item->assetForKey("0")->digest();
+    EXPECT_TRUE(world.data().deleteDataItem(*world.home, item->path()));
+    EXPECT_TRUE(world.data().assetForDigest(needed));
+    world.run(7200s);
+    world.set("a/2", "x");
+    EXPECT_FALSE(world.data().assetForDigest(needed));
+}
+
+TEST(DataService, WhatTheDiskRefusesNeverWas) {
+    int error = 0;
+    RefusingDisk disk([&](const std::string&) { return error; });
+    ListeningWorld world;
+    disk.joinProcess();
+    world.set("a/1", "x");
+    error = ENOSPC;
+    const auto refused = world.data().setDataItem(world.item("a/1", Data("y")), *world.home);
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().localizedDescription(), "database or disk is full");
+    EXPECT_FALSE(world.data().deleteDataItem(*world.home, world.address("a/1")));
+    EXPECT_FALSE(world.data().addAsset(*world.home, Data("asset")));
+    error = 0;
+    EXPECT_EQ(world.listener->take(), Texts{"a/1#1"});
+    EXPECT_EQ(world.data().dataItem(*world.home, world.address("a/1"), false)->data(), Data("x"));
+}
+
+TEST(DataItemStorage, KeepsOneRowForEachOwnerAndPath) {
+    PhoneWorld world;
+    auto& storage = *world.data().dataItemStorage();
+    EXPECT_EQ(*storage.fetchMaxSeqId(), 0);
+    std::vector<BXRDataItemInternal::Ref> items;
+    for (int i = 0; i < 1001; ++i) items.push_back(world.item("many/" + std::to_string(i), Data("x")));
+    EXPECT_EQ(world.data().setDataItems(items, *world.home)->size(), 1001u);
+    EXPECT_TRUE(world.data().setDataItem(world.item("many/0", Data("another owner's")), *appKeyProtoForFitApp()));
+    EXPECT_TRUE(world.data().setDataItem(world.item("many/0", Data("y")), *world.home));
+    EXPECT_EQ(storage.getNonDeletedDataItemsCount(), 1002);
+    EXPECT_EQ(*storage.fetchMaxSeqId(), 1003);
+    EXPECT_EQ(world.data().dataItem(*world.home, items[0]->path(), false)->data(), Data("y"));
+
+    Texts names{items[7]->path(), items[3]->path(), items[5]->path()};
+    EXPECT_TRUE(world.data().deleteDataItems(*world.home, names));
+    const auto newest = world.data().fetchDeletedDataItemsInDescOrderFromSeqId(0, 2);
+    ASSERT_EQ(newest.size(), 2u);
+    EXPECT_EQ(newest[0]->dataItem()->path(), items[5]->path());
+    EXPECT_EQ(newest[1]->dataItem()->path(), items[3]->path());
+}
+
+TEST(DataItemStorage, FindsItemsByPath) {
+    PhoneWorld world;
+    auto& storage = *world.data().dataItemStorage();
+    for (auto* path : {"mute_reason/com.a_b", "mute_reason/com.axb", "watch_face/p/1", "watch_face/p/2", "watch_face_current/1",
+                       "watchXface/1", "watch_face_current/2", "settings/sync_completed", "plomvak/stream_item:n:com.quemba.ios.qv:7:t",
+                       "plomvak/stream_item:n:com.quemba.ios.qv:8:t", "calendar/it's"})
+        EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home)) << path;
+    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("mute_reason/com.a_b")));
+
+    EXPECT_EQ((*storage.fetchMuteReasonDataItemForApp("com.a_b"))->dataItem()->relativePath(), "mute_reason/com.a_b") << "deleted, too";
+    EXPECT_EQ(*storage.fetchMuteReasonDataItemForApp("com%"), nullptr);
+    EXPECT_EQ(paths(world.data().fetchWatchFaceDataItemsForPackage("p")), (Texts{"watch_face/p/1", "watch_face/p/2"}));
+    EXPECT_EQ(paths(world.data().fetchWatchFaceDataItems()),
+              (Texts{"settings/sync_completed", "watch_face/p/1", "watch_face/p/2", "watch_face_current/1", "watch_face_current/2"}));
+    EXPECT_EQ(world.data().fetchWatchFaceActivationDataItem()->dataItem()->relativePath(), "watch_face_current/2");
+    EXPECT_EQ(paths(world.data().fetchZirpoItemsMatchingIds({"7", "9"})), Texts{"plomvak/stream_item:n:com.quemba.ios.qv:7:t"});
+    EXPECT_EQ(world.data().fetchNonDeletedZirpoItems().size(), 2u);
+    EXPECT_EQ(paths(world.data().fetchNonDeletedDataItemsContainingPath("it's")), Texts{"calendar/it's"});
+}
+
+TEST(DataItemStorage, ForgetsWhatOnlyTheOldWatchNeeded) {
+    PhoneWorld world;
+    for (auto* path : {"calendar/1", "watch_face/1", "package_manager/1", "dulm://old/settings/1", "dulm://old/mutedapps/1"})
+        EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home));
+    world.data().clearItemsFromOldDevice();
+    EXPECT_EQ(paths(world.data().fetchNonDeletedDataItemsSortedBySeqId()), (Texts{"calendar/1", "mutedapps/1"}));
+}
+
+/// The settings are written apart from the table, and later: losing them must not cost the items.
+TEST(DataItemStorage, SurvivesTheLossOfTheSettings) {
+    PhoneWorld world;
+    constexpr const char* version = "TessalineDataItemsSchemaVersion";
+    EXPECT_TRUE(world.data().setDataItem(world.item("a/1", Data("x")), *world.home));
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    EXPECT_EQ(defaults.integerForKey(version), 3);
+    defaults.removeObject(version);
+    EXPECT_EQ(*make<BXRPersistentDataItemStorage>()->fetchMaxSeqId(), 1);
+    EXPECT_EQ(defaults.integerForKey(version), 3);
+    defaults.setObject(2, version);
+    EXPECT_EQ(*make<BXRPersistentDataItemStorage>()->fetchMaxSeqId(), 0) << "a table of an older form goes";
+}
+
+TEST(DataTransport, SendsLiveItemsAndTheNewestTombstones) {
+    PhoneWorld world;
+    std::vector<BXRDataItemInternal::Ref> items;
+    Texts names;
+    for (int i = 0; i < 1500; ++i) items.push_back(world.item("many/" + std::to_string(i), Data("x")));
+    EXPECT_TRUE(world.data().setDataItems(items, *world.home));
+    for (int i = 0; i < 1400; ++i) names.push_back(items[size_t(i)]->path());
+    EXPECT_TRUE(world.data().deleteDataItems(*world.home, names));
+    EXPECT_TRUE(world.data().setDataItemFromTransport(world.home, world.item("dulm://watch/a/1", Data("x")), "watch", false));
+
+    auto synchronise = [&](int64_t receivedSeqId) {
+        auto start = make<BFZMessage>();
+        start->syncStart()->setReceivedSeqId(receivedSeqId);
+        world.transport->messageTransportDidReceiveMessage(start, "watch");
+        std::vector<int64_t> numbers;
+        int deleted = 0;
+        for (auto& sent : world.outbox->take()) {
+            if (!sent.message->hasSetDataItem()) continue;
+            numbers.push_back(sent.message->setDataItem()->seqId());
+            deleted += sent.message->setDataItem()->deleted();
+            EXPECT_NE(sent.message->setDataItem()->dataItemName(), "dulm://watch/a/1");
+        }
+        EXPECT_TRUE(std::is_sorted(numbers.begin(), numbers.end()));
+        return std::pair(int(numbers.size()), deleted);
+    };
+    const auto [all, tombstones] = synchronise(0);
+    EXPECT_EQ(all, 999) << "a thousand, without the watch's own";
+    EXPECT_GT(tombstones, 800);
+    EXPECT_EQ(synchronise(-1).second, 0) << "who has nothing needs no tombstones";
+}
+
+TEST(DataTransport, RemembersHowFarItHasReceived) {
+    PhoneWorld world;
+    auto receive = [&](int64_t seqId) {
+        auto message = make<BFZMessage>();
+        message->setDataItem()->setDataItemName("dulm://watch/a/" + std::to_string(seqId));
+        message->setDataItem()->setSeqId(seqId);
+        world.transport->messageTransportDidReceiveMessage(message, "watch");
+    };
+    auto asked = [&](BXRDataTransport& transport) {
+        transport.sendSyncMessage();
+        return world.outbox->take().back().message->syncStart()->receivedSeqId();
+    };
+    EXPECT_EQ(asked(*world.transport), -1);
+    receive(50);
+    receive(40);
+    EXPECT_EQ(asked(*world.transport), 50);
+    EXPECT_EQ(asked(*make<BXRDataTransport>(world.outbox)), 50) << "after a restart, too";
+}
+
+}  // namespace
+}  // namespace dulm

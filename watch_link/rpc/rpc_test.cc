@@ -1,0 +1,109 @@
+#include <gtest/gtest.h>
+
+#include "foundation/config/service_locator.h"
+#include "messages/link/rpc_request.proto.h"
+#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/rpc_dispatcher.h"
+#include "watch_link/testing/phone_world.h"
+
+namespace dulm {
+namespace {
+
+using Texts = std::vector<std::string>;
+using Util = BXRDataBundleUtil;
+
+/// Stands for everybody whom the application binds, and notes what reaches them.
+struct Application : ServiceModule, BXRLinkNotifications {
+    Texts events;
+    template <class Protocol>
+    struct Handler : NSObject, Protocol {
+        Handler(Texts& events, std::string name) : events(events), name(std::move(name)) {}
+        void handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>&, const std::string& action,
+                           const Data& data) override {
+            events.push_back(name + " " + action + " " + std::to_string(requestId) + " " + data.string());
+        }
+        Texts& events;
+        const std::string name;
+    };
+    void configure() override {
+        bindObject<BXRRPCServiceListener>(make<Handler<BXRRPCServiceListener>>(events, "application"));
+        bindObject<BXRProxyRequestListener>(make<Handler<BXRProxyRequestListener>>(events, "proxy"));
+        bindObject<BXRLocationRequestListener>(make<Handler<BXRLocationRequestListener>>(events, "location"));
+        bindObject<BXRLinkNotifications>(strong(this));
+    }
+    void presentText(const std::string& text) override { events.push_back("text " + text); }
+    void presentLink(const std::string& url) override { events.push_back("link " + url); }
+    void presentWifiManualEntry(const std::string& ssid, int32_t security) override {
+        events.push_back("wifi " + ssid + " " + std::to_string(security));
+    }
+};
+
+struct RpcWorld : PhoneWorld {
+    std::shared_ptr<Application> application = make<Application>();
+    RpcWorld() { BXRServiceLocator::sharedInstance().configureWithModules({application}); }
+
+    Texts call(const std::string& action, const Data& payload, int32_t requestId = 0, int32_t generation = 0) {
+        auto message = make<BFZMessage>();
+        message->rpcRequest()->setRequestId(requestId);
+        message->rpcRequest()->setGeneration(generation);
+        message->rpcRequest()->setAction(action);
+        message->rpcRequest()->setPackageName("caller");
+        message->rpcRequest()->setData_p(payload);
+        link.rpcService()->rpcTransport()->messageTransportDidReceiveMessage(message, "watch");
+        return std::exchange(application->events, {});
+    }
+};
+
+Data bundle(const std::vector<Util::Field>& fields) {
+    auto bundle = make<BFZDataBundle>();
+    bundle->setFieldArray(fields);
+    return bundle->data();
+}
+
+TEST(Rpc, EachCallReachesWhoAnswersIt) {
+    RpcWorld world;
+    EXPECT_EQ(world.call("/reminders/get_reminders", Data("raw"), 5, 2), Texts{"application /reminders/get_reminders 16404 raw"});
+    EXPECT_EQ(world.call("/tessaline_proxy/proxy", Data("raw")), Texts{"proxy /tessaline_proxy/proxy 16337 raw"});
+    EXPECT_EQ(world.call("com/quemba/brisken/location/fused/wearable/LOCATION_REQUESTS", Data("raw")).size(), 1u);
+    EXPECT_EQ(world.call("/hotword/rpc", Data("raw")), Texts());
+    EXPECT_EQ(world.call("", Data("raw")), Texts());
+    EXPECT_EQ(BXRRpcTransport::requestIdFromRawRequestId(INT32_MAX, 1), INT32_MIN + 31 + 16336);
+
+    auto network = [](bool hidden) {
+        return bundle({Util::buildBooleanFieldWithName("HIDDEN_NETWORK", hidden), Util::buildStringFieldWithName("SSID", "home"),
+                       Util::buildIntFieldWithName("SECURITY", 2)});
+    };
+    EXPECT_EQ(world.call("/wifi/wifi_manual_entry", network(true)), Texts());
+    EXPECT_EQ(world.call("/wifi/wifi_manual_entry", network(false)), Texts{"wifi home 2"});
+    EXPECT_EQ(world.call("/wifi/wifi_manual_entry", Data("\xff\xff")), Texts());
+
+    Dictionary told;
+    NSNotificationCenter::defaultCenter().addObserver(world.application.get(), "kTessalineWifiSettingResultNotification", nullptr,
+                                                      [&](auto& notification) { told = notification.userInfo; });
+    world.call("/wifi/wifi_report_setting_result", network(false));
+    EXPECT_EQ(Value(told), Value(Dictionary{{"ssid", "home"}, {"setting_result", 0}, {"security", 2}}));
+}
+
+TEST(Rpc, RepliesOnTheSameActionWithTheInvocation) {
+    RpcWorld world;
+    const auto uri = Util::buildStringFieldWithName("uri_data", "https://example.com");
+    EXPECT_EQ(world.call("/remote_intent/rpc", bundle({uri})), Texts{"link https://example.com"});
+    EXPECT_TRUE(world.outbox->take().empty()) << "nobody waits for a reply";
+
+    world.call("/remote_intent/rpc", bundle({uri, Util::buildStringFieldWithName(Util::invocationIdField, "17")}));
+    const auto sent = world.outbox->take();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].queueId, 4);
+    EXPECT_EQ(sent[0].messageType, BXRMessageTypeRpc);
+    const auto reply = sent[0].message->rpcRequest();
+    EXPECT_EQ(reply->requestId(), 1);
+    EXPECT_EQ(reply->targetNodeId(), "othernode");
+    EXPECT_EQ(reply->action(), "/remote_intent/rpc");
+    EXPECT_EQ(reply->packageName(), "caller");
+    const auto answer = dataBundleFromData(reply->data_p());
+    EXPECT_EQ(valueInBundle(*answer, Util::invocationIdField)->valueString(), "17");
+    EXPECT_TRUE(boolValue(*dataBundleFields(*fieldForFieldName(*answer, Util::resultField))[0]));
+}
+
+}  // namespace
+}  // namespace dulm
