@@ -30,6 +30,8 @@ double UIFont::descender() const { return Typesetter::current().metrics(name_).d
 double UIFont::capHeight() const { return Typesetter::current().metrics(name_).capHeight * size_; }
 double UIFont::xHeight() const { return Typesetter::current().metrics(name_).xHeight * size_; }
 
+bool UIFont::hasGlyphsForText(std::string_view text) const { return Typesetter::current().hasGlyphs(text, name_); }
+
 Result<void> registerFontFile(const std::string& path) { return Typesetter::current().registerFile(path); }
 
 struct TypesetterInUse : NSObject {

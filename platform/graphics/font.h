@@ -31,6 +31,7 @@ public:
     double capHeight() const;
     double xHeight() const;
     double lineHeight() const { return ascender() - descender(); }
+    bool hasGlyphsForText(std::string_view text) const;  // of its own, not borrowed from another font
     friend bool operator==(const UIFont& a, const UIFont& b) { return a.name_ == b.name_ && a.size_ == b.size_; }
 
 private:
@@ -65,6 +66,7 @@ public:
     virtual Result<void> registerFile(const std::string& path) = 0;
     virtual Metrics metrics(const std::string& faceName) = 0;
     virtual double width(std::string_view text, const UIFont& font) = 0;  // on one line
+    virtual bool hasGlyphs(std::string_view /*text*/, const std::string& /*faceName*/) { return true; }
 };
 
 }  // namespace dulm

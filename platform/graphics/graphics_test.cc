@@ -113,6 +113,14 @@ TEST_F(Text, Measures) {
     EXPECT_EQ(layout.lines()[1].baseline, 41);
 }
 
+TEST(Font, ATextFitsTheWidthThatWasMeasuredForIt) {
+    SimulatedWorld world;  // with real fonts, whose letters move closer together
+    for (const char* text : {"Display 2", "To AVAT, To Yo.", "A 1 V T"}) {
+        const NSAttributedString styled(text, {.font = UIFont::systemFontOfSize(45)});
+        EXPECT_EQ(TextLayout(styled, TextLayout(styled).size().width).lines().size(), 1U) << text;
+    }
+}
+
 TEST(Font, FilesGiveFontsUnderTheirOwnName) {
     SimulatedWorld world;
     EXPECT_FALSE(UIFont::fontWithName("Fenlix-Medium", 10));
@@ -125,6 +133,8 @@ TEST(Font, FilesGiveFontsUnderTheirOwnName) {
     const auto font = UIFont::fontWithName("Fenlix-Medium", 10);
     ASSERT_TRUE(font);
     EXPECT_EQ(font->fontName(), "Fenlix-Medium");
+    EXPECT_TRUE(font->hasGlyphsForText("Zoë"));
+    EXPECT_FALSE(font->hasGlyphsForText("Zoë 漢"));
     EXPECT_GT(font->ascender(), font->capHeight());
     EXPECT_LT(font->descender(), 0);
     EXPECT_NE(sizeOfText("wide", *font).width, sizeOfText("wide", UIFont::systemFontOfSize(10)).width);

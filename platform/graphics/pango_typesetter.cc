@@ -199,6 +199,17 @@ double PangoTypesetter::width(std::string_view text, const UIFont& font) {
     return known->second;
 }
 
+bool PangoTypesetter::hasGlyphs(std::string_view text, const std::string& faceName) {
+    std::lock_guard guard(lock_);
+    const auto* description = library_->find(faceName);
+    if (!description) return false;
+    const std::unique_ptr<PangoFont, Releases<g_object_unref>> font(
+        pango_font_map_load_font(library_->fonts.get(), library_->context.get(), description));
+    for (size_t at = 0; at < text.size();)
+        if (!font || !pango_font_has_char(font.get(), nextCodePoint(text, at))) return false;
+    return true;
+}
+
 void PangoTypesetter::show(cairo_t* cairo, const NSAttributedString& line) {
     std::lock_guard guard(lock_);
     std::string text;

@@ -21,6 +21,7 @@ public:
     Result<void> registerFile(const std::string& path) override;
     Metrics metrics(const std::string& faceName) override;
     double width(std::string_view text, const UIFont& font) override;
+    bool hasGlyphs(std::string_view text, const std::string& faceName) override;
     /// Draws one line of text from the current point on, which is the left end of its baseline.
     void show(cairo_t* cairo, const NSAttributedString& line);
 

@@ -56,7 +56,8 @@ static size_t endOfLine(const NSAttributedString& text, size_t from, const std::
         // The blanks after a word may hang over the edge.
         const size_t visible = end + lengthWithoutBlanksAtEnd(std::string_view(all).substr(end, next - end));
         width += widthOf(text, {end, visible - end});
-        if (width > room + tolerance) break;
+        // Letters move closer together across the pieces, so the whole may fit where its pieces don't.
+        if (width > room + tolerance && widthOf(text, {from, visible - from}) > room + tolerance) break;
         width += widthOf(text, {visible, next - visible});
         end = next;
     }
