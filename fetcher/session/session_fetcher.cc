@@ -8,6 +8,7 @@
 
 namespace dulm {
 
+constexpr int mostGivenUpSessions = 5;
 constexpr double longestRetryIntervalOfGet = 60, longestRetryIntervalOfOthers = 600;  // seconds
 
 std::shared_ptr<BVKSessionFetcher::ClassState> BVKSessionFetcher::classState() { return strong(&shared<ClassState>()); }
@@ -120,13 +121,17 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
             maxRetryInterval_ = isGet || method == "HEAD" ? longestRetryIntervalOfGet : longestRetryIntervalOfOthers;
     }
 
-    auto task = makeTask(isDataRequest, needsUpload);
-    if (!task && canShareSession()) {  // the shared session was given up in this very moment
+    std::string complaint;
+    auto task = makeTask(isDataRequest, needsUpload, complaint);
+    for (int tries = 0; !task && canShareSession() && tries < mostGivenUpSessions; ++tries) {  // given up in this very moment
         setSession(nullptr);
         findSession(isRestoring);
-        task = makeTask(isDataRequest, needsUpload);
+        task = makeTask(isDataRequest, needsUpload, complaint);
     }
-    if (!task) return failToBeginFetchWithError(beginError(BVKSessionFetcherErrorNoTask));
+    if (!task) {
+        NSLog(complaint);
+        return failToBeginFetchWithError(beginError(BVKSessionFetcherErrorNoTask));
+    }
     setSessionTask(task);
     {
         std::lock_guard guard(lock_);
@@ -203,28 +208,34 @@ void BVKSessionFetcher::prepareBody(bool& isGet, bool needsUpload) {
     if (!data && request->HTTPBodyStream && logging) request->HTTPBodyStream = logging->loggedInputStream(*this, request->HTTPBodyStream);
 }
 
-std::shared_ptr<NSURLSessionTask> BVKSessionFetcher::makeTask(bool isDataRequest, bool needsUpload) {
+/// Null when the session makes none; the complaint then says with what.
+std::shared_ptr<NSURLSessionTask> BVKSessionFetcher::makeTask(bool isDataRequest, bool needsUpload, std::string& complaint) {
     const auto from = session();
     const auto request = mutableRequest();
-    auto made = [](std::shared_ptr<NSURLSessionTask> task, const std::string& complaint) {
-        if (!task) NSLog(complaint);
-        return task;
-    };
-    if (auto resumeData = downloadResumeData())
-        return made(from->downloadTaskWithResumeData(*resumeData),
-                    format("Failed downloadTaskWithResumeData for %@, resume data %tu bytes", from, resumeData->size()));
-    if (!isDataRequest && destinationFileURL())
-        return made(from->downloadTaskWithRequest(request), format("Failed downloadTaskWithRequest for %@, %@", from, request));
-    if (!needsUpload) return made(from->dataTaskWithRequest(request), format("Failed dataTaskWithRequest for %@, %@", from, request));
-    if (const NSURL file = bodyFileURL())
-        return made(from->uploadTaskWithRequest(request, file),
-                    format("Failed uploadTaskWithRequest for %@, %@, file %@", from, request, file.path()));
-    if (bodyStreamProvider())
-        return made(from->uploadTaskWithStreamedRequest(request), format("Failed uploadTaskWithStreamedRequest for %@, %@", from, request));
-    const auto data = bodyData();
-    if (!data) NSLog(format("Upload task needs body data, %@", request));
-    return made(from->uploadTaskWithRequest(request, data.value_or(Data())),
-                format("Failed uploadTaskWithRequest for %@, %@, body data %tu bytes", from, request, data.value_or(Data()).size()));
+    if (auto resumeData = downloadResumeData()) {
+        complaint = format("Failed downloadTaskWithResumeData for %@, resume data %tu bytes", from, resumeData->size());
+        return from->downloadTaskWithResumeData(*resumeData);
+    }
+    if (!isDataRequest && destinationFileURL()) {
+        complaint = format("Failed downloadTaskWithRequest for %@, %@", from, request);
+        return from->downloadTaskWithRequest(request);
+    }
+    if (!needsUpload) {
+        complaint = format("Failed dataTaskWithRequest for %@, %@", from, request);
+        return from->dataTaskWithRequest(request);
+    }
+    if (const NSURL file = bodyFileURL()) {
+        complaint = format("Failed uploadTaskWithRequest for %@, %@, file %@", from, request, file.path());
+        return from->uploadTaskWithRequest(request, file);
+    }
+    if (bodyStreamProvider()) {
+        complaint = format("Failed uploadTaskWithStreamedRequest for %@, %@", from, request);
+        return from->uploadTaskWithStreamedRequest(request);
+    }
+    if (!bodyData()) NSLog(format("Upload task needs body data, %@", request));
+    const Data data = bodyData().value_or(Data());
+    complaint = format("Failed uploadTaskWithRequest for %@, %@, body data %tu bytes", from, request, data.size());
+    return from->uploadTaskWithRequest(request, data);
 }
 
 void BVKSessionFetcher::setSessionTask(std::shared_ptr<NSURLSessionTask> task) {

@@ -356,7 +356,7 @@ private:
     NSError beginError(BVKSessionFetcherError code) const;
     void findSession(bool isRestoring);
     void prepareBody(bool& isGet, bool needsUpload);
-    std::shared_ptr<NSURLSessionTask> makeTask(bool isDataRequest, bool needsUpload);
+    std::shared_ptr<NSURLSessionTask> makeTask(bool isDataRequest, bool needsUpload, std::string& complaint);
     void setSessionTask(std::shared_ptr<NSURLSessionTask> task);
     void resetReceived();
 

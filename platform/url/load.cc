@@ -46,6 +46,7 @@ void URLLoad::resume() {
         status_.state = NSURLSessionTask::NSURLSessionTaskStateRunning;
         keptSession_ = session_.lock();
     }
+    if (const Session session = session_.lock()) session->saveTasks();
     loading_->queue->async([self = strong(this)] {
         self->suspended_ = false;
         if (!std::exchange(self->begun_, true)) return self->begin();
@@ -359,6 +360,8 @@ void URLLoad::askAboutRedirect(const std::shared_ptr<NSHTTPURLResponse>& respons
     if (++redirects_ > mostRedirects) return finish(urlError(NSURLErrorHTTPTooManyRedirects, request_->URL, "too many HTTP redirects"));
     phase_ = Deciding;
     pending_ = response;
+    const Session session = session_.lock();
+    if (!session || !session->configuration->identifier.empty()) return follow(next);  // in the background nobody is asked
     waitsForDelegate_ = true;
     line_->ask([self = strong(this), response, next](EventLine::Next goOn) {
         self->call([&](auto& delegate, auto& session, auto& task) {

@@ -45,18 +45,23 @@ struct NSURLSession::End : NSObject {
     }
 };
 
+static NSURLSession::Deliver deliverTo(const QueueRef& queue) {
+    return [queue](Job job) { queue->async(std::move(job)); };
+}
+
 NSURLSession::NSURLSession(const std::shared_ptr<NSURLSessionConfiguration>& c, std::shared_ptr<NSURLSessionDelegate> delegate,
-                           QueueRef queue)
+                           QueueRef queue, Deliver deliver)
     : configuration(c->copy()),
-      delegateQueue(queue ? std::move(queue) : Queue::serial("URL session")),
+      delegateQueue(queue || deliver ? std::move(queue) : Queue::serial("URL session")),
       process_(Process::current()),
-      deliver_([queue = delegateQueue](Job job) { queue->async(std::move(job)); }),
+      deliver_(deliver ? std::move(deliver) : deliverTo(delegateQueue)),
       delegate_(std::move(delegate)) {}
 
 void NSURLSession::didMake() {
     end_ = make<End>();
     end_->session = weak(this);
     process_.hold(end_);
+    restoreTasks();
 }
 
 NSURLSession::~NSURLSession() {
@@ -127,12 +132,17 @@ void NSURLSession::replaceTask(const NSURLSessionTask* old, std::shared_ptr<NSUR
 
 void NSURLSession::taskCompleted(const NSURLSessionTask* task) {
     std::shared_ptr<NSURLSessionTask> gone;  // outside the lock
+    bool isLastRestored = false, isLast = false;
     {
         std::lock_guard guard(lock_);
         if (auto node = tasks_.extract(task->taskIdentifier())) gone = std::move(node.mapped());
-        if (!invalidating_ || !tasks_.empty()) return;
+        isLastRestored = restored_ > 0 && --restored_ == 0;
+        isLast = invalidating_ && tasks_.empty();
     }
-    becomeInvalidWhenIdle();
+    saveTasks();
+    if (isLastRestored)
+        if (auto hearing = delegate()) hearing->URLSessionDidFinishEventsForBackgroundURLSession(strong(this));
+    if (isLast) becomeInvalidWhenIdle();
 }
 
 void NSURLSession::finishTasksAndInvalidate() {

@@ -81,9 +81,10 @@ public:
 /// Loads URLs for one delegate, which it holds until it has become invalid. May be used on any thread.
 class NSURLSession : public NSObject {
 public:
-    /// Without a queue, the delegate is called on a queue of the session's own.
+    using Deliver = std::function<void(Job)>;
+    /// Without a queue, the delegate is called on a queue of the session's own; `deliver` runs its calls elsewhere.
     NSURLSession(const std::shared_ptr<NSURLSessionConfiguration>& configuration, std::shared_ptr<NSURLSessionDelegate> delegate,
-                 QueueRef delegateQueue);
+                 QueueRef delegateQueue, Deliver deliver = {});
     ~NSURLSession() override;
 
     const std::shared_ptr<const NSURLSessionConfiguration> configuration;
@@ -116,15 +117,18 @@ private:
     void replaceTask(const NSURLSessionTask* task, std::shared_ptr<NSURLSessionTask> by);
     void becomeInvalidWhenIdle();
     void abandon();
+    void saveTasks();
+    void restoreTasks();
 
     struct End;
     Process& process_;
-    const std::function<void(Job)> deliver_;  // to the delegate's queue
-    std::shared_ptr<End> end_;                // breaks what holds session and delegate together when the process ends
-    mutable Lock lock_;                       // guards what follows
+    const Deliver deliver_;
+    std::shared_ptr<End> end_;  // breaks what holds session and delegate together when the process ends
+    mutable Lock lock_;         // guards what follows
     std::shared_ptr<NSURLSessionDelegate> delegate_;
     std::map<uint64_t, std::shared_ptr<NSURLSessionTask>> tasks_;
     uint64_t tasksMade_ = 0;
+    size_t restored_ = 0;  // tasks of the program before this one that have yet to complete
     bool invalidating_ = false, abandoned_ = false;
 };
 

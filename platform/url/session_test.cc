@@ -1,0 +1,377 @@
+#include "platform/url/session.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/dispatch/testing/world.h"
+#include "platform/url/connection.h"
+#include "platform/url/testing/http_server.h"
+#include "platform/url/testing/recorder.h"
+#include "platform/url/testing/scripted_server.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAre;
+
+std::shared_ptr<NSMutableURLRequest> requestTo(const std::string& url, const std::string& method = "GET") {
+    auto request = make<NSMutableURLRequest>(NSURL::fromString(url));
+    request->HTTPMethod = method;
+    return request;
+}
+
+ServerHandler always(ServerAnswer answer) {
+    return [answer](auto&) { return answer; };
+}
+
+template <class W>
+struct Fixture {
+    W world;
+    std::shared_ptr<Recorder> ear = make<Recorder>();
+    std::shared_ptr<NSURLSession> session =
+        make<NSURLSession>(NSURLSessionConfiguration::ephemeralSessionConfiguration(), ear, mainQueue());
+
+    void finish(const std::shared_ptr<NSURLSessionTask>& task) {
+        task->resume();
+        ASSERT_TRUE(world.runUntil([&] { return ear->completed == task; }, 100s));
+    }
+    std::string eventsOf(const std::shared_ptr<NSURLSessionTask>& task) {
+        finish(task);
+        return ear->events;
+    }
+};
+struct RealFixture : Fixture<RealWorld> {};
+struct PlayedFixture : Fixture<SimulatedWorld> {
+    ScriptedServer& servers = ScriptedServer::install();
+};
+
+// Against a real server
+
+TEST(Session, FetchesFromARealServer) {
+    RealFixture f;
+    auto server = make<HTTPServer>([](auto& request) {
+        return ServerAnswer{.status = 201, .fields = {{"X-Said", request.method + request.target}}, .body = "Hello " + request.body};
+    });
+    auto task = f.session->dataTaskWithRequest(requestTo(server->url("/a/../b?c")));
+    EXPECT_EQ(f.eventsOf(task), "response 201, data, complete");
+    EXPECT_EQ(std::dynamic_pointer_cast<NSHTTPURLResponse>(task->response())->allHeaderFields.value("x-said"), "GET/a/../b?c");
+
+    EXPECT_EQ(f.eventsOf(f.session->uploadTaskWithRequest(requestTo(server->url("/"), "POST"), Data(std::string("you")))),
+              "sent, response 201, data, complete");
+    EXPECT_EQ(f.ear->data, "Hello you");
+
+    f.ear->onBodyStream = [](auto& completion) { completion(NSInputStream::fromData(Data(std::string("stream")))); };
+    EXPECT_EQ(f.eventsOf(f.session->uploadTaskWithStreamedRequest(requestTo(server->url("/"), "PUT"))),
+              "stream, sent, response 201, data, complete");
+    EXPECT_EQ(f.ear->data, "Hello stream");
+    EXPECT_EQ(server->connections(), 1);
+}
+
+TEST(Session, TrustsNoCertificateThatNobodyKnowsUnlessTheDelegateDoes) {
+    RealFixture f;
+    auto server = make<HTTPServer>([](auto&) { return ServerAnswer{.body = "secret"}; }, HTTPServer::TLS);
+    auto refused = f.session->dataTaskWithRequest(requestTo(server->url("/")));
+    EXPECT_EQ(f.eventsOf(refused), "challenge 0, complete -1202");
+
+    f.ear->onChallenge = [](auto& challenge, auto& completion) {
+        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>(challenge.protectionSpace.serverTrust));
+    };
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "challenge 0, response 200, data, complete");
+    f.ear->onChallenge = [](auto&, auto& completion) {  // trust in another certificate is none in this one
+        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>(make<SecTrust>(Data(), kSecTrustResultProceed)));
+    };
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "challenge 0, complete -1202");
+}
+
+TEST(Session, SaysWhyANetworkFailed) {
+    RealFixture f;
+    std::string closed;
+    {
+        auto server = make<HTTPServer>(always({.body = "half of it", .breaksOffAfter = 4}));
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "response 200, data, complete -1005");
+        closed = server->url("/");
+    }
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(closed))), "complete -1004");
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://nowhere.invalid/"))), "complete -1003");
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("gopher://quemba.test/"))), "complete -1002");
+}
+
+TEST(Session, ADownloadGoesOnWhereItBrokeOff) {
+    RealFixture f;
+    const std::string whole = std::string(300000, 'a') + std::string(300000, 'b');
+    std::string tag = "\"1\"", seen;
+    auto server = make<HTTPServer>([&](auto& request) {
+        const std::string range = request.fields.value("Range").value_or("");
+        seen = request.fields.value("Authorization").value_or("");
+        if (range.empty()) return ServerAnswer{.fields = {{"ETag", tag}}, .body = whole, .breaksOffAfter = 400000};
+        if (request.fields.value("If-Range") != tag) return ServerAnswer{.fields = {{"ETag", tag}}, .body = "something else"};
+        return ServerAnswer{.status = 206, .fields = {{"ETag", tag}}, .body = whole.substr(std::stoul(range.substr(6)))};
+    });
+    auto request = requestTo(server->url("/"));
+    request->setValue("Bearer 1", "Authorization");
+    auto broken = f.session->downloadTaskWithRequest(request);
+    EXPECT_EQ(f.eventsOf(broken), "written, complete -1005");
+    const Value info(broken->error().userInfo());
+    const Data resumeData = *info[NSURLSessionDownloadTaskResumeData].getIf<Data>();
+    EXPECT_EQ(resumeData.view().find("Bearer"), std::string::npos);
+
+    EXPECT_EQ(f.eventsOf(f.session->downloadTaskWithResumeData(resumeData)), "resumed at 400000 of 600000, written, file, complete");
+    EXPECT_TRUE(f.ear->file == whole);
+    EXPECT_EQ(seen, "Bearer 1");
+    EXPECT_EQ(f.session->downloadTaskWithResumeData(resumeData), nullptr) << "its file has gone";
+
+    auto again = f.session->downloadTaskWithRequest(requestTo(server->url("/")));
+    f.finish(again);
+    tag = "\"2\"";  // what came before is worth nothing now
+    const Value more(again->error().userInfo());
+    EXPECT_EQ(f.eventsOf(f.session->downloadTaskWithResumeData(*more[NSURLSessionDownloadTaskResumeData].getIf<Data>())),
+              "written, file, complete");
+    EXPECT_EQ(f.ear->file, "something else");
+}
+
+// Against a played one
+
+TEST(Session, RedirectsAreFollowedAsTheirStatusSays) {
+    struct {
+        int status;
+        std::string method, then;
+    } cases[] = {{301, "GET", "GET"},
+                 {302, "POST", "GET /there"},
+                 {303, "PUT", "GET /there"},
+                 {307, "POST", "POST /there body"},
+                 {308, "PUT", "PUT /there body"}};
+    for (auto& c : cases) {
+        PlayedFixture f;
+        f.servers.on("http://quemba.test/", always({.status = c.status, .fields = {{"Location", "there"}}}));
+        f.servers.on("http://quemba.test/there", always({.body = "arrived"}));
+        auto request = requestTo("http://quemba.test/", c.method);
+        if (c.method != "GET") request->HTTPBody = Data(std::string("body"));
+        f.finish(f.session->dataTaskWithRequest(request));
+        EXPECT_EQ(f.ear->data, "arrived");
+        const auto last = f.servers.heard().back().request;
+        EXPECT_THAT(last.method + " " + last.target + (last.body.empty() ? "" : " " + last.body), testing::StartsWith(c.then)) << c.status;
+    }
+}
+
+TEST(Session, ARefusedRedirectIsTheAnswer) {
+    PlayedFixture f;
+    f.servers.on("http://quemba.test/", always({.status = 302, .fields = {{"Location", "/there"}}, .body = "go there"}));
+    f.ear->onRedirect = [&](auto&, auto& completion) { mainQueue()->after(5s, [completion] { completion(nullptr); }); };
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/"))), "redirect 302, response 302, data, complete");
+    EXPECT_EQ(f.ear->data, "go there");
+
+    f.ear->onRedirect = nullptr;
+    f.servers.on("http://quemba.test/there", always({.status = 302, .fields = {{"Location", "/there"}}}));
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/there"))), "redirect 302, complete -1007");
+}
+
+TEST(Session, APasswordIsAskedForAndStaysWithItsServer) {
+    PlayedFixture f;
+    f.servers.on("http://quemba.test/", [](auto& request) {
+        if (request.fields.value("Authorization") != "Basic me:right")
+            return ServerAnswer{.status = 401, .fields = {{"WWW-Authenticate", "Basic realm=\"home\""}}};
+        return ServerAnswer{.status = 302, .fields = {{"Location", "http://other.test/"}}};
+    });
+    f.servers.on("http://other.test/", always({.body = "in"}));
+    f.ear->onChallenge = [](auto& challenge, auto& completion) {
+        EXPECT_EQ(challenge.protectionSpace.realm, "home");
+        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>("me", challenge.previousFailureCount ? "right" : "wrong"));
+    };
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/"))),
+              "challenge 0, challenge 1, redirect 302, response 200, data, complete");
+    EXPECT_FALSE(f.servers.heard().back().request.fields.contains("Authorization"));
+
+    f.ear->onChallenge = [](auto&, auto& completion) { completion(NSURLSessionAuthChallengeCancelAuthenticationChallenge, nullptr); };
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/"))), "challenge 0, complete -999");
+    f.ear->onChallenge = nullptr;
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/"))), "challenge 0, response 401, complete");
+}
+
+TEST(Session, ATaskCompletesOnceWheneverItIsCancelled) {
+    for (const Duration when : {0ms, 1500ms, 2000ms, 2001ms, 5000ms}) {
+        PlayedFixture f;
+        f.servers.on("http://quemba.test/", always({.bodySize = 200000, .delay = 2s}));
+        f.ear->onResponse = [](auto&) {};  // never answers
+        auto task = f.session->dataTaskWithRequest(requestTo("http://quemba.test/"));
+        if (when > 0ms) task->resume();
+        f.world.run(when);
+        task->cancel();
+        task->cancel();
+        f.world.run(10s);
+        EXPECT_EQ(f.ear->events, when > 2000ms ? "response 200, complete -999" : "complete -999") << seconds(when);
+        EXPECT_EQ(task->state(), NSURLSessionTask::NSURLSessionTaskStateCompleted);
+    }
+}
+
+TEST(Session, TimesOutWithoutAByteButWaitsForItsDelegate) {
+    PlayedFixture f;
+    f.servers.on("http://silent.test/", always({.neverAnswers = true}));
+    f.servers.on("http://quemba.test/", always({.body = "fine"}));
+    auto silent = requestTo("http://silent.test/");
+    silent->timeoutInterval = 15s;
+    const Duration before = f.world.engine.now();
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(silent)), "complete -1001");
+    EXPECT_NEAR(seconds(f.world.engine.now() - before), 15, 0.1);
+
+    f.ear->onRedirect = nullptr;
+    f.ear->onResponse = [](auto& completion) { mainQueue()->after(50s, [completion] { completion(NSURLSessionResponseAllow); }); };
+    auto patient = requestTo("http://quemba.test/");
+    patient->timeoutInterval = 15s;
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(patient)), "response 200, data, complete");
+}
+
+TEST(Session, DataMayBecomeADownload) {
+    PlayedFixture f;
+    f.servers.on("http://quemba.test/", always({.body = "to a file"}));
+    f.ear->onResponse = [](auto& completion) { completion(NSURLSessionResponseBecomeDownload); };
+    f.session->dataTaskWithRequest(requestTo("http://quemba.test/"))->resume();
+    f.world.run(1s);
+    EXPECT_EQ(f.ear->events, "response 200, download, written, file, complete");
+    EXPECT_EQ(f.ear->file, "to a file");
+}
+
+TEST(Session, LocalAddressesHoldTheirAnswer) {
+    PlayedFixture f;
+    struct {
+        const char *url, *data, *events, *type;
+    } cases[] = {{"data:,a%20b", "a b", "response 0, data, complete", "text/plain"},
+                 {"data:image/png;base64,SGVsbG8=", "Hello", "response 0, data, complete", "image/png"},
+                 {"data:;base64,SGVsbG8", "Hello", "response 0, data, complete", "text/plain"},
+                 {"data:;base64,S", "", "complete -1016", ""},
+                 {"data:x", "", "complete -1000", ""},
+                 {"file:///nowhere", "", "complete -1100", ""}};
+    for (auto& c : cases) {
+        auto task = f.session->dataTaskWithRequest(requestTo(c.url));
+        EXPECT_EQ(f.eventsOf(task), c.events) << c.url;
+        EXPECT_EQ(f.ear->data, c.data) << c.url;
+        EXPECT_EQ(task->response() ? task->response()->MIMEType : "", c.type) << c.url;
+    }
+}
+
+TEST(Session, BecomesInvalidOnceItsTasksHaveEnded) {
+    PlayedFixture f;
+    f.servers.on("http://quemba.test/", always({.body = "fine", .delay = 2s}));
+    auto task = f.session->dataTaskWithRequest(requestTo("http://quemba.test/"));
+    task->resume();
+    f.session->finishTasksAndInvalidate();
+    EXPECT_EQ(f.session->dataTaskWithRequest(requestTo("http://quemba.test/")), nullptr);
+    f.world.run(1s);
+    EXPECT_EQ(f.ear->invalidated, 0);
+    f.world.run(5s);
+    EXPECT_EQ(f.ear->data, "fine");
+    EXPECT_EQ(f.ear->invalidated, 1);
+    EXPECT_EQ(f.session->delegate(), nullptr);
+}
+
+TEST(Session, CookiesGoWithEveryRequestAndComeWithEveryResponse) {
+    PlayedFixture f;
+    f.servers.on("http://quemba.test/",
+                 always({.status = 302, .fields = {{"Location", "/there"}, {"Set-Cookie", "a=1"}, {"Set-Cookie", "b=2; path=/other"}}}));
+    f.servers.on("http://quemba.test/there", always({}));
+    f.finish(f.session->dataTaskWithRequest(requestTo("http://quemba.test/")));
+    EXPECT_EQ(f.servers.heard().back().request.fields.value("Cookie"), "a=1");
+    EXPECT_EQ(f.session->configuration->HTTPCookieStorage->cookies().size(), 2);
+    EXPECT_TRUE(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().empty());
+}
+
+TEST(Session, BackgroundTasksOutliveTheProgram) {
+    Simulation engine;
+    const std::string home = makeTemporaryFolder();
+    auto start = [&](Process&) {
+        NSFileManager::defaultManager().setHomeFolder(home);
+        auto& servers = ScriptedServer::install();
+        servers.on("http://quemba.test/", [](auto& request) {
+            return ServerAnswer{.body = "for " + request.fields.value("Authorization").value_or(""), .delay = 5s};
+        });
+    };
+    auto configuration = [] { return NSURLSessionConfiguration::backgroundSessionConfigurationWithIdentifier("songs"); };
+    {
+        Process before(engine, "phone");
+        start(before);
+        auto session = make<NSURLSession>(configuration(), make<Recorder>(), mainQueue());
+        auto request = requestTo("http://quemba.test/");
+        request->setValue("Bearer 1", "Authorization");
+        auto task = session->downloadTaskWithRequest(request);
+        task->setTaskDescription("song 7");
+        task->resume();
+        before.run(1s);
+    }
+    Process after(engine, "phone");
+    start(after);
+    auto ear = make<Recorder>();
+    auto session = make<NSURLSession>(configuration(), ear, mainQueue());
+    std::vector<std::string> listed;
+    session->getTasksWithCompletionHandler([&](auto& tasks) {
+        for (auto& task : tasks) listed.push_back(task->taskDescription());
+    });
+    after.run(10s);
+    EXPECT_THAT(listed, ElementsAre("song 7"));
+    EXPECT_EQ(ear->file, "for Bearer 1");
+    EXPECT_EQ(ear->finishedBackgroundEvents, 1);
+    (void)NSFileManager::defaultManager().remove(home);
+}
+
+// The older way
+
+struct Local : NSURLProtocol {
+    using NSURLProtocol::NSURLProtocol;
+    static bool canInitWithRequest(NSURLRequest& request) { return request.URL.scheme() == "quemba"; }
+    void startLoading() override {
+        client()->didReceiveResponse(make<NSURLResponse>(request->URL, "text/plain", -1));
+        client()->didLoadData(Data("local " + std::string(request->URL.host())));
+        client()->didFinishLoading();
+    }
+    void stopLoading() override {}
+};
+
+TEST(Connection, AsksTheRegisteredProtocolsFirst) {
+    PlayedFixture f;
+    f.servers.on("http://quemba.test/", always({.body = "from the network"}));
+    NSURLProtocol::registerClass(NSURLProtocol::classOf<Local>());
+    EXPECT_EQ(dataWithContentsOfURL(NSURL::fromString("quemba://words"))->view(), "local words");
+    EXPECT_EQ(dataWithContentsOfURL(NSURL::fromString("http://quemba.test/"))->view(), "from the network");
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("quemba://words"))), "complete -1002") << "sessions name theirs";
+    NSURLProtocol::unregisterClass(typeid(Local));
+    EXPECT_FALSE(dataWithContentsOfURL(NSURL::fromString("quemba://words")));
+}
+
+TEST(Connection, TellsItsDelegateOnTheThreadThatStartedIt) {
+    PlayedFixture f;
+    f.servers.on("http://quemba.test/", always({.status = 302, .fields = {{"Location", "/there"}}}));
+    f.servers.on("http://quemba.test/there", always({.status = 404, .body = "nothing"}));
+    struct Ear : NSObject, NSURLConnectionDelegate {
+        std::string events;
+        const Thread* thread = nullptr;
+        std::shared_ptr<NSURLRequest> willSendRequest(const Connection&, const std::shared_ptr<NSURLRequest>& request,
+                                                      const std::shared_ptr<NSURLResponse>&) override {
+            events += "redirect ";
+            return request;
+        }
+        void didReceiveResponse(const Connection&, const std::shared_ptr<NSURLResponse>& response) override {
+            events += std::to_string(statusCodeOf(response)) + " ";
+        }
+        void didReceiveData(const Connection&, const Data& data) override { events += data.string() + " "; }
+        void connectionDidFinishLoading(const Connection&) override {
+            events += "end";
+            thread = &Thread::current();
+        }
+    };
+    auto ear = make<Ear>();
+    const Thread* started = nullptr;
+    auto thread = Thread::launch("library", [&] {
+        started = &Thread::current();
+        NSURLConnection::connectionWithRequest(requestTo("http://quemba.test/"), ear);
+        RunLoop::current().run(10s);
+    });
+    f.world.run(5s);
+    EXPECT_EQ(ear->events, "redirect 404 nothing end");
+    EXPECT_EQ(ear->thread, started);
+
+    auto silent = make<Ear>();
+    auto cancelled = NSURLConnection::connectionWithRequest(requestTo("http://quemba.test/"), silent);
+    cancelled->cancel();
+    f.world.run(10s);
+    EXPECT_EQ(silent->events, "");
+}
+
+}  // namespace
+}  // namespace dulm
