@@ -7,8 +7,8 @@
 namespace dulm {
 
 Value PBValueDescriptor::defaultValue() const {
-    if (isMessage()) throw NSException(NSException::internalInconsistency, "-defaultValue called for a message field");
     if (isRepeated()) return {};
+    if (isMessage()) throw NSException(NSException::internalInconsistency, "-defaultValue called for a message field");
     switch (type) {
         case PBTypeBool:
             return standard.bits != 0;

@@ -29,6 +29,11 @@ std::string PBExtensionField::description() const {
     return format("<PBExtensionField %p> FieldNumber:%d ContainingType:%@", this, number, containingType->name);
 }
 
+Value PBExtensionField::defaultValue() const {
+    if (isMessage() && !isRepeated()) throw NSException(NSException::internalInconsistency, "-defaultValue called for a message extension");
+    return PBValueDescriptor::defaultValue();
+}
+
 uint64_t PBExtensionField::sizeOfOne(const Value& value) const {
     if (type == PBTypeString) return varintSize(value.getIf<std::string>()->size()) + value.getIf<std::string>()->size();
     if (type == PBTypeData) return varintSize(value.getIf<Data>()->size()) + value.getIf<Data>()->size();

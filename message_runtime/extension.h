@@ -19,6 +19,7 @@ struct PBExtensionField : PBValueDescriptor {
 
     bool isMessageSetItem() const { return flags & PBFieldMessageSetItem; }
     std::string description() const;
+    Value defaultValue() const;
 
     uint64_t computeSerializedSizeIncludingTag(const Value& value) const;
     void writeValueIncludingTagToCodedOutputStream(const Value& value, PBCodedOutputStream& out) const;

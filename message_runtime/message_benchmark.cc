@@ -1,14 +1,30 @@
-// Messages beside code written by hand for exactly these bytes.
+// Messages beside code written by hand for exactly these bytes. "allocations" counts them for each round.
 #include <benchmark/benchmark.h>
 
 #include "message_runtime/test_messages/everything.proto.h"
+#include "messages/link/connect.proto.h"
 #include "messages/link/data_bundle.proto.h"
 #include "messages/link/message.proto.h"
 #include "messages/link/rpc_request.proto.h"
 #include "platform/base/text.h"
 
+static std::atomic<uint64_t> allocations;
+[[gnu::noinline]] void* operator new(size_t size) {
+    ++allocations;
+    return std::malloc(size);
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
 namespace dulm {
 namespace {
+
+template <class F>
+void measure(benchmark::State& state, F&& round) {
+    const uint64_t before = allocations;
+    for (auto _ : state) round();
+    state.counters["allocations"] = double(allocations - before) / double(state.iterations());
+}
 
 // What somebody would write who knew only these messages: checked reading into plain structures of the same shape.
 
@@ -190,28 +206,28 @@ Data envelope() {
 
 void EnvelopeParse(benchmark::State& state) {
     const Data wire = envelope();
-    for (auto _ : state) {
+    measure(state, [&] {
         auto message = parseFromData<BFZMessage>(wire);
         benchmark::DoNotOptimize(parseFromData<BFZDataBundle>(message->rpcRequest()->data_p()));
-    }
+    });
 }
 void EnvelopeParseByHand(benchmark::State& state) {
     const Data wire = envelope();
-    for (auto _ : state) benchmark::DoNotOptimize(HandEnvelope::read(wire.view()));
+    measure(state, [&] { benchmark::DoNotOptimize(HandEnvelope::read(wire.view())); });
 }
 void EnvelopeWrite(benchmark::State& state) {
     auto message = parseFromData<BFZMessage>(envelope());
     auto bundle = parseFromData<BFZDataBundle>(message->rpcRequest()->data_p());
-    for (auto _ : state) {
+    measure(state, [&] {
         message->rpcRequest()->setData_p(bundle->data());
         benchmark::DoNotOptimize(message->data());
-    }
+    });
 }
 void EnvelopeWriteByHand(benchmark::State& state) {
     const Data wire = envelope();
     const auto message = HandEnvelope::read(wire.view());
     if (message.write() != wire.view()) state.SkipWithError("the two don't write the same");
-    for (auto _ : state) benchmark::DoNotOptimize(Data(message.write()));
+    measure(state, [&] { benchmark::DoNotOptimize(Data(message.write())); });
 }
 
 struct HandPiece {
@@ -268,21 +284,21 @@ Data piece() {
 
 void PieceParse(benchmark::State& state) {
     const Data wire = piece();
-    for (auto _ : state) benchmark::DoNotOptimize(parseFromData<BFZMessagePiece>(wire));
+    measure(state, [&] { benchmark::DoNotOptimize(parseFromData<BFZMessagePiece>(wire)); });
 }
 void PieceParseByHand(benchmark::State& state) {
     const Data wire = piece();
-    for (auto _ : state) benchmark::DoNotOptimize(std::make_shared<HandPiece>(HandPiece::read(wire.view())));
+    measure(state, [&] { benchmark::DoNotOptimize(std::make_shared<HandPiece>(HandPiece::read(wire.view()))); });
 }
 void PieceWrite(benchmark::State& state) {
     auto message = parseFromData<BFZMessagePiece>(piece());
-    for (auto _ : state) benchmark::DoNotOptimize(message->data());
+    measure(state, [&] { benchmark::DoNotOptimize(message->data()); });
 }
 void PieceWriteByHand(benchmark::State& state) {
     const Data wire = piece();
     const auto message = HandPiece::read(wire.view());
     if (message.write() != wire.view()) state.SkipWithError("the two don't write the same");
-    for (auto _ : state) benchmark::DoNotOptimize(Data(message.write()));
+    measure(state, [&] { benchmark::DoNotOptimize(Data(message.write())); });
 }
 
 Data numbers() {
@@ -293,7 +309,7 @@ Data numbers() {
 
 void NumbersParse(benchmark::State& state) {
     const Data wire = numbers();
-    for (auto _ : state) benchmark::DoNotOptimize(parseFromData<TSTEverything>(wire));
+    measure(state, [&] { benchmark::DoNotOptimize(parseFromData<TSTEverything>(wire)); });
 }
 std::vector<int32_t> readNumbers(std::string_view wire) {
     Reader in(wire);
@@ -305,11 +321,11 @@ std::vector<int32_t> readNumbers(std::string_view wire) {
 }
 void NumbersParseByHand(benchmark::State& state) {
     const Data wire = numbers();
-    for (auto _ : state) benchmark::DoNotOptimize(readNumbers(wire.view()));
+    measure(state, [&] { benchmark::DoNotOptimize(readNumbers(wire.view())); });
 }
 void NumbersWrite(benchmark::State& state) {
     auto message = parseFromData<TSTEverything>(numbers());
-    for (auto _ : state) benchmark::DoNotOptimize(message->data());
+    measure(state, [&] { benchmark::DoNotOptimize(message->data()); });
 }
 void NumbersWriteByHand(benchmark::State& state) {
     const Data wire = numbers();
@@ -322,9 +338,20 @@ void NumbersWriteByHand(benchmark::State& state) {
         return std::move(out.out);
     };
     if (write() != wire.view()) state.SkipWithError("the two don't write the same");
-    for (auto _ : state) benchmark::DoNotOptimize(Data(write()));
+    measure(state, [&] { benchmark::DoNotOptimize(Data(write())); });
 }
 
+// A message without texts and children is one piece of memory, and finding out its size takes none.
+void NumbersOnly(benchmark::State& state) {
+    measure(state, [&] {
+        auto message = make<BFZConnect>();
+        message->setWireVersion(1);
+        message->setNodeBriskenId(2);
+        benchmark::DoNotOptimize(message->serializedSize());
+    });
+}
+
+BENCHMARK(NumbersOnly);
 BENCHMARK(EnvelopeParse);
 BENCHMARK(EnvelopeParseByHand);
 BENCHMARK(EnvelopeWrite);
