@@ -130,7 +130,7 @@ TEST(AssetTransport, AnswersRequestsForAssetsAndNothingElse) {
         world.receive(message);
         return world.outbox->take().size();
     };
-    const std::string stored = *world.data().addAsset(*world.home, Data("bytes"));
+    const std::string stored = *world.data().addAssetWithAppKey(*world.home, Data("bytes"));
     EXPECT_EQ(world.outbox->take().size(), 2u) << "connected: it goes at once";
     EXPECT_EQ(fetch(stored), 0u) << "on its way";
     world.acknowledge(stored);
@@ -154,7 +154,7 @@ TEST(Asset, FindsItsBytesWhereverTheyAre) {
         });
         world.run(1s);
     };
-    look(*world.data().addAsset(*world.home, Data("stored")));
+    look(*world.data().addAssetWithAppKey(*world.home, Data("stored")));
     EXPECT_EQ(found, Data("stored"));
     const auto remote = asset(9);
     look(remote->digest());

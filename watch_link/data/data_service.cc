@@ -68,7 +68,7 @@ Result<> BXRDataService::keepAsset(const std::shared_ptr<BXRAsset>& asset) {
     return saved;
 }
 
-Result<std::string> BXRDataService::addAsset(const BFZAppKeyProto& appKey, const Data& bytes) {
+Result<std::string> BXRDataService::addAssetWithAppKey(const BFZAppKeyProto& appKey, const Data& bytes) {
     const std::string digest = BXRUtil::computeDigest(bytes);
     if (assetDigests_.contains(digest)) return digest;
     const auto asset = make<BXRAsset>(bytes, digest);
@@ -77,10 +77,10 @@ Result<std::string> BXRDataService::addAsset(const BFZAppKeyProto& appKey, const
     return digest;
 }
 
-Result<> BXRDataService::processAssets(BXRDataItemInternal& item, const BFZAppKeyProto& appKey) {
+Result<> BXRDataService::processAssetsInDataItem(BXRDataItemInternal& item, const BFZAppKeyProto& appKey) {
     for (auto& [name, asset] : BXRDataItemInternal::Assets(item.assets())) {
         if (!asset->bytes()) continue;
-        const auto digest = addAsset(appKey, *asset->bytes());
+        const auto digest = addAssetWithAppKey(appKey, *asset->bytes());
         if (!digest) return digest.error();
         item.putAssetWithKey(name, make<BXRAsset>(std::nullopt, *digest));
     }
@@ -126,7 +126,7 @@ Result<std::vector<BXRDataService::Item>> BXRDataService::setDataItems(const std
     for (auto& item : items) {
         auto& record = (*records)[item->path()];
         if (!record) record = make<BXRDataItemRecord>(appKeyProto(appKey.packageName(), appKey.signatureDigest()));
-        if (auto processed = processAssets(*item, appKey); !processed) return processed.error();
+        if (auto processed = processAssetsInDataItem(*item, appKey); !processed) return processed.error();
         if (equal(item, record->dataItem())) continue;
         record->setDataItem(item);
         record->setSourceNodeId(wearableNode_->nodeId());
@@ -143,7 +143,7 @@ static void tombstoneDataItem(BXRDataItemInternal& item) {
     item.clearAssets();
 }
 
-Result<> BXRDataService::deleteDataItems(const BFZAppKeyProto& appKey, const std::vector<std::string>& names) {
+Result<> BXRDataService::deleteDataItemsWithAppKey(const BFZAppKeyProto& appKey, const std::vector<std::string>& names) {
     const auto records = dataItemStorage_->fetchDataItemsWithPaths(names, appKey);
     if (!records) return records.error();
     Records changed;
@@ -246,7 +246,7 @@ void BXRDataService::requestAllMissingAssets() {
 
 // Reading
 
-BXRDataService::Item BXRDataService::dataItem(const BFZAppKeyProto& appKey, const std::string& name, bool inflateAssets) {
+BXRDataService::Item BXRDataService::dataItemWithAppKey(const BFZAppKeyProto& appKey, const std::string& name, bool inflateAssets) {
     const Record record = dataItemStorage_->fetchDataItemWithPath(name, appKey).valueOr(nullptr);
     if (!record || record->isDeleted()) return nullptr;
     return (inflateAssets ? inflated({record})[0] : record)->dataItem();

@@ -46,18 +46,21 @@ public:
     Result<Item> setDataItem(const Item& item, const BFZAppKeyProto& appKey);
     /// Those that changed. After an error, the items before the refused ones may have been stored.
     Result<std::vector<Item>> setDataItems(const std::vector<Item>& items, const BFZAppKeyProto& appKey);
-    Result<> deleteDataItem(const BFZAppKeyProto& appKey, const std::string& name) { return deleteDataItems(appKey, {name}); }
-    Result<> deleteDataItems(const BFZAppKeyProto& appKey, const std::vector<std::string>& names);
+    Result<> deleteDataItemWithAppKey(const BFZAppKeyProto& appKey, const std::string& name) {
+        return deleteDataItemsWithAppKey(appKey, {name});
+    }
+    Result<> deleteDataItemsWithAppKey(const BFZAppKeyProto& appKey, const std::vector<std::string>& names);
     Result<> writeCapabilityDataItem(const std::string& capability);
     Result<> setDataItemFromTransport(const std::shared_ptr<BFZAppKeyProto>& appKey, const Item& item, const std::string& sourceNodeId,
                                       bool deleted);
     /// Answers the digest. The next collection removes it again unless an item names it by then.
-    Result<std::string> addAsset(const BFZAppKeyProto& appKey, const Data& bytes);
+    Result<std::string> addAssetWithAppKey(const BFZAppKeyProto& appKey, const Data& bytes);
     void clearStorage();
     void clearItemsFromOldDevice();
 
     // Reading. What can't be read is as good as absent; the log has the reason.
-    Item dataItem(const BFZAppKeyProto& appKey, const std::string& name, bool inflateAssets);  // null when there is none, or deleted
+    Item dataItemWithAppKey(const BFZAppKeyProto& appKey, const std::string& name,
+                            bool inflateAssets);  // null when there is none, or deleted
     Records fetchZirpoItemsMatchingIds(const std::set<std::string>& ids) {
         return dataItemStorage_->fetchZirpoItemsMatchingIds(ids).valueOr({});
     }
@@ -104,7 +107,7 @@ public:
     void dumpDataItemState();
 
 private:
-    Result<> processAssets(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);
+    Result<> processAssetsInDataItem(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);
     Result<> keepAsset(const std::shared_ptr<BXRAsset>& asset);
     Result<size_t> save(const Records& changed);
     Result<> saveAndNotify(const Records& changed);

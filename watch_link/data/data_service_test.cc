@@ -41,11 +41,11 @@ TEST(DataService, TellsOfChangesOnly) {
     ListeningWorld world;
     world.set("a/1", "x");
     world.set("a/1", "x");
-    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("a/none")));
-    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("a/1")));
-    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("a/1")));
+    EXPECT_TRUE(world.data().deleteDataItemWithAppKey(*world.home, world.address("a/none")));
+    EXPECT_TRUE(world.data().deleteDataItemWithAppKey(*world.home, world.address("a/1")));
+    EXPECT_TRUE(world.data().deleteDataItemWithAppKey(*world.home, world.address("a/1")));
     EXPECT_TRUE(world.data().setDataItem(world.item("a/1", std::nullopt), *world.home)) << "equals the tombstone: stays deleted";
-    EXPECT_EQ(world.data().dataItem(*world.home, world.address("a/1"), false), nullptr);
+    EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, world.address("a/1"), false), nullptr);
     world.set("a/1", "x");
     EXPECT_EQ(world.listener->take(), (Texts{"a/1#1", "a/1 deleted#2", "a/1#3"}));
 
@@ -53,7 +53,7 @@ TEST(DataService, TellsOfChangesOnly) {
         world.data().setDataItems({world.item("a/2", Data("1")), world.item("a/1", Data("x")), world.item("a/2", Data("2"))}, *world.home);
     EXPECT_EQ(twice->size(), 2u);
     EXPECT_EQ(world.listener->take().size(), 2u);
-    EXPECT_EQ(world.data().dataItem(*world.home, world.address("a/2"), false)->data(), Data("2"));
+    EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, world.address("a/2"), false)->data(), Data("2"));
 }
 
 /// What a listener writes in return is newer than everything that it is told of at the time.
@@ -89,13 +89,13 @@ TEST(DataService, AnnouncesAnItemOfTheWatchWithItsLastAsset) {
 
 TEST(DataService, CollectsAssetsThatNoItemNames) {
     ListeningWorld world;
-    const std::string lonely = *world.data().addAsset(*world.home, Data("lonely"));
+    const std::string lonely = *world.data().addAssetWithAppKey(*world.home, Data("lonely"));
     const auto item = world.item("a/1", Data("x"));
     item->putAssetWithKey("0", make<BXRAsset>(Data("needed"), ""));
     EXPECT_TRUE(world.data().setDataItem(item, *world.home));
     EXPECT_FALSE(world.data().assetForDigest(lonely)) << "the first write collects";
     const std::string needed = item->assetForKey("0")->digest();
-    EXPECT_TRUE(world.data().deleteDataItem(*world.home, item->path()));
+    EXPECT_TRUE(world.data().deleteDataItemWithAppKey(*world.home, item->path()));
     EXPECT_TRUE(world.data().assetForDigest(needed));
     world.run(7200s);
     world.set("a/2", "x");
@@ -112,11 +112,11 @@ TEST(DataService, WhatTheDiskRefusesNeverWas) {
     const auto refused = world.data().setDataItem(world.item("a/1", Data("y")), *world.home);
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.error().localizedDescription(), "database or disk is full");
-    EXPECT_FALSE(world.data().deleteDataItem(*world.home, world.address("a/1")));
-    EXPECT_FALSE(world.data().addAsset(*world.home, Data("asset")));
+    EXPECT_FALSE(world.data().deleteDataItemWithAppKey(*world.home, world.address("a/1")));
+    EXPECT_FALSE(world.data().addAssetWithAppKey(*world.home, Data("asset")));
     error = 0;
     EXPECT_EQ(world.listener->take(), Texts{"a/1#1"});
-    EXPECT_EQ(world.data().dataItem(*world.home, world.address("a/1"), false)->data(), Data("x"));
+    EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, world.address("a/1"), false)->data(), Data("x"));
 }
 
 TEST(DataItemStorage, KeepsOneRowForEachOwnerAndPath) {
@@ -130,10 +130,10 @@ TEST(DataItemStorage, KeepsOneRowForEachOwnerAndPath) {
     EXPECT_TRUE(world.data().setDataItem(world.item("many/0", Data("y")), *world.home));
     EXPECT_EQ(storage.getNonDeletedDataItemsCount(), 1002);
     EXPECT_EQ(*storage.fetchMaxSeqId(), 1003);
-    EXPECT_EQ(world.data().dataItem(*world.home, items[0]->path(), false)->data(), Data("y"));
+    EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, items[0]->path(), false)->data(), Data("y"));
 
     Texts names{items[7]->path(), items[3]->path(), items[5]->path()};
-    EXPECT_TRUE(world.data().deleteDataItems(*world.home, names));
+    EXPECT_TRUE(world.data().deleteDataItemsWithAppKey(*world.home, names));
     const auto newest = world.data().fetchDeletedDataItemsInDescOrderFromSeqId(0, 2);
     ASSERT_EQ(newest.size(), 2u);
     EXPECT_EQ(newest[0]->dataItem()->path(), items[5]->path());
@@ -147,7 +147,7 @@ TEST(DataItemStorage, FindsItemsByPath) {
                        "watchXface/1", "watch_face_current/2", "settings/sync_completed", "plomvak/stream_item:n:com.quemba.ios.qv:7:t",
                        "plomvak/stream_item:n:com.quemba.ios.qv:8:t", "calendar/it's"})
         EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home)) << path;
-    EXPECT_TRUE(world.data().deleteDataItem(*world.home, world.address("mute_reason/com.a_b")));
+    EXPECT_TRUE(world.data().deleteDataItemWithAppKey(*world.home, world.address("mute_reason/com.a_b")));
 
     EXPECT_EQ((*storage.fetchMuteReasonDataItemForApp("com.a_b"))->dataItem()->relativePath(), "mute_reason/com.a_b") << "deleted, too";
     EXPECT_EQ(*storage.fetchMuteReasonDataItemForApp("com%"), nullptr);
@@ -189,7 +189,7 @@ TEST(DataTransport, SendsLiveItemsAndTheNewestTombstones) {
     for (int i = 0; i < 1500; ++i) items.push_back(world.item("many/" + std::to_string(i), Data("x")));
     EXPECT_TRUE(world.data().setDataItems(items, *world.home));
     for (int i = 0; i < 1400; ++i) names.push_back(items[size_t(i)]->path());
-    EXPECT_TRUE(world.data().deleteDataItems(*world.home, names));
+    EXPECT_TRUE(world.data().deleteDataItemsWithAppKey(*world.home, names));
     EXPECT_TRUE(world.data().setDataItemFromTransport(world.home, world.item("dulm://watch/a/1", Data("x")), "watch", false));
 
     auto synchronise = [&](int64_t receivedSeqId) {

@@ -135,7 +135,7 @@ void BXRDataTransport::sendPackageCountItem() {
     auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName("package_count", 0));
     item->setData(bundle->data());
-    (void)dataService_->deleteDataItem(*owner, item->path());
+    (void)dataService_->deleteDataItemWithAppKey(*owner, item->path());
     (void)dataService_->setDataItem(item, *owner);
 }
 

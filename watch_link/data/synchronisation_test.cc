@@ -117,13 +117,14 @@ TEST(Synchronisation, BringsItemsAndAssetsOver) {
     world.run(20s);
     EXPECT_EQ(differences(world), "");
     ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/after"), "2"), *home));
-    ASSERT_TRUE(world.service().deleteDataItem(*home, world.address("a/before")));
+    ASSERT_TRUE(world.service().deleteDataItemWithAppKey(*home, world.address("a/before")));
     world.atWatch([](auto& store) { store.write("b/from_watch", Data("3"), {{"0", Data(std::string(70000, 'y'))}}); });
     world.run(20s);
     EXPECT_EQ(differences(world), "");
     EXPECT_TRUE(world.store->phonesItems().at(world.address("a/before")).deleted);
     EXPECT_EQ(world.store->phonesItems().at(world.address("a/after")).payload, Data("2"));
-    EXPECT_EQ(world.service().dataItem(*home, world.store->address("b/from_watch"), true)->assetForKey("0")->bytes()->size(), 70000u);
+    EXPECT_EQ(world.service().dataItemWithAppKey(*home, world.store->address("b/from_watch"), true)->assetForKey("0")->bytes()->size(),
+              70000u);
 }
 
 /// Both sides write, delete and attach assets, while the link drops, the phone is killed, and its disk refuses.
@@ -147,7 +148,7 @@ void liveThrough(uint64_t seed) {
                 break;
             }
             case 3:
-                if (world.service().deleteDataItem(*home, world.address(name))) expected.erase(world.address(name));
+                if (world.service().deleteDataItemWithAppKey(*home, world.address(name))) expected.erase(world.address(name));
                 break;
             case 4:
             case 5: {

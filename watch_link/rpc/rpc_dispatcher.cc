@@ -14,13 +14,13 @@ constexpr const char *wristGesturePath = "/wristgesturetutorial/wristgesturetuto
 
 std::shared_ptr<BXRRPCServiceListener> BXRRpcDispatcher::newSettingsListener() { return make<BXRSettingsRpcListener>(); }
 
-void BXRRpcDispatcher::handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
-                                     const Data& data) {
+void BXRRpcDispatcher::handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey,
+                                                  const std::string& action, const Data& data) {
     dataReceived_ = data;
     auto& services = BXRServiceLocator::sharedInstance();
     auto pass = [&](const std::shared_ptr<BXRRPCServiceListener>& listener) {
         if (listener)
-            listener->handleMessage(requestId, appKey, action, data);
+            listener->handleMessageWithRequestId(requestId, appKey, action, data);
         else
             logError("Nobody answers the watch's call of %@", action);
     };

@@ -10,8 +10,8 @@ class BXRLocationRequestListener : public BXRRPCServiceListener {};  // where th
 /// Takes each call of the watch to whoever answers it, by its action.
 class BXRRpcDispatcher : public NSObject, public BXRRPCServiceListener {
 public:
-    void handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
-                       const Data& data) override;
+    void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
+                                    const Data& data) override;
     const Data& dataReceived() const { return dataReceived_; }  // with the last call
 
 private:

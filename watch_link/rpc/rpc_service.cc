@@ -20,15 +20,16 @@ std::shared_ptr<BFZMessage> BXRRpcTransport::buildMessage(const BFZAppKeyProto& 
     return message;
 }
 
-int32_t BXRRpcTransport::sendRpc(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
-                                 int64_t messageType, int32_t queueId) {
+int32_t BXRRpcTransport::sendRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,
+                                           const Data& data, int64_t messageType, int32_t queueId) {
     const auto message = buildMessage(appKey, node, action, data);
     messageWriter_->writeMessage(message, queueId, messageType);
     return message->rpcRequest()->requestId();
 }
 
-int32_t BXRRpcTransport::sendProxyRpc(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
-                                      int64_t messageType, int32_t queueId, int32_t proxyStreamId, int64_t priority) {
+int32_t BXRRpcTransport::sendProxyRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,
+                                                const Data& data, int64_t messageType, int32_t queueId, int32_t proxyStreamId,
+                                                int64_t priority) {
     const auto message = buildMessage(appKey, node, action, data);
     messageWriter_->writeMessage(message, queueId, messageType, proxyStreamId, priority);
     return message->rpcRequest()->requestId();
@@ -40,7 +41,7 @@ void BXRRpcService::sendRpcResultForRequest(const BFZDataBundle& request, const 
     const auto invocation = BXRDataBundleUtil::extractFieldFromDataBundle(request, BXRDataBundleUtil::invocationIdField);
     if (!invocation || !invocation->hasValueString()) return;
     const auto reply = BXRDataBundleUtil::responseWithResultData(resultData, invocation->valueString(), result);
-    sendMessage(appKey, otherNode, action, reply->data(), messageType, queueId);
+    sendMessageWithAppKey(appKey, otherNode, action, reply->data(), messageType, queueId);
 }
 
 // In
@@ -57,12 +58,13 @@ void BXRRpcTransport::didReceiveRpcRequest(const BFZRpcRequest& request) {
     const int32_t id = requestIdFromRawRequestId(request.requestId(), request.generation());
     for (auto& receiver : std::vector(rpcReceivers_))
         if (const auto alive = receiver.lock())
-            alive->handleMessage(id, appKeyProto(request.packageName(), request.signatureDigest()), request.action(), request.data_p());
+            alive->handleMessageWithRequestId(id, appKeyProto(request.packageName(), request.signatureDigest()), request.action(),
+                                              request.data_p());
 }
 
-void BXRRpcService::handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
-                                  const Data& data) {
-    if (const auto listener = rpcServiceListener_) listener->handleMessage(requestId, appKey, action, data);
+void BXRRpcService::handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
+                                               const Data& data) {
+    if (const auto listener = rpcServiceListener_) listener->handleMessageWithRequestId(requestId, appKey, action, data);
 }
 
 }  // namespace dulm

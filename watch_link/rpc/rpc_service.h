@@ -11,14 +11,14 @@ namespace dulm {
 class BXRRPCServiceListener {
 public:
     virtual ~BXRRPCServiceListener() = default;
-    virtual void handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
-                               const Data& data) = 0;
+    virtual void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
+                                            const Data& data) = 0;
 };
 class BXRRpcReceiver {
 public:
     virtual ~BXRRpcReceiver() = default;
-    virtual void handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
-                               const Data& data) = 0;
+    virtual void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
+                                            const Data& data) = 0;
 };
 
 /// Turns calls into messages and back. Lives on the main thread, as all of this folder does.
@@ -28,10 +28,10 @@ public:
     static int32_t requestIdFromRawRequestId(int32_t rawRequestId, int32_t generation);
     void addRpcReceiver(std::weak_ptr<BXRRpcReceiver> receiver) { rpcReceivers_.push_back(std::move(receiver)); }
 
-    int32_t sendRpc(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data, int64_t messageType,
-                    int32_t queueId);
-    int32_t sendProxyRpc(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
-                         int64_t messageType, int32_t queueId, int32_t proxyStreamId, int64_t priority);
+    int32_t sendRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
+                              int64_t messageType, int32_t queueId);
+    int32_t sendProxyRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
+                                   int64_t messageType, int32_t queueId, int32_t proxyStreamId, int64_t priority);
 
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
     void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>& messageWriter, const std::string&) override {
@@ -59,13 +59,13 @@ public:
     const std::shared_ptr<BXRRpcTransport>& rpcTransport() const { return rpcTransport_; }
     void setListener(std::shared_ptr<BXRRPCServiceListener> listener) { rpcServiceListener_ = std::move(listener); }
 
-    int32_t sendMessage(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
-                        int64_t messageType = BXRMessageTypeRpc, int32_t queueId = usualQueueId) {
-        return rpcTransport_->sendRpc(appKey, node, action, data, messageType, queueId);
+    int32_t sendMessageWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
+                                  int64_t messageType = BXRMessageTypeRpc, int32_t queueId = usualQueueId) {
+        return rpcTransport_->sendRpcWithAppKey(appKey, node, action, data, messageType, queueId);
     }
-    int32_t sendProxyMessage(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
-                             int64_t messageType, int32_t queueId, int32_t proxyStreamId, int64_t priority) {
-        return rpcTransport_->sendProxyRpc(appKey, node, action, data, messageType, queueId, proxyStreamId, priority);
+    int32_t sendProxyMessageWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
+                                       int64_t messageType, int32_t queueId, int32_t proxyStreamId, int64_t priority) {
+        return rpcTransport_->sendProxyRpcWithAppKey(appKey, node, action, data, messageType, queueId, proxyStreamId, priority);
     }
 
     /// Replies to a request, unless its caller wants no reply.
@@ -76,8 +76,8 @@ public:
     void sendRpcResultForRequest(const BFZDataBundle& request, const BFZAppKeyProto& appKey, const std::string& action,
                                  const std::shared_ptr<BFZDataBundle>& resultData, bool result, int32_t queueId, int64_t messageType);
 
-    void handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
-                       const Data& data) override;
+    void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
+                                    const Data& data) override;
 
 private:
     std::shared_ptr<BXRRpcTransport> rpcTransport_;

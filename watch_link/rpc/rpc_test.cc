@@ -18,8 +18,8 @@ struct Application : ServiceModule, BXRLinkNotifications {
     template <class Protocol>
     struct Handler : NSObject, Protocol {
         Handler(Texts& events, std::string name) : events(events), name(std::move(name)) {}
-        void handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>&, const std::string& action,
-                           const Data& data) override {
+        void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>&, const std::string& action,
+                                        const Data& data) override {
             events.push_back(name + " " + action + " " + std::to_string(requestId) + " " + data.string());
         }
         Texts& events;

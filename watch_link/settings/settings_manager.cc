@@ -77,7 +77,7 @@ std::string BXRSettingsManager::getPathWithSuffix(const std::string& suffix) con
     return format("dulm://%@/%@/%@/%@", link().node()->nodeId(), "settings", featurePathForSuffix(suffix), watch ? watch->nodeId() : "");
 }
 
-void BXRSettingsManager::saveDataItem(const std::string& path, const BFZDataBundle& bundle) {
+void BXRSettingsManager::saveDataItemWithPath(const std::string& path, const BFZDataBundle& bundle) {
     const auto item = make<BXRDataItemInternal>(path);
     item->setData(bundle.data());
     (void)link().dataService()->setDataItem(item, *appKeyProtoForHomeApp());
@@ -108,14 +108,14 @@ std::shared_ptr<BFZDataBundle> BXRSettingsManager::buildDataBundleForSettings() 
 void BXRSettingsManager::updateGeneralSettingsOnWearable() {
     if (!isConnected()) return;
     logError("Updating wearable time zone setting to '%@' #settings", NSTimeZone::defaultTimeZone().name());
-    saveDataItem(getPathWithSuffix(generalSuffix), *buildDataBundleForSettings());
+    saveDataItemWithPath(getPathWithSuffix(generalSuffix), *buildDataBundleForSettings());
 }
 
 void BXRSettingsManager::updateTiltToWakeSettingsOnWearable() {
     if (!isConnected()) return;
     auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(Util::buildBooleanFieldWithName(tiltField, tiltToWake_));
-    saveDataItem(getPathWithSuffix(tiltSuffix), *bundle);
+    saveDataItemWithPath(getPathWithSuffix(tiltSuffix), *bundle);
 }
 
 /// The watch makes this item; the phone only changes it.
@@ -128,14 +128,14 @@ void BXRSettingsManager::updateScreenAlwaysOnSettingsOnWearable() {
     const auto bundle = item->dataBundle();
     if (!bundle) return;
     if (const auto value = Util::extractFieldFromDataBundle(*bundle, disableDozeField)) value->setValueBoolean(!alwaysOn_);
-    saveDataItem(item->path(), *bundle);
+    saveDataItemWithPath(item->path(), *bundle);
 }
 
 // The time
 
 void BXRSettingsManager::sendTimeMessage(const BFZDataBundle& bundle) {
     if (const auto& calls = link().rpcService())
-        calls->sendMessage(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, "/settings/rpc", bundle.data());
+        calls->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, "/settings/rpc", bundle.data());
 }
 
 void BXRSettingsManager::sendRequestForTimeSyncRequest() {
@@ -200,7 +200,7 @@ bool BXRSettingsManager::reloadWatchInfo() {
     const auto watch = link().queueWriter() ? link().queueWriter()->peerConnectedInfo() : nullptr;
     auto apply = [&](const char* app, const char* name, void (BXRSettingsManager::*handle)(const BFZDataBundle&, const BXRPath&)) {
         const BXRPath::Ref path = make<BXRPath>(watch ? watch->nodeId() : "", app, std::vector<std::string>{name});
-        const auto item = link().dataService()->dataItem(*appKeyProtoForHomeApp(), path->stringValue(), false);
+        const auto item = link().dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), path->stringValue(), false);
         if (const auto bundle = item ? item->dataBundle() : nullptr) (this->*handle)(*bundle, *path);
     };
     apply("settings", "home_info", &BXRSettingsManager::setHomeInfoFromBundle);

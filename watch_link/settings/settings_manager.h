@@ -61,7 +61,7 @@ private:
     void preferencesDidChange(const std::string& key);
     void updateHomePKGVersion(const std::optional<std::string>& version);
     std::string getPathWithSuffix(const std::string& suffix) const;
-    void saveDataItem(const std::string& path, const BFZDataBundle& bundle);
+    void saveDataItemWithPath(const std::string& path, const BFZDataBundle& bundle);
     std::shared_ptr<BFZDataBundle> buildDataBundleForSettings() const;
     void sendTimeMessage(const BFZDataBundle& bundle);
 

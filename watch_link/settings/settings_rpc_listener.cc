@@ -10,7 +10,8 @@ namespace dulm {
 constexpr const char* callForwardingHelp = "https://support.quemba.com/tessaline/call-forwarding";
 enum WatchCommand : int32_t { ThisIsTheWatchsTime = 1, ShowCallForwardingHelp = 3 };
 
-void BXRSettingsRpcListener::handleMessage(int32_t, const std::shared_ptr<BFZAppKeyProto>&, const std::string&, const Data& data) {
+void BXRSettingsRpcListener::handleMessageWithRequestId(int32_t, const std::shared_ptr<BFZAppKeyProto>&, const std::string&,
+                                                        const Data& data) {
     const auto request = dataBundleFromData(data);
     if (!request) return;
     const int32_t command = valueInBundle(*request, "settings.COMMAND")->valueInt();

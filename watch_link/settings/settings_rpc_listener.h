@@ -6,8 +6,8 @@ namespace dulm {
 /// Answers what the watch's settings application asks of the phone.
 class BXRSettingsRpcListener : public NSObject, public BXRRPCServiceListener {
 public:
-    void handleMessage(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
-                       const Data& data) override;
+    void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
+                                    const Data& data) override;
 };
 
 }  // namespace dulm

@@ -27,7 +27,7 @@ struct SettingsWorld : PhoneWorld {
         EXPECT_TRUE(data().setDataItemFromTransport(home, item("dulm://watch/" + path, bundle->data()), "watch", false));
     }
     std::shared_ptr<BFZDataBundle> written(const std::string& address) {
-        const auto item = data().dataItem(*home, address, false);
+        const auto item = data().dataItemWithAppKey(*home, address, false);
         return item ? item->dataBundle() : make<BFZDataBundle>();
     }
 };
