@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/dispatch/process.h"
+#include "foundation/categories/operation.h"
 
 namespace dulm {
 
@@ -19,11 +19,11 @@ std::shared_ptr<T> ObjectIfKindOfClass(const std::shared_ptr<NSObject>& object) 
 }
 
 /// Work in several blocks, which run one after the other on the thread that runs the operation.
-class JEUSerialBlockOperation : public NSObject {
+class JEUSerialBlockOperation : public NSOperation {
 public:
     explicit JEUSerialBlockOperation(Job block) { addExecutionBlock(std::move(block)); }
     void addExecutionBlock(Job block) { executionBlocks_.push_back(std::move(block)); }
-    void main() {
+    void main() override {
         for (auto& block : executionBlocks_) block();
     }
 

@@ -45,8 +45,11 @@ TEST(DelayedBlock, WaitsForItsRunLoopAndItsMode) {
 
     auto operation = make<JEUSerialBlockOperation>([&] { ran = "1"; });
     operation->addExecutionBlock([&] { ran += "2"; });
-    operation->main();
+    EXPECT_EQ(operation->status(), "Pending");
+    operation->start();
+    operation->start();
     EXPECT_EQ(ran, "12");
+    EXPECT_EQ(operation->status(), "Complete");
 }
 
 struct Minutes {  // the seconds of the day at which the notification came

@@ -46,6 +46,7 @@ std::shared_ptr<NSMutableURLRequest> NSMutableURLRequest::mutableCopy() const {
     copy->HTTPBodyStream = HTTPBodyStream;
     copy->HTTPShouldHandleCookies = HTTPShouldHandleCookies;
     copy->cachePolicy = cachePolicy;
+    copy->properties = properties;
     return copy;
 }
 

@@ -54,6 +54,7 @@ public:
     bool HTTPShouldHandleCookies = true;
     CachePolicy cachePolicy = UseProtocolCachePolicy;
     Duration timeoutInterval;  // without a byte either way
+    Dictionary properties;     // notes of whoever makes or loads the request; never sent
 };
 using NSURLRequest = const NSMutableURLRequest;
 
