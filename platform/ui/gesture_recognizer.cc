@@ -107,12 +107,13 @@ void UIGestureRecognizer::settle(UIGestureRecognizerState before) {
             heldBack_ = std::exchange(state_, UIGestureRecognizerStatePossible);
             return;
         } else {
-            takeTouches();
+            stopOthers();
         }
     }
-    if (wasActive || recognises) {
-        if (state_ != UIGestureRecognizerStateFailed) tellTargets();
-    }
+    const UITouches touches = touches_;
+    if ((wasActive || recognises) && state_ != UIGestureRecognizerStateFailed) tellTargets();
+    if (recognises && state_ != UIGestureRecognizerStateFailed && cancelsTouchesInView)
+        for (auto& touch : touches) UITouchScreen::current().takeFromView(*touch);
     if (isOver()) letOthersGo();
 }
 
@@ -135,15 +136,14 @@ bool UIGestureRecognizer::goesWith(UIGestureRecognizer& other) {
            (theirs && theirs->gestureRecognizerShouldRecognizeSimultaneouslyWith(other, *this));
 }
 
-/// The others that follow the same fingers fail, and the view loses them.
-void UIGestureRecognizer::takeTouches() {
+/// The others that follow the same fingers fail.
+void UIGestureRecognizer::stopOthers() {
     const UITouches touches = touches_;
     for (auto& touch : touches) {
         const auto others = touch->recognizers_;
         for (auto& other : others)
             if (other.get() != this && other->state_ == UIGestureRecognizerStatePossible && !goesWith(*other))
                 other->setState(UIGestureRecognizerStateFailed);
-        if (cancelsTouchesInView) UITouchScreen::current().takeFromView(*touch, UITouchScreen::current().currentEvent());
     }
 }
 

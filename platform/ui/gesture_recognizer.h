@@ -65,7 +65,7 @@ private:
     void settle(UIGestureRecognizerState before);
     bool mayBegin();
     bool goesWith(UIGestureRecognizer& other);
-    void takeTouches();
+    void stopOthers();
     void letOthersGo();
     void tellTargets();
     void cancel();
@@ -91,7 +91,9 @@ protected:
     void touchesMoved(const UITouches& touches, const UIEvent& event) override;
     void touchesEnded(const UITouches& touches, const UIEvent& event) override;
     void reset() override;
-    bool isUndecided() const override { return UIGestureRecognizer::isUndecided() || taps_ > 0; }
+    bool isUndecided() const override {
+        return UIGestureRecognizer::isUndecided() || (taps_ > 0 && state() == UIGestureRecognizerStatePossible);
+    }
 
 private:
     CGPoint start_;

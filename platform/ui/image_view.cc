@@ -1,5 +1,7 @@
 #include "platform/ui/image_view.h"
 
+#include "platform/ui/application.h"
+
 namespace dulm {
 
 UIImageView::UIImageView(const CGRect& frame, std::shared_ptr<CALayer> layer) : UIView(frame, std::move(layer)) {
@@ -10,6 +12,27 @@ UIImageView::UIImageView(const CGRect& frame, std::shared_ptr<CALayer> layer) : 
 UIImageView::UIImageView(std::shared_ptr<UIImage> image) : UIImageView(image ? CGRect({}, image->size()) : CGRect()) {
     image_ = std::move(image);
     show();
+}
+
+static std::shared_ptr<UIImage> mirrored(const UIImage& image) {
+    CGContext context(image.size(), image.scale());
+    context.translate(image.size().width, 0);
+    context.scale(-1, 1);
+    context.drawImage(image, CGPoint());
+    return context.image();
+}
+
+void UIImageView::show() {
+    std::shared_ptr<UIImage> image = highlighted_ && highlightedImage_ ? highlightedImage_ : image_;
+    const bool flips = image && image->flipsForRightToLeftLayoutDirection() &&
+                       userInterfaceLayoutDirection(UIApplication::sharedApplication()) == UIUserInterfaceLayoutDirectionRightToLeft;
+    if (image && image->renderingMode() == UIImageRenderingModeAlwaysTemplate) image = image->imageWithTintColor(tintColor());
+    if (image && flips) image = mirrored(*image);
+    layer()->setContents(std::move(image));
+}
+
+void UIImageView::tintColorDidChange() {
+    if (image_ || highlightedImage_) show();
 }
 
 void UIImageView::setImage(std::shared_ptr<UIImage> image) {

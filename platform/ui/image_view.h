@@ -3,7 +3,7 @@
 
 namespace dulm {
 
-/// Shows a picture, or several one after the other. Takes no touches.
+/// Shows a picture, or several one after the other. One that is a template shows in the tint colour. Takes no touches.
 class UIImageView : public UIView {
 public:
     explicit UIImageView(const CGRect& frame = {}, std::shared_ptr<CALayer> layer = make<CALayer>());
@@ -26,8 +26,10 @@ public:
     CGSize sizeThatFits(CGSize) const override { return image_ ? image_->size() : CGSize(); }
     CGSize intrinsicContentSize() const override;
 
+    void tintColorDidChange() override;
+
 private:
-    void show() { layer()->setContents(highlighted_ && highlightedImage_ ? highlightedImage_ : image_); }
+    void show();
     std::shared_ptr<UIImage> image_, highlightedImage_;
     bool highlighted_ = false;
 };

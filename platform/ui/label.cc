@@ -88,17 +88,19 @@ NSAttributedString UILabel::textForWidth(double width) const {
     return text;
 }
 
+/// To whole points; what is over by a rounding error doesn't need another.
+static CGSize roundedUp(CGSize size) { return {std::ceil(size.width - 1e-6), std::ceil(size.height - 1e-6)}; }
+
 CGRect UILabel::textRectForBounds(const CGRect& bounds, size_t numberOfLines) const {
     if (text_.empty()) return {bounds.origin(), {}};
-    const CGSize size = TextLayout(textForWidth(bounds.width), bounds.width, numberOfLines).size();
-    return {bounds.x, bounds.y, std::min(std::ceil(size.width), bounds.width), std::min(std::ceil(size.height), bounds.height)};
+    const CGSize size = roundedUp(TextLayout(textForWidth(bounds.width), bounds.width, numberOfLines).size());
+    return {bounds.x, bounds.y, std::min(size.width, bounds.width), std::min(size.height, bounds.height)};
 }
 
 CGSize UILabel::sizeThatFits(CGSize size) const {
     if (text_.empty()) return {};
     const bool anyWidth = size.width <= 0 || numberOfLines_ == 1;
-    const CGSize fits = TextLayout(text_, anyWidth ? TextLayout::unlimited : size.width, numberOfLines_).size();
-    return {std::ceil(fits.width), std::ceil(fits.height)};
+    return roundedUp(TextLayout(text_, anyWidth ? TextLayout::unlimited : size.width, numberOfLines_).size());
 }
 
 CGSize UILabel::intrinsicContentSize() const { return sizeThatFits({preferredMaxLayoutWidth, 0}); }

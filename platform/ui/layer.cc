@@ -442,6 +442,7 @@ std::shared_ptr<CALayer> CALayer::presentationLayer() const {
     auto copy = emptyCopy();
     copy->values_ = values_;
     copy->isPresentation_ = true;
+    copy->hasDrawing_ = drawsItself();
     copy->around_ = superlayer();
     copy->superlayer_ = superlayer_;
     if (animations_.empty()) return copy;
@@ -503,7 +504,7 @@ void CALayer::layoutMarked() {
 }
 
 void CALayer::layoutSublayers() {
-    if (view_) view_->layoutSubviews();
+    if (view_) view_->layout();
 }
 
 // Shapes

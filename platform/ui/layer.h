@@ -176,8 +176,8 @@ protected:
     virtual std::shared_ptr<CALayer> emptyCopy() const { return make<CALayer>(); }
     /// What the layer itself shows above its background, in its own coordinates.
     virtual void drawContents(CGContext& context, double scale);
-    /// Where it may draw, in its own coordinates, without its shadow.
-    virtual CGRect drawnRect() const { return bounds(); }
+    /// Where it may draw, in its own coordinates, without its shadow and what lies on it.
+    virtual CGRect drawnRect() const;
 
     /// For setters: animates the change when it is to be, and has the layer drawn again.
     template <class T>
@@ -196,6 +196,7 @@ protected:
 private:
     friend class UIView;
     friend class LayerPainter;
+    friend class LayerDamage;
     struct Running {
         std::string key;
         std::shared_ptr<CAAnimation> animation;
@@ -211,6 +212,7 @@ private:
     void reschedule();
     CGAffineTransform toSuperlayer() const;
     CGAffineTransform toOutermost() const;
+    CGRect ownExtent(const CGAffineTransform& toSheet) const;
     CGRect extent(const CALayer& shown, const CGAffineTransform& toSheet) const;
     void markLayout();
     void markBelow();
@@ -224,7 +226,7 @@ private:
     std::shared_ptr<CALayer> mask_;
     std::vector<RunningRef> animations_;
     CAMediaTiming timing_;
-    bool shouldRasterize_ = false, isPresentation_ = false;
+    bool shouldRasterize_ = false, isPresentation_ = false, hasDrawing_ = false;
     bool needsLayout_ = true, needsLayoutBelow_ = true;
     bool wasShown_ = false;             // has been laid out in a tree: from now on changes can be seen
     std::shared_ptr<UIImage> drawing_;  // what the layer has drawn itself

@@ -190,26 +190,86 @@ void LayerPainter::paintShadow(CALayer& layer, const CALayer& shown, const CGAff
     if (!layer.shadow_) return;
     context_.saveState();
     context_.concat(toSheet);
-    context_.setAlpha(shown.shadowOpacity() * (layer.sublayers_.empty() ? shown.opacity() : 1));
+    context_.setAlpha(shown.shadowOpacity());
     context_.drawImage(*layer.shadow_, place.movedBy(shown.shadowOffset().width, shown.shadowOffset().height));
     context_.restoreState();
 }
 
-/// Where the layer and everything on it may draw, on the sheet.
+CGRect CALayer::drawnRect() const {
+    const bool shows = backgroundColor() || contents() || borderWidth() > 0 || (isPresentation_ ? hasDrawing_ : drawsItself());
+    return shows ? bounds() : CGRect(bounds().origin(), {});
+}
+
+static CGRect joined(const CGRect& a, const CGRect& b) { return a.isEmpty() ? b : b.isEmpty() ? a : a.unionWith(b); }
+
+/// Where the layer itself may draw, on the sheet.
+CGRect CALayer::ownExtent(const CGAffineTransform& toSheet) const {
+    const CGRect own = rectAround(drawnRect(), toSheet);
+    if (shadowOpacity() < invisible) return own;
+    const double reach = shadowRadius() * 3 + 2;
+    const CGRect shape = shadowPath() ? boxAround(*shadowPath()) : bounds();
+    const CGRect shadow = shape.insetBy({-reach, -reach, -reach, -reach}).movedBy(shadowOffset().width, shadowOffset().height);
+    return joined(own, rectAround(shadow, toSheet));
+}
+
+/// The same with everything that lies on it.
 CGRect CALayer::extent(const CALayer& shown, const CGAffineTransform& toSheet) const {
-    CGRect all = rectAround(shown.drawnRect(), toSheet);
-    if (!shown.masksToBounds())
-        for (auto& layer : sublayers_) {
-            const auto copy = layer->animations_.empty() ? layer : layer->presentationLayer();
-            if (copy->isHidden() || copy->opacity() < invisible) continue;
-            const CGRect part = layer->extent(*copy, copy->toSuperlayer().then(toSheet));
-            if (!part.isEmpty()) all = all.isEmpty() ? part : all.unionWith(part);
+    CGRect inside;
+    for (auto& layer : sublayers_) {
+        const auto copy = layer->animations_.empty() ? layer : layer->presentationLayer();
+        if (copy->isHidden() || copy->opacity() < invisible) continue;
+        inside = joined(inside, layer->extent(*copy, copy->toSuperlayer().then(toSheet)));
+    }
+    if (shown.masksToBounds()) inside = inside.intersection(rectAround(shown.bounds(), toSheet));
+    return joined(shown.ownExtent(toSheet), inside);
+}
+
+void LayerDamage::add(CGRect rect) {
+    constexpr size_t most = 8;  // more would be more work than one large one
+    rect = rect.integral().intersection(screen_);
+    if (rect.isEmpty()) return;
+    for (size_t i = 0; i < rects_.size();) {
+        if (rects_[i].intersection(rect).isEmpty() && rects_.size() < most) {
+            ++i;
+            continue;
         }
-    if (shown.shadowOpacity() < invisible) return all;
-    const double reach = shown.shadowRadius() * 3 + 2;
-    const CGRect shape = shown.shadowPath() ? boxAround(*shown.shadowPath()) : shown.bounds();
-    const CGRect shadow = shape.insetBy({-reach, -reach, -reach, -reach}).movedBy(shown.shadowOffset().width, shown.shadowOffset().height);
-    return all.isEmpty() ? rectAround(shadow, toSheet) : all.unionWith(rectAround(shadow, toSheet));
+        rect = rect.unionWith(rects_[i]);
+        rects_.erase(rects_.begin() + ptrdiff_t(i));
+        i = 0;
+    }
+    rects_.push_back(rect);
+}
+
+CGRect LayerDamage::visit(CALayer& layer, const CGAffineTransform& outer, const CGRect& clip, bool aroundChanged) {
+    const bool isAnimating = !layer.animations_.empty();
+    const CALayer* mask = layer.mask_.get();
+    const bool changed = layer.changed_ || isAnimating || (mask && (mask->changed_ || mask->changedBelow_ || !mask->animations_.empty()));
+    if (!aroundChanged && !changed && !layer.changedBelow_) return layer.drawnAt_;
+
+    const auto copy = isAnimating ? layer.presentationLayer() : nullptr;
+    const CALayer& shown = copy ? *copy : layer;
+    CGRect now;
+    bool staysChanged = isAnimating;
+    if (!shown.isHidden() && shown.opacity() >= invisible) {
+        const CGAffineTransform toSheet = shown.toSuperlayer().then(outer);
+        const CGRect inside = shown.masksToBounds() ? clip.intersection(rectAround(shown.bounds(), toSheet)) : clip;
+        now = shown.ownExtent(toSheet).intersection(clip);
+        for (auto& sublayer : layer.sublayers_) {
+            now = joined(now, visit(*sublayer, toSheet, inside, aroundChanged || changed));
+            staysChanged = staysChanged || sublayer->changed_ || sublayer->changedBelow_;
+        }
+    }
+    if (changed && !aroundChanged) {
+        add(layer.drawnAt_);
+        add(now);
+    }
+    add(layer.uncovered_);
+    layer.uncovered_ = {};
+    layer.drawnAt_ = now;
+    layer.changed_ = isAnimating;  // it will look different the next time
+    layer.changedBelow_ = staysChanged;
+    if (mask) layer.mask_->changed_ = layer.mask_->changedBelow_ = !mask->animations_.empty();
+    return now;
 }
 
 void CALayer::renderInContext(CGContext& context) {
@@ -288,10 +348,9 @@ void CAShapeLayer::drawContents(CGContext& context, double scale) {
 }
 
 CGRect CAShapeLayer::drawnRect() const {
-    if (!path()) return bounds();
+    if (!path()) return CALayer::drawnRect();
     const double half = strokeColor() ? lineWidth() : 0;
-    const CGRect drawn = boxAround(*path()).insetBy({-half, -half, -half, -half});
-    return bounds().isEmpty() ? drawn : bounds().unionWith(drawn);
+    return joined(CALayer::drawnRect(), boxAround(*path()).insetBy({-half, -half, -half, -half}));
 }
 
 }  // namespace dulm

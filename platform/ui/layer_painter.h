@@ -19,4 +19,20 @@ private:
     const CGRect part_;
 };
 
+/// Finds out what must be drawn again: where layers have changed, come or gone since they were last asked.
+class LayerDamage {
+public:
+    explicit LayerDamage(const CGRect& screen) : screen_(screen) {}
+    const std::vector<CGRect>& look(CALayer& outermost) {
+        visit(outermost, {}, screen_, false);
+        return rects_;
+    }
+
+private:
+    CGRect visit(CALayer& layer, const CGAffineTransform& outer, const CGRect& clip, bool aroundChanged);
+    void add(CGRect rect);
+    const CGRect screen_;
+    std::vector<CGRect> rects_;  // that don't meet
+};
+
 }  // namespace dulm

@@ -1,5 +1,6 @@
 #include "platform/ui/responder.h"
 
+#include "platform/ui/keyboard.h"
 #include "platform/ui/window.h"
 
 namespace dulm {
@@ -43,6 +44,7 @@ bool UIResponder::becomeFirstResponder() {
     if (!canBecomeFirstResponder()) return false;
     const auto view = dynamic_cast<const UIView*>(this);
     if (view && !view->window()) return false;
+    UIKeyboard::Pause pause;  // it stays where it is between two who both want it
     if (const auto old = firstResponder(); old && (!old->canResignFirstResponder() || !old->resignFirstResponder())) return false;
     shared<FirstResponder>().responder = weak(this);
     return true;
@@ -51,6 +53,7 @@ bool UIResponder::becomeFirstResponder() {
 bool UIResponder::resignFirstResponder() {
     if (!isFirstResponder()) return true;
     if (!canResignFirstResponder()) return false;
+    UIKeyboard::Pause pause;
     shared<FirstResponder>().responder.reset();
     return true;
 }

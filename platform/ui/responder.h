@@ -36,6 +36,7 @@ private:
     size_t tapCount_ = 1;
     std::vector<std::shared_ptr<UIGestureRecognizer>> recognizers_;  // who follow it
     bool viewIsTold_ = true;                                         // until a gesture takes it away
+    bool viewKnows_ = false;                                         // it has begun there
 };
 using UITouches = std::vector<std::shared_ptr<UITouch>>;
 

@@ -72,12 +72,10 @@ void UITouchScreen::send(const UITouches& changed) {
 }
 
 void UITouchScreen::deliver(const UIEvent& event) {
-    event_ = event;
     for (auto& touch : event.allTouches)
         if (touch->phase_ == UITouchPhaseBegan && !touch->view_) findView(*touch, event);
     tellRecognizers(event);
     tellViews(event);
-    event_ = {};
 }
 
 void UITouchScreen::findView(UITouch& touch, const UIEvent& event) {
@@ -132,14 +130,15 @@ void UITouchScreen::tellViews(const UIEvent& event) {
         for (auto& [phase, tell] : phases) {
             UITouches theirs = inPhase(event.touchesForView(view.get()), phase);
             std::erase_if(theirs, [](auto& touch) { return !touch->viewIsTold_; });
+            for (auto& touch : theirs) touch->viewKnows_ = phase < UITouchPhaseEnded;
             if (!theirs.empty()) (view.get()->*tell)(theirs, event);
         }
 }
 
 /// A gesture has been made of it: the view is to forget it.
-void UITouchScreen::takeFromView(UITouch& touch, const UIEvent& event) {
-    if (!std::exchange(touch.viewIsTold_, false) || touch.phase_ == UITouchPhaseBegan || !touch.view_) return;
-    touch.view_->touchesCancelled({strong(&touch)}, event);
+void UITouchScreen::takeFromView(UITouch& touch) {
+    touch.viewIsTold_ = false;
+    if (std::exchange(touch.viewKnows_, false)) touch.view_->touchesCancelled({strong(&touch)}, {touches_, CACurrentMediaTime()});
 }
 
 }  // namespace dulm

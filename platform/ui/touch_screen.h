@@ -19,8 +19,7 @@ public:
 
     // For windows and recognisers
     void deliver(const UIEvent& event);
-    void takeFromView(UITouch& touch, const UIEvent& event);
-    const UIEvent& currentEvent() const { return event_; }
+    void takeFromView(UITouch& touch);
 
 private:
     void end(const std::shared_ptr<UITouch>& touch, UITouchPhase phase);
@@ -30,7 +29,6 @@ private:
     void tellViews(const UIEvent& event);
 
     UITouches touches_;
-    UIEvent event_;
     CGPoint lastTap_;
     double lastTapTime_ = -1;
     size_t taps_ = 0;

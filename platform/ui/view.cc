@@ -52,6 +52,7 @@ std::shared_ptr<UIWindow> UIView::window() const {
 }
 
 void UIView::willMoveTree(UIWindow* window) {
+    if (controller_) controller_->viewMoves(window, false);
     willMoveToWindow(window);
     const auto views = subviews_;
     for (auto& view : views) view->willMoveTree(window);
@@ -59,6 +60,7 @@ void UIView::willMoveTree(UIWindow* window) {
 
 void UIView::didMoveTree() {
     didMoveToWindow();
+    if (controller_) controller_->viewMoves(findWindow(), true);
     const auto views = subviews_;
     for (auto& view : views) view->didMoveTree();
 }
@@ -131,7 +133,8 @@ void UIView::removeFromSuperview() {
     const auto alive = weak_from_this().lock();
     const auto above = superview();
     const bool leavesWindow = findWindow() != nullptr;
-    if (isFirstResponder()) resignFirstResponder();
+    const auto first = std::dynamic_pointer_cast<UIView>(firstResponder());
+    if (first && first->isDescendantOfView(this)) first->resignFirstResponder();
     willMoveToSuperview(nullptr);
     if (leavesWindow) willMoveTree(nullptr);
     detach();
@@ -154,6 +157,13 @@ std::shared_ptr<UIView> UIView::viewWithTag(int64_t wanted) {
 }
 
 // Layout
+
+void UIView::layout() {
+    const auto controller = controller_ ? strong(controller_) : nullptr;
+    if (controller) controller->viewWillLayoutSubviews();
+    layoutSubviews();
+    if (controller) controller->viewDidLayoutSubviews();
+}
 
 void UIView::sizeToFit() {
     const CGSize size = sizeThatFits(bounds().size());

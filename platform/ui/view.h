@@ -170,9 +170,9 @@ protected:
 private:
     friend class CALayer;
     friend class UIViewController;
-    friend class UIWindow;
     UIWindow* findWindow() const;
     void detach();
+    void layout();
     void willMoveTree(UIWindow* window);
     void didMoveTree();
     void tintDidChange();

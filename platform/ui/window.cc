@@ -20,9 +20,14 @@ void UIWindow::showRoot() {
     const auto view = rootViewController_->view();
     view->setFrame(bounds());
     view->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
-    rootViewController_->viewWillAppear(false);
     insertSubview(view, 0);
-    rootViewController_->viewDidAppear(false);
+    UIScreen::mainScreen().updateStatusBar();
+}
+
+void UIWindow::setWindowLevel(double level) {
+    layer()->setZPosition(level);
+    auto& windows = UIScreen::mainScreen().windows_;
+    std::stable_sort(windows.begin(), windows.end(), [](auto& a, auto& b) { return a->windowLevel() < b->windowLevel(); });
 }
 
 void UIWindow::setHidden(bool hidden) {
@@ -74,18 +79,86 @@ void UIScreen::didMake() {
     RunLoop::current().observe(RunLoop::BeforeWaiting, this, [this] { layoutIfNeeded(); });
 }
 
-CGRect UIScreen::bounds() const { return {0, 0, UIDevice::current().screenWidth, UIDevice::current().screenHeight}; }
+CGRect UIScreen::bounds() const {
+    const UIDevice& device = UIDevice::current();
+    return isLandscape(orientation_) ? CGRect(0, 0, device.screenHeight, device.screenWidth)
+                                     : CGRect(0, 0, device.screenWidth, device.screenHeight);
+}
 
 void UIScreen::layoutIfNeeded() {
     constexpr int mostRounds = 10;  // layouts that ask for another; a circle of them must not stop the program
     for (int round = 0; round < mostRounds && layer_->needsLayoutBelow(); ++round) layer_->layoutIfNeeded();
 }
 
-void UIScreen::draw() {
+/// Who is asked about the status bar and the orientation.
+std::shared_ptr<UIViewController> UIScreen::frontController() const {
+    const auto window = keyWindow() ? keyWindow() : windows_.empty() ? nullptr : windows_.front();
+    auto controller = window ? window->rootViewController() : nullptr;
+    while (controller && controller->presentedViewController()) controller = controller->presentedViewController();
+    return controller;
+}
+
+void UIScreen::updateStatusBar() {
+    auto controller = frontController();
+    if (!controller) return;
+    while (const auto inner = controller->childViewControllerForStatusBar()) controller = inner;
+    statusBarHidden_ = controller->prefersStatusBarHidden();
+    statusBarStyle_ = controller->preferredStatusBarStyle();
+}
+
+bool UIScreen::rotate(UIInterfaceOrientation to) {
+    livesOn(mainQueue());
+    if (to == orientation_) return true;
+    const auto front = frontController();
+    if (front && (!front->shouldAutorotate() || !(front->supportedInterfaceOrientations() & 1u << to))) return false;
+
+    const UIInterfaceOrientation before = orientation_;
+    const CGRect old = bounds();
+    orientation_ = to;
+    const auto coordinator = make<UIViewControllerTransitionCoordinator>();
+    coordinator->transitionDuration = rotationDuration;
+    std::vector<std::shared_ptr<UIViewController>> controllers;
+    const auto windows = windows_;
+    for (auto& window : windows)
+        for (auto controller = window->rootViewController(); controller; controller = controller->presentedViewController())
+            controllers.push_back(controller);
+    for (auto& controller : controllers) controller->viewWillTransitionToSize(bounds().size(), *coordinator);
+    layer_->setFrame(bounds());
+    UIView::animateWithDuration(
+        rotationDuration,
+        [&] {
+            for (auto& window : windows)
+                if (window->frame() == old) window->setFrame(bounds());
+            for (auto& controller : controllers) controller->willAnimateRotationToInterfaceOrientation(to, rotationDuration);
+            layoutIfNeeded();
+        },
+        [controllers, coordinator, before](bool) {
+            for (auto& controller : controllers) controller->didRotateFromInterfaceOrientation(before);
+            coordinator->end(false);
+        });
+    coordinator->run();
+    NSNotificationCenter::defaultCenter().post(UIApplicationDidChangeStatusBarOrientationNotification);
+    return true;
+}
+
+std::vector<CGRect> UIScreen::draw() {
     layoutIfNeeded();
-    if (!sheet_) sheet_ = std::make_unique<CGContext>(bounds().size(), scale());
-    sheet_->fill(bounds(), UIColor::blackColor());
-    LayerPainter(*sheet_, scale(), bounds()).paint(*layer_, {});
+    const CGRect all = bounds();
+    LayerDamage damage(all);
+    std::vector<CGRect> parts = damage.look(*layer_);
+    if (!sheet_ || sheetSize_ != all.size()) {
+        sheet_ = std::make_unique<CGContext>(all.size(), scale());
+        sheetSize_ = all.size();
+        parts = {all};
+    }
+    for (auto& part : parts) {
+        sheet_->saveState();
+        sheet_->clip(part);
+        sheet_->fill(part, UIColor::blackColor());
+        LayerPainter(*sheet_, scale(), part).paint(*layer_, {});
+        sheet_->restoreState();
+    }
+    return parts;
 }
 
 std::shared_ptr<UIImage> UIScreen::picture() {

@@ -8,19 +8,36 @@ inline constexpr const char* UIWindowDidBecomeVisibleNotification = "UIWindowDid
 inline constexpr const char* UIWindowDidBecomeHiddenNotification = "UIWindowDidBecomeHiddenNotification";
 inline constexpr const char* UIWindowDidBecomeKeyNotification = "UIWindowDidBecomeKeyNotification";
 inline constexpr const char* UIWindowDidResignKeyNotification = "UIWindowDidResignKeyNotification";
+inline constexpr const char* UIApplicationDidChangeStatusBarOrientationNotification =
+    "UIApplicationDidChangeStatusBarOrientationNotification";
 
 constexpr double UIWindowLevelNormal = 0, UIWindowLevelStatusBar = 1000, UIWindowLevelAlert = 2000;
 
-/// The outermost view. The screen holds the windows that are visible; one of them is the key window, which gets what is
-/// typed.
+enum UIInterfaceOrientation {  // where the home button is, seen from the user: below, above, right, left
+    UIInterfaceOrientationPortrait = 1,
+    UIInterfaceOrientationPortraitUpsideDown = 2,
+    UIInterfaceOrientationLandscapeRight = 3,
+    UIInterfaceOrientationLandscapeLeft = 4
+};
+constexpr bool isLandscape(UIInterfaceOrientation orientation) { return orientation >= UIInterfaceOrientationLandscapeRight; }
+enum UIInterfaceOrientationMask : unsigned {
+    UIInterfaceOrientationMaskPortrait = 1 << 1,
+    UIInterfaceOrientationMaskLandscape = 1 << 3 | 1 << 4,
+    UIInterfaceOrientationMaskAllButUpsideDown = 1 << 1 | 1 << 3 | 1 << 4,
+    UIInterfaceOrientationMaskAll = 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4
+};
+
+enum UIStatusBarStyle { UIStatusBarStyleDefault = 0, UIStatusBarStyleLightContent = 1 };
+
+/// The outermost view. The screen holds the windows that are visible; one of them is the key window.
 class UIWindow : public UIView {
 public:
-    explicit UIWindow(const CGRect& frame = {});  // an empty frame: the whole screen
+    explicit UIWindow(const CGRect& frame = {});  // an empty frame: the whole screen, also when the phone is turned
 
     const std::shared_ptr<UIViewController>& rootViewController() const { return rootViewController_; }
     void setRootViewController(std::shared_ptr<UIViewController> controller);
     double windowLevel() const { return layer()->zPosition(); }
-    void setWindowLevel(double level) { layer()->setZPosition(level); }
+    void setWindowLevel(double level);
 
     void setHidden(bool hidden) override;  // a window is hidden at first
     void makeKeyAndVisible();
@@ -38,7 +55,8 @@ private:
     std::shared_ptr<UIViewController> rootViewController_;
 };
 
-/// The screen: holds the visible windows, lays them out whenever the main thread has nothing else to do, and draws them.
+/// The screen: holds the visible windows, lays them out whenever the main thread has nothing else to do, and draws them. It
+/// knows how the phone is held and what the status bar looks like.
 class UIScreen : public NSObject {
 public:
     static UIScreen& mainScreen() { return shared<UIScreen>(); }
@@ -50,19 +68,34 @@ public:
     /// Under which the windows' layers hang: its clock is theirs.
     const std::shared_ptr<CALayer>& layer() const { return layer_; }
 
+    UIInterfaceOrientation orientation() const { return orientation_; }
+    /// The user turns the phone. What shows turns along when the front-most controller allows it: false when it doesn't.
+    bool rotate(UIInterfaceOrientation to);
+    static constexpr double rotationDuration = 0.4;
+
+    bool isStatusBarHidden() const { return statusBarHidden_; }
+    UIStatusBarStyle statusBarStyle() const { return statusBarStyle_; }
+    CGRect statusBarFrame() const { return isStatusBarHidden() ? CGRect() : CGRect(0, 0, bounds().width, 20); }
+    void updateStatusBar();  // asks the front-most controller
+
     void layoutIfNeeded();
-    /// What is on the screen. Draws only what has changed since it was asked last.
+    /// What is on the screen.
     std::shared_ptr<UIImage> picture();
-    void draw();
+    /// Draws what has changed since the last time, and says where.
+    std::vector<CGRect> draw();
 
 protected:
     void didMake() override;
 
 private:
     friend class UIWindow;
+    std::shared_ptr<UIViewController> frontController() const;
     std::vector<std::shared_ptr<UIWindow>> windows_;
     std::weak_ptr<UIWindow> keyWindow_;
     const std::shared_ptr<CALayer> layer_ = make<CALayer>();
+    UIInterfaceOrientation orientation_ = UIInterfaceOrientationPortrait;
+    bool statusBarHidden_ = false;
+    UIStatusBarStyle statusBarStyle_ = UIStatusBarStyleDefault;
     std::unique_ptr<CGContext> sheet_;
     CGSize sheetSize_;
 };

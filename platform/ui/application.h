@@ -1,0 +1,23 @@
+#pragma once
+#include "platform/system/application.h"
+#include "platform/text/locale.h"
+#include "platform/ui/window.h"
+
+namespace dulm {
+
+// What the application knows of its screen. All of it is the screen's; these are the names by which it is asked for.
+
+inline std::shared_ptr<UIWindow> keyWindow(const UIApplication&) { return UIScreen::mainScreen().keyWindow(); }
+inline const std::vector<std::shared_ptr<UIWindow>>& windows(const UIApplication&) { return UIScreen::mainScreen().windows(); }
+inline CGRect statusBarFrame(const UIApplication&) { return UIScreen::mainScreen().statusBarFrame(); }
+inline UIInterfaceOrientation statusBarOrientation(const UIApplication&) { return UIScreen::mainScreen().orientation(); }
+inline bool isStatusBarHidden(const UIApplication&) { return UIScreen::mainScreen().isStatusBarHidden(); }
+
+enum UIUserInterfaceLayoutDirection { UIUserInterfaceLayoutDirectionLeftToRight, UIUserInterfaceLayoutDirectionRightToLeft };
+inline UIUserInterfaceLayoutDirection userInterfaceLayoutDirection(const UIApplication&) {
+    const auto languages = NSLocale::preferredLanguages();
+    const bool fromRight = !languages.empty() && NSLocale::characterDirectionForLanguage(languages.front()) == NSLocale::RightToLeft;
+    return fromRight ? UIUserInterfaceLayoutDirectionRightToLeft : UIUserInterfaceLayoutDirectionLeftToRight;
+}
+
+}  // namespace dulm

@@ -1,0 +1,80 @@
+#pragma once
+#include "platform/base/property.h"
+#include "platform/ui/gesture_recognizer.h"
+
+namespace dulm {
+
+class UIScrollView;
+
+class UIScrollViewDelegate {
+public:
+    virtual ~UIScrollViewDelegate() = default;
+    virtual void scrollViewDidScroll(UIScrollView&) {}
+    virtual void scrollViewWillBeginDragging(UIScrollView&) {}
+    /// Velocity in points a millisecond. The place where it will come to rest may be changed.
+    virtual void scrollViewWillEndDragging(UIScrollView&, CGPoint /*velocity*/, CGPoint& /*targetContentOffset*/) {}
+    virtual void scrollViewDidEndDragging(UIScrollView&, bool /*willDecelerate*/) {}
+    virtual void scrollViewWillBeginDecelerating(UIScrollView&) {}
+    virtual void scrollViewDidEndDecelerating(UIScrollView&) {}
+    virtual void scrollViewDidEndScrollingAnimation(UIScrollView&) {}
+    virtual bool scrollViewShouldScrollToTop(UIScrollView&) { return true; }
+    virtual void scrollViewDidScrollToTop(UIScrollView&) {}
+};
+
+/// Shows a part of something larger that a finger can move. The content's place is the origin of the bounds; whoever moves it,
+/// watchers and delegate are told at once.
+class UIScrollView : public UIView {
+public:
+    explicit UIScrollView(const CGRect& frame = {}, std::shared_ptr<CALayer> layer = make<CALayer>());
+
+    std::weak_ptr<UIScrollViewDelegate> delegate;
+    CGPoint contentOffset() const { return bounds().origin(); }
+    virtual void setContentOffset(CGPoint offset) { setBounds({offset, bounds().size()}); }
+    void setContentOffset(CGPoint offset, bool animated);
+    void watchContentOffset(NSObject* owner, Property<CGPoint>::Watcher watcher) { offset_.watch(owner, std::move(watcher)); }
+    void unwatchContentOffset(const NSObject* owner) { offset_.unwatch(owner); }
+    CGSize contentSize() const { return contentSize_; }
+    virtual void setContentSize(CGSize size);
+    /// Room around the content. What rests at its top goes along when that changes.
+    const UIEdgeInsets& contentInset() const { return contentInset_; }
+    virtual void setContentInset(const UIEdgeInsets& inset);
+    UIEdgeInsets scrollIndicatorInsets;
+    void scrollRectToVisible(const CGRect& rect, bool animated);
+    void scrollToTop();  // the status bar has been tapped
+    void flashScrollIndicators();
+
+    bool scrollEnabled = true, pagingEnabled = false, bounces = true, alwaysBounceVertical = false, alwaysBounceHorizontal = false;
+    bool showsVerticalScrollIndicator = true, showsHorizontalScrollIndicator = true, scrollsToTop = true;
+    bool isTracking() const { return pan_->numberOfTouches() > 0; }  // a finger is on it
+    bool isDragging() const { return dragging_; }
+    bool isDecelerating() const { return decelerating_; }
+    const std::shared_ptr<UIPanGestureRecognizer>& panGestureRecognizer() const { return pan_; }
+
+    bool gestureRecognizerShouldBegin(UIGestureRecognizer& recognizer) override;
+    void layoutSubviews() override;
+
+protected:
+    void didMake() override;
+    void boundsDidChange(const CGRect& old) override;
+
+private:
+    CGRect allowedOffsets() const;
+    CGPoint allowed(CGPoint offset) const;
+    void handlePan(UIPanGestureRecognizer& pan);
+    void letGo(CGPoint velocity);
+    void glide(CGPoint to, double duration, const CAMediaTimingFunction& pace, std::function<void()> completion);
+    void stop();
+    void showIndicators(bool show);
+    void tell(void (UIScrollViewDelegate::*what)(UIScrollView&));
+
+    Property<CGPoint> offset_;
+    CGSize contentSize_;
+    UIEdgeInsets contentInset_;
+    const std::shared_ptr<UIPanGestureRecognizer> pan_ = make<UIPanGestureRecognizer>();
+    CGPoint draggedFrom_;
+    bool dragging_ = false, decelerating_ = false;
+    std::shared_ptr<Timer> glide_;
+    const std::shared_ptr<CALayer> verticalIndicator_ = make<CALayer>(), horizontalIndicator_ = make<CALayer>();
+};
+
+}  // namespace dulm
