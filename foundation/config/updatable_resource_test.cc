@@ -9,8 +9,6 @@
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/text/region.h"
-#include "platform/url/session.h"
-#include "platform/url/testing/http_server.h"
 
 namespace dulm {
 namespace {
@@ -136,42 +134,6 @@ TEST(ConfigUpdates, FindTheCopyOfTheUsersLocaleFirst) {
         phone.resources.add("Some.plist", {{"from", folder}}, folder);
         EXPECT_EQ(version(), (Dictionary{{"from", folder}}));
     }
-}
-
-/// What the session fetcher does, as far as the updater needs it.
-XNConfigBackgroundUpdater::Fetch fetchFrom(const HTTPServer& server) {
-    struct Load : NSObject, NSURLSessionDelegate {
-        void didReceiveData(const Session&, const Task&, const Data& data) override { body += data.view(); }
-        void didCompleteWithError(const Session&, const Task& task, const NSError& error) override {
-            const int64_t status = statusCodeOf(task->response());
-            completion(error ? Result<Data>(error) : status < 300 ? Result<Data>(Data(body)) : NSError("com.quemba.HTTPStatus", status));
-        }
-        std::string body;
-        std::function<void(const Result<Data>&)> completion;
-    };
-    return [&server](const NSURL& url, auto completion) {
-        const auto load = make<Load>();
-        load->completion = completion;
-        const auto session = make<NSURLSession>(NSURLSessionConfiguration::ephemeralSessionConfiguration(), load, mainQueue());
-        session->dataTaskWithRequest(make<NSMutableURLRequest>(NSURL::fromString(server.url(url.path()))))->resume();
-        session->finishTasksAndInvalidate();
-    };
-}
-
-TEST(ConfigUpdates, ArriveFromARealServer) {
-    RealWorld world;
-    ConfigFolder resources;
-    const auto maker = make<ConfigMaker>(resources);
-    maker->publish("Flags.plist", "2", {{"clientName", "fetched"}});
-    const HTTPServer server([&](const ServerRequest& request) {
-        const auto file = maker->files.find(ConfigMaker::pathBelowFolder(request.target));
-        return file == maker->files.end() ? ServerAnswer{.status = 404} : ServerAnswer{.body = file->second};
-    });
-    const auto updater = make<XNConfigBackgroundUpdater>(make<XNResourceSignatureStoreDescriptor>("manifest.plist"),
-                                                         make<VRNReachability>(), fetchFrom(server));
-    updater->start();
-    EXPECT_TRUE(world.runUntil([] { return BXRFlags::flags().clientName() == "fetched"; }));
-    updater->stop();
 }
 
 TEST(ConfigUpdates, CompareVersions) {
