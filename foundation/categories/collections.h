@@ -8,16 +8,27 @@
 
 namespace dulm {
 
-// Lists and dictionaries with one change. (Mapping, filtering and searching: functional.h.)
+// Lists and dictionaries with one change, also for the lists of messages: `m->setIdArray(arrayByRemovingObject(m->idArray().vector(),
+// id))`. (Mapping, filtering and searching: functional.h.)
 
 template <class T>
-std::vector<T> arrayByRemovingObjectAtIndex(std::vector<T> list, size_t index) {  // one beyond the end removes nothing
-    if (index < list.size()) list.erase(list.begin() + ptrdiff_t(index));
+std::vector<T> arrayByRemovingObjectsInRange(std::vector<T> list, NSRange range) {  // what of it there is
+    const size_t from = std::min(range.location, list.size()), count = std::min(range.length, list.size() - from);
+    list.erase(list.begin() + ptrdiff_t(from), list.begin() + ptrdiff_t(from + count));
     return list;
 }
 template <class T>
-std::vector<T> arrayByRemovingObject(std::vector<T> list, const T& object) {
-    std::erase(list, object);
+std::vector<T> arrayByRemovingObjectAtIndex(std::vector<T> list, size_t index) {
+    return arrayByRemovingObjectsInRange(std::move(list), {index, 1});
+}
+template <class T>
+std::vector<T> arrayByRemovingObject(std::vector<T> list, const T& object) {  // and all that are equal to it
+    std::erase_if(list, [&](const T& one) {
+        if constexpr (IsSharedObject<T>::value)
+            return equal(one, object);
+        else
+            return one == object;
+    });
     return list;
 }
 

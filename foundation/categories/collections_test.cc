@@ -14,7 +14,15 @@ TEST(Collections, ChangeOneThing) {
     const std::vector<int> list{1, 2, 1, 3};
     EXPECT_EQ(arrayByRemovingObjectAtIndex(list, 1), (std::vector{1, 1, 3}));
     EXPECT_EQ(arrayByRemovingObjectAtIndex(list, 4), list);
+    EXPECT_EQ(arrayByRemovingObjectsInRange(list, {1, 2}), (std::vector{1, 3}));
+    EXPECT_EQ(arrayByRemovingObjectsInRange(list, {2, NSRange::notFound}), (std::vector{1, 2}));
     EXPECT_EQ(arrayByRemovingObject(list, 1), (std::vector{2, 3}));
+    struct Named : NSObject {
+        explicit Named(int n) : name(n) {}
+        bool isEqual(const NSObject& other) const override { return dynamic_cast<const Named&>(other).name == name; }
+        int name;
+    };
+    EXPECT_EQ(arrayByRemovingObject(std::vector{make<Named>(1), make<Named>(2), make<Named>(1)}, make<Named>(1)).size(), 1);
     EXPECT_EQ(dictionaryByAddingEntriesFromDictionary({{"a", 1}, {"b", 1}}, {{"b", 2}, {"c", 2}}),
               (Dictionary{{"a", 1}, {"b", 2}, {"c", 2}}));
     auto join = [](int previous, int current) { return std::vector<std::pair<int, int>>{{previous, current}}; };
