@@ -11,6 +11,8 @@ static const char* usage = R"(dulm: the phone side of a smartwatch
   --once            ends after the first complete exchange, with status 0 if there was one
   --home FOLDER     keeps all files there
   --log             shows the phone's log, too
+
+  --screenshot FILE writes a picture of everything that screens are made of, as PNG, and ends
 )";
 
 int main(int count, char** arguments) {
@@ -25,6 +27,8 @@ int main(int count, char** arguments) {
             showLog = true;
         else if (word == "--home" && i + 1 < count)
             options.home = arguments[++i];
+        else if (word == "--screenshot" && i + 1 < count)
+            return dulm::saveGallery(arguments[++i]);
         else if (part.empty() && (word == "phone" || word == "watch"))
             part = word;
         else

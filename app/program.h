@@ -19,5 +19,6 @@ void say(const std::string& what);  // a line in plain words
 int runPhone(const Options& options);               // phone.cc
 int runWatch(const Options& options);               // watch.cc
 int runBoth(const Options& options, bool showLog);  // both.cc
+int saveGallery(const std::string& file);           // gallery.cc
 
 }  // namespace dulm

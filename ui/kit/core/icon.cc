@@ -48,6 +48,32 @@ std::shared_ptr<UIImage> BWLIcon::templateImageWithType(int32_t type) {
     return image ? image->imageWithRenderingMode(UIImageRenderingModeAlwaysTemplate) : nullptr;
 }
 
+BWLIcon::BarButtonItem BWLIcon::barButtonItemWithImage(std::shared_ptr<UIImage> image, std::optional<UIAction> action) {
+    return make<FUEUIBarButtonItem>(std::move(image), UIBarButtonItemStylePlain, std::move(action));
+}
+
+static BWLIcon::BarButtonItem itemOfType(int32_t type, std::shared_ptr<UIImage> image, std::optional<UIAction> action) {
+    auto item = BWLIcon::barButtonItemWithImage(std::move(image), std::move(action));
+    item->setAccessibilityIdentifier(BWLIcon::identifierForType(type));
+    item->setAccessibilityLabel(BWLIcon::accessibilityLabelForType(type));
+    if (type == BWLIconMoreVert) item->layoutInsets = UIEdgeInsets{0, -3, 0, FUEIsPad() ? -11.0 : -7.0};  // its dots are narrow
+    return item;
+}
+
+BWLIcon::BarButtonItem BWLIcon::barButtonItemWithType(int32_t type, const std::optional<UIColor>& color, std::optional<UIAction> action) {
+    return itemOfType(type, imageWithType(type, color), std::move(action));
+}
+
+BWLIcon::BarButtonItem BWLIcon::templateBarButtonItemWithType(int32_t type, std::optional<UIAction> action) {
+    return itemOfType(type, templateImageWithType(type), std::move(action));
+}
+
+BWLIcon::BarButtonItem BWLIcon::barButtonItemWithType(int32_t type, const BWLColorGroup& onBackgroundColorGroup,
+                                                      std::optional<UIAction> action) {
+    const auto color = BWLColorGroup::textColorOnColor(onBackgroundColorGroup.regularColor(), 1, BWLColorGroupTextColorOptionLargeText);
+    return barButtonItemWithType(type, color, std::move(action));
+}
+
 std::optional<std::string> BWLIcon::identifierForType(int32_t type) {
     const auto* icon = factsOfType(type);
     return icon ? std::optional<std::string>(icon->identifier) : std::nullopt;

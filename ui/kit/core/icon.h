@@ -3,7 +3,8 @@
 #include <optional>
 #include <string>
 
-#include "platform/graphics/image.h"
+#include "ui/kit/core/bar_button_item.h"
+#include "ui/kit/core/color_group.h"
 
 namespace dulm {
 
@@ -48,6 +49,13 @@ struct BWLIcon {
     static std::shared_ptr<UIImage> tintImage(const UIImage& image, const UIColor& color) { return image.imageWithTintColor(color); }
     static std::shared_ptr<UIImage> imageWithType(int32_t type, const std::optional<UIColor>& color = {});
     static std::shared_ptr<UIImage> templateImageWithType(int32_t type);  // takes the colour of the view that shows it
+
+    using BarButtonItem = std::shared_ptr<FUEUIBarButtonItem>;
+    static BarButtonItem barButtonItemWithImage(std::shared_ptr<UIImage> image, std::optional<UIAction> action);
+    static BarButtonItem barButtonItemWithType(int32_t type, const std::optional<UIColor>& color, std::optional<UIAction> action);
+    static BarButtonItem templateBarButtonItemWithType(int32_t type, std::optional<UIAction> action);
+    /// Black or white, whichever is easier to see on the group's regular tone.
+    static BarButtonItem barButtonItemWithType(int32_t type, const BWLColorGroup& onBackgroundColorGroup, std::optional<UIAction> action);
 
     static std::optional<std::string> identifierForType(int32_t type);  // "ic_add"
     static std::optional<std::string> fileNameForType(int32_t type);    // "fue_ic_add"

@@ -1,6 +1,7 @@
 #include "ui/kit/core/registration.h"
 
 #include "platform/storage/keyed_archive.h"
+#include "ui/kit/core/button.h"
 #include "ui/kit/core/color_group.h"
 #include "ui/kit/core/typography.h"
 
@@ -9,6 +10,7 @@ namespace dulm {
 void registerKitClasses() {
     NRVTypography::registerFontLoader([] { return strong(&NRVFenlixFontLoader::sharedInstance()); });
     NSKeyedUnarchiver::setClass("BWLColorGroup", BWLColorGroup::decode);
+    NSKeyedUnarchiver::setClass<BWLButton>({"BWLButton"});
 }
 
 }  // namespace dulm

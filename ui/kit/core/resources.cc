@@ -12,7 +12,8 @@
 namespace dulm {
 
 constexpr const char* coreBundle = "QuembaKitCore.bundle";
-constexpr unsigned normal = 0, highlighted = 1, selected = 4;  // control states
+constexpr unsigned normal = UIControlStateNormal, highlighted = UIControlStateHighlighted, selected = UIControlStateSelected;
+constexpr unsigned statesOfButtons[] = {normal, highlighted, UIControlStateDisabled, selected, selected | highlighted};
 
 constexpr const char* coreStringKeys[] = {"QuembaKitCoreAccessibilityNavigateBack",
                                           "QuembaKitCoreArrowForwardButton",
@@ -72,6 +73,18 @@ std::shared_ptr<UIImage> FUEResources::tintImage(const std::shared_ptr<UIImage>&
 std::optional<std::string> FUEResources::stringForKey(const std::string& key, const std::string& bundleName) const {
     if (!bundleWithName(bundleName)) return std::nullopt;
     return localizedStringForKey(key, {}, std::filesystem::path(bundleName).stem().string(), bundleName);
+}
+
+void FUEResources::applyImageSelector(ImageSelector selector, UIButton& toButton) const {
+    for (const unsigned state : statesOfButtons) toButton.setImage((this->*selector)(state), state);
+}
+
+void FUEResources::applyBackgroundImageSelector(ImageSelector selector, UIButton& toButton) const {
+    for (const unsigned state : statesOfButtons) toButton.setBackgroundImage((this->*selector)(state), state);
+}
+
+void FUEResources::applyTitleColorSelector(ColorSelector selector, UIButton& toButton) const {
+    for (const unsigned state : statesOfButtons) toButton.setTitleColor((this->*selector)(state), state);
 }
 
 UIFont FUEResources::fontWithName(const std::string& name, double size) const {

@@ -7,6 +7,7 @@
 #include "platform/graphics/geometry.h"
 #include "platform/graphics/image.h"
 #include "platform/system/bundle.h"
+#include "platform/ui/button.h"
 
 namespace dulm {
 
@@ -29,6 +30,14 @@ public:
     UIColor colorForHighlightState() const { return grey(224); }
     std::vector<UIColor> gradientColorsForHighlight() const { return {grey(224), grey(224)}; }
     std::vector<UIColor> gradientColorsForDarkHighlight() const { return {grey(85), grey(34)}; }
+
+    // Give a button what one of the operations below has for each state: `applyImageSelector(&FUEResources::checkboxImageForState,
+    // *button)`.
+    using ImageSelector = std::shared_ptr<UIImage> (FUEResources::*)(unsigned state) const;
+    using ColorSelector = std::optional<UIColor> (FUEResources::*)(unsigned state) const;
+    void applyImageSelector(ImageSelector selector, UIButton& toButton) const;
+    void applyBackgroundImageSelector(ImageSelector selector, UIButton& toButton) const;
+    void applyTitleColorSelector(ColorSelector selector, UIButton& toButton) const;
 
     UIFont fontWithName(const std::string& name, double size) const;  // the system's when there is none of that name
     UIFont textFontWithSize(double size) const { return fontWithName("HelveticaNeue", size); }
