@@ -15,8 +15,12 @@ install_packages() {
         echo "That needs root's rights; sudo may ask for your password."
         as_root=(sudo)
     fi
-    "${as_root[@]}" apt-get update -qq
-    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
+    mkdir -p build
+    if ! { "${as_root[@]}" apt-get update &&
+        "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends "${missing[@]}"; } >build/install.log 2>&1; then
+        tail -n 20 build/install.log
+        exit 1
+    fi
 }
 
 # build TARGET... : all of it when none is named
