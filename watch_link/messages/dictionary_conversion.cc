@@ -1,3 +1,4 @@
+#include "foundation/categories/image_resizing.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/storage/file_manager.h"
@@ -11,24 +12,8 @@ namespace dulm {
 using Util = BXRDataBundleUtil;
 
 constexpr const char *assetsByUrl = "assets_by_url", *assetsByName = "assets_by_name";
-constexpr double watchScreen = 240;  // points, either way
-constexpr double jpegQuality = 0.7;
-constexpr double worthwhile = 0.9;  // of the original size
 
 static std::shared_ptr<BXRBundleImages> images() { return BXRServiceLocator::sharedInstance().serviceForProtocol<BXRBundleImages>(); }
-
-Data resizeImageForWearable(const Data& original) {
-    const auto image = UIImage::imageWithData(original);
-    if (!image) return original;
-    const CGSize size = (*image)->size();
-    const double scale = std::min(watchScreen / size.width, watchScreen / size.height);
-    if (scale >= 1) return original;
-    const auto smaller = (*image)->imageScaledToSize({std::floor(size.width * scale), std::floor(size.height * scale)}, 1);
-    if (!smaller) return original;
-    const bool isJpeg = original[0] == 0xff;
-    const auto bytes = isJpeg ? smaller->jpegRepresentation(jpegQuality) : smaller->pngRepresentation();
-    return bytes && double(bytes->size()) < worthwhile * double(original.size()) ? *bytes : original;
-}
 
 uint64_t Util::addAssetData(const Data& data, BXRDataItemInternal& item) {
     const uint64_t index = item.assets().size();

@@ -15,7 +15,4 @@ public:
     virtual std::optional<std::string> pathOfImageNamed(const std::string& name) = 0;
 };
 
-/// The image's bytes, or fewer that show the same at the size of a watch's screen.
-Data resizeImageForWearable(const Data& image);
-
 }  // namespace dulm
