@@ -54,6 +54,7 @@ public:
     }
 
     void connected() {
+        disconnected();  // what was asked meanwhile has gone nowhere
         ask(att::Writer(att::ExchangeMtuRequest).u16(att::mtu), [](att::Reader*) {});
     }
 
@@ -186,7 +187,7 @@ struct CBCentralManager::Implementation : NSObject, BluetoothRadioListener {
 
     void radioDidHear(const std::string& device, const RadioAdvertisement& advertisement) override {
         if (!scanning || (!heard.insert(device).second && !duplicates)) return;
-        CBAdvertisement told{advertisement.name, {}};
+        CBAdvertisement told{advertisement.name, {}, advertisement.manufacturerData};
         for (auto& service : advertisement.services) told.serviceUUIDs.emplace_back(service);
         auto offers = [&](const CBUUID& uuid) { return std::count(told.serviceUUIDs.begin(), told.serviceUUIDs.end(), uuid) > 0; };
         if (!services.empty() && std::none_of(services.begin(), services.end(), offers)) return;
@@ -257,8 +258,7 @@ void CBCentralManager::scanForPeripherals(const std::vector<CBUUID>& serviceUUID
 }
 
 void CBCentralManager::stopScan() {
-    implementation_->scanning = false;
-    implementation_->radio->scan(false);
+    if (std::exchange(implementation_->scanning, false)) implementation_->radio->scan(false);  // else another's scan would end
 }
 
 void CBCentralManager::connectPeripheral(const std::shared_ptr<CBPeripheral>& peripheral) {

@@ -52,7 +52,8 @@ class CBCentralManager;
 
 struct CBAdvertisement {
     std::optional<std::string> localName;
-    std::vector<CBUUID> serviceUUIDs;
+    std::vector<CBUUID> serviceUUIDs = {};
+    Data manufacturerData = {};
 };
 
 /// All calls arrive on the manager's queue.

@@ -254,8 +254,9 @@ void CBPeripheralManager::removeAllServices() {
 
 bool CBPeripheralManager::isAdvertising() const { return implementation_->advertising; }
 
-void CBPeripheralManager::startAdvertising(const std::string& localName, const std::vector<CBUUID>& serviceUUIDs) {
-    RadioAdvertisement advertisement{localName, {}};
+void CBPeripheralManager::startAdvertising(const std::string& localName, const std::vector<CBUUID>& serviceUUIDs,
+                                           const Data& manufacturerData) {
+    RadioAdvertisement advertisement{localName, {}, manufacturerData};
     for (auto& uuid : serviceUUIDs) advertisement.services.push_back(uuid.string());
     implementation_->advertising = true;
     implementation_->radio->advertise(advertisement);

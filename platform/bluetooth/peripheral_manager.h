@@ -72,7 +72,8 @@ public:
     void removeAllServices();
 
     bool isAdvertising() const;
-    void startAdvertising(const std::string& localName, const std::vector<CBUUID>& serviceUUIDs);  // answered by didStartAdvertising
+    /// Answered by didStartAdvertising. A phone sends no manufacturer data; the watch does.
+    void startAdvertising(const std::string& localName, const std::vector<CBUUID>& serviceUUIDs, const Data& manufacturerData = {});
     void stopAdvertising();
 
     /// Tells all subscribers; false when there is no room: nobody was told, and `isReadyToUpdateSubscribers` follows.

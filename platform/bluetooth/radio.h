@@ -9,7 +9,8 @@ namespace dulm {
 /// What a device says of itself while it can be connected to.
 struct RadioAdvertisement {
     std::string name;
-    std::vector<std::string> services;  // UUIDs
+    std::vector<std::string> services = {};  // UUIDs
+    Data manufacturerData = {};              // two bytes say whose, the rest is theirs
     friend bool operator==(const RadioAdvertisement&, const RadioAdvertisement&) = default;
 };
 

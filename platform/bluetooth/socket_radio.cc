@@ -6,6 +6,9 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <charconv>
+
+#include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/process_info.h"
@@ -15,6 +18,22 @@ namespace dulm {
 constexpr Duration lookInterval = 300ms;
 constexpr size_t roomForPackets = 8192;   // bytes that may wait on a connection before a send is refused
 constexpr size_t largestPacket = 0xffff;  // what the two bytes of a frame's length can say
+
+constexpr std::string_view manufacturerMark = "manufacturer=";  // before the bytes, in hexadecimal digits
+
+static std::string digitsOf(const Data& data) {
+    std::string digits;
+    for (uint8_t byte : data) digits += format("%02x", byte);
+    return digits;
+}
+
+static Data bytesFrom(std::string_view digits) {
+    std::string bytes;
+    uint8_t byte = 0;
+    for (; digits.size() >= 2 && std::from_chars(digits.data(), digits.data() + 2, byte, 16).ec == std::errc(); digits.remove_prefix(2))
+        bytes += char(byte);
+    return Data(bytes);
+}
 
 struct SocketRadio::Connection {
     enum State { Introducing, Open, Closed };
@@ -126,6 +145,8 @@ void SocketRadio::accept() {
     std::lock_guard guard(lock_);
     std::string introduction = advertisement_.name;
     for (auto& service : advertisement_.services) introduction += "\n" + service;
+    if (!advertisement_.manufacturerData.empty())
+        introduction += "\n" + std::string(manufacturerMark) + digitsOf(advertisement_.manufacturerData);
     write(*connection, introduction);
 }
 
@@ -222,7 +243,13 @@ void SocketRadio::handle(const ConnectionRef& connection, const std::string& pac
         connection->device = packet.substr(0, 64);
     } else {
         auto lines = split(packet, "\n");
-        RadioAdvertisement advertisement{lines[0], {lines.begin() + 1, lines.end()}};
+        RadioAdvertisement advertisement{lines[0]};
+        for (size_t i = 1; i < lines.size(); ++i) {
+            if (lines[i].starts_with(manufacturerMark))
+                advertisement.manufacturerData = bytesFrom(std::string_view(lines[i]).substr(manufacturerMark.size()));
+            else
+                advertisement.services.push_back(lines[i]);
+        }
         tell(Central, [device = connection->device, advertisement](auto& ear) { ear.radioDidHear(device, advertisement); });
         if (connection->onlyListens) return close(connection);
         std::lock_guard guard(lock_);
