@@ -2,11 +2,11 @@
 
 #include "messages/link/ack_asset.proto.h"
 #include "messages/link/bundle_field.proto.h"
-#include "messages/link/data_bundle.proto.h"
 #include "messages/link/fetch_asset.proto.h"
 #include "messages/link/rpc_request.proto.h"
 #include "messages/link/set_asset.proto.h"
 #include "messages/link/sync_start.proto.h"
+#include "watch_simulator/bundle.h"
 #include "watch_simulator/digest.h"
 
 namespace dulm::watch {
@@ -206,34 +206,16 @@ void DataStore::call(const std::string& action, const Data& payload) {
     watch_->send(message);
 }
 
-using Value = BFZDataBundle_Field_TypedValue_Value;
-
-static std::map<std::string, std::shared_ptr<Value>> fieldsOf(const Data& payload) {
-    std::map<std::string, std::shared_ptr<Value>> values;
-    for (auto&& field : parseFromData<BFZDataBundle>(payload)->fieldArray()) values[field->name()] = field->typedValue()->value();
-    return values;
-}
-
 /// The phone asks for the watch's time, or tells its own.
 void DataStore::receiveCall(const std::string& action, const Data& payload) {
     if (onCall) onCall(action, payload);
     if (action != "/settings/rpc") return tell("the phone calls " + action);
-    auto request = fieldsOf(payload);
-    const auto command = request["settings.COMMAND"];
-    if (command && command->valueInt() == 2) return tell("the phone says what time it is");
-    if (!command || command->valueInt() != 0) return;
+    const auto command = Bundle(payload)["settings.COMMAND"];
+    if (command->valueInt() == 2) return tell("the phone says what time it is");
+    if (!command->hasValueInt() || command->valueInt() != 0) return;
     tell("the phone asks for the watch's time");
-    auto reply = make<BFZDataBundle>();
-    auto add = [&](const char* name, BFZDataBundle_Field_TypedValue_Type type) {
-        auto field = make<BFZDataBundle_Field>();
-        field->setName(name);
-        field->typedValue()->setType(type);
-        reply->fieldArray().add(field);
-        return field->typedValue()->value();
-    };
-    add("settings.COMMAND", BFZDataBundle_Field_TypedValue_Type::Int)->setValueInt(1);
-    add("settings.HOME_TIME", BFZDataBundle_Field_TypedValue_Type::Long)->setValueLong(int64_t(Date::now().since1970() * 1000));
-    call(action, reply->data());
+    const int64_t now = int64_t(Date::now().since1970() * 1000);
+    call(action, Bundle().add("settings.COMMAND", 1).add("settings.HOME_TIME", now).payload());
 }
 
 }  // namespace dulm::watch

@@ -11,7 +11,7 @@ constexpr const char* toPhoneId = "07b18b65-9076-4050-a754-21adc1e12422";
 constexpr const char* resetId = "0eb6f3c9-df9c-4679-bcae-06ba51f7920f";
 constexpr const char* reconnectId = "ffeddd90-74bc-11e4-82f8-0800200c9a66";
 constexpr int packetSize = 155;
-constexpr size_t payloadSize = packetSize - 3;
+constexpr int headerSize = 3;
 constexpr size_t pieceSize = 1000;
 
 void Watch::start() {
@@ -23,12 +23,20 @@ void Watch::start() {
 void Watch::centralManagerDidUpdateState(CBCentralManager& manager) {
     if (manager.state() != CBManagerState::PoweredOn) return lost();
     tell("looking for a phone");
-    manager.scanForPeripherals({serviceId});
+    look();
+}
+
+void Watch::look() {
+    if (choice.expired())
+        manager_->scanForPeripherals({serviceId});
+    else
+        manager_->scanForPeripherals({}, true);
 }
 
 void Watch::centralManagerDidDiscoverPeripheral(CBCentralManager& manager, const std::shared_ptr<CBPeripheral>& phone,
-                                                const CBAdvertisement&) {
-    if (phone_) return;
+                                                const CBAdvertisement& advertisement) {
+    const auto chooser = choice.lock();
+    if (phone_ || (chooser && !chooser->wants(*phone, advertisement))) return;
     tell("found \"" + phone->name.value_or("") + "\", connecting");
     phone_ = phone;
     manager.stopScan();
@@ -40,11 +48,11 @@ void Watch::centralManagerDidConnectPeripheral(CBCentralManager&, const std::sha
     phone->discoverServices({serviceId});
 }
 
-void Watch::centralManagerDidDisconnectPeripheral(CBCentralManager& manager, const std::shared_ptr<CBPeripheral>&, const NSError&) {
+void Watch::centralManagerDidDisconnectPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>&, const NSError&) {
     tell("the phone is out of reach");
     lost();
     phone_ = nullptr;
-    manager.scanForPeripherals({serviceId});
+    look();
 }
 
 void Watch::peripheralDidDiscoverServices(CBPeripheral& phone, const NSError&) {
@@ -53,16 +61,23 @@ void Watch::peripheralDidDiscoverServices(CBPeripheral& phone, const NSError&) {
     manager_->cancelPeripheralConnection(phone_);
 }
 
-void Watch::peripheralDidDiscoverCharacteristics(CBPeripheral& phone, const std::shared_ptr<CBService>& service, const NSError&) {
+void Watch::peripheralDidDiscoverCharacteristics(CBPeripheral&, const std::shared_ptr<CBService>& service, const NSError&) {
+    const auto chooser = choice.lock();
+    question_ = nullptr;
     for (auto& one : service->characteristics) {
+        if (chooser && one->uuid == chooser->question()) question_ = one;
         if (one->uuid == fromPhoneId) fromPhone_ = one;
         if (one->uuid == toPhoneId) toPhone_ = one;
         if (one->uuid == resetId) reset_ = one;
         if (one->uuid == reconnectId) reconnect_ = one;
     }
     if (!fromPhone_ || !toPhone_ || !reset_ || !reconnect_) return tell("the phone's watch service is incomplete");
-    phone.setNotifyValue(true, reconnect_);
-    phone.setNotifyValue(true, fromPhone_);
+    question_ ? phone_->readValue(question_) : subscribe();
+}
+
+void Watch::subscribe() {
+    phone_->setNotifyValue(true, reconnect_);
+    phone_->setNotifyValue(true, fromPhone_);
 }
 
 void Watch::peripheralDidUpdateNotificationState(CBPeripheral&, const std::shared_ptr<CBCharacteristic>& characteristic, const NSError&) {
@@ -70,7 +85,9 @@ void Watch::peripheralDidUpdateNotificationState(CBPeripheral&, const std::share
 }
 
 void Watch::peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBCharacteristic>& characteristic, const NSError&) {
-    if (characteristic == fromPhone_ && packets_) return packets_->receive(characteristic->value);
+    if (characteristic == fromPhone_) return receivePacket(characteristic->value);
+    if (const auto chooser = choice.lock(); chooser && characteristic == question_)
+        return chooser->accepts(*phone_, characteristic->value) ? subscribe() : manager_->cancelPeripheralConnection(phone_);
     if (characteristic == reconnect_ && fromPhone_ && fromPhone_->isNotifying) {
         tell("the phone asks to open the link anew");
         openLink();
@@ -80,19 +97,31 @@ void Watch::peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBChar
 // The link
 
 void Watch::openLink() {
+    beginLink(packetSize - headerSize);
+    phone_->writeValue(Data(std::to_string(packetSize)), reset_, false);
+    introduce();
+}
+
+void Watch::transmit(const Data& packet) {
+    if (phone_) phone_->writeValue(packet, toPhone_, false);
+}
+
+void Watch::phoneIsSilent() {
+    tell("the phone does not answer; opening the link anew");
+    queue->async(weakly(this, [this] { openLink(); }));
+}
+
+void Watch::beginLink(size_t payloadSize) {
     lost();
+    payloadSize_ = payloadSize;
     packets_ = make<PacketLink>(queue);
-    packets_->transmit = [this](const Data& packet) {
-        if (phone_) phone_->writeValue(packet, toPhone_, false);
-    };
+    packets_->transmit = [this](const Data& packet) { transmit(packet); };
     packets_->deliver = [this](const Data& payload) { receive(payload); };
     packets_->hasRoom = [this] { pump(); };
-    packets_->gaveUp = [this] {
-        tell("the phone does not answer; opening the link anew");
-        queue->async(weakly(this, [this] { openLink(); }));
-    };
-    phone_->writeValue(Data(std::to_string(packetSize)), reset_, false);
+    packets_->gaveUp = [this] { phoneIsSilent(); };
+}
 
+void Watch::introduce() {
     const auto message = make<BFZMessage>();
     const auto connect = make<BFZConnect>();
     connect->setNodeId(name);
@@ -130,7 +159,7 @@ void Watch::write(const BFZMessage& message) {
         const std::string frame = piece->data().string();
         const size_t size = frame.size();
         unsent_.emplace_back(std::string{char(size >> 24), char(size >> 16), char(size >> 8), char(size)});  // travels alone
-        for (size_t at = 0; at < size; at += payloadSize) unsent_.emplace_back(frame.substr(at, payloadSize));
+        for (size_t at = 0; at < size; at += payloadSize_) unsent_.emplace_back(frame.substr(at, payloadSize_));
     }
     pump();
 }
@@ -168,6 +197,7 @@ void Watch::receiveFrame(const Data& frame) {
             if (onMessage) onMessage(message);
             return;
         }
+        heardIntroduction();
         introduced_ = true;
         tell("connected to phone " + message->connect()->nodeName());
         if (onIntroduced) onIntroduced(*message->connect());

@@ -32,6 +32,7 @@ public:
     void peripheralManagerDidStartAdvertising(CBPeripheralManager& manager, const NSError& error) override;
     void peripheralManagerDidReceiveWriteRequests(CBPeripheralManager& manager,
                                                   const std::vector<std::shared_ptr<CBATTRequest>>& requests) override;
+    void peripheralManagerDidReceiveReadRequest(CBPeripheralManager& manager, const std::shared_ptr<CBATTRequest>& request) override;
     void centralDidSubscribeToCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>&,
                                              const std::shared_ptr<CBMutableCharacteristic>& characteristic) override;
     void centralDidUnsubscribeFromCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>& central,
@@ -53,6 +54,10 @@ private:
     bool notify(const Data& packet) { return peripheralManager_->updateValue(packet, outgoing_); }
     bool processQueue(Packets& queue);
     bool processAckAndDataQueues();
+
+    // Pairing, in pairing_confirmation.cc.
+    void handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request);
+    void doPostPairingTasks();
 
     std::shared_ptr<CBPeripheralManager> peripheralManager_;
     std::shared_ptr<CBMutableService> tlmService_;

@@ -1,10 +1,10 @@
 #include "watch_link/data/data_service_listener.h"
 
-#include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/data/path.h"
 #include "watch_link/messages/data_bundle.h"
+#include "watch_link/rpc/proxy_tcp.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/transport/wearable_service.h"
 
@@ -27,8 +27,8 @@ void BXRDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Ref& rec
         settings.handleSetupFromDataBundle(*bundle, *path);
         if (valueInBundle(*bundle, "has_oem_info")->valueBoolean())
             NSNotificationCenter::defaultCenter().post("kTessalineImportOEMCustomizationsNotification", strong(this));
-    } else if (const auto updates = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRSystemUpdateListener>()) {
-        updates->handleSystemUpdateStatusChange(*bundle);
+    } else {
+        BXRProxyTcpHandler::sharedInstance().handleSystemUpdateStatusChange(*bundle);
     }
 }
 

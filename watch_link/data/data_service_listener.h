@@ -3,13 +3,6 @@
 
 namespace dulm {
 
-/// Told how a system update of the watch gets on. Who serves the watch's downloads binds it in the service locator.
-class BXRSystemUpdateListener {
-public:
-    virtual ~BXRSystemUpdateListener() = default;
-    virtual void handleSystemUpdateStatusChange(const BFZDataBundle& status) = 0;
-};
-
 /// Hands what the watch writes to those parts of the link that it is meant for.
 class BXRDataServiceListener : public NSObject, public BXRDataItemListener {
 public:

@@ -4,6 +4,7 @@
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/proxy.h"
 #include "watch_link/settings/settings_rpc_listener.h"
 #include "watch_link/transport/wearable_service.h"
 
@@ -12,7 +13,7 @@ namespace dulm {
 constexpr const char* wristGestureHelp = "https://support.quemba.com/tessaline/wrist-gestures";
 constexpr const char *wristGesturePath = "/wristgesturetutorial/wristgesturetutorial/openlink", *remoteIntentPath = "/remote_intent/rpc";
 
-std::shared_ptr<BXRRPCServiceListener> BXRRpcDispatcher::newSettingsListener() { return make<BXRSettingsRpcListener>(); }
+BXRRpcDispatcher::BXRRpcDispatcher() : proxyListener_(make<BXRProxyRpcListener>()), settingsListener_(make<BXRSettingsRpcListener>()) {}
 
 void BXRRpcDispatcher::handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey,
                                                   const std::string& action, const Data& data) {
@@ -29,8 +30,8 @@ void BXRRpcDispatcher::handleMessageWithRequestId(int32_t requestId, const std::
         if (const auto request = dataBundleFromData(data)) handle(*request);
     };
 
-    if (action == "/tessaline_proxy/proxy") {
-        pass(services.serviceForProtocol<BXRProxyRequestListener>());
+    if (action == proxyAction) {
+        pass(proxyListener_);
     } else if (action == "/settings/rpc") {
         pass(settingsListener_);
     } else if (action == "/alt_companion_polling/polling") {

@@ -3,13 +3,13 @@
 
 namespace dulm {
 
-// Who serves these calls binds it in the service locator.
-class BXRProxyRequestListener : public BXRRPCServiceListener {};     // the watch's way to the internet
-class BXRLocationRequestListener : public BXRRPCServiceListener {};  // where the phone is
+/// Tells the watch where the phone is. Who does binds it in the service locator.
+class BXRLocationRequestListener : public BXRRPCServiceListener {};
 
 /// Takes each call of the watch to whoever answers it, by its action.
 class BXRRpcDispatcher : public NSObject, public BXRRPCServiceListener {
 public:
+    BXRRpcDispatcher();
     void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
                                     const Data& data) override;
     const Data& dataReceived() const { return dataReceived_; }  // with the last call
@@ -20,8 +20,7 @@ private:
     void handleWifiSettingResult(const BFZDataBundle& request);
     void handleRemoteIntentAction(const BFZDataBundle& request, const BFZAppKeyProto& appKey);
 
-    const std::shared_ptr<BXRRPCServiceListener> settingsListener_ = newSettingsListener();
-    static std::shared_ptr<BXRRPCServiceListener> newSettingsListener();
+    const std::shared_ptr<BXRRPCServiceListener> proxyListener_, settingsListener_;
     Data dataReceived_;
 };
 

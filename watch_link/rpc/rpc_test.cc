@@ -27,7 +27,6 @@ struct Application : ServiceModule, BXRLinkNotifications {
     };
     void configure() override {
         bindObject<BXRRPCServiceListener>(make<Handler<BXRRPCServiceListener>>(events, "application"));
-        bindObject<BXRProxyRequestListener>(make<Handler<BXRProxyRequestListener>>(events, "proxy"));
         bindObject<BXRLocationRequestListener>(make<Handler<BXRLocationRequestListener>>(events, "location"));
         bindObject<BXRLinkNotifications>(strong(this));
     }
@@ -63,7 +62,6 @@ Data bundle(const std::vector<Util::Field>& fields) {
 TEST(Rpc, EachCallReachesWhoAnswersIt) {
     RpcWorld world;
     EXPECT_EQ(world.call("/reminders/get_reminders", Data("raw"), 5, 2), Texts{"application /reminders/get_reminders 16404 raw"});
-    EXPECT_EQ(world.call("/tessaline_proxy/proxy", Data("raw")), Texts{"proxy /tessaline_proxy/proxy 16337 raw"});
     EXPECT_EQ(world.call("com/quemba/brisken/location/fused/wearable/LOCATION_REQUESTS", Data("raw")).size(), 1u);
     EXPECT_EQ(world.call("/hotword/rpc", Data("raw")), Texts());
     EXPECT_EQ(world.call("", Data("raw")), Texts());

@@ -14,11 +14,18 @@ struct LinkWorld : SimulatedWorld {
     std::shared_ptr<RecordedLog> log = RecordedLog::install();  // the phone's
     std::function<void(BXRWearableService&)> onPhone;
     std::function<void(watch::Watch&)> onWatch;
+    std::function<std::shared_ptr<watch::Watch>()> makeWatch = [] { return make<watch::Watch>("watch"); };
     std::shared_ptr<watch::Watch> watch;
+    std::vector<std::shared_ptr<NSObject>> watchParts;  // what else `onWatch` makes; released together with it
 
-    explicit LinkWorld(uint64_t seed = 1) : SimulatedWorld(seed) {}
+    explicit LinkWorld(uint64_t seed = 1) : SimulatedWorld(seed) {
+        struct Sky : NSObject {
+            std::shared_ptr<MemoryAir> air;
+        };
+        shared<Sky>().air = air;  // made first, so it outlives all that has a radio
+    }
     ~LinkWorld() {
-        if (watchProcess_) watchProcess_->main->sync([this] { watch = nullptr; });
+        if (watchProcess_) watchProcess_->main->sync([this] { watchParts.clear(), watch = nullptr; });
     }
 
     void open() {
@@ -28,11 +35,12 @@ struct LinkWorld : SimulatedWorld {
         service.initializeIfNecessary();
         watchProcess_ = Process::launch(engine, "watch", [this] {
             BluetoothRadio::setCurrent(air->radio("watch-radio"));
-            watch = make<watch::Watch>("watch");
+            watch = makeWatch();
             if (onWatch) onWatch(*watch);
             watch->start();
         });
     }
+    void atWatch(Job job) { watch->queue->async(std::move(job)); }
     bool isConnected() {
         return BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected && watch && watch->isIntroduced();
     }

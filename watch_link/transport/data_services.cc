@@ -4,6 +4,7 @@
 #include "foundation/config/service_locator.h"
 #include "watch_link/data/data_service_listener.h"
 #include "watch_link/data/data_transport.h"
+#include "watch_link/rpc/proxy_tcp.h"
 #include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/wearable_service.h"
@@ -43,7 +44,7 @@ BXRLinkServices BXRWearableService::makeDataServices() {
             .rpcTransport = rpcTransport,
             .sendSyncMessage = [transport = dataTransport_] { transport->sendSyncMessage(); },
             .onMessageSent = [transport = assetTransport_](const std::string& digest) { transport->onMessageSent(digest); },
-            .listeners = {dataService_, assetTransport_, dataTransport_},
+            .listeners = {dataService_, assetTransport_, dataTransport_, strong(&BXRProxyTcpHandler::sharedInstance())},
             .others = {ownListener, productListener}};
 }
 

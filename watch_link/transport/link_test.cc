@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "foundation/config/user_preferences.h"
 #include "messages/link/rpc_request.proto.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/transport/queue_writer.h"
+#include "watch_simulator/offering_watch.h"
 
 namespace dulm {
 namespace {
@@ -35,8 +37,14 @@ struct TalkingWorld : LinkWorld {
     std::shared_ptr<Inbox> phoneInbox = make<Inbox>(), watchInbox = make<Inbox>();
     int sentByPhone = 0, sentByWatch = 0;
 
-    explicit TalkingWorld(uint64_t seed = 1) : LinkWorld(seed) {
-        onPhone = [this](auto& service) { service.makeServices = [this](auto&) { return BXRLinkServices{.rpcTransport = phoneInbox}; }; };
+    explicit TalkingWorld(uint64_t seed = 1, bool phoneIsCentral = false) : LinkWorld(seed) {
+        onPhone = [this, phoneIsCentral](auto& service) {
+            service.makeServices = [this](auto&) { return BXRLinkServices{.rpcTransport = phoneInbox}; };
+            auto& preferences = BXRUserPreferences::defaultUserPreferences();
+            preferences.setValue(!phoneIsCentral, kJEUPrefDeviceIsPeripheral);
+            preferences.setValue("wat", kJEUPrefTessalineScanningName);
+        };
+        if (phoneIsCentral) makeWatch = [] { return make<watch::OfferingWatch>("watch"); };
         onWatch = [this](auto& watch) { watch.onMessage = [this](auto& message) { watchInbox->take(*message); }; };
     }
     void phoneSends(size_t size) {
@@ -66,12 +74,25 @@ TEST(Link, OpensAndCarriesMessagesBothWays) {
     for (auto& line : world.log->lines()) EXPECT_EQ(line.find("data loss"), std::string::npos) << line;
 }
 
-/// Packets get lost and come twice, the radio is slow, and the watch goes out of reach again and again. Whatever arrives is
+TEST(Link, ThePhoneAsCentralWantsAWatchOfTheRightName) {
+    for (const std::string wanted : {"", "watches", "atch", "watch"}) {
+        TalkingWorld world(1, true);
+        world.onPhone = [&, before = world.onPhone](auto& service) {
+            before(service);
+            BXRUserPreferences::defaultUserPreferences().setValue(wanted, kJEUPrefTessalineScanningName);
+        };
+        world.open();
+        world.run(20s);
+        EXPECT_EQ(world.isConnected(), wanted == "watch") << wanted;
+    }
+}
+
+/// In either mode: packets get lost and come twice, the radio is slow, and the watch goes out of reach again and again. Whatever arrives is
 /// whole, in order and no second time; without a cut everything arrives; and in the end the two always find together again.
 TEST(Link, AThousandSeeds) {
     int cutWorlds = 0;
     for (uint64_t seed = 1; seed <= 1000; ++seed) {
-        TalkingWorld world(seed);
+        TalkingWorld world(seed, seed % 4 == 0);
         auto chance = [&](uint64_t percent) { return world.engine.random() % 100 < percent; };
         const uint64_t loss = world.engine.random() % 15, doubles = world.engine.random() % 5;
         const bool cuts = chance(50);

@@ -4,6 +4,7 @@
 #include "foundation/logging/log.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/application.h"
+#include "watch_link/bluetooth/central_controller.h"
 #include "watch_link/bluetooth/data_receiver.h"
 #include "watch_link/bluetooth/data_sender.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
@@ -60,7 +61,11 @@ void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
         wireProcessor_ = wireProcessor;
     }
     const auto receiver = make<BXRDataReceiver>(make<BXRBTLEInputStream>(wireProcessor));
-    const std::shared_ptr<BXRController> controller = make<BXRPeripheralController>(receiver);
+    std::shared_ptr<BXRController> controller;
+    if (peripheralMode)
+        controller = make<BXRPeripheralController>(receiver);
+    else
+        controller = make<BXRCentralController>(receiver);
     const auto dataSender = make<BXRDataSender>(controller);
     const auto outputStream = make<BXRBTLEOutputStream>(dataSender);
     queueWriter_ = make<BXRQueueWriter>(outputStream, [this](const std::string& digest) {
@@ -196,11 +201,11 @@ void BXRWearableService::applicationWillTerminate() {
 
 void BXRWearableService::advertiseTessalineService(const std::vector<std::string>& services) {
     if (!inPeripheralMode_) return;
-    bluetoothQueue_->async([this, services] { tessalineController()->startAdvertising(services); });
+    bluetoothQueue_->async([controller = tessalineController(), services] { controller->startAdvertising(services); });
 }
 
 void BXRWearableService::stopAdvertising() {
-    bluetoothQueue_->async([this] { tessalineController()->stopAdvertising(); });
+    if (const auto controller = tessalineController()) bluetoothQueue_->async([controller] { controller->stopAdvertising(); });
 }
 
 void BXRWearableService::shutdown() {

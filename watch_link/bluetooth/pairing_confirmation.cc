@@ -1,0 +1,74 @@
+// The peripheral controller's two readable characteristics. By reading the first, a watch makes itself the phone's watch; by
+// the second it learns whether the phone has another one since.
+
+#include "foundation/config/service_locator.h"
+#include "foundation/logging/log.h"
+#include "platform/system/notification_center.h"
+#include "watch_link/bluetooth/peripheral_controller.h"
+#include "watch_link/bluetooth/watch_replacement.h"
+#include "watch_link/rpc/proxy_tcp.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+static Data flag(bool value) { return Data(std::string(1, value ? '\1' : '\0')); }
+
+static void answer(CBPeripheralManager& manager, CBATTRequest& request, const Data& value) {
+    if (request.offset) logError("Got invalid offset: %lu #ble", request.offset);
+    request.value = value;
+    manager.respondToRequest(strong(&request), request.offset ? CBATTError::InvalidOffset : CBATTError::Success);
+}
+
+void BXRPeripheralController::peripheralManagerDidReceiveReadRequest(CBPeripheralManager& manager,
+                                                                     const std::shared_ptr<CBATTRequest>& request) {
+    if (request->characteristic == pairingConfirmation_) return handlePairingConfirmation(manager, *request);
+    if (request->characteristic != decommission_) return;
+    logError("Got read on decommission characteristic #ble");
+    const auto connectedDevice = BXRSettingsManager::sharedInstance().connectedDeviceUUID();
+    answer(manager, *request, flag(connectedDevice && *connectedDevice != request->central->identifier));
+}
+
+void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request) {
+    auto& settings = BXRSettingsManager::sharedInstance();
+    settings.clearPreviousTessalineDeviceInformation();  // even if the read is refused
+    if (!request.offset) settings.setConnectedDeviceUUID(request.central->identifier);
+    answer(manager, request, flag(true));
+    if (request.offset) return;
+
+    NSNotificationCenter::defaultCenter().post("kJEUTessalinePairingUpdateStateNotification", nullptr,
+                                               {{"kJEUTessalinePairingStateKey", true}});
+    stopAdvertising();
+    startAdvertising({});
+    mainQueue()->async(weakly(this, [this] { doPostPairingTasks(); }));
+}
+
+static void saveQuembaFitState() {
+    constexpr const char* fitPermissionKey = "kQuembaFitDataPermissionKey";
+    auto& link = BXRWearableService::sharedInstance();
+    auto bundle = make<BFZDataBundle>();
+    bundle->fieldArray().add(BXRDataBundleUtil::buildBooleanFieldWithName(
+        "fitness_disabled_during_setup", !NSUserDefaults::standardUserDefaults().boolForKey(fitPermissionKey)));
+    const auto item = make<BXRDataItemInternal>(format("dulm://%@/%@", link.node()->nodeId(), "fitness/settings"));
+    item->setData(bundle->data());
+    if (const auto stored = link.dataService()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
+        logError("The fitness setting for the new watch was not stored: %@", stored.error());
+}
+
+/// Lets go of what belonged to the previous watch.
+void BXRPeripheralController::doPostPairingTasks() {
+    const auto replacement = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRWatchReplacementListener>();
+    BXRProxyTcpHandler::sharedInstance().invalidateProxyPriority();
+    BXRWearableService::sharedInstance().dataService()->clearItemsFromOldDevice();
+    if (replacement) {
+        replacement->refreshInstalledWatchFaces();
+        replacement->refreshFavoriteWatchFaces();
+        replacement->clearWatchFaceStore();
+        replacement->onUnpairedFromOldDevice();
+    }
+    NSNotificationCenter::defaultCenter().post("kTessalineClearOEMCustomizationsNotification", strong(this));
+    if (replacement) replacement->clearCachedFrameImage();
+    saveQuembaFitState();
+}
+
+}  // namespace dulm

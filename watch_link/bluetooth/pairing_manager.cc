@@ -1,0 +1,151 @@
+#include "watch_link/bluetooth/pairing_manager.h"
+
+#include "platform/system/notification_center.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+constexpr uint8_t companyId[] = {0xff, 0xff};  // Bluetooth's number for those who have none of their own
+constexpr size_t manufacturerDataSize = 5;
+constexpr Duration pairingTimeout = 90s;
+constexpr size_t nameSuffixLength = 5;  // " 1A2B" after the model's name
+
+static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
+
+void BXRPairingManager::didMake() {
+    centralManager_ = make<CBCentralManager>(weak(this), mainQueue());
+    NSNotificationCenter::defaultCenter().addObserver(  // posted on the Bluetooth queue
+        this, "kJEUTessalinePairingUpdateStateNotification", nullptr, [this](const NSNotification& notification) {
+            const auto paired = notification.userInfo.find("kJEUTessalinePairingStateKey");
+            mainQueue()->perform(weakly(this, [this, value = paired != notification.userInfo.end() && paired->second.boolean()] {
+                didReceiveBluetoothPairingUpdate(value);
+            }));
+        });
+}
+
+bool BXRPairingManager::isPairedToTessalineDevice() { return BXRSettingsManager::sharedInstance().connectedDeviceUUID().has_value(); }
+
+// The list
+
+BXRPairingDeviceRef BXRPairingManager::deviceAtIndex(size_t index) const {
+    return index < discoveredDevices_.size() ? discoveredDevices_[index] : nullptr;
+}
+
+std::optional<std::string> BXRPairingManager::displayNameForDeviceAtIndex(size_t index) const {
+    const auto device = deviceAtIndex(index);
+    return device ? std::optional(device->displayName) : std::nullopt;
+}
+
+std::vector<BXRPairingDeviceRef> BXRPairingManager::availableDevices() const {
+    std::vector<BXRPairingDeviceRef> devices;
+    for (auto& [id, device] : discoveredDevicesMap_) devices.push_back(device);
+    return devices;
+}
+
+// Looking for watches
+
+void BXRPairingManager::centralManagerDidUpdateState(CBCentralManager& manager) {
+    if (manager.state() != CBManagerState::PoweredOn) return;
+    readyToScan_ = true;
+    startScanIfNecessaryAndReady();
+}
+
+void BXRPairingManager::startScanIfNecessaryAndReady() {
+    discoveredDevices_.clear();
+    discoveredDevicesMap_.clear();
+    link().stopAdvertising();
+    currentSelectedDevice_ = nullptr;
+    if (!currentlyScanning_ && readyToScan_) {
+        tell(&BXEPairingManagerDelegate::pairingManagerDidRestart);
+        startScan();
+    }
+    tell(&BXEPairingManagerDelegate::pairingManagerDidRestart);
+}
+
+void BXRPairingManager::startScanForCancellationOnly() {
+    if (!currentlyScanning_ && readyToScan_ && currentSelectedDevice_) startScan();
+}
+
+void BXRPairingManager::startScan() {
+    centralManager_->scanForPeripherals({}, true);
+    currentlyScanning_ = true;
+}
+
+void BXRPairingManager::stopScan() {
+    centralManager_->stopScan();
+    currentlyScanning_ = false;
+}
+
+/// Kept as it always was, though the signs of bytes from 0x80 on make it long, and two watches may share one.
+static std::string deviceIdFromManufacturerData(const Data& data) { return format("%X%X", int8_t(data[2]), int8_t(data[3])); }
+
+void BXRPairingManager::centralManagerDidDiscoverPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>&,
+                                                            const CBAdvertisement& advertisement) {
+    const Data& data = advertisement.manufacturerData;
+    if (data.size() != manufacturerDataSize || !std::equal(std::begin(companyId), std::end(companyId), data.begin())) return;
+    const std::string id = deviceIdFromManufacturerData(data);
+    const auto current = currentSelectedDevice_;
+    if (discoveredDevicesMap_.contains(id) || (current && current->deviceID == id)) {
+        if (!current || advertisement.localName != current->displayName || data == current->manufacturerData) return;
+        current->manufacturerData = data;  // the watch has given up
+        return fail();
+    }
+    if (current || !advertisement.localName) return;
+    const auto device = make<BXRPairingDevice>(*advertisement.localName, id, data);
+    discoveredDevices_.push_back(device);
+    discoveredDevicesMap_[id] = device;
+    tell(&BXEPairingManagerDelegate::pairingManagerDidAddDeviceAtIndex, discoveredDevices_.size() - 1);
+}
+
+// Pairing
+
+void BXRPairingManager::pairDeviceWithID(const std::string& deviceID) {
+    if (const auto found = discoveredDevicesMap_.find(deviceID); found != discoveredDevicesMap_.end())
+        pairDevice(BXRPairingDeviceRef(found->second));
+}
+
+void BXRPairingManager::retryPairingForMostRecentDevice() {
+    if (currentSelectedDevice_) pairDevice(BXRPairingDeviceRef(currentSelectedDevice_));
+}
+
+/// The watch's data at the end of sixteen bytes, which travel as the identifier of a service.
+static std::string advertisedService(const Data& manufacturerData) {
+    std::string digits = "00000000-0000-0000-0000-00";
+    for (uint8_t byte : manufacturerData) digits += format("%02x", byte);
+    return digits;
+}
+
+void BXRPairingManager::pairDevice(const BXRPairingDeviceRef& device) {
+    currentSelectedDevice_ = device;
+    tell(&BXEPairingManagerDelegate::bluetoothPairingDidStartWithDevice, device);
+    link().advertiseTessalineService({advertisedService(device->manufacturerData)});
+    if (advertisingTimeout_) advertisingTimeout_->invalidate();
+    advertisingTimeout_ = mainQueue()->after(pairingTimeout, weakly(this, [this] { advertisingDidTimeout(); }));
+}
+
+void BXRPairingManager::fail() {
+    link().stopAdvertising();
+    if (advertisingTimeout_) advertisingTimeout_->invalidate();
+    tell(&BXEPairingManagerDelegate::bluetoothPairingDidFailWithDevice, BXRPairingDeviceRef(currentSelectedDevice_));
+}
+
+void BXRPairingManager::advertisingDidTimeout() {
+    if (!isPairedToTessalineDevice()) fail();
+}
+
+void BXRPairingManager::didReceiveBluetoothPairingUpdate(bool paired) {
+    const auto device = currentSelectedDevice_;
+    if (paired) {
+        if (device) {
+            const size_t length = utf16Length(device->displayName);
+            BXRSettingsManager::sharedInstance().setPairedDeviceDisplayName(
+                utf16Substring(device->displayName, 0, length - std::min(length, nameSuffixLength)));
+        }
+        tell(&BXEPairingManagerDelegate::bluetoothPairingDidSucceedWithDevice, device);
+    } else if (isPairedToTessalineDevice()) {
+        tell(&BXEPairingManagerDelegate::bluetoothPairingDidFailWithDevice, device);
+    }
+}
+
+}  // namespace dulm

@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include "foundation/config/service_locator.h"
+#include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/bluetooth/watch_replacement.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/testing/link_world.h"
+#include "watch_simulator/pairing.h"
+
+namespace dulm {
+namespace {
+
+/// Notes what the pairing screens would show.
+struct Screens : NSObject, BXEPairingManagerDelegate {
+    std::string log;
+    void pairingManagerDidAddDeviceAtIndex(BXRPairingManager& manager, size_t index) override {
+        const auto device = manager.deviceAtIndex(index);
+        log += "+" + device->displayName + "=" + device->deviceID + " ";
+    }
+    void bluetoothPairingDidFailWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override { note("failed", device); }
+    void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override { note("paired", device); }
+    void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override { note("pairing", device); }
+    void pairingManagerDidRestart(BXRPairingManager&) override { log += "restart "; }
+    void note(const std::string& what, const BXRPairingDeviceRef& device) { log += what + (device ? ":" + device->displayName : "") + " "; }
+    std::string takeLog() { return std::exchange(log, ""); }
+};
+
+struct Replacement : NSObject, BXRWatchReplacementListener {
+    std::string log;
+    void refreshInstalledWatchFaces() override { log += "installed "; }
+    void refreshFavoriteWatchFaces() override { log += "favourite "; }
+    void clearWatchFaceStore() override { log += "store "; }
+    void onUnpairedFromOldDevice() override { log += "packages "; }
+    void clearCachedFrameImage() override { log += "frame "; }
+};
+struct Application : ServiceModule {
+    std::shared_ptr<Replacement> replacement = make<Replacement>();
+    void configure() override { bindObject<BXRWatchReplacementListener>(replacement); }
+};
+
+struct PairingWorld : LinkWorld {
+    std::shared_ptr<Application> application = make<Application>();
+    std::shared_ptr<Screens> screens = make<Screens>();
+    std::shared_ptr<BXRPairingManager> manager;
+    watch::Pairing* pairing = nullptr;
+    int confirmed = 0;
+
+    PairingWorld() {
+        onPhone = [this](auto&) {
+            BXRServiceLocator::sharedInstance().configureWithModules({application});
+            manager = make<BXRPairingManager>(screens);
+        };
+        onWatch = [this](auto& watch) {
+            const auto pairing = make<watch::Pairing>(strong(&watch), "\x1a\x2b");
+            pairing->onPaired = [this] { ++confirmed; };
+            this->pairing = pairing.get();
+            watchParts = {pairing};
+        };
+    }
+    std::shared_ptr<BXRDataItemInternal> fitnessSetting() {
+        auto& link = BXRWearableService::sharedInstance();
+        return link.dataService()->dataItem(*appKeyProtoForHomeApp(), "dulm://" + link.node()->nodeId() + "/fitness/settings", false);
+    }
+};
+
+TEST(Pairing, TheWatchConfirmsAndIsThePhonesWatchUntilAnotherIs) {
+    PairingWorld world;
+    auto& settings = BXRSettingsManager::sharedInstance();
+    settings.setPairedDeviceID("old");
+    world.open();
+    world.run(5s);
+    EXPECT_EQ(world.screens->takeLog(), "restart restart +watch 1A2B=1A2B ");
+    EXPECT_FALSE(world.isConnected());
+    world.manager->pairDeviceWithID("1A2B");
+    ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+    EXPECT_EQ(world.confirmed, 1);
+    EXPECT_EQ(world.screens->takeLog(), "pairing:watch 1A2B paired:watch 1A2B ");
+    EXPECT_EQ(settings.connectedDeviceUUID(), "watch-radio");
+    EXPECT_EQ(settings.pairedDeviceDisplayName(), "watch");
+    EXPECT_FALSE(settings.pairedDeviceID());
+    EXPECT_EQ(world.application->replacement->log, "installed favourite store packages frame ");
+    ASSERT_TRUE(world.fitnessSetting());
+    EXPECT_TRUE(valueInBundle(*world.fitnessSetting()->dataBundle(), "fitness_disabled_during_setup")->valueBoolean());
+    world.run(100s);
+    EXPECT_EQ(world.screens->takeLog(), "");
+
+    auto leave = [&] {
+        world.air->setReachable("watch-radio", false);
+        world.run(2s);
+        world.air->setReachable("watch-radio", true);
+    };
+    leave();
+    EXPECT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+    EXPECT_EQ(world.confirmed, 1);
+
+    settings.setConnectedDeviceUUID("another watch");
+    leave();
+    EXPECT_FALSE(world.runUntil([&] { return world.isConnected(); }, 30s));
+    EXPECT_EQ(settings.connectedDeviceUUID(), "another watch");
+}
+
+TEST(Pairing, FailsWhenTheWearerGivesUpOrNobodyConfirms) {
+    PairingWorld world;
+    world.onWatch = nullptr;  // some other watch links; those below only show themselves
+    world.open();
+    const auto shown = world.air->radio("new");
+    auto show = [&](const std::string& name, std::string_view bytes) {
+        RadioAdvertisement advertisement{name};
+        advertisement.manufacturerData = Data(std::string(bytes));
+        shown->advertise(advertisement);
+        world.run(2s);
+        return world.screens->takeLog();
+    };
+    using namespace std::string_view_literals;
+    EXPECT_EQ(show("other maker", "\xff\xfe\1\2\3"sv), "restart restart ");
+    EXPECT_EQ(show("too long", "\xff\xff\1\2\3\4"sv), "");
+    EXPECT_EQ(show("Model X 0510", "\xff\xff\5\x10\0"sv), "+Model X 0510=510 ");
+    EXPECT_EQ(show("same id", "\xff\xff\x51\0\0"sv), "");
+    EXPECT_EQ(show("signed", "\xff\xff\x80\1\0"sv), "+signed=FFFFFF801 ");
+    EXPECT_EQ(world.manager->numberOfDevices(), 2u);
+    EXPECT_FALSE(world.manager->displayNameForDeviceAtIndex(2));
+
+    BXRSettingsManager::sharedInstance().setConnectedDeviceUUID({});
+    world.manager->pairDevice(world.manager->deviceAtIndex(0));
+    EXPECT_EQ(show("unknown", "\xff\xff\1\1\0"sv), "pairing:Model X 0510 ");
+    EXPECT_EQ(show("Model X 0510", "\xff\xff\5\x10\0"sv), "");
+    EXPECT_EQ(show("Model X 0510", "\xff\xff\5\x10\1"sv), "failed:Model X 0510 ");
+    world.run(100s);
+    EXPECT_EQ(world.screens->takeLog(), "");
+    world.manager->retryPairingForMostRecentDevice();
+    world.run(89s);
+    EXPECT_EQ(world.screens->takeLog(), "pairing:Model X 0510 ");
+    world.run(2s);
+    EXPECT_EQ(world.screens->takeLog(), "failed:Model X 0510 ");
+    world.manager->startScanIfNecessaryAndReady();
+    EXPECT_EQ(world.screens->takeLog(), "restart ");
+    EXPECT_EQ(world.manager->numberOfDevices(), 0u);
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,115 @@
+#include "watch_link/rpc/proxy_dns.h"
+
+#include "foundation/logging/log.h"
+#include "platform/base/text.h"
+#include "platform/sockets/network.h"
+#include "watch_link/rpc/proxy.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+constexpr size_t headerSize = 12, typeAndClassSize = 4;
+
+// Looking up
+
+bool BXRDNSResolver::startGetAddressByName(const std::string& host) {
+    if (isResolving_) return false;
+    if (host.empty()) {
+        logError("Unable to resolve host,");
+        return false;
+    }
+    isResolving_ = true;
+    Network::current()->resolve(host, mainQueue(), weakly(this, [this, host](const std::vector<std::string>& addresses) {
+                                    isResolving_ = false;
+                                    const auto delegate = delegate_.lock();
+                                    if (!delegate) return;
+                                    for (auto& address : addresses)
+                                        if (address.find(':') == std::string::npos) return delegate->hostRequestDidFinish(host, address);
+                                    delegate->hostRequestDidFinish(host, {});
+                                }));
+    return true;
+}
+
+// Questions and answers
+
+std::optional<Data> BXRUDPHijacker::getQuestion(const Data& request) {
+    const Data rest = request.subdata(headerSize);
+    const size_t nameSize = rest.view().find('\0') + 1;  // 0 when there is no end
+    if (nameSize == 0 || rest.size() < nameSize + typeAndClassSize) {
+        logError("Invalid dnsRequest: %@", request);
+        return {};
+    }
+    return rest.subdata(0, nameSize + typeAndClassSize);
+}
+
+std::optional<std::string> BXRUDPHijacker::extractDomain(const Data& question) {
+    const size_t end = question.size() - std::min(question.size(), typeAndClassSize + 1);  // where the zero stands
+    std::string domain;
+    for (size_t at = 0; at < end;) {
+        const size_t size = question[at++];
+        if (size > end - at) return {};
+        if (!domain.empty()) domain += '.';
+        for (const size_t next = at + size; at < next; ++at) appendUtf8(domain, question[at]);
+    }
+    return domain;
+}
+
+std::optional<std::string> BXRUDPHijacker::extractDomainFromDnsRequest(const Data& request) {
+    const auto question = getQuestion(request);
+    return question ? extractDomain(*question) : std::nullopt;
+}
+
+Data BXRUDPHijacker::buildDnsResponse(const Data& request, const std::optional<std::string>& address) {
+    const auto question = getQuestion(request);
+    if (!question) return {};
+    auto parts = split(address.value_or(""), ".");
+    parts.resize(4);
+    std::string ip;
+    for (auto& part : parts) ip += char(integerFromText(part));
+    return getUdpResponse(request.subdata(0, headerSize), *question, ip);
+}
+
+Data BXRUDPHijacker::getUdpResponse(const Data& header, const Data& question, const std::string& ip) {
+    constexpr std::string_view flagsAndCounts("\x81\x80\0\1\0\1\0\0\0\0", 10);  // an answer without error; one question, one answer
+    constexpr std::string_view lifetimeAndSize("\0\0\x0e\x10\0\4", 6);          // an hour; four bytes
+    std::string response(header.view().substr(0, 2));                           // the question's number
+    response += flagsAndCounts;
+    response += question.view();
+    response += question.view();  // the answer repeats name, type and class
+    response += lifetimeAndSize;
+    return Data(response + ip);
+}
+
+// Datagrams
+
+void BXRProxyUdpHandler::sendDatagram(const std::shared_ptr<BFZDataBundle>& datagram) {
+    udpRequestQueue_.push_back(datagram);
+    if (udpRequestQueue_.size() == 1) processNextFromQueue();
+}
+
+void BXRProxyUdpHandler::processNextFromQueue() {
+    if (udpRequestQueue_.empty()) return;
+    const auto domain = BXRUDPHijacker::extractDomainFromDnsRequest(valueInBundle(*udpRequestQueue_.front(), "data")->valueByteArray());
+    if (domain && dnsResolver_->startGetAddressByName(*domain)) return;
+    mainQueue()->async(weakly(this, [this] { hostRequestDidFinish("", {}); }));  // there is nothing to look up
+}
+
+void BXRProxyUdpHandler::hostRequestDidFinish(const std::string&, const std::optional<std::string>& address) {
+    using Util = BXRDataBundleUtil;
+    if (udpRequestQueue_.empty()) return;
+    const auto request = udpRequestQueue_.front();
+    auto bytes = [&](const char* name) { return valueInBundle(*request, name)->valueByteArray(); };
+    auto port = [&](const char* name) { return valueInBundle(*request, name)->valueInt(); };
+    auto answer = make<BFZDataBundle>();  // goes back to where the question came from
+    answer->setFieldArray(
+        {Util::buildIntFieldWithName("type", ProxyDatagram), Util::buildByteArrayFieldWithName("srcaddr", bytes("dstaddr")),
+         Util::buildIntFieldWithName("srcport", port("dstport")), Util::buildByteArrayFieldWithName("dstaddr", bytes("srcaddr")),
+         Util::buildIntFieldWithName("dstport", port("srcport")),
+         Util::buildByteArrayFieldWithName("data", BXRUDPHijacker::buildDnsResponse(bytes("data"), address))});
+    BXRWearableService::sharedInstance().rpcService()->sendMessage(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, proxyAction,
+                                                                   answer->data());
+    udpRequestQueue_.pop_front();
+    processNextFromQueue();
+}
+
+}  // namespace dulm

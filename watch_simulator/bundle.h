@@ -1,0 +1,49 @@
+#pragma once
+#include <map>
+
+#include "messages/link/data_bundle.proto.h"
+#include "platform/base/data.h"
+
+namespace dulm::watch {
+
+/// The payload of a call: named values.
+class Bundle {
+public:
+    using Type = BFZDataBundle_Field_TypedValue_Type;
+    using Value = BFZDataBundle_Field_TypedValue_Value;
+
+    Bundle() = default;
+    explicit Bundle(const Data& payload) : message_(parseFromData<BFZDataBundle>(payload)) {}
+
+    Bundle& add(const std::string& name, int32_t value) {
+        return put(name, Type::Int, [&](auto& v) { v.setValueInt(value); });
+    }
+    Bundle& add(const std::string& name, int64_t value) {
+        return put(name, Type::Long, [&](auto& v) { v.setValueLong(value); });
+    }
+    Bundle& add(const std::string& name, const Data& value) {
+        return put(name, Type::ByteArray, [&](auto& v) { v.setValueByteArray(value); });
+    }
+    Data payload() const { return message_->data(); }
+
+    /// Of a missing field everything is 0 and empty.
+    std::shared_ptr<Value> operator[](std::string_view name) const {
+        for (auto&& field : message_->fieldArray())
+            if (field->name() == name) return field->typedValue()->value();
+        return make<Value>();
+    }
+
+private:
+    template <class F>
+    Bundle& put(const std::string& name, Type type, F set) {
+        auto field = make<BFZDataBundle_Field>();
+        field->setName(name);
+        field->typedValue()->setType(type);
+        set(*field->typedValue()->value());
+        message_->fieldArray().add(field);
+        return *this;
+    }
+    std::shared_ptr<BFZDataBundle> message_ = make<BFZDataBundle>();
+};
+
+}  // namespace dulm::watch
