@@ -60,7 +60,7 @@ struct PairingWorld : LinkWorld {
     }
     std::shared_ptr<BXRDataItemInternal> fitnessSetting() {
         auto& link = BXRWearableService::sharedInstance();
-        return link.dataService()->dataItem(*appKeyProtoForHomeApp(), "dulm://" + link.node()->nodeId() + "/fitness/settings", false);
+        return link.dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), "dulm://" + link.node()->nodeId() + "/fitness/settings", false);
     }
 };
 

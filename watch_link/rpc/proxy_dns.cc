@@ -106,8 +106,8 @@ void BXRProxyUdpHandler::hostRequestDidFinish(const std::string&, const std::opt
          Util::buildIntFieldWithName("srcport", port("dstport")), Util::buildByteArrayFieldWithName("dstaddr", bytes("srcaddr")),
          Util::buildIntFieldWithName("dstport", port("srcport")),
          Util::buildByteArrayFieldWithName("data", BXRUDPHijacker::buildDnsResponse(bytes("data"), address))});
-    BXRWearableService::sharedInstance().rpcService()->sendMessage(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, proxyAction,
-                                                                   answer->data());
+    BXRWearableService::sharedInstance().rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode,
+                                                                             proxyAction, answer->data());
     udpRequestQueue_.pop_front();
     processNextFromQueue();
 }

@@ -139,8 +139,9 @@ void BXRProxyTcpHandler::sendTcpCloseOnStreamId(int32_t streamId) {
 }
 
 void BXRProxyTcpHandler::sendRpc(const BFZDataBundle& bundle, int32_t streamId) {
-    link().rpcService()->sendProxyMessage(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, proxyAction, bundle.data(),
-                                          BXRMessageTypeProxy, BXRRpcService::usualQueueId, streamId, maybeSetDefaultProxyPriority());
+    link().rpcService()->sendProxyMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, proxyAction, bundle.data(),
+                                                    BXRMessageTypeProxy, BXRRpcService::usualQueueId, streamId,
+                                                    maybeSetDefaultProxyPriority());
 }
 
 // How urgent it is
