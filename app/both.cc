@@ -142,7 +142,7 @@ int runBoth(const Options& options, bool showLog) {
     std::error_code none;
     std::filesystem::remove_all(place, none);
     const bool complete = phone.status == 0 && watch.status == 0 && !interrupted;
-    say(complete ? "Phone and watch have met and introduced themselves." : "Phone and watch have not come together.");
+    say(complete ? "Phone and watch are paired, and a page has come through the phone." : "Phone and watch have not come together.");
     return complete ? 0 : 1;
 }
 

@@ -2,23 +2,47 @@
 #include "foundation/logging/log_component.h"
 #include "foundation/logging/logger.h"
 #include "platform/system/application.h"
+#include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/wearable_service.h"
 
 namespace dulm {
 
+constexpr Duration patienceWithWatch = 15s;
+
+/// In place of the pairing screens: takes the first watch that waits to be paired.
+struct FirstWatch : NSObject, BXEPairingManagerDelegate {
+    std::shared_ptr<BXRPairingManager> manager;
+    void look() { manager = make<BXRPairingManager>(weak(this)); }
+    void pairingManagerDidAddDeviceAtIndex(BXRPairingManager& found, size_t index) override {
+        found.pairDevice(found.deviceAtIndex(index));
+    }
+    void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override {
+        say("found watch \"" + device->displayName + "\", pairing");
+    }
+    void bluetoothPairingDidFailWithDevice(BXRPairingManager& failed, const BXRPairingDeviceRef&) override {
+        failed.startScanIfNecessaryAndReady();
+    }
+    void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) override {
+        say("paired");
+        mainQueue()->async(weakly(this, [this] { manager = nullptr; }));
+    }
+    void pairingManagerDidRestart(BXRPairingManager&) override {}
+};
+
 /// Tells in plain words what becomes of the link.
 struct LinkReporter : NSObject, BXRConnectionListener {
-    bool once;
+    bool once, wasConnected = false;
     explicit LinkReporter(bool once) : once(once) {}
     void onPeerConnecting() override { say("a watch opens the link"); }
     void onPeerConnected() override {
         const auto watch = BXRWearableService::sharedInstance().queueWriter()->peerConnectedInfo();
         say("connected to watch " + (watch ? watch->nodeName() : "?"));
-        if (once) mainQueue()->after(1s, [] { endProgram(0); });  // the watch still has to hear of it
+        wasConnected = true;
     }
     void onPeerDisconnected() override {
-        if (!once) say("the watch is gone; waiting for it");
+        if (once) return endProgram(0);  // the watch has all that it wanted
+        say("the watch is gone; waiting for it");
     }
 };
 
@@ -34,6 +58,13 @@ int runPhone(const Options& options) {
         Process::current().hold(reporter);
         service.addConnectionListenerForMainQueue(reporter);
         say("offering the watch service");
+
+        const auto pairing = make<FirstWatch>();
+        Process::current().hold(pairing);
+        if (!BXRPairingManager::isPairedToTessalineDevice()) return pairing->look();
+        mainQueue()->after(patienceWithWatch, [pairing, reporter] {
+            if (!reporter->wasConnected) pairing->look();  // it may have forgotten us
+        });
     });
 }
 

@@ -1,8 +1,10 @@
 #include <csignal>
 
+#include "app/page_server.h"
 #include "app/program.h"
 #include "platform/bluetooth/socket_radio.h"
-#include "watch_simulator/watch.h"
+#include "watch_simulator/internet.h"
+#include "watch_simulator/pairing.h"
 
 namespace dulm {
 
@@ -12,10 +14,20 @@ int runWatch(const Options& options) {
     std::signal(SIGUSR1, [](int) { radioIsWanted = !radioIsWanted; });
     return runProgram("watch", options, [&] {
         const auto watch = make<watch::Watch>("simulated");
-        Process::current().hold(watch);
-        watch->onEvent = say;
-        watch->onIntroduced = [once = options.once](auto&) {
-            if (once) mainQueue()->after(1s, [] { endProgram(0); });
+        const auto store = make<watch::DataStore>(watch);
+        const auto internet = make<watch::Internet>(store);
+        const auto pairing = make<watch::Pairing>(watch, randomBytes(2));
+        const auto server = make<PageServer>("Hello, watch!");
+        for (auto& one : std::vector<std::shared_ptr<NSObject>>{watch, store, internet, pairing, server}) Process::current().hold(one);
+        watch->onEvent = store->onEvent = say;
+        pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
+        watch->onIntroduced = [before = watch->onIntroduced, internet, port = server->port(), once = options.once](auto& phone) {
+            before(phone);
+            internet->fetch("localhost", port, "/", [once](const std::string& page) {
+                const bool whole = page.ends_with("\r\n\r\nHello, watch!");
+                say(whole ? "fetched a page through the phone: " + page.substr(page.rfind('\n') + 1) : "no page came through the phone");
+                if (once) endProgram(whole ? 0 : 1);
+            });
         };
         watch->start();
         mainQueue()->after(

@@ -209,7 +209,7 @@ void DataStore::call(const std::string& action, const Data& payload) {
 /// The phone asks for the watch's time, or tells its own.
 void DataStore::receiveCall(const std::string& action, const Data& payload) {
     if (onCall) onCall(action, payload);
-    if (action != "/settings/rpc") return tell("the phone calls " + action);
+    if (action != "/settings/rpc") return onCall ? void() : tell("the phone calls " + action);
     const auto command = Bundle(payload)["settings.COMMAND"];
     if (command->valueInt() == 2) return tell("the phone says what time it is");
     if (!command->hasValueInt() || command->valueInt() != 0) return;

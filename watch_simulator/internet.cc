@@ -90,6 +90,7 @@ void Internet::receiveAnswer(const Data& answer) {
 
 void Internet::fetch(const std::string& host, int32_t port, const std::string& path, std::function<void(const std::string&)> fetched) {
     resolve(host, [=, this](const Address& address) {
+        tell(format("%@ is at %d.%d.%d.%d, says the phone", host, address[0], address[1], address[2], address[3]));
         const auto page = std::make_shared<std::string>();
         const int32_t stream =
             open(address, port, {.onData = [page](const Data& data) { *page += data.view(); }, .onClosed = [=] { fetched(*page); }});
