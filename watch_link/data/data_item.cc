@@ -95,7 +95,7 @@ std::string BXRDataItemRecord::description(bool withAppKey) const {
     return format("<%@dataItem=%@, isDeleted=%d, sourceNodeId=%@, seqId=%li>", owner, dataItem_, isDeleted_, source, seqId_);
 }
 
-// Archives
+// Archives. There is one for every stored item, so what is missing or false isn't mentioned.
 
 constexpr const char *assetsKey = "_assetsByName", *pathKey = "_path", *dataKey = "_data";
 constexpr const char *appKeyKey = "_appKey", *dataItemKey = "_dataItem", *isDeletedKey = "_isDeleted", *sourceNodeIdKey = "_sourceNodeId",
@@ -109,9 +109,9 @@ BXRDataItemInternal::BXRDataItemInternal(NSKeyedUnarchiver& coder) : path_(coder
 }
 
 void BXRDataItemInternal::encodeWithCoder(NSKeyedArchiver& coder) const {
-    coder.encodeObject(Dictionary(assets().begin(), assets().end()), assetsKey);
+    if (!assets().empty()) coder.encodeObject(Dictionary(assets().begin(), assets().end()), assetsKey);
     coder.encodeObject(path_, pathKey);
-    coder.encodeObject(data_, dataKey);
+    if (data_) coder.encodeObject(*data_, dataKey);
 }
 
 BXRDataItemRecord::BXRDataItemRecord(NSKeyedUnarchiver& coder)
@@ -124,8 +124,8 @@ BXRDataItemRecord::BXRDataItemRecord(NSKeyedUnarchiver& coder)
 void BXRDataItemRecord::encodeWithCoder(NSKeyedArchiver& coder) const {
     coder.encodeObject(appKey_, appKeyKey);
     coder.encodeObject(dataItem_, dataItemKey);
-    coder.encodeObject(isDeleted_, isDeletedKey);
-    coder.encodeObject(sourceNodeId_.empty() ? Value() : Value(sourceNodeId_), sourceNodeIdKey);
+    if (isDeleted_) coder.encodeObject(true, isDeletedKey);
+    if (!sourceNodeId_.empty()) coder.encodeObject(sourceNodeId_, sourceNodeIdKey);
     coder.encodeObject(seqId_, seqIdKey);
 }
 

@@ -61,33 +61,42 @@ NSError Storage::failure(const char* message, const std::string& about) {
                    {{NSError::localizedDescriptionKey, reason}});
 }
 
+/// Short statements with values come again and again; they are prepared once. Whoever has stepped through one resets it.
 Result<Storage::Statement> Storage::statement(const std::string& sql, const Arguments& arguments) {
-    const auto made = BVKSQLiteStatement::statementWithSQL(sql, db());
-    if (!made) return failure("Unable to create SQLite statement: %@");
+    Statement statement;
+    const auto known = prepared_.find(sql);
+    if (known != prepared_.end()) {
+        statement = known->second;
+    } else {
+        const auto made = BVKSQLiteStatement::statementWithSQL(sql, db());
+        if (!made) return failure("Unable to create SQLite statement: %@");
+        statement = *made;
+        if (!arguments.empty() && arguments.size() <= columns) prepared_[sql] = statement;
+    }
     int position = 0;
     for (auto& argument : arguments) {
         ++position;
         int code;
         if (auto* text = argument.getIf<std::string>())
-            code = (*made)->bindStringAtPosition(position, *text);
+            code = statement->bindStringAtPosition(position, *text);
         else if (auto* bytes = argument.getIf<Data>())
-            code = (*made)->bindBlobAtPosition(position, *bytes);
+            code = statement->bindBlobAtPosition(position, *bytes);
         else if (auto* number = argument.getIf<Number>())
-            code = (*made)->bindLongLongAtPosition(position, number->int64());
+            code = statement->bindLongLongAtPosition(position, number->int64());
         else
-            code = (*made)->bindSQLNullAtPosition(position);
+            code = statement->bindSQLNullAtPosition(position);
         if (code != SQLiteOk) return failure("Unable to bind query: %@");
     }
-    return *made;
+    return statement;
 }
 
 Result<> Storage::execute(const char* intent, const std::string& sql, const Arguments& arguments) {
     if (arguments.empty()) return db() && db_->executeSQL(sql) == SQLiteOk ? Result<>() : failure("Unable to %@: %@", intent);
     const auto ready = statement(sql, arguments);
     if (!ready) return ready.error();
-    if ((*ready)->stepRow() == SQLiteDone) return {};
-    (*ready)->finalizeStatement();  // only then the database knows the reason
-    return failure("Unable to %@: %@", intent);
+    const int code = (*ready)->stepRow();
+    (*ready)->reset();  // only then the database knows what went wrong
+    return code == SQLiteDone ? Result<>() : failure("Unable to %@: %@", intent);
 }
 
 // Writing
@@ -156,9 +165,9 @@ Result<Storage::Records> Storage::records(const std::string& sql, const Argument
     int code;
     while ((code = (*ready)->stepRow()) == SQLiteRow)
         if (auto record = recordInRow(**ready)) records.push_back(std::move(record));
-    if (code == SQLiteDone) return records;
-    (*ready)->finalizeStatement();
-    return failure("Unable to %@: %@", "read data items");
+    (*ready)->reset();
+    if (code != SQLiteDone) return failure("Unable to %@: %@", "read data items");
+    return records;
 }
 
 static Result<Storage::Record> first(const Result<Storage::Records>& records) {
@@ -203,17 +212,25 @@ Result<Storage::Records> Storage::fetchDeletedDataItemsInDescOrderFromSeqId(int6
     return records("SELECT data_item FROM data_items WHERE deleted = 1 AND seq_id >= ? ORDER BY seq_id DESC LIMIT ?", {seqId, limit});
 }
 
+Result<Storage::Records> Storage::fetchDataItemsAfterSeqId(int64_t seqId, int64_t firstTombstone, int32_t limit) {
+    return records("SELECT data_item FROM data_items WHERE seq_id > ? AND (deleted = 0 OR seq_id >= ?) ORDER BY seq_id LIMIT ?",
+                   {seqId, firstTombstone, limit});
+}
+
 Result<int64_t> Storage::fetchMaxSeqId() {
     const auto ready = statement("SELECT MAX(seq_id) FROM data_items", {});
     if (!ready) return ready.error();
     if ((*ready)->stepRow() == SQLiteRow) return (*ready)->resultLongLongAtPosition(0);
-    (*ready)->finalizeStatement();
+    (*ready)->reset();
     return failure("Unable to %@: %@", "read the last sequence number");
 }
 
-int32_t Storage::getNonDeletedDataItemsCount() {
-    const auto ready = statement("SELECT COUNT(*) FROM data_items WHERE deleted = 0", {});
-    return ready && (*ready)->stepRow() == SQLiteRow ? (*ready)->resultInt32AtPosition(0) : 0;
+int32_t Storage::getNonDeletedDataItemsCount(int64_t fromSeqId) {
+    const auto ready = statement("SELECT COUNT(*) FROM data_items WHERE deleted = 0 AND seq_id >= ?", {fromSeqId});
+    if (!ready) return 0;
+    const int32_t count = (*ready)->stepRow() == SQLiteRow ? (*ready)->resultInt32AtPosition(0) : 0;
+    (*ready)->reset();
+    return count;
 }
 
 Storage::Statement Storage::fetchDataItemsCursorOrderedByPackageName() {

@@ -36,8 +36,10 @@ public:
     Result<Records> fetchNonDeletedDataItemsSortedBySeqId();
     Result<Records> fetchNonDeletedDataItemsFromSeqId(int64_t seqId);
     Result<Records> fetchDeletedDataItemsInDescOrderFromSeqId(int64_t seqId, int32_t limit);
+    /// What changed after a number, in that order: live items, and tombstones from another number on.
+    Result<Records> fetchDataItemsAfterSeqId(int64_t seqId, int64_t firstTombstone, int32_t limit);
     Result<int64_t> fetchMaxSeqId();
-    int32_t getNonDeletedDataItemsCount();
+    int32_t getNonDeletedDataItemsCount(int64_t fromSeqId = 0);
     Statement fetchDataItemsCursorOrderedByPackageName();            // record and package name; null when it fails
     static Record recordInRow(const BVKSQLiteStatement& statement);  // null when it is damaged
 
@@ -74,6 +76,7 @@ private:
     Result<Records> homeItems(const std::vector<std::string>& patterns, bool includingDeleted = false, const char* order = "");
 
     std::shared_ptr<BVKSQLiteDatabase> db_;
+    std::map<std::string, Statement> prepared_;  // by their text
 };
 
 }  // namespace dulm

@@ -192,7 +192,7 @@ static void announceBugReport(const std::string& uri) {
 Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKeyProto>& appKey, const Item& item,
                                                   const std::string& sourceNodeId, bool deleted) {
     auto stored = dataItemStorage_->fetchDataItemWithPath(item->path(), *appKey);
-    if (!stored) return askWatchAgainLater(), stored.error();
+    if (!stored) return synchroniseAgainLater(), stored.error();
     const Record record = *stored ? *stored : make<BXRDataItemRecord>(appKey);
     if (deleted ? record->isDeleted() : equal(item, record->dataItem())) return {};
     if (deleted) tombstoneDataItem(*item);
@@ -200,14 +200,14 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     record->setDataItem(item);
     record->setSourceNodeId(sourceNodeId);
     record->setIsDeleted(deleted);
-    if (const auto saved = save({record}); !saved) return askWatchAgainLater(), saved.error();
+    if (const auto saved = save({record}); !saved) return synchroniseAgainLater(), saved.error();
     requestMissingAssets(*record);
     notifyListeners({record}, true);
     return {};
 }
 
-/// What the disk has refused, the watch sends only once more: when the link is opened anew.
-void BXRDataService::askWatchAgainLater() {
+/// The watch repeats what it has sent when the link is opened anew, and only then.
+void BXRDataService::synchroniseAgainLater() {
     if (askingAgain_) return;
     auto ask = [] {
         auto& service = BXRWearableService::sharedInstance();
@@ -222,7 +222,7 @@ void BXRDataService::onPeerConnecting() {
 
 Result<> BXRDataService::addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) {
     if (assetDigests_.contains(asset->digest())) return {};
-    if (auto kept = keepAsset(asset); !kept) return askWatchAgainLater(), kept;
+    if (auto kept = keepAsset(asset); !kept) return synchroniseAgainLater(), kept;
     for (auto& record : fetchNonDeletedDataItemsHavingAssets())
         for (auto& [name, one] : BXRDataItemInternal::Assets(record->dataItem()->assets()))
             if (one->digest() == asset->digest()) notifyListeners({record}, true);

@@ -101,6 +101,8 @@ public:
     void requestAllMissingAssets() override;
     void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
 
+    /// The disk has refused something that only another synchronisation can make good: sees to it that there is one.
+    void synchroniseAgainLater();
     void onPeerConnecting() override;
 
     void dumpAssetState();  // into the log, like the next one
@@ -117,7 +119,6 @@ private:
     Records inflated(Records records);
     void maybePerformGarbageCollection();
     void performGarbageCollection();
-    void askWatchAgainLater();
 
     std::vector<std::weak_ptr<BXRAssetProgressListener>> assetProgressListeners_;
     std::vector<std::weak_ptr<BXRDataItemListener>> dataItemListeners_;

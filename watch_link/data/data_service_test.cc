@@ -62,7 +62,7 @@ TEST(DataService, TheWatchGetsChangesInOrderWhateverListenersWrite) {
     auto start = make<BFZMessage>();
     start->syncStart()->setReceivedSeqId(0);
     world.transport->messageTransportDidReceiveMessage(start, "watch");
-    world.outbox->take();
+    world.sendAll();
     world.listener->onChange = [&](auto& record) {
         if (record.dataItem()->relativePath().starts_with("a/")) world.set("b/" + std::to_string(record.seqId()), "answer");
     };
@@ -198,7 +198,7 @@ TEST(DataTransport, SendsLiveItemsAndTheNewestTombstones) {
         world.transport->messageTransportDidReceiveMessage(start, "watch");
         std::vector<int64_t> numbers;
         int deleted = 0;
-        for (auto& sent : world.outbox->take()) {
+        for (auto& sent : world.sendAll()) {
             if (!sent.message->hasSetDataItem()) continue;
             numbers.push_back(sent.message->setDataItem()->seqId());
             deleted += sent.message->setDataItem()->deleted();

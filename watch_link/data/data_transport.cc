@@ -1,16 +1,19 @@
 #include "watch_link/data/data_transport.h"
 
+#include "foundation/categories/functional.h"
 #include "messages/link/sync_start.proto.h"
 #include "watch_link/data/link_files.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/wearable_service.h"
 
 namespace dulm {
 
 constexpr const char* peersKey = "peernodeinfo";
 constexpr int32_t dataItemQueueId = 3;
-constexpr size_t mostWithTombstones = 1000;  // records of one synchronisation, unless more live ones are new
+constexpr int64_t mostWithTombstones = 1000;  // records of one synchronisation, unless more live ones are new
+constexpr int32_t itemsAtATime = 200;         // in the outgoing queue
 constexpr const char* capabilities[] = {"phone_provider", "handle_remote_intent", "enter_wifi_password"};
 
 BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter) : messageWriter_(std::move(messageWriter)) {
@@ -73,15 +76,18 @@ void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const st
 }
 
 void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
-    peerSyncStarted_ = false;  // what is written now goes in its turn, behind everything older
+    peerSync_ = NotStarted;
     if (receivedSeqId == -1) {
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");
     }
     handlePreSyncActions();
-    peerSyncStarted_ = true;
-    for (auto& record : dataItemsToSyncFromSeqId(receivedSeqId))
-        if (!isFromPeer(*record)) sendDataItemToPeer(*record);
+    const auto firstTombstone = firstTombstoneToSync(receivedSeqId);
+    if (!firstTombstone) return dataService_->synchroniseAgainLater();
+    sentSeqId_ = receivedSeqId;
+    firstTombstone_ = *firstTombstone;
+    peerSync_ = SendingOlderItems;
+    sendNextItems();
 }
 
 void BXRDataTransport::handlePreSyncActions() {
@@ -97,16 +103,44 @@ void BXRDataTransport::handlePostSyncActions() {
 
 // What the watch gets
 
-std::vector<BXRDataItemRecord::Ref> BXRDataTransport::dataItemsToSyncFromSeqId(int64_t receivedSeqId) {
-    if (receivedSeqId == -1) return dataService_->fetchNonDeletedDataItemsSortedBySeqId();
-    auto records = dataService_->fetchNonDeletedDataItemsFromSeqId(receivedSeqId + 1);
-    if (records.size() < mostWithTombstones) {
-        const auto room = int32_t(mostWithTombstones - records.size());
-        const auto tombstones = dataService_->fetchDeletedDataItemsInDescOrderFromSeqId(receivedSeqId + 1, room);
-        records.insert(records.end(), tombstones.begin(), tombstones.end());
+static std::shared_ptr<BFZMessage> messageFrom(const BXRDataItemRecord& record) {
+    auto message = make<BFZMessage>();
+    message->setSetDataItem(BXRDataItemUtils::newSetDataItemFromDataItemRecord(record));
+    return message;
+}
+
+/// Who has nothing needs no tombstones. Others get the newest, as many as fit into a thousand records; and everybody gets
+/// those that come about from now on.
+Result<int64_t> BXRDataTransport::firstTombstoneToSync(int64_t receivedSeqId) {
+    auto& storage = *dataService_->dataItemStorage();
+    const auto newest = storage.fetchMaxSeqId();
+    if (!newest || receivedSeqId == -1) return newest ? Result<int64_t>(*newest + 1) : newest;
+    const int64_t live = storage.getNonDeletedDataItemsCount(receivedSeqId + 1);
+    if (live >= mostWithTombstones) return *newest + 1;
+    const auto tombstones = storage.fetchDeletedDataItemsInDescOrderFromSeqId(receivedSeqId + 1, int32_t(mostWithTombstones - live));
+    if (!tombstones) return tombstones.error();
+    return tombstones->empty() ? *newest + 1 : tombstones->back()->seqId();
+}
+
+void BXRDataTransport::sendNextItems() {
+    std::vector<BXRDataItemRecord::Ref> toSend;
+    while (toSend.empty()) {
+        const auto records = dataService_->dataItemStorage()->fetchDataItemsAfterSeqId(sentSeqId_, firstTombstone_, itemsAtATime);
+        if (!records) return dataService_->synchroniseAgainLater();
+        if (records->empty()) return void(peerSync_ = SendingChanges);
+        sentSeqId_ = records->back()->seqId();
+        toSend = filter(*records, [this](auto& record) { return !isFromPeer(*record); });
     }
-    std::sort(records.begin(), records.end(), [](auto& a, auto& b) { return a->seqId() < b->seqId(); });
-    return records;
+    const auto messages = map(toSend, [](auto& record) { return messageFrom(*record); });
+    lastMessageDigest_ = digest(*messages.back());
+    for (auto& message : messages) messageWriter_->writeMessage(message, dataItemQueueId, BXRMessageTypeDataItem);
+}
+
+void BXRDataTransport::onMessageSent(const std::string& messageDigest) {
+    if (peerSync_ != SendingOlderItems || messageDigest != lastMessageDigest_) return;
+    mainQueue()->async(weakly(this, [this, messageDigest] {
+        if (peerSync_ == SendingOlderItems && messageDigest == lastMessageDigest_) sendNextItems();
+    }));
 }
 
 bool BXRDataTransport::isFromPeer(const BXRDataItemRecord& record) const {
@@ -115,13 +149,11 @@ bool BXRDataTransport::isFromPeer(const BXRDataItemRecord& record) const {
 }
 
 void BXRDataTransport::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
-    if (peerSyncStarted_ && !isFromPeer(*record)) sendDataItemToPeer(*record);
+    if (peerSync_ == SendingChanges && !isFromPeer(*record)) sendDataItemToPeer(*record);
 }
 
 void BXRDataTransport::sendDataItemToPeer(const BXRDataItemRecord& record) {
-    auto message = make<BFZMessage>();
-    message->setSetDataItem(BXRDataItemUtils::newSetDataItemFromDataItemRecord(record));
-    messageWriter_->writeMessage(message, dataItemQueueId, BXRMessageTypeDataItem);
+    messageWriter_->writeMessage(messageFrom(record), dataItemQueueId, BXRMessageTypeDataItem);
 }
 
 // Items of its own

@@ -25,8 +25,9 @@ public:
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
     void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) override {}
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override;
-    void onPeerConnecting() override { peerSyncStarted_ = false; }
-    void onPeerDisconnected() override { peerSyncStarted_ = false; }
+    void onMessageSent(const std::string& messageDigest);
+    void onPeerConnecting() override { peerSync_ = NotStarted; }
+    void onPeerDisconnected() override { peerSync_ = NotStarted; }
 
 private:
     int64_t peerMaxSeqIdForNodeId(const std::string& nodeId) const;  // -1 when nothing has come from there
@@ -35,7 +36,8 @@ private:
     void handlePreSyncActions();
     void handlePostSyncActions();
     void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);
-    std::vector<BXRDataItemRecord::Ref> dataItemsToSyncFromSeqId(int64_t receivedSeqId);
+    Result<int64_t> firstTombstoneToSync(int64_t receivedSeqId);
+    void sendNextItems();
     void sendDataItemToPeer(const BXRDataItemRecord& record);
     bool isFromPeer(const BXRDataItemRecord& record) const;
     void sendPackageCountItem();
@@ -44,7 +46,12 @@ private:
     std::shared_ptr<BXRDataService> dataService_;
     std::map<std::string, int64_t> sourceNodeIdToMaxSeqId_;
     std::set<std::string> nodesWithGaps_;  // since the last sync start an item of theirs could not be stored
-    bool peerSyncStarted_ = false;
+
+    // The watch gets all changes in the order of their numbers, or a lost link would hide some from it. While the older ones
+    // go out, some at a time, newer ones wait for their turn.
+    enum PeerSync { NotStarted, SendingOlderItems, SendingChanges } peerSync_ = NotStarted;
+    int64_t sentSeqId_ = 0, firstTombstone_ = 0;
+    std::string lastMessageDigest_;  // of those under way; when it has gone, more can go
 };
 
 }  // namespace dulm

@@ -4,6 +4,7 @@
 #include "platform/dispatch/testing/world.h"
 #include "watch_link/data/data_transport.h"
 #include "watch_link/rpc/rpc_service.h"
+#include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/wearable_service.h"
 
 namespace dulm {
@@ -47,6 +48,16 @@ struct PhoneWorld : SimulatedWorld {
         link.rpcService()->rpcTransport()->messageTransportMessageWriterDidChange(outbox, "");
         link.setConnected();
         run(1ms);
+    }
+    /// Lets the outbox go, and what follows upon that.
+    std::vector<Outbox::Sent> sendAll() {
+        std::vector<Outbox::Sent> all;
+        for (auto some = outbox->take(); !some.empty(); some = outbox->take()) {
+            for (auto& one : some) transport->onMessageSent(digest(*one.message));
+            all.insert(all.end(), some.begin(), some.end());
+            run(1ms);
+        }
+        return all;
     }
     BXRDataService& data() { return *link.dataService(); }
     std::string address(const std::string& path) { return "dulm://" + link.node()->nodeId() + "/" + path; }

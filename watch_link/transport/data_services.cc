@@ -43,7 +43,11 @@ BXRLinkServices BXRWearableService::makeDataServices() {
             .assetTransport = assetTransport_,
             .rpcTransport = rpcTransport,
             .sendSyncMessage = [transport = dataTransport_] { transport->sendSyncMessage(); },
-            .onMessageSent = [transport = assetTransport_](const std::string& digest) { transport->onMessageSent(digest); },
+            .onMessageSent =
+                [assets = assetTransport_, items = dataTransport_](const std::string& digest) {
+                    assets->onMessageSent(digest);
+                    items->onMessageSent(digest);
+                },
             .listeners = {dataService_, assetTransport_, dataTransport_, strong(&BXRProxyTcpHandler::sharedInstance())},
             .others = {ownListener, productListener}};
 }

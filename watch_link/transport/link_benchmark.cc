@@ -25,7 +25,7 @@ void carryTenMegabytes(benchmark::State& state) {
         }
         while (arrived < 10000000) world.run(100ms);
     }
-    constexpr auto perMegabyte = benchmark::Counter::Flags(benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    const auto perMegabyte = benchmark::Counter::Flags(benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
     state.counters["seconds a megabyte, both ends and the air"] = benchmark::Counter(10.0 * double(state.iterations()), perMegabyte);
 }
 BENCHMARK(carryTenMegabytes)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
