@@ -123,22 +123,15 @@ void LayerPainter::paintInside(CALayer& layer, const CALayer& shown, const CGAff
         paintOwn(layer, shown);
         context_.restoreState();
     }
-    if (!layer.sublayers_.empty()) {
-        if (shown.masksToBounds()) {
-            UIBezierPath outline = outlineOf(shown);
-            outline.applyTransform(toSheet);
-            context_.saveState();
-            context_.clip(outline);
-        }
-        const auto isInFront = [](auto& a, auto& b) { return a->zPosition() < b->zPosition(); };
-        if (std::is_sorted(layer.sublayers_.begin(), layer.sublayers_.end(), isInFront)) {
-            for (auto& sublayer : layer.sublayers_) paint(*sublayer, toSheet);
-        } else {
-            auto sorted = layer.sublayers_;
-            std::stable_sort(sorted.begin(), sorted.end(), isInFront);
-            for (auto& sublayer : sorted) paint(*sublayer, toSheet);
-        }
-        if (shown.masksToBounds()) context_.restoreState();
+    if (shown.masksToBounds() && !layer.sublayers_.empty()) {
+        UIBezierPath outline = outlineOf(shown);
+        outline.applyTransform(toSheet);
+        context_.saveState();
+        context_.clip(outline);
+        LayerPainter(context_, scale_, part_.intersection(rectAround(shown.bounds(), toSheet))).paintSublayers(layer, toSheet);
+        context_.restoreState();
+    } else {
+        paintSublayers(layer, toSheet);
     }
     if (!showsItself || shown.borderWidth() <= 0 || !shown.borderColor()) return;
     context_.saveState();
@@ -147,6 +140,17 @@ void LayerPainter::paintInside(CALayer& layer, const CALayer& shown, const CGAff
     const CGRect line = shown.bounds().insetBy({half, half, half, half});
     context_.stroke(UIBezierPath::bezierPathWithRoundedRect(line, std::max(shown.cornerRadius() - half, 0.0)), *shown.borderColor(), width);
     context_.restoreState();
+}
+
+void LayerPainter::paintSublayers(CALayer& layer, const CGAffineTransform& toSheet) {
+    const auto isInFront = [](auto& a, auto& b) { return a->zPosition() < b->zPosition(); };
+    if (std::is_sorted(layer.sublayers_.begin(), layer.sublayers_.end(), isInFront)) {
+        for (auto& sublayer : layer.sublayers_) paint(*sublayer, toSheet);
+        return;
+    }
+    auto sorted = layer.sublayers_;
+    std::stable_sort(sorted.begin(), sorted.end(), isInFront);
+    for (auto& sublayer : sorted) paint(*sublayer, toSheet);
 }
 
 void LayerPainter::paintOwn(CALayer& layer, const CALayer& shown) {

@@ -13,6 +13,7 @@ public:
 private:
     void paintGroup(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet);
     void paintShadow(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet);
+    void paintSublayers(CALayer& layer, const CGAffineTransform& toSheet);
     void paintOwn(CALayer& layer, const CALayer& shown);
     CGContext& context_;
     const double scale_;

@@ -1,0 +1,208 @@
+#include <gtest/gtest.h>
+
+#include "platform/dispatch/testing/world.h"
+#include "platform/ui/image_view.h"
+#include "platform/ui/label.h"
+#include "platform/ui/scroll_view.h"
+#include "platform/ui/window.h"
+
+namespace dulm {
+
+const UIColor red = UIColor::colorWithRed(1, 0, 0), green = UIColor::colorWithRed(0, 1, 0), blue = UIColor::colorWithRed(0, 0, 1);
+
+struct Drawing : testing::Test {
+    Drawing() {
+        window->setBackgroundColor(UIColor::whiteColor());
+        window->makeKeyAndVisible();
+    }
+    std::shared_ptr<UIView> add(const CGRect& frame, const UIColor& color, const std::shared_ptr<UIView>& into = nullptr) {
+        auto view = make<UIView>(frame);
+        view->setBackgroundColor(color);
+        (into ? into : window)->addSubview(view);
+        return view;
+    }
+    /// The middle of the pixels at that point of the screen, without its alpha.
+    uint32_t at(double x, double y) {
+        const auto image = UIScreen::mainScreen().picture();
+        return image->bitmap()->at(int(x * 2), int(y * 2)) & 0xffffff;
+    }
+    SimulatedWorld world;
+    std::shared_ptr<UIWindow> window = make<UIWindow>();
+};
+
+TEST_F(Drawing, FadesAViewAsAWhole) {
+    auto outer = add({0, 0, 100, 100}, blue);
+    add({50, 50, 100, 100}, red, outer);
+    outer->setAlpha(0.5);
+    EXPECT_EQ(at(20, 20), 0x7f7fffu);
+    EXPECT_EQ(at(70, 70), at(120, 120));  // no blue behind the red
+    outer->setClipsToBounds(true);
+    EXPECT_EQ(at(120, 120), 0xffffffu);
+}
+
+TEST_F(Drawing, PutsWhatLiesHigherInFront) {
+    auto first = add({0, 0, 50, 50}, red);
+    add({0, 0, 50, 50}, green);
+    EXPECT_EQ(at(10, 10), 0x00ff00u);
+    first->layer()->setZPosition(1);
+    EXPECT_EQ(at(10, 10), 0xff0000u);
+}
+
+TEST_F(Drawing, ShowsLayersThroughTheirMasks) {
+    auto view = add({0, 0, 100, 100}, red);
+    auto ring = make<CAShapeLayer>();
+    ring->setFrame({0, 0, 100, 100});
+    UIBezierPath path = UIBezierPath::bezierPathWithRect({0, 0, 100, 100});
+    path.append(UIBezierPath::bezierPathWithRect({25, 25, 50, 50}));
+    ring->setPath(path);
+    ring->setUsesEvenOddFillRule(true);
+    view->layer()->setMask(ring);
+    EXPECT_EQ(at(10, 10), 0xff0000u);
+    EXPECT_EQ(at(50, 50), 0xffffffu);
+    ring->setFillColor(UIColor::colorWithWhite(0, 0.5));  // now it takes more than an outline
+    world.run(1s);
+    EXPECT_NEAR(at(10, 10) & 0xff, 0x7f, 1);
+    EXPECT_EQ(at(50, 50), 0xffffffu);
+}
+
+TEST_F(Drawing, ThrowsShadowsOfAPath) {
+    auto view = make<UIView>(CGRect(100, 100, 100, 100));
+    window->addSubview(view);
+    view->layer()->setShadowPath(UIBezierPath::bezierPathWithRect(view->bounds()));
+    view->layer()->setShadowOffset({0, 50});
+    view->layer()->setShadowRadius(5);
+    EXPECT_EQ(at(150, 200), 0xffffffu);
+    view->layer()->setShadowOpacity(0.5);
+    EXPECT_NEAR(at(150, 200) & 0xff, 0x7f, 2);
+    EXPECT_EQ(at(150, 120), 0xffffffu);         // only where the shadow falls
+    EXPECT_NEAR(at(150, 250) & 0xff, 0xbf, 4);  // half as dark at its edge
+}
+
+TEST_F(Drawing, CutsPicturesAsTheyAreAsked) {
+    CGContext sheet({20, 40});
+    sheet.fill(CGRect(0, 0, 20, 20), red);
+    sheet.fill(CGRect(0, 20, 20, 20), green);
+    auto view = make<UIImageView>(CGRect(0, 0, 100, 40));
+    view->setImage(sheet.image());
+    window->addSubview(view);
+    EXPECT_EQ(at(90, 5), 0xff0000u);
+    view->setContentMode(UIViewContentModeScaleAspectFit);
+    EXPECT_EQ(at(30, 5), 0xffffffu);
+    EXPECT_EQ(at(50, 35), 0x00ff00u);
+    view->layer()->setContentsRect({0, 0.5, 1, 0.5});
+    EXPECT_EQ(at(50, 5), 0x00ff00u);
+    view->setImage(sheet.image()->imageWithRenderingMode(UIImageRenderingModeAlwaysTemplate));
+    view->setTintColor(blue);
+    EXPECT_EQ(at(50, 5), 0x0000ffu);
+}
+
+TEST_F(Drawing, DrawsOnlyWhatHasChanged) {
+    using Parts = std::vector<CGRect>;
+    UIScreen& screen = UIScreen::mainScreen();
+    auto view = add({10, 10, 20, 20}, red), other = add({200, 200, 20, 20}, green);
+    EXPECT_EQ(screen.draw(), Parts{screen.bounds()});
+    EXPECT_EQ(screen.draw(), Parts());
+    view->setBackgroundColor(blue);
+    EXPECT_EQ(screen.draw(), Parts{view->frame()});
+    view->setFrame({100, 10, 20, 20});
+    EXPECT_EQ(screen.draw(), (Parts{{10, 10, 20, 20}, {100, 10, 20, 20}}));
+    other->removeFromSuperview();
+    EXPECT_EQ(screen.draw(), (Parts{{200, 200, 20, 20}}));
+    UIView::animateWithDuration(1, [&] { view->setAlpha(0.5); });
+    for (int frame = 0; frame < 3; ++frame) {
+        world.run(100ms);
+        EXPECT_EQ(screen.draw(), Parts{view->frame()});
+    }
+    world.run(1s);
+    screen.draw();
+    EXPECT_EQ(screen.draw(), Parts());
+}
+
+struct Row : UILabel {
+    using UILabel::UILabel;
+    void drawRect(CGContext& context, const CGRect& rect) override {
+        ++drawn;
+        UILabel::drawRect(context, rect);
+    }
+    int drawn = 0;
+};
+
+TEST_F(Drawing, DrawsRowsOnceWhileTheyScroll) {
+    auto scroll = make<UIScrollView>(CGRect(0, 100, 300, 200));
+    window->addSubview(scroll);
+    std::vector<std::shared_ptr<Row>> rows;
+    for (int i = 0; i < 100; ++i) {
+        rows.push_back(make<Row>(CGRect(0, i * 20, 300, 20)));
+        rows.back()->setText("Row " + std::to_string(i));
+        scroll->addSubview(rows.back());
+    }
+    auto drawn = [&] { return std::count_if(rows.begin(), rows.end(), [](auto& row) { return row->drawn == 1; }); };
+    UIScreen::mainScreen().draw();
+    EXPECT_EQ(drawn(), 10);
+    scroll->setContentOffset({0, 30});
+    EXPECT_EQ(UIScreen::mainScreen().draw(), std::vector{scroll->frame()});
+    EXPECT_EQ(drawn(), 12);
+    rows[5]->setText("new");
+    EXPECT_EQ(UIScreen::mainScreen().draw(), (std::vector<CGRect>{{0, 170, 300, 20}}));
+    EXPECT_EQ(rows[5]->drawn, 2);
+}
+
+/// Whatever is done to a tree of views, the screen that was mended looks like one drawn afresh.
+TEST(DrawingAtRandom, MendsThePictureAsIfItWereNew) {
+    for (uint64_t seed = 1; seed <= 30; ++seed) {
+        SimulatedWorld world(seed);
+        UIDevice::current().screenWidth = UIDevice::current().screenHeight = 120;
+        UIDevice::current().screenScale = 1;
+        auto window = make<UIWindow>();
+        window->setBackgroundColor(UIColor::whiteColor());
+        window->makeKeyAndVisible();
+        std::vector<std::shared_ptr<UIView>> views{window};
+        auto place = [] { return CGRect(randomBelow(100), randomBelow(100), 10 + randomBelow(50), 10 + randomBelow(50)); };
+        auto color = [] { return UIColor::colorWithRed(randomBelow(2), randomBelow(2), randomBelow(2), randomBelow(3) ? 1 : 0.5); };
+        for (int step = 0; step < 60; ++step) {
+            const auto view = views[randomBelow(uint32_t(views.size()))];
+            auto change = [&] {
+                switch (view == window ? 0 : randomBelow(12)) {
+                    case 0:
+                        views.push_back(make<UIView>(place()));
+                        views.back()->setBackgroundColor(color());
+                        return view->addSubview(views.back());
+                    case 1:
+                        return view->setFrame(place());
+                    case 2:
+                        return view->setBackgroundColor(color());
+                    case 3:
+                        return view->setAlpha(randomBelow(3) / 2.0);
+                    case 4:
+                        return view->setHidden(!view->isHidden());
+                    case 5:
+                        return view->setClipsToBounds(!view->clipsToBounds());
+                    case 6:
+                        return view->setTransform(CGAffineTransform::rotation(randomBelow(4) * M_PI / 2));
+                    case 7:
+                        return view->layer()->setShadowOpacity(randomBelow(2));
+                    case 8:
+                        return view->removeFromSuperview();
+                    case 9:
+                        return view->setBounds({double(randomBelow(20)), 0, view->bounds().width, view->bounds().height});
+                    case 10:
+                        return view->layer()->setZPosition(randomBelow(3));
+                    case 11: {
+                        auto mask = make<CAShapeLayer>();
+                        mask->setPath(UIBezierPath::bezierPathWithRect({0, 0, 20, 20}));
+                        return view->layer()->setMask(randomBelow(2) ? mask : nullptr);
+                    }
+                }
+            };
+            if (randomBelow(4))
+                change();
+            else
+                UIView::animateWithDuration(0.1, change);
+            world.run(Duration(randomBelow(50)) * 1000000);
+            const auto mended = UIScreen::mainScreen().picture()->bitmap(), afresh = UIScreen::mainScreen().layer()->picture()->bitmap();
+            ASSERT_EQ(mended->pixels, afresh->pixels) << "seed " << seed << ", step " << step;
+        }
+    }
+}
+
+}  // namespace dulm
