@@ -2,7 +2,10 @@
 #include "foundation/logging/log_component.h"
 #include "foundation/logging/logger.h"
 #include "platform/system/application.h"
+#include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/settings/ble_regression.h"
+#include "watch_link/settings/oem_customizations.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/wearable_service.h"
 
@@ -46,16 +49,26 @@ struct LinkReporter : NSObject, BXRConnectionListener {
     }
 };
 
+static void followNotifications(NSObject* observer) {
+    auto on = [&](const char* name, Job handle) {
+        NSNotificationCenter::defaultCenter().addObserver(observer, name, nullptr, [handle](auto&) { mainQueue()->perform(handle); });
+    };
+    on(UIApplicationDidBecomeActiveNotification, BXEiOS10BLERegression::notifyUserIfRequired);
+    on("kTessalineImportOEMCustomizationsNotification", [] { bxr_OEMCustomizationsImportPromise(NSUserDefaults::standardUserDefaults()); });
+    on("kTessalineClearOEMCustomizationsNotification", [] { bxr_clearOEMCustomizations(NSUserDefaults::standardUserDefaults()); });
+}
+
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
         BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
         BXRLogComponent::loadLogToConsoleChangesFromUserDefaults();
+        const auto reporter = make<LinkReporter>(options.once);
+        Process::current().hold(reporter);
+        followNotifications(reporter.get());
         UIApplication::sharedApplication().finishLaunching();
 
         auto& service = BXRWearableService::sharedInstance();
         service.initializeIfNecessary();
-        const auto reporter = make<LinkReporter>(options.once);
-        Process::current().hold(reporter);
         service.addConnectionListenerForMainQueue(reporter);
         say("offering the watch service");
 

@@ -24,6 +24,8 @@ public:
     enum State { Active = 0, Inactive = 1, Background = 2 };
     State applicationState() const { return state_; }
 
+    std::atomic<int64_t> applicationIconBadgeNumber = 0;
+
     // What the phone's user or system does; each posts its notifications in the system's order.
     void finishLaunching(bool inBackground = false);
     void enterBackground();  // background tasks then have `backgroundTimeLimit` to end

@@ -9,7 +9,8 @@ class BXRLinkNotifications {
 public:
     virtual ~BXRLinkNotifications() = default;
     virtual void presentText(const std::string& text) = 0;
-    virtual void presentLink(const std::string& url) = 0;                                // opens it when the user acts on it
+    /// Opens it when the user acts on it. Without a text of its own it speaks of the address.
+    virtual void presentLink(const std::string& url, const std::string& text = "") = 0;
     virtual void presentWifiManualEntry(const std::string& ssid, int32_t security) = 0;  // asks for the network's password
 };
 

@@ -31,7 +31,7 @@ struct Application : ServiceModule, BXRLinkNotifications {
         bindObject<BXRLinkNotifications>(strong(this));
     }
     void presentText(const std::string& text) override { events.push_back("text " + text); }
-    void presentLink(const std::string& url) override { events.push_back("link " + url); }
+    void presentLink(const std::string& url, const std::string&) override { events.push_back("link " + url); }
     void presentWifiManualEntry(const std::string& ssid, int32_t security) override {
         events.push_back("wifi " + ssid + " " + std::to_string(security));
     }

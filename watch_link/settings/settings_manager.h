@@ -1,9 +1,12 @@
 #pragma once
+#include "foundation/async/typed_promise.h"
 #include "messages/link/data_bundle.proto.h"
 #include "platform/storage/user_defaults.h"
 #include "watch_link/data/path.h"
 
 namespace dulm {
+
+class BXROEMCustomizations;
 
 /// Keeps the phone's and the watch's settings in step, and remembers what the phone knows of its watch. What is kept in the
 /// user defaults may be asked on any thread; everything else lives on the main thread.
@@ -22,6 +25,8 @@ public:
     void setPairedDeviceInternalName(const std::optional<std::string>& name) { setText(name, "kJEUPrefTessalinePairedDeviceInternalName"); }
     bool currentDeviceIsCircular() const;
     void clearPreviousTessalineDeviceInformation();
+    /// What its maker wants to look different (oem_customizations.h); null when the watch is unknown or the maker's file is wrong.
+    Promise<std::shared_ptr<BXROEMCustomizations>> OEMCustomizationsPromise();
 
     /// The version of the watch's home application.
     std::optional<std::string> homePKGVersion() const { return text("kTessalineSettingsHomePKGVersionName"); }

@@ -1,0 +1,51 @@
+#include "watch_link/settings/ble_regression.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/config/service_locator.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/system/application.h"
+#include "platform/system/device.h"
+#include "watch_link/rpc/phone_user.h"
+
+namespace dulm {
+namespace {
+
+struct Application : ServiceModule, BXRLinkNotifications, BXEBLERegressionPresenter {
+    std::string log;
+    void configure() override {
+        bindObject<BXRLinkNotifications>(strong(this));
+        bindObject<BXEBLERegressionPresenter>(strong(this));
+    }
+    void presentText(const std::string&) override {}
+    void presentLink(const std::string& url, const std::string& text) override { log += url + " " + text; }
+    void presentWifiManualEntry(const std::string&, int32_t) override {}
+    void showiOSUpdatePromptForBLERegressionOnWatch() override { log += "watch "; }
+    std::shared_ptr<NSObject> webViewControllerWithURL(const std::string& url) override { return make<Boxed<std::string>>(url); }
+};
+
+TEST(BLERegression, TellsUsersOfTheBrokenReleasesOnly) {
+    SimulatedWorld world;
+    const auto told = make<Application>();
+    BXRServiceLocator::sharedInstance().configureWithModules({told});
+    auto& application = UIApplication::sharedApplication();
+    auto tell = [&] {
+        BXEiOS10BLERegression::notifyUserIfRequired();
+        return std::exchange(told->log, "");
+    };
+    for (auto version : {"9.3.5", "10.0.2", "10.1", "11"}) {
+        UIDevice::current().systemVersion = version;
+        EXPECT_EQ(tell(), "") << version;
+    }
+    EXPECT_EQ(application.applicationIconBadgeNumber, 0);
+    for (auto version : {"10.0", "10.0.1"}) {
+        UIDevice::current().systemVersion = version;
+        EXPECT_EQ(tell(), "watch ") << version;
+    }
+    EXPECT_EQ(application.applicationIconBadgeNumber, 1);
+    application.enterBackground();
+    EXPECT_EQ(tell(), "watch https://support.quemba.com/dulm?p=reconnect_watch_ios10 Upgrade iOS to use Brisken Dulm. Learn more");
+}
+
+}  // namespace
+}  // namespace dulm

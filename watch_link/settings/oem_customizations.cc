@@ -1,0 +1,151 @@
+#include "watch_link/settings/oem_customizations.h"
+
+#include "fetcher/session/session_fetcher.h"
+#include "foundation/categories/url_arguments.h"
+#include "foundation/categories/web_colors.h"
+#include "platform/storage/json.h"
+#include "platform/storage/keyed_archive.h"
+#include "platform/system/notification_center.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/wearable_service.h"
+
+namespace dulm {
+
+constexpr const char* customizationFiles = "https://static.quemba.com/dulm_ios/oem_customizations/";
+constexpr const char* watchFaceStore = "https://static.quemba.com/dulm_ios/watchfaces/";
+constexpr const char* setupItemSuffix = "/setup/oem_setup_info";
+constexpr const char *storedKey = "kOEMCustomizations", *storeEnabledKey = "flag.store_enabled", *colorKeyStart = "color.";
+constexpr float darkestLightBrightness = 0.38f;  // a header is dark up to it
+
+// What the maker says
+
+std::shared_ptr<BXROEMCustomizations> BXROEMCustomizations::customizationsWithJSONData(const Data& file) {
+    const auto parsed = valueFromJsonData(file);
+    if (!parsed || !parsed->getIf<Dictionary>()) return nullptr;
+    auto customizations = make<BXROEMCustomizations>();
+    if (const auto* colors = (*parsed)["colors"].getIf<Dictionary>())
+        for (auto& [name, text] : *colors)
+            if (const auto color = bxr_briskenColorFromHexString(text.string())) customizations->colorMap_.emplace(name, *color);
+    customizations->watchFaceStoreEnabled_ = !(*parsed)["suppress_watchface_store"].boolean();
+    if (const auto* variant = (*parsed)["watchface_store_variant"].getIf<std::string>())
+        customizations->watchFaceStoreVariantName_ = *variant;
+    return customizations;
+}
+
+BXROEMCustomizations::BXROEMCustomizations(const BXRDataItemInternal& setupItem) {
+    const auto setup = setupItem.dataBundle();
+    if (!setup) return;
+    if (const auto colors = fieldForFieldName(*setup, "oem_companion_colors"))
+        for (auto&& color : dataBundleFields(*colors)) colorMap_.emplace(color->name(), bxr_colorFromARGB(uint32Value(*color)));
+    watchFaceStoreEnabled_ = !valueInBundle(*setup, "suppress_get_watchfaces_link")->valueBoolean();
+}
+
+/// The watch's own word, perhaps only once it arrives.
+static MZRPromise::Ref customizationsFromWatch() {
+    return BXRWearableService::sharedInstance()
+        .allDataItems()
+        .filter([](const BXRDataItemRecord::Ref& record) {
+            return !record->isDeleted() && record->dataItem()->path().ends_with(setupItemSuffix);
+        })
+        .next()
+        .onSuccess([](const BXRDataItemRecord::Ref& record) { return make<BXROEMCustomizations>(*record->dataItem()); })
+        .core();
+}
+
+Promise<std::shared_ptr<BXROEMCustomizations>> BXRSettingsManager::OEMCustomizationsPromise() {
+    using Customizations = std::shared_ptr<BXROEMCustomizations>;
+    const auto name = pairedDeviceDisplayName();
+    if (!name) return Promise<Customizations>::completed(Customizations());
+    const std::string file = bvk_stringByEscapingForURLArgument(replaceAll(*name, " ", "_")) + ".json";
+
+    Promise<Customizations> promise;
+    const auto fetcher = BVKSessionFetcher::fetcherWithURLString(customizationFiles + file);
+    fetcher->setRetryEnabled(true);
+    fetcher->setUseBackgroundSession(true);
+    constexpr int64_t systemsSharedCookies = 2;
+    fetcher->setCookieStorageMethod(systemsSharedCookies);
+    fetcher->beginFetchWithCompletionHandler(weakly(this, [promise](const std::optional<Data>& data, const NSError& error) {
+        if (error)
+            promise.core()->resolve(customizationsFromWatch());
+        else if (data)
+            promise.resolve(BXROEMCustomizations::customizationsWithJSONData(*data));
+        else
+            promise.reject({});
+    }));
+    return promise;
+}
+
+// What is in use
+
+namespace {
+
+/// A colour as archives hold it.
+struct ArchivedColor : NSObject, NSCoding {
+    explicit ArchivedColor(const UIColor& color) : color(color) {}
+    explicit ArchivedColor(NSKeyedUnarchiver& coder)
+        : color(UIColor::colorWithRed(coder.decodeObject("UIRed").real(), coder.decodeObject("UIGreen").real(),
+                                      coder.decodeObject("UIBlue").real(), coder.decodeObject("UIAlpha").real())) {}
+    void encodeWithCoder(NSKeyedArchiver& coder) const override {
+        const auto parts = color.getRed().value_or(UIColor::RGB{});
+        coder.encodeObject(parts.red, "UIRed");
+        coder.encodeObject(parts.green, "UIGreen");
+        coder.encodeObject(parts.blue, "UIBlue");
+        coder.encodeObject(parts.alpha, "UIAlpha");
+    }
+    std::string classNameForCoder() const override { return "UIColor"; }
+    const UIColor color;
+};
+
+}  // namespace
+
+static Dictionary customizationsDictionary(NSUserDefaults& defaults) {
+    return defaults.dictionaryForKey(storedKey).value_or(Dictionary{{storeEnabledKey, true}});
+}
+
+static void store(NSUserDefaults& defaults, const std::string& key, Value value) {
+    Dictionary customizations = customizationsDictionary(defaults);
+    customizations[key] = std::move(value);
+    defaults.setObject(std::move(customizations), storedKey);
+}
+
+void setColorForOEMColorName(NSUserDefaults& defaults, const UIColor& color, const std::string& name) {
+    if (auto archived = NSKeyedArchiver::archivedData(make<ArchivedColor>(color))) store(defaults, colorKeyStart + name, *archived);
+}
+
+std::optional<UIColor> colorForOEMColorName(NSUserDefaults& defaults, const std::string& name) {
+    const Dictionary customizations = customizationsDictionary(defaults);
+    const auto found = customizations.find(colorKeyStart + name);
+    const auto* archived = found == customizations.end() ? nullptr : found->second.getIf<Data>();
+    if (!archived) return {};
+    NSKeyedUnarchiver::setClass<ArchivedColor>({"UIColor"});
+    const auto color = NSKeyedUnarchiver::unarchivedObject(*archived).valueOr({}).object<ArchivedColor>();
+    return color ? std::optional(color->color) : std::nullopt;
+}
+
+Promise<> bxr_OEMCustomizationsImportPromise(NSUserDefaults& defaults) {
+    return BXRSettingsManager::sharedInstance().OEMCustomizationsPromise().onSuccess(
+        [&defaults](const std::shared_ptr<BXROEMCustomizations>& customizations) {
+            bxr_clearOEMCustomizations(defaults);
+            if (customizations)
+                for (auto& [name, color] : customizations->colorMap()) setColorForOEMColorName(defaults, color, name);
+            setBxr_watchFaceStoreEnabled(defaults, customizations && customizations->watchFaceStoreEnabled());
+            mainQueue()->async([sender = strong(&defaults)] {
+                NSNotificationCenter::defaultCenter().post("kTessalineWearableSetupCompleteNotification", sender);
+            });
+        });
+}
+
+void bxr_clearOEMCustomizations(NSUserDefaults& defaults) { defaults.removeObject(storedKey); }
+
+UIStatusBarStyle bxr_statusBarStyle(NSUserDefaults& defaults) {
+    const auto header = bxr_headerBackgroundColor(defaults);
+    const auto parts = header ? header->getHue() : std::nullopt;
+    return parts && parts->brightness <= darkestLightBrightness ? UIStatusBarStyleLightContent : UIStatusBarStyleDefault;
+}
+
+bool bxr_isWatchFaceStoreEnabled(NSUserDefaults& defaults) { return Value(customizationsDictionary(defaults))[storeEnabledKey].boolean(); }
+void setBxr_watchFaceStoreEnabled(NSUserDefaults& defaults, bool enabled) { store(defaults, storeEnabledKey, enabled); }
+NSURL bxr_watchFaceStoreURL() { return NSURL::fromString(watchFaceStore); }
+
+}  // namespace dulm
