@@ -92,7 +92,7 @@ std::string localizedTimeStringWithKeyPrefix(const std::string& keyPrefix, unsig
     return pattern;
 }
 
-std::string hoursMinutesString(unsigned hours, unsigned minutes, bool roundToHour) {
+std::string hoursMinutesStringWithHours(unsigned hours, unsigned minutes, bool roundToHour) {
     if (hours == 0)
         return minutes == 1 ? text("SINGULAR_MINUTE_FORMAT", "1 minute") : format(text("PLURAL_MINUTES_FORMAT", "%1$d minutes"), minutes);
     if (minutes == 0 || roundToHour)
@@ -103,21 +103,21 @@ std::string hoursMinutesString(unsigned hours, unsigned minutes, bool roundToHou
     return format(text("PLURAL_HOURS_PLURAL_MINUTES_FORMAT", "%1$d hours %2$d minutes"), hours, minutes);
 }
 
-std::string abbreviatedHoursMinutesString(unsigned hours, unsigned minutes) {
+std::string abbreviatedHoursMinutesStringWithHours(unsigned hours, unsigned minutes) {
     if (hours == 0) return format(text("MIN_FORMAT", "%d min"), minutes);
     if (minutes == 0) return format(text("HR_FORMAT", "%d hr"), hours);
     return format(text("HR_MIN_FORMAT", "%1$d hr %2$d min"), hours, minutes);
 }
 
-std::string shortHoursMinutesString(unsigned hours, unsigned minutes) {
+std::string shortHoursMinutesStringWithHours(unsigned hours, unsigned minutes) {
     return hours == 0 ? format(text("MIN_FORMAT", "%d min"), minutes) : format(text("HR_MIN_CLOCK_FORMAT", "%1$d:%2$02d"), hours, minutes);
 }
 
 std::string hoursMinutesWithMinutes(unsigned minutes, HoursMinutesFormat format) {
     const unsigned hours = minutes / 60, rest = minutes % 60;
-    return format == HoursMinutesFormat::Full          ? hoursMinutesString(hours, rest, false)
-           : format == HoursMinutesFormat::Abbreviated ? abbreviatedHoursMinutesString(hours, rest)
-                                                       : shortHoursMinutesString(hours, rest);
+    return format == HoursMinutesFormat::Full          ? hoursMinutesStringWithHours(hours, rest, false)
+           : format == HoursMinutesFormat::Abbreviated ? abbreviatedHoursMinutesStringWithHours(hours, rest)
+                                                       : shortHoursMinutesStringWithHours(hours, rest);
 }
 
 // Events
@@ -160,7 +160,7 @@ std::string eventInFuture(const std::string& eventTitle, int64_t secondsSince197
     const unsigned rest = minutes % 60;
     const bool almostAnother = rest > 56;
     return format(text("EVENT_IN_TIME_DURATION_FORMAT", "%1$@ is in %2$@"), eventTitle,
-                  hoursMinutesString(minutes / 60 + almostAnother, rest, rest < 4 || almostAnother));
+                  hoursMinutesStringWithHours(minutes / 60 + almostAnother, rest, rest < 4 || almostAnother));
 }
 
 std::string timeDateStringWithSecondsSinceEpoch(int64_t secondsSince1970) {

@@ -34,9 +34,9 @@ std::optional<std::string> eventInPast(const std::optional<std::string>& keyPref
 std::string eventInFuture(const std::string& eventTitle, int64_t secondsSince1970, bool roundByDay, bool useRelativeTime);
 std::string timeDateStringWithSecondsSinceEpoch(int64_t secondsSince1970);  // "12:00 today"
 
-std::string hoursMinutesString(unsigned hours, unsigned minutes, bool roundToHour);  // "2 hours 5 minutes"
-std::string abbreviatedHoursMinutesString(unsigned hours, unsigned minutes);         // "2 hr 5 min"
-std::string shortHoursMinutesString(unsigned hours, unsigned minutes);               // "2:05"
+std::string hoursMinutesStringWithHours(unsigned hours, unsigned minutes, bool roundToHour);  // "2 hours 5 minutes"
+std::string abbreviatedHoursMinutesStringWithHours(unsigned hours, unsigned minutes);         // "2 hr 5 min"
+std::string shortHoursMinutesStringWithHours(unsigned hours, unsigned minutes);               // "2:05"
 enum class HoursMinutesFormat { Full, Abbreviated, Short };
 std::string hoursMinutesWithMinutes(unsigned minutes, HoursMinutesFormat format);
 

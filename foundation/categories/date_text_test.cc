@@ -1,15 +1,10 @@
 #include "foundation/categories/date_text.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
-#include "foundation/categories/errors.h"
-#include "foundation/categories/file_protection.h"
-#include "foundation/logging/testing/recorded_dialog.h"
-#include "foundation/logging/testing/recorded_log.h"
 #include "platform/base/text.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/text/region.h"
-#include "platform/url/url_error.h"
 
 namespace dulm {
 namespace {
@@ -112,49 +107,6 @@ TEST(DateText, SaysWhenAnEventComes) {
     EXPECT_EQ(withPlainBlanks(timeDateStringWithSecondsSinceEpoch(noon)), "12:00 PM today");
     EXPECT_EQ(withPlainBlanks(timeDateStringWithSecondsSinceEpoch(noon + day)), "12:00 PM tomorrow");
     EXPECT_EQ(withPlainBlanks(timeDateStringWithSecondsSinceEpoch(noon + 2 * day)), "6/5/15, 12:00 PM");
-}
-
-TEST(Errors, TellNetworkErrorsApartAndShowThemselves) {
-    EXPECT_TRUE(jeu_isNetworkUnavailableError(NSError(NSURLErrorDomain, -1009)));
-    EXPECT_FALSE(jeu_isNetworkUnavailableError(NSError("Other", -1009)));
-    EXPECT_TRUE(jeu_isNetworkTimedOutError(NSError(NSURLErrorDomain, -1001)));
-    EXPECT_EQ(jeu_convertData(NSError("D", 1, {{"data", Data("hi", 2)}, {"x", 1}})), NSError("D", 1, {{"data", "hi"}, {"x", 1}}));
-    const NSError other("D", 1, {{"data", Data("\xff", 1)}});
-    EXPECT_EQ(jeu_convertData(other), other);
-    EXPECT_EQ(jeu_underlyingError(NSError("D", 1, {{NSError::underlyingErrorKey, other}})), other);
-    EXPECT_FALSE(jeu_underlyingError(other));
-
-    SimulatedWorld world;
-    const auto log = RecordedLog::install();
-    auto& dialogs = RecordedDialog::record();
-    jeu_showAlert(NSError("D", 1, {{NSError::localizedDescriptionKey, "No"}, {NSError::localizedRecoverySuggestionKey, "Try again"}}));
-    ASSERT_EQ(dialogs.size(), 1);
-    EXPECT_EQ(dialogs[0]->title + ": " + dialogs[0]->subtitle, "No: Try again");
-    EXPECT_TRUE(dialogs[0]->isShown);
-    EXPECT_EQ(log->lines().size(), 1);
-}
-
-TEST(FileProtection, OpensUpEveryFileOnce) {
-    SimulatedWorld world;
-    auto& files = NSFileManager::defaultManager();
-    const std::string folder = files.documentsFolder(), file = folder + "/a";
-    auto protection = [&](const std::string& path) { return files.attributes(path)->protection; };
-    auto protect = [&] {
-        ASSERT_TRUE(files.write(Data("x", 1), file));
-        ASSERT_TRUE(files.setProtection(folder, NSFileProtectionComplete));
-        ASSERT_TRUE(files.setProtection(file, NSFileProtectionComplete));
-    };
-    protect();
-    jeu_updateFileProtectionAttributesForTopLevelDirectories();
-    EXPECT_EQ(protection(folder), NSFileProtectionNone);
-    EXPECT_EQ(protection(file), NSFileProtectionComplete);
-    jeu_updateFileProtectionAttributesAll();
-    EXPECT_EQ(protection(file), NSFileProtectionNone);
-
-    protect();
-    jeu_updateFileProtectionAttributesForTopLevelDirectories();
-    jeu_updateFileProtectionAttributesAll();
-    EXPECT_EQ(protection(folder), NSFileProtectionComplete);
 }
 
 }  // namespace

@@ -1,11 +1,12 @@
 #include "foundation/categories/file_protection.h"
 
 #include "foundation/logging/log.h"
+#include "platform/storage/file_manager.h"
+#include "platform/storage/user_defaults.h"
 
 namespace dulm {
 
 constexpr const char* finishedKey = "kJEUUpdateFileProtectionHasFinished";
-constexpr const char* fitPermissionKey = "kQuembaFitDataPermissionKey";
 
 static NSFileManager& files() { return NSFileManager::defaultManager(); }
 
@@ -37,12 +38,5 @@ void jeu_updateFileProtectionAttributesAll() {
         });
     NSUserDefaults::standardUserDefaults().setObject(true, finishedKey);
 }
-
-void synchronizeInBackground(NSUserDefaults& defaults) {
-    Process::current().background->async([held = strong(&defaults)] { held->synchronize(); });
-}
-
-bool bxr_hasQuembaFitPermission(NSUserDefaults& defaults) { return defaults.objectForKey(fitPermissionKey).boolean(); }
-void setBxr_hasQuembaFitPermission(NSUserDefaults& defaults, bool permission) { defaults.setObject(permission, fitPermissionKey); }
 
 }  // namespace dulm

@@ -1,6 +1,4 @@
 #pragma once
-#include "platform/storage/file_manager.h"
-#include "platform/storage/user_defaults.h"
 
 namespace dulm {
 
@@ -10,12 +8,5 @@ namespace dulm {
 bool jeu_shouldUpdateFileProtectionAttributes();  // until the second pass has ended once
 void jeu_updateFileProtectionAttributesForTopLevelDirectories();
 void jeu_updateFileProtectionAttributesAll();
-
-/// Writes the settings to the disk without holding up the caller.
-void synchronizeInBackground(NSUserDefaults& defaults);
-
-/// Whether the user lets the fitness service have what the watch's sensors measure.
-bool bxr_hasQuembaFitPermission(NSUserDefaults& defaults);
-void setBxr_hasQuembaFitPermission(NSUserDefaults& defaults, bool permission);
 
 }  // namespace dulm

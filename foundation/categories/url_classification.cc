@@ -47,7 +47,7 @@ bool hasDebugQuembaHost(const NSURL& url) {
                        [&](std::string_view domain) { return url.host().find(domain) != std::string_view::npos; });
 }
 
-bool isStroviaEmbeddedVideo(const NSURL& url) { return hasStroviaHost(url) && url.path().starts_with("/embed"); }
+bool isStroViaEmbeddedVideo(const NSURL& url) { return hasStroviaHost(url) && url.path().starts_with("/embed"); }
 
 bool isAutoplayWhitelistedPage(const NSURL& url) {
     if (hasStroviaHost(url)) return queryValueWithKey(url, "autoplay") == "1";
@@ -116,7 +116,7 @@ bool isRedirectToSRP(const NSURL& url) { return isQuembaSearchResultPage(redirec
 
 NSURL constructURL(const NSURL& url, std::string_view text) {
     if (text.empty()) return NSURL();
-    if (const NSURL whole = NSURL::fromString(text); !whole.scheme().empty() || !whole.host().empty()) return whole;
+    if (const NSURL whole = NSURL::fromString(text); !whole.scheme().empty() || !whole.host().empty()) return url.resolve(text);
     return NSURL::fromString(bxr_baseURL(url).absoluteString() + (text.starts_with('/') ? "" : "/") + net::PercentEscapeForURL(text));
 }
 

@@ -9,7 +9,7 @@ namespace dulm {
 bool hasQuembaHost(const NSURL& url);       // the search site
 bool hasStroviaHost(const NSURL& url);      // the video site
 bool hasDebugQuembaHost(const NSURL& url);  // the maker's own tests
-bool isStroviaEmbeddedVideo(const NSURL& url);
+bool isStroViaEmbeddedVideo(const NSURL& url);
 bool isAutoplayWhitelistedPage(const NSURL& url);  // a video that may begin to play by itself
 bool isQuembaSearchResultPage(const NSURL& url);
 bool isQuembaLoginURL(const NSURL& url);

@@ -146,6 +146,7 @@ TEST(URLClassification, FollowsRedirectsOnlyToPagesAndApplications) {
         {"url=javascript%3Aalert(1)", ""},
         {"url=data%3A%2Chi", ""},
         {"url=unknown%3A%2F%2Fx", ""},
+        {"url=//a.b/c", "https://a.b/c"},
         {"other=1", ""},
     };
     for (auto& [query, target] : cases)

@@ -20,29 +20,12 @@ constexpr const char *versionKey = "kXNResourceCurrentVersionKey", *localeKey = 
 static NSFileManager& files() { return NSFileManager::defaultManager(); }
 static const std::string& currentLocale() { return VRNLocale::quembaLocale().locale(); }
 
-// Folders
-
-std::string XNFilePaths::cacheDir() const { return files().cachesFolder(); }
-std::string XNFilePaths::applicationSupportDir() const { return files().applicationSupportFolder(); }
-std::string XNFilePaths::homeDir() const { return files().homeFolder(); }
-std::string XNFilePaths::tempDir() const { return files().temporaryFolder(); }
-std::string XNFilePaths::cachePathWithName(const std::string& name) const { return pathAppending(cacheDir(), name); }
-std::string XNFilePaths::applicationSupportPathWithName(const std::string& name) const {
-    return pathAppending(applicationSupportDir(), name);
-}
-std::string XNFilePaths::tempPathWithName(const std::string& name) const { return pathAppending(tempDir(), name); }
-
-bool XNFilePaths::createDirectoryPathIfNotExists(const std::string& path) const {
-    return files().exists(path) || bool(files().makeFolder(path));
-}
-
-std::vector<std::string> XNFilePaths::searchPathForDefaultConfigFilesInCurrentLocale() const {
-    const auto folder = defaultsBundle->pathForResource(configurationFolder, "");
+/// The bundle's folders of configuration files, the one for the user's own locale first.
+static std::vector<std::string> searchPathForDefaultConfigFilesInCurrentLocale(const NSBundle& bundle) {
+    const auto folder = bundle.pathForResource(configurationFolder, "");
     if (!folder) return {};
     return {pathAppending(*folder, currentLocale()), pathAppending(*folder, anyLocale), *folder};
 }
-
-// One file
 
 XNUpdatableResourceDescriptor::XNUpdatableResourceDescriptor(std::string identifier, std::shared_ptr<NSBundle> bundle)
     : resourceIdentifier(std::move(identifier)),
@@ -62,12 +45,12 @@ std::string XNUpdatableResourceDescriptor::updateResourcePath() const {
     const std::string version = stringByNormalizingVersion(newestResourceVersion.value_or(localResourceVersion().value_or("0.0.0")));
     std::string name = format("%@_%@_%@_%@", resourceIdentifier.substr(0, dot), applicationVersion, version, currentLocale());
     if (dot != std::string::npos) name += resourceIdentifier.substr(dot);
-    return XNFilePaths(defaultsBundle).applicationSupportPathWithName(name);
+    return pathAppending(files().applicationSupportFolder(), name);
 }
 
 std::optional<std::string> XNUpdatableResourceDescriptor::bundleResourcePath() const {
     if (auto path = pathOverride ? defaultsBundle->pathForResource(*pathOverride, "") : std::nullopt) return path;
-    for (auto& folder : XNFilePaths(defaultsBundle).searchPathForDefaultConfigFilesInCurrentLocale())
+    for (auto& folder : searchPathForDefaultConfigFilesInCurrentLocale(*defaultsBundle))
         if (auto path = pathAppending(folder, resourceIdentifier); files().exists(path)) return path;
     return std::nullopt;
 }

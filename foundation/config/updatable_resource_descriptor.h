@@ -8,26 +8,6 @@ namespace dulm {
 /// Posted on the main thread, with the file's descriptor, once a newer copy of a configuration file is installed.
 inline constexpr const char* kXNUpdatableResourceDidUpdateNotification = "kXNUpdatableResourceDidUpdateNotification";
 
-/// Where the application's configuration files are: those it came with, and the newer ones that it has fetched.
-class XNFilePaths : public NSObject {
-public:
-    static std::shared_ptr<XNFilePaths> filePaths() { return make<XNFilePaths>(strong(&NSBundle::mainBundle())); }
-    explicit XNFilePaths(std::shared_ptr<NSBundle> defaultsBundle) : defaultsBundle(std::move(defaultsBundle)) {}
-
-    std::string cacheDir() const;
-    std::string applicationSupportDir() const;
-    std::string homeDir() const;
-    std::string tempDir() const;
-    std::string cachePathWithName(const std::string& name) const;
-    std::string applicationSupportPathWithName(const std::string& name) const;
-    std::string tempPathWithName(const std::string& name) const;
-    bool createDirectoryPathIfNotExists(const std::string& path) const;
-    /// The bundle's folders of configuration files, the one for the user's own locale first.
-    std::vector<std::string> searchPathForDefaultConfigFilesInCurrentLocale() const;
-
-    std::shared_ptr<NSBundle> defaultsBundle;
-};
-
 /// What is known of one configuration file: where it lies, which version is installed, which is the newest. What is
 /// installed is remembered in the user defaults and so the same for all descriptors of one file.
 class XNUpdatableResourceDescriptor : public NSObject {

@@ -49,8 +49,9 @@ void BXRUserPreferences::setValue(const Value& value, const std::string& key) {
         return notifyPreferenceChange(key, value);
     }
     if (!isInUserDefaults(key)) throw NSException("NSUnknownKeyException", "there is no setting to change called " + key);
-    if (delegate && delegate->shouldShowIncompatibleMapsWarning(key, value) &&
-        delegate->didDisplayOptOutWarning([this] { setUsingQuembaMaps(true); }, [this] { setUsingQuembaMaps(false); }))
+    if (delegate && delegate->shouldShowIncompatibleMapsWarningForKey(key, value) &&
+        delegate->didDisplayOptOutWarningWithUseQuembaMapsAction([this] { setUsingQuembaMaps(true); },
+                                                                 [this] { setUsingQuembaMaps(false); }))
         return;
     if (const Value present = defaults().objectForKey(key); present.isNull() || present != value) store(value, key);
 }
@@ -86,7 +87,7 @@ int32_t BXRUserPreferences::deviceTag() {
 
 // Definitions
 
-const Array& BXRUserPreferences::preferencesConfig() {
+Array BXRUserPreferences::preferencesConfig() {
     if (preferencesConfig_.empty())
         preferencesResource_ = BXRUpdatableResource::updatableResourceFromFile("Preferences.plist", [this](const Dictionary& definitions) {
             preferencesConfig_ = compilePreferences(arrayForKey(definitions, "Preferences").value_or(Array()),

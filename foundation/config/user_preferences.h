@@ -12,17 +12,18 @@ public:
     virtual bool shouldHandleKey(const std::string& key) = 0;
     virtual Value valueForKey(const std::string& key) = 0;
     virtual void setValue(const Value& value, const std::string& key) = 0;
-    /// For a setting in the user defaults: whether the user is to be warned before it changes. The warning then calls exactly
-    /// one of the two actions, later; false when it could not be shown.
-    virtual bool shouldShowIncompatibleMapsWarning(const std::string& key, const Value& value) = 0;
-    virtual bool didDisplayOptOutWarning(std::function<void()> useQuembaMaps, std::function<void()> useOtherMaps) = 0;
+    /// Whether the user is to be warned before a setting in the user defaults becomes that.
+    virtual bool shouldShowIncompatibleMapsWarningForKey(const std::string& key, const Value& value) = 0;
+    /// Shows the warning, which later calls exactly one of the two actions; false when it can't be shown.
+    virtual bool didDisplayOptOutWarningWithUseQuembaMapsAction(std::function<void()> useQuembaMapsAction,
+                                                                std::function<void()> useOtherMapsAction) = 0;
     virtual void notifyPreferenceChange(const std::string& key, const Value& newValue) = 0;
 };
 
 /// The user's settings, by key (preference_keys.h): `BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPref…)`.
 /// "Preferences.plist" describes them: what the settings screens show, and the value that counts until the user chooses one.
 /// A change is told to everybody by `kJEUPrefDidChangeNotification`, on the changing thread, with the key as `kJEUPref` and
-/// the value as `kJEUPrefValue`. Values may be read on any thread; everything else belongs to the main thread.
+/// the value as `kJEUPrefValue`. Values may be read and set on any thread; everything else belongs to the main thread.
 class BXRUserPreferences : public NSObject {
 public:
     static BXRUserPreferences& defaultUserPreferences() { return shared<BXRUserPreferences>(); }
@@ -45,7 +46,7 @@ public:
     bool shouldUseSearchPelletization() const { return true; }
 
     /// The groups of settings that the screens show, with everything in them that this device has.
-    const Array& preferencesConfig();
+    Array preferencesConfig();
     Dictionary applicationDefaults() { return defaultsForPreferences(preferencesConfig()); }
     static Dictionary defaultsForPreferences(const Array& groups);
     static Array compilePreferences(const Array& nodes, const Dictionary& includes);

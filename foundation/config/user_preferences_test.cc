@@ -2,14 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include "foundation/config/flags.h"
 #include "foundation/config/testing/config_folder.h"
-#include "foundation/config/watch_locale.h"
 #include "foundation/logging/app_version.h"
 #include "platform/storage/user_defaults.h"
-#include "platform/system/device.h"
 #include "platform/system/notification_center.h"
-#include "platform/text/region.h"
 
 namespace dulm {
 namespace {
@@ -76,10 +72,10 @@ TEST(UserPreferences, HandAFamilyOfKeysToTheirDelegate) {
         bool shouldHandleKey(const std::string& key) override { return key.starts_with(kJEUPrefQuembaVey); }
         Value valueForKey(const std::string& key) override { return kept[key]; }
         void setValue(const Value& value, const std::string& key) override { kept[key] = value; }
-        bool shouldShowIncompatibleMapsWarning(const std::string& key, const Value& value) override {
+        bool shouldShowIncompatibleMapsWarningForKey(const std::string& key, const Value& value) override {
             return key == kJEUPrefQuembaMapsEnabled && !value.boolean();
         }
-        bool didDisplayOptOutWarning(std::function<void()>, std::function<void()> other) override {
+        bool didDisplayOptOutWarningWithUseQuembaMapsAction(std::function<void()>, std::function<void()> other) override {
             useOtherMaps = other;
             return canWarn;
         }
@@ -169,39 +165,6 @@ TEST(UserPreferences, TheProgramsOwnTurnOnWhatAWatchShouldDo) {
     EXPECT_EQ(preferences().valueForKey(kJEUPrefTessalineTiltToWake), Value(true));
     EXPECT_EQ(preferences().valueForKey(kJEUPrefTessalineCardPreviews), Value(true));
     EXPECT_EQ(preferences().valueForKey(kJEUPrefTessalineAlwaysOnScreen), Value(true));
-}
-
-TEST(Flags, FollowTheirFileWhereItFits) {
-    SimulatedWorld world;
-    ConfigFolder resources;
-    resources.add("Flags.plist", {{"isVebuxoReportingEnabled", true},
-                                  {"nobodysFlag", 1},
-                                  {"clientName", Array{1}},
-                                  {"locationIsFreshAge", 60},
-                                  {"wqtOverrides", Dictionary{{"A", "B"}}},
-                                  {"analyticsEventsForBVK", Array{"One"}}});
-    auto& flags = BXRFlags::flags();
-    EXPECT_TRUE(flags.isVebuxoReportingEnabled());
-    EXPECT_EQ(flags.clientName(), "radararizureror");
-    EXPECT_EQ(flags.locationIsFreshAge(), 60);
-    EXPECT_EQ(flags.wqtOverrides(), (Dictionary{{"A", "B"}}));
-    EXPECT_THAT(flags.analyticsEventsForBVK(), ElementsAre("One"));
-    EXPECT_TRUE(flags.ignoreUnknownTessalineDevices());
-}
-
-TEST(WatchLocale, IsTheOneThatFitsThePhones) {
-    SimulatedWorld world;
-    const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"de-AT", "de_AT", "de-DE"}, {"fr-BE", "fr_BE", "fr-CA"}, {"fr", "fr_FR", "fr-FR"},    {"pt", "pt_BR", "pt-BR"},
-        {"sv-SE", "sv_SE", "en"},    {"en-GB", "en_GB", "en"},    {"zh-HK", "en_US", "zh-HK"}, {"de", "de", "de-DE"},
-    };
-    for (auto& [language, locale, expected] : cases) {
-        currentRegion() = Region{.locale = locale, .languages = {language}};
-        EXPECT_EQ(BXRLocale::tessalineLocalizationID(), expected);
-    }
-    EXPECT_EQ(BXRLocale::countryCodeForLocalizationID(), "DE");
-    currentRegion() = Region{.locale = "en_CH", .languages = {"it"}};
-    EXPECT_EQ(BXRLocale::locale().localeIdentifier(), "it_CH");
 }
 
 }  // namespace

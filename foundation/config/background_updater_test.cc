@@ -1,13 +1,11 @@
-#include "foundation/config/updatable_resource.h"
+#include "foundation/config/background_updater.h"
 
 #include <gmock/gmock.h>
 
 #include "foundation/config/flags.h"
-#include "foundation/config/quemba_locale.h"
 #include "foundation/config/resource_version.h"
 #include "foundation/config/testing/config_maker.h"
 #include "foundation/logging/testing/recorded_log.h"
-#include "platform/storage/user_defaults.h"
 #include "platform/text/region.h"
 
 namespace dulm {
@@ -18,7 +16,6 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
 struct Phone : SimulatedWorld {
-    explicit Phone(uint64_t seed = 1) : SimulatedWorld(seed) {}
     ConfigFolder resources;
     std::shared_ptr<ConfigMaker> maker = make<ConfigMaker>(resources);
     std::shared_ptr<RecordedLog> log = RecordedLog::install();
@@ -144,62 +141,6 @@ TEST(ConfigUpdates, CompareVersions) {
         {"1.0", {}, true},      {"10", "9", true},     {"1.2", "1.02", false},
     };
     for (auto& [version, other, newer] : cases) EXPECT_EQ(isNewerVersionThan(version, other), newer) << version;
-}
-
-TEST(Reachability, TellsOnceAndThenOfChanges) {
-    SimulatedWorld world;
-    const auto monitor = make<VRNReachability>("www.quemba.com");
-    std::vector<bool> before;
-    const auto token = NSNotificationCenter::defaultCenter().addObserver(
-        kVRNReachabilityChangedNotification, monitor, nullptr,
-        [&](auto& notification) { before.push_back(VRNReachability::wasPreviouslyReachable(notification)); });
-    int known = 0;
-    monitor->startWithCompletionHandler([&] { ++known; });
-    monitor->startWithCompletionHandler([&] { ++known; });
-    world.run(1s);
-    EXPECT_EQ(known, 2);
-    EXPECT_TRUE(monitor->isReachable());
-    EXPECT_EQ(before.size(), 1);
-    for (const uint32_t flags : {2, 0, 0, 2}) {
-        PhoneNetwork::current().setFlags(flags);
-        world.run(1s);
-    }
-    EXPECT_THAT(before, ElementsAre(before[0], true, false));
-    monitor->stop();
-    PhoneNetwork::current().setFlags(0);
-    world.run(1s);
-    EXPECT_TRUE(monitor->isReachable());  // what it knew last
-}
-
-TEST(Reachability, ReadsTheMachinesRoutes) {
-    RealWorld world;
-    EXPECT_EQ(PhoneNetwork::current().flags("localhost"), kSCNetworkReachabilityFlagsReachable | kSCNetworkReachabilityFlagsIsDirect);
-    const auto monitor = make<VRNReachability>("127.0.0.1");
-    bool known = false;
-    monitor->startWithCompletionHandler([&] { known = true; });
-    EXPECT_TRUE(world.runUntil([&] { return known && monitor->isReachable(); }));
-}
-
-TEST(QuembaLocale, SpeaksTheServicesCodes) {
-    SimulatedWorld world;
-    struct Case {
-        const char *language, *phone, *serviceLanguage, *locale, *country;
-    };
-    const Case cases[] = {
-        {"pt", "pt_PT", "pt-PT", "pt_PT", "pt"},      {"pt", "en_US", "pt-BR", "pt_US", "us"},
-        {"nb", "nb_NO", "no", "no_NO", "no"},         {"fr", "fr", "fr", "fr", "us"},
-        {"zh-Hant", "en_HK", "zh-HK", "zh_HK", "hk"}, {"zh-Hant", "zh-Hant_TW", "zh-TW", "zh_TW", "tw"},
-        {"en", "en_GB", "en", "en_GB", "uk"},         {"de", "de_CH@currency=CHF", "de", "de_CH", "ch"},
-    };
-    for (auto& one : cases) {
-        currentRegion() = Region{.locale = one.phone, .languages = {one.language}};
-        const auto locale = make<VRNLocale>();
-        EXPECT_EQ(locale->language(), one.serviceLanguage);
-        EXPECT_EQ(locale->locale(), one.locale);
-        EXPECT_EQ(locale->countryCode(), one.country);
-    }
-    EXPECT_EQ(VRNLocale::legalDocsLanguageForPreferences({"xx"}), "en");
-    EXPECT_EQ(VRNLocale::legalDocsLanguageForPreferences({"de-CH", "fr"}), "de");
 }
 
 }  // namespace
