@@ -24,6 +24,12 @@ public:
     Bundle& add(const std::string& name, const Data& value) {
         return put(name, Type::ByteArray, [&](auto& v) { v.setValueByteArray(value); });
     }
+    Bundle& add(const std::string& name, const std::string& value) {
+        return put(name, Type::String, [&](auto& v) { v.setValueString(value); });
+    }
+    Bundle& addBoolean(const std::string& name, bool value) {
+        return put(name, Type::Boolean, [&](auto& v) { v.setValueBoolean(value); });
+    }
     Data payload() const { return message_->data(); }
 
     /// Of a missing field everything is 0 and empty.

@@ -26,6 +26,10 @@ void DataStore::didMake() {
         if (before) before(message);
         receive(*message);
     };
+    // Every watch tells these about itself.
+    write("settings/home_info", Bundle().addBoolean("IS_CIRCULAR", true).add("HOME_VERSION_NAME", std::string("1.4.0")).payload());
+    write("setup/oem_setup_info",
+          Bundle().add("product_name", std::string("Simulated watch")).add("internal_name", std::string("simulated")).payload());
 }
 
 static std::string bytes(size_t count) { return std::to_string(count) + (count == 1 ? " byte" : " bytes"); }
@@ -53,7 +57,7 @@ void DataStore::phoneHas(int64_t seqId) {
     std::map<int64_t, std::string> newer;
     for (auto& [address, item] : own_)
         if (item.seqId > seqId) newer[item.seqId] = address;
-    tell("the phone has changes up to " + std::to_string(seqId) + "; sending " + std::to_string(newer.size()));
+    if (!newer.empty()) tell("sending the phone " + std::to_string(newer.size()) + " items that are new for it");
     for (auto& [number, address] : newer) sendItem(address, own_[address]);
     for (auto& digest : std::set(unconfirmed_)) sendAsset(digest);
 }
