@@ -1,9 +1,11 @@
 #include "app/program.h"
 #include "foundation/logging/log_component.h"
 #include "foundation/logging/logger.h"
+#include "platform/graphics/image.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/oem_customizations.h"
 #include "watch_link/transport/queue_writer.h"
@@ -33,10 +35,14 @@ struct FirstWatch : NSObject, BXEPairingManagerDelegate {
     void pairingManagerDidRestart(BXRPairingManager&) override {}
 };
 
-/// Tells in plain words what becomes of the link.
-struct LinkReporter : NSObject, BXRConnectionListener {
+/// Tells in plain words what becomes of the link, and what the watch writes.
+struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
     bool once, wasConnected = false;
     explicit LinkReporter(bool once) : once(once) {}
+    void dataItemDidChange(const BXRDataItemRecord::Ref& record) override {
+        if (record->sourceNodeId() != BXRWearableService::sharedInstance().node()->nodeId())
+            say((record->isDeleted() ? "the watch has removed " : "the watch has written ") + record->dataItem()->relativePath());
+    }
     void onPeerConnecting() override { say("a watch opens the link"); }
     void onPeerConnected() override {
         const auto watch = BXRWearableService::sharedInstance().queueWriter()->peerConnectedInfo();
@@ -58,6 +64,19 @@ static void followNotifications(NSObject* observer) {
     on("kTessalineClearOEMCustomizationsNotification", [] { bxr_clearOEMCustomizations(NSUserDefaults::standardUserDefaults()); });
 }
 
+/// Something to see on the watch while few features write to it: a text and a picture.
+static void greetWatch(BXRWearableService& service) {
+    const auto item = make<BXRDataItemInternal>("dulm://" + service.node()->nodeId() + "/greeting/hello");
+    auto bundle = make<BFZDataBundle>();
+    bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("text", "Hello, watch!"));
+    if (const auto picture = UIImage(std::make_shared<Bitmap>(240, 240)).pngRepresentation())
+        bundle->fieldArray().add(
+            BXRDataBundleUtil::buildAssetIndexFieldWithName("picture", BXRDataBundleUtil::addAssetData(*picture, *item)));
+    item->setData(bundle->data());
+    if (const auto stored = service.dataService()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
+        say("no greeting for the watch: " + stored.error().localizedDescription());
+}
+
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
         BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
@@ -70,6 +89,8 @@ int runPhone(const Options& options) {
         auto& service = BXRWearableService::sharedInstance();
         service.initializeIfNecessary();
         service.addConnectionListenerForMainQueue(reporter);
+        service.dataService()->addDataItemListener(reporter);
+        greetWatch(service);
         say("offering the watch service");
 
         const auto pairing = make<FirstWatch>();

@@ -87,7 +87,8 @@ void DataStore::receiveItem(const BFZSetDataItem& message) {
     const bool isNews = !present.owner || !(present == item);
     present = item;
     if (!isNews) return;
-    tell((item.deleted ? "removed " : "received ") + address + (item.deleted ? "" : ", " + bytes(item.payload.size())));
+    tell((item.deleted ? "the phone has removed " : "received ") + address.substr(address.find('/', 7) + 1) +
+         (item.deleted ? "" : ", " + bytes(item.payload.size())));
     if (onItem) onItem(address, item);
     fetchMissingAssets();
 }
@@ -148,6 +149,7 @@ std::vector<std::string> DataStore::missingAssets() const {
 void DataStore::fetchMissingAssets() {
     for (auto& digest : missingAssets()) {
         if (!fetched_.insert(digest).second) continue;
+        tell("asking the phone for an asset");
         auto message = make<BFZMessage>();
         const auto home = appKeyProtoForHomeApp();
         message->fetchAsset()->setPackageName(home->packageName());
