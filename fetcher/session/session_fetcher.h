@@ -203,13 +203,21 @@ public:
 
     CompletionHandler completionHandler() const { return read(completionHandler_); }
     virtual void setCompletionHandler(CompletionHandler completion) { write(completionHandler_, std::move(completion)); }
+    ResponseBlock didReceiveResponseBlock() const { return read(didReceiveResponseBlock_); }
     void setDidReceiveResponseBlock(ResponseBlock block) { write(didReceiveResponseBlock_, std::move(block)); }
+    RedirectBlock willRedirectBlock() const { return read(willRedirectBlock_); }
     void setWillRedirectBlock(RedirectBlock block) { write(willRedirectBlock_, std::move(block)); }
+    ProgressBlock sendProgressBlock() const { return read(sendProgressBlock_); }
     void setSendProgressBlock(ProgressBlock block) { write(sendProgressBlock_, std::move(block)); }
+    AccumulateBlock accumulateDataBlock() const { return read(accumulateDataBlock_); }
     void setAccumulateDataBlock(AccumulateBlock block) { write(accumulateDataBlock_, std::move(block)); }
+    ReceivedBlock receivedProgressBlock() const { return read(receivedProgressBlock_); }
     void setReceivedProgressBlock(ReceivedBlock block) { write(receivedProgressBlock_, std::move(block)); }
+    ProgressBlock downloadProgressBlock() const { return read(downloadProgressBlock_); }
     void setDownloadProgressBlock(ProgressBlock block) { write(downloadProgressBlock_, std::move(block)); }
+    CacheBlock willCacheURLResponseBlock() const { return read(willCacheURLResponseBlock_); }
     void setWillCacheURLResponseBlock(CacheBlock block) { write(willCacheURLResponseBlock_, std::move(block)); }
+    ResumeDataBlock resumeDataBlock() const { return read(resumeDataBlock_); }
     void setResumeDataBlock(ResumeDataBlock block) { write(resumeDataBlock_, std::move(block)); }
 
     // Trying again

@@ -27,7 +27,7 @@ void BVKSessionFetcher::willPerformHTTPRedirection(const Session&, const Task& t
         if (chosen) self->write(self->request_, chosen->mutableCopy());
         completion(chosen);
     };
-    if (const auto decide = read(willRedirectBlock_))
+    if (const auto decide = willRedirectBlock())
         invokeOnCallbackQueue(AfterStop::Run, [decide, response, next, follow] { decide(response, next, follow); });
     else
         follow(next);
@@ -47,7 +47,7 @@ void BVKSessionFetcher::didReceiveResponse(const Session&, const Task& task, con
         if (startsAgain) self->invokeOnCallbackQueue(AfterStop::Skip, [startsAgain] { startsAgain({}); });
         completion(disposition);
     };
-    if (const auto decide = read(didReceiveResponseBlock_))
+    if (const auto decide = didReceiveResponseBlock())
         invokeOnCallbackQueue(AfterStop::Run, [decide, response, accept] { decide(response, accept); });
     else
         accept(NSURLSessionResponseAllow);
@@ -99,9 +99,9 @@ void BVKSessionFetcher::needNewBodyStream(const Session&, const Task& task, cons
 
 void BVKSessionFetcher::didSendBodyData(const Session&, const Task& task, int64_t now, int64_t total, int64_t expected) {
     setSessionTask(task);
-    if (!read(sendProgressBlock_)) return;
+    if (!sendProgressBlock()) return;
     invokeOnCallbackQueue(AfterStop::Skip, [this, now, total, expected] {  // it may have been taken back in the meantime
-        if (auto report = read(sendProgressBlock_)) report(now, total, expected);
+        if (auto report = sendProgressBlock()) report(now, total, expected);
     });
 }
 
@@ -128,7 +128,7 @@ void BVKSessionFetcher::didReceiveData(const Session&, const Task& task, const D
 
 void BVKSessionFetcher::willCacheResponse(const Session&, const Task&, const NSCachedURLResponse& proposed,
                                           const CacheCompletion& completion) {
-    if (const auto decide = read(willCacheURLResponseBlock_))
+    if (const auto decide = willCacheURLResponseBlock())
         invokeOnCallbackQueue(AfterStop::Run, [decide, proposed, completion] { decide(proposed, completion); });
     else
         completion(proposed);
@@ -140,7 +140,7 @@ void BVKSessionFetcher::didWriteData(const Session&, const Task& task, int64_t n
     setSessionTask(task);
     invokeOnCallbackQueue(AfterStop::Skip, [this, now, total, expected] {
         const bool isWrong = expected != NSURLSessionTransferSizeUnknown && expected < total;
-        if (auto report = read(downloadProgressBlock_)) report(now, total, isWrong ? NSURLSessionTransferSizeUnknown : expected);
+        if (auto report = downloadProgressBlock()) report(now, total, isWrong ? NSURLSessionTransferSizeUnknown : expected);
     });
 }
 

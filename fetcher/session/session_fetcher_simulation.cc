@@ -55,27 +55,27 @@ void BVKSessionFetcher::simulateBody(std::shared_ptr<NSHTTPURLResponse> response
 void BVKSessionFetcher::simulateDataCallbacks(std::optional<Data> body, std::shared_ptr<NSHTTPURLResponse> response,
                                               std::optional<Data> responseData, NSError error) {
     const auto length = int64_t(responseData.value_or(Data()).size());
-    if (const auto redirect = read(willRedirectBlock_))
+    if (const auto redirect = willRedirectBlock())
         invokeOnCallbackQueue(AfterStop::Run,
                               [redirect, response, request = mutableRequest()] { redirect(response, request, [](auto) {}); });
-    if (const auto receive = read(didReceiveResponseBlock_))
+    if (const auto receive = didReceiveResponseBlock())
         invokeOnCallbackQueue(AfterStop::Run, [receive, response] { receive(response, [](auto) {}); });
-    if (const auto report = read(sendProgressBlock_)) simulateByteTransferReport(int64_t(body.value_or(Data()).size()), report);
+    if (const auto report = sendProgressBlock()) simulateByteTransferReport(int64_t(body.value_or(Data()).size()), report);
     if (const NSURL destination = destinationFileURL()) {
-        if (const auto report = read(downloadProgressBlock_)) simulateByteTransferReport(length, report);
+        if (const auto report = downloadProgressBlock()) simulateByteTransferReport(length, report);
         if (auto written = NSFileManager::defaultManager().write(responseData.value_or(Data()), destination.path()); !written)
             error = written.error();
     } else {
-        const auto accumulate = read(accumulateDataBlock_);
+        const auto accumulate = accumulateDataBlock();
         if (!accumulate) {
             setDownloadedData(responseData);
             write(downloadedLength_, length);
         } else if (responseData) {
             invokeOnCallbackQueue(AfterStop::Skip, [accumulate, responseData] { accumulate(responseData); });
         }
-        if (const auto report = read(receivedProgressBlock_))
+        if (const auto report = receivedProgressBlock())
             simulateByteTransferReport(length, [report](int64_t now, int64_t total, int64_t) { report(now, total); });
-        if (const auto cache = read(willCacheURLResponseBlock_))
+        if (const auto cache = willCacheURLResponseBlock())
             invokeOnCallbackQueue(AfterStop::Run, [cache, proposed = NSCachedURLResponse{response, responseData.value_or(Data())}] {
                 cache(proposed, [](auto) {});
             });

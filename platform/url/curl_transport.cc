@@ -4,6 +4,8 @@
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
 
+#include <csignal>
+
 #include "platform/base/text.h"
 #include "platform/system/security.h"
 
@@ -281,6 +283,7 @@ NSError CurlTransport::CurlExchange::errorOf(CURLcode code) {
 // All of them
 
 CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(curl_multi_init()) {
+    std::signal(SIGPIPE, SIG_IGN);  // a server that hangs up during a write must not end the program
     curl_multi_setopt(multi_, CURLMOPT_SOCKETFUNCTION, watchSocket);
     curl_multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
     curl_multi_setopt(multi_, CURLMOPT_TIMERFUNCTION, setTimer);

@@ -58,14 +58,15 @@ NSURLSession::NSURLSession(const std::shared_ptr<NSURLSessionConfiguration>& c, 
       delegate_(std::move(delegate)) {}
 
 void NSURLSession::didMake() {
-    end_ = make<End>();
-    end_->session = weak(this);
-    process_.hold(end_);
+    auto end = make<End>();
+    end->session = weak(this);
+    end_ = end.get();
+    process_.hold(std::move(end));
     restoreTasks();
 }
 
 NSURLSession::~NSURLSession() {
-    if (!abandoned_) process_.letGo(end_.get());
+    if (!abandoned_) process_.letGo(end_);
 }
 
 std::shared_ptr<NSURLSessionDelegate> NSURLSession::delegate() const {

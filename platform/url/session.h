@@ -123,7 +123,7 @@ private:
     struct End;
     Process& process_;
     const Deliver deliver_;
-    std::shared_ptr<End> end_;  // breaks what holds session and delegate together when the process ends
+    const NSObject* end_ = nullptr;  // held by the process: breaks what holds session and delegate together
     mutable Lock lock_;         // guards what follows
     std::shared_ptr<NSURLSessionDelegate> delegate_;
     std::map<uint64_t, std::shared_ptr<NSURLSessionTask>> tasks_;

@@ -9,6 +9,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <csignal>
+
 namespace dulm {
 
 constexpr size_t mostKept = 1 << 20;
@@ -80,6 +82,7 @@ HTTPServer::HTTPServer(ServerHandler handler, Security security)
       queue_(Queue::serial("test server")),
       tls_(security == TLS ? makeTLS() : nullptr),
       descriptor_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
+    std::signal(SIGPIPE, SIG_IGN);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
