@@ -1,8 +1,11 @@
 #include <benchmark/benchmark.h>
 #include <curl/curl.h>
 
+#include <fstream>
+
 #include "fetcher/session/fetcher_service.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/system/process_info.h"
 #include "platform/url/testing/http_server.h"
 
 // A small body a thousand times from a server on this machine: by the HTTP library alone, and by the whole stack over it.
@@ -82,6 +85,42 @@ void fetcherTenAtATime(benchmark::State& state) {
     }
 }
 BENCHMARK(fetcherTenAtATime)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// A gigabyte to a file, and one from it: memory stays as it is.
+
+constexpr int64_t gigabyte = 1 << 30;
+
+double megabytesInUse() {
+    std::ifstream status("/proc/self/statm");
+    double pages = 0, resident = 0;
+    status >> pages >> resident;
+    return resident * double(pageSize()) / 1e6;
+}
+
+void gigabyteDownAndUp(benchmark::State& state) {
+    RealWorld world;
+    int64_t received = 0;
+    auto server = make<HTTPServer>([&](auto& request) {
+        received = request.bodySize;
+        return ServerAnswer{.bodySize = request.method == "GET" ? gigabyte : 0};
+    });
+    const NSURL file = NSURL::fileURL(pathAppending(NSFileManager::defaultManager().temporaryFolder(), "gigabyte"));
+    for (auto _ : state) {
+        const double before = megabytesInUse();
+        double most = 0;
+        for (const bool isDownload : {true, false}) {
+            auto fetcher = BVKSessionFetcher::fetcherWithURLString(server->url("/"));
+            isDownload ? fetcher->setDestinationFileURL(file) : fetcher->setBodyFileURL(file);
+            if (!isDownload) fetcher->mutableRequest()->HTTPMethod = "POST";
+            bool done = false;
+            fetcher->beginFetchWithCompletionHandler([&](auto&, auto& error) { done = !error; });
+            while (!done && !world.phone.run(20ms, [&] { return done; })) most = std::max(most, megabytesInUse());
+        }
+        if (received != gigabyte) state.SkipWithError("not all of it has arrived");
+        state.counters["MB of memory"] = most - before;
+    }
+}
+BENCHMARK(gigabyteDownAndUp)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
 }  // namespace
 }  // namespace dulm

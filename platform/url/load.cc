@@ -373,12 +373,16 @@ void URLLoad::askAboutRedirect(const std::shared_ptr<NSHTTPURLResponse>& respons
     });
 }
 
+static bool isOnThisPhone(const NSURL& url) { return url.isFileURL() || equalIgnoringAsciiCase(url.scheme(), "data"); }
+
 /// To the next request, or, without one, on with the response that was in question.
 void URLLoad::follow(std::shared_ptr<NSURLRequest> next) {
     if (over_ || phase_ != Deciding) return;
     waitsForDelegate_ = false;
     lastActivity_ = loading_->now();
     if (next) {
+        if (isOnThisPhone(next->URL) && !isOnThisPhone(request_->URL))  // no server may have our files read
+            return finish(urlError(NSURLErrorUnsupportedURL, next->URL, "unsupported URL"));
         if (!mayShareCredentials(request_->URL, next->URL)) {  // what was for that server stays with it
             credential_ = nullptr;
             acceptedTrust_ = nullptr;

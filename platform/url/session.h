@@ -124,7 +124,7 @@ private:
     Process& process_;
     const Deliver deliver_;
     const NSObject* end_ = nullptr;  // held by the process: breaks what holds session and delegate together
-    mutable Lock lock_;         // guards what follows
+    mutable Lock lock_;              // guards what follows
     std::shared_ptr<NSURLSessionDelegate> delegate_;
     std::map<uint64_t, std::shared_ptr<NSURLSessionTask>> tasks_;
     uint64_t tasksMade_ = 0;

@@ -162,6 +162,8 @@ TEST(Session, ARefusedRedirectIsTheAnswer) {
     f.ear->onRedirect = nullptr;
     f.servers.on("http://quemba.test/there", always({.status = 302, .fields = {{"Location", "/there"}}}));
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/there"))), "redirect 302, complete -1007");
+    f.servers.on("http://quemba.test/there", always({.status = 302, .fields = {{"Location", "file:///etc/passwd"}}}));
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/there"))), "redirect 302, complete -1002");
 }
 
 TEST(Session, APasswordIsAskedForAndStaysWithItsServer) {
