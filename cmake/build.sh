@@ -30,5 +30,7 @@ build() {
     cmake --preset plain >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
     local targets=()
     [ $# = 0 ] || targets=(--target "$@")
-    cmake --build --preset plain "${targets[@]}"
+    local quietly=()
+    [ -t 1 ] || quietly=(-- --quiet)  # a terminal shows the progress in one line
+    cmake --build --preset plain "${targets[@]}" "${quietly[@]}"
 }
