@@ -67,18 +67,8 @@ void BWLButton::setColorGroup(BWLColorGroupRef group) {
     updateBackgroundColor();
 }
 
-void BWLButton::setEnabledBackgroundColor(const UIColor& color) {
-    enabledBackgroundColor_ = color;
-    updateBackgroundColor();
-}
-
-void BWLButton::setDisabledBackgroundColorLight(const UIColor& color) {
-    disabledBackgroundColorLight_ = color;
-    updateBackgroundColor();
-}
-
-void BWLButton::setDisabledBackgroundColorDark(const UIColor& color) {
-    disabledBackgroundColorDark_ = color;
+void BWLButton::setBackground(std::optional<UIColor>& place, const UIColor& color) {
+    place = color;
     updateBackgroundColor();
 }
 

@@ -27,9 +27,9 @@ public:
 
     const BWLColorGroupRef& colorGroup() const { return colorGroup_; }
     void setColorGroup(BWLColorGroupRef group);
-    void setEnabledBackgroundColor(const UIColor& color);
-    void setDisabledBackgroundColorLight(const UIColor& color);
-    void setDisabledBackgroundColorDark(const UIColor& color);
+    void setEnabledBackgroundColor(const UIColor& color) { setBackground(enabledBackgroundColor_, color); }
+    void setDisabledBackgroundColorLight(const UIColor& color) { setBackground(disabledBackgroundColorLight_, color); }
+    void setDisabledBackgroundColorDark(const UIColor& color) { setBackground(disabledBackgroundColorDark_, color); }
     void setCustomTitleColor(std::optional<UIColor> color);  // instead of one that is easy to read
     void setUnderlyingColor(std::optional<UIColor> color);   // what lies behind a transparent button
     void setDisabledAlpha(double alpha);
@@ -69,6 +69,7 @@ protected:
 private:
     std::optional<UIColor> effectiveBackgroundColor() const;
     bool shouldHaveOpaqueBackground() const { return elevationForState(UIControlStateNormal) != 0 || flatButtonHasOpaqueBackground_; }
+    void setBackground(std::optional<UIColor>& place, const UIColor& color);
     void updateBackgroundColor();
     void updateAlphaAndBackgroundColor(bool animated);
     void updateTitleColor();

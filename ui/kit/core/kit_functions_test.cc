@@ -4,7 +4,6 @@
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/graphics/context.h"
-#include "platform/system/device.h"
 #include "ui/kit/core/color_group.h"
 #include "ui/kit/core/geometry.h"
 #include "ui/kit/core/icon.h"
@@ -108,10 +107,8 @@ TEST_F(Kit, SortsOneListByAnother) {
               (std::vector<std::string>{"a", "b", "c"}));
 }
 
-TEST_F(Kit, TurnsRoundOnlyWhenSwitchedOn) {
+TEST_F(Kit, MirrorsWithinBoundsThatBeginAnywhere) {
     EXPECT_EQ(FUERectFlippedForRTL({50, 0, 200, 9}, {10, 1, 30, 2}), CGRect(210, 1, 30, 2));
-    UIDevice::current().systemVersion = "9.0";
-    EXPECT_FALSE(BWLIcon::shouldMirrorIconOfType(BWLIconReply));
 }
 
 }  // namespace

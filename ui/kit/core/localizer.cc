@@ -1,6 +1,7 @@
 #include "ui/kit/core/localizer.h"
 
 #include "platform/text/strings_table.h"
+#include "platform/ui/text_field.h"
 #include "platform/ui/view_controller.h"
 
 namespace dulm {
@@ -15,7 +16,11 @@ std::optional<std::string> BVKUILocalizer::localizedStringForString(std::string_
 
 void BVKUILocalizer::localizeObject(NSObject& object, bool recursively) const {
     if (auto* controller = dynamic_cast<UIViewController*>(&object))
-        localizeView(*controller->view(), recursively);
+        localizeObject(*controller->view(), recursively);
+    else if (auto* toolbar = dynamic_cast<UIToolbar*>(&object))
+        localizeToolbar(*toolbar);
+    else if (auto* segments = dynamic_cast<UISegmentedControl*>(&object))
+        localizeSegmentedControl(*segments);
     else if (auto* view = dynamic_cast<UIView*>(&object))
         localizeView(*view, recursively);
 }
@@ -23,10 +28,28 @@ void BVKUILocalizer::localizeObject(NSObject& object, bool recursively) const {
 void BVKUILocalizer::localizeView(UIView& view, bool recursively) const {
     localizeAccessibility(view);
     if (recursively)
-        for (auto& subview : std::vector(view.subviews())) localizeView(*subview);
+        for (auto& subview : std::vector(view.subviews())) localizeObject(*subview);
     if (auto* button = dynamic_cast<UIButton*>(&view)) localizeButton(*button);
+    localizeTexts(view);
+}
+
+void BVKUILocalizer::localizeTexts(UIView& view) const {
     if (auto* label = dynamic_cast<UILabel*>(&view))
         if (const auto text = localizedStringForString(label->text())) label->setText(*text);
+    if (auto* field = dynamic_cast<UITextField*>(&view)) {
+        if (const auto text = localizedStringForString(field->text())) field->setText(*text);
+        if (const auto text = localizedStringForString(field->placeholder())) field->setPlaceholder(*text);
+    }
+}
+
+void BVKUILocalizer::localizeToolbar(UIToolbar& toolbar) const {
+    for (auto& item : toolbar.items())
+        if (const auto title = localizedStringForString(item->title.get())) item->title = *title;
+}
+
+void BVKUILocalizer::localizeSegmentedControl(UISegmentedControl& control) const {
+    for (size_t i = 0; i < control.numberOfSegments(); ++i)
+        if (const auto title = localizedStringForString(control.titleForSegmentAtIndex(i))) control.setTitle(*title, i);
 }
 
 void BVKUILocalizer::localizeButton(UIButton& button) const {

@@ -1,5 +1,6 @@
 #pragma once
-#include "platform/ui/button.h"
+#include "platform/ui/segmented_control.h"
+#include "platform/ui/toolbar.h"
 
 namespace dulm {
 
@@ -15,7 +16,10 @@ public:
     void localizeView(UIView& view, bool recursively = true) const;
 
 private:
+    void localizeToolbar(UIToolbar& toolbar) const;
+    void localizeSegmentedControl(UISegmentedControl& control) const;
     void localizeButton(UIButton& button) const;
+    void localizeTexts(UIView& view) const;
     void localizeAccessibility(UIAccessibility& element) const;
     const std::string bundle_;
 };

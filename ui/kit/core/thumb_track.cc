@@ -125,23 +125,8 @@ void BWLThumbTrack::setColorGroup(BWLColorGroupRef group) {
     updateColors(value_);
 }
 
-void BWLThumbTrack::setThumbOffColor(std::optional<UIColor> color) {
-    thumbOffColor_ = std::move(color);
-    updateColors(value_);
-}
-
-void BWLThumbTrack::setTrackOffColor(std::optional<UIColor> color) {
-    trackOffColor_ = std::move(color);
-    updateColors(value_);
-}
-
-void BWLThumbTrack::setThumbDisabledColor(std::optional<UIColor> color) {
-    thumbDisabledColor_ = std::move(color);
-    updateColors(value_);
-}
-
-void BWLThumbTrack::setTrackDisabledColor(std::optional<UIColor> color) {
-    trackDisabledColor_ = std::move(color);
+void BWLThumbTrack::setColor(std::optional<UIColor>& place, std::optional<UIColor> color) {
+    place = std::move(color);
     updateColors(value_);
 }
 

@@ -39,10 +39,10 @@ public:
     void setThumbRadius(double radius);
     double trackHeight = 2;
     void setColorGroup(BWLColorGroupRef group);  // null: blue
-    void setThumbOffColor(std::optional<UIColor> color);
-    void setTrackOffColor(std::optional<UIColor> color);
-    void setThumbDisabledColor(std::optional<UIColor> color);
-    void setTrackDisabledColor(std::optional<UIColor> color);
+    void setThumbOffColor(std::optional<UIColor> color) { setColor(thumbOffColor_, std::move(color)); }
+    void setTrackOffColor(std::optional<UIColor> color) { setColor(trackOffColor_, std::move(color)); }
+    void setThumbDisabledColor(std::optional<UIColor> color) { setColor(thumbDisabledColor_, std::move(color)); }
+    void setTrackDisabledColor(std::optional<UIColor> color) { setColor(trackDisabledColor_, std::move(color)); }
     void setInterpolateOnOffColors(bool interpolate);  // the whole track takes on the colour that belongs to the value
 
     bool continuousUpdateEvents = true;  // while dragging, not only at the end
@@ -79,6 +79,7 @@ private:
     double thumbPanRange() const { return bounds().width - 2 * thumbRadius_; }
     double relativeValueForValue(double value) const;
 
+    void setColor(std::optional<UIColor>& place, std::optional<UIColor> color);
     void moveViews(bool animated, double previousValue, Completion completion);
     void updateViews(double shownValue, double duration = 0);
     void updateColors(double shownValue, double duration = 0);

@@ -1,5 +1,6 @@
 #include "ui/kit/core/view_additions.h"
 
+#include "platform/ui/text_field.h"
 #include "ui/kit/core/color_group.h"
 #include "ui/kit/core/kit_functions.h"
 
@@ -17,15 +18,24 @@ void fue_flipViewForRTL(UIView& view) {
     if (FUEIsRTLLayout()) view.layer()->setTransform(CGAffineTransform::scaling(-1, 1));
 }
 
+/// Does it to a label or a text field.
+template <class F>
+static void ifItShowsText(UIView& view, F change) {
+    if (auto* label = dynamic_cast<UILabel*>(&view)) change(*label);
+    if (auto* field = dynamic_cast<UITextField*>(&view)) change(*field);
+}
+
 void FUEFlipTextAlignmentForRTL(UIView& view) {
-    auto* label = dynamic_cast<UILabel*>(&view);
-    if (label && label->textAlignment() == NSTextAlignmentLeft) label->setTextAlignment(NSTextAlignmentRight);
+    ifItShowsText(view, [](auto& text) {
+        if (text.textAlignment() == NSTextAlignmentLeft) text.setTextAlignment(NSTextAlignmentRight);
+    });
 }
 
 void bwl_setAccessibleTextColorForBackgroundColor(UIView& view, const UIColor& color) {
-    auto* label = dynamic_cast<UILabel*>(&view);
-    if (!label) return;
-    if (const auto text = BWLColorGroup::textColorOnColor(color, label->textColor().alpha(), label->font())) label->setTextColor(*text);
+    ifItShowsText(view, [&](auto& text) {
+        const auto readable = BWLColorGroup::textColorOnColor(color, text.textColor().alpha(), text.font());
+        if (readable) text.setTextColor(*readable);
+    });
 }
 
 bool fue_fallbackToSystemFontIfNeeded(UILabel& label) {

@@ -4,6 +4,8 @@
 #include "platform/graphics/context.h"
 #include "platform/graphics/testing/fixed_typesetter.h"
 #include "platform/system/device.h"
+#include "platform/text/region.h"
+#include "platform/ui/text_field.h"
 #include "ui/kit/core/card_style.h"
 #include "ui/kit/core/fade_truncating_label.h"
 #include "ui/kit/core/icon.h"
@@ -52,18 +54,32 @@ TEST_F(Views, TextThatCanBeReadOnItsBackground) {
 }
 
 TEST_F(Views, TurnRoundOnlyWhenTheKitDoes) {
-    KitSwitches::shared().supportsRightToLeft = false;
+    NSBundle::mainBundle().localizations = {"en", "ar"};
+    currentRegion() = Region{.languages = {"ar"}};
+    UIDevice::current().systemVersion = "9.0";
     const auto view = make<UIView>(CGRect(0, 0, 200, 50));
-    const auto label = labelWith("a", UIFont::systemFontOfSize(12));
-    label->setFrame({10, 0, 30, 20});
-    view->addSubview(label);
+    const auto left = labelWith("a", UIFont::systemFontOfSize(12)), centred = labelWith("b", UIFont::systemFontOfSize(12));
+    left->setFrame({10, 0, 30, 20});
+    centred->setTextAlignment(NSTextAlignmentCenter);
+    const auto field = make<UITextField>(CGRect(0, 0, 50, 20));
+    field->setTextAlignment(NSTextAlignmentLeft);
+    view->addSubview(left);
+    view->addSubview(centred);
+    view->addSubview(field);
     fue_relayoutSubviewsForRTL(*view);
-    EXPECT_EQ(label->frame().x, 10);
-    FUEFlipTextAlignmentForRTL(*label);
-    EXPECT_EQ(label->textAlignment(), NSTextAlignmentRight);
-    label->setTextAlignment(NSTextAlignmentCenter);
-    FUEFlipTextAlignmentForRTL(*label);
-    EXPECT_EQ(label->textAlignment(), NSTextAlignmentCenter);
+    EXPECT_EQ(left->frame().x, 10);
+    EXPECT_FALSE(BWLIcon::imageWithType(BWLIconReply)->flipsForRightToLeftLayoutDirection());
+
+    KitSwitches::shared().supportsRightToLeft = true;
+    fue_relayoutSubviewsForRTL(*view);
+    EXPECT_EQ(left->frame().x, 160);
+    EXPECT_EQ(left->textAlignment(), NSTextAlignmentRight);
+    EXPECT_EQ(field->textAlignment(), NSTextAlignmentRight);
+    EXPECT_EQ(centred->textAlignment(), NSTextAlignmentCenter);
+    EXPECT_TRUE(BWLIcon::imageWithType(BWLIconReply)->flipsForRightToLeftLayoutDirection());
+    EXPECT_FALSE(BWLIcon::imageWithType(BWLIconAdd)->flipsForRightToLeftLayoutDirection());
+    fue_flipViewForRTL(*view);
+    EXPECT_EQ(view->transform().a, -1);
 }
 
 TEST_F(Views, FadeWhatDoesNotFit) {
@@ -103,9 +119,10 @@ TEST_F(Views, SpeakTheUsersLanguage) {
     const auto button = make<UIButton>();
     button->setTitle("^QuembaKitCoreMenuButton", UIControlStateHighlighted);
     button->setAccessibilityHint("QuembaKitCoreMenuButton");
-    for (const std::shared_ptr<UIView>& subview :
-         {std::shared_ptr<UIView>(label), std::shared_ptr<UIView>(other), std::shared_ptr<UIView>(button)})
-        view->addSubview(subview);
+    const auto segments = make<UISegmentedControl>(std::vector<std::string>{"^QuembaKitCoreMenuButton", "b"});
+    const auto field = make<UITextField>();
+    field->setPlaceholder("^QuembaKitCoreMenuButton");
+    for (const auto& subview : std::vector<std::shared_ptr<UIView>>{label, other, button, segments, field}) view->addSubview(subview);
 
     // The table of texts that the program would have.
     auto& files = NSFileManager::defaultManager();
@@ -117,6 +134,8 @@ TEST_F(Views, SpeakTheUsersLanguage) {
     make<BVKUILocalizer>()->localizeObject(*view);
     EXPECT_EQ(label->text(), "Close");
     EXPECT_EQ(other->text(), "^Nothing");
+    EXPECT_EQ(segments->titleForSegmentAtIndex(0), "Menu");
+    EXPECT_EQ(field->placeholder(), "Menu");
     EXPECT_EQ(button->titleForState(UIControlStateHighlighted), "Menu");
     EXPECT_EQ(button->accessibilityHint(), "QuembaKitCoreMenuButton");
 }
