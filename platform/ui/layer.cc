@@ -392,8 +392,11 @@ void CALayer::schedule(const RunningRef& running) {
     if (!std::isfinite(end)) return;  // endless, or its clock stands
     constexpr double halfNanosecond = 0.5e-9;
     const Duration delay = durationFromSeconds(std::max(end - CACurrentMediaTime(), 0.0) + halfNanosecond);
-    running->timer = mainQueue()->after(delay, [weak = std::weak_ptr<NSObject>(weak_from_this()), running] {
+    // The animation owns the timer, and the layer the animation.
+    running->timer = mainQueue()->after(delay, [weak = std::weak_ptr<NSObject>(weak_from_this()), weakRunning = std::weak_ptr(running)] {
         const auto alive = std::static_pointer_cast<CALayer>(weak.lock());
+        const RunningRef running = weakRunning.lock();
+        if (!running) return;
         if (alive && running->animation->removedOnCompletion) {
             std::erase(alive->animations_, running);
             alive->redraw();
