@@ -121,8 +121,8 @@ void BWLInkLayer::fadeRipple(const std::shared_ptr<CAShapeLayer>& ripple, const 
     CATransaction::begin();
     CATransaction::setAnimationDuration(evaporateDuration());
     CATransaction::setAnimationTimingFunction(BWLAnimationCurve::linear());
-    CATransaction::setCompletionBlock([ripple, completion = std::move(completion)] {
-        ripple->removeFromSuperlayer();
+    CATransaction::setCompletionBlock([weak = std::weak_ptr(ripple), completion = std::move(completion)] {
+        if (const auto faded = weak.lock()) faded->removeFromSuperlayer();
         if (completion) completion();
     });
     CABasicAnimation fade("opacity");
