@@ -156,10 +156,27 @@ void URLLoad::send(std::shared_ptr<NSURLRequest> request) {
         return protocol_->startLoading();
     }
     const std::string scheme = lowercaseAscii(request_->URL.scheme());
-    if (scheme == "http" || scheme == "https")
-        findBody();
-    else
-        loadLocally(request_->URL);
+    if (scheme != "http" && scheme != "https") return loadLocally(request_->URL);
+    if (!answerFromCache()) findBody();
+}
+
+bool URLLoad::answerFromCache() {
+    const Session session = session_.lock();
+    const auto policy = request_->cachePolicy;
+    if (kind != DataLoad || request_->HTTPMethod != "GET" || !session || policy == NSMutableURLRequest::ReloadIgnoringLocalCacheData)
+        return false;
+    const auto cache = session->configuration->URLCache;
+    const auto cached = cache ? cache->cachedResponseForRequest(request_) : std::nullopt;
+    if (cached && (policy != NSMutableURLRequest::UseProtocolCachePolicy || NSURLCache::isFresh(*cached))) {
+        isCached_ = true;
+        accept(cached->response);
+        take(cached->data.view());
+        finish({});
+        return true;
+    }
+    if (policy != NSMutableURLRequest::ReturnCacheDataDontLoad) return false;
+    finish(urlError(NSURLErrorResourceUnavailable, request_->URL, "resource unavailable"));
+    return true;
 }
 
 /// "data:text/plain;base64,SGk=" holds its own answer, and so does a file.
@@ -663,18 +680,22 @@ std::shared_ptr<URLLoad> URLLoad::fromResumeData(const Session& session, const D
 // The end
 
 void URLLoad::askAboutCaching() {
+    const Session session = session_.lock();
+    const auto cache = session ? session->configuration->URLCache : nullptr;
     const auto response = status().response;
     auto* http = dynamic_cast<NSHTTPURLResponse*>(response.get());
-    const bool mayBeKept = kind == DataLoad && http && http->statusCode == 200 && request_->HTTPMethod == "GET" &&
-                           cacheableSize_ <= mostCacheable &&
-                           lowercaseAscii(http->allHeaderFields.value("Cache-Control").value_or("")).find("no-store") == std::string::npos;
-    if (!mayBeKept) return;
+    if (!cache || !http || isCached_ || kind != DataLoad || cacheableSize_ > mostCacheable || !NSURLCache::mayKeep(*request_, *http))
+        return;
     std::string whole;
     for (auto& piece : std::exchange(cacheable_, {})) whole += piece.view();
-    line_->ask([self = strong(this), proposed = NSCachedURLResponse{response, Data(std::move(whole))}](EventLine::Next goOn) {
+    line_->ask([self = strong(this), cache, request = request_,
+                proposed = NSCachedURLResponse{response, Data(std::move(whole))}](EventLine::Next goOn) {
         if (self->becameDownload_) return goOn();
         self->call([&](auto& delegate, auto& session, auto& task) {
-            delegate.willCacheResponse(session, task, proposed, [goOn](auto) { goOn(); });
+            delegate.willCacheResponse(session, task, proposed, [cache, request, goOn](const std::optional<NSCachedURLResponse>& kept) {
+                if (kept) cache->storeCachedResponse(*kept, request);
+                goOn();
+            });
         });
     });
 }

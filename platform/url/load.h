@@ -84,6 +84,7 @@ private:
     void begin();
     void send(std::shared_ptr<NSURLRequest> request);
     void loadLocally(const NSURL& url);
+    bool answerFromCache();
     void findBody();
     void findCookies();
     void startExchange(const std::vector<NSHTTPCookie>& cookies);
@@ -136,6 +137,7 @@ private:
     std::shared_ptr<Timer> watchdog_;
     std::atomic<int64_t> unheard_{0};  // bytes that the delegate has yet to hear
     std::atomic<bool> waitsForDelegate_{false};
+    bool isCached_ = false;  // the answer came from there
     std::vector<Data> cacheable_;
     size_t cacheableSize_ = 0;
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/url/credential.h"
 #include "platform/url/session_task.h"
+#include "platform/url/url_cache.h"
 #include "platform/url/url_protocol.h"
 
 namespace dulm {
@@ -11,12 +12,6 @@ enum NSURLSessionResponseDisposition {
     NSURLSessionResponseCancel = 0,
     NSURLSessionResponseAllow = 1,
     NSURLSessionResponseBecomeDownload = 2
-};
-
-/// A response as it may be kept.
-struct NSCachedURLResponse {
-    std::shared_ptr<NSURLResponse> response;
-    Data data;
 };
 
 /// How a session works. It copies what it needs when it is made: later changes don't reach it.
@@ -31,6 +26,7 @@ public:
     std::string identifier;                                  // of a background session
     std::shared_ptr<NSHTTPCookieStorage> HTTPCookieStorage;  // null: no cookies
     bool HTTPShouldSetCookies = true;
+    std::shared_ptr<NSURLCache> URLCache;  // null: nothing is kept
     HTTPHeaderFields HTTPAdditionalHeaders;
     Duration timeoutIntervalForResource = std::chrono::hours(24 * 7);
     std::vector<NSURLProtocolClass> protocolClasses;  // asked in this order, before what the session can do itself

@@ -275,6 +275,33 @@ TEST(Session, CookiesGoWithEveryRequestAndComeWithEveryResponse) {
     EXPECT_TRUE(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().empty());
 }
 
+TEST(Session, KeepsWhatItsServerAllows) {
+    struct {
+        const char *name, *value, *authorization;
+        size_t requests;  // of two fetches within a minute, and a third after an hour
+    } cases[] = {{"Cache-Control", "public, max-age=600", "", 2},
+                 {"Expires", "Wed, 03 Jun 2015 01:00:00 GMT", "", 2},
+                 {"Cache-Control", "no-store, max-age=600", "", 3},
+                 {"Cache-Control", "max-age=600", "Bearer 1", 3},
+                 {"X-Nothing", "said", "", 3}};
+    for (auto& c : cases) {
+        PlayedFixture f;
+        f.world.engine.setWallClock(Date::since1970(1433289600));  // 3 June 2015
+        f.servers.on("http://quemba.test/",
+                     always({.fields = {{"Date", "Wed, 03 Jun 2015 00:00:00 GMT"}, {c.name, c.value}}, .body = "fine"}));
+        auto request = requestTo("http://quemba.test/");
+        if (*c.authorization) request->setValue(c.authorization, "Authorization");
+        for (const Duration wait : {30s, 3600s, 0s}) {
+            EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(request)), "response 200, data, complete");
+            f.world.run(wait);
+        }
+        EXPECT_EQ(f.servers.heard().size(), c.requests) << c.value;
+        request->cachePolicy = NSMutableURLRequest::ReturnCacheDataDontLoad;
+        f.finish(f.session->dataTaskWithRequest(request));
+        EXPECT_EQ(f.ear->events, c.requests == 2 || *c.name == 'X' ? "response 200, data, complete" : "complete -1008") << c.value;
+    }
+}
+
 TEST(Session, BackgroundTasksOutliveTheProgram) {
     Simulation engine;
     const std::string home = makeTemporaryFolder();
