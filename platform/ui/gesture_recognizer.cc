@@ -66,14 +66,14 @@ void UIGestureRecognizer::receive(const UITouches& touches, const UIEvent& event
                                            {UITouchPhaseMoved, &UIGestureRecognizer::touchesMoved},
                                            {UITouchPhaseEnded, &UIGestureRecognizer::touchesEnded},
                                            {UITouchPhaseCancelled, &UIGestureRecognizer::touchesCancelled}}};
-    for (auto& [phase, tell] : phases) {
+    for (const Phase& one : phases) {
         UITouches theirs;
-        std::copy_if(touches.begin(), touches.end(), std::back_inserter(theirs), [&](auto& touch) { return touch->phase() == phase; });
+        std::copy_if(touches.begin(), touches.end(), std::back_inserter(theirs), [&](auto& touch) { return touch->phase() == one.phase; });
         if (theirs.empty() || isOver()) continue;
         const UIGestureRecognizerState before = state_;
         receiving_ = true;
         changed_ = false;
-        (this->*tell)(theirs, event);
+        (this->*one.tell)(theirs, event);
         receiving_ = false;
         if (changed_) settle(before);
     }
