@@ -5,7 +5,7 @@
 namespace dulm {
 
 constexpr double radiusOfRipple = 20;  // unscaled
-constexpr double smallestScale = 0.01F, scaleInFinger = 0.2F;
+constexpr double scaleInFinger = 0.2F;
 constexpr double secondsPerPoint = 0.003, spreadDurationWithoutLimit = 1.1;
 constexpr double keyframesPerSecond = 60, deceleration = 80;
 
