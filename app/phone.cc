@@ -4,6 +4,7 @@
 #include "platform/graphics/image.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
+#include "ui/kit/core/registration.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/ble_regression.h"
@@ -84,6 +85,7 @@ int runPhone(const Options& options) {
         const auto reporter = make<LinkReporter>(options.once);
         Process::current().hold(reporter);
         followNotifications(reporter.get());
+        registerKitClasses();
         UIApplication::sharedApplication().finishLaunching();
 
         auto& service = BXRWearableService::sharedInstance();
