@@ -1,6 +1,6 @@
 #include "fetcher/start.h"
 
-#include "fetcher/session/session_fetcher.h"
+#include "fetcher/upload/upload_fetcher.h"
 #include "foundation/categories/data_text.h"
 #include "platform/url/connection.h"
 
@@ -8,7 +8,7 @@ namespace dulm {
 
 void startFetching() {
     shared<URLContents>().read = [](const std::string& url) { return dataWithContentsOfURL(NSURL::fromString(url)); };
-    BVKSessionFetcher::fetchersForBackgroundSessions();
+    BVKSessionUploadFetcher::uploadFetchersForBackgroundSessions();
 }
 
 }  // namespace dulm

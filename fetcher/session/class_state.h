@@ -4,6 +4,8 @@
 
 namespace dulm {
 
+std::string makeUUID();
+
 struct BVKSessionFetcher::ClassState : NSObject {
     Lock lock;  // guards everything but the cookies
     std::map<std::string, std::weak_ptr<BVKSessionFetcher>> fetchersByIdentifier;

@@ -58,7 +58,7 @@ void BVKSessionFetcher::beginFetchWithCompletionHandler(CompletionHandler comple
         if (completion) invokeOnCallbackQueue(AfterStop::Skip, [completion, error] { completion({}, error); });
         return;
     }
-    setCompletionHandler(std::move(completion));
+    write(completionHandler_, std::move(completion));
     beginFetchMayDelay(true, true);
 }
 

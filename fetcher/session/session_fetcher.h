@@ -343,6 +343,7 @@ protected:
     void failToBeginFetchWithError(NSError error);
     void finishWithError(const NSError& error, bool shouldRetry);
     void logNowWithError(const NSError& error);
+    void releaseCallbacks();
 
     template <class T>
     T read(const T& field) const {
@@ -369,7 +370,6 @@ private:
     void resetReceived();
 
     void invokeFetchCallbacks(const std::optional<Data>& data, const NSError& error);
-    void releaseCallbacks();
     void postOnMainThread(const std::string& name, const Dictionary& userInfo = {});
     void sendStopNotificationIfNeeded();
 

@@ -8,7 +8,7 @@ constexpr const char* persistedSessionsKey = "com.quemba.BVKSessionFetcher.downl
 constexpr const char *destinationKey = "_destURL", *bodyKey = "_bodyURL";  // keys with "_" are ours, others the caller's
 constexpr Duration waitForLostTask = 1s;
 
-static std::string makeUUID() {
+std::string makeUUID() {
     const std::string bytes = randomBytes(16);
     std::string text;
     for (size_t i = 0; i < bytes.size(); ++i) {

@@ -134,7 +134,7 @@ void BVKSessionFetcher::retryFetch() {
         }
         if (canShareSession_) session_ = nullptr;
     }
-    beginFetchWithCompletionHandler(completionHandler());
+    BVKSessionFetcher::beginFetchWithCompletionHandler(completionHandler());
 }
 
 // Who signs
