@@ -31,8 +31,8 @@ public:
     std::vector<UIColor> gradientColorsForHighlight() const { return {grey(224), grey(224)}; }
     std::vector<UIColor> gradientColorsForDarkHighlight() const { return {grey(85), grey(34)}; }
 
-    // Give a button what one of the operations below has for each state: `applyImageSelector(&FUEResources::checkboxImageForState,
-    // *button)`.
+    /// These give a button what one of the operations below has for each state:
+    /// `resources.applyImageSelector(&FUEResources::checkboxImageForState, *button)`.
     using ImageSelector = std::shared_ptr<UIImage> (FUEResources::*)(unsigned state) const;
     using ColorSelector = std::optional<UIColor> (FUEResources::*)(unsigned state) const;
     void applyImageSelector(ImageSelector selector, UIButton& toButton) const;
