@@ -98,7 +98,9 @@ bool BWLInkTouchController::beginTouch(CGPoint location) {
         gestureRecognizer_->targetBounds = inkView_->convertRectToView(inkView_->bounds(), baseView_.lock().get());
     }
     shouldRespondToTouch_ = true;
-    auto spread = weakly(this, [this, location] { spreadInk(location); });
+    auto spread = weakly(this, [this, location, touch = ++touches_] {
+        if (touch == touches_) spreadInk(location);
+    });
     if (delayResponseToTouch)
         mainQueue()->after(responseDelay, std::move(spread));
     else

@@ -74,6 +74,7 @@ private:
     std::shared_ptr<BWLInkView> inkView_;
     bool shouldRespondToTouch_ = false;  // the ink of this touch is still to come
     CGPoint previousLocation_;
+    uint64_t touches_ = 0;
 };
 
 }  // namespace dulm

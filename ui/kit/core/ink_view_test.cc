@@ -123,7 +123,11 @@ TEST_F(InkTouches, ComesWithTheFingerAndFollowsItOut) {
 TEST_F(InkTouches, WaitsToSeeWhetherItIsAScroll) {
     const auto controller = control();
     controller->delayResponseToTouch = true;
-    screen.up(screen.down({60, 60}));  // a short tap
+    for (int i = 0; i < 3; ++i) {  // short taps, one soon after the other
+        const auto finger = screen.down({60, 60});
+        world.run(60ms);
+        screen.up(finger);
+    }
     world.run(1s);
     const auto finger = screen.down({60, 60});
     screen.move(finger, {62, 60});
