@@ -2,6 +2,10 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
+
+#include "platform/base/value.h"
+#include "platform/dispatch/process.h"
 
 namespace dulm {
 
@@ -42,5 +46,28 @@ private:
     std::optional<std::string> label_, value_, hint_, identifier_;
     uint64_t traits_ = UIAccessibilityTraitNone;
 };
+
+enum UIAccessibilityNotification {
+    UIAccessibilityScreenChangedNotification = 1000,
+    UIAccessibilityLayoutChangedNotification = 1001,
+    UIAccessibilityAnnouncementNotification = 1008
+};
+
+/// The screen reader: whether the user has switched it on, and what it was told.
+class UIScreenReader : public NSObject {
+public:
+    static UIScreenReader& current() { return shared<UIScreenReader>(); }
+    struct Event {
+        UIAccessibilityNotification notification;
+        Value argument;  // a text to read out, or the element to go to
+    };
+    bool isRunning = false;
+    std::vector<Event> events;
+};
+
+inline bool UIAccessibilityIsVoiceOverRunning() { return UIScreenReader::current().isRunning; }
+inline void UIAccessibilityPostNotification(UIAccessibilityNotification notification, Value argument = {}) {
+    UIScreenReader::current().events.push_back({notification, std::move(argument)});
+}
 
 }  // namespace dulm

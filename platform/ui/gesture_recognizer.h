@@ -37,7 +37,7 @@ public:
     bool isEnabled() const { return enabled_; }
     void setEnabled(bool enabled);  // false cancels what is going on
     UIGestureRecognizerState state() const { return state_; }
-    std::shared_ptr<UIView> view() const { return view_ ? strong(view_) : nullptr; }
+    std::shared_ptr<UIView> view() const { return backTo(view_); }
     void requireGestureRecognizerToFail(const std::shared_ptr<UIGestureRecognizer>& other);
 
     size_t numberOfTouches() const { return touches_.size(); }

@@ -108,7 +108,9 @@ CGSize UILabel::intrinsicContentSize() const { return sizeThatFits({preferredMax
 void UILabel::drawTextInRect(CGContext& context, const CGRect& rect) {
     if (text_.empty()) return;
     const NSAttributedString text = textForWidth(rect.width);
-    const double height = TextLayout(text, rect.width, numberOfLines_).size().height;
+    const bool isPlainLine = numberOfLines_ == 1 && text.runs().size() == 1;  // as high as its font
+    const double height =
+        isPlainLine ? text.attributesAtIndex(0).fontOrDefault().lineHeight() : TextLayout(text, rect.width, numberOfLines_).size().height;
     const CGRect place(rect.x, rect.y + std::max((rect.height - height) / 2, 0.0), rect.width, height);
     if (shadowColor_) context.setShadow(shadowOffset_, 0, *shadowColor_);
     context.drawText(text, place, numberOfLines_);

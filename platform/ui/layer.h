@@ -7,6 +7,13 @@ namespace dulm {
 
 class UIView;
 
+/// The way back to an owner. Null without one, and while the owner is being made or destroyed.
+template <class T>
+std::shared_ptr<T> backTo(T* owner) {
+    auto alive = owner ? owner->weak_from_this().lock() : nullptr;
+    return alive ? std::shared_ptr<T>(std::move(alive), owner) : nullptr;
+}
+
 enum UIViewContentMode {  // where a picture stands in a rectangle of another size
     UIViewContentModeScaleToFill,
     UIViewContentModeScaleAspectFit,
@@ -46,7 +53,7 @@ public:
     ~CALayer() override;
 
     // The tree. Who adds a layer owns it; the way back is kept by the tree itself.
-    std::shared_ptr<CALayer> superlayer() const { return superlayer_ ? strong(superlayer_) : nullptr; }
+    std::shared_ptr<CALayer> superlayer() const { return backTo(superlayer_); }
     const std::vector<std::shared_ptr<CALayer>>& sublayers() const { return sublayers_; }
     void addSublayer(const std::shared_ptr<CALayer>& layer) { insertSublayer(layer, sublayers_.size()); }
     void insertSublayer(const std::shared_ptr<CALayer>& layer, size_t index);

@@ -4,7 +4,7 @@
 
 namespace dulm {
 
-constexpr double framesASecond = 60, animationDuration = 0.3;
+constexpr double animationDuration = 0.3;
 constexpr double slowing = 0.998;  // of the speed is left after a millisecond
 
 UIScrollView::UIScrollView(const CGRect& frame, std::shared_ptr<CALayer> layer) : UIView(frame, std::move(layer)) {
@@ -88,18 +88,15 @@ void UIScrollView::scrollToTop() {
 void UIScrollView::glide(CGPoint to, double duration, const CAMediaTimingFunction& pace, std::function<void()> completion) {
     const CGPoint from = contentOffset();
     const double began = CACurrentMediaTime();
-    glide_ = mainQueue()->after(durationFromSeconds(1 / framesASecond),
-                                weakly(this,
-                                       [=, this, completion = std::move(completion)] {
-                                           const double passed = (CACurrentMediaTime() - began) / duration;
-                                           const double f = passed >= 1 ? 1 : pace.at(passed);
-                                           const auto running = glide_;
-                                           setContentOffset({from.x + (to.x - from.x) * f, from.y + (to.y - from.y) * f});
-                                           if (f < 1 || glide_ != running) return;
-                                           std::exchange(glide_, nullptr)->invalidate();
-                                           completion();
-                                       }),
-                                durationFromSeconds(1 / framesASecond));
+    glide_ = make<CADisplayLink>(weakly(this, [=, this](CADisplayLink& link) {
+        const double passed = (link.timestamp() - began) / duration;
+        const double f = passed >= 1 ? 1 : pace.at(passed);
+        setContentOffset({from.x + (to.x - from.x) * f, from.y + (to.y - from.y) * f});
+        if (f < 1 || glide_.get() != &link) return;
+        std::exchange(glide_, nullptr)->invalidate();
+        completion();
+    }));
+    glide_->start();
 }
 
 void UIScrollView::stop() {

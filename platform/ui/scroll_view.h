@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/base/property.h"
+#include "platform/ui/display_link.h"
 #include "platform/ui/gesture_recognizer.h"
 
 namespace dulm {
@@ -73,7 +74,7 @@ private:
     const std::shared_ptr<UIPanGestureRecognizer> pan_ = make<UIPanGestureRecognizer>();
     CGPoint draggedFrom_;
     bool dragging_ = false, decelerating_ = false;
-    std::shared_ptr<Timer> glide_;
+    std::shared_ptr<CADisplayLink> glide_;
     const std::shared_ptr<CALayer> verticalIndicator_ = make<CALayer>(), horizontalIndicator_ = make<CALayer>();
 };
 

@@ -48,7 +48,7 @@ UIWindow* UIView::findWindow() const {
 
 std::shared_ptr<UIWindow> UIView::window() const {
     UIWindow* window = findWindow();
-    return window ? strong(window) : nullptr;
+    return backTo(window);
 }
 
 void UIView::willMoveTree(UIWindow* window) {
@@ -159,7 +159,7 @@ std::shared_ptr<UIView> UIView::viewWithTag(int64_t wanted) {
 // Layout
 
 void UIView::layout() {
-    const auto controller = controller_ ? strong(controller_) : nullptr;
+    const auto controller = backTo(controller_);
     if (controller) controller->viewWillLayoutSubviews();
     layoutSubviews();
     if (controller) controller->viewDidLayoutSubviews();
@@ -253,7 +253,7 @@ void UIView::removeGestureRecognizer(const std::shared_ptr<UIGestureRecognizer>&
 }
 
 std::shared_ptr<UIResponder> UIView::nextResponder() const {
-    if (controller_) return strong(controller_);
+    if (auto controller = backTo(controller_)) return controller;
     return superview();
 }
 

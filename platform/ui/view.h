@@ -70,7 +70,7 @@ public:
     CGRect convertRectFromView(const CGRect& rect, const UIView* view) const;
 
     // The tree. A superview owns its subviews; the last one is in front.
-    std::shared_ptr<UIView> superview() const { return superview_ ? strong(superview_) : nullptr; }
+    std::shared_ptr<UIView> superview() const { return backTo(superview_); }
     const std::vector<std::shared_ptr<UIView>>& subviews() const { return subviews_; }
     std::shared_ptr<UIWindow> window() const;
     virtual void addSubview(const std::shared_ptr<UIView>& view) { insertSubview(view, subviews_.size()); }

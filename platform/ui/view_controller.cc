@@ -90,7 +90,7 @@ std::shared_ptr<UIViewController> UIViewController::presentedViewController() co
 
 std::shared_ptr<UIViewController> UIViewController::presentingViewController() const {
     UIViewController* presenting = outermost().presenting_;
-    return presenting ? strong(presenting) : nullptr;
+    return backTo(presenting);
 }
 
 std::shared_ptr<UIViewControllerTransitionCoordinator> UIViewController::transitionCoordinator() const {

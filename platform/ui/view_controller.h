@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/ui/navigation_item.h"
 #include "platform/ui/transition.h"
 #include "platform/ui/window.h"
 
@@ -38,7 +39,7 @@ public:
 
     // Controllers for parts of the view. Who adds one puts its view into place and then tells it `didMove…`; before taking it
     // out, it tells it `willMove…` to none.
-    std::shared_ptr<UIViewController> parentViewController() const { return parent_ ? strong(parent_) : nullptr; }
+    std::shared_ptr<UIViewController> parentViewController() const { return backTo(parent_); }
     const std::vector<std::shared_ptr<UIViewController>>& childViewControllers() const { return children_; }
     void addChildViewController(const std::shared_ptr<UIViewController>& child);
     void removeFromParentViewController();
@@ -73,7 +74,10 @@ public:
     void setNeedsStatusBarAppearanceUpdate() { UIScreen::mainScreen().updateStatusBar(); }
 
     std::shared_ptr<UIResponder> nextResponder() const override;
-    std::string title, restorationIdentifier;
+    std::string restorationIdentifier;
+    std::string title() const { return navigationItem_->title; }
+    virtual void setTitle(const std::string& title) { navigationItem_->title = title; }
+    const std::shared_ptr<UINavigationItem>& navigationItem() const { return navigationItem_; }
 
 private:
     friend class UIView;
@@ -94,6 +98,7 @@ private:
     std::shared_ptr<UIView> container_, covered_;  // where its view lies; where that of the presenting one lay
     std::shared_ptr<UIViewControllerContextTransitioning> transition_;
     bool inTransition_ = false;
+    const std::shared_ptr<UINavigationItem> navigationItem_ = make<UINavigationItem>();
     CGSize preferredContentSize_;
 };
 

@@ -75,6 +75,7 @@ void UIWindow::sendEvent(const UIEvent& event) { UITouchScreen::current().delive
 // The screen
 
 void UIScreen::didMake() {
+    livesOn(mainQueue());
     layer_->setFrame(bounds());
     RunLoop::current().observe(RunLoop::BeforeWaiting, this, [this] { layoutIfNeeded(); });
 }
