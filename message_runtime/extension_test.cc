@@ -39,6 +39,9 @@ TEST(Extension, ValuesOfEveryKindTravelBetweenTheFields) {
     mergeTextForm(*read, messageTextForm(*known), Root::extensionRegistry());
     EXPECT_TRUE(read->isEqual(*known));
 
+    // An empty packed extension is written, unlike such a field.
+    EXPECT_EQ(Root::packedNumbers().field.computeSerializedSizeIncludingTag(Array()), 3u);
+
     auto unknown = parseFromData<TSTExtended>(bytes(wire));
     EXPECT_FALSE(unknown->hasExtension(Root::number()));
     EXPECT_TRUE(parseFromData<TSTExtended>(unknown->data(), Root::extensionRegistry())->isEqual(*message));

@@ -138,6 +138,8 @@ TEST(Message, EqualityLooksAtWhatIsSet) {
     a->setADouble(NAN);
     EXPECT_FALSE(a->isEqual(*copyOf(*a)));
     EXPECT_FALSE(b->isEqual(*make<TSTNamed>()));
+    // Sets by themselves are stricter than messages.
+    EXPECT_FALSE(PBUnknownFieldSet() == PBUnknownFieldSet(PBUnknownFieldSet::Fields()));
 }
 
 TEST(Message, InitializedOnceEveryRequiredFieldIsThere) {
