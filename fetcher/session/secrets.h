@@ -1,0 +1,15 @@
+#pragma once
+#include "platform/url/request.h"
+
+namespace dulm {
+
+// For the records of fetches: what somebody could log in with becomes "_snip_", wherever it stands.
+
+/// In addresses, forms, headers, XML and plain text, by the names of the values.
+std::string withoutSecrets(std::string_view text);
+/// In what a JSON text holds, at any depth.
+Value jsonWithoutSecrets(const Value& json);
+/// "Authorization" keeps its scheme: "Bearer _snip_".
+std::string headerValueWithoutSecrets(const std::string& name, const std::string& value);
+
+}  // namespace dulm
