@@ -23,10 +23,13 @@ static void answer(CBPeripheralManager& manager, CBATTRequest& request, const Da
 void BXRPeripheralController::peripheralManagerDidReceiveReadRequest(CBPeripheralManager& manager,
                                                                      const std::shared_ptr<CBATTRequest>& request) {
     if (request->characteristic == pairingConfirmation_) return handlePairingConfirmation(manager, *request);
-    if (request->characteristic != decommission_) return;
+    if (request->characteristic == decommission_) handleDecommissionRequest(manager, *request);
+}
+
+void BXRPeripheralController::handleDecommissionRequest(CBPeripheralManager& manager, CBATTRequest& request) {
     logError("Got read on decommission characteristic #ble");
     const auto connectedDevice = BXRSettingsManager::sharedInstance().connectedDeviceUUID();
-    answer(manager, *request, flag(connectedDevice && *connectedDevice != request->central->identifier));
+    answer(manager, request, flag(connectedDevice && *connectedDevice != request.central->identifier));
 }
 
 void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request) {

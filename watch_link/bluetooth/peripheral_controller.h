@@ -57,6 +57,7 @@ private:
 
     // Pairing, in pairing_confirmation.cc.
     void handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request);
+    void handleDecommissionRequest(CBPeripheralManager& manager, CBATTRequest& request);
     void doPostPairingTasks();
 
     std::shared_ptr<CBPeripheralManager> peripheralManager_;

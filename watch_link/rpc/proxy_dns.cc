@@ -66,10 +66,10 @@ Data BXRUDPHijacker::buildDnsResponse(const Data& request, const std::optional<s
     parts.resize(4);
     std::string ip;
     for (auto& part : parts) ip += char(integerFromText(part));
-    return getUdpResponse(request.subdata(0, headerSize), *question, ip);
+    return getUdpResponseWithHeader(request.subdata(0, headerSize), *question, ip);
 }
 
-Data BXRUDPHijacker::getUdpResponse(const Data& header, const Data& question, const std::string& ip) {
+Data BXRUDPHijacker::getUdpResponseWithHeader(const Data& header, const Data& question, const std::string& ip) {
     constexpr std::string_view flagsAndCounts("\x81\x80\0\1\0\1\0\0\0\0", 10);  // an answer without error; one question, one answer
     constexpr std::string_view lifetimeAndSize("\0\0\x0e\x10\0\4", 6);          // an hour; four bytes
     std::string response(header.view().substr(0, 2));                           // the question's number

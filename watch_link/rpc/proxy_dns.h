@@ -32,7 +32,7 @@ struct BXRUDPHijacker {
     static std::optional<std::string> extractDomain(const Data& question);
     /// Without an address it is 0.0.0.0. No bytes for a malformed request.
     static Data buildDnsResponse(const Data& request, const std::optional<std::string>& address);
-    static Data getUdpResponse(const Data& header, const Data& question, const std::string& ip);
+    static Data getUdpResponseWithHeader(const Data& header, const Data& question, const std::string& ip);
 };
 
 /// Answers the watch's datagrams, each as a question to a name server, in their order and one at a time. Lives on the main

@@ -158,11 +158,11 @@ int64_t BXRProxyTcpHandler::maybeSetDefaultProxyPriority() {
         priority != 0 && !proxyPriorityChangeStale(defaults.doubleForKey(priorityTimeKey)))
         return priority;
     const int64_t priority = defaultProxyPriority();
-    setProxyPriority(priority);
+    setProxyPriorityWithPriority(priority);
     return priority;
 }
 
-void BXRProxyTcpHandler::setProxyPriority(int64_t priority) {
+void BXRProxyTcpHandler::setProxyPriorityWithPriority(int64_t priority) {
     auto& defaults = NSUserDefaults::standardUserDefaults();
     defaults.setObject(priority, priorityKey);
     defaults.setObject(Date::now().since1970(), priorityTimeKey);
@@ -181,7 +181,7 @@ void BXRProxyTcpHandler::invalidateAndSetProxyPriority() {
 
 void BXRProxyTcpHandler::handleSystemUpdateStatusChange(const BFZDataBundle& status) {
     constexpr int32_t downloading = 2;  // large, and nobody waits for it
-    setProxyPriority(valueInBundle(status, "status")->valueInt() == downloading ? usualPriority : defaultProxyPriority());
+    setProxyPriorityWithPriority(valueInBundle(status, "status")->valueInt() == downloading ? usualPriority : defaultProxyPriority());
 }
 
 }  // namespace dulm

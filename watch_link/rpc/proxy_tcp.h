@@ -80,7 +80,7 @@ private:
     void sendRpc(const BFZDataBundle& bundle, int32_t streamId);
     static bool proxyPriorityChangeStale(double time);
     static int64_t defaultProxyPriority();
-    static void setProxyPriority(int64_t priority);
+    static void setProxyPriorityWithPriority(int64_t priority);
 
     std::map<int32_t, BXRTcpStream> streamIdToStream_;
 };
