@@ -1,10 +1,9 @@
 #pragma once
+#include "fetcher/session/files.h"
 #include "fetcher/session/session_cookie_storage.h"
 #include "fetcher/session/session_fetcher.h"
 
 namespace dulm {
-
-std::string makeUUID();
 
 struct BVKSessionFetcher::ClassState : NSObject {
     Lock lock;  // guards everything but the cookies

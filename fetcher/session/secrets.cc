@@ -21,7 +21,7 @@ static bool isSecretName(std::string_view spelled, bool inAddress) {
     static constexpr std::string_view names[]{"auth", "sid", "lsid", "hsid", "ssid", "otp"};
     static constexpr std::string_view namesInAddresses[]{"code", "key", "sig", "pin"};
     const std::string name = lowercaseAscii(spelled);
-    if (isOneOf(name, names) || (inAddress && isOneOf(name, namesInAddresses))) return true;
+    if (isOneOf(name, names) || (inAddress && isOneOf(spelled, namesInAddresses))) return true;
     return std::any_of(std::begin(parts), std::end(parts), [&](auto part) { return name.find(part) != std::string::npos; });
 }
 

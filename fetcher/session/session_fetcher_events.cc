@@ -146,8 +146,7 @@ void BVKSessionFetcher::didWriteData(const Session&, const Task& task, int64_t n
 
 void BVKSessionFetcher::didResumeAtOffset(const Session&, const Task& task, int64_t, int64_t) { setSessionTask(task); }
 
-/// In place of what is there, which stays when this fails.
-static Result<> moveOver(const std::string& from, const std::string& to) {
+Result<> moveOver(const std::string& from, const std::string& to) {
     auto& files = NSFileManager::defaultManager();
     if (auto made = files.makeFolder(to.substr(0, to.rfind('/'))); !made) return made;
     if (std::rename(from.c_str(), to.c_str()) == 0) return {};

@@ -1,6 +1,6 @@
 #include "fetcher/upload/upload_fetcher.h"
 
-#include "fetcher/session/class_state.h"
+#include "fetcher/session/files.h"
 #include "fetcher/session/user_agent.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/notification_center.h"
