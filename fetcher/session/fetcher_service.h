@@ -6,7 +6,7 @@ namespace dulm {
 /// Makes fetchers with common settings, lets only so many of them fetch from one host at a time, and gives them a session,
 /// and with it connections and cookies, to share. May be used on any thread; it must live as long as it shall start those
 /// that wait.
-class BVKSessionFetcherService : public NSObject, public BVKSessionFetcherServiceProtocol {
+class BVKSessionFetcherService : public NSObject, public BVKSessionFetcherServiceProtocol, private Guarded {
 public:
     BVKSessionFetcherService();
     ~BVKSessionFetcherService() override;
@@ -113,19 +113,8 @@ private:
     static size_t numberOfNonBackgroundSessionFetchers(const std::vector<Fetcher>& fetchers);
     std::vector<Fetcher> takeThoseWithRoom(const std::string& host);
 
-    template <class T>
-    T read(const T& field) const {
-        std::lock_guard guard(lock_);
-        return field;
-    }
-    template <class T>
-    void write(T& field, std::type_identity_t<T> value) {
-        std::lock_guard guard(lock_);
-        std::swap(field, value);
-    }
-
     Process& process_;
-    mutable Lock lock_;  // guards what follows
+    // All guarded by the lock.
     FetchersByHost delayedFetchersByHost_, runningFetchersByHost_;
     uint64_t maxRunningFetchersPerHost_ = 10;
     Dispatcher dispatcher_;

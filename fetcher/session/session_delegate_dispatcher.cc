@@ -15,26 +15,6 @@ Dispatcher::BVKSessionFetcherSessionDelegateDispatcher(std::weak_ptr<BVKSessionF
 
 Dispatcher::~BVKSessionFetcherSessionDelegateDispatcher() { destroyDiscardTimer(); }
 
-std::shared_ptr<NSURLSession> Dispatcher::session() {
-    std::lock_guard guard(lock_);
-    return session_;
-}
-
-void Dispatcher::setSession(std::shared_ptr<NSURLSession> session) {
-    std::lock_guard guard(lock_);
-    session_.swap(session);
-}
-
-double Dispatcher::discardInterval() {
-    std::lock_guard guard(lock_);
-    return discardInterval_;
-}
-
-void Dispatcher::setDiscardInterval(double seconds) {
-    std::lock_guard guard(lock_);
-    discardInterval_ = seconds;
-}
-
 std::string Dispatcher::description() const {
     std::lock_guard guard(lock_);
     return format("%@ %p %@ %@", isa(), static_cast<const void*>(this), session_ ? session_->description() : "<no session>",

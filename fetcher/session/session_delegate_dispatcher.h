@@ -12,19 +12,19 @@ inline constexpr const char* kBVKSessionFetcherServiceSessionKey = "kBVKSessionF
 
 /// The delegate of the session that a service's fetchers share: hands each task's events to the fetcher that began it, and
 /// gives the session up when no fetcher has used it for a while. May be used on any thread.
-class BVKSessionFetcherSessionDelegateDispatcher : public NSObject, public NSURLSessionDelegate {
+class BVKSessionFetcherSessionDelegateDispatcher : public NSObject, public NSURLSessionDelegate, private Guarded {
 public:
     using Fetcher = std::shared_ptr<BVKSessionFetcher>;
     /// An interval of 0 or less keeps the session for ever. Seconds.
     BVKSessionFetcherSessionDelegateDispatcher(std::weak_ptr<BVKSessionFetcherService> parentService, double sessionDiscardInterval);
     ~BVKSessionFetcherSessionDelegateDispatcher() override;
 
-    std::shared_ptr<NSURLSession> session();
-    void setSession(std::shared_ptr<NSURLSession> session);
+    std::shared_ptr<NSURLSession> session() { return read(session_); }
+    void setSession(std::shared_ptr<NSURLSession> session) { write(session_, std::move(session)); }
     /// Held by the one fetcher that makes the session.
     Semaphore& sessionCreationSemaphore() { return sessionCreationSemaphore_; }
-    double discardInterval();
-    void setDiscardInterval(double seconds);
+    double discardInterval() { return read(discardInterval_); }
+    void setDiscardInterval(double seconds) { write(discardInterval_, seconds); }
 
     void setFetcher(const Fetcher& fetcher, const Task& task);
     void removeFetcher(const Fetcher& fetcher);  // without any left, the session is soon given up
@@ -58,7 +58,7 @@ private:
     Process& process_;
     const std::weak_ptr<BVKSessionFetcherService> parentService_;
     Semaphore sessionCreationSemaphore_{1};
-    mutable Lock lock_;  // guards what follows
+    // All guarded by the lock.
     std::shared_ptr<NSURLSession> session_;
     std::map<Task, Fetcher> taskToFetcherMap_;
     std::shared_ptr<Timer> discardTimer_;

@@ -68,6 +68,17 @@ NSError BVKSessionFetcher::beginError(BVKSessionFetcherError code) const {
     return NSError(BVKSessionFetcherErrorDomain, code, {{NSURLErrorFailingURLStringErrorKey, url}});
 }
 
+/// An error when there is nothing to fetch, or nothing to send.
+NSError BVKSessionFetcher::whatForbidsBeginning() {
+    const auto request = mutableRequest();
+    const bool hasAim = (request && request->URL) || downloadResumeData() || !sessionIdentifier().empty();
+    if (!hasAim) return beginError(BVKSessionFetcherErrorCannotBegin);
+    const NSURL file = bodyFileURL();
+    const NSError error = file ? NSFileManager::defaultManager().attributes(file.path()).error() : NSError();
+    if (error) NSLog(format("Body file is unreachable: %@\n  %@", file.path(), error));
+    return error;
+}
+
 void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
     const auto alive = strong(this);
     const auto request = mutableRequest();
@@ -78,21 +89,13 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
         if (sessionTask_) return;  // it runs already
         if (!signedFor_) signedFor_ = url;
     }
-    if (!url && !downloadResumeData() && sessionIdentifier().empty())
-        return failToBeginFetchWithError(beginError(BVKSessionFetcherErrorCannotBegin));
+    if (const NSError error = whatForbidsBeginning()) return failToBeginFetchWithError(error);
     const bool usesBackground = useBackgroundSession() && canFetchWithBackgroundSession();
     write(usingBackgroundSession_, usesBackground);
-    if (const NSURL file = bodyFileURL()) {
-        if (auto attributes = NSFileManager::defaultManager().attributes(file.path()); !attributes) {
-            NSLog(format("Body file is unreachable: %@\n  %@", file.path(), attributes.error()));
-            return failToBeginFetchWithError(attributes.error());
-        }
-    }
     const bool isDataRequest = url.scheme() == "data";
     if (isDataRequest && !sessionIdentifier().empty()) {
-        std::lock_guard guard(lock_);
-        sessionIdentifier_.clear();
-        usingBackgroundSession_ = false;
+        write(sessionIdentifier_, "");
+        write(usingBackgroundSession_, false);
     }
     if (!cookieStorage()) setCookieStorage(class_->cookieStorage);
 
@@ -111,7 +114,7 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
     bool isGet = method.empty() || method == "GET";
     const bool needsUpload = useUploadTask() || bodyFileURL() || bodyStreamProvider();
     if (request) prepareBody(isGet, needsUpload);
-    if (mayAuthorizeNow && !isDataRequest && request && mayAuthorize() && !authorizer()->isAuthorizedRequest(request)) {
+    if (mayAuthorizeNow && !isDataRequest && mayAuthorize() && !authorizer()->isAuthorizedRequest(request)) {
         if (canShareSession()) setSession(nullptr);
         return authorizeRequest();
     }
@@ -128,10 +131,12 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
         findSession(isRestoring);
         task = makeTask(isDataRequest, needsUpload, complaint);
     }
-    if (!task) {
-        NSLog(complaint);
-        return failToBeginFetchWithError(beginError(BVKSessionFetcherErrorNoTask));
-    }
+    if (task) return startTask(task);
+    NSLog(complaint);
+    failToBeginFetchWithError(beginError(BVKSessionFetcherErrorNoTask));
+}
+
+void BVKSessionFetcher::startTask(const std::shared_ptr<NSURLSessionTask>& task) {
     setSessionTask(task);
     {
         std::lock_guard guard(lock_);
@@ -151,7 +156,7 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
         isStopNotificationNeeded_ = true;
     }
     postOnMainThread(kBVKSessionFetcherStartedNotification);
-    if (fetcherService) fetcherService->fetcherDidBeginFetching(alive);
+    if (const auto fetcherService = service()) fetcherService->fetcherDidBeginFetching(strong(this));
     if (read(isUsingTestBlock_))
         simulateFetchForTestBlock();
     else

@@ -1,5 +1,6 @@
 #pragma once
 #include "fetcher/session/fetcher_authorization.h"
+#include "fetcher/session/guarded.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/application.h"
 #include "platform/url/session.h"
@@ -82,7 +83,7 @@ public:
 /// A status of 300 or more is an error, with what the server said under "data". Settings are to be made before the fetch
 /// begins. Everything may be called on any thread; the caller's blocks run on the callback queue, the main queue unless set
 /// otherwise, and always later. The fetcher keeps itself alive while it has work to do.
-class BVKSessionFetcher : public NSObject, public NSURLSessionDelegate {
+class BVKSessionFetcher : public NSObject, public NSURLSessionDelegate, protected Guarded {
 public:
     using CompletionHandler = std::function<void(const std::optional<Data>& data, const NSError& error)>;
     using TestResponse = std::function<void(std::shared_ptr<NSHTTPURLResponse>, std::optional<Data>, NSError)>;
@@ -345,27 +346,17 @@ protected:
     void logNowWithError(const NSError& error);
     void releaseCallbacks();
 
-    template <class T>
-    T read(const T& field) const {
-        std::lock_guard guard(lock_);
-        return field;
-    }
-    template <class T>
-    void write(T& field, std::type_identity_t<T> value) {
-        std::lock_guard guard(lock_);
-        std::swap(field, value);
-    }  // what was there dies outside the lock
-    mutable Lock lock_;
-
 private:
     struct ClassState;  // what all fetchers of a process have in common
     static std::shared_ptr<ClassState> classState();
     static double drawMinRetryInterval();
 
     NSError beginError(BVKSessionFetcherError code) const;
+    NSError whatForbidsBeginning();
     void findSession(bool isRestoring);
     void prepareBody(bool& isGet, bool needsUpload);
     std::shared_ptr<NSURLSessionTask> makeTask(bool isDataRequest, bool needsUpload, std::string& complaint);
+    void startTask(const std::shared_ptr<NSURLSessionTask>& task);
     void setSessionTask(std::shared_ptr<NSURLSessionTask> task);
     void resetReceived();
 
