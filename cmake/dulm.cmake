@@ -4,7 +4,7 @@
 #
 #     foundation             every *.cc below the folder, but for subfolders with a CMakeLists.txt of their own
 #     foundation_testing     what lies in testing/ folders: fakes and fixtures for other folders' tests
-#     foundation_test        every *_test.cc, run by ctest
+#     foundation_test        every *_test.cc, run by ctest; with TEST_SHARDS 4, in four parts side by side
 #     foundation_benchmark   every *_benchmark.cc
 #     foundation_x_fuzz      x_fuzz.cc: a fuzzer in the fuzz build; elsewhere a short run over random inputs, by ctest
 #
@@ -104,7 +104,7 @@ function(dulm_sources result)
 endfunction()
 
 function(dulm_library)
-    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "USES;TESTS_USE;GENERATED")
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "TEST_SHARDS" "USES;TESTS_USE;GENERATED")
     file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
     string(REPLACE "/" "_" name ${name})
 
@@ -138,8 +138,21 @@ function(dulm_library)
         add_executable(${name}_test ${tests})
         target_link_libraries(${name}_test PRIVATE ${under_test} ${arg_TESTS_USE} GTest::gmock GTest::gtest GTest::gtest_main)
         dulm_target(${name}_test)
-        add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
-        set_tests_properties(${name} PROPERTIES PROCESSOR_AFFINITY ON)  # simulated threads hand over faster on one core
+        set(shards 1)
+        if(arg_TEST_SHARDS)
+            set(shards ${arg_TEST_SHARDS})
+        endif()
+        foreach(shard RANGE 1 ${shards})
+            set(part ${name})
+            if(shards GREATER 1)
+                set(part ${name}_${shard}_of_${shards})
+            endif()
+            math(EXPR index "${shard} - 1")
+            add_test(NAME ${part} COMMAND ${name}_test --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+            set_tests_properties(${part} PROPERTIES
+                ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${index}"
+                PROCESSOR_AFFINITY ON)  # simulated threads hand over faster on one core
+        endforeach()
     endif()
     if(benchmarks)
         add_executable(${name}_benchmark ${benchmarks})

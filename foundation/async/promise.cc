@@ -130,7 +130,7 @@ void MZRPromise::attachToParent(const Ref& parent) {
 void MZRPromise::leaveParents() {
     for (Class kind : outcomeEvents()) unsubscribeFromEventClass(this, kind);
     unsubscribeFromEventClass(this, typeid(MZRPromiseParentCancelledEvent));
-    removeAllSubscribers(this, Class(typeid(MZRPromiseChildCancelledEvent)));
+    removeAllSubscribersForEventClass(this, typeid(MZRPromiseChildCancelledEvent));
     Ref parent;  // dies outside the lock
     std::lock_guard guard(lock_);
     parent.swap(parent_);
@@ -202,7 +202,7 @@ bool MZRPromise::finish(const Value& outcome) {
     const bool heard = failure ? publishEvent(this, event(&MZRPromiseFailureEvent::error, *failure))
                                : publishEvent(this, event(&MZRPromiseSuccessEvent::result, outcome));
     publishEvent(this, event(&MZRPromiseParentCancelledEvent::cleanupOnly, true));  // who only watched for cancellation lets go
-    removeAllSubscribers(this, Class(typeid(MZRPromiseSuccessEvent)));
+    removeAllSubscribersForEventClass(this, typeid(MZRPromiseSuccessEvent));
     updateLifetime();
     return heard;
 }
@@ -240,7 +240,7 @@ void MZRPromise::cancel(bool cleanupOnly) {
         const Ref parent = std::exchange(me->parent_, nullptr);  // lives until it has been told
         for (Class kind : outcomeEvents()) {
             unsubscribeFromEventClass(me, kind);
-            removeAllSubscribers(me, kind);
+            removeAllSubscribersForEventClass(me, kind);
         }
         unsubscribeFromEventClass(me, typeid(MZRPromiseParentCancelledEvent));
         publishEvent(me, make<MZRPromiseChildCancelledEvent>());

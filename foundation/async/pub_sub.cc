@@ -181,7 +181,8 @@ void removeSubscriber(NSObject* publisher, const NSObject* subscriber, std::opti
                       std::optional<std::string> identifier) {
     registry().remove({publisher, subscriber, eventClass, std::move(identifier)});
 }
-void removeAllSubscribers(NSObject* publisher, std::optional<Class> eventClass) {
+void removeAllSubscribers(NSObject* publisher) { registry().remove({.publisher = publisher}); }
+void removeAllSubscribersForEventClass(NSObject* publisher, Class eventClass) {
     registry().remove({.publisher = publisher, .eventClass = eventClass});
 }
 bool publishEvent(NSObject* publisher, const EventRef& event) { return registry().publish(publisher, event); }
@@ -195,6 +196,12 @@ void unsubscribeFromEventClass(const NSObject* subscriber, Class eventClass) {
     registry().remove({.subscriber = subscriber, .eventClass = eventClass});
 }
 void unsubscribeFromAllPublishers(const NSObject* subscriber) { registry().remove({.subscriber = subscriber}); }
+void unsubscribeFromPublisher(const NSObject* subscriber, const NSObject* publisher, std::optional<Class> eventClass) {
+    registry().remove({publisher, subscriber, eventClass});
+}
+bool isSubscribedToPublisher(const NSObject* subscriber, const NSObject* publisher, Class eventClass) {
+    return hasSubscriber(publisher, subscriber, eventClass);
+}
 bool isSubscribingToPublishersForEventClass(const NSObject* subscriber, Class eventClass) {
     return registry().has({.subscriber = subscriber, .eventClass = eventClass});
 }

@@ -91,7 +91,8 @@ void addSubscriber(NSObject* publisher, NSObject* subscriber, Class eventClass, 
                    std::string identifier = "");
 void removeSubscriber(NSObject* publisher, const NSObject* subscriber, std::optional<Class> eventClass = {},
                       std::optional<std::string> identifier = {});
-void removeAllSubscribers(NSObject* publisher, std::optional<Class> eventClass = {});
+void removeAllSubscribers(NSObject* publisher);
+void removeAllSubscribersForEventClass(NSObject* publisher, Class eventClass);
 bool publishEvent(NSObject* publisher, const EventRef& event);  // false when nobody listens
 bool hasSubscribersForEventClass(const NSObject* publisher, Class eventClass);
 bool hasSubscriber(const NSObject* publisher, const NSObject* subscriber, Class eventClass);
@@ -99,6 +100,8 @@ bool hasSubscriber(const NSObject* publisher, const NSObject* subscriber, Class 
 // The subscriber's side.
 void unsubscribeFromEventClass(const NSObject* subscriber, Class eventClass);
 void unsubscribeFromAllPublishers(const NSObject* subscriber);
+void unsubscribeFromPublisher(const NSObject* subscriber, const NSObject* publisher, std::optional<Class> eventClass = {});
+bool isSubscribedToPublisher(const NSObject* subscriber, const NSObject* publisher, Class eventClass);
 bool isSubscribingToPublishersForEventClass(const NSObject* subscriber, Class eventClass);
 
 /// `subscribe<DoorOpened>(door, this, [this](const DoorOpened& event) { … });` runs on the present queue, and never once

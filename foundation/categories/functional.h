@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 #include <type_traits>
 #include <vector>
@@ -69,6 +70,12 @@ std::optional<T> find(const std::vector<T>& list, F matches) {
 template <class T, class F>
 bool containsObjectMatchingPredicateBlock(const std::vector<T>& list, F matches) {
     return firstObjectMatchingPredicateBlock(list, std::move(matches)).has_value();
+}
+
+/// One property of every element: `pluck(people, &Person::name)`.
+template <class T, class M>
+auto pluck(const std::vector<T>& list, M member) {
+    return mapUsingBlock(list, [member](const T& element) { return std::invoke(member, element); });
 }
 
 template <class T, class A, class F>

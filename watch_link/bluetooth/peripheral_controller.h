@@ -11,6 +11,9 @@ namespace dulm {
 /// acknowledgement rides on the next packet where one waits. Lives on the Bluetooth queue.
 class BXRPeripheralController : public NSObject, public BXRController, public CBPeripheralManagerDelegate {
 public:
+    /// The header in which web requests name the application's bundle.
+    static constexpr const char* iosBundleIdentifierHeader = "X-Ios-Bundle-Identifier";
+
     explicit BXRPeripheralController(std::shared_ptr<BXRDataReceiverProtocol> dataReceiver) : dataReceiver_(std::move(dataReceiver)) {}
 
     bool sendData(const Data& packet) override;

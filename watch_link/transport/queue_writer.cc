@@ -93,6 +93,15 @@ bool BXRQueueWriter::isQueueCapacityReached() const {
     return pieces * pieceSize > capacity;
 }
 
+std::string BXRQueueWriter::descriptionForMessage(const BFZMessage& message) {
+    const std::pair<bool, const char*> kinds[] = {
+        {message.hasAckAsset(), "ackasset"},     {message.hasHeartbeat(), "heartbeat"}, {message.hasFile(), "file"},
+        {message.hasFilePiece(), "filepiece"},   {message.hasConnect(), "connect"},     {message.hasFetchAsset(), "fetchasset"},
+        {message.hasRpcRequest(), "rpcrequest"}, {message.hasSetAsset(), "setasset"},   {message.hasSetDataItem(), "setdataitem"},
+        {message.hasSyncStart(), "syncstart"},   {true, "unknown message type"}};
+    return std::find_if(std::begin(kinds), std::end(kinds), [](auto& kind) { return kind.first; })->second;
+}
+
 // The proxy's traffic
 
 void BXRQueueWriter::maybeChangeProxyPriority(int64_t priority) {

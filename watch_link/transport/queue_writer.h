@@ -30,6 +30,8 @@ public:
     void onPeerConnecting() override { clearState(); }
     void onPeerDisconnected() override { clearState(); }
     void clearState();
+    /// Which kind of message it is, for logs: "rpcrequest".
+    static std::string descriptionForMessage(const BFZMessage& message);
 
 protected:
     void didMake() override { outputStream_->setWriteCompletionDelegate(weak(this)); }
