@@ -20,6 +20,7 @@ public:
     std::string nodeName() const override { return nodeId_; }
 
 private:
+    void save();
     std::string nodeId_;
 };
 
