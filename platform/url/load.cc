@@ -16,7 +16,8 @@ namespace dulm {
 
 constexpr int mostRedirects = 20;
 constexpr size_t restWorthWaitingFor = 64 << 10;  // of a response that nobody wants: else its connection is closed
-constexpr int64_t mostUnheard = 1 << 20;          // bytes that may wait for the delegate before the server has to
+constexpr Duration longestWaitForRest = 1s;
+constexpr int64_t mostUnheard = 1 << 20;  // bytes that may wait for the delegate before the server has to
 constexpr size_t mostCacheable = 512 << 10;
 
 URLLoad::URLLoad(const Session& session, Kind k, std::shared_ptr<NSURLRequest> request, UploadBody b)
@@ -300,7 +301,7 @@ void URLLoad::startExchange(const std::vector<NSHTTPCookie>& cookies) {
         exchange.fields.set("Range", "bytes=" + std::to_string(partial_.written) + "-");
         exchange.fields.set("If-Range", partial_.validator);
     }
-    sent = 0;
+    if (sent.exchange(0) > 0) line_->tell([self = strong(this)] { self->sentReported_ = 0; });
     expected_ = exchange.openBody ? exchange.bodyLength : 0;
     if (!loading_->transport)
         return finish(urlError(NSURLErrorNotConnectedToInternet, request_->URL, "The Internet connection appears to be offline."));
@@ -407,6 +408,10 @@ void URLLoad::follow(std::shared_ptr<NSURLRequest> next) {
         phase_ = Draining;
         next_ = std::move(next);
         if (held_end_ || held_.size() > restWorthWaitingFor) return send(next_);
+        loading_->queue->after(longestWaitForRest, [weak = weak(this), request = requests_] {
+            const auto self = weak.lock();
+            if (self && !self->over_ && self->requests_ == request) self->send(self->next_);
+        });
         return setPaused(false);
     }
     const std::string bytes = std::exchange(held_, {});

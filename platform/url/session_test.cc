@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/dispatch/testing/world.h"
+#include "platform/system/security.h"
 #include "platform/url/connection.h"
 #include "platform/url/testing/http_server.h"
 #include "platform/url/testing/recorder.h"
@@ -80,6 +81,36 @@ TEST(Session, TrustsNoCertificateThatNobodyKnowsUnlessTheDelegateDoes) {
         completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>(make<SecTrust>(Data(), kSecTrustResultProceed)));
     };
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "challenge 0, complete -1202");
+}
+
+TEST(Session, ProvesThatItKnowsAPasswordWithoutSayingIt) {
+    RealFixture f;
+    auto md5Text = [](const std::string& text) {
+        std::string digits;
+        for (const char byte : md5(text)) digits += format("%02x", int(static_cast<uint8_t>(byte)));
+        return digits;
+    };
+    auto server = make<HTTPServer>([&](auto& request) {
+        const ServerAnswer who{
+            .status = 401, .fields = {{"WWW-Authenticate", "Digest realm=\"home\", nonce=\"once\", qop=\"auth\""}}, .body = "who?"};
+        const std::string proof = request.fields.value("Authorization").value_or("");
+        if (!proof.starts_with("Digest ")) return who;
+        auto said = [&](const std::string& name) {
+            const size_t at = proof.find(name) + name.size();
+            return trim(proof.substr(at, proof.find(',', at) - at), "\"");
+        };
+        const std::string expected = md5Text(md5Text("me:home:secret") + ":once:" + said(" nc=") + ":" + said("cnonce=") +
+                                             ":auth:" + md5Text(request.method + ":/"));
+        if (proof.find("secret") == std::string::npos && said("response=") == expected)
+            return ServerAnswer{.body = "in with " + request.body};
+        return who;
+    });
+    f.ear->onChallenge = [](auto&, auto& completion) {
+        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>("me", "secret"));
+    };
+    f.finish(f.session->uploadTaskWithRequest(requestTo(server->url("/"), "POST"), Data(std::string("a body"))));
+    EXPECT_EQ(f.ear->data, "in with a body");
+    EXPECT_THAT(f.ear->events, testing::StartsWith("sent, challenge 0, "));
 }
 
 TEST(Session, SaysWhyANetworkFailed) {
@@ -214,7 +245,13 @@ TEST(Session, TimesOutWithoutAByteButWaitsForItsDelegate) {
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(silent)), "complete -1001");
     EXPECT_NEAR(seconds(f.world.engine.now() - before), 15, 0.1);
 
-    f.ear->onRedirect = nullptr;
+    f.servers.on(
+        "http://halting.test/",
+        always(
+            {.status = 302, .fields = {{"Location", "http://quemba.test/"}}, .body = "moved", .breaksOffAfter = 2, .staysSilent = true}));
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://halting.test/"))), "redirect 302, response 200, data, complete");
+    EXPECT_LT(seconds(f.world.engine.now() - before), 20) << "the rest of a redirect is of no use";
+
     f.ear->onResponse = [](auto& completion) { mainQueue()->after(50s, [completion] { completion(NSURLSessionResponseAllow); }); };
     auto patient = requestTo("http://quemba.test/");
     patient->timeoutInterval = 15s;

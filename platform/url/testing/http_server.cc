@@ -181,8 +181,8 @@ void HTTPServer::Connection::answer(const ServerAnswer& said) {
     output = "HTTP/1.1 " + std::to_string(said.status) + " Said\r\n";
     for (auto& [name, value] : said.fields) output += name + ": " + value + "\r\n";
     output += "Content-Length: " + std::to_string(size) + "\r\n\r\n";
-    closes = said.breaksOffAfter >= 0;
-    toRepeat = closes ? said.breaksOffAfter : size;
+    closes = said.breaksOffAfter >= 0 && !said.staysSilent;
+    toRepeat = said.breaksOffAfter >= 0 ? said.breaksOffAfter : size;
     repeated = said.body.empty() ? std::string(64 << 10, 'x') : said.body;
     write();
 }

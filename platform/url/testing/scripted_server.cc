@@ -123,7 +123,7 @@ std::shared_ptr<Exchange> ScriptedServer::begin(ExchangeRequest request, std::we
     for (size_t at = 0; at < body.size(); at += pieceSize)
         playing->events.push_back([piece = body.substr(at, pieceSize)](auto& hearing) { hearing.exchangeGotBytes(piece); });
     const NSError lost = answer.breaksOffAfter >= 0 ? urlError(NSURLErrorNetworkConnectionLost, request.url) : NSError();
-    playing->events.push_back([lost](auto& hearing) { hearing.exchangeEnded(lost, nullptr); });
+    if (!answer.staysSilent) playing->events.push_back([lost](auto& hearing) { hearing.exchangeEnded(lost, nullptr); });
     if (answer.delay == Duration())
         playing->go();
     else

@@ -19,6 +19,7 @@ struct ServerAnswer {
     int64_t bodySize = -1;  // when set: so many bytes, the body again and again
     Duration delay{};
     int64_t breaksOffAfter = -1;  // when set: the connection is lost behind so many bytes of the body
+    bool staysSilent = false;     // there, instead of hanging up
     bool neverAnswers = false;
 };
 
