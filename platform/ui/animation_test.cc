@@ -255,6 +255,17 @@ TEST_F(Animations, OfViewsGoFromFrameToFrame) {
     EXPECT_EQ(view->alpha(), 0.8);
 }
 
+TEST_F(Animations, LeadFromOneViewToAnother) {
+    auto window = make<UIView>(CGRect(0, 0, 50, 50)), from = make<UIView>(CGRect(0, 0, 50, 50)), to = make<UIView>(CGRect(0, 0, 50, 50));
+    window->addSubview(from);
+    UIView::transitionFromView(from, to, 0.2, UIViewAnimationOptionTransitionCrossDissolve, noting("changed"));
+    EXPECT_EQ(window->subviews(), std::vector{to});  // at once; what was there before fades above it
+    EXPECT_EQ(window->layer()->sublayers().size(), 2);
+    world.run(201ms);
+    EXPECT_EQ(calls, Calls{"changed"});
+    EXPECT_EQ(window->layer()->sublayers().size(), 1);
+}
+
 TEST(TimingFunctions, GoThroughTheirCurve) {
     const auto ease = CAMediaTimingFunction::easeInEaseOut();
     EXPECT_NEAR(ease.at(0.5), 0.5, 1e-6);

@@ -39,8 +39,8 @@ public:
     virtual void setTitleEdgeInsets(const UIEdgeInsets& insets);
     const UIEdgeInsets& imageEdgeInsets() const { return imageInsets_; }
     virtual void setImageEdgeInsets(const UIEdgeInsets& insets);
-    bool adjustsImageWhenHighlighted = true, adjustsImageWhenDisabled = true, showsTouchWhenHighlighted = false;
-    bool reversesTitleShadowWhenHighlighted = false;
+    bool adjustsImageWhenHighlighted = true, adjustsImageWhenDisabled = true;  // a picture without one for that state turns pale
+    bool showsTouchWhenHighlighted = false;                                    // a wish: there is no glow here
 
     virtual CGRect backgroundRectForBounds(const CGRect& bounds) const { return bounds; }
     virtual CGRect contentRectForBounds(const CGRect& bounds) const { return bounds.insetBy(contentInsets_); }

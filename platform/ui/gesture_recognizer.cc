@@ -120,11 +120,13 @@ void UIGestureRecognizer::settle(UIGestureRecognizerState before) {
 bool UIGestureRecognizer::mayBegin() {
     const auto asked = delegate.lock();
     if (asked && !asked->gestureRecognizerShouldBegin(*this)) return false;
-    for (auto& touch : touches_)
+    for (auto& touch : UITouches(touches_))
         for (auto view = touch->view(); view; view = view.get() == view_ ? nullptr : view->superview())
             if (!view->gestureRecognizerShouldBegin(*this)) return false;
-    return std::none_of(touches_.begin(), touches_.end(), [&](auto& touch) {
-        return std::any_of(touch->recognizers_.begin(), touch->recognizers_.end(), [&](auto& other) {
+    const UITouches touches = touches_;
+    return std::none_of(touches.begin(), touches.end(), [&](auto& touch) {
+        const auto others = touch->recognizers_;  // whoever is asked may change them
+        return std::any_of(others.begin(), others.end(), [&](auto& other) {
             return other.get() != this && (other->isActive() || other->state_ == UIGestureRecognizerStateEnded) && !goesWith(*other);
         });
     });

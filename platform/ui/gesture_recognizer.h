@@ -33,7 +33,7 @@ public:
 
     std::weak_ptr<UIGestureRecognizerDelegate> delegate;
     bool cancelsTouchesInView = true;  // once recognised, the view loses the touch
-    bool delaysTouchesBegan = false, delaysTouchesEnded = true;
+    bool delaysTouchesEnded = true;    // a wish: here the view is told of every touch at once
     bool isEnabled() const { return enabled_; }
     void setEnabled(bool enabled);  // false cancels what is going on
     UIGestureRecognizerState state() const { return state_; }

@@ -7,7 +7,15 @@ namespace dulm {
 constexpr double animationDuration = 0.3;
 constexpr double slowing = 0.998;  // of the speed is left after a millisecond
 
-UIScrollView::UIScrollView(const CGRect& frame, std::shared_ptr<CALayer> layer) : UIView(frame, std::move(layer)) {
+/// Tells the scroll view of every finger, not only of those that move.
+class ScrollPan : public UIPanGestureRecognizer {
+    void touchesBegan(const UITouches& began, const UIEvent& event) override {
+        UIPanGestureRecognizer::touchesBegan(began, event);
+        if (const auto scroll = std::dynamic_pointer_cast<UIScrollView>(view())) scroll->fingerCame();
+    }
+};
+
+UIScrollView::UIScrollView(const CGRect& frame, std::shared_ptr<CALayer> layer) : UIView(frame, std::move(layer)), pan_(make<ScrollPan>()) {
     setClipsToBounds(true);
     for (auto& indicator : {verticalIndicator_, horizontalIndicator_}) {
         indicator->setBackgroundColor(UIColor::colorWithWhite(0, 0.35));
@@ -113,6 +121,13 @@ bool UIScrollView::gestureRecognizerShouldBegin(UIGestureRecognizer& recognizer)
     const CGPoint moved = pan_->translationInView(this);
     const bool sideways = std::abs(moved.x) > std::abs(moved.y);
     return scrollEnabled && (sideways ? range.width > 0 || alwaysBounceHorizontal : range.height > 0 || alwaysBounceVertical);
+}
+
+/// What glides stops under the finger, unless it is on its way back from beyond the edge.
+void UIScrollView::fingerCame() {
+    if (!decelerating_ || allowed(contentOffset()) != contentOffset()) return;
+    stop();
+    showIndicators(false);
 }
 
 void UIScrollView::handlePan(UIPanGestureRecognizer& pan) {

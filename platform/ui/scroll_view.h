@@ -59,8 +59,10 @@ protected:
     void boundsDidChange(const CGRect& old) override;
 
 private:
+    friend class ScrollPan;
     CGRect allowedOffsets() const;
     CGPoint allowed(CGPoint offset) const;
+    void fingerCame();
     void handlePan(UIPanGestureRecognizer& pan);
     void letGo(CGPoint velocity);
     void glide(CGPoint to, double duration, const CAMediaTimingFunction& pace, std::function<void()> completion);
@@ -71,7 +73,7 @@ private:
     Property<CGPoint> offset_;
     CGSize contentSize_;
     UIEdgeInsets contentInset_;
-    const std::shared_ptr<UIPanGestureRecognizer> pan_ = make<UIPanGestureRecognizer>();
+    const std::shared_ptr<UIPanGestureRecognizer> pan_;
     CGPoint draggedFrom_;
     bool dragging_ = false, decelerating_ = false;
     std::shared_ptr<CADisplayLink> glide_;

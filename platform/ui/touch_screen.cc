@@ -87,14 +87,16 @@ void UITouchScreen::findView(UITouch& touch, const UIEvent& event) {
     }
     touch.view_ = view;
     touch.viewIsTold_ = view->multipleTouchEnabled || event.touchesForView(view.get()).size() == 1;
-    for (auto above = view; above; above = above->superview())
-        for (auto& recognizer : above->gestureRecognizers()) {
+    for (auto above = view; above; above = above->superview()) {
+        const auto recognizers = above->gestureRecognizers();
+        for (auto& recognizer : recognizers) {
             if (recognizer->isOver() && recognizer->touches_.empty()) recognizer->startAgain();
             const auto delegate = recognizer->delegate.lock();
             if (recognizer->isEnabled() && !recognizer->isOver() &&
                 (!delegate || delegate->gestureRecognizerShouldReceiveTouch(*recognizer, touch)))
                 touch.recognizers_.push_back(recognizer);
         }
+    }
 }
 
 static UITouches inPhase(const UITouches& touches, UITouchPhase phase) {

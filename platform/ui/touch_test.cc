@@ -4,8 +4,10 @@
 #include "platform/system/notification_center.h"
 #include "platform/ui/button.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/ui/segmented_control.h"
 #include "platform/ui/testing/user.h"
 #include "platform/ui/text_field.h"
+#include "platform/ui/toolbar.h"
 
 namespace dulm {
 
@@ -220,6 +222,12 @@ TEST_F(Scrolling, FollowsTheFingerAndGlidesOn) {
     world.run(5s);
     EXPECT_GT(scroll->contentOffset().y, before + 300);
     EXPECT_EQ(calls, (Calls{"begins", "glides", "rests"}));
+    user.drag({100, 300}, {100, 400}, 100ms);
+    world.run(50ms);
+    const double held = scroll->contentOffset().y;
+    user.tap(CGPoint{100, 300});
+    world.run(1s);
+    EXPECT_EQ(scroll->contentOffset().y, held);
     wanted = 1234;
     user.drag({100, 400}, {100, 300}, 100ms);
     world.run(5s);
@@ -250,6 +258,34 @@ TEST_F(Scrolling, TellsOfEveryOffset) {
     EXPECT_EQ(scroll->contentOffset().y, -64);
     world.run(1s);
     EXPECT_EQ(scroll->contentOffset().y, 100);
+}
+
+TEST_F(Touches, ChooseASegmentAndSayItOnce) {
+    auto control = make<UISegmentedControl>(std::vector<std::string>{"Day", "Week", "Month"});
+    window->addSubview(control);
+    control->setFrame({0, 0, 300, 30});
+    control->addTarget({window.get(), [&] { calls.push_back(std::to_string(control->selectedSegmentIndex())); }},
+                       UIControlEventValueChanged);
+    control->setSelectedSegmentIndex(0);  // by code: nobody is told
+    for (double x : {150, 150, 250}) user.tap(CGPoint{x, 15});
+    EXPECT_EQ(calls, (Calls{"1", "2"}));
+    control->removeSegmentAtIndex(0);
+    EXPECT_EQ(control->selectedSegmentIndex(), 1);
+    control->removeSegmentAtIndex(1);
+    EXPECT_EQ(control->selectedSegmentIndex(), UISegmentedControl::none);
+}
+
+TEST_F(Touches, ReachTheItemsOfABarAsTheyAreNow) {
+    auto bar = add<UIToolbar>(CGRect(0, 600, 375, 44));
+    auto item = make<UIBarButtonItem>(std::string("Send"), UIBarButtonItemStylePlain);
+    bar->setItems({make<UIBarButtonItem>(std::string("Cancel"), UIBarButtonItemStylePlain), item});
+    item->action = {window.get(), [&] { calls.push_back("sent"); }};
+    EXPECT_TRUE(user.tap("Send"));
+    item->title = "Send again";
+    EXPECT_TRUE(user.tap("Send again"));
+    item->enabled = false;
+    user.tap("Send again");
+    EXPECT_EQ(calls, (Calls{"sent", "sent"}));
 }
 
 TEST_F(Touches, TypingGoesToTheFieldThatWasTapped) {
