@@ -18,13 +18,17 @@ void XNConfigBackgroundUpdater::didMake() {
 
 void XNConfigBackgroundUpdater::start() {
     if (recurringTaskTimer_) return;
-    recurringTaskTimer_ = RunLoop::current().after(
-        updateCheckPeriod_, [self = strong(this)] { self->checkForResourceManifestUpdate(); }, updateCheckPeriod_);
+    Process::current().hold(strong(this));
+    recurringTaskTimer_ =
+        RunLoop::current().after(updateCheckPeriod_, weakly(this, [this] { checkForResourceManifestUpdate(); }), updateCheckPeriod_);
     checkForResourceManifestUpdate();
 }
 
 void XNConfigBackgroundUpdater::stop() {
-    if (auto timer = std::exchange(recurringTaskTimer_, nullptr)) timer->invalidate();
+    const auto timer = std::exchange(recurringTaskTimer_, nullptr);
+    if (!timer) return;
+    timer->invalidate();
+    Process::current().letGo(this);
 }
 
 void XNConfigBackgroundUpdater::setUpdateCheckPeriod(Duration period) {
