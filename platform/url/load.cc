@@ -14,6 +14,7 @@
 
 namespace dulm {
 
+constexpr Duration defaultTimeout = 60s;
 constexpr int mostRedirects = 20;
 constexpr size_t restWorthWaitingFor = 64 << 10;  // of a response that nobody wants: else its connection is closed
 constexpr Duration longestWaitForRest = 1s;
@@ -130,6 +131,7 @@ void URLLoad::begin() {
     const Session session = session_.lock();
     if (!session) return;
     began_ = lastActivity_ = loading_->now();
+    request_ = originalRequest;
     watchTime();
     if (session->configuration->HTTPAdditionalHeaders.empty()) return send(originalRequest);
     auto request = originalRequest->mutableCopy();
@@ -584,104 +586,6 @@ void URLLoad::exchangeEnded(const NSError& error, const std::shared_ptr<SecTrust
     finish(error);
 }
 
-// Downloads
-
-bool URLLoad::openFile(Partial& partial) {
-    if (partial.path.empty()) {
-        static constexpr char digits[] = "0123456789abcdef";
-        std::string name = "download-";
-        for (int i = 0; i < 16; ++i) name += digits[randomBelow(16)];
-        partial.path = pathAppending(NSFileManager::defaultManager().temporaryFolder(), name + ".tmp");
-    }
-    auto file = NSFileHandle::open(partial.path, NSFileHandle::Open::Appending);
-    if (file) partial.file = *file;
-    if (!file)
-        finish(urlError(NSURLErrorCannotWriteToFile, request_->URL, "cannot write to file", {{NSError::underlyingErrorKey, file.error()}}));
-    return bool(file);
-}
-
-void URLLoad::write(std::string_view bytes) {
-    if (!partial_.file) return;
-    if (auto written = partial_.file->write(bytes); !written) {
-        partial_.file = nullptr;
-        const NSError error = urlError(NSURLErrorCannotWriteToFile, status().currentRequest->URL, "cannot write to file",
-                                       {{NSError::underlyingErrorKey, written.error()}});
-        return onQueue([self = strong(this), error] {
-            self->stopSource();
-            self->over_ = true;
-            self->line_->endNow([self, error] { self->complete(error); });
-        });
-    }
-    partial_.written += int64_t(bytes.size());
-    written_ = partial_.written;
-    if (becameDownload_)
-        reportWritten();
-    else if (!reportIsComing_.exchange(true))
-        line_->tell([self = strong(this)] { self->reportWritten(); });
-}
-
-void URLLoad::reportWritten() {
-    reportIsComing_ = false;
-    const int64_t total = written_;
-    const int64_t now = total - std::exchange(reported_, total);
-    if (now > 0) call([&](auto& delegate, auto& session, auto& task) { delegate.didWriteData(session, task, now, total, expected_); });
-}
-
-/// On the delegate's queue, before it hears any data: what comes goes to a file from here on.
-void URLLoad::becomeDownload() {
-    if (!openFile(partial_)) return;
-    auto download = make<NSURLSessionDownloadTask>(strong(this));
-    call([&](auto& delegate, auto& session, auto& old) {
-        session->replaceTask(old.get(), download);
-        becameDownload_ = true;
-        delegate.didBecomeDownloadTask(session, old, download);
-    });
-    std::lock_guard guard(mutex_);
-    task = download;
-}
-
-void URLLoad::hearFinishedFile() {
-    partial_.file = nullptr;
-    call([&](auto& delegate, auto& session, auto& task) {
-        delegate.didFinishDownloadingToURL(session, task, NSURL::fileURL(partial_.path));
-    });
-    ::unlink(partial_.path.c_str());  // it may have been moved away
-}
-
-/// The file stays where it is, with a note of what it is a part of. Requests hold logins, so the note is sealed.
-std::optional<Data> URLLoad::resumeData() {
-    if (kind != DownloadLoad || partial_.validator.empty() || partial_.written == 0 || !request_) return {};
-    partial_.file = nullptr;
-    Dictionary fields;
-    for (auto& [name, value] : request_->allHTTPHeaderFields) fields.emplace(name, value);
-    auto list = propertyListFromValue(Dictionary{{"URL", request_->URL.absoluteString()},
-                                                 {"Fields", fields},
-                                                 {"File", partial_.path.substr(partial_.path.rfind('/') + 1)},
-                                                 {"Validator", partial_.validator}});
-    if (!list) return {};
-    return sealedForThisPhone(*list);
-}
-
-std::shared_ptr<URLLoad> URLLoad::fromResumeData(const Session& session, const Data& resumeData) {
-    const auto list = unsealedForThisPhone(resumeData);
-    const auto note = list ? dictionaryFromPropertyList(*list) : Result<Dictionary>(urlError(NSURLErrorUnknown));
-    if (!note) return nullptr;
-    const Value all(*note);
-    const std::string name = all["File"].string();
-    const std::string path = pathAppending(NSFileManager::defaultManager().temporaryFolder(), name);
-    const auto attributes = NSFileManager::defaultManager().attributes(path);
-    const NSURL url = NSURL::fromString(all["URL"].string());
-    if (!url || !name.starts_with("download-") || name.find('/') != std::string::npos || !attributes) return nullptr;
-    auto request = make<NSMutableURLRequest>(url);
-    if (auto* fields = all["Fields"].getIf<Dictionary>())
-        for (auto& [field, value] : *fields) request->setValue(value.string(), field);
-    auto load = make<URLLoad>(session, DownloadLoad, request);
-    load->partial_.path = path;
-    load->partial_.written = int64_t(attributes->size);
-    load->partial_.validator = all["Validator"].string();
-    return load;
-}
-
 // The end
 
 void URLLoad::askAboutCaching() {
@@ -759,7 +663,7 @@ void URLLoad::watchTime() {
     if (over_ || !session) return;
     if (waitsForDelegate_ || suspended_ || unheard_ > 0) lastActivity_ = now;
     const Duration longest = session->configuration->timeoutIntervalForResource;
-    const Duration idle = (request_ ? request_ : originalRequest)->timeoutInterval;
+    const Duration idle = request_->timeoutInterval > 0s ? request_->timeoutInterval : defaultTimeout;
     if (now - lastActivity_ >= idle || now - began_ >= longest)
         return finish(urlError(NSURLErrorTimedOut, request_->URL, "The request timed out."));
     watchdog_ = loading_->queue->after(std::min(lastActivity_ + idle, began_ + longest) - now, [weak = weak(this)] {
