@@ -107,6 +107,11 @@ void URLLoad::abandon() {
     protocol_ = nullptr;
 }
 
+URLLoad::Task URLLoad::currentTask() const {
+    std::lock_guard guard(mutex_);
+    return task.lock();
+}
+
 void URLLoad::tell(Call what) {
     line_->tell([self = strong(this), what = std::move(what)] { self->call(what); });
 }
@@ -114,11 +119,7 @@ void URLLoad::tell(Call what) {
 void URLLoad::call(const Call& what) {
     static NSURLSessionDelegate nobody;
     const Session session = session_.lock();
-    Task about;
-    {
-        std::lock_guard guard(mutex_);
-        about = task.lock();
-    }
+    const Task about = currentTask();
     if (!session || !about) return;
     const auto delegate = session->delegate();
     what(delegate ? *delegate : nobody, session, about);
@@ -258,11 +259,7 @@ void URLLoad::findCookies() {
     auto& configuration = *session->configuration;
     if (!request_->HTTPShouldHandleCookies || !configuration.HTTPShouldSetCookies || !configuration.HTTPCookieStorage)
         return startExchange({});
-    Task asking;
-    {
-        std::lock_guard guard(mutex_);
-        asking = task.lock();
-    }
+    const Task asking = currentTask();
     if (!asking) return;
     configuration.HTTPCookieStorage->getCookiesForTask(asking, [self = strong(this), request = requests_](auto& cookies) {
         self->onQueue([self, request, cookies] {
@@ -337,11 +334,7 @@ void URLLoad::storeCookies(const ExchangeHead& head) {
     std::vector<NSHTTPCookie> cookies;
     for (auto line : lines)
         if (auto cookie = NSHTTPCookie::fromSetCookie(request_->URL, line, serverTime)) cookies.push_back(*cookie);
-    Task receiving;
-    {
-        std::lock_guard guard(mutex_);
-        receiving = task.lock();
-    }
+    const Task receiving = currentTask();
     if (receiving && !cookies.empty()) session->configuration->HTTPCookieStorage->storeCookies(cookies, receiving);
 }
 

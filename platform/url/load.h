@@ -78,6 +78,7 @@ private:
     void didFailWithError(const NSError& error) override;
 
     void onQueue(Job job) { loading_->queue->perform(std::move(job)); }
+    Task currentTask() const;
     void tell(Call call);
     void call(const Call& call);
 
