@@ -28,7 +28,7 @@ struct Application : ServiceModule, BXRLinkNotifications {
     void configure() override {
         bindObject<BXRRPCServiceListener>(make<Handler<BXRRPCServiceListener>>(events, "application"));
         bindObject<BXRLocationRequestListener>(make<Handler<BXRLocationRequestListener>>(events, "location"));
-        bindObject<BXRLinkNotifications>(strong(this));
+        bindProvider<BXRLinkNotifications>([this] { return strong(this); });
     }
     void presentText(const std::string& text) override { events.push_back("text " + text); }
     void presentLink(const std::string& url, const std::string&) override { events.push_back("link " + url); }
