@@ -60,7 +60,8 @@ struct PairingWorld : LinkWorld {
     }
     std::shared_ptr<BXRDataItemInternal> fitnessSetting() {
         auto& link = BXRWearableService::sharedInstance();
-        return link.dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), "dulm://" + link.node()->nodeId() + "/fitness/settings", false);
+        return link.dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), "dulm://" + link.node()->nodeId() + "/fitness/settings",
+                                                      false);
     }
 };
 
@@ -98,6 +99,22 @@ TEST(Pairing, TheWatchConfirmsAndIsThePhonesWatchUntilAnotherIs) {
     leave();
     EXPECT_FALSE(world.runUntil([&] { return world.isConnected(); }, 30s));
     EXPECT_EQ(settings.connectedDeviceUUID(), "another watch");
+}
+
+/// A read that doesn't begin at the beginning pairs nobody, and yet costs the phone its present watch.
+TEST(Pairing, AConfirmationReadFromItsMiddleIsRefused) {
+    LinkWorld world;
+    world.open();
+    ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+    auto& settings = BXRSettingsManager::sharedInstance();
+    EXPECT_EQ(settings.connectedDeviceUUID(), "watch-radio");
+    constexpr uint16_t confirmation = 15;  // the fifth characteristic's value
+    world.air->radio("watch-radio")
+        ->send(BluetoothRadio::Central, "phone-radio", att::Writer(att::ReadBlobRequest).u16(confirmation).u16(1));
+    world.run(1s);
+    EXPECT_FALSE(settings.connectedDeviceUUID());
+    const auto lines = world.log->lines();
+    EXPECT_EQ(std::count(lines.begin(), lines.end(), "E Got invalid offset: 1 #ble"), 1);
 }
 
 TEST(Pairing, FailsWhenTheWearerGivesUpOrNobodyConfirms) {
