@@ -188,14 +188,17 @@ void liveThrough(uint64_t seed) {
     EXPECT_TRUE(expected.empty()) << "lost: " << expected.begin()->first;
 }
 
-TEST(Synchronisation, SurvivesWhateverHappens) {
+/// A thousand seeds, in parts that can run side by side. A failure names its seed; SEED=27 runs that one alone.
+struct ManySeeds : testing::TestWithParam<uint64_t> {};
+TEST_P(ManySeeds, SurviveWhateverHappens) {
     const char* one = std::getenv("SEED");
-    const uint64_t first = one ? std::stoull(one) : 1, last = one ? first : 1000;
+    const uint64_t first = one ? std::stoull(one) : GetParam(), last = one ? first : first + 99;
     for (uint64_t seed = first; seed <= last; ++seed) {
         liveThrough(seed);
         ASSERT_FALSE(HasFailure()) << "with seed " << seed;
     }
 }
+INSTANTIATE_TEST_SUITE_P(Synchronisation, ManySeeds, testing::Range<uint64_t>(1, 1000, 100));
 
 }  // namespace
 }  // namespace dulm
