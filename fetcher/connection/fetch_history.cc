@@ -12,14 +12,14 @@ static uint64_t sizeOf(const BVKURLCache::Cached& cached) { return cached.data ?
 
 void BVKURLCache::storeCachedResponse(Cached cached, NSURLRequest& request) {
     std::lock_guard guard(lock_);
-    removeCachedResponse(request);
+    removeCachedResponseForRequest(request);
     if (sizeOf(cached) >= memoryCapacity_) return;
     totalDataSize_ += sizeOf(cached);
     responses_.emplace(request.URL.absoluteString(), std::move(cached));
     pruneCacheResponses();
 }
 
-std::optional<BVKURLCache::Cached> BVKURLCache::cachedResponse(NSURLRequest& request) {
+std::optional<BVKURLCache::Cached> BVKURLCache::cachedResponseForRequest(NSURLRequest& request) {
     std::lock_guard guard(lock_);
     const auto found = responses_.find(request.URL.absoluteString());
     if (found == responses_.end()) return {};
@@ -33,7 +33,7 @@ void BVKURLCache::reserve(NSURLRequest& request, bool isReserved) {
     if (found != responses_.end()) found->second.reservationDate = isReserved ? std::optional(Date::now()) : std::nullopt;
 }
 
-void BVKURLCache::removeCachedResponse(NSURLRequest& request) {
+void BVKURLCache::removeCachedResponseForRequest(NSURLRequest& request) {
     std::lock_guard guard(lock_);
     const auto found = responses_.find(request.URL.absoluteString());
     if (found == responses_.end()) return;
@@ -94,26 +94,27 @@ void BVKHTTPFetchHistory::updateRequest(NSMutableURLRequest& request, bool isHTT
     if (!shouldRememberETags_) return;
     request.cachePolicy = NSMutableURLRequest::ReloadIgnoringLocalCacheData;
     if (!isHTTPGet) return;
-    if (request.valueForHTTPHeaderField("If-None-Match")) return cache_->removeCachedResponse(request);  // the caller checks by himself
-    const auto cached = cache_->cachedResponse(request);
+    if (request.valueForHTTPHeaderField("If-None-Match"))
+        return cache_->removeCachedResponseForRequest(request);  // the caller checks by himself
+    const auto cached = cache_->cachedResponseForRequest(request);
     const auto tag = cached ? cached->response->allHeaderFields.value(tagHeader) : std::nullopt;
     if (!tag) return;
     cache_->reserve(request, true);
     request.setValue(tag, "If-None-Match");
 }
 
-void BVKHTTPFetchHistory::updateFetchHistory(NSURLRequest& request, const std::shared_ptr<NSURLResponse>& response,
-                                             const std::optional<Data>& data) {
+void BVKHTTPFetchHistory::updateFetchHistoryWithRequest(NSURLRequest& request, const std::shared_ptr<NSURLResponse>& response,
+                                                        const std::optional<Data>& data) {
     const auto answer = std::dynamic_pointer_cast<NSHTTPURLResponse>(response);
     if (!shouldRememberETags_ || !answer || answer->statusCode == 304) return;
     if (answer->statusCode < 300 && answer->allHeaderFields.value(tagHeader))
         cache_->storeCachedResponse({answer, shouldCacheETaggedData_ ? data : std::nullopt}, request);
     else
-        cache_->removeCachedResponse(request);
+        cache_->removeCachedResponseForRequest(request);
 }
 
-std::optional<Data> BVKHTTPFetchHistory::cachedData(NSURLRequest& request) {
-    const auto cached = cache_->cachedResponse(request);
+std::optional<Data> BVKHTTPFetchHistory::cachedDataForRequest(NSURLRequest& request) {
+    const auto cached = cache_->cachedResponseForRequest(request);
     cache_->reserve(request, false);
     return cached ? cached->data : std::nullopt;
 }

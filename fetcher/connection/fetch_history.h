@@ -16,10 +16,10 @@ public:
     static constexpr uint64_t defaultCapacity = 1 << 20;
     explicit BVKURLCache(uint64_t memoryCapacity = defaultCapacity) : memoryCapacity_(memoryCapacity) {}
 
-    void storeCachedResponse(Cached cached, NSURLRequest& request);  // one too large for the cache removes the old one only
-    std::optional<Cached> cachedResponse(NSURLRequest& request);     // counts as a use
+    void storeCachedResponse(Cached cached, NSURLRequest& request);         // one too large for the cache removes the old one only
+    std::optional<Cached> cachedResponseForRequest(NSURLRequest& request);  // counts as a use
     void reserve(NSURLRequest& request, bool isReserved);
-    void removeCachedResponse(NSURLRequest& request);
+    void removeCachedResponseForRequest(NSURLRequest& request);
     void removeAllCachedResponses();
     uint64_t memoryCapacity();
     void setMemoryCapacity(uint64_t bytes);
@@ -42,9 +42,10 @@ public:
 
     // What fetchers ask and tell.
     void updateRequest(NSMutableURLRequest& request, bool isHTTPGet);
-    void updateFetchHistory(NSURLRequest& request, const std::shared_ptr<NSURLResponse>& response, const std::optional<Data>& data);
-    std::optional<Data> cachedData(NSURLRequest& request);
-    void removeCachedData(NSURLRequest& request) { cache_->removeCachedResponse(request); }
+    void updateFetchHistoryWithRequest(NSURLRequest& request, const std::shared_ptr<NSURLResponse>& response,
+                                       const std::optional<Data>& data);
+    std::optional<Data> cachedDataForRequest(NSURLRequest& request);
+    void removeCachedDataForRequest(NSURLRequest& request) { cache_->removeCachedResponseForRequest(request); }
 
     bool shouldRememberETags() const { return shouldRememberETags_; }
     void setShouldRememberETags(bool remember);

@@ -89,7 +89,7 @@ bool BVKHTTPFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
     }
     if (isRetryEnabled() && maxRetryInterval() < 0)
         setMaxRetryInterval(isGet || request->HTTPMethod == "HEAD" ? longestRetryIntervalOfGet : longestRetryIntervalOfOthers);
-    addCookies(*request);
+    addCookiesToRequest(*request);
     if (!downloadPath().empty())
         if (auto opened = openDownloadFile(); !opened) return failToBegin(opened.error());
 
@@ -121,7 +121,7 @@ bool BVKHTTPFetcher::prepareBody() {
     if (data)
         request->HTTPBody = data;
     else
-        request->HTTPBodyStream = shared<BVKHTTPFetcherLog>().loggedStream(*this, stream);
+        request->HTTPBodyStream = shared<BVKHTTPFetcherLog>().loggedInputStreamForInputStream(*this, stream);
     return false;
 }
 
@@ -204,7 +204,7 @@ std::shared_ptr<BVKCookieStorage> BVKHTTPFetcher::cookieStorage() const {
 }
 
 /// Behind the caller's own, and in place of those that it got from the jar before.
-void BVKHTTPFetcher::addCookies(NSMutableURLRequest& request) {
+void BVKHTTPFetcher::addCookiesToRequest(NSMutableURLRequest& request) {
     const auto jar = cookieStorage();
     if (!jar) return;
     std::string line = request.valueForHTTPHeaderField("Cookie").value_or("");
@@ -215,7 +215,7 @@ void BVKHTTPFetcher::addCookies(NSMutableURLRequest& request) {
     request.setValue(line.empty() ? std::nullopt : std::optional(line), "Cookie");
 }
 
-void BVKHTTPFetcher::takeCookies(const std::shared_ptr<NSURLResponse>& response) {
+void BVKHTTPFetcher::handleCookiesForResponse(const std::shared_ptr<NSURLResponse>& response) {
     const auto jar = cookieStorage();
     const auto answer = std::dynamic_pointer_cast<NSHTTPURLResponse>(response);
     if (jar && answer) jar->setCookies(NSHTTPCookie::fromResponseHeaderFields(answer->allHeaderFields, answer->URL));
@@ -226,7 +226,7 @@ void BVKHTTPFetcher::takeCookies(const std::shared_ptr<NSURLResponse>& response)
 std::shared_ptr<NSURLRequest> BVKHTTPFetcher::willSendRequest(const Connection& connection, const std::shared_ptr<NSURLRequest>& proposed,
                                                               const std::shared_ptr<NSURLResponse>& redirectResponse) {
     if (!redirectResponse || !proposed || !isCurrent(connection)) return proposed;
-    takeCookies(redirectResponse);
+    handleCookiesForResponse(redirectResponse);
     const auto current = mutableRequest();
     const auto next = current->mutableCopy();
     const std::string_view scheme = current->URL.scheme(), newScheme = proposed->URL.scheme();
@@ -235,7 +235,7 @@ std::shared_ptr<NSURLRequest> BVKHTTPFetcher::willSendRequest(const Connection& 
     if (!mayShareCredentials(current->URL, next->URL)) next->allHTTPHeaderFields.removeCredentials();
     for (auto& [name, value] : proposed->allHTTPHeaderFields) next->setValue(value, name);
     if (std::exchange(hasAddedTag_, false)) next->setValue({}, "If-None-Match");  // it is of another address
-    addCookies(*next);
+    addCookiesToRequest(*next);
     write(response_, redirectResponse);
     logWithError({});
     write(request_, next->mutableCopy());
@@ -256,7 +256,7 @@ void BVKHTTPFetcher::didReceiveAuthenticationChallenge(const Connection& connect
 }
 
 std::shared_ptr<NSInputStream> BVKHTTPFetcher::needNewBodyStream(const Connection&, const std::shared_ptr<NSURLRequest>&) {
-    return postStream() && canSendBodyAgain() ? shared<BVKHTTPFetcherLog>().loggedStream(*this, postStream()) : nullptr;
+    return postStream() && canSendBodyAgain() ? shared<BVKHTTPFetcherLog>().loggedInputStreamForInputStream(*this, postStream()) : nullptr;
 }
 
 void BVKHTTPFetcher::didSendBodyData(const Connection&, int64_t now, int64_t total, int64_t expected) {
@@ -272,7 +272,7 @@ void BVKHTTPFetcher::didReceiveResponse(const Connection& connection, const std:
         downloadedLength_ = 0;
         response_ = response;
     }
-    takeCookies(response);
+    handleCookiesForResponse(response);
 }
 
 void BVKHTTPFetcher::didReceiveData(const Connection& connection, const Data& data) {
@@ -301,11 +301,11 @@ void BVKHTTPFetcher::connectionDidFinishLoading(const Connection& connection) {
     int64_t status = statusCode();
     if (const auto history = fetchHistory()) {
         const auto request = mutableRequest();
-        const auto cached = status == 304 && history->shouldCacheETaggedData() ? history->cachedData(*request) : std::nullopt;
+        const auto cached = status == 304 && history->shouldCacheETaggedData() ? history->cachedDataForRequest(*request) : std::nullopt;
         if (read(downloadFileHandle_))
-            history->removeCachedData(*request);
+            history->removeCachedDataForRequest(*request);
         else
-            history->updateFetchHistory(*request, response(), downloadedData());
+            history->updateFetchHistoryWithRequest(*request, response(), downloadedData());
         if (cached) {
             logWithError({});
             write(hasLoggedError_, true);
@@ -317,7 +317,7 @@ void BVKHTTPFetcher::connectionDidFinishLoading(const Connection& connection) {
     if (status >= 300) {
         if (!read(hasLoggedError_)) logWithError({});
         write(hasLoggedError_, true);
-        willRetry = shouldRetryNow(status, {});
+        willRetry = shouldRetryNowForStatus(status, {});
         if (!willRetry) error = statusError(status);
     } else if (read(downloadFileHandle_)) {
         error = keepDownload().error();
@@ -358,7 +358,7 @@ void BVKHTTPFetcher::endWithError(const Connection& connection, const NSError& e
     connection->cancel();  // it may not know yet
     logWithError(error);
     postStopNotificationIfNeeded();
-    if (shouldRetryNow(0, error)) return beginRetryTimer();
+    if (shouldRetryNowForStatus(0, error)) return beginRetryTimer();
     invokeCallbacks({}, error);
     stopFetchReleasingCallbacks(true);
 }

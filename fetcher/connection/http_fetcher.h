@@ -187,8 +187,8 @@ private:
     bool substituteCachedData(const std::optional<Data>& cached);
     Result<> keepDownload();
 
-    void addCookies(NSMutableURLRequest& request);
-    void takeCookies(const std::shared_ptr<NSURLResponse>& response);
+    void addCookiesToRequest(NSMutableURLRequest& request);
+    void handleCookiesForResponse(const std::shared_ptr<NSURLResponse>& response);
     std::shared_ptr<BVKCookieStorage> cookieStorage() const;
 
     void invokeCallbacks(const std::optional<Data>& data, const NSError& error);
@@ -202,7 +202,7 @@ private:
     void logWithError(const NSError& error);
 
     NSError statusError(int64_t status) const;
-    bool shouldRetryNow(int64_t status, const NSError& error);
+    bool shouldRetryNowForStatus(int64_t status, const NSError& error);
     void beginRetryTimer();
     void destroyRetryTimer();
     void retryFetch();

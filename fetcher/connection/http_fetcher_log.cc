@@ -28,19 +28,20 @@ void BVKHTTPFetcherLog::logFetchWithError(BVKHTTPFetcher& fetcher, const NSError
         record.requestBody = fetcher.read(fetcher.logRequestBody_);
         fetcher.setLogRequestBody("");
         if (record.requestBody.empty())
-            record.requestBody = streamBodyText(*sent, request->valueForHTTPHeaderField("Content-Type").value_or(""));
+            record.requestBody = stringFromStreamData(*sent, request->valueForHTTPHeaderField("Content-Type").value_or(""));
     }
     record.responseBody = fetcher.read(fetcher.logResponseBody_);
     fetcher.setLogResponseBody("");
     record.responseBodyWords = format("<<%u bytes>>", record.responseLength);
     if (const std::string file = fetcher.temporaryDownloadPath(); status >= 400 && !file.empty()) {
-        const auto text = formattedBody(NSFileManager::defaultManager().read(file).valueOr(Data()), "").text;
+        const auto text = formattedStringFromData(NSFileManager::defaultManager().read(file).valueOr(Data()), "").text;
         record.responseBodyWords = text && !text->empty() ? *text : format("<<%u bytes to file>>", record.responseLength);
     }
     fetcher.write(fetcher.log_, write(record));
 }
 
-std::shared_ptr<NSInputStream> BVKHTTPFetcherLog::loggedStream(BVKHTTPFetcher& fetcher, std::shared_ptr<NSInputStream> stream) {
+std::shared_ptr<NSInputStream> BVKHTTPFetcherLog::loggedInputStreamForInputStream(BVKHTTPFetcher& fetcher,
+                                                                                  std::shared_ptr<NSInputStream> stream) {
     if (!isLoggingEnabled()) return stream;
     fetcher.write(fetcher.loggedStreamData_, "");
     return make<BVKReadMonitorInputStream>(std::move(stream), [weak = weak(&fetcher)](auto&, std::string_view bytes) {

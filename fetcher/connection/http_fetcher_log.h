@@ -9,7 +9,7 @@ class BVKHTTPFetcherLog : public BVKFetchLog {
 public:
     BVKHTTPFetcherLog() : BVKFetchLog("httpfetcher", "BVKHTTPFetcher") {}
     void logFetchWithError(BVKHTTPFetcher& fetcher, const NSError& error);
-    std::shared_ptr<NSInputStream> loggedStream(BVKHTTPFetcher& fetcher, std::shared_ptr<NSInputStream> stream);
+    std::shared_ptr<NSInputStream> loggedInputStreamForInputStream(BVKHTTPFetcher& fetcher, std::shared_ptr<NSInputStream> stream);
 };
 
 }  // namespace dulm

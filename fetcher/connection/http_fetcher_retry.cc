@@ -35,7 +35,7 @@ NSError BVKHTTPFetcher::statusError(int64_t status) const {
     return NSError(BVKHTTPFetcherStatusDomain, status, std::move(info));
 }
 
-bool BVKHTTPFetcher::shouldRetryNow(int64_t status, const NSError& connectionError) {
+bool BVKHTTPFetcher::shouldRetryNowForStatus(int64_t status, const NSError& connectionError) {
     if (!canSendBodyAgain()) return false;
     bool suggested = false;
     if (status == 401 && !read(hasAttemptedAuthRefresh_) && mayAuthorize() && authorizer()->primeForRefresh()) {

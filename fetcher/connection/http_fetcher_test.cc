@@ -268,10 +268,10 @@ TEST(URLCache, ForgetsTheLeastUsedButNotWhatIsReserved) {
     store("b", 40);
     cache->reserve(*request("a"), true);
     store("c", 40);
-    EXPECT_TRUE(cache->cachedResponse(*request("a")));
-    EXPECT_FALSE(cache->cachedResponse(*request("b")));
+    EXPECT_TRUE(cache->cachedResponseForRequest(*request("a")));
+    EXPECT_FALSE(cache->cachedResponseForRequest(*request("b")));
     store("a", 100);  // too large: the old one has gone all the same
-    EXPECT_FALSE(cache->cachedResponse(*request("a")));
+    EXPECT_FALSE(cache->cachedResponseForRequest(*request("a")));
     EXPECT_EQ(cache->totalDataSize(), 40);
     cache->reserve(*request("c"), true);
     world.run(61s);

@@ -31,12 +31,12 @@ std::string BVKMIMEDocumentPart::description() const {
 
 // Making a document
 
-void BVKMIMEDocument::addPart(HTTPHeaderFields headers, Data body) {
+void BVKMIMEDocument::addPartWithHeaders(HTTPHeaderFields headers, Data body) {
     parts_.push_back(make<BVKMIMEDocumentPart>(std::move(headers), std::move(body)));
     boundary_.clear();
 }
 
-void BVKMIMEDocument::seedRandom(uint32_t seed) {
+void BVKMIMEDocument::seedRandomWith(uint32_t seed) {
     randomSeed_ = seed;
     boundary_.clear();
 }
@@ -140,7 +140,7 @@ std::vector<BVKMIMEDocument::Found> BVKMIMEDocument::searchData(const std::vecto
     return found;
 }
 
-BVKMIMEDocument::Parts BVKMIMEDocument::partsWithBoundary(std::string_view boundary, const std::vector<Data>& blocks) {
+BVKMIMEDocument::Parts BVKMIMEDocument::MIMEPartsWithBoundary(std::string_view boundary, const std::vector<Data>& blocks) {
     constexpr size_t lineEnd = 2, aroundPart = 6;  // CR LF behind a boundary; these, and CR LF and "--" before the next
     const auto boundaries = searchData(blocks, boundary);
     Parts parts;

@@ -22,7 +22,7 @@ public:
 /// chosen so that none of them contains it. Bodies are never copied.
 class BVKMIMEDocument : public NSObject {
 public:
-    void addPart(HTTPHeaderFields headers, Data body);
+    void addPartWithHeaders(HTTPHeaderFields headers, Data body);
 
     std::string boundary();
     /// Taken as it is: the caller answers for it that no part contains it.
@@ -37,13 +37,13 @@ public:
     std::shared_ptr<BVKGatherInputStream> generateInputStream(size_t& length, std::string& boundary);
 
     /// Makes the boundaries come out the same each time; 0 goes back to chance.
-    void seedRandom(uint32_t seed);
+    void seedRandomWith(uint32_t seed);
     uint32_t random();
     std::string description() const override;
 
     using Parts = std::vector<std::shared_ptr<BVKMIMEDocumentPart>>;
     /// Empty when there are none between two boundaries. Bodies share the bytes, unless they lie in more than one block.
-    static Parts partsWithBoundary(std::string_view boundary, const std::vector<Data>& blocks);
+    static Parts MIMEPartsWithBoundary(std::string_view boundary, const std::vector<Data>& blocks);
     static Data dataWithHeaders(const HTTPHeaderFields& headers);
     static std::optional<HTTPHeaderFields> headersWithData(const Data& data);  // none when that isn't UTF-8
 

@@ -25,8 +25,8 @@ struct Document {
     SimulatedWorld world;
     std::shared_ptr<BVKMIMEDocument> document = make<BVKMIMEDocument>();
     std::string boundary(const std::string& body) {
-        document->addPart({}, Data(body));
-        document->seedRandom(1);
+        document->addPartWithHeaders({}, Data(body));
+        document->seedRandomWith(1);
         return document->boundary();
     }
 };
@@ -34,7 +34,7 @@ struct Document {
 TEST(MIMEDocument, IsWrittenToTheByte) {
     Document d;
     EXPECT_EQ(joined(d.document->generateDataArray().blocks), "\r\n--END_OF_PART--\r\n");
-    d.document->addPart({{"Content-Type", "text/plain"}, {"a", "b"}}, Data(std::string("xyz")));
+    d.document->addPartWithHeaders({{"Content-Type", "text/plain"}, {"a", "b"}}, Data(std::string("xyz")));
     const auto generated = d.document->generateDataArray();
     const std::string expected = "\r\n--END_OF_PART\r\na: b\r\nContent-Type: text/plain\r\n\r\nxyz\r\n--END_OF_PART--\r\n";
     EXPECT_EQ(joined(generated.blocks), expected);
@@ -56,10 +56,10 @@ TEST(MIMEDocument, ComesApartAgainHoweverItsBytesLie) {
         {{{"Content-ID", "<2:3>"}}, ""},
         {{}, "no header"},
     };
-    for (auto& [headers, body] : parts) d.document->addPart(headers, Data(body));
+    for (auto& [headers, body] : parts) d.document->addPartWithHeaders(headers, Data(body));
     const std::string whole = joined(d.document->generateDataArray().blocks);
     for (const size_t size : {1, 2, 3, 7, 13, 1000}) {
-        const auto found = BVKMIMEDocument::partsWithBoundary("END_OF_PART", blocksOf(whole, size));
+        const auto found = BVKMIMEDocument::MIMEPartsWithBoundary("END_OF_PART", blocksOf(whole, size));
         ASSERT_EQ(found.size(), parts.size()) << size;
         for (size_t i = 0; i < parts.size(); ++i)
             EXPECT_TRUE(found[i]->isEqual(*make<BVKMIMEDocumentPart>(parts[i].first, Data(parts[i].second)))) << size << " " << i;
@@ -69,9 +69,9 @@ TEST(MIMEDocument, ComesApartAgainHoweverItsBytesLie) {
 TEST(MIMEDocument, WhatIsNoDocumentHasNoParts) {
     SimulatedWorld world;
     for (auto* text : {"", "--B--", "BB", "B12345B", "B\r\n\r\n--B", "no such thing"})
-        EXPECT_EQ(BVKMIMEDocument::partsWithBoundary("B", {Data(std::string(text))}).size(), 0) << text;
-    EXPECT_TRUE(BVKMIMEDocument::partsWithBoundary("", {Data(std::string("abc"))}).empty());
-    const auto odd = BVKMIMEDocument::partsWithBoundary("==", {Data(std::string("--==\r\n\xff: 1\r\n\r\nbody\r\n--==--"))});
+        EXPECT_EQ(BVKMIMEDocument::MIMEPartsWithBoundary("B", {Data(std::string(text))}).size(), 0) << text;
+    EXPECT_TRUE(BVKMIMEDocument::MIMEPartsWithBoundary("", {Data(std::string("abc"))}).empty());
+    const auto odd = BVKMIMEDocument::MIMEPartsWithBoundary("==", {Data(std::string("--==\r\n\xff: 1\r\n\r\nbody\r\n--==--"))});
     ASSERT_EQ(odd.size(), 1);
     EXPECT_EQ(odd[0]->body.view(), "body");
     EXPECT_TRUE(odd[0]->headers.empty());

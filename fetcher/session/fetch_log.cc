@@ -104,7 +104,7 @@ void BVKFetchLog::deleteLogDirectoriesOlderThanDate(Date date) {
 
 // Bodies
 
-BVKFetchLog::Body BVKFetchLog::formattedBody(const std::optional<Data>& data, const std::string& contentType) {
+BVKFetchLog::Body BVKFetchLog::formattedStringFromData(const std::optional<Data>& data, const std::string& contentType) {
     if (!data) return {};
     if (contentType.starts_with("application/json") && data->size() >= shortestJson) {
         if (const auto json = valueFromJsonData(*data)) {
@@ -116,8 +116,8 @@ BVKFetchLog::Body BVKFetchLog::formattedBody(const std::optional<Data>& data, co
     return {text ? std::optional(withoutSecrets(*text)) : std::nullopt, {}};
 }
 
-std::string BVKFetchLog::streamBodyText(const Data& data, const std::string& contentType) {
-    if (auto text = formattedBody(data, contentType).text) return *text;
+std::string BVKFetchLog::stringFromStreamData(const Data& data, const std::string& contentType) {
+    if (auto text = formattedStringFromData(data, contentType).text) return *text;
     const std::string boundary = data.string().substr(0, data.view().find("\r\n"));
     if (!boundary.starts_with("--")) return format("<<%u bytes>>", data.size());
     std::vector<std::string> parts = split(data.view(), boundary);
@@ -144,7 +144,7 @@ std::string BVKFetchLog::write(const Record& record) {
     const auto answer = std::dynamic_pointer_cast<NSHTTPURLResponse>(record.response);
     Body body;
     if (record.responseLength > 0)
-        body = formattedBody(record.responseData, answer ? answer->allHeaderFields.value("Content-Type").value_or("") : "");
+        body = formattedStringFromData(record.responseData, answer ? answer->allHeaderFields.value("Content-Type").value_or("") : "");
     const File file = writeBody(number, record, body);
     const std::string textFile = format("%@_%d.txt", filePrefix_, number);
     const std::string written = text(record, body);
@@ -198,7 +198,7 @@ static HTTPHeaderFields fieldsOf(const std::shared_ptr<NSURLResponse>& response)
     return answer ? answer->allHeaderFields : HTTPHeaderFields();
 }
 
-static std::string headersText(const HTTPHeaderFields& headers) {
+static std::string headersStringForDictionary(const HTTPHeaderFields& headers) {
     std::map<std::string, std::string> sorted(headers.begin(), headers.end());
     std::string text;
     for (auto& [name, value] : sorted) text += format("  %@: %@\n", name, headerValueWithoutSecrets(name, value));
@@ -277,15 +277,16 @@ std::string BVKFetchLog::text(const Record& record, const Body& body) {
     if (!record.redirectedFrom.empty()) text += format("Redirected from %@\n", record.redirectedFrom);
     text += format("Request: %@ %@\n", request.HTTPMethod, request.URL.absoluteString());
     text = withoutSecrets(text);
-    if (!request.allHTTPHeaderFields.empty()) text += format("Request headers:\n%@\n", headersText(request.allHTTPHeaderFields));
+    if (!request.allHTTPHeaderFields.empty())
+        text += format("Request headers:\n%@\n", headersStringForDictionary(request.allHTTPHeaderFields));
     if (record.requestLength > 0) {
         text += format("Request body: (%llu bytes)\n", record.requestLength);
         if (!record.requestBody.empty()) text += withoutSecrets(record.requestBody) + "\n";
         text += "\n";
     }
     if (record.response) {
-        text +=
-            format("Response: status %d\nResponse headers:\n%@\n", statusCodeOf(record.response), headersText(fieldsOf(record.response)));
+        text += format("Response: status %d\nResponse headers:\n%@\n", statusCodeOf(record.response),
+                       headersStringForDictionary(fieldsOf(record.response)));
         text += format("Response body: (%lld bytes)\n", record.responseLength);
         const std::string own = withoutSecrets(record.responseBody);
         if (record.responseLength > 0) text += (!own.empty() ? own : body.text.value_or(record.responseBodyWords)) + "\n";

@@ -40,9 +40,9 @@ protected:
         std::optional<std::string> text;
         Value json;
     };
-    static Body formattedBody(const std::optional<Data>& data, const std::string& contentType);
+    static Body formattedStringFromData(const std::optional<Data>& data, const std::string& contentType);
     /// The same for what is sent. Of multipart bodies the parts that are text, of others at least the size.
-    static std::string streamBodyText(const Data& data, const std::string& contentType);
+    static std::string stringFromStreamData(const Data& data, const std::string& contentType);
 
     /// One fetch, or one step of it, in the words of its fetcher.
     struct Record {

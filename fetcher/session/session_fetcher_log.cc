@@ -81,7 +81,7 @@ void BVKSessionFetcherLog::logFetchWithError(BVKSessionFetcher& fetcher, const N
     record.requestBody = fetcher.logRequestBody();
     if (record.requestLength > 0) fetcher.setLogRequestBody("");
     if (record.requestBody.empty() && sent)
-        record.requestBody = streamBodyText(*sent, request->valueForHTTPHeaderField("Content-Type").value_or(""));
+        record.requestBody = stringFromStreamData(*sent, request->valueForHTTPHeaderField("Content-Type").value_or(""));
 
     const int64_t status = statusCodeOf(record.response);
     record.status = format("%ld %@", status, wordsForStatus(status));

@@ -65,7 +65,7 @@ std::vector<std::shared_ptr<BVKSessionUploadFetcher>> BVKSessionUploadFetcher::u
             if (auto upload = one.lock()) uploads.push_back(upload);
     }
     std::erase_if(uploads, [&](auto& upload) {
-        const Fetcher chunk = upload->read(upload->chunkFetcher_);
+        const Fetcher chunk = upload->read(upload->chunkFetcher_).lock();
         const std::string identifier = chunk ? chunk->sessionIdentifier() : "";
         if (!identifier.empty()) known.push_back(identifier);
         return identifier.empty();
@@ -98,7 +98,7 @@ void BVKSessionUploadFetcher::takeUp(const Fetcher& chunkFetcher) {
 
 std::shared_ptr<BVKSessionUploadFetcher> BVKSessionUploadFetcher::uploadFetcherForSessionIdentifier(const std::string& identifier) {
     for (auto& upload : uploadFetchersForBackgroundSessions()) {
-        const Fetcher chunk = upload->read(upload->chunkFetcher_);
+        const Fetcher chunk = upload->read(upload->chunkFetcher_).lock();
         if (chunk && chunk->sessionIdentifier() == identifier) return upload;
     }
     return nullptr;

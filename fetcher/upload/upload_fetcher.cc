@@ -129,36 +129,36 @@ void BVKSessionUploadFetcher::beginFetchWithCompletionHandler(CompletionHandler 
     if (!isRestartedUpload())
         BVKSessionFetcher::beginFetchWithCompletionHandler([this](auto& data, auto& error) { startFetchFinished(data, error); });
     else if (!isPaused())
-        sendQueryForUploadOffset(properties());
+        sendQueryForUploadOffsetWithFetcherProperties(properties());
 }
 
 void BVKSessionUploadFetcher::startFetchFinished(const std::optional<Data>& data, const NSError& error) {
     if (testBlock())
-        return generateChunkSubdata(0, fullUploadLength(), [self = strong(this), data, error](auto&, auto&) {
-            self->invokeFinalCallback(data, error, Location::Forget);
+        return generateChunkSubdataWithOffset(0, fullUploadLength(), [self = strong(this), data, error](auto&, auto&) {
+            self->invokeFinalCallbackWithData(data, error, Location::Forget);
         });
-    if (error) return invokeFinalCallback({}, error, Location::Forget);
+    if (error) return invokeFinalCallbackWithData({}, error, Location::Forget);
     const HTTPHeaderFields headers = responseHeaders();
-    readGranularity(headers);
+    retrieveUploadChunkGranularityFromResponseHeaders(headers);
     const UploadStatus status = uploadStatusFromResponseHeaders(headers);
     const NSURL location = NSURL::fromString(headers.value(locationHeader).value_or(""));
     if (status == UploadStatus::Final || status == UploadStatus::Cancelled || !location)
-        return invokeFinalCallback({}, prematureFailure(data), Location::Forget);
+        return invokeFinalCallbackWithData({}, prematureFailure(data), Location::Forget);
     setUploadLocationURL(location);
     NSNotificationCenter::defaultCenter().post(kBVKSessionFetcherUploadLocationObtainedNotification, strong(this));
-    uploadNextChunk(0, properties());
+    uploadNextChunkWithOffset(0, properties());
 }
 
-void BVKSessionUploadFetcher::readGranularity(const HTTPHeaderFields& headers) {
+void BVKSessionUploadFetcher::retrieveUploadChunkGranularityFromResponseHeaders(const HTTPHeaderFields& headers) {
     write(uploadGranularity_, std::max<int64_t>(integerFromText(headers.value(granularityHeader).value_or("0")), 0));
 }
 
 // Chunks
 
-void BVKSessionUploadFetcher::uploadNextChunk(int64_t offset, const Dictionary& properties) {
+void BVKSessionUploadFetcher::uploadNextChunkWithOffset(int64_t offset, const Dictionary& properties) {
     const int64_t full = fullUploadLength(), granularity = uploadGranularity();
     const NSURL file = uploadFileURL();
-    if (full < 0) return invokeFinalCallback({}, unavailable("The length of the upload is not known"), Location::Forget);
+    if (full < 0) return invokeFinalCallbackWithData({}, unavailable("The length of the upload is not known"), Location::Forget);
     int64_t chunk = chunkSize();
     const bool isWholeFile = file && offset == 0 && chunk >= full;
     if (chunk < 1 || (chunk > largestChunk && !isWholeFile)) chunk = largestChunk;
@@ -186,24 +186,24 @@ void BVKSessionUploadFetcher::uploadNextChunk(int64_t offset, const Dictionary& 
     const bool comesFromFile = file && !uploadDataProvider() && !uploadData();
     if (comesFromFile) {
         const auto attributes = NSFileManager::defaultManager().attributes(file.path());
-        if (!attributes) return invokeFinalCallback({}, attributes.error(), Location::Forget);
+        if (!attributes) return invokeFinalCallbackWithData({}, attributes.error(), Location::Forget);
         if (offset == 0 && length >= full && int64_t(attributes->size) == length) {
             fetcher->setBodyFileURL(file);
             return beginChunkFetcher(fetcher, offset);
         }
     }
-    generateChunkSubdata(offset, length,
-                         [self = strong(this), fetcher, offset, length, comesFromFile](std::optional<Data> data, NSError error) {
-                             if (comesFromFile && data) {  // background sessions send files only
-                                 auto& files = NSFileManager::defaultManager();
-                                 const std::string staged = pathAppending(files.temporaryFolder(), stagedFilePrefix + makeUUID());
-                                 if (files.write(*data, staged, false)) fetcher->setBodyFileURL(NSURL::fileURL(staged));
-                             }
-                             mainQueue()->async([=] { self->chunkSubdataGenerated(fetcher, offset, length, data, error); });
-                         });
+    generateChunkSubdataWithOffset(offset, length,
+                                   [self = strong(this), fetcher, offset, length, comesFromFile](std::optional<Data> data, NSError error) {
+                                       if (comesFromFile && data) {  // background sessions send files only
+                                           auto& files = NSFileManager::defaultManager();
+                                           const std::string staged = pathAppending(files.temporaryFolder(), stagedFilePrefix + makeUUID());
+                                           if (files.write(*data, staged, false)) fetcher->setBodyFileURL(NSURL::fileURL(staged));
+                                       }
+                                       mainQueue()->async([=] { self->chunkSubdataGenerated(fetcher, offset, length, data, error); });
+                                   });
 }
 
-void BVKSessionUploadFetcher::generateChunkSubdata(int64_t offset, int64_t length, const DataResponse& response) {
+void BVKSessionUploadFetcher::generateChunkSubdataWithOffset(int64_t offset, int64_t length, const DataResponse& response) {
     if (const DataProvider provider = uploadDataProvider()) return provider(offset, length, response);
     if (const auto data = uploadData()) {
         const auto size = int64_t(data->size());
@@ -237,8 +237,8 @@ void BVKSessionUploadFetcher::chunkSubdataGenerated(const Fetcher& fetcher, int6
     bool isWanted = false;
     {
         std::lock_guard guard(lock_);
-        isWanted = waitingForData_ == fetcher;  // else somebody has paused or stopped the upload meanwhile
-        if (isWanted) waitingForData_ = nullptr;
+        isWanted = waitingForData_.lock() == fetcher;  // else somebody has paused or stopped the upload meanwhile
+        if (isWanted) waitingForData_.reset();
     }
     if (data && int64_t(data->size()) != length) {  // the server would wait for the rest, or miss it
         error = unavailable(format("The chunk has %tu bytes in place of %lld", data->size(), length));
@@ -246,7 +246,7 @@ void BVKSessionUploadFetcher::chunkSubdataGenerated(const Fetcher& fetcher, int6
     }
     if (!isWanted || !data) {
         if (const NSURL staged = fetcher->bodyFileURL()) (void)NSFileManager::defaultManager().remove(staged.path());
-        if (isWanted) invokeFinalCallback({}, error ? error : unavailable("chunkData is nil"), Location::Forget);
+        if (isWanted) invokeFinalCallbackWithData({}, error ? error : unavailable("chunkData is nil"), Location::Forget);
         return;
     }
     if (!fetcher->bodyFileURL()) fetcher->setBodyData(data);
@@ -274,7 +274,7 @@ void BVKSessionUploadFetcher::handleResult(const Fetcher& fetcher, Kind kind, co
             if (std::exchange(shouldInitiateOffsetQuery_, false)) isWorthATry = true;
         }
         if (isWorthATry) return queryAfterFailure(fetcher, data, error);
-        invokeFinalCallback(data, error, Location::Keep);
+        invokeFinalCallbackWithData(data, error, Location::Keep);
         return destroyChunkFetcher();
     }
     if (isOver) {
@@ -284,20 +284,20 @@ void BVKSessionUploadFetcher::handleResult(const Fetcher& fetcher, Kind kind, co
         }
         destroyChunkFetcher();
         write(recentChunkResponseHeaders_, fetcher->responseHeaders());
-        return status == UploadStatus::Final ? invokeFinalCallback(data, {}, Location::Forget)
-                                             : invokeFinalCallback({}, prematureFailure(data), Location::Forget);
+        return status == UploadStatus::Final ? invokeFinalCallbackWithData(data, {}, Location::Forget)
+                                             : invokeFinalCallbackWithData({}, prematureFailure(data), Location::Forget);
     }
     const int64_t offset = currentOffset() + length;
     write(currentOffset_, offset);
     if (status == UploadStatus::Active) noteReached(offset);
     const Dictionary properties = fetcher->properties();
     destroyChunkFetcher();
-    uploadNextChunk(offset, properties);
+    uploadNextChunkWithOffset(offset, properties);
 }
 
 // After a failure the server knows best how far it has come
 
-void BVKSessionUploadFetcher::sendQueryForUploadOffset(const Dictionary& properties) {
+void BVKSessionUploadFetcher::sendQueryForUploadOffsetWithFetcherProperties(const Dictionary& properties) {
     const Fetcher fetcher = makeFetcher(Kind::Query, properties);
     begin(fetcher, Kind::Query);
 }
@@ -311,9 +311,9 @@ void BVKSessionUploadFetcher::queryFetcherFinished(const Fetcher& fetcher, const
     const int64_t offset = integerFromText(received.value_or("0")), full = fullUploadLength();
     const bool isNonsense = !received || offset < 0 || offset > full;  // nobody who knows this upload says so
     if (status == UploadStatus::Cancelled || isNonsense) return handleResult(fetcher, Kind::Query, data, prematureFailure(data));
-    readGranularity(headers);
+    retrieveUploadChunkGranularityFromResponseHeaders(headers);
     noteReached(offset);
-    uploadNextChunk(offset, properties());
+    uploadNextChunkWithOffset(offset, properties());
 }
 
 void BVKSessionUploadFetcher::noteReached(int64_t offset) {
@@ -342,13 +342,13 @@ void BVKSessionUploadFetcher::queryAfterFailure(const Fetcher& fetcher, const st
         lastQueryInterval_ = wait;
     }
     if (wait >= ceiling || stalled > ceilingsUntilGivingUp * ceiling)
-        return invokeFinalCallback(data, error ? error : prematureFailure(data), Location::Keep);
-    if (wait == 0) return sendQueryForUploadOffset(properties);
+        return invokeFinalCallbackWithData(data, error ? error : prematureFailure(data), Location::Keep);
+    if (wait == 0) return sendQueryForUploadOffsetWithFetcherProperties(properties);
     std::lock_guard guard(lock_);
     if (isPaused_ || isStopped_) return;
     queryTimer_ = mainQueue()->after(durationFromSeconds(wait), [self = strong(this), properties] {
         self->write(self->queryTimer_, nullptr);
-        self->sendQueryForUploadOffset(properties);
+        self->sendQueryForUploadOffsetWithFetcherProperties(properties);
     });
 }
 
@@ -410,6 +410,7 @@ void BVKSessionUploadFetcher::begin(const Fetcher& fetcher, Kind kind) {
         std::lock_guard guard(lock_);
         if (kind != Kind::Cancel && (isPaused_ || isStopped_)) return;
         shouldInitiateOffsetQuery_ = false;
+        waitingForData_.reset();
         fetcherInFlight_ = fetcher;
         if (kind == Kind::Chunk) chunkFetcher_ = fetcher;
     }
@@ -421,8 +422,8 @@ BVKSessionFetcher::CompletionHandler BVKSessionUploadFetcher::resultHandler(cons
         const Fetcher finished = weak.lock();
         {
             std::lock_guard guard(self->lock_);
-            if (!finished || self->fetcherInFlight_ != finished) return;  // given up meanwhile
-            self->fetcherInFlight_ = nullptr;
+            if (!finished || self->fetcherInFlight_.lock() != finished) return;  // given up meanwhile
+            self->fetcherInFlight_.reset();
         }
         if (kind == Kind::Chunk) self->handleResult(finished, kind, data, error);
         if (kind == Kind::Query) self->queryFetcherFinished(finished, data, error);
@@ -456,7 +457,7 @@ void BVKSessionUploadFetcher::resumeFetching() {
         if (!std::exchange(isPaused_, false) || !uploadLocationURL_) return;  // the start's answer goes on by itself
         stalledSince_.reset();
     }
-    sendQueryForUploadOffset(properties());
+    sendQueryForUploadOffsetWithFetcherProperties(properties());
 }
 
 void BVKSessionUploadFetcher::stopFetching() {
@@ -480,9 +481,9 @@ void BVKSessionUploadFetcher::stopWork() {
     std::shared_ptr<Timer> timer;
     {
         std::lock_guard guard(lock_);
-        inFlight.swap(fetcherInFlight_);
+        inFlight = std::exchange(fetcherInFlight_, {}).lock();
         timer.swap(queryTimer_);
-        waitingForData_ = nullptr;
+        waitingForData_.reset();
     }
     if (inFlight) inFlight->stopFetching();
     if (timer) timer->invalidate();
@@ -492,9 +493,9 @@ void BVKSessionUploadFetcher::destroyChunkFetcher() {
     Fetcher fetcher;
     {
         std::lock_guard guard(lock_);
-        fetcher.swap(chunkFetcher_);
+        fetcher = std::exchange(chunkFetcher_, {}).lock();
         if (!fetcher) return;
-        if (fetcherInFlight_ == fetcher) fetcherInFlight_ = nullptr;
+        if (fetcherInFlight_.lock() == fetcher) fetcherInFlight_.reset();
     }
     const HTTPHeaderFields headers = fetcher->responseHeaders();
     fetcher->stopFetching();
@@ -509,7 +510,7 @@ void BVKSessionUploadFetcher::stopFetchReleasingCallbacks(bool release) {
     if (release) releaseUploadCallbacks();
 }
 
-void BVKSessionUploadFetcher::invokeFinalCallback(const std::optional<Data>& data, const NSError& error, Location location) {
+void BVKSessionUploadFetcher::invokeFinalCallbackWithData(const std::optional<Data>& data, const NSError& error, Location location) {
     CompletionHandler completion;
     QueueRef queue;
     {
@@ -525,6 +526,7 @@ void BVKSessionUploadFetcher::invokeFinalCallback(const std::optional<Data>& dat
 
 void BVKSessionUploadFetcher::releaseUploadCallbacks() {
     write(isUnderWay_, false);
+    write(waitingForData_, {});
     write(delegateCallbackQueue_, nullptr);
     write(delegateCompletionHandler_, nullptr);
     write(uploadDataProvider_, nullptr);
@@ -536,7 +538,7 @@ bool BVKSessionUploadFetcher::waitForCompletionWithTimeout(double timeout) {
     const Duration deadline = engine.now() + durationFromSeconds(timeout);
     auto isBusy = [&] {
         std::lock_guard guard(lock_);
-        return fetcherInFlight_ || (isUnderWay_ && !isPaused_);
+        return !fetcherInFlight_.expired() || (isUnderWay_ && !isPaused_);
     };
     while (isBusy()) {
         if (engine.now() >= deadline) return false;
@@ -551,12 +553,12 @@ bool BVKSessionUploadFetcher::waitForCompletionWithTimeout(double timeout) {
 // What there is to know
 
 std::shared_ptr<BVKSessionFetcher> BVKSessionUploadFetcher::activeFetcher() {
-    const Fetcher fetcher = read(fetcherInFlight_);
+    const Fetcher fetcher = read(fetcherInFlight_).lock();
     return fetcher ? fetcher : strong(this);
 }
 
 HTTPHeaderFields BVKSessionUploadFetcher::responseHeaders() const {
-    if (const Fetcher chunk = read(chunkFetcher_)) return chunk->responseHeaders();
+    if (const Fetcher chunk = read(chunkFetcher_).lock()) return chunk->responseHeaders();
     const auto recent = read(recentChunkResponseHeaders_);
     return recent ? *recent : BVKSessionFetcher::responseHeaders();
 }

@@ -104,16 +104,16 @@ private:
     }
     void setupRequestHeaders();
     void startFetchFinished(const std::optional<Data>& data, const NSError& error);
-    void readGranularity(const HTTPHeaderFields& headers);
+    void retrieveUploadChunkGranularityFromResponseHeaders(const HTTPHeaderFields& headers);
 
-    void uploadNextChunk(int64_t offset, const Dictionary& properties);
-    void generateChunkSubdata(int64_t offset, int64_t length, const DataResponse& response);
+    void uploadNextChunkWithOffset(int64_t offset, const Dictionary& properties);
+    void generateChunkSubdataWithOffset(int64_t offset, int64_t length, const DataResponse& response);
     Result<Data> readFile(int64_t offset, int64_t length);
     void chunkSubdataGenerated(const Fetcher& fetcher, int64_t offset, int64_t length, std::optional<Data> data, NSError error);
     void beginChunkFetcher(const Fetcher& fetcher, int64_t offset);
     void handleResult(const Fetcher& fetcher, Kind kind, const std::optional<Data>& data, const NSError& error);
 
-    void sendQueryForUploadOffset(const Dictionary& properties);
+    void sendQueryForUploadOffsetWithFetcherProperties(const Dictionary& properties);
     void queryFetcherFinished(const Fetcher& fetcher, const std::optional<Data>& data, const NSError& error);
     void queryAfterFailure(const Fetcher& fetcher, const std::optional<Data>& data, const NSError& error);
     void noteReached(int64_t offset);
@@ -126,7 +126,7 @@ private:
     void reportSent(int64_t now, int64_t total, int64_t expected);
     void stopWork();
     void destroyChunkFetcher();
-    void invokeFinalCallback(const std::optional<Data>& data, const NSError& error, Location location);
+    void invokeFinalCallbackWithData(const std::optional<Data>& data, const NSError& error, Location location);
     void releaseUploadCallbacks();
 
     // All guarded by the fetcher's lock.
@@ -143,10 +143,11 @@ private:
 
     bool isUnderWay_ = false;  // begun, and its end is yet to come
     bool isPaused_ = false, isStopped_ = false;
-    Fetcher fetcherInFlight_;                 // for a chunk, a query or a cancellation
-    Fetcher chunkFetcher_;                    // the same one, when it is for a chunk
-    Fetcher waitingForData_;                  // the next one, while its bytes are being made
-    bool shouldInitiateOffsetQuery_ = false;  // what the latest request failed with is worth another try
+    // Fetchers keep themselves alive, and with them this one, while they have work to do.
+    std::weak_ptr<BVKSessionFetcher> fetcherInFlight_;  // for a chunk, a query or a cancellation
+    std::weak_ptr<BVKSessionFetcher> chunkFetcher_;     // the same one, when it is for a chunk
+    std::weak_ptr<BVKSessionFetcher> waitingForData_;   // the next one, while its bytes are being made
+    bool shouldInitiateOffsetQuery_ = false;            // what the latest request failed with is worth another try
     std::optional<HTTPHeaderFields> recentChunkResponseHeaders_;
     int64_t recentChunkStatusCode_ = -1;  // of the last chunk
     std::shared_ptr<NSURLRequest> lastChunkRequest_;
