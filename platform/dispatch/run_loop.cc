@@ -52,8 +52,8 @@ void RunLoop::tell(Activity activity) {
 /// The first job that may run in the present mode.
 Queue::ItemRef RunLoop::take() {
     auto& items = queue_->items_;
-    auto first =
-        std::find_if(items.begin(), items.end(), [&](auto& item) { return item->mode == LoopMode::Common || item->mode == mode_; });
+    const LoopMode now = mode();
+    auto first = std::find_if(items.begin(), items.end(), [&](auto& item) { return item->mode == LoopMode::Common || item->mode == now; });
     if (first == items.end()) return nullptr;
     Queue::ItemRef item = std::move(*first);
     items.erase(first);

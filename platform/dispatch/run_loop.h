@@ -27,7 +27,8 @@ public:
     /// called from inside one of its jobs.
     bool run(Duration atMost = never, const std::function<bool()>& until = {}, LoopMode mode = LoopMode::Default);
     void stop();  // the innermost run; from any thread
-    LoopMode mode() const { return mode_; }
+    LoopMode mode() const { return tracking_ && mode_ == LoopMode::Default ? LoopMode::Tracking : mode_; }
+    void setTracking(bool tracking) { tracking_ = tracking; }  // while the user drags; on the loop's own thread
 
     /// Called by the loop's own thread until the owner is gone.
     void observe(Activity activity, NSObject* owner, Job job);
@@ -50,7 +51,8 @@ private:
     void tell(Activity activity);
 
     const QueueRef queue_;
-    LoopMode mode_ = LoopMode::Default;
+    LoopMode mode_ = LoopMode::Default;  // as the innermost run asked
+    bool tracking_ = false;
     bool stopped_ = false;  // kernel
     std::vector<Observer> observers_;
     Lock requestsLock_;

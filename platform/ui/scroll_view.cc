@@ -130,10 +130,15 @@ void UIScrollView::fingerCame() {
     showIndicators(false);
 }
 
+/// While the finger drags, what is scheduled for ordinary times waits.
+void UIScrollView::setDragging(bool dragging) {
+    if (std::exchange(dragging_, dragging) != dragging) RunLoop::current().setTracking(dragging);
+}
+
 void UIScrollView::handlePan(UIPanGestureRecognizer& pan) {
     if (pan.state() == UIGestureRecognizerStateBegan) {
         stop();
-        dragging_ = true;
+        setDragging(true);
         draggedFrom_ = contentOffset();
         pan.setTranslation({}, nullptr);
         showIndicators(true);
@@ -168,7 +173,7 @@ void UIScrollView::letGo(CGPoint velocity) {
                           page(draggedFrom_.y, contentOffset().y, speed.y, bounds().height)});
     }
     if (auto told = delegate.lock()) told->scrollViewWillEndDragging(*this, speed, target);
-    dragging_ = false;
+    setDragging(false);
     const double way = std::hypot(target.x - contentOffset().x, target.y - contentOffset().y);
     const bool glides = way > 0.5;
     if (auto told = delegate.lock()) told->scrollViewDidEndDragging(*this, glides);

@@ -27,6 +27,7 @@ public:
 class UIScrollView : public UIView {
 public:
     explicit UIScrollView(const CGRect& frame = {}, std::shared_ptr<CALayer> layer = make<CALayer>());
+    ~UIScrollView() override { setDragging(false); }
 
     std::weak_ptr<UIScrollViewDelegate> delegate;
     CGPoint contentOffset() const { return bounds().origin(); }
@@ -64,6 +65,7 @@ private:
     CGPoint allowed(CGPoint offset) const;
     void fingerCame();
     void handlePan(UIPanGestureRecognizer& pan);
+    void setDragging(bool dragging);
     void letGo(CGPoint velocity);
     void glide(CGPoint to, double duration, const CAMediaTimingFunction& pace, std::function<void()> completion);
     void stop();

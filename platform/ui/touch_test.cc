@@ -234,6 +234,14 @@ TEST_F(Scrolling, FollowsTheFingerAndGlidesOn) {
     EXPECT_EQ(scroll->contentOffset().y, 1234);
 }
 
+TEST_F(Scrolling, OrdinaryTimersWaitForTheFinger) {
+    std::string seen;
+    RunLoop::current().after(250ms, [&] { seen += scroll->isDragging() ? "while" : "after"; });
+    user.drag({100, 400}, {100, 200}, 200ms, 300ms);
+    world.run(10ms);
+    EXPECT_EQ(seen, "after");
+}
+
 TEST_F(Scrolling, ComesBackFromBeyondTheEdge) {
     const auto touch = UITouchScreen::current().down(CGPoint{100, 100});
     UITouchScreen::current().move(touch, {100, 120});
