@@ -211,6 +211,7 @@ void showCards(Gallery& gallery) {
 
 int saveGallery(const std::string& file) {
     Simulation engine(1);  // so that everything that moves is always caught at the same moment
+    engine.setWallClock(Date::now());  // for the date of the file
     Process process(engine, "gallery");
     registerKitClasses();
     UIDevice::current().screenWidth = 760;
