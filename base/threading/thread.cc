@@ -3,6 +3,7 @@
 #include <system_error>
 
 #include "base/threading/thread_names.h"
+#include "platform/dispatch/process.h"
 
 namespace net {
 
@@ -25,11 +26,23 @@ bool LaunchThread(const std::string& name, uint32_t id, Closure main) {
     return true;
 }
 
-/// Signals however the thread ends.
-struct SignalAtEnd {
-    const std::shared_ptr<SignalEvent> event;
-    ~SignalAtEnd() { event->Signal(); }
-};
+void ThreadEnd::Run(const Closure& main) {
+    struct SignalAtEnd {  // however that comes
+        SignalEvent& event;
+        ~SignalAtEnd() { event.Signal(); }
+    } at_end{ended_};
+    AutoLock running(running_);
+    if (!is_given_up_) main();
+}
+
+void ThreadEnd::Wait() {
+    try {
+        ended_.Wait();
+    } catch (const dulm::Ended&) {  // the thread's waits are left, too; locks are what still can be waited for
+        AutoLock running(running_);
+        is_given_up_ = true;  // in case that it hasn't begun
+    }
+}
 
 // ---- Thread ----
 
@@ -40,14 +53,10 @@ bool Thread::StartWithSettings(ThreadStartSettings settings) {
     const auto type = settings.make_pump ? MessageLoop::kLoopCustom : settings.loop_type;
     auto loop = MessageLoop::CreateUnbound(type, std::move(settings.make_pump));
     runner_ = loop->task_runner();
-    ended_ = std::make_shared<SignalEvent>(SignalEvent::kManual);
+    end_ = std::make_shared<ThreadEnd>();
     const PassedArgument<MessageLoop> passed(std::move(loop));
-    if (LaunchThread(name_, NewThreadId(), [this, passed, ended = ended_] {
-            const SignalAtEnd at_end{ended};
-            ThreadMain(passed.Take());
-        }))
-        return true;
-    ended_ = nullptr;
+    if (LaunchThread(name_, NewThreadId(), [this, passed, end = end_] { end->Run([&] { ThreadMain(passed.Take()); }); })) return true;
+    end_ = nullptr;
     return false;
 }
 
@@ -67,8 +76,8 @@ void Thread::StopSoon() {
 void Thread::Stop() {
     if (!IsStarted()) return;
     StopSoon();
-    ended_->Wait();
-    ended_ = nullptr;
+    end_->Wait();
+    end_ = nullptr;
     is_stopping_ = false;
 }
 
@@ -77,13 +86,10 @@ void Thread::Stop() {
 void SimpleThread::Start() {
     id_ = NewThreadId();
     name_ += "/" + std::to_string(id_);
-    const bool is_started = LaunchThread(name_, id_, [this, ended = ended_] {
-        const SignalAtEnd at_end{ended};
-        Run();
-    });
+    const bool is_started = LaunchThread(name_, id_, [this, end = end_] { end->Run([this] { Run(); }); });
     Check(is_started, "the system has a thread left");
 }
 
-void SimpleThread::Join() { ended_->Wait(); }
+void SimpleThread::Join() { end_->Wait(); }
 
 }  // namespace net

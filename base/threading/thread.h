@@ -7,6 +7,19 @@
 
 namespace net {
 
+/// How the owner of a thread waits for its end: also when the process ends and every other wait is left, since the thread may
+/// still be using its owner then.
+class ThreadEnd {
+public:
+    void Run(const Closure& main);  // on the thread: all that it does
+    void Wait();
+
+private:
+    Lock running_;  // held by the thread
+    bool is_given_up_ = false;
+    SignalEvent ended_{SignalEvent::kManual};
+};
+
 struct ThreadStartSettings {
     MessageLoop::Type loop_type = MessageLoop::kLoopDefault;
     MessageLoop::MakePump make_pump;  // makes it a loop of the type kLoopCustom
@@ -31,7 +44,7 @@ public:
     void StopSoon();                                       // once it has run what is due; from any thread
     void Stop();                                           // and waits for the end; not from the thread itself. It can then start again
 
-    bool IsStarted() const { return ended_ != nullptr; }
+    bool IsStarted() const { return end_ != nullptr; }
     bool IsRunning() const { return is_running_; }                             // between Init and CleanUp
     std::shared_ptr<ThreadTaskRunner> task_runner() const { return runner_; }  // while it is started
     const std::string& thread_name() const { return name_; }
@@ -47,7 +60,7 @@ private:
 
     const std::string name_;
     std::shared_ptr<ThreadTaskRunner> runner_;
-    std::shared_ptr<SignalEvent> ended_;  // of a started thread
+    std::shared_ptr<ThreadEnd> end_;  // of a started thread
     std::atomic<bool> is_running_ = false, is_stopping_ = false;
 };
 
@@ -69,7 +82,7 @@ protected:
 private:
     std::string name_;
     uint32_t id_ = 0;
-    const std::shared_ptr<SignalEvent> ended_ = std::make_shared<SignalEvent>(SignalEvent::kManual);
+    const std::shared_ptr<ThreadEnd> end_ = std::make_shared<ThreadEnd>();
 };
 
 /// Runs a function on a thread of its own. False when the system refuses one.

@@ -65,6 +65,31 @@ TEST(SimpleThread, HasItsNumberInItsName) {
     EXPECT_EQ(GetThreadName(worker.thread_id() + 1), "");
 }
 
+TEST(Thread, EndsWithItsProcess) {
+    struct Worker : Thread {
+        Worker() : Thread("Works") {}
+        ~Worker() override { Stop(); }
+        void Run(MessageLoop& loop) override {
+            struct Used {
+                std::string& text;
+                ~Used() { text += "until the end"; }
+            } used{*text};
+            loop.Run();
+        }
+        const std::unique_ptr<std::string> text = std::make_unique<std::string>();
+    };
+    for (uint64_t seed = 1; seed <= 30; ++seed) {
+        dulm::SimulatedWorld world(seed);
+        auto other = dulm::Process::launch(world.engine, "other", [] {
+            Worker worker;
+            worker.Start();
+            MessageLoop().Run();  // until the process ends
+        });
+        world.run(seed % 2 ? 1s : 0s);
+        other.reset();
+    }
+}
+
 struct PoolFixture {
     explicit PoolFixture(uint64_t seed = 1) : world(seed) {}
     dulm::SimulatedWorld world;
