@@ -1,6 +1,10 @@
 #pragma once
 #include <memory>
 
+namespace dulm {
+class DescriptorWatch;
+}
+
 namespace net {
 
 /// Holds a watch over a descriptor that MessageLoop::WatchDescriptor started, and ends it when it dies. Lives on the loop's
@@ -22,9 +26,12 @@ public:
 
 private:
     friend class MessageLoop;
-    struct State;
     bool Start(int descriptor, bool persistent, int mode, Watcher* watcher);
-    std::shared_ptr<State> state_;  // while it watches
+
+    int descriptor_ = -1;  // of the watch, until it is stopped
+    bool persistent_ = false;
+    Watcher* watcher_ = nullptr;
+    std::shared_ptr<dulm::DescriptorWatch> readable_, writable_;
 };
 
 }  // namespace net
