@@ -1,5 +1,6 @@
 #include "base/logging.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <string_view>
 #include <system_error>
@@ -17,22 +18,28 @@ static std::string SeverityName(int severity) {
     return severity <= kLogFatal ? names[severity] : "UNKNOWN";
 }
 
-LogRecord::LogRecord(LogSeverity severity, const char* file, int line) : severity_(severity) {
-    if (severity_ < kMinimumLogSeverity) return;
-    std::string_view name = file;
-    name.remove_prefix(name.find_last_of("/\\") + 1);
+/// "[1231/235959:ERROR:loader.cc(12)] "
+static std::string Beginning(int severity, std::string_view file, int line) {
+    file.remove_prefix(file.find_last_of("/\\") + 1);
     const auto now = dulm::NSCalendar::gregorian(dulm::NSTimeZone::defaultTimeZone()).components(dulm::Date::now());
-    stream_ << dulm::format("[%02d%02d/%02d%02d%02d:%@:%@(%d)] ", now.month, now.day, now.hour, now.minute, now.second,
-                            SeverityName(severity_), name, line);
+    return dulm::format("[%02d%02d/%02d%02d%02d:%@:%@(%d)] ", now.month, now.day, now.hour, now.minute, now.second, SeverityName(severity),
+                        file, line);
 }
+
+static std::atomic<void (*)(const std::string&)> log_listener = nullptr;
+
+void SetLogListener(void (*listener)(const std::string& text)) { log_listener = listener; }
 
 LogRecord::~LogRecord() {
     if (severity_ < kMinimumLogSeverity) return;
     if (system_error_) stream_ << ": " << std::generic_category().message(system_error_);
-    stream_ << '\n';
-    // One call a line, so that lines of several threads don't mix.
-    const std::string text = stream_.str();
-    [[maybe_unused]] const ssize_t ignored = write(STDERR_FILENO, text.data(), text.size());
+    if (const auto listener = log_listener.load()) {
+        listener(stream_.str());
+    } else {
+        // One call a line, so that lines of several threads don't mix.
+        const std::string text = Beginning(severity_, file_, line_) + stream_.str() + '\n';
+        [[maybe_unused]] const ssize_t ignored = write(STDERR_FILENO, text.data(), text.size());
+    }
     if (severity_ == kLogFatal) std::abort();
 }
 

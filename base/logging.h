@@ -1,5 +1,6 @@
 #pragma once
 #include <sstream>
+#include <string>
 #include <string_view>
 
 // What the network stack tells its developers: lines on standard error, and the end of the program when something is wrong
@@ -15,7 +16,8 @@ constexpr LogSeverity kMinimumLogSeverity = kLogInfo;
 /// A fatal one stops the program. What is more verbose than the minimum costs next to nothing.
 class LogRecord {
 public:
-    explicit LogRecord(LogSeverity severity, const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    explicit LogRecord(LogSeverity severity, const char* file = __builtin_FILE(), int line = __builtin_LINE())
+        : severity_(severity), file_(file), line_(line) {}
     ~LogRecord();
     LogRecord(const LogRecord&) = delete;
 
@@ -32,9 +34,21 @@ public:
 
 private:
     const LogSeverity severity_;
+    const char* const file_;
+    const int line_;
     int system_error_ = 0;
     std::ostringstream stream_;
 };
+
+inline void LogError(const std::string& text, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    LogRecord(kLogError, file, line) << text;
+}
+inline void LogWarning(const std::string& text, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    LogRecord(kLogWarning, file, line) << text;
+}
+
+/// For tests, and for fuzzers, whose inputs are nearly all bad: takes the texts in place of standard error. Null: as before.
+void SetLogListener(void (*listener)(const std::string& text));
 
 [[noreturn]] void CheckFailed(std::string_view what, std::string_view end, const char* file, int line);
 

@@ -3,17 +3,13 @@
 #include <charconv>
 #include <iterator>
 
+#include "base/numbers.h"
+#include "base/strings.h"
+
 namespace net {
 namespace {
 
 bool IsBlank(char c) { return c == ' ' || c == '\t'; }
-
-int HexDigit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
 
 /// Takes the text up to the first byte of `ends`, which stays.
 std::string_view TakeUntil(std::string_view* text, std::string_view ends) {
@@ -33,9 +29,8 @@ bool DecodeProtocolId(std::string_view text, std::string* id) {
             continue;
         }
         if (text.size() - i < 3) return false;
-        const int high = HexDigit(text[i + 1]), low = HexDigit(text[i + 2]);
-        if (high < 0 || low < 0) return false;
-        *id += char(high * 16 + low);
+        if (!IsHexDigit(text[i + 1]) || !IsHexDigit(text[i + 2])) return false;
+        *id += char(HexDigitValue(text[i + 1]) * 16 + HexDigitValue(text[i + 2]));
         i += 2;
     }
     return !id->empty();
@@ -82,7 +77,7 @@ bool ParseProbability(std::string_view text, double* probability) {
     if (text.front() != '.') return false;
     double place = 0.1;
     for (char digit : text.substr(1)) {
-        if (digit < '0' || digit > '9') return false;
+        if (!IsDecimalDigit(digit)) return false;
         *probability += (digit - '0') * place;
         place *= 0.1;
     }
@@ -99,10 +94,7 @@ bool ParseParameters(std::string_view text, AltSvcEntry* entry) {
         SkipBlanks(&text);
         if (text.empty()) return true;
 
-        std::string name(TakeUntil(&text, " \t="));
-        for (char& c : name) {
-            if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-        }
+        const std::string name = lowercaseAscii(TakeUntil(&text, " \t="));
         SkipBlanks(&text);
         if (text.empty() || text.front() != '=') return false;
         text.remove_prefix(1);
@@ -116,13 +108,12 @@ bool ParseParameters(std::string_view text, AltSvcEntry* entry) {
 
 void AppendProtocolId(std::string_view id, std::string* text) {
     static constexpr std::string_view plain = "!#$&'*+-.^_`|~";
-    static constexpr char digits[] = "0123456789ABCDEF";
     for (unsigned char c : id) {
         const bool letter_or_digit = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
         if (letter_or_digit || plain.find(char(c)) != plain.npos)
             *text += char(c);
         else
-            *text += {'%', digits[c >> 4], digits[c & 15]};
+            *text += '%' + EncodeHexUpper({reinterpret_cast<const char*>(&c), 1});
     }
 }
 

@@ -1,6 +1,6 @@
 #include "net/spdy/buffered_spdy_framer.h"
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 
 namespace net {
 

@@ -6,6 +6,8 @@
 #include <span>
 #include <utility>
 
+#include "base/numbers.h"
+
 namespace net {
 namespace {
 
@@ -104,11 +106,10 @@ std::optional<Type> ValueOf(std::span<const Name> names, std::string_view text) 
 
 /// `also` names bytes that have a meaning where the text stands.
 std::string Escaped(std::string_view text, std::string_view also) {
-    static constexpr char digits[] = "0123456789ABCDEF";
     std::string result;
     for (unsigned char c : text) {
         if (c < ' ' || c > '~' || c == '%' || also.find(char(c)) != also.npos)
-            result += {'%', digits[c >> 4], digits[c & 15]};
+            result += '%' + EncodeHexUpper({reinterpret_cast<const char*>(&c), 1});
         else
             result += char(c);
     }

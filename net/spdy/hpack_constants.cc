@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 
 namespace net {
 

@@ -2,7 +2,7 @@
 
 #include <tuple>
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 #include "net/spdy/hpack_constants.h"
 
 namespace net {

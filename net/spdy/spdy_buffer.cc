@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 
 namespace net {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 #include "net/spdy/hpack_constants.h"
 #include "net/spdy/hpack_decoder.h"
 #include "net/spdy/hpack_encoder.h"
@@ -18,8 +18,6 @@ constexpr size_t kMaxDeliveredPiece = 1024;
 constexpr size_t kSuspiciousPayload = 1'000'000;
 constexpr int kCredentialWireType = 10;
 constexpr int kContinuationWireType = 9;
-
-static void LogFramer(LogSeverity severity, const std::string& text) { Log(severity, "net/spdy/spdy_framer", text); }
 
 SpdyFramer::SpdyFramer(SpdyMajorVersion version)
     : protocol_version_(version), header_size_(SpdyProtocol::ControlFrameHeaderSize(version)) {}
@@ -188,8 +186,7 @@ void SpdyFramer::ReadFrameHeader(std::string_view* input) {
 
 void SpdyFramer::WarnOfLargeFrame() const {
     const bool is_http = !stream_opening_frame_seen_ && std::string_view(frame_buffer_.data(), frame_buffer_length_).starts_with("HTTP/");
-    LogFramer(LogSeverity::WARNING,
-              is_http ? "Unexpected HTTP response to SPDY request" : "Unexpectedly large frame.  SPDY session is likely corrupt.");
+    LogWarning(is_http ? "Unexpected HTTP response to SPDY request" : "Unexpectedly large frame.  SPDY session is likely corrupt.");
 }
 
 namespace {
@@ -246,7 +243,7 @@ ControlFrameRule RuleFor(SpdyFrameType type, SpdyMajorVersion version, uint8_t f
         case SpdyFrameType::ALTSVC:
             return {payload > 2, 0, State::READING_ALTSVC_PAYLOAD};
         default:
-            LogFramer(LogSeverity::ERROR, "Valid SPDY control frame with unhandled type: " + std::to_string(int(type)));
+            LogError("Valid SPDY control frame with unhandled type: " + std::to_string(int(type)));
             return {false, 0, State::FRAMER_ERROR};
     }
 }
@@ -369,7 +366,7 @@ bool SpdyFramer::ProcessHeaderBlockPiece(std::string_view piece) {
     } else if (SpdyHeaderDecompressor* decompressor = GetHeaderDecompressor()) {
         error = decompressor->Decompress(piece, [this](std::string_view data) { return visitor_->OnHeaderBlockData(stream_id_, data); });
     } else {
-        LogFramer(LogSeverity::ERROR, "Couldn't get decompressor for handling compressed headers.");
+        LogError("Couldn't get decompressor for handling compressed headers.");
         error = Error::DECOMPRESS_FAILURE;
     }
     if (error != Error::NO_ERROR) SetError(error);

@@ -2,8 +2,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/logging.h"
 #include "net/spdy/testing/call_log.h"
-#include "platform/base/fail.h"
 
 using namespace net;
 
@@ -21,7 +21,7 @@ static std::string Calls(SpdyMajorVersion version, bool compressed, std::string_
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
-    dulm::setComplaintListener([](const std::string&) {});
+    SetLogListener([](const std::string&) {});
     if (size < 2) return 0;
     const SpdyMajorVersion version = SpdyMajorVersion(SPDY2 + bytes[0] % 3);
     const bool compressed = bytes[0] & 0x80;

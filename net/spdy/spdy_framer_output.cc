@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 #include "net/spdy/hpack_constants.h"
 #include "net/spdy/hpack_encoder.h"
 #include "net/spdy/spdy_frame_builder.h"
@@ -280,7 +280,7 @@ bool SpdyFramer::SerializeHeaderBlock(const SpdyHeaderBlock& block, std::string*
     if (compressor)
         *bytes = compressor->Compress(block);
     else
-        Log(LogSeverity::ERROR, "net/spdy/spdy_framer", "Could not obtain compressor.");
+        LogError("Could not obtain compressor.");
     return compressor;
 }
 

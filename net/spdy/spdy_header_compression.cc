@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 #include "net/spdy/spdy_frame_builder.h"
 
 namespace net {
@@ -62,8 +62,6 @@ const Dictionary& DictionaryOf(SpdyMajorVersion version) {
     }();
     return version == SPDY2 ? spdy2 : spdy3;
 }
-
-void LogWarning(const std::string& text) { Log(LogSeverity::WARNING, "net/spdy/spdy_framer", text); }
 
 /// Feeds a deflate stream. Output has no bound that is worth computing: many short pieces, each with its flush.
 void Deflate(z_stream* stream, std::string_view input, int flush, std::string* output) {

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "net/spdy/diagnostics.h"
+#include "base/logging.h"
 
 namespace net {
 namespace {
@@ -59,8 +59,6 @@ constexpr WireCode kRstStreamStatuses[] = {
     Code(SpdyRstStreamStatus::INADEQUATE_SECURITY, kNone, 12),
     Code(SpdyRstStreamStatus::HTTP_1_1_REQUIRED, kNone, 13),
 };
-
-void LogError(const std::string& text) { Log(LogSeverity::ERROR, "net/spdy/spdy_protocol", text); }
 
 bool IsKnown(SpdyMajorVersion version, const char* complaint = "Unhandled SPDY version ") {
     if (version >= SPDY2 && version <= HTTP2) return true;

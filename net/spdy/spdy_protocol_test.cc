@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/base/fail.h"
+#include "base/logging.h"
 
 namespace net {
 namespace {
@@ -16,10 +16,10 @@ std::vector<std::string> complaints;
 template <class Call>
 std::pair<int, std::string> Logged(Call call) {
     complaints.clear();
-    dulm::setComplaintListener([](const std::string& what) { complaints.push_back(what); });
+    SetLogListener([](const std::string& text) { complaints.push_back(text); });
     const int result = int(call());
-    dulm::setComplaintListener(nullptr);
-    return {result, complaints.empty() ? "" : complaints[0].substr(complaints[0].find(": ") + 2)};
+    SetLogListener(nullptr);
+    return {result, complaints.empty() ? "" : complaints[0]};
 }
 
 TEST(SpdyProtocol, StatusesChangeWithTheVersion) {

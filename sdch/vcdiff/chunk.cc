@@ -1,6 +1,6 @@
 #include "sdch/vcdiff/chunk.h"
 
-#include "sdch/vcdiff/log.h"
+#include "base/logging.h"
 
 namespace net::vcdiff {
 namespace {

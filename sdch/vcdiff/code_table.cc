@@ -1,6 +1,6 @@
 #include "sdch/vcdiff/code_table.h"
 
-#include "sdch/vcdiff/log.h"
+#include "base/logging.h"
 
 namespace net::vcdiff {
 namespace {

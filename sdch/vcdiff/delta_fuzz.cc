@@ -2,8 +2,8 @@
 #include <optional>
 #include <string>
 
+#include "base/logging.h"
 #include "sdch/vcdiff/delta_stream_decoder.h"
-#include "sdch/vcdiff/log.h"
 
 using namespace net::vcdiff;
 
@@ -28,7 +28,7 @@ std::optional<std::string> Decode(std::span<const uint8_t> dictionary, std::span
 
 // A delta decodes to the same text, or fails, whatever the pieces it comes in.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
-    SetLogListener([](const std::string&) {});
+    net::SetLogListener([](const std::string&) {});
     if (size < 2) return 0;
     const uint8_t options = bytes[0];
     const size_t piece_size = 1 + bytes[1] % 32;

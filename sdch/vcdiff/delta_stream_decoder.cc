@@ -2,9 +2,9 @@
 
 #include <cstring>
 
+#include "base/logging.h"
 #include "sdch/vcdiff/delta_window.h"
 #include "sdch/vcdiff/header_parser.h"
-#include "sdch/vcdiff/log.h"
 
 namespace net::vcdiff {
 namespace {

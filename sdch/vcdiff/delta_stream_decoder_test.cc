@@ -7,9 +7,9 @@
 #include <optional>
 #include <random>
 
+#include "base/logging.h"
 #include "sdch/vcdiff/chunk.h"
 #include "sdch/vcdiff/code_table.h"
-#include "sdch/vcdiff/log.h"
 #include "sdch/vcdiff/testing/delta_writer.h"
 
 namespace net::vcdiff {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "base/logging.h"
 #include "sdch/vcdiff/header_parser.h"
-#include "sdch/vcdiff/log.h"
 
 namespace net::vcdiff {
 namespace {

@@ -1,6 +1,6 @@
 #include "sdch/vcdiff/header_parser.h"
 
-#include "sdch/vcdiff/log.h"
+#include "base/logging.h"
 
 namespace net::vcdiff {
 

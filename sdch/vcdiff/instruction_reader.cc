@@ -1,6 +1,6 @@
 #include "sdch/vcdiff/instruction_reader.h"
 
-#include "sdch/vcdiff/log.h"
+#include "base/logging.h"
 
 namespace net::vcdiff {
 
