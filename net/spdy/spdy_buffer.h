@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "net/base/io_buffer.h"
 #include "net/spdy/spdy_protocol.h"
 
 namespace net {
@@ -15,12 +16,6 @@ class SpdyBuffer {
 public:
     enum ConsumeSource { CONSUME = 0, DISCARD = 1 };  // used, or dropped without being used
     using ConsumeCallback = std::function<void(size_t size, ConsumeSource source)>;
-
-    /// The rest of a buffer for a write to a socket. The bytes live as long as this does, even without their buffer.
-    struct SharedFrameIOBuffer {
-        std::shared_ptr<const SpdySerializedFrame> frame;
-        std::string_view bytes;
-    };
 
     static constexpr size_t kMaxSpdyFrameSize = 0xFFFFFF;
 
@@ -35,9 +30,16 @@ public:
     void AddConsumeCallback(ConsumeCallback callback) { consume_callbacks_.push_back(std::move(callback)); }
     /// At most what remains.
     void Consume(size_t size) { ConsumeHelper(size, CONSUME); }
-    SharedFrameIOBuffer GetIOBufferForRemainingData() const { return {frame_, GetRemaining()}; }
+    /// For a write to a socket: the bytes live until it is done, even without this.
+    std::shared_ptr<IOBuffer> GetIOBufferForRemainingData() const { return std::make_shared<SharedFrameIOBuffer>(frame_, offset_); }
 
 private:
+    struct SharedFrameIOBuffer : IOBuffer {
+        SharedFrameIOBuffer(std::shared_ptr<const SpdySerializedFrame> f, size_t offset)
+            : IOBuffer(const_cast<char*>(f->data()) + offset), frame(std::move(f)) {}
+        const std::shared_ptr<const SpdySerializedFrame> frame;
+    };
+
     void ConsumeHelper(size_t size, ConsumeSource source);
 
     std::shared_ptr<const SpdySerializedFrame> frame_;

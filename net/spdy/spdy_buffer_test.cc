@@ -19,10 +19,10 @@ TEST(SpdyBuffer, TellsWhatIsUsedAndWhatIsDropped) {
     auto buffer = Buffer("abcdef", &log);
     buffer->Consume(2);
     EXPECT_EQ(buffer->GetRemaining(), "cdef");
-    const SpdyBuffer::SharedFrameIOBuffer in_flight = buffer->GetIOBufferForRemainingData();
+    const std::shared_ptr<IOBuffer> in_flight = buffer->GetIOBufferForRemainingData();
     buffer.reset();
     EXPECT_EQ(log, "used 2\ndropped 4\n");
-    EXPECT_EQ(in_flight.bytes, "cdef");
+    EXPECT_EQ(std::string_view(in_flight->data(), 4), "cdef");
 
     buffer = Buffer("ab", &log);
     buffer->Consume(2);
