@@ -24,10 +24,14 @@ CurrentTaskRunnerHandle::~CurrentTaskRunnerHandle() { std::exchange(Current(), n
 bool TaskRunner::PostTaskAndReply(Closure task, Closure reply, TrackedLocation from) {
     const auto origin = GetCurrentThreadTaskRunner();
     Check(origin != nullptr, "the reply has a thread to run on");
+    // What the task holds may belong to the asking thread. So it goes back there with the reply.
+    struct Relay {
+        const Closure task, reply;
+    };
     return PostTask(
-        [task = std::move(task), reply = std::move(reply), origin, from]() mutable {
-            std::exchange(task, nullptr)();  // and what it held is gone before the reply runs
-            origin->PostTask(std::move(reply), from);
+        [relay = std::make_shared<const Relay>(Relay{std::move(task), std::move(reply)}), origin, from]() mutable {
+            relay->task();
+            origin->PostTask([relay = std::move(relay)] { relay->reply(); }, from);
         },
         from);
 }

@@ -33,7 +33,7 @@ public:
     virtual bool RunsTasksOnCurrentThread() const = 0;
 
     bool PostTask(Closure task, TrackedLocation from = TrackedLocation::Here()) { return PostDelayedTask(std::move(task), {}, from); }
-    /// Then runs the reply where the caller's tasks run.
+    /// Then runs the reply where the caller's tasks run; there both are released.
     bool PostTaskAndReply(Closure task, Closure reply, TrackedLocation from = TrackedLocation::Here());
 };
 

@@ -227,16 +227,17 @@ TEST(TaskRunner, RepliesWhereItWasAsked) {
         LoopFixture f(seed);
         Thread thread("Worker");
         thread.Start();
-        const auto held = std::make_shared<int>();
+        const auto note = [&](const char* what) {
+            f.happened += what + std::string(f.loop.task_runner()->RunsTasksOnCurrentThread() ? " here, " : " there, ");
+        };
         thread.task_runner()->PostTaskAndReply(
-            [&, held] { f.happened += f.loop.task_runner()->RunsTasksOnCurrentThread() ? "here " : "there "; },
-            [&, alone = std::weak_ptr<int>(held)] {
-                f.happened += f.loop.task_runner()->RunsTasksOnCurrentThread() ? "here " : "there ";
-                f.happened += std::to_string(alone.use_count());  // the task is gone before its reply runs
-                f.loop.QuitNow();
+            [&, held = std::shared_ptr<void>(nullptr, [&](void*) { note("released"); })] { note("done"); },
+            [&] {
+                note("replied");
+                f.loop.QuitWhenIdle();
             });
         f.loop.Run();
-        EXPECT_EQ(f.happened, "there here 1") << seed;
+        EXPECT_EQ(f.happened, "done there, replied here, released here, ") << seed;
     }
 }
 
