@@ -4,6 +4,7 @@
 #include "fetcher/mime/gather_input_stream.h"
 #include "fetcher/session/files.h"
 #include "fetcher/session/session_fetcher.h"
+#include "fetcher/session/waiting.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/notification_center.h"
 
@@ -425,18 +426,7 @@ void BVKHTTPFetcher::removeTemporaryFile() {
 }
 
 bool BVKHTTPFetcher::waitForCompletionWithTimeout(double timeout) {
-    constexpr Duration waitingStep = 1ms;
-    Engine& engine = Process::current().engine;
-    const Duration deadline = engine.now() + durationFromSeconds(timeout);
-    const bool turnsTheLoop = isMainThread() || !delegateQueue();
-    while (read(completionHandler_) || isFetching()) {
-        if (engine.now() >= deadline) return false;
-        if (turnsTheLoop)
-            RunLoop::current().run(waitingStep);
-        else
-            Semaphore().wait(waitingStep);
-    }
-    return true;
+    return waitUntil([this] { return !read(completionHandler_) && !isFetching(); }, timeout, isMainThread() || !delegateQueue());
 }
 
 // Time to finish after the user has left

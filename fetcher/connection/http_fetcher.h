@@ -1,6 +1,7 @@
 #pragma once
 #include "fetcher/connection/fetch_history.h"
 #include "fetcher/session/fetcher_authorization.h"
+#include "fetcher/session/guarded.h"
 #include "platform/storage/file_handle.h"
 #include "platform/system/application.h"
 #include "platform/url/connection.h"
@@ -44,7 +45,7 @@ public:
 /// A status of 300 or more is an error, with what the server said under "data". The caller's blocks run on the delegate
 /// queue if there is one, else on the loop of the thread that began the fetch; there they may be called at once. Settings
 /// are to be made before the fetch begins.
-class BVKHTTPFetcher : public NSObject, private NSURLConnectionDelegate {
+class BVKHTTPFetcher : public NSObject, private NSURLConnectionDelegate, private Guarded {
 public:
     using CompletionHandler = std::function<void(const std::optional<Data>& data, const NSError& error)>;
     using SentDataBlock = std::function<void(int64_t now, int64_t total, int64_t expected)>;
@@ -208,18 +209,7 @@ private:
     void retryFetch();
     double drawMinRetryInterval() const { return 1.0 + randomBelow(65536) / 65535.0; }
 
-    template <class T>
-    T read(const T& field) const {
-        std::lock_guard guard(lock_);
-        return field;
-    }
-    template <class T>
-    void write(T& field, std::type_identity_t<T> value) {
-        std::lock_guard guard(lock_);
-        std::swap(field, value);
-    }  // what was there dies outside the lock
-
-    mutable Lock lock_;  // guards what follows
+    // All guarded by the lock.
     std::shared_ptr<NSMutableURLRequest> request_;
     NSURL signedFor_;           // whose server the caller's credentials are meant for; redirects don't change it
     std::string addedCookies_;  // of the request's cookies: those from the jar

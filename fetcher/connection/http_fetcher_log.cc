@@ -37,7 +37,7 @@ void BVKHTTPFetcherLog::logFetchWithError(BVKHTTPFetcher& fetcher, const NSError
         const auto text = formattedStringFromData(NSFileManager::defaultManager().read(file).valueOr(Data()), "").text;
         record.responseBodyWords = text && !text->empty() ? *text : format("<<%u bytes to file>>", record.responseLength);
     }
-    fetcher.write(fetcher.log_, write(record));
+    fetcher.write(fetcher.log_, writeRecord(record));
 }
 
 std::shared_ptr<NSInputStream> BVKHTTPFetcherLog::loggedInputStreamForInputStream(BVKHTTPFetcher& fetcher,

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "fetcher/session/waiting.h"
+
 namespace dulm {
 
 BVKHTTPFetcherService::Fetcher BVKHTTPFetcherService::fetcherWithRequest(const std::shared_ptr<NSURLRequest>& request) {
@@ -113,18 +115,7 @@ std::vector<BVKHTTPFetcherService::Fetcher> BVKHTTPFetcherService::issuedFetcher
 }
 
 bool BVKHTTPFetcherService::waitForCompletionOfAllFetchersWithTimeout(double timeout) {
-    constexpr Duration waitingStep = 1ms;
-    Engine& engine = Process::current().engine;
-    const Duration deadline = engine.now() + durationFromSeconds(timeout);
-    const bool turnsTheLoop = isMainThread() || !delegateQueue();
-    while (numberOfFetchers() > 0) {
-        if (engine.now() >= deadline) return false;
-        if (turnsTheLoop)
-            RunLoop::current().run(waitingStep);
-        else
-            Semaphore().wait(waitingStep);
-    }
-    return true;
+    return waitUntil([this] { return numberOfFetchers() == 0; }, timeout, isMainThread() || !delegateQueue());
 }
 
 }  // namespace dulm

@@ -5,7 +5,7 @@ namespace dulm {
 
 /// Makes the older fetchers with common settings, lets only so many of them fetch from one host at a time, and gives them a
 /// history, and with it cookies, to share. May be used on any thread.
-class BVKHTTPFetcherService : public NSObject, public BVKHTTPFetcherServiceProtocol {
+class BVKHTTPFetcherService : public NSObject, public BVKHTTPFetcherServiceProtocol, private Guarded {
 public:
     Fetcher fetcherWithRequest(const std::shared_ptr<NSURLRequest>& request) override;
     Fetcher fetcherWithURL(const NSURL& url) { return fetcherWithRequest(make<NSMutableURLRequest>(url)); }
@@ -46,19 +46,8 @@ private:
     using FetchersByHost = std::map<std::string, std::vector<Fetcher>>;
     static void stop(const FetchersByHost& fetchers);
 
-    template <class T>
-    T read(const T& field) const {
-        std::lock_guard guard(lock_);
-        return field;
-    }
-    template <class T>
-    void write(T& field, std::type_identity_t<T> value) {
-        std::lock_guard guard(lock_);
-        std::swap(field, value);
-    }
-
     const std::shared_ptr<BVKHTTPFetchHistory> fetchHistory_ = make<BVKHTTPFetchHistory>();
-    mutable Lock lock_;  // guards what follows
+    // All guarded by the lock.
     FetchersByHost delayedHosts_, runningHosts_;
     uint64_t maxRunningFetchersPerHost_ = 10;
     QueueRef delegateQueue_;

@@ -5,7 +5,7 @@
 #include "fetcher/connection/http_fetcher_log.h"
 #include "fetcher/connection/http_fetcher_service.h"
 #include "fetcher/mime/gather_input_stream.h"
-#include "platform/dispatch/testing/world.h"
+#include "fetcher/testing/outcome.h"
 #include "platform/system/notification_center.h"
 #include "platform/url/testing/http_server.h"
 #include "platform/url/testing/scripted_server.h"
@@ -17,33 +17,11 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-struct Outcome {
-    int calls = 0;
-    std::optional<Data> data;
-    NSError error;
-    std::string text() const { return data ? data->string() : "(none)"; }
-};
-
 struct ConnectionFixture {
     SimulatedWorld world;
     ScriptedServer& servers = ScriptedServer::install();
 
-    std::shared_ptr<Outcome> begin(const std::shared_ptr<BVKHTTPFetcher>& fetcher) {
-        auto outcome = std::make_shared<Outcome>();
-        fetcher->beginFetchWithCompletionHandler([outcome](auto& data, auto& error) {
-            ++outcome->calls;
-            outcome->data = data;
-            outcome->error = error;
-        });
-        return outcome;
-    }
-    Outcome fetch(const std::shared_ptr<BVKHTTPFetcher>& fetcher, Duration atMost = 3600s) {
-        const auto outcome = begin(fetcher);
-        world.runUntil([&] { return outcome->calls > 0; }, atMost);
-        world.run(1s);
-        return *outcome;
-    }
-    Outcome fetch(const std::string& url) { return fetch(BVKHTTPFetcher::fetcherWithURLString(url)); }
+    Outcome fetch(const std::string& url) { return finishFetch(world, BVKHTTPFetcher::fetcherWithURLString(url)); }
     std::vector<std::string> heard(const char* field) {
         std::vector<std::string> values;
         for (auto& one : servers.heard()) values.push_back(one.request.fields.value(field).value_or("-"));
@@ -94,7 +72,7 @@ TEST(HTTPFetcher, SaysWhatWentWrong) {
     EXPECT_EQ(refused.error.code(), BVKHTTPFetcherErrorChallengeRefused);
     auto withPassword = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/locked");
     withPassword->setCredential(make<NSURLCredential>("me", "xyzzy"));
-    EXPECT_EQ(f.fetch(withPassword).calls, 1);
+    EXPECT_EQ(finishFetch(f.world, withPassword).calls, 1);
     EXPECT_THAT(f.heard("Authorization"), testing::Contains("Basic me:xyzzy").Times(3));
 }
 
@@ -105,12 +83,12 @@ TEST(HTTPFetcher, ASecondBeginIsRefusedAndAStopIsSilent) {
     std::string notifications;
     const auto token = NSNotificationCenter::defaultCenter().addObserver(
         {}, fetcher, nullptr, [&](auto& notification) { notifications += notification.name.substr(15, 7) + " "; });
-    const auto first = f.begin(fetcher);
-    EXPECT_EQ(f.fetch(fetcher, 1s).error.code(), BVKHTTPFetcherErrorCannotBegin);
+    const auto first = beginFetch(fetcher);
+    EXPECT_EQ(finishFetch(f.world, fetcher, 1s).error.code(), BVKHTTPFetcherErrorCannotBegin);
     f.world.run(2s);
     EXPECT_EQ(first->text(), "fine");
     EXPECT_EQ(notifications, "Started Stopped Complet ");
-    const auto stopped = f.begin(fetcher);
+    const auto stopped = beginFetch(fetcher);
     f.world.run(1s);
     fetcher->stopFetching();
     fetcher->stopFetching();
@@ -129,7 +107,7 @@ TEST(HTTPFetcher, DownloadsToAFileAndKeepsTheOldOneUntilThen) {
         f.servers.on("https://quemba.test/", always(answer));
         auto fetcher = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/");
         fetcher->setDownloadPath(path);
-        const NSError error = f.fetch(fetcher).error;
+        const NSError error = finishFetch(f.world, fetcher).error;
         EXPECT_EQ(files.list(files.temporaryFolder())->size(), 0);
         return format("%lld %@", error ? error.code() : 0, files.read(path).valueOr(Data()).string());
     };
@@ -149,7 +127,7 @@ TEST(HTTPFetcher, ARedirectTakesNoSecretsAlong) {
     auto fetcher = BVKHTTPFetcher::fetcherWithURLString("http://quemba.test/");
     fetcher->mutableRequest()->setValue("Bearer xyzzy", "Authorization");
     fetcher->mutableRequest()->setValue("own=1", "Cookie");
-    EXPECT_EQ(f.fetch(fetcher).text(), "fine");  // and "https" never becomes "http" again
+    EXPECT_EQ(finishFetch(f.world, fetcher).text(), "fine");  // and "https" never becomes "http" again
     EXPECT_THAT(f.heard("Authorization"), ElementsAre("Bearer xyzzy", "Bearer xyzzy", "-"));
     EXPECT_THAT(f.heard("Cookie"), ElementsAre("own=1", "own=1; SID=1", "-"));
 }
@@ -176,7 +154,7 @@ TEST(HTTPFetcher, TriesAgainWithLongerWaits) {
         fetcher->setRetryEnabled(c.isEnabled);
         fetcher->setMinRetryInterval(1.5);
         if (c.hasBody) fetcher->setBodyData(Data(std::string("body")));
-        const Outcome outcome = f.fetch(fetcher);
+        const Outcome outcome = finishFetch(f.world, fetcher);
         EXPECT_EQ(outcome.calls, 1);
         EXPECT_EQ(outcome.error.code(), c.status);
         EXPECT_THAT(f.waits(), testing::Pointwise(testing::DoubleNear(0.01), c.waits));
@@ -193,7 +171,7 @@ TEST(HTTPFetcher, SendsAStreamAgainOnlyWhenItCan) {
         const Data body(std::string("body"));
         fetcher->setPostStream(canRewind ? make<BVKGatherInputStream>(std::vector{body}) : NSInputStream::fromData(body));
         fetcher->setRetryEnabled(true);
-        const Outcome outcome = f.fetch(fetcher);
+        const Outcome outcome = finishFetch(f.world, fetcher);
         EXPECT_EQ(outcome.error.code(), canRewind ? 0 : 503);
         EXPECT_EQ(outcome.text(), "body");
     }
@@ -220,7 +198,7 @@ TEST(HTTPFetcher, SignsAgainOnceAfterARefusal) {
     f.servers.on("https://quemba.test/", always({.status = 401}));
     auto fetcher = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/");
     fetcher->setAuthorizer(make<Signer>());
-    EXPECT_EQ(f.fetch(fetcher).error.code(), 401);
+    EXPECT_EQ(finishFetch(f.world, fetcher).error.code(), 401);
     EXPECT_THAT(f.heard("Authorization"), ElementsAre("Bearer 1", "Bearer 2"));
 }
 
@@ -239,12 +217,12 @@ TEST(HTTPFetcher, KnowsWhatHasNotChanged) {
             auto service = make<BVKHTTPFetcherService>();
             service->fetchHistory().setShouldRememberETags(true);
             service->fetchHistory().setShouldCacheETaggedData(keepsBodies);
-            EXPECT_EQ(f.fetch(service->fetcherWithURLString("https://quemba.test/")).text(), "words");
+            EXPECT_EQ(finishFetch(f.world, service->fetcherWithURLString("https://quemba.test/")).text(), "words");
             auto fetcher = service->fetcherWithURLString("https://quemba.test/");
             fetcher->setRetryEnabled(true);
             const std::string path = pathAppending(NSFileManager::defaultManager().documentsFolder(), "words");
             if (toFile) fetcher->setDownloadPath(path);
-            const Outcome second = f.fetch(fetcher);
+            const Outcome second = finishFetch(f.world, fetcher);
             EXPECT_THAT(f.heard("If-None-Match"), ElementsAre("-", "\"7\"", "\"7\""));
             EXPECT_EQ(second.error.code(), keepsBodies ? 0 : 304);
             if (keepsBodies) {
@@ -315,7 +293,7 @@ TEST(HTTPFetcher, KeepsCookiesWhereItIsTold) {
             fetcher->setFetchHistory(history);
             EXPECT_EQ(fetcher->cookieStorageMethod(), BVKHTTPFetcher::HistoryCookies);
             fetcher->setCookieStorageMethod(method);
-            f.fetch(fetcher);
+            finishFetch(f.world, fetcher);
         }
         const auto url = NSURL::fromString("https://quemba.test/");
         EXPECT_THAT(f.heard("Cookie"), ElementsAre("-", method == 3 ? "-" : "SID=1"));
@@ -371,7 +349,7 @@ TEST(HTTPFetcherLog, HasASwitchAndWordsOfItsOwn) {
     auto fetcher = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/");
     fetcher->setComment("");
     fetcher->setPostStream(make<BVKGatherInputStream>(std::vector{Data(std::string("client_secret=xyzzy"))}));
-    f.fetch(fetcher);
+    finishFetch(f.world, fetcher);
     EXPECT_THAT(fetcher->log(), HasSubstr("Redirected from quemba.test\nRequest: POST https://other.test/\n"));
     EXPECT_THAT(fetcher->log(), HasSubstr("Response body: (11 bytes)\ntoken=_snip_\n"));
     const auto read = [&](const char* name) {

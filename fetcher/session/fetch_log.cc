@@ -66,26 +66,6 @@ std::string BVKFetchLog::processNameLogPrefix() {
     return prefix_;
 }
 
-void BVKFetchLog::setLoggingDirectory(std::string path) {
-    std::lock_guard guard(lock_);
-    directory_ = std::move(path);
-}
-
-void BVKFetchLog::setLogDirectoryForCurrentRun(std::string path) {
-    std::lock_guard guard(lock_);
-    runDirectory_ = std::move(path);
-}
-
-void BVKFetchLog::setLoggingProcessName(std::string name) {
-    std::lock_guard guard(lock_);
-    processName_ = std::move(name);
-}
-
-void BVKFetchLog::setLoggingDateStamp(std::string stamp) {
-    std::lock_guard guard(lock_);
-    dateStamp_ = std::move(stamp);
-}
-
 void BVKFetchLog::deleteLogDirectoriesOlderThanDate(Date date) {
     auto& files = NSFileManager::defaultManager();
     const std::string current = logDirectoryForCurrentRun(), parent = loggingDirectory();
@@ -135,7 +115,7 @@ std::string BVKFetchLog::stringFromStreamData(const Data& data, const std::strin
 
 // Records
 
-std::string BVKFetchLog::write(const Record& record) {
+std::string BVKFetchLog::writeRecord(const Record& record) {
     int number = 0;
     {
         std::lock_guard guard(lock_);

@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 
+#include "fetcher/session/guarded.h"
 #include "platform/dispatch/process.h"
 #include "platform/url/request.h"
 
@@ -8,7 +9,7 @@ namespace dulm {
 
 /// What the records of all fetchers have in common: a folder for each run of the program, an overview there in HTML, and a
 /// text for each fetch. Off until somebody switches it on. May be used on any thread.
-class BVKFetchLog : public NSObject {
+class BVKFetchLog : public NSObject, private Guarded {
 public:
     static constexpr const char* symlinkNameSuffix = "_log_newest.html";
     static constexpr const char* htmlFileName = "aperçu_http_log.html";
@@ -20,13 +21,13 @@ public:
 
     // Chosen on first use when nobody sets them before. Empty: there is none.
     std::string loggingDirectory();
-    void setLoggingDirectory(std::string path);
+    void setLoggingDirectory(std::string path) { write(directory_, std::move(path)); }
     std::string logDirectoryForCurrentRun();
-    void setLogDirectoryForCurrentRun(std::string path);
+    void setLogDirectoryForCurrentRun(std::string path) { write(runDirectory_, std::move(path)); }
     std::string loggingProcessName();
-    void setLoggingProcessName(std::string name);
+    void setLoggingProcessName(std::string name) { write(processName_, std::move(name)); }
     std::string loggingDateStamp();
-    void setLoggingDateStamp(std::string stamp);
+    void setLoggingDateStamp(std::string stamp) { write(dateStamp_, std::move(stamp)); }
     std::string processNameLogPrefix();
 
     void deleteLogDirectoriesOlderThanDate(Date date);
@@ -62,7 +63,7 @@ protected:
     };
     bool isReady() { return enabled_ && !logDirectoryForCurrentRun().empty(); }
     /// Writes it, and answers the text.
-    std::string write(const Record& record);
+    std::string writeRecord(const Record& record);
 
 private:
     struct File {
@@ -77,7 +78,7 @@ private:
 
     const char *const filePrefix_, *const fetcherClass_;
     std::atomic<bool> enabled_{false}, toFile_{true};
-    Lock lock_;  // guards what follows, and the overview
+    // All guarded by the lock, as is the overview.
     std::string directory_, runDirectory_, processName_, dateStamp_, prefix_;
     int count_ = 0;
     bool hasSearchedName_ = false, hasAnnounced_ = false;

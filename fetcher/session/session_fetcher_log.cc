@@ -91,7 +91,7 @@ void BVKSessionFetcherLog::logFetchWithError(BVKSessionFetcher& fetcher, const N
     record.responseBodyWords = format("<<%lld bytes>>", record.responseLength);
     if (destination) record.responseBodyWords += format("  to file %@", destination.path());
     if (record.response && record.responseLength > 0) fetcher.setLogResponseBody("");
-    fetcher.setLog(write(record));
+    fetcher.setLog(writeRecord(record));
 }
 
 // What is read from streams, so that it can be logged later

@@ -2,6 +2,7 @@
 
 #include "fetcher/session/files.h"
 #include "fetcher/session/user_agent.h"
+#include "fetcher/session/waiting.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/notification_center.h"
 
@@ -533,21 +534,13 @@ void BVKSessionUploadFetcher::releaseUploadCallbacks() {
 }
 
 bool BVKSessionUploadFetcher::waitForCompletionWithTimeout(double timeout) {
-    constexpr Duration waitingStep = 1ms;
-    Engine& engine = Process::current().engine;
-    const Duration deadline = engine.now() + durationFromSeconds(timeout);
-    auto isBusy = [&] {
+    const Duration began = Process::current().engine.now();
+    auto isOver = [this] {
         std::lock_guard guard(lock_);
-        return !fetcherInFlight_.expired() || (isUnderWay_ && !isPaused_);
+        return fetcherInFlight_.expired() && (!isUnderWay_ || isPaused_);
     };
-    while (isBusy()) {
-        if (engine.now() >= deadline) return false;
-        if (isMainThread())
-            RunLoop::current().run(waitingStep);
-        else
-            Semaphore().wait(waitingStep);
-    }
-    return isPaused() || BVKSessionFetcher::waitForCompletionWithTimeout(seconds(deadline - engine.now()));
+    if (!waitUntil(isOver, timeout, isMainThread())) return false;
+    return isPaused() || BVKSessionFetcher::waitForCompletionWithTimeout(timeout - seconds(Process::current().engine.now() - began));
 }
 
 // What there is to know

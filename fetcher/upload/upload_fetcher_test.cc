@@ -6,7 +6,7 @@
 #include <random>
 
 #include "fetcher/start.h"
-#include "platform/dispatch/testing/world.h"
+#include "fetcher/testing/outcome.h"
 #include "platform/system/notification_center.h"
 #include "platform/url/testing/http_server.h"
 #include "platform/url/testing/scripted_server.h"
@@ -68,12 +68,6 @@ struct UploadServer {
     }
 };
 
-struct Outcome {
-    int calls = 0;
-    std::optional<Data> data;
-    NSError error;
-};
-
 struct UploadFixture {
     SimulatedWorld world;
     UploadServer server;
@@ -82,21 +76,6 @@ struct UploadFixture {
     std::shared_ptr<BVKSessionUploadFetcher> upload(int64_t chunkSize) {
         return BVKSessionUploadFetcher::uploadFetcherWithRequest(make<NSMutableURLRequest>(NSURL::fromString(startURL)), "video/mp4",
                                                                  chunkSize);
-    }
-    std::shared_ptr<Outcome> begin(const std::shared_ptr<BVKSessionUploadFetcher>& fetcher) {
-        auto outcome = std::make_shared<Outcome>();
-        fetcher->beginFetchWithCompletionHandler([outcome](auto& data, auto& error) {
-            ++outcome->calls;
-            outcome->data = data;
-            outcome->error = error;
-        });
-        return outcome;
-    }
-    Outcome finish(const std::shared_ptr<BVKSessionUploadFetcher>& fetcher) {
-        const auto outcome = begin(fetcher);
-        world.runUntil([&] { return outcome->calls > 0; }, std::chrono::hours(3));
-        world.run(1s);
-        return *outcome;
     }
     std::string file(const std::string& content) {
         const std::string path = pathAppending(NSFileManager::defaultManager().documentsFolder(), "film");
@@ -137,7 +116,7 @@ TEST(UploadFetcher, CutsTheBodyIntoChunks) {
             fetcher->setUploadDataLength(c.length, [&](int64_t offset, int64_t length, auto& response) {
                 response(Data(content.substr(size_t(offset), size_t(length))), {});
             });
-        const Outcome outcome = f.finish(fetcher);
+        const Outcome outcome = finishFetch(f.world, fetcher);
         EXPECT_FALSE(outcome.error) << outcome.error.description();
         EXPECT_EQ(outcome.data.value_or(Data()).view(), "stored");
         ASSERT_EQ(f.server.heard[0], "start");
@@ -159,7 +138,7 @@ TEST(UploadFetcher, SaysWhatItWillSend) {
     std::vector<std::string> sent;
     fetcher->setSendProgressBlock(
         [&](auto now, auto total, auto expected) { sent.push_back(format("%lld %lld/%lld", now, total, expected)); });
-    EXPECT_FALSE(f.finish(fetcher).error);
+    EXPECT_FALSE(finishFetch(f.world, fetcher).error);
     EXPECT_THAT(sent, ElementsAre("2 2/7", "5 7/7"));
     const auto& fields = fetcher->mutableRequest()->allHTTPHeaderFields;
     EXPECT_EQ(fetcher->mutableRequest()->HTTPMethod, "POST");
@@ -202,7 +181,7 @@ TEST(UploadFetcher, SurvivesAServerAndANetworkThatFail) {
         else
             fetcher->setUploadFileURL(NSURL::fileURL(f.file(content)));
         fetcher->setRetryEnabled(true);
-        const Outcome outcome = f.finish(fetcher);
+        const Outcome outcome = finishFetch(f.world, fetcher);
         EXPECT_FALSE(outcome.error) << outcome.error.description();
         EXPECT_TRUE(f.server.isFinal && f.server.received == content);
         EXPECT_EQ(f.stagedFiles(), 0);
@@ -235,7 +214,7 @@ TEST(UploadFetcher, WaitsLongerAndGivesUpWhileNothingArrives) {
         fetcher->setRetryEnabled(c.retries);
         fetcher->setMinRetryInterval(1.5);
         fetcher->setMaxRetryInterval(60);
-        const Outcome outcome = f.finish(fetcher);
+        const Outcome outcome = finishFetch(f.world, fetcher);
         EXPECT_EQ(outcome.calls, 1);
         EXPECT_EQ(outcome.error.code(), c.error);
         EXPECT_EQ(f.server.heard.size() - 2, c.requests) << testing::PrintToString(f.server.heard);
@@ -244,7 +223,7 @@ TEST(UploadFetcher, WaitsLongerAndGivesUpWhileNothingArrives) {
         f.server.answering = [](auto&, auto& honest) { return honest(); };  // another fetcher goes on from there
         auto next = BVKSessionUploadFetcher::uploadFetcherWithLocation(fetcher->uploadLocationURL(), "video/mp4", 20000);
         next->setUploadData(Data(content));
-        EXPECT_FALSE(f.finish(next).error);
+        EXPECT_FALSE(finishFetch(f.world, next).error);
         EXPECT_TRUE(f.server.received == content);
     }
 }
@@ -269,7 +248,7 @@ TEST(UploadFetcher, EndsWhenTheServerSaysSo) {
         f.server.answering = [&](auto& command, auto& honest) { return command == c.command ? c.answer : honest(); };
         auto fetcher = f.upload(20000);
         fetcher->setUploadData(Data(bytesOfLength(50000)));
-        const Outcome outcome = f.finish(fetcher);
+        const Outcome outcome = finishFetch(f.world, fetcher);
         EXPECT_EQ(outcome.error.domain(), BVKSessionFetcherStatusDomain);
         EXPECT_EQ(outcome.error.code(), c.error);
         EXPECT_EQ(Value(outcome.error.userInfo())["data"], c.answer.body.empty() ? Value() : Value(Data(c.answer.body)));
@@ -281,17 +260,17 @@ TEST(UploadFetcher, SaysWhenThereIsNothingToRead) {
     UploadFixture f;
     auto missing = f.upload(20000);
     missing->setUploadFileURL(NSURL::fileURL("/nowhere"));
-    EXPECT_EQ(f.finish(missing).error.domain(), "NSCocoaErrorDomain");
+    EXPECT_EQ(finishFetch(f.world, missing).error.domain(), "NSCocoaErrorDomain");
 
     auto shrinking = f.upload(20000);
     const std::string path = f.file(bytesOfLength(50000));
     shrinking->setUploadFileURL(NSURL::fileURL(path));
     f.file(bytesOfLength(30000));
-    EXPECT_EQ(f.finish(shrinking).error.code(), BVKSessionFetcherErrorChunkBytesUnavailable);
+    EXPECT_EQ(finishFetch(f.world, shrinking).error.code(), BVKSessionFetcherErrorChunkBytesUnavailable);
 
     auto without = f.upload(20000);
     without->setUploadDataLength(50000, [](auto, auto, auto& response) { response({}, {}); });
-    EXPECT_EQ(Value(f.finish(without).error.userInfo())["description"], "chunkData is nil");
+    EXPECT_EQ(Value(finishFetch(f.world, without).error.userInfo())["description"], "chunkData is nil");
 }
 
 // Pausing and stopping
@@ -311,7 +290,7 @@ TEST(UploadFetcher, SendsNothingWhilePausedAndNothingAfterAStop) {
                 Process::current().global->after(
                     50ms, [&content, offset, length, response] { response(Data(content.substr(size_t(offset), size_t(length))), {}); });
             });
-            const auto outcome = f.begin(fetcher);
+            const auto outcome = beginFetch(fetcher);
             f.world.run(step * 20ms + 1ms);
             if (outcome->calls) break;
             const size_t before = f.server.heard.size();
@@ -338,9 +317,9 @@ TEST(UploadFetcher, ASecondBeginIsRefusedAndTheFirstGoesOn) {
     UploadFixture f;
     auto fetcher = f.upload(30000);
     fetcher->setUploadData(Data(bytesOfLength(100000)));
-    const auto first = f.begin(fetcher);
+    const auto first = beginFetch(fetcher);
     f.world.run(250ms);
-    EXPECT_EQ(f.finish(fetcher).error.code(), BVKSessionFetcherErrorCannotBegin);
+    EXPECT_EQ(finishFetch(f.world, fetcher).error.code(), BVKSessionFetcherErrorCannotBegin);
     f.world.run(5s);
     EXPECT_EQ(first->calls, 1);
     EXPECT_FALSE(first->error);
