@@ -140,7 +140,10 @@ bool BVKHTTPFetcher::mayAuthorize() const {
 
 bool BVKHTTPFetcher::authorizeRequest() {
     authorizer()->authorizeRequest(mutableRequest(), [self = strong(this)](const NSError& error) {
-        self->performOnStartThread([self, error] { error ? self->failToBegin(error) : self->beginFetchMayDelay(false, false); });
+        self->performOnStartThread([self, error] {
+            if (!self->authorizer()) return;  // stopped meanwhile
+            error ? self->failToBegin(error) : self->beginFetchMayDelay(false, false);
+        });
     });
     return true;
 }
@@ -408,7 +411,7 @@ void BVKHTTPFetcher::stopFetchReleasingCallbacks(bool release) {
     }
     if (connection) connection->cancel();
     postStopNotificationIfNeeded();
-    if (signer) signer->stopAuthorizationForRequest(mutableRequest());
+    if (signer && mutableRequest()) signer->stopAuthorizationForRequest(mutableRequest());
     if (release) releaseCallbacks();
     removeTemporaryFile();
     if (fetcherService) fetcherService->fetcherDidStop(self);

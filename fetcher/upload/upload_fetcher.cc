@@ -327,6 +327,8 @@ void BVKSessionUploadFetcher::noteReached(int64_t offset) {
 /// At once when bytes have arrived since the failure before this one; else after longer and longer waits, and in the end no more.
 void BVKSessionUploadFetcher::queryAfterFailure(const Fetcher& fetcher, const std::optional<Data>& data, const NSError& error) {
     const Dictionary properties = fetcher->properties();
+    const bool isAskedToWait = fetcher->statusCode() == 503 && fetcher->responseHeaders().value("Retry-After");
+    const double asked = isAskedToWait ? fetcher->nextRetryInterval() : 0;
     destroyChunkFetcher();
     const Duration now = Process::current().engine.now();
     const double ceiling = maxRetryInterval() > 0 ? maxRetryInterval() : longestQueryInterval;
@@ -344,6 +346,7 @@ void BVKSessionUploadFetcher::queryAfterFailure(const Fetcher& fetcher, const st
     }
     if (wait >= ceiling || stalled > ceilingsUntilGivingUp * ceiling)
         return invokeFinalCallbackWithData(data, error ? error : prematureFailure(data), Location::Keep);
+    wait = std::max(wait, std::min(asked, ceiling));
     if (wait == 0) return sendQueryForUploadOffsetWithFetcherProperties(properties);
     std::lock_guard guard(lock_);
     if (isPaused_ || isStopped_) return;

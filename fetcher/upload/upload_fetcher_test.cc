@@ -228,6 +228,34 @@ TEST(UploadFetcher, WaitsLongerAndGivesUpWhileNothingArrives) {
     }
 }
 
+TEST(UploadFetcher, WaitsAsLongAsTheServerAsks) {
+    UploadFixture f;
+    f.server.answering = [&](auto&, auto& honest) {
+        return f.server.heard.size() == 2 ? ServerAnswer{.status = 503, .fields = {{"Retry-After", "40"}}} : honest();
+    };
+    auto fetcher = f.upload(20000);
+    fetcher->setUploadData(Data(bytesOfLength(10000)));
+    fetcher->setRetryEnabled(true);
+    EXPECT_FALSE(finishFetch(f.world, fetcher).error);
+    EXPECT_NEAR(seconds(f.world.engine.now()), 41.3, 0.1);
+}
+
+TEST(UploadFetcher, CanBeSimulated) {
+    UploadFixture f;
+    auto fetcher = f.upload(20000);
+    std::string produced;
+    fetcher->setUploadDataLength(50000, [&](int64_t offset, int64_t length, auto& response) {
+        produced = format("%lld+%lld", offset, length);
+        response(Data(), {});
+    });
+    fetcher->setTestBlock([](auto& self, auto& response) {
+        response(make<NSHTTPURLResponse>(self->mutableRequest()->URL, 200), Data(std::string("simulated")), {});
+    });
+    EXPECT_EQ(finishFetch(f.world, fetcher).text(), "simulated");
+    EXPECT_EQ(produced, "0+50000");
+    EXPECT_TRUE(f.server.heard.empty());
+}
+
 TEST(UploadFetcher, EndsWhenTheServerSaysSo) {
     const struct {
         const char *what, *command;
