@@ -54,10 +54,12 @@ double Time::ToUnixSecondsF() const {
     return IsMax() ? kInfinity : double(us_ - UnixEpoch().us_) / kMicrosecondsPerSecond;
 }
 
-Time Time::FromDate(dulm::Date date) {
-    if (date.sinceReferenceDate() == 0) return {};
-    return UnixEpoch() + Duration::Microseconds(Truncated(date.since1970() * kMicrosecondsPerSecond));
+/// Also where the platform's dates begin, which FromDate takes for none.
+static Time FromAnyDate(dulm::Date date) {
+    return Time::UnixEpoch() + Duration::Microseconds(Truncated(date.since1970() * kMicrosecondsPerSecond));
 }
+
+Time Time::FromDate(dulm::Date date) { return date.sinceReferenceDate() == 0 ? Time() : FromAnyDate(date); }
 
 dulm::Date Time::ToDate() const {
     if (IsNull()) return {};
@@ -79,7 +81,7 @@ Time Time::FromCalendarFields(const CalendarFields& fields, bool local) {
     dulm::NSDateComponents components;
     components.year = fields.year, components.month = fields.month, components.day = fields.day_of_month;
     components.hour = fields.hour, components.minute = fields.minute, components.second = fields.second;
-    return FromDate(Calendar(local).dateFromComponents(components)) + std::chrono::milliseconds(fields.millisecond);
+    return FromAnyDate(Calendar(local).dateFromComponents(components)) + std::chrono::milliseconds(fields.millisecond);
 }
 
 Time::CalendarFields Time::ToCalendarFields(bool local) const {

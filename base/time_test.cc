@@ -61,6 +61,7 @@ TEST(Time, HasCalendarFields) {
     const Time time = Time::UnixEpoch() - 250ms;
     EXPECT_EQ(time.ToCalendarFields(false), fields);
     EXPECT_EQ(Time::FromCalendarFields(fields, false), time);
+    EXPECT_EQ(Time::FromCalendarFields({2001, 1, 1, 1}, false).ToUnixSeconds(), 978307200);  // where the platform's dates begin
     dulm::SimulatedWorld world;
     EXPECT_EQ(Time::FromCalendarFields(Time::Now().ToCalendarFields(true), true).ToCalendarFields(false),
               Time::Now().ToCalendarFields(false));
