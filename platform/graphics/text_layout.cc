@@ -34,7 +34,7 @@ static NSAttributedString truncated(const NSAttributedString& text, double width
         result.replaceCharacters({from, to - from}, "…");
         return result;
     };
-    size_t fits = 0, tooMany = all;
+    size_t fits = 0, tooMany = all + 1;
     while (fits + 1 < tooMany) {
         const size_t middle = (fits + tooMany) / 2;
         (widthOf(keeping(middle)) <= width + tolerance ? fits : tooMany) = middle;
@@ -73,12 +73,12 @@ TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maxi
             return;
         }
         const size_t end = std::min(text.string().find('\n', from), text.string().size());
-        addParagraph(text.attributedSubstring({from, end - from}));
+        addParagraph(text.attributedSubstring({from, end - from}), end + 1 < text.string().size());
         from = end + 1;
     }
 }
 
-void TextLayout::addParagraph(const NSAttributedString& text) {
+void TextLayout::addParagraph(const NSAttributedString& text, bool moreFollows) {
     const NSParagraphStyle style =
         text.empty() ? NSParagraphStyle() : text.attributesAtIndex(0).paragraphStyle.value_or(NSParagraphStyle());
     const size_t length = text.string().size();
@@ -86,7 +86,7 @@ void TextLayout::addParagraph(const NSAttributedString& text) {
     size_t from = 0;
     do {
         const size_t end = width_ == unlimited ? length : endOfLine(text, from, breaks, width_);
-        if (lines_.size() + 1 == maximum_ && end < length) {
+        if (lines_.size() + 1 == maximum_ && (end < length || moreFollows)) {
             complete_ = false;
             const NSAttributedString rest = text.attributedSubstring({from, length - from});
             if (truncates(style.lineBreakMode)) return addLine(truncated(rest, width_, style.lineBreakMode), style);
