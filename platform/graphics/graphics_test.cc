@@ -96,6 +96,11 @@ TEST_F(Text, ShowsThatSomethingIsLeftOut) {
     EXPECT_EQ(lines("abcdefgh", 30, 1, NSLineBreakByTruncatingHead), (Lines{"…efgh"}));
     EXPECT_EQ(lines("abcdefgh", 30, 1, NSLineBreakByTruncatingMiddle), (Lines{"ab…gh"}));
     EXPECT_EQ(lines("aaa bbb ccc", 20, 2), (Lines{"aaa", "bbb"}));
+    // Also where what is left out begins on a line of its own.
+    EXPECT_EQ(lines("abc\ndef", 30, 1, NSLineBreakByTruncatingTail), (Lines{"abc…"}));
+    EXPECT_EQ(lines("abcde\nf", 30, 1, NSLineBreakByTruncatingTail), (Lines{"abcd…"}));
+    EXPECT_EQ(lines("abc\ndef", 30, 1), (Lines{"abc"}));
+    EXPECT_EQ(lines("abc\n", 30, 1, NSLineBreakByTruncatingTail), (Lines{"abc"}));
 }
 
 TEST_F(Text, Measures) {
@@ -314,6 +319,20 @@ TEST(Image, NamedOnesSuitTheScreen) {
     UIDevice::current().screenScale = 1;
     EXPECT_EQ(UIImage::imageNamed("fue_ic_add.png")->bitmap()->width, 24);
     EXPECT_FALSE(UIImage::imageNamed("fue_ic_none"));
+}
+
+// A few bytes a scan make the reader go over the whole picture again.
+TEST(Image, JpegWithScansWithoutEndIsAnError) {
+    auto jpeg = [](int scans) {
+        std::string file("\xff\xd8\xff\xdb\0\x43\0", 7);
+        file.append(64, 1);
+        file.append("\xff\xc2\0\x0b\x08\4\0\4\0\1\1\x11\0", 13);                    // 1024 × 1024, progressive
+        file.append("\xff\xc4\0\x14\x10\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\xe0", 22);  // one code: 16384 blocks without change
+        for (int i = 0; i < scans; ++i) file.append("\xff\xda\0\x08\1\1\0\1\x3f\0\0\1", 12);
+        return Data(file + "\xff\xd9");
+    };
+    EXPECT_TRUE(UIImage::imageWithData(jpeg(10)));
+    EXPECT_FALSE(UIImage::imageWithData(jpeg(1000)));
 }
 
 TEST(Image, SpoiltFilesAreErrors) {

@@ -65,6 +65,14 @@ static UIImageOrientation orientationIn(const jpeg_decompress_struct& jpeg) {
     return UIImageOrientationUp;
 }
 
+constexpr int mostScans = 200;  // cameras and websites use about ten
+
+/// Called now and then while the picture is read. Each scan of a few bytes costs a pass over all of it.
+static void limitScans(j_common_ptr jpeg) {
+    const int scan = reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number;
+    if (scan > mostScans) ERREXIT1(jpeg, JERR_BAD_SCAN_SCRIPT, scan);
+}
+
 static bool decode(const Data& data, Errors& errors, std::vector<uint8_t>& row, Bitmap& bitmap, UIImageOrientation& orientation) {
     jpeg_decompress_struct jpeg{};
     jpeg.err = &errors;
@@ -73,6 +81,9 @@ static bool decode(const Data& data, Errors& errors, std::vector<uint8_t>& row, 
         return false;
     }
     jpeg_create_decompress(&jpeg);
+    jpeg_progress_mgr progress{};
+    progress.progress_monitor = limitScans;
+    jpeg.progress = &progress;
     jpeg_save_markers(&jpeg, JPEG_APP0 + 1, 0xffff);
     jpeg_mem_src(&jpeg, data.bytes(), data.size());
     jpeg_read_header(&jpeg, true);
