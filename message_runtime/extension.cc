@@ -89,13 +89,11 @@ void PBExtensionField::writeValueIncludingTagToCodedOutputStream(const Value& va
     }
 }
 
-Value PBExtensionField::readSingleValueFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry,
-                                                            const Value& existing) const {
+Value PBExtensionField::readSingleValueFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry) const {
     if (type == PBTypeString) return in.readString();
     if (type == PBTypeData) return in.readFieldData();
     if (!isMessage()) return withWire(type, [&](auto wire) { return Value(wire.read(in)); });
-    auto present = existing.object<PBGeneratedMessage>();
-    auto message = present ? present->copy() : PBGeneratedMessage::newMessage(*msgClass());
+    auto message = PBGeneratedMessage::newMessage(*msgClass());
     if (type == PBTypeGroup)
         in.readGroup(number, *message, registry);
     else if (!isMessageSetItem())
@@ -111,16 +109,15 @@ void PBExtensionField::mergeFromCodedInputStream(PBCodedInputStream& in, const P
                                                  PBGeneratedMessage& message) const {
     if (isPackable()) {
         const uint64_t oldLimit = in.pushLimit(in.readUInt32());
-        while (in.bytesUntilLimit() > 0) message.addExtension(*this, readSingleValueFromCodedInputStream(in, registry, {}));
+        while (in.bytesUntilLimit() > 0) message.addExtension(*this, readSingleValueFromCodedInputStream(in, registry));
         in.popLimit(oldLimit);
         return;
     }
-    const Value existing = isRepeated() ? Value() : message.getExistingExtension(*this);
-    auto value = readSingleValueFromCodedInputStream(in, registry, existing);
+    auto value = readSingleValueFromCodedInputStream(in, registry);
     if (isRepeated())
         message.addExtension(*this, std::move(value));
     else
-        message.setExtension(*this, std::move(value));
+        message.mergeExtension(*this, value);
 }
 
 }  // namespace dulm

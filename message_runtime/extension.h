@@ -23,9 +23,8 @@ struct PBExtensionField : PBValueDescriptor {
 
     uint64_t computeSerializedSizeIncludingTag(const Value& value) const;
     void writeValueIncludingTagToCodedOutputStream(const Value& value, PBCodedOutputStream& out) const;
-    /// One value; what a message reads is added to a copy of the one that is there.
-    Value readSingleValueFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry, const Value& existing) const;
-    /// One occurrence, into the message.
+    Value readSingleValueFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry) const;
+    /// One occurrence, into the message. A second one of a message is merged with the first.
     void mergeFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry, PBGeneratedMessage& message) const;
 
 private:

@@ -95,6 +95,7 @@ TEST(MessageSet, ItemsAreKnownKeptOrDropped) {
         {"0b 10 4d 1a 03 0a 01 78 0c", "0b 10 4d 1a 03 0a 01 78 0c"},                             // known
         {"0b 1a 03 0a 01 78 10 4d 0c", "0b 10 4d 1a 03 0a 01 78 0c"},                             // in either order
         {"0b 10 05 1a 01 78 0c", "0b 10 05 1a 01 78 0c"},                                         // unknown
+        {"0b 10 fe ff ff ff 0f 1a 01 78 0c", "0b 10 fe ff ff ff 0f 1a 01 78 0c"},                 // of a number beyond those of fields
         {"0b 10 4d 0c 0b 1a 01 78 0c", ""},                                                       // without payload, without type
         {"0b 10 4d 1a 03 0a 01 78 0c 0b 10 4d 1a 03 0a 01 79 0c", "0b 10 4d 1a 03 0a 01 79 0c"},  // twice: merged
     };
@@ -102,6 +103,9 @@ TEST(MessageSet, ItemsAreKnownKeptOrDropped) {
         auto set = parseFromData<TSTSet>(bytes(row.read), registry);
         EXPECT_EQ(hex(set->data()), row.written) << row.read;
         EXPECT_EQ(set->serializedSize(), set->data().size());
+        auto read = make<TSTSet>();
+        mergeTextForm(*read, messageTextForm(*set), registry);
+        EXPECT_TRUE(read->isEqual(*set)) << messageTextForm(*set);
     }
     EXPECT_EQ(parseFromData<TSTSet>(bytes(table[0].read), registry)->getExtension(TSTItem::item())->name(), "x");
     EXPECT_EQ(raised([&] { parseFromData<TSTSet>(bytes("0b 10 4d"), registry); }), "NSParseErrorException: Last tag: 0 should be 12");

@@ -125,8 +125,8 @@ void PBGeneratedMessage::attach() {
 
 void PBGeneratedMessage::setHasAt(uint32_t index, bool has) {
     if (has) throw NSException(NSException::invalidArgument, "has fields can only be set to NO");
-    if (!hasAt(index)) return;
     auto& field = descriptor_.fields[index];
+    if (!hasAt(index) && !field.isRepeated()) return;
     markAbsent(index);
     if (field.isRepeated()) {
         auto& array = slot<std::shared_ptr<PBMutableArray>>(field.offset);
@@ -232,7 +232,7 @@ void PBGeneratedMessage::setArrayAt(uint32_t index, std::shared_ptr<PBMutableArr
 
 void PBGeneratedMessage::pbMutableArrayWillAddElements(PBMutableArray& array, uint64_t) {
     for (auto& field : descriptor_.fields) {
-        if (!field.isRepeated() || existingArray(field) != &array) continue;
+        if (!field.isRepeated() || slot<std::shared_ptr<PBMutableArray>>(field.offset).get() != &array) continue;
         array.setDelegate(nullptr);
         return markPresent(indexOf(field));
     }

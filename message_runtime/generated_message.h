@@ -140,7 +140,6 @@ protected:
     void setArrayAt(uint32_t index, std::shared_ptr<PBMutableArray> array);
 
 private:
-    friend class PBMessageText;
     struct ByNumber {
         bool operator()(const PBExtensionField* a, const PBExtensionField* b) const {
             return a->number != b->number ? a->number < b->number : a < b;
@@ -185,8 +184,9 @@ private:
     static const Data noData;
     const Shared& childAt(uint32_t index) const;
     void setChildAt(uint32_t index, Shared message);
+    /// Null while the field isn't set: another reader may just be making the empty array that is its value then.
     const PBMutableArray* existingArray(const PBFieldDescriptor& field) const {
-        return slot<std::shared_ptr<PBMutableArray>>(field.offset).get();
+        return has(field) ? slot<std::shared_ptr<PBMutableArray>>(field.offset).get() : nullptr;
     }
     std::shared_ptr<PBMutableArray> newArray(const PBFieldDescriptor& field) const;
     void pbMutableArrayWillAddElements(PBMutableArray& array, uint64_t count) override;
@@ -194,8 +194,7 @@ private:
     void readField(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     std::string readText(PBCodedInputStream& in) const;
     void readRepeated(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
-    Shared readChild(const PBFieldDescriptor& field, const PBGeneratedMessage* present, PBCodedInputStream& in,
-                     const PBExtensionRegistry* registry) const;
+    static Shared readChild(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     bool parseUnknownField(uint32_t tag, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     void parseMessageSet(PBCodedInputStream& in, const PBExtensionRegistry* registry);
 
@@ -207,7 +206,8 @@ private:
 
     Shared autocreatedExtension(const PBExtensionField& extension) const;
     void checkExtension(const PBExtensionField& extension) const;
-    void mergeExtensions(const PBGeneratedMessage& other);
+    static void mergeInto(Shared& message, const PBGeneratedMessage& more);
+    void mergeExtension(const PBExtensionField& extension, const Value& theirs);
     bool hasEqualField(const PBFieldDescriptor& field, const PBGeneratedMessage& other) const;
 
     template <class T>

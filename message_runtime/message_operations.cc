@@ -33,7 +33,12 @@ void PBGeneratedMessage::mergeFrom(const PBGeneratedMessage& other) {
     for (auto& field : descriptor_.fields) {
         const auto index = indexOf(field);
         if (field.isRepeated()) {
-            if (auto* more = other.existingArray(field); more && more->count()) arrayAt(index)->appendArray(*more);
+            auto* more = other.existingArray(field);
+            if (!more || !more->count()) continue;
+            const auto array = arrayAt(index);
+            if (array->capacity() < array->count() + more->count())  // many small merges mustn't each copy all that is there
+                array->ensureAdditionalCapacity(std::max(array->count(), more->count()));
+            array->appendArray(*more);
         } else if (!other.has(field)) {
             continue;
         } else if (field.type == PBTypeString) {
@@ -42,35 +47,37 @@ void PBGeneratedMessage::mergeFrom(const PBGeneratedMessage& other) {
             setDataAt(index, other.slot<Data>(field.offset));
         } else if (field.isMessage()) {
             auto& theirs = *other.slot<Shared>(field.offset);
-            auto merged = (has(field) ? *slot<Shared>(field.offset) : theirs).copy();
-            if (has(field)) merged->mergeFrom(theirs);
-            setChildAt(index, std::move(merged));
+            if (has(field))
+                mergeInto(slot<Shared>(field.offset), theirs);
+            else
+                setChildAt(index, theirs.copy());
         } else {
             withWire(field.type,
                      [&](auto wire) { setValueAt(index, field.offset, other.slot<typename decltype(wire)::Value>(field.offset)); });
         }
     }
     mergeUnknownFields(other.unknownFields());
-    mergeExtensions(other);
+    if (!other.extras_ || &other == this) return;
+    for (auto& [extension, theirs] : other.extras_->extensions) mergeExtension(*extension, theirs);
 }
 
-void PBGeneratedMessage::mergeExtensions(const PBGeneratedMessage& other) {
-    if (!other.extras_ || &other == this) return;
-    for (auto& [extension, theirs] : other.extras_->extensions) {
-        if (extension->isRepeated()) {
-            if (auto* values = theirs.getIf<Array>())
-                for (auto& value : *values) addExtension(*extension, value);
-            continue;
-        }
-        auto ours = getExistingExtension(*extension).object<PBGeneratedMessage>();
-        auto message = theirs.object<PBGeneratedMessage>();
-        if (ours && message) {
-            auto merged = ours->copy();
-            merged->mergeFrom(*message);
-            setExtension(*extension, Value(merged));
-        } else {
-            setExtension(*extension, theirs);
-        }
+/// Messages that others hold too, such as those inside a copy, are never changed. Ours alone is: a message that comes in a
+/// thousand parts isn't copied a thousand times.
+void PBGeneratedMessage::mergeInto(Shared& message, const PBGeneratedMessage& more) {
+    if (message.use_count() > 1) message = message->copy();
+    message->mergeFrom(more);
+}
+
+void PBGeneratedMessage::mergeExtension(const PBExtensionField& extension, const Value& theirs) {
+    if (auto* values = theirs.getIf<Array>()) {
+        for (auto& value : *values) addExtension(extension, value);
+    } else if (auto message = theirs.object<PBGeneratedMessage>(); message && hasExtension(extension)) {
+        auto& value = extras_->extensions.at(&extension);
+        auto ours = value.object<PBGeneratedMessage>();
+        if (ours.use_count() > 2) value = ours = ours->copy();  // others than these two hold it
+        ours->mergeFrom(*message);
+    } else {
+        setExtension(extension, theirs);
     }
 }
 

@@ -48,6 +48,12 @@ TEST(Message, AChildForgetsAMakerThatIsGoneOrHasAnother) {
     cleared->clear();
     child->setABool(true);
     EXPECT_FALSE(cleared->hasAMessage());
+
+    auto emptied = make<TSTEverything>();
+    auto taken = emptied->manyInt32Array();
+    emptied->setHasManyInt32Array(false);
+    taken.add(1);
+    EXPECT_FALSE(emptied->hasManyInt32Array());
 }
 
 TEST(Message, DefaultsAndNamesFollowTheDefinition) {
@@ -165,6 +171,9 @@ TEST(Message, ManyMayReadAtOnce) {
                         extended->getExtension(TSTEverythingRoot::child()).get()};
                 EXPECT_TRUE(extended->data().empty() && message->isEqual(*message));
             });
+        // One that has asked for nothing itself.
+        EXPECT_TRUE(message->isEqual(*make<TSTEverything>()) && message->isInitialized());
+        make<TSTEverything>()->mergeFrom(*message);
         for (auto& reader : readers) reader.join();
         for (auto& one : seen) EXPECT_EQ(one, seen[0]);
     }

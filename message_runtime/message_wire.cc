@@ -48,7 +48,11 @@ void PBGeneratedMessage::readField(const PBFieldDescriptor& field, PBCodedInputS
             return setDataAt(index, in.readFieldData());
         case PBTypeMessage:
         case PBTypeGroup:
-            return setChildAt(index, readChild(field, hasAt(index) ? slot<Shared>(field.offset).get() : nullptr, in, registry));
+            if (auto child = readChild(field, in, registry); hasAt(index))
+                mergeInto(slot<Shared>(field.offset), *child);
+            else
+                setChildAt(index, std::move(child));
+            return;
         case PBTypeEnum: {
             const int32_t value = in.readEnum();
             if (field.isValidEnumValue(value))
@@ -68,10 +72,9 @@ std::string PBGeneratedMessage::readText(PBCodedInputStream& in) const {
     return text;
 }
 
-PBGeneratedMessage::Shared PBGeneratedMessage::readChild(const PBFieldDescriptor& field, const PBGeneratedMessage* present,
-                                                         PBCodedInputStream& in, const PBExtensionRegistry* registry) const {
+PBGeneratedMessage::Shared PBGeneratedMessage::readChild(const PBFieldDescriptor& field, PBCodedInputStream& in,
+                                                         const PBExtensionRegistry* registry) {
     auto child = newMessage(*field.msgClass());
-    if (present) child->mergeFrom(*present);
     if (field.type == PBTypeGroup)
         in.readGroup(field.number, *child, registry);
     else
@@ -90,7 +93,7 @@ void PBGeneratedMessage::readRepeated(const PBFieldDescriptor& field, PBCodedInp
     };
     if (field.type == PBTypeString) return add(readText(in));
     if (field.type == PBTypeData) return add(in.readFieldData());
-    if (field.isMessage()) return add(readChild(field, nullptr, in, registry));
+    if (field.isMessage()) return add(readChild(field, in, registry));
     withWire(field.type, [&](auto wire) {
         using Kept = typename PBElement<typename decltype(wire)::Value>::Kept;
         auto readOne = [&] {

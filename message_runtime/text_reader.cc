@@ -81,8 +81,24 @@ private:
             read = std::from_chars(text.data() + 2 * hex, text.data() + text.size(), value, hex ? 16 : 10);
         } else {
             read = std::from_chars(text.data(), text.data() + text.size(), value);
+            if (read.ec == std::errc::result_out_of_range) {  // the greatest number is, rounded to the digits that are shown
+                using Limits = std::numeric_limits<T>;
+                value = std::clamp(T(std::strtod(std::string(text).c_str(), nullptr)), Limits::lowest(), Limits::max());
+                read.ec = {};
+            }
         }
         if (read.ec != std::errc() || read.ptr != text.data() + text.size()) at_ = begin, raise("a number that fits");
+        return value;
+    }
+
+    /// Items of a message set go by any number but 0.
+    int32_t fieldNumber(bool ofItem = false) {
+        const size_t begin = (peek(), at_);
+        const auto text = word();
+        int32_t value = 0;
+        const auto read = std::from_chars(text.data(), text.data() + text.size(), value);
+        if (read.ec != std::errc() || read.ptr != text.data() + text.size() || value == 0 || (!ofItem && (value < 0 || value >= 1 << 29)))
+            at_ = begin, raise("the number of a field");
         return value;
     }
 
@@ -91,13 +107,13 @@ private:
     void readMessage(PBGeneratedMessage& message, int depth) {
         if (depth > int(PBCodedInputStream::deepest)) raise("no more messages within each other");
         while (peek() != '\0' && peek() != '}') {
+            if (std::isdigit(uint8_t(peek())) || peek() == '-') {
+                readNumbered(message, depth);
+                continue;
+            }
             const size_t begin = at_;
             const std::string name(word());
             if (name.empty()) raise("the name of a field");
-            if (std::isdigit(uint8_t(name[0]))) {
-                readNumbered(message, name, depth);
-                continue;
-            }
             auto& fields = message.descriptor().fields;
             auto field = std::find_if(fields.begin(), fields.end(), [&](auto& one) { return name == one.textName; });
             if (field == fields.end()) at_ = begin, raise(format("a field of %@", message.descriptor().name));
@@ -110,14 +126,14 @@ private:
     }
 
     /// An extension, or a field that nobody knows.
-    void readNumbered(PBGeneratedMessage& message, const std::string& name, int depth) {
-        const auto number = uint32_t(std::strtoul(name.c_str(), nullptr, 10));
-        auto* extension = registry_ ? registry_->getExtension(message.descriptor(), number) : nullptr;
+    void readNumbered(PBGeneratedMessage& message, int depth) {
+        const int32_t number = fieldNumber(message.descriptor().isWireFormat);
+        auto* extension = registry_ ? registry_->getExtension(message.descriptor(), uint32_t(number)) : nullptr;
         if (extension) {
             auto value = readValue(*extension, depth);
             return extension->isRepeated() ? message.addExtension(*extension, value) : message.setExtension(*extension, value);
         }
-        message.mutableUnknownFields().mergeField(readUnknown(int32_t(number), depth));
+        message.mutableUnknownFields().mergeField(readUnknown(number, depth));
     }
     PBField readUnknown(int32_t number, int depth) {
         PBField field{number};
@@ -127,7 +143,7 @@ private:
         } else if (accept('{')) {
             if (depth > int(PBCodedInputStream::deepest)) raise("no more groups within each other");
             PBUnknownFieldSet group;
-            while (!accept('}')) group.mergeField(readUnknown(this->number<int32_t>(), depth + 1));
+            while (!accept('}')) group.mergeField(readUnknown(fieldNumber(), depth + 1));
             field.groupList.push_back(std::move(group));
         } else if (text_.substr(at_, 2) == "0x") {
             const size_t begin = at_;

@@ -154,6 +154,8 @@ TEST(TextForm, ReadsBackWhatNobodyKnowsAndNamesTheLineThatIsWrong) {
     auto message = make<TSTEverything>();
     mergeTextForm(*message, messageTextForm(*parsed(wire)));
     EXPECT_TRUE(message->isEqual(*parsed(wire)));
+    mergeTextForm(*message, messageTextForm(*parsed("39 ff ff ff ff ff ff ef ff")));  // its 15 digits are beyond what fits
+    EXPECT_EQ(message->aDouble(), std::numeric_limits<double>::lowest());
 
     struct {
         const char *text, *raised;
@@ -165,6 +167,8 @@ TEST(TextForm, ReadsBackWhatNobodyKnowsAndNamesTheLineThatIsWrong) {
         {"a_message {\n", "line 2: expected \"}\""},
         {"a_string: \"x", "line 1: expected closing quotes"},
         {"}", "line 1: expected an end"},
+        {"4294967297: 1", "line 1: expected the number of a field"},
+        {"9: {\n 0: 1 }", "line 2: expected the number of a field"},
     };
     for (auto& row : table)
         EXPECT_EQ(raised([&] { mergeTextForm(*message, row.text); }), std::string("NSParseErrorException: ") + row.raised);
@@ -173,6 +177,16 @@ TEST(TextForm, ReadsBackWhatNobodyKnowsAndNamesTheLineThatIsWrong) {
 TEST(Wire, AMessageThatComesTwiceIsMergedAndANumberReplaced) {
     auto message = parsed("82 01 04 08 01 40 01 82 01 02 40 02 40 05 40 06");
     EXPECT_EQ(messageTextForm(*message), "a_int32: 6\na_message {\n  a_bool: true\n  a_int32: 2\n}\n");
+}
+
+// A message that comes in many parts must not be copied for each of them, nor an extension.
+TEST(Wire, PartsOfAMessageTakeLinearTime) {
+    const Data part = bytes("82 01 06 82 01 03 e0 01 01"), partOfExtension = bytes("aa 06 02 18 01");
+    std::string nested, extended;
+    for (int i = 0; i < 100000; ++i) nested += part.view(), extended += partOfExtension.view();
+    EXPECT_EQ(parseFromData<TSTEverything>(Data(nested))->aMessage()->aMessage()->manyInt32Array().size(), 100000u);
+    auto message = parseFromData<TSTExtended>(Data(extended), TSTEverythingRoot::extensionRegistry());
+    EXPECT_EQ(message->getExtension(TSTEverythingRoot::child())->unknownFields()->getField(3)->varintList.size(), 100000u);
 }
 
 // A long repeated field must not be copied at every few elements.
