@@ -111,6 +111,20 @@ TEST(FetcherService, FetchersBeginOnManyThreadsWhileTheSessionIsReplaced) {
     }
 }
 
+TEST(FetcherService, AStopCountsAlsoWhileTheFetchBegins) {
+    for (uint64_t seed = 1; seed <= 200; ++seed) {
+        SimulatedWorld world(seed);
+        ScriptedServer::install().on("https://quemba.test/", [](auto&) { return ServerAnswer{.delay = 30s}; });
+        auto service = make<BVKSessionFetcherService>();
+        auto fetcher = service->fetcherWithURLString("https://quemba.test/");
+        Process::current().global->async([fetcher] { fetcher->beginFetchWithCompletionHandler(nullptr); });
+        Process::current().global->async([fetcher] { fetcher->stopFetching(); });
+        world.run(1s);
+        ASSERT_FALSE(fetcher->isFetching()) << seed;
+        ASSERT_EQ(service->numberOfFetchers(), 0) << seed;
+    }
+}
+
 TEST(FetcherService, ATaskWithoutItsFetcherIsEnded) {
     ServiceFixture f;
     auto dispatcher = make<BVKSessionFetcherSessionDelegateDispatcher>(f.service, 0);

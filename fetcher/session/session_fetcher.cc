@@ -87,7 +87,7 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
         std::lock_guard guard(lock_);
         if (!initialBeginFetchDate_) initialBeginFetchDate_ = Date::now();
         if (sessionTask_) return;  // it runs already
-        if (!signedFor_) signedFor_ = url;
+        if (!meantFor_) meantFor_ = url;
     }
     if (const NSError error = whatForbidsBeginning()) return failToBeginFetchWithError(error);
     const bool usesBackground = useBackgroundSession() && canFetchWithBackgroundSession();
@@ -157,6 +157,7 @@ void BVKSessionFetcher::startTask(const std::shared_ptr<NSURLSessionTask>& task)
     }
     postOnMainThread(kBVKSessionFetcherStartedNotification);
     if (const auto fetcherService = service()) fetcherService->fetcherDidBeginFetching(strong(this));
+    if (read(userStoppedFetching_)) return stopFetchReleasingCallbacks(true);  // meanwhile, when there was no task to stop yet
     if (read(isUsingTestBlock_))
         simulateFetchForTestBlock();
     else
@@ -247,7 +248,9 @@ void BVKSessionFetcher::setSessionTask(std::shared_ptr<NSURLSessionTask> task) {
     std::lock_guard guard(lock_);
     if (sessionTask_ == task) return;
     sessionTask_ = std::move(task);
-    if (sessionTask_ && !request_) request_ = sessionTask_->originalRequest()->mutableCopy();
+    if (!sessionTask_ || request_) return;
+    request_ = sessionTask_->originalRequest()->mutableCopy();
+    meantFor_ = request_->URL;
 }
 
 void BVKSessionFetcher::resetReceived() {
@@ -256,14 +259,14 @@ void BVKSessionFetcher::resetReceived() {
     dropped.swap(downloaded_);
     hasDownloaded_ = false;
     downloadedLength_ = 0;
+    response_ = nullptr;
 }
 
 void BVKSessionFetcher::failToBeginFetchWithError(NSError error) {
     if (!error) error = NSError(BVKSessionFetcherErrorDomain, BVKSessionFetcherErrorCannotBegin);
     invokeFetchCallbacks({}, error);
-    releaseCallbacks();
-    if (const auto fetcherService = service()) fetcherService->fetcherDidStop(strong(this));
-    setAuthorizer(nullptr);
+    setAuthorizer(nullptr);  // it has nothing to stop
+    BVKSessionFetcher::stopFetchReleasingCallbacks(true);
 }
 
 // The end of a try
@@ -345,11 +348,9 @@ void BVKSessionFetcher::stopFetchReleasingCallbacks(bool release) {
         fetcherService = service_;
         request = request_;
         stopped = authorizer_;
-        bool isCancelled = false;
         if (const auto task = std::exchange(sessionTask_, nullptr)) {
             if (!isUsingTestBlock_) response_ = task->response();
             if (task->state() != NSURLSessionTask::NSURLSessionTaskStateCompleted) {
-                isCancelled = true;
                 const auto download = std::dynamic_pointer_cast<NSURLSessionDownloadTask>(task);
                 if (download && resumeDataBlock_) {
                     callbackGroup_->enter();
@@ -364,9 +365,8 @@ void BVKSessionFetcher::stopFetchReleasingCallbacks(bool release) {
             }
         }
         if (session_ && shouldInvalidateSession_ && !systemWaits) {
-            const auto own = std::exchange(session_, nullptr);
+            finished.swap(session_);
             shouldInvalidateSession_ = false;
-            (isCancelled ? sessionNeedingInvalidation_ : finished) = own;
         }
     }
     if (finished) finished->finishTasksAndInvalidate();
@@ -484,7 +484,7 @@ int64_t BVKSessionFetcher::bodyLength() {
 void BVKSessionFetcher::setBodyData(std::optional<Data> data) { write(bodyData_, std::move(data)); }
 
 void BVKSessionFetcher::setMutableRequest(std::shared_ptr<NSMutableURLRequest> request) {
-    write(signedFor_, NSURL());
+    write(meantFor_, NSURL());
     write(request_, std::move(request));
 }
 

@@ -365,6 +365,7 @@ private:
     void sendStopNotificationIfNeeded();
 
     void authorizeRequest();
+    bool mayHaveCredentials(const NSURL& url) const;
     bool mayAuthorize() const;
     void shouldRetryNow(int64_t status, const NSError& error, bool forceAssumeRetry, std::function<void(bool)> response);
     NSError statusError(int64_t status) const;
@@ -394,7 +395,7 @@ private:
 
     // All guarded by the lock.
     std::shared_ptr<NSMutableURLRequest> request_;
-    NSURL signedFor_;  // whose server the caller's credentials are meant for; redirects don't change it
+    NSURL meantFor_;  // whose server the caller's credentials are for; redirects don't change it
     std::optional<Data> bodyData_, downloadResumeData_;
     NSURL bodyFileURL_, destinationFileURL_, redirectedFromURL_;
     BodyStreamProvider bodyStreamProvider_;
@@ -407,7 +408,6 @@ private:
     std::shared_ptr<NSURLSessionConfiguration> configuration_;
     ConfigurationBlock configurationBlock_;
     std::shared_ptr<NSURLSession> session_;
-    std::shared_ptr<NSURLSession> sessionNeedingInvalidation_;  // once the task that was cancelled has completed
     std::shared_ptr<NSURLSessionTask> sessionTask_;
     bool canShareSession_ = false, shouldInvalidateSession_ = false;
     std::string taskDescription_;

@@ -132,7 +132,6 @@ void BVKSessionFetcher::checkRestoredSession() {
         if (!tasks.empty()) return;  // they report by themselves
         self->process_.main->after(waitForLostTask, [self] {
             if (self->sessionTask()) return;
-            self->removePersistedBackgroundSessionFromDefaults();
             self->failToBeginFetchWithError(NSError(BVKSessionFetcherErrorDomain, BVKSessionFetcherErrorBackgroundTaskLost));
         });
     });

@@ -64,7 +64,8 @@ void BVKSessionFetcher::didReceiveChallenge(const Session&, const Task& task, co
     if (challenge.previousFailureCount >= mostTriesOfACredential)
         return completion(NSURLSessionAuthChallengeCancelAuthenticationChallenge, nullptr);
     if (space.authenticationMethod != NSURLAuthenticationMethodServerTrust) {
-        const auto answer = space.isProxy && proxyCredential() ? proxyCredential() : credential();
+        auto answer = space.isProxy && proxyCredential() ? proxyCredential() : credential();
+        if (!space.isProxy && !mayHaveCredentials(task->currentRequest()->URL)) answer = nullptr;
         return completion(answer ? NSURLSessionAuthChallengeUseCredential : NSURLSessionAuthChallengePerformDefaultHandling, answer);
     }
     const auto trust = space.serverTrust;
@@ -177,18 +178,15 @@ void BVKSessionFetcher::didFinishDownloadingToURL(const Session&, const Task& ta
 
 void BVKSessionFetcher::didCompleteWithError(const Session&, const Task& task, const NSError& taskError) {
     const auto alive = strong(this);
+    {
+        std::lock_guard guard(lock_);
+        if (isUsingTestBlock_ || (sessionTask_ && sessionTask_ != task)) return;  // one that was given up
+    }
     setSessionTask(task);
     const int64_t status = statusCode();
     NSError error = taskError;
-    std::shared_ptr<NSURLSession> finished;
     {
         std::lock_guard guard(lock_);
-        finished.swap(sessionNeedingInvalidation_);
-    }
-    if (finished) finished->finishTasksAndInvalidate();
-    {
-        std::lock_guard guard(lock_);
-        if (isUsingTestBlock_) return;
         if (!error) error = downloadFinishedError_;
         if (!error && status < 300) bodyLength_ = task->countOfBytesSent();
     }

@@ -63,6 +63,7 @@ double BVKSessionFetcher::nextRetryIntervalUnsynchronized() const {
 
 void BVKSessionFetcher::shouldRetryNow(int64_t status, const NSError& taskError, bool forceAssumeRetry,
                                        std::function<void(bool)> response) {
+    if (read(userStoppedFetching_)) return response(false);
     bool willSignAgain = false;
     const auto signer = authorizer();
     if (status == 401 && signer && mayAuthorize() && !read(hasAttemptedAuthRefresh_) && signer->primeForRefresh()) {
@@ -139,15 +140,19 @@ void BVKSessionFetcher::retryFetch() {
 
 // Who signs
 
-/// The caller's credentials are for the server that the caller has named: where a redirect has led, nobody signs.
+/// The caller's credentials are for the server that the caller has named: where a redirect has led, nobody signs or logs in.
+bool BVKSessionFetcher::mayHaveCredentials(const NSURL& url) const {
+    std::lock_guard guard(lock_);
+    return !meantFor_ || mayShareCredentials(meantFor_, url);
+}
+
 bool BVKSessionFetcher::mayAuthorize() const {
     std::lock_guard guard(lock_);
-    return authorizer_ && request_ && (!signedFor_ || mayShareCredentials(signedFor_, request_->URL));
+    return authorizer_ && request_ && mayHaveCredentials(request_->URL);
 }
 
 void BVKSessionFetcher::authorizeRequest() {
     authorizer()->authorizeRequest(mutableRequest(), [self = strong(this)](const NSError& error) {
-        if (self->read(self->userStoppedFetching_)) return;
         error ? self->failToBeginFetchWithError(error) : self->beginFetchMayDelay(false, false);
     });
 }

@@ -368,6 +368,89 @@ TEST(SessionFetcher, ReportsBytesAsTheyMove) {
     EXPECT_EQ(accumulated, 40000);
 }
 
+TEST(SessionFetcher, APasswordIsOnlyForTheServerThatWasAsked) {
+    for (const char* location : {"/there", "https://evilquemba.test/there"}) {
+        FetcherFixture f;
+        f.servers.on("https://", [](auto& request) {
+            return request.fields.contains("Authorization")
+                       ? ok()
+                       : ServerAnswer{.status = 401, .fields = {{"WWW-Authenticate", "Basic realm=\"x\""}}};
+        });
+        f.servers.on("https://quemba.test/start", always({.status = 302, .fields = {{"Location", location}}}));
+        auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/start");
+        fetcher->setCredential(make<NSURLCredential>("me", "hunter2"));
+        EXPECT_EQ(f.fetch(fetcher).error.code(), *location == '/' ? 0 : 401) << location;
+    }
+}
+
+TEST(SessionFetcher, AnOldAnswerDoesNotDecideAboutANewTry) {
+    FetcherFixture f;
+    f.servers.on("https://quemba.test/", always({.status = 503}));
+    auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
+    fetcher->setRetryEnabled(true);
+    const auto outcome = f.begin(fetcher);
+    f.world.run(500ms);
+    f.servers.failOn("https://quemba.test/", NSURLErrorNotConnectedToInternet);
+    f.world.run(100s);
+    EXPECT_EQ(f.servers.heard().size(), 2) << "being offline is no reason to try again";
+    EXPECT_EQ(outcome->error.code(), NSURLErrorNotConnectedToInternet);
+}
+
+TEST(SessionFetcher, NothingIsLeftOfAFetchThatIsOver) {
+    const std::pair<const char*, std::function<void(FetcherFixture&, const std::shared_ptr<BVKSessionFetcher>&)>> cases[] = {
+        {"stopped while a failure arrives",
+         [](auto& f, auto& fetcher) {
+             f.servers.on("https://quemba.test/", always({.status = 503, .bodySize = 100, .breaksOffAfter = 10, .staysSilent = true}));
+             fetcher->setRetryEnabled(true);
+             f.begin(fetcher);
+             f.world.run(1s);
+             fetcher->stopFetching();
+         }},
+        {"answered by a test",
+         [](auto& f, auto& fetcher) {
+             fetcher->setTestBlock([](auto&, auto& answer) { answer(nullptr, Data(std::string("x")), {}); });
+             EXPECT_EQ(f.fetch(fetcher).text(), "x");
+         }},
+        {"never begun", [](auto& f, auto& fetcher) {
+             fetcher->setDownloadResumeData(Data(std::string("not from here")));
+             EXPECT_EQ(f.fetch(fetcher).error.code(), BVKSessionFetcherErrorNoTask);
+         }}};
+    for (auto& [what, run] : cases) {
+        FetcherFixture f;
+        auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
+        run(f, fetcher);
+        f.world.run(10s);
+        EXPECT_FALSE(fetcher->isFetching()) << what;
+        const std::weak_ptr<BVKSessionFetcher> gone = fetcher;
+        fetcher = nullptr;
+        EXPECT_TRUE(gone.expired()) << what;
+    }
+}
+
+TEST(SessionFetcher, ADownloadGoesOnWhereItWasAfterTheServerWasBusy) {
+    FetcherFixture f;
+    f.servers.on("https://quemba.test/", always({.fields = {{"ETag", "\"1\""}}, .body = "half a song", .breaksOffAfter = 5}));
+    const NSURL song = NSURL::fileURL(pathAppending(NSFileManager::defaultManager().documentsFolder(), "song"));
+    auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
+    fetcher->setDestinationFileURL(song);
+    std::optional<Data> resumeData;
+    fetcher->setResumeDataBlock([&](auto& data) { resumeData = data; });
+    f.fetch(fetcher);
+    ASSERT_TRUE(resumeData);
+
+    int requests = 0;
+    f.servers.on("https://quemba.test/", [&](auto& request) {
+        if (++requests == 1) return ServerAnswer{.status = 503, .body = "busy"};
+        EXPECT_EQ(request.fields.value("Range"), "bytes=5-");
+        return ServerAnswer{.status = 206, .fields = {{"ETag", "\"1\""}}, .body = "a song"};
+    });
+    fetcher = BVKSessionFetcher::fetcherWithDownloadResumeData(*resumeData);
+    fetcher->setDestinationFileURL(song);
+    fetcher->setRetryEnabled(true);
+    EXPECT_FALSE(f.fetch(fetcher).error);
+    EXPECT_EQ(NSFileManager::defaultManager().read(song.path()).valueOr({}).view(), "half a song");
+}
+
 // Simulated answers
 
 TEST(SessionFetcher, ATestAnswersInPlaceOfTheNetwork) {

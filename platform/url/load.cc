@@ -511,6 +511,7 @@ void URLLoad::accept(const std::shared_ptr<NSURLResponse>& response) {
         return;
     }
     const int64_t offset = statusCodeOf(response) == 206 ? partial_.written : 0;
+    if (statusCodeOf(response) >= 300) partial_ = {};  // an error must not take the place of what has come so far
     if (auto* http = dynamic_cast<NSHTTPURLResponse*>(response.get())) {
         auto& fields = http->allHeaderFields;
         const bool canResume =
