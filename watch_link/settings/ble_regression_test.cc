@@ -11,23 +11,27 @@
 namespace dulm {
 namespace {
 
-struct Application : ServiceModule, BXRLinkNotifications, BXEBLERegressionPresenter {
+struct Told : NSObject, BXRLinkNotifications, BXEBLERegressionPresenter {
     std::string log;
-    void configure() override {
-        bindObject<BXRLinkNotifications>(strong(this));
-        bindObject<BXEBLERegressionPresenter>(strong(this));
-    }
     void presentText(const std::string&) override {}
     void presentLink(const std::string& url, const std::string& text) override { log += url + " " + text; }
     void presentWifiManualEntry(const std::string&, int32_t) override {}
     void showiOSUpdatePromptForBLERegressionOnWatch() override { log += "watch "; }
     std::shared_ptr<NSObject> webViewControllerWithURL(const std::string& url) override { return make<Boxed<std::string>>(url); }
 };
+struct Application : ServiceModule {
+    std::shared_ptr<Told> told = make<Told>();
+    void configure() override {
+        bindObject<BXRLinkNotifications>(told);
+        bindObject<BXEBLERegressionPresenter>(told);
+    }
+};
 
 TEST(BLERegression, TellsUsersOfTheBrokenReleasesOnly) {
     SimulatedWorld world;
-    const auto told = make<Application>();
-    BXRServiceLocator::sharedInstance().configureWithModules({told});
+    const auto module = make<Application>();
+    const auto told = module->told;
+    BXRServiceLocator::sharedInstance().configureWithModules({module});
     auto& application = UIApplication::sharedApplication();
     auto tell = [&] {
         BXEiOS10BLERegression::notifyUserIfRequired();
