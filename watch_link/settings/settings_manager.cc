@@ -23,7 +23,7 @@ constexpr const char* homePKGVersionKey = "kTessalineSettingsHomePKGVersionName"
 // The watch's settings application, and the last parts of its items' addresses.
 constexpr const char* package = "com.quemba.brisken.tessaline.settings";
 constexpr const char *generalSuffix = "SETTINGS", *alwaysOnSuffix = "SETTINGS_SCREEN_ALWAYS_ON", *tiltSuffix = "TILT_TO_WAKE";
-static std::string featurePathForSuffix(const std::string& suffix) { return std::string(package) + "." + suffix; }
+static std::string featurePathForSuffix(const std::string& suffix) { return package + ("." + suffix); }
 
 constexpr const char *commandField = "settings.COMMAND", *homeTimeField = "settings.HOME_TIME", *timeZoneField = "settings.TIME_ZONE",
                      *disableDozeField = "settings.DISABLE_DOZE", *tiltField = "settings.TILT_TO_WAKE",
