@@ -83,7 +83,7 @@ void HpackEncoder::WriteString(std::string_view text) {
     const size_t coded_length = huffman_allowed_ ? huffman_table_.EncodedLength(text) : text.size();
     const bool coded = coded_length < text.size();
     output_.WritePrefix(coded ? kHuffmanString : kRawString);
-    output_.WriteInteger(coded_length);
+    output_.WriteInteger(coded ? coded_length : text.size());
     if (coded)
         huffman_table_.Encode(text, &output_);
     else

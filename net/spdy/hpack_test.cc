@@ -354,10 +354,10 @@ TEST(HpackEncoder, SendsEachCrumbOnce) {
 TEST(HpackEncoder, StaysInStepWithTheDecoder) {
     HpackEncoder encoder(SharedHpackHuffmanTable());
     HpackDecoder decoder(SharedHpackHuffmanTable());
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < 500; ++i) {  // also with values that coding would make longer
         const SpdyHeaderBlock block{{":authority", "host" + std::to_string(i % 7)},
                                     {":path", "/" + std::to_string(i)},
-                                    {"x-" + std::to_string(i % 30), std::string(i * 37 % 200, char('a' + i % 3))},
+                                    {"x-" + std::to_string(i % 30), std::string(i * 37 % 200, "ab\xE9"[i % 3])},
                                     {"y", std::string(i % 50 == 49 ? 4100 : 10, 'y')}};
         ASSERT_EQ(Decode(&decoder, encoder.EncodeHeaders(block)), TextFromHeaderBlock(block)) << i;
         ASSERT_EQ(decoder.header_table().size(), encoder.header_table().size()) << i;
