@@ -55,8 +55,9 @@ TEST(Extension, ReadingMakesAnEmptyMessageThatCountsOnceChanged) {
     EXPECT_EQ(message->getExtension(Root::number()), 5);
     EXPECT_TRUE(message->getExtension(Root::words()).empty());
     child->setName("x");
-    EXPECT_EQ(message->getExistingExtension(Root::child()).object<TSTItem>(), child);
+    EXPECT_EQ(message->getExistingExtension(Root::child()), child);
     message->clearExtension(Root::child());
+    EXPECT_EQ(message->getExistingExtension(Root::child()), nullptr);
     EXPECT_TRUE(message->data().empty());
 
     auto copy = copyOf(*message);

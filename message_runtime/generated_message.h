@@ -91,6 +91,11 @@ public:
     T getExtension(PBExtensionOf<T> extension) const {
         return typed<T>(getExtension(extension.field));
     }
+    /// Null when it isn't set, where getExtension makes an empty message.
+    template <class M>
+    std::shared_ptr<M> getExistingExtension(PBExtensionOf<std::shared_ptr<M>> extension) const {
+        return getExistingExtension(extension.field).template object<M>();
+    }
     template <class T>
     void setExtension(PBExtensionOf<T> extension, std::type_identity_t<T> value) {
         setExtension(extension.field, untyped(std::move(value)));
