@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "platform/dispatch/testing/world.h"
@@ -227,15 +228,17 @@ TYPED_TEST(Dispatch, EndFreesBlockedThreadsAndSingles) {
         TypeParam world;
         shared<Second>();
         auto queue = Queue::serial("q");
-        queue->async([] {
+        bool blocked = false;
+        queue->async([&] {
             struct Leaves {
                 ~Leaves() { log += "left "; }
             } leaves;
+            mainQueue()->async([&] { blocked = true; });
             Semaphore().wait();
         });
         queue->async([] { log += "never"; });
         mainQueue()->after(1h, [held = make<Group>()] {});
-        world.run(10ms);
+        EXPECT_TRUE(world.runUntil([&] { return blocked; }));
     }
     EXPECT_EQ(log, "left 21");
 }
@@ -318,6 +321,28 @@ TEST(SimulationDeathTest, WaitingBothWaysEndsTheProgram) {
             world.run(1s);
         },
         "has waited for");
+}
+
+TEST(RealEngine, OneDescriptorIsWatchedBothWaysAndAPlainFileIsReadyAtOnce) {
+    RealWorld world;
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const int file = fileno(tmpfile());
+    int reads = 0, writes = 0, plain = 0;
+    auto readable = mainQueue()->whenReadable(ends[0], [&] {
+        char byte;
+        reads += int(read(ends[0], &byte, 1));
+    });
+    auto writable = mainQueue()->whenWritable(ends[0], [&] { ++writes; });
+    auto always = mainQueue()->whenReadable(file, [&] { ++plain; });
+    EXPECT_TRUE(world.runUntil([&] { return writes > 2 && plain > 2; }));
+    EXPECT_EQ(reads, 0);
+    writable->invalidate();
+    always->invalidate();
+    ASSERT_EQ(write(ends[1], "a", 1), 1);
+    EXPECT_TRUE(world.runUntil([&] { return reads == 1; }));
+    readable->invalidate();
+    for (int end : ends) close(end);
 }
 
 TEST(RealEngine, DescriptorsCallBackUntilInvalidated) {

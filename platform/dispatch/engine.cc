@@ -1,11 +1,14 @@
 #include "platform/dispatch/engine.h"
 
-#include <poll.h>
-#include <sys/eventfd.h>
+#include <linux/futex.h>
+#include <sys/epoll.h>
 #include <sys/random.h>
+#include <sys/syscall.h>
+#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <ctime>
 
 #include "platform/dispatch/process.h"
@@ -28,7 +31,9 @@ bool Engine::takeBack(Process* owner, Job& into) {
     return true;
 }
 
-RealEngine::RealEngine() : waker_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+RealEngine::RealEngine() : clock_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)), events_(epoll_create1(EPOLL_CLOEXEC)) {
+    epoll_event ring{EPOLLIN | EPOLLET, {.fd = clock_}};
+    if (clock_ < 0 || events_ < 0 || epoll_ctl(events_, EPOLL_CTL_ADD, clock_, &ring)) fail("the system gives no timer");
     threads_.emplace_back([this] { watchClockAndDescriptors(); });
 }
 
@@ -36,11 +41,12 @@ RealEngine::~RealEngine() {
     {
         Kernel kernel(*this);
         ended_ = true;
-        work_.notify_all();
-        wakeWatcher();
+        for (auto* worker : idle_) wake(worker->waiter);
+        ringAt({});
     }
     for (auto& thread : threads_) thread.join();
-    close(waker_);
+    close(events_);
+    close(clock_);
 }
 
 static Duration clockNow(clockid_t clock) {
@@ -59,86 +65,100 @@ uint64_t RealEngine::random() {
 }
 
 void RealEngine::start(Job body) {
-    bodies_.push_back(std::move(body));
-    if (idle_ >= bodies_.size())
-        work_.notify_one();
-    else
-        threads_.emplace_back([this] { work(); });
+    if (idle_.empty()) {
+        threads_.emplace_back([this, body = std::move(body)]() mutable { work(std::move(body)); });
+        return;
+    }
+    Worker& worker = *idle_.back();  // the last to have worked: what it needs is still near
+    idle_.pop_back();
+    worker.body = std::move(body);
+    wake(worker.waiter);
 }
 
-void RealEngine::work() {
-    for (;;) {
-        Job body;
-        {
-            Unseen unseen;
-            std::unique_lock lock(mutex_);
-            ++idle_;
-            work_.wait(lock, [&] { return ended_ || !bodies_.empty(); });
-            --idle_;
-            if (bodies_.empty()) return;
-            body = std::move(bodies_.front());
-            bodies_.pop_front();
-        }
-        body();
+void RealEngine::work(Job body) {
+    while (body) {
+        std::exchange(body, nullptr)();
+        Kernel kernel(*this);
+        if (ended_) return;
+        Worker me;
+        idle_.push_back(&me);
+        wait(me.waiter, never);
+        body = std::move(me.body);
     }
 }
 
-void RealEngine::wakeWatcher() {
-    const uint64_t one = 1;
-    [[maybe_unused]] auto written = ::write(waker_, &one, sizeof one);
-}
+// Clock and descriptors
 
 void RealEngine::watchClockAndDescriptors() {
     Unseen unseen;
-    std::vector<pollfd> polled;
-    std::vector<uint64_t> watches;
-    std::unique_lock lock(mutex_);
-    while (!ended_) {
-        if (!alarms_.empty() && alarms_.begin()->first.first <= now()) {
-            cancelAlarm(alarms_.begin()->first)();
-            continue;
-        }
-        polled.assign(1, {waker_, POLLIN, 0});
-        watches.clear();
-        for (auto& [id, watch] : watches_) {
-            polled.push_back({watch.descriptor, watch.events, 0});
-            watches.push_back(id);
-        }
-        timespec wait{};
-        if (!alarms_.empty()) {
-            const Duration left = std::max(alarms_.begin()->first.first - now(), Duration(0));
-            wait.tv_sec = std::chrono::duration_cast<std::chrono::seconds>(left).count();
-            wait.tv_nsec = (left % std::chrono::seconds(1)).count();
-        }
-        const bool forEver = alarms_.empty();
-        lock.unlock();
-        ppoll(polled.data(), polled.size(), forEver ? nullptr : &wait, nullptr);
-        lock.lock();
-        if (polled[0].revents) {
-            uint64_t count;
-            [[maybe_unused]] auto read = ::read(waker_, &count, sizeof count);
-        }
-        for (size_t i = 0; i < watches.size(); ++i)
-            if (polled[i + 1].revents)
-                if (Job ready = unwatch(watches[i])) ready();
+    std::array<epoll_event, 32> events;
+    for (;;) {
+        const int count = epoll_wait(events_, events.data(), int(events.size()), -1);
+        Kernel kernel(*this);
+        if (ended_) return;
+        for (int i = 0; i < count; ++i)
+            events[size_t(i)].data.fd == clock_ ? fireAlarms() : fireWatches(events[size_t(i)].data.fd, events[size_t(i)].events);
     }
 }
 
+void RealEngine::fireAlarms() {
+    ringsAt_ = never;
+    while (!alarms_.empty() && alarms_.begin()->first.first <= now()) cancelAlarm(alarms_.begin()->first)();
+    if (!alarms_.empty()) ringAt(alarms_.begin()->first.first);
+}
+
+void RealEngine::ringAt(Duration at) {
+    if (at >= ringsAt_) return;  // it rings earlier, which does no harm
+    ringsAt_ = at;
+    const Duration time = began_.time_since_epoch() + at;
+    itimerspec ring{};
+    ring.it_value.tv_sec = std::chrono::duration_cast<std::chrono::seconds>(time).count();
+    ring.it_value.tv_nsec = (time % std::chrono::seconds(1)).count();
+    timerfd_settime(clock_, TFD_TIMER_ABSTIME, &ring, nullptr);
+}
+
 Engine::Alarm RealEngine::setAlarm(Duration at, Process* owner, Job locked) {
-    const Alarm alarm = Engine::setAlarm(at, owner, std::move(locked));
-    if (alarms_.begin()->first == alarm) wakeWatcher();
-    return alarm;
+    ringAt(at);
+    return Engine::setAlarm(at, owner, std::move(locked));
+}
+
+/// Has the system tell, once, when something can be done with the descriptor that anybody waits for.
+bool RealEngine::listen(int descriptor) {
+    epoll_event wanted{EPOLLONESHOT, {.fd = descriptor}};
+    for (auto& [id, watch] : watches_)
+        if (watch.descriptor == descriptor) wanted.events |= watch.events;
+    if (wanted.events == EPOLLONESHOT) return true;
+    return epoll_ctl(events_, EPOLL_CTL_MOD, descriptor, &wanted) == 0 || epoll_ctl(events_, EPOLL_CTL_ADD, descriptor, &wanted) == 0;
+}
+
+void RealEngine::fireWatches(int descriptor, uint32_t events) {
+    for (auto next = watches_.begin(); next != watches_.end();) {
+        auto watch = next++;
+        if (watch->second.descriptor != descriptor || !(events & (watch->second.events | EPOLLERR | EPOLLHUP))) continue;
+        const Job ready = std::move(watch->second.locked);
+        watches_.erase(watch);
+        ready();
+    }
+    listen(descriptor);
 }
 
 uint64_t RealEngine::watch(int descriptor, bool forWriting, Process* owner, Job locked) {
-    watches_[++watchesSet_] = {descriptor, short(forWriting ? POLLOUT : POLLIN), owner, std::move(locked)};
-    wakeWatcher();
-    return watchesSet_;
+    const uint64_t id = ++watchesSet_;
+    watches_[id] = {descriptor, forWriting ? EPOLLOUT : EPOLLIN, owner, std::move(locked)};
+    if (!listen(descriptor))  // a plain file never lets anybody wait
+        setAlarm(now(), owner, [this, id] {
+            if (Job ready = unwatch(id)) ready();
+        });
+    return id;
 }
 
 Job RealEngine::unwatch(uint64_t watch) {
     auto node = watches_.extract(watch);
-    return node ? std::move(node.mapped().locked) : Job();
+    if (!node) return {};
+    const int descriptor = node.mapped().descriptor;
+    if (std::none_of(watches_.begin(), watches_.end(), [&](auto& w) { return w.second.descriptor == descriptor; }))
+        epoll_ctl(events_, EPOLL_CTL_DEL, descriptor, nullptr);
+    return std::move(node.mapped().locked);
 }
 
 bool RealEngine::takeBack(Process* owner, Job& into) {
@@ -149,20 +169,34 @@ bool RealEngine::takeBack(Process* owner, Job& into) {
     return true;
 }
 
-bool RealEngine::wait(Waiter& waiter, Duration deadline) {
-    std::unique_lock lock(mutex_, std::adopt_lock);
-    auto woken = [&] { return waiter.woken; };
-    if (deadline == never)
-        waiter.condition.wait(lock, woken);
-    else
-        waiter.condition.wait_until(lock, began_ + deadline, woken);
-    lock.release();
-    return waiter.woken;
+// Threads sleep on their Waiter's number. Whoever wakes one does so after he has let go of the lock, which the other needs at
+// once. By then the other may have seen the number and be gone: the system only compares addresses, and whoever sleeps at that
+// address now looks at his own number again.
+
+static void wakeSleeper(std::atomic<int>* number) { syscall(SYS_futex, number, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0); }
+
+void RealEngine::unlock() {
+    auto* sleeper = std::exchange(toWake_, nullptr);
+    mutex_.unlock();
+    if (sleeper) wakeSleeper(sleeper);
 }
 
 void RealEngine::wake(Waiter& waiter) {
-    waiter.woken = true;
-    waiter.condition.notify_one();
+    if (waiter.woken.exchange(1)) return;
+    if (auto* other = std::exchange(toWake_, &waiter.woken)) wakeSleeper(other);
+}
+
+bool RealEngine::wait(Waiter& waiter, Duration deadline) {
+    const Duration until = deadline == never ? Duration(0) : began_.time_since_epoch() + std::max(deadline, Duration(0));
+    const timespec time{std::chrono::duration_cast<std::chrono::seconds>(until).count(), (until % std::chrono::seconds(1)).count()};
+    for (bool inTime = true; !waiter.woken && inTime;) {
+        unlock();
+        const long slept = syscall(SYS_futex, &waiter.woken, FUTEX_WAIT_BITSET_PRIVATE, 0, deadline == never ? nullptr : &time, nullptr,
+                                   FUTEX_BITSET_MATCH_ANY);
+        inTime = slept == 0 || errno != ETIMEDOUT;
+        lock();
+    }
+    return waiter.woken;
 }
 
 uint64_t randomBits() { return Process::current().engine.random(); }

@@ -1,7 +1,6 @@
 #pragma once
-#include <condition_variable>
+#include <atomic>
 #include <functional>
-#include <list>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -19,9 +18,8 @@ using Job = std::function<void()>;
 constexpr Duration never = Duration::max();
 
 struct Waiter {  // one waiting thread; lives on its stack
-    bool woken = false;
-    void* thread = nullptr;
-    std::condition_variable condition;
+    std::atomic<int> woken{0};
+    void* thread = nullptr;  // the simulation's
 };
 
 /// What the real and the simulated world do differently: threads, clocks, chance. Queues, timers, locks and loops are
@@ -66,7 +64,8 @@ struct Kernel {  // the dispatch layer's own short critical sections
     Kernel(const Kernel&) = delete;
 };
 
-/// Threads, the system's clocks, real descriptors.
+/// Threads, the system's clocks, real descriptors. Waking a thread is what costs most here: nobody is woken who would only find
+/// the lock taken, and setting a timer or watching a descriptor wakes nobody.
 class RealEngine : public Engine {
 public:
     RealEngine();
@@ -77,7 +76,7 @@ public:
     Date wallClock() override;
     uint64_t random() override;
     void lock() override { mutex_.lock(); }
-    void unlock() override { mutex_.unlock(); }
+    void unlock() override;
     void start(Job body) override;
     bool wait(Waiter& waiter, Duration deadline) override;
     void wake(Waiter& waiter) override;
@@ -89,21 +88,28 @@ public:
 private:
     struct Watch {
         int descriptor;
-        short events;
+        uint32_t events;
         Process* owner;
         Job locked;
     };
-    void work();
+    struct Worker {
+        Waiter waiter;
+        Job body;  // none: the engine ends
+    };
+    void work(Job body);
     void watchClockAndDescriptors();
-    void wakeWatcher();
+    void fireAlarms();
+    void fireWatches(int descriptor, uint32_t events);
+    void ringAt(Duration at);
+    bool listen(int descriptor);
 
     const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
     std::mutex mutex_;
-    std::condition_variable work_;
-    std::list<Job> bodies_;
-    size_t idle_ = 0;
+    std::atomic<int>* toWake_ = nullptr;  // once the lock is free
+    std::vector<Worker*> idle_;
     bool ended_ = false;
-    int waker_;
+    const int clock_, events_;  // the system's timer for the first alarm, and what tells of it and of descriptors
+    Duration ringsAt_ = never;
     std::map<uint64_t, Watch> watches_;
     uint64_t watchesSet_ = 0;
     std::vector<std::thread> threads_;
