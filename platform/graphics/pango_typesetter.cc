@@ -5,6 +5,7 @@
 #include <pango/pangofc-fontmap.h>
 
 #include <filesystem>
+#include <unordered_map>
 
 #include "platform/base/text.h"
 
@@ -29,10 +30,13 @@ struct PangoTypesetter::Library {
     std::unique_ptr<PangoContext, Releases<g_object_unref>> context{pango_font_map_create_context(fonts.get())};
     std::map<std::string, Description> descriptions;
     std::map<std::string, std::string> files;  // the names that registered files give: their own PostScript names
+    std::unordered_map<std::string, Layout> shaped;
+    size_t lettersShaped = 0;
 
     Library();
     const PangoFontDescription* find(const std::string& name);
     Layout layout(std::string_view text, const PangoFontDescription* description, double size);
+    PangoLayout* shape(std::string_view text, const UIFont& font);
 };
 
 /// Widths must not depend on the resolution, so that what was measured fits when it is drawn.
@@ -106,6 +110,31 @@ Layout PangoTypesetter::Library::layout(std::string_view text, const PangoFontDe
     return layout;
 }
 
+/// Text that the library takes: valid, and without zero bytes.
+static std::string drawable(std::string_view text) {
+    std::string result = isValidUtf8(text) ? std::string(text) : utf8FromUtf16(utf16FromUtf8(text));
+    std::replace(result.begin(), result.end(), '\0', ' ');
+    return result;
+}
+
+/// A line of text in one font. Finding out which glyphs stand where costs most; what is measured is mostly drawn soon, and drawn
+/// again later.
+PangoLayout* PangoTypesetter::Library::shape(std::string_view text, const UIFont& font) {
+    constexpr size_t mostKept = 64 << 10;  // letters, with the names of their fonts; glyphs take fifty times as much
+    const double size = font.pointSize();
+    std::string key = font.fontName();
+    key += '\0';
+    key.append(reinterpret_cast<const char*>(&size), sizeof size).append(text);
+    const auto known = shaped.find(key);
+    if (known != shaped.end()) return known->second.get();
+    if (lettersShaped + key.size() > mostKept) {
+        shaped.clear();
+        lettersShaped = 0;
+    }
+    lettersShaped += key.size();
+    return (shaped[std::move(key)] = layout(drawable(text), find(font.fontName()), size)).get();
+}
+
 PangoTypesetter::PangoTypesetter() : library_(std::make_unique<Library>()) {}
 PangoTypesetter::~PangoTypesetter() = default;
 
@@ -148,15 +177,10 @@ Result<void> PangoTypesetter::registerFile(const std::string& path) {
     if (!font || !FcConfigAppFontAddFile(nullptr, file)) return failure(CTFontManagerUnrecognizedFormat);
     library_->files[fileName] = text(font.get(), FC_POSTSCRIPT_NAME);
     faces_.clear();
+    library_->shaped.clear();
+    library_->lettersShaped = 0;
     pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(library_->fonts.get()));
     return {};
-}
-
-/// Text that the library takes: valid, and without zero bytes.
-static std::string drawable(std::string_view text) {
-    std::string result = isValidUtf8(text) ? std::string(text) : utf8FromUtf16(utf16FromUtf8(text));
-    std::replace(result.begin(), result.end(), '\0', ' ');
-    return result;
 }
 
 Typesetter::Metrics PangoTypesetter::metrics(const std::string& faceName) {
@@ -184,19 +208,10 @@ Typesetter::Metrics PangoTypesetter::metrics(const std::string& faceName) {
 }
 
 double PangoTypesetter::width(std::string_view text, const UIFont& font) {
-    constexpr size_t longestKept = 32, mostKept = 10000;
     std::lock_guard guard(lock_);
-    auto measure = [&] {
-        PangoRectangle logical;
-        pango_layout_get_extents(library_->layout(drawable(text), library_->find(font.fontName()), font.pointSize()).get(), nullptr,
-                                 &logical);
-        return double(logical.width) / PANGO_SCALE;
-    };
-    if (text.size() > longestKept) return measure();
-    if (widths_.size() >= mostKept) widths_.clear();
-    const auto [known, isNew] = widths_.try_emplace({font.fontName(), font.pointSize(), std::string(text)});
-    if (isNew) known->second = measure();
-    return known->second;
+    PangoRectangle logical;
+    pango_layout_get_extents(library_->shape(text, font), nullptr, &logical);
+    return double(logical.width) / PANGO_SCALE;
 }
 
 bool PangoTypesetter::hasGlyphs(std::string_view text, const std::string& faceName) {
@@ -211,7 +226,18 @@ bool PangoTypesetter::hasGlyphs(std::string_view text, const std::string& faceNa
 }
 
 void PangoTypesetter::show(cairo_t* cairo, const NSAttributedString& line) {
+    if (line.empty()) return;
     std::lock_guard guard(lock_);
+    auto inkOf = [](const TextAttributes& look) {
+        return look.foregroundColor.value_or(UIColor::blackColor()).getRed().value_or(UIColor::RGB{0, 0, 0, 1});
+    };
+    const TextAttributes& first = line.runs().front().attributes;
+    if (line.runs().size() == 1 && !first.backgroundColor && !first.underline) {
+        const UIColor::RGB ink = inkOf(first);
+        cairo_set_source_rgba(cairo, ink.red, ink.green, ink.blue, ink.alpha);
+        return pango_cairo_show_layout_line(cairo,
+                                            pango_layout_get_line_readonly(library_->shape(line.string(), first.fontOrDefault()), 0));
+    }
     std::string text;
     PangoAttrList* looks = pango_attr_list_new();
     for (auto& run : line.runs()) {
@@ -227,7 +253,7 @@ void PangoTypesetter::show(cairo_t* cairo, const NSAttributedString& line) {
         const UIFont font = run.attributes.fontOrDefault();
         if (const auto* description = library_->find(font.fontName())) add(pango_attr_font_desc_new(description));
         add(pango_attr_size_new_absolute(int(font.pointSize() * PANGO_SCALE)));
-        const UIColor::RGB ink = run.attributes.foregroundColor.value_or(UIColor::blackColor()).getRed().value_or(UIColor::RGB{0, 0, 0, 1});
+        const UIColor::RGB ink = inkOf(run.attributes);
         add(pango_attr_foreground_new(part(ink.red), part(ink.green), part(ink.blue)));
         add(pango_attr_foreground_alpha_new(std::max<guint16>(part(ink.alpha), 1)));  // 0 would mean "as usual"
         if (const auto paper = run.attributes.backgroundColor ? run.attributes.backgroundColor->getRed() : std::nullopt) {

@@ -1,7 +1,6 @@
 #pragma once
 #include <map>
 #include <memory>
-#include <tuple>
 
 #include "platform/dispatch/lock.h"
 #include "platform/graphics/attributed_string.h"
@@ -31,7 +30,6 @@ private:
     std::unique_ptr<Library> library_;
     std::map<std::string, Metrics> metrics_;
     std::map<std::pair<std::string, unsigned>, std::optional<Face>> faces_;  // by family and traits
-    std::map<std::tuple<std::string, double, std::string>, double> widths_;  // of short texts, which are mostly words
 };
 
 }  // namespace dulm

@@ -4,7 +4,8 @@
 
 namespace dulm {
 
-constexpr double tolerance = 1e-6;  // a text fits the width that was measured for it
+constexpr size_t longestOneLiner = 200;  // a longer text is broken without trying first whether it fits one line
+constexpr double tolerance = 1e-6;       // a text fits the width that was measured for it
 
 static double widthOf(const NSAttributedString& text, NSRange range) {
     double width = 0;
@@ -78,10 +79,13 @@ TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maxi
     }
 }
 
-void TextLayout::addParagraph(const NSAttributedString& text, bool moreFollows) {
+void TextLayout::addParagraph(NSAttributedString text, bool moreFollows) {
     const NSParagraphStyle style =
         text.empty() ? NSParagraphStyle() : text.attributesAtIndex(0).paragraphStyle.value_or(NSParagraphStyle());
     const size_t length = text.string().size();
+    auto fits = [&] { return widthOf(text, {0, lengthWithoutBlanksAtEnd(text.string())}) <= width_ + tolerance; };
+    const bool tellsOfMore = moreFollows && lines_.size() + 1 == maximum_;
+    if (!tellsOfMore && (width_ == unlimited || (length <= longestOneLiner && fits()))) return addLine(std::move(text), style);
     const auto breaks = style.lineBreakMode == NSLineBreakByCharWrapping ? std::vector<size_t>() : lineBreaks(text.string());
     size_t from = 0;
     do {
@@ -100,7 +104,8 @@ void TextLayout::addParagraph(const NSAttributedString& text, bool moreFollows) 
 
 void TextLayout::addLine(NSAttributedString text, const NSParagraphStyle& style) {
     // The blanks where a line was broken don't count; before the end of a text on one line they do.
-    if (width_ != unlimited) text.replaceCharacters({lengthWithoutBlanksAtEnd(text.string()), SIZE_MAX}, NSAttributedString());
+    const size_t visible = width_ == unlimited ? text.string().size() : lengthWithoutBlanksAtEnd(text.string());
+    if (visible < text.string().size()) text = text.attributedSubstring({0, visible});
     double ascent = 0, descent = 0;
     auto makeRoomFor = [&](const UIFont& font) {
         ascent = std::max(ascent, font.ascender());

@@ -28,7 +28,7 @@ public:
     bool isComplete() const { return complete_; }
 
 private:
-    void addParagraph(const NSAttributedString& text, bool moreFollows);
+    void addParagraph(NSAttributedString text, bool moreFollows);
     void addLine(NSAttributedString text, const NSParagraphStyle& style);
     double width_;
     size_t maximum_;
