@@ -90,6 +90,12 @@ TEST_F(Text, BreaksIntoLines) {
     EXPECT_EQ(sizeOfText("ab", font, 0), (CGSize{6, 24})) << "a line takes one character at least";
 }
 
+// Each line that it takes must not measure all the rest.
+TEST_F(Text, AWordMayBeLongerThanABook) {
+    const std::string word(300000, 'a');
+    EXPECT_EQ(TextLayout(NSAttributedString(word, {.font = font}), 60).lines().size(), 30000u);
+}
+
 TEST_F(Text, ShowsThatSomethingIsLeftOut) {
     using Lines = std::vector<std::string>;
     EXPECT_EQ(lines("aaa bbb ccc dddd e", 45, 2, NSLineBreakByTruncatingTail), (Lines{"aaa bbb", "ccc ddd…"}));

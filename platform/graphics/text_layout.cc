@@ -19,6 +19,14 @@ static double widthOf(const NSAttributedString& text, NSRange range) {
 
 static double widthOf(const NSAttributedString& text) { return widthOf(text, {0, text.string().size()}); }
 
+/// The same, unless the beginning tells already that it is far wider than the room: a word may be longer than a book, and is
+/// measured anew for each of its lines.
+static double widthOf(const NSAttributedString& text, NSRange range, double room) {
+    for (size_t length = 64; length < range.length; length *= 2)
+        if (const double width = widthOf(text, {range.location, length}); width > 2 * room) return width;
+    return widthOf(text, range);
+}
+
 static size_t lengthWithoutBlanksAtEnd(std::string_view text) { return text.find_last_not_of(" \t\r") + 1; }
 
 static bool truncates(NSLineBreakMode mode) { return mode >= NSLineBreakByTruncatingHead; }
@@ -56,9 +64,9 @@ static size_t endOfLine(const NSAttributedString& text, size_t from, const std::
         const size_t next = nextBreak(end);
         // The blanks after a word may hang over the edge.
         const size_t visible = end + lengthWithoutBlanksAtEnd(std::string_view(all).substr(end, next - end));
-        width += widthOf(text, {end, visible - end});
+        width += widthOf(text, {end, visible - end}, room);
         // Letters move closer together across the pieces, so the whole may fit where its pieces don't.
-        if (width > room + tolerance && widthOf(text, {from, visible - from}) > room + tolerance) break;
+        if (width > room + tolerance && widthOf(text, {from, visible - from}, room) > room + tolerance) break;
         width += widthOf(text, {visible, next - visible});
         end = next;
     }
