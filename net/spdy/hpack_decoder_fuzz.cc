@@ -15,12 +15,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
         const std::string_view block = input.substr(1, uint8_t(input.front()));
         input.remove_prefix(block.size() + 1);
         if (!decoder.AppendBlockData(block) || !decoder.DecodeBlock()) break;
-        const SpdyHeaderBlock& fields = decoder.result_block();
-        const std::string encoded = encoder.EncodeHeadersUncompressed(fields);
-        if (!again.AppendBlockData(encoded)) break;
-        const bool good = again.DecodeBlock();
-        // A value that is too long after joining is refused, as is a pseudo-header that sorts behind a regular one.
-        if (good && again.result_block() != fields) std::abort();
+        SpdyHeaderBlock fields = decoder.result_block();
+        const std::string encoded = encoder.EncodeHeaders(fields);
+        if (encoded.size() > 2000) break;  // a few bytes can stand for more than we take
+        if (!again.AppendBlockData(encoded) || !again.DecodeBlock()) std::abort();
+        SpdyHeaderBlock same = again.result_block();
+        fields.erase("cookie"), same.erase("cookie");  // whose crumbs are sorted
+        if (same != fields) std::abort();
     }
     return 0;
 }
