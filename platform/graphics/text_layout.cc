@@ -46,7 +46,8 @@ static NSAttributedString truncated(const NSAttributedString& text, double width
     size_t fits = 0, tooMany = all + 1;
     while (fits + 1 < tooMany) {
         const size_t middle = (fits + tooMany) / 2;
-        (widthOf(keeping(middle)) <= width + tolerance ? fits : tooMany) = middle;
+        const NSAttributedString kept = keeping(middle);
+        (widthOf(kept, {0, kept.string().size()}, width) <= width + tolerance ? fits : tooMany) = middle;
     }
     return keeping(fits);
 }
