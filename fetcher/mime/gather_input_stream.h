@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "platform/url/input_stream.h"
+#include "platform/storage/input_stream.h"
 
 namespace dulm {
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "platform/dispatch/process.h"
-#include "platform/url/input_stream.h"
+#include "platform/storage/input_stream.h"
 
 namespace dulm {
 

@@ -5,7 +5,7 @@
 
 #include "platform/base/date.h"
 #include "platform/base/text.h"
-#include "platform/url/input_stream.h"
+#include "platform/storage/input_stream.h"
 #include "platform/url/url_error.h"
 
 namespace dulm {

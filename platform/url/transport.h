@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "platform/dispatch/process.h"
+#include "platform/storage/input_stream.h"
 #include "platform/url/credential.h"
-#include "platform/url/input_stream.h"
 
 namespace dulm {
 

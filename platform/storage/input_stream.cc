@@ -1,4 +1,4 @@
-#include "platform/url/input_stream.h"
+#include "platform/storage/input_stream.h"
 
 #include "platform/storage/file_handle.h"
 
