@@ -1,4 +1,7 @@
 #include "app/program.h"
+#include "fetcher/config_fetch.h"
+#include "fetcher/start.h"
+#include "foundation/config/flags.h"
 #include "foundation/logging/log_component.h"
 #include "foundation/logging/logger.h"
 #include "platform/graphics/image.h"
@@ -15,6 +18,7 @@
 namespace dulm {
 
 constexpr Duration patienceWithWatch = 15s;
+constexpr Duration configUpdatesAfterLaunch = 5s;  // there is enough else to do at first
 
 /// In place of the pairing screens: takes the first watch that waits to be paired.
 struct FirstWatch : NSObject, BXEPairingManagerDelegate {
@@ -78,6 +82,15 @@ static void greetWatch(BXRWearableService& service) {
         say("no greeting for the watch: " + stored.error().localizedDescription());
 }
 
+/// Newer configuration files count only when they are signed: without the key to check that, none is fetched.
+static void startConfigUpdates() {
+    const auto manifest = make<XNResourceSignatureStoreDescriptor>("manifest.plist");
+    if (!NSBundle::mainBundle().pathForResource(manifest->certificateFileName, "")) return;
+    const auto network = make<VRNReachability>(std::string(NSURL::fromString(BXRFlags::flags().quembaSearchDefaultDomain()).host()));
+    network->start();
+    make<XNConfigBackgroundUpdater>(manifest, network, fetchConfigFile)->start();
+}
+
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
         BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
@@ -87,6 +100,8 @@ int runPhone(const Options& options) {
         followNotifications(reporter.get());
         registerKitClasses();
         UIApplication::sharedApplication().finishLaunching();
+        startFetching();
+        mainQueue()->after(configUpdatesAfterLaunch, startConfigUpdates);
 
         auto& service = BXRWearableService::sharedInstance();
         service.initializeIfNecessary();
