@@ -282,7 +282,7 @@ TEST(ProxyNames, AreLookedUpOneAfterTheOtherWhateverComesBetween) {
     };
     ask("slow.test");
     world.atWatch([&] {
-        for (auto& bad : {std::string("short"), std::string(header) + "\x09torn"})
+        for (auto& bad : {std::string("short"), format("%@%@", header, "\x09torn")})
             world.internet->send(Bundle().add("type", 6).add("data", Data(bad)).payload());
     });
     ask("fast.test");
