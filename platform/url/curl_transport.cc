@@ -339,6 +339,10 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
     driving_ = true;
     int left = 0;
     auto act = [&](curl_socket_t on, int what) {
+        if (on == CURL_SOCKET_TIMEOUT) {  // the library tells of a further time-out, but not that there is none
+            isDue_ = false;
+            due_ = never;
+        }
         inCallback_ = true;
         curl_multi_socket_action(multi_, on, what, &left);
         inCallback_ = false;
@@ -349,7 +353,7 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
             const Job job = std::move(later_.front());
             later_.pop_front();
             job();
-        } else if (std::exchange(isDue_, false)) {
+        } else if (isDue_) {
             act(CURL_SOCKET_TIMEOUT, 0);
         } else if (const CURLMsg* message = curl_multi_info_read(multi_, &left)) {
             if (message->msg != CURLMSG_DONE) continue;
