@@ -48,9 +48,9 @@ std::optional<std::string> BXRFileManager::buildTessalineFilePath(const std::str
     return BXRFilePaths::filePaths().tessalinePathWithName(key);
 }
 
-void BXRFileManager::saveFileWithData(const Data& data, const std::string& key) {
+Result<> BXRFileManager::saveFileWithData(const Data& data, const std::string& key) {
     const auto path = buildTessalineFilePath(key);
-    if (path) (void)NSFileManager::defaultManager().write(data, *path);
+    return path ? NSFileManager::defaultManager().write(data, *path) : fileError(EINVAL, key, true);
 }
 
 std::optional<Data> BXRFileManager::loadFileWithKey(const std::string& key) {

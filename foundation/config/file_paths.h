@@ -35,10 +35,12 @@ private:
 /// a key that would lead out of the link's folder is nobody's: nothing is saved, found or deleted there.
 class BXRFileManager {
 public:
-    static void saveFileWithData(const Data& data, const std::string& key);
+    static Result<> saveFileWithData(const Data& data, const std::string& key);
     static std::optional<Data> loadFileWithKey(const std::string& key);
     static void deleteFileOrDirectoryWithKey(const std::string& key);  // a folder with everything in it
     static std::optional<std::vector<std::string>> assetFilenames();
+
+private:
     static std::optional<std::string> buildTessalineFilePath(const std::string& key);
 };
 

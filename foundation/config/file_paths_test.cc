@@ -23,8 +23,8 @@ TEST(FileManager, KeepsFilesByKey) {
     SimulatedWorld world;
     const Data data(std::string("\0bytes", 6));
     EXPECT_EQ(BXRFileManager::assetFilenames(), std::vector<std::string>());
-    BXRFileManager::saveFileWithData(data, "nodeid");
-    BXRFileManager::saveFileWithData(data, "assets/qZk-NkcG");
+    EXPECT_TRUE(BXRFileManager::saveFileWithData(data, "nodeid"));
+    EXPECT_TRUE(BXRFileManager::saveFileWithData(data, "assets/qZk-NkcG"));
     EXPECT_EQ(BXRFileManager::loadFileWithKey("nodeid"), data);
     EXPECT_EQ(BXRFileManager::assetFilenames(), std::vector<std::string>{"qZk-NkcG"});
     BXRFileManager::deleteFileOrDirectoryWithKey("nodeid");
@@ -41,7 +41,7 @@ TEST(FileManager, KeysNeverLeadOutOfTheLinksFolder) {
     for (const std::string& key : {std::string("../accounts"), std::string("assets/../../accounts"), outside, std::string("assets/.."),
                                    std::string(".."), std::string("."), std::string()}) {
         EXPECT_EQ(BXRFileManager::loadFileWithKey(key), std::nullopt) << key;
-        BXRFileManager::saveFileWithData(Data(std::string("changed")), key);
+        EXPECT_FALSE(BXRFileManager::saveFileWithData(Data(std::string("changed")), key)) << key;
         BXRFileManager::deleteFileOrDirectoryWithKey(key);
     }
     EXPECT_EQ(files.read(outside)->string(), "secret");

@@ -7,10 +7,8 @@
 namespace dulm {
 
 Result<> saveLinkFile(const Value& value, const std::string& key) {
-    const auto path = BXRFileManager::buildTessalineFilePath(key);
-    if (!path) return fileError(EINVAL, key, true);
     const auto archive = NSKeyedArchiver::archivedData(value);
-    const Result<> saved = archive ? NSFileManager::defaultManager().write(*archive, *path) : archive.error();
+    const Result<> saved = archive ? BXRFileManager::saveFileWithData(*archive, key) : archive.error();
     if (!saved) logError("Could not save %@: %@", key, saved.error());
     return saved;
 }
