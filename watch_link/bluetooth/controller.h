@@ -43,6 +43,7 @@ public:
 /// One role of the phone's Bluetooth: carries the link's packets to and from the watch.
 class BXRController : public virtual BXRDataSenderProtocol {
 public:
+    virtual void start() {}                                                       // once all who hear of the watch through it are in place
     virtual void startAdvertising(const std::vector<std::string>& services) = 0;  // none given: the watch service
     virtual void stopAdvertising() = 0;
     virtual void shutdown() = 0;  // before another controller takes its place

@@ -17,7 +17,7 @@ bool BXRDataSender::sendData(const Data& payload) {
         logError("Not sending data because we are disconnected");
         return false;
     }
-    if (outstandingSends_.size() == window) return false;
+    if (outstandingSends_.size() == window || setupsOnTheirWay_) return false;
     std::string packet{'\0', '\0', char(nextPacketId_)};
     packet += payload.view();
     outstandingSends_.emplace_back(std::move(packet));
@@ -52,9 +52,11 @@ void BXRDataSender::resendOutstanding() {
 
 void BXRDataSender::setupWithMaxWriteLength(int32_t maxWriteLength) {
     clearState();
-    mainQueue()->async([delegate = dataSenderDelegate_, maxWriteLength] {
-        if (auto alive = delegate.lock()) alive->setupWithMaxWriteLength(maxWriteLength);
-    });
+    ++setupsOnTheirWay_;
+    mainQueue()->async(weakly(this, [this, maxWriteLength] {
+        if (auto delegate = dataSenderDelegate_.lock()) delegate->setupWithMaxWriteLength(maxWriteLength);
+        --setupsOnTheirWay_;
+    }));
 }
 
 void BXRDataSender::clearState() {

@@ -33,6 +33,7 @@ private:
     Duration ackIsDue_{};                 // moves on with every acknowledgement; the timer then finds that it has come too early
     bool ackTimerIsSet_ = false;
     std::atomic<bool> readyIsOnItsWay_ = false;
+    std::atomic<int> setupsOnTheirWay_ = 0;  // to the delegate; what it offers until then was cut for an earlier opening
     std::weak_ptr<BXEDataSenderDelegate> dataSenderDelegate_;
 };
 

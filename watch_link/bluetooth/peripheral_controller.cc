@@ -14,6 +14,7 @@
 namespace dulm {
 
 constexpr const char* restoreIdentifier = "com.quemba.Tessaline.peripheral";
+constexpr Duration reconnectPatience = 10s;
 
 void processLinkPacket(const Data& packet, const std::weak_ptr<BXEDataSenderDelegate>& sender, BXRDataReceiverProtocol& receiver) {
     if (packet.size() < 2) return logError("Dropping a packet of %zu bytes #ble", packet.size());
@@ -22,11 +23,11 @@ void processLinkPacket(const Data& packet, const std::weak_ptr<BXEDataSenderDele
     if (packet.size() >= size_t(linkHeaderSize)) receiver.handleIncomingData(packet.subdata(linkHeaderSize), packet[2]);
 }
 
+void BXRPeripheralController::start() {
+    peripheralManager_ = make<CBPeripheralManager>(weak(this), BXRWearableService::sharedInstance().bluetoothQueue(), restoreIdentifier);
+}
+
 void BXRPeripheralController::didMake() {
-    BXRWearableService::dispatchSyncToBluetoothQueue([this] {
-        peripheralManager_ =
-            make<CBPeripheralManager>(weak(this), BXRWearableService::sharedInstance().bluetoothQueue(), restoreIdentifier);
-    });
     NSNotificationCenter::defaultCenter().addObserver(
         this, kJEUPrefDidChangeNotification, nullptr, [this](const NSNotification& notification) {
             auto changed = notification.userInfo.find(kJEUPref);
@@ -72,26 +73,22 @@ void BXRPeripheralController::initializeTessalineService() {
     peripheralManager_->addService(tlmService_);
 }
 
-BXRPeripheralController::Characteristic& BXRPeripheralController::characteristicWithUUID(const CBUUID& uuid) {
-    static Characteristic none;
-    if (uuid == watchService::outgoing) return outgoing_;
-    if (uuid == watchService::incoming) return incoming_;
-    if (uuid == watchService::reset) return reset_;
-    if (uuid == watchService::reconnect) return reconnect_;
-    if (uuid == watchService::pairingConfirmation) return pairingConfirmation_;
-    if (uuid == watchService::decommission) return decommission_;
-    return none;
-}
-
 void BXRPeripheralController::peripheralManagerWillRestoreState(CBPeripheralManager&,
                                                                 const std::vector<std::shared_ptr<CBMutableService>>& services) {
     logError("Trying to restore state for peripheral: %@ #ble", services);
+    const std::pair<CBUUID, Characteristic*> known[] = {{watchService::outgoing, &outgoing_},
+                                                        {watchService::incoming, &incoming_},
+                                                        {watchService::reset, &reset_},
+                                                        {watchService::reconnect, &reconnect_},
+                                                        {watchService::pairingConfirmation, &pairingConfirmation_},
+                                                        {watchService::decommission, &decommission_}};
     for (auto& service : services) {
         if (service->uuid != watchService::service) continue;
         tlmService_ = service;
         for (auto& characteristic : service->characteristics) {
             logError("Recovering characteristic with UUID %@ #ble", characteristic->uuid.string());
-            characteristicWithUUID(characteristic->uuid) = characteristic;
+            for (auto& [uuid, place] : known)
+                if (uuid == characteristic->uuid) *place = characteristic;
             logError("Subscribed centrals: %@ #ble", characteristic->subscribedCentrals);
         }
     }
@@ -124,6 +121,15 @@ void BXRPeripheralController::sendReconnectSignal() {
     if (!reconnect_) return;  // nothing is published yet
     logError("Sending reconnect signal #ble");
     sentReconnectSignal_ = peripheralManager_->updateValue(Data(std::string("reconnect")), reconnect_);
+    stopAwaitingReset();
+    awaitingReset_ = BXRWearableService::sharedInstance().bluetoothQueue()->after(reconnectPatience, weakly(this, [this] {
+                                                                                      if (!reconnect_->subscribedCentrals.empty())
+                                                                                          sendReconnectSignal();  // it may have got lost
+                                                                                  }));
+}
+
+void BXRPeripheralController::stopAwaitingReset() {
+    if (const auto timer = std::exchange(awaitingReset_, nullptr)) timer->invalidate();
 }
 
 // From the watch
@@ -155,7 +161,8 @@ void BXRPeripheralController::peripheralManagerDidReceiveWriteRequests(CBPeriphe
         if (request->characteristic == incoming_)
             processIncomingData(request->value);
         else if (request->characteristic == reset_)
-            configureWithMaxWriteLength(int32_t(integerFromText(request->value.view())) - linkHeaderSize);
+            configureWithMaxWriteLength(int32_t(std::clamp<int64_t>(integerFromText(request->value.view()), 0, INT32_MAX)) -
+                                        linkHeaderSize);
     }
     manager.respondToRequest(requests.at(0), CBATTError::Success);
 }
@@ -170,6 +177,7 @@ void BXRPeripheralController::configureWithMaxWriteLength(int32_t maxWriteLength
         logError("The watch's packets have no room for data; asking it to open the link anew #ble");
         return sendReconnectSignal();
     }
+    stopAwaitingReset();
     ackQueue_.clear();
     dataQueue_.clear();
     auto& service = BXRWearableService::sharedInstance();

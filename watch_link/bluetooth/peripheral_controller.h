@@ -16,6 +16,7 @@ public:
 
     explicit BXRPeripheralController(std::shared_ptr<BXRDataReceiverProtocol> dataReceiver) : dataReceiver_(std::move(dataReceiver)) {}
 
+    void start() override;
     bool sendData(const Data& packet) override;
     void sendAllData(const std::vector<Data>& packets) override;
     void sendAckForPacketId(int32_t packetId) override { sendAck(packetId, true); }
@@ -49,9 +50,9 @@ private:
     using Characteristic = std::shared_ptr<CBMutableCharacteristic>;
     using Packets = std::deque<Data>;
     void initializeTessalineService();
-    Characteristic& characteristicWithUUID(const CBUUID& uuid);
     void processIncomingData(const Data& packet);
     void configureWithMaxWriteLength(int32_t maxWriteLength);
+    void stopAwaitingReset();
     void sendAck(int32_t packetId, bool positive);
     void addOrSendPayloads(const std::vector<Data>& payloads, Packets& queue);
     bool notify(const Data& packet) { return peripheralManager_->updateValue(packet, outgoing_); }
@@ -70,7 +71,8 @@ private:
     std::shared_ptr<BXRDataReceiverProtocol> dataReceiver_;
     std::weak_ptr<BXEDataSenderDelegate> dataSenderDelegate_;
     bool sentReconnectSignal_ = false;
-    bool gotResetSignal_ = false;  // the link is open; else nothing is sent or heard
+    std::shared_ptr<Timer> awaitingReset_;  // the watch's answer to the signal
+    bool gotResetSignal_ = false;           // the link is open; else nothing is sent or heard
     bool alreadyRestoredState_ = false;
 };
 

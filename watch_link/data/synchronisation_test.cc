@@ -127,6 +127,22 @@ TEST(Synchronisation, BringsItemsAndAssetsOver) {
               70000u);
 }
 
+TEST(Synchronisation, ARestartedPhoneAsksUntilTheWatchOpensTheLink) {
+    DataWorld world(1);
+    world.run(20s);
+    int signals = 0;
+    world.air->fate = [&](const Data& packet) {
+        const bool isSignal = packet.view().find("reconnect") != std::string_view::npos;
+        return isSignal && ++signals <= 3 ? MemoryAir::IsLost : MemoryAir::Arrives;
+    };
+    world.killPhone();
+    world.startPhone();
+    world.run(60s);
+    EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateConnected);
+    world.run(60s);
+    EXPECT_EQ(signals, 4);
+}
+
 /// Both sides write, delete and attach assets, while the link drops, the phone is killed, and its disk refuses.
 void liveThrough(uint64_t seed) {
     DataWorld world(seed);

@@ -46,6 +46,7 @@ struct PhoneWorld : SimulatedWorld {
         link.dataService()->setAssetTransport(assets);
         transport->setDataService(link.dataService());
         link.rpcService()->rpcTransport()->messageTransportMessageWriterDidChange(outbox, "");
+        link.setConnecting();
         link.setConnected();
         run(1ms);
     }

@@ -64,6 +64,7 @@ void BXRWearableService::clearStorage() {
 }
 
 void BXRWearableService::dumpState() {
+    if (!dataService_) return;
     dataService_->dumpAssetState();
     dataService_->dumpDataItemState();
 }

@@ -3,7 +3,9 @@
 #include "foundation/config/user_preferences.h"
 #include "messages/link/rpc_request.proto.h"
 #include "watch_link/testing/link_world.h"
+#include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/queue_writer.h"
+#include "watch_link/transport/wire_processor.h"
 #include "watch_simulator/offering_watch.h"
 
 namespace dulm {
@@ -148,6 +150,31 @@ TEST(Link, ASilentWatchEndsItAfterTenTimeoutsAndComesBack) {
     world.watchSends(10);  // unanswered now, until the watch opens the link anew
     world.run(30s);
     EXPECT_TRUE(world.isConnected());
+}
+
+TEST(Link, AWatchThatHasGoneIsNotConnectedByItsLastWords) {
+    TalkingWorld world;
+    world.open();
+    world.run(5s);
+    auto& service = BXRWearableService::sharedInstance();
+    auto hello = make<BFZMessage>();
+    hello->connect()->setWireVersion(1);
+    world.air->fate = [](const Data&) { return MemoryAir::IsLost; };
+    BXRWearableService::dispatchSyncToBluetoothQueue([&] { service.setDisconnected(); });
+    service.wireProcessor()->didReceiveFullPayload(segmentedMessagePiecesWithSize(*hello, 1000, 1)[0]->data());
+    world.run(60s);
+    EXPECT_EQ(service.connectionState(), BXRConnectionStateDisconnected);
+}
+
+TEST(Link, ComesBackWhenItIsBroughtUpAgain) {
+    TalkingWorld world;
+    world.open();
+    world.run(5s);
+    for (bool peripheral : {true, false, true}) {
+        BXRWearableService::sharedInstance().initializeInPeripheralMode(peripheral);
+        world.run(60s);
+        EXPECT_EQ(world.isConnected(), peripheral);  // this watch offers nothing that the phone could connect to
+    }
 }
 
 TEST(Link, UrgentPiecesOvertakeALargeMessage) {

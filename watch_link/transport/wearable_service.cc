@@ -52,7 +52,7 @@ void BXRWearableService::preferencesDidChange(const NSNotification& notification
 void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
     livesOn(mainQueue());
     setConnectionState(BXRConnectionStateDisconnected);
-    if (tessalineController_) shutdown();
+    shutdown();
     inPeripheralMode_ = peripheralMode;
 
     const auto wireProcessor = make<BXRWireProcessor>();
@@ -85,9 +85,15 @@ void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
     // Queues and half-received messages are cleared before the transports hear of a change and queue anew.
     mainQueueConnectionListeners_ = {queueWriter_, wireProcessor};
     for (auto& listener : services_.listeners) mainQueueConnectionListeners_.push_back(listener);
-    bluetoothQueue_->sync([&] { bluetoothQueueConnectionListeners_ = {dataSender}; });
-    std::lock_guard guard(lock_);
-    tessalineController_ = controller;
+    bluetoothQueue_->sync([&] {
+        bluetoothQueueConnectionListeners_ = {dataSender};
+        {
+            std::lock_guard guard(lock_);
+            controller.swap(tessalineController_);
+        }
+        controller = nullptr;  // the earlier one leaves the radio, on the queue where it lived
+        tessalineController_->start();
+    });
 }
 
 std::shared_ptr<BXRController> BXRWearableService::tessalineController() const {
@@ -122,8 +128,12 @@ void BXRWearableService::setConnecting() {
 }
 
 void BXRWearableService::setConnected() {
+    {
+        std::lock_guard guard(lock_);
+        if (connectionState_ == BXRConnectionStateDisconnected) return;  // the watch has gone while its introduction was read
+        connectionState_ = BXRConnectionStateConnected;
+    }
     logError("Connected #ble");
-    setConnectionState(BXRConnectionStateConnected);
     mainQueue()->async([this] {
         cancelConnectionTimer();
         tellAll(&BXRConnectionListener::onPeerConnected);
@@ -209,7 +219,7 @@ void BXRWearableService::stopAdvertising() {
 }
 
 void BXRWearableService::shutdown() {
-    bluetoothQueue_->sync([this] { tessalineController()->shutdown(); });
+    if (const auto controller = tessalineController()) bluetoothQueue_->sync([&] { controller->shutdown(); });
 }
 
 void BXRWearableService::requestReconnection() {
