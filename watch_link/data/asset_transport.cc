@@ -110,17 +110,7 @@ void BXRAssetTransport::updateOutstandingSendsTotalSizeTo(uint64_t size) {
     outstandingSendsTotalSize_ = size;
     const bool isBusy = tooManyAssetBytesBeingTransferred();
     if (isBusy == wasBusy) return;
-    for (auto& listener : std::vector(busyStateListeners_))
-        if (const auto alive = listener.lock()) alive->onAssetTransferBusyState(isBusy);
-}
-
-void BXRAssetTransport::addBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) {
-    removeBusyStateListener(listener);
-    busyStateListeners_.push_back(listener);
-}
-
-void BXRAssetTransport::removeBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) {
-    std::erase_if(busyStateListeners_, [&](auto& one) { return one.expired() || one.lock() == listener; });
+    busyStateListeners_.tell([&](auto& listener) { listener.onAssetTransferBusyState(isBusy); });
 }
 
 // Asking for assets

@@ -4,6 +4,7 @@
 #include "watch_link/data/asset.h"
 #include "watch_link/data/data_item.h"
 #include "watch_link/transport/connection_listener.h"
+#include "watch_link/transport/listeners.h"
 #include "watch_link/transport/message_transport.h"
 
 namespace dulm {
@@ -46,8 +47,8 @@ public:
     void sendFetchAssetForAppKey(const BFZAppKeyProto& appKey, const std::string& digest);
     bool hasOutstandingAssetTransferWithDigest(const std::string& digest) const { return outstandingSends_.contains(digest); }
 
-    void addBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener);
-    void removeBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener);
+    void addBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) { busyStateListeners_.add(listener); }
+    void removeBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) { busyStateListeners_.remove(listener); }
     bool tooManyAssetBytesBeingTransferred() const;
 
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
@@ -91,7 +92,7 @@ private:
     std::unordered_map<std::string, BXRReceivedAsset> messageDigestToReceivedAsset_;
     std::unordered_multimap<std::string, std::string> messageDigestToAssetDigest_;  // equal slices have equal digests
     std::unordered_map<std::string, BXRAssetProgress> assetDigestToAssetProgress_;
-    std::vector<std::weak_ptr<BXEAssetTransportBusyListener>> busyStateListeners_;
+    Listeners<BXEAssetTransportBusyListener> busyStateListeners_;
 };
 
 }  // namespace dulm

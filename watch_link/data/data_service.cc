@@ -29,35 +29,14 @@ void BXRDataService::setAssetTransport(std::shared_ptr<BXRAssetTransport> assetT
 
 // Listeners
 
-template <class T>
-static void change(std::vector<std::weak_ptr<T>>& listeners, const std::shared_ptr<T>& listener, bool add) {
-    auto same = [&](auto& one) { return one.lock() == listener; };
-    if (add && std::any_of(listeners.begin(), listeners.end(), same)) return;
-    std::erase_if(listeners, [&](auto& one) { return one.expired() || (!add && same(one)); });
-    if (add) listeners.push_back(listener);
-}
-
-void BXRDataService::addDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener) {
-    if (listener) change(dataItemListeners_, listener, true);
-}
-void BXRDataService::removeDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener) {
-    change(dataItemListeners_, listener, false);
-}
-void BXRDataService::addAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener) {
-    if (listener) change(assetProgressListeners_, listener, true);
-}
-void BXRDataService::removeAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener) {
-    change(assetProgressListeners_, listener, false);
-}
-
 /// One listener hears of all records before the next one hears of any. So the data transport, which comes first, has sent
 /// them all when another listener writes something newer: the watch must get changes in the order of their numbers.
 void BXRDataService::notifyListeners(Records records, bool inflateAssets) {
     std::erase_if(records, [&](auto& record) { return !record->isDeleted() && !hasAllAssets(*record); });
     if (inflateAssets) records = inflated(std::move(records));
-    for (auto& listener : std::vector(dataItemListeners_))
-        if (const auto alive = listener.lock())
-            for (auto& record : records) alive->dataItemDidChange(record);
+    dataItemListeners_.tell([&](auto& listener) {
+        for (auto& record : records) listener.dataItemDidChange(record);
+    });
 }
 
 // Writing
@@ -293,8 +272,7 @@ void BXRDataService::onAssetProgressUpdateForDigest(const std::string& digest, d
         make<BXRDebugService>()->announceInDebugSettings(format("Home installation progress: %f", percentage));
     if (!digest.empty() && digest == service.HVQCoreAssetDigest)
         make<BXRDebugService>()->announceInDebugSettings(format("HvqCore installation progress: %f", percentage));
-    for (auto& listener : std::vector(assetProgressListeners_))
-        if (const auto alive = listener.lock()) alive->onAssetProgressUpdateForDigest(digest, percentage, complete);
+    assetProgressListeners_.tell([&](auto& listener) { listener.onAssetProgressUpdateForDigest(digest, percentage, complete); });
 }
 
 void BXRDataService::dumpAssetState() { logError("Assets: %@", std::vector(assetDigests_.begin(), assetDigests_.end())); }

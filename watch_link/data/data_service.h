@@ -36,10 +36,12 @@ public:
     void setDataItemStorage(std::shared_ptr<BXRPersistentDataItemStorage> storage) { dataItemStorage_ = std::move(storage); }
 
     // Held weakly; adding one twice keeps one.
-    void addDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener);
-    void removeDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener);
-    void addAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener);
-    void removeAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener);
+    void addDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener) { dataItemListeners_.add(listener); }
+    void removeDataItemListener(const std::shared_ptr<BXRDataItemListener>& listener) { dataItemListeners_.remove(listener); }
+    void addAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener) { assetProgressListeners_.add(listener); }
+    void removeAssetProgressListener(const std::shared_ptr<BXRAssetProgressListener>& listener) {
+        assetProgressListeners_.remove(listener);
+    }
 
     // Writing. An item equal to the stored one changes nothing. Its assets' bytes go into the asset store; the item keeps
     // their digests.
@@ -120,8 +122,8 @@ private:
     void maybePerformGarbageCollection();
     void performGarbageCollection();
 
-    std::vector<std::weak_ptr<BXRAssetProgressListener>> assetProgressListeners_;
-    std::vector<std::weak_ptr<BXRDataItemListener>> dataItemListeners_;
+    Listeners<BXRAssetProgressListener> assetProgressListeners_;
+    Listeners<BXRDataItemListener> dataItemListeners_;
     const std::shared_ptr<BXRAssetStorage> assetStorage_ = make<BXRPersistentAssetStorage>();
     std::set<std::string> assetDigests_;  // of all assets in the store
     std::shared_ptr<BXRPersistentDataItemStorage> dataItemStorage_;

@@ -83,10 +83,13 @@ void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
     wireProcessor->setRpcTransport(services_.rpcTransport);
 
     // Queues and half-received messages are cleared before the transports hear of a change and queue anew.
-    mainQueueConnectionListeners_ = {queueWriter_, wireProcessor};
-    for (auto& listener : services_.listeners) mainQueueConnectionListeners_.push_back(listener);
+    mainQueueConnectionListeners_ = {};
+    mainQueueConnectionListeners_.add(queueWriter_);
+    mainQueueConnectionListeners_.add(wireProcessor);
+    for (auto& listener : services_.listeners) mainQueueConnectionListeners_.add(listener);
     bluetoothQueue_->sync([&] {
-        bluetoothQueueConnectionListeners_ = {dataSender};
+        bluetoothQueueConnectionListeners_ = {};
+        bluetoothQueueConnectionListeners_.add(dataSender);
         {
             std::lock_guard guard(lock_);
             controller.swap(tessalineController_);
@@ -149,33 +152,23 @@ void BXRWearableService::setDisconnected() {
     mainQueue()->async([this] { tellAll(&BXRConnectionListener::onPeerDisconnected); });
 }
 
-void BXRWearableService::tell(const Listeners& listeners, void (BXRConnectionListener::*event)()) {
-    for (auto& listener : Listeners(listeners))
-        if (auto alive = listener.lock()) ((*alive).*event)();
-}
-
 void BXRWearableService::tellAll(void (BXRConnectionListener::*event)()) {
-    tell(mainQueueConnectionListeners_, event);
-    bluetoothQueue_->sync([&] { tell(bluetoothQueueConnectionListeners_, event); });
-}
-
-static void change(std::vector<std::weak_ptr<BXRConnectionListener>>& listeners, const std::shared_ptr<BXRConnectionListener>& listener,
-                   bool add) {
-    std::erase_if(listeners, [&](auto& one) { return one.expired() || one.lock() == listener; });
-    if (add) listeners.push_back(listener);
+    auto tell = [event](BXRConnectionListener& listener) { (listener.*event)(); };
+    mainQueueConnectionListeners_.tell(tell);
+    bluetoothQueue_->sync([&] { bluetoothQueueConnectionListeners_.tell(tell); });
 }
 
 void BXRWearableService::addConnectionListenerForMainQueue(const std::shared_ptr<BXRConnectionListener>& listener) {
-    if (isMainThread()) change(mainQueueConnectionListeners_, listener, true);
+    if (isMainThread()) mainQueueConnectionListeners_.add(listener);
 }
 void BXRWearableService::removeConnectionListenerForMainQueue(const std::shared_ptr<BXRConnectionListener>& listener) {
-    if (isMainThread()) change(mainQueueConnectionListeners_, listener, false);
+    if (isMainThread()) mainQueueConnectionListeners_.remove(listener);
 }
 void BXRWearableService::addConnectionListenerForBluetoothQueue(const std::shared_ptr<BXRConnectionListener>& listener) {
-    bluetoothQueue_->sync([&] { change(bluetoothQueueConnectionListeners_, listener, true); });
+    bluetoothQueue_->sync([&] { bluetoothQueueConnectionListeners_.add(listener); });
 }
 void BXRWearableService::removeConnectionListenerForBluetoothQueue(const std::shared_ptr<BXRConnectionListener>& listener) {
-    bluetoothQueue_->sync([&] { change(bluetoothQueueConnectionListeners_, listener, false); });
+    bluetoothQueue_->sync([&] { bluetoothQueueConnectionListeners_.remove(listener); });
 }
 
 void BXRWearableService::armConnectionTimer() {

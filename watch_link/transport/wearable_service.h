@@ -4,6 +4,7 @@
 #include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/controller.h"
 #include "watch_link/data/data_service.h"
+#include "watch_link/transport/listeners.h"
 #include "watch_link/transport/message_transport.h"
 
 namespace dulm {
@@ -87,9 +88,7 @@ protected:
     void didMake() override;
 
 private:
-    using Listeners = std::vector<std::weak_ptr<BXRConnectionListener>>;
     BXRLinkServices makeDataServices();
-    void tell(const Listeners& listeners, void (BXRConnectionListener::*event)());
     void tellAll(void (BXRConnectionListener::*event)());
     void setConnectionState(BXRConnectionState state);
     void armConnectionTimer();
@@ -104,7 +103,7 @@ private:
     std::shared_ptr<BXRController> tessalineController_;
     std::shared_ptr<BXRWireProcessor> wireProcessor_;
 
-    Listeners mainQueueConnectionListeners_, bluetoothQueueConnectionListeners_;  // each touched on its queue only
+    Listeners<BXRConnectionListener> mainQueueConnectionListeners_, bluetoothQueueConnectionListeners_;  // each touched on its queue only
     std::optional<Date> lastForcedPollTime_;
     std::shared_ptr<Timer> connectionTimer_;
     bool initialized_ = false, inPeripheralMode_ = false;
