@@ -1,10 +1,13 @@
 #include "fetcher/upload/upload_fetcher.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <random>
 
+#include "fetcher/session/waiting.h"
 #include "fetcher/start.h"
 #include "fetcher/testing/outcome.h"
 #include "platform/system/notification_center.h"
@@ -437,6 +440,54 @@ TEST(UploadFetcher, UploadsToARealServer) {
     fetcher->beginFetchWithCompletionHandler([&](auto&, auto& error) { completed = !error; });
     EXPECT_TRUE(world.runUntil([&] { return completed; }));
     EXPECT_TRUE(state.received == content);
+}
+
+TEST(UploadFetcher, SurvivesBeingKilled) {
+    const std::string home = makeTemporaryFolder(), film = pathAppending(home, "film"), content = bytesOfLength(1000000);
+    int toPhone[2];
+    ASSERT_EQ(pipe(toPhone), 0);
+    const pid_t phone = fork();
+    if (phone == 0) {
+        char url[100] = "";
+        if (::read(toPhone[0], url, sizeof url - 1) <= 0) _exit(1);
+        RealEngine engine;
+        Process process(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home);
+        (void)NSFileManager::defaultManager().write(Data(content), film);
+        auto fetcher =
+            BVKSessionUploadFetcher::uploadFetcherWithRequest(make<NSMutableURLRequest>(NSURL::fromString(url)), "video/mp4", 100000);
+        fetcher->setUploadFileURL(NSURL::fileURL(film));
+        fetcher->beginFetchWithCompletionHandler(nullptr);
+        process.run(60s);
+        _exit(0);
+    }
+    {
+        RealEngine engine;
+        Process process(engine, "server and next phone");
+        NSFileManager::defaultManager().setHomeFolder(home);
+        UploadServer state;
+        std::atomic<int> requests{0};
+        std::atomic<bool> isFinal{false};
+        auto server = make<HTTPServer>([&](auto& request) {
+            ServerAnswer answer = state.answer(request);
+            if (++requests == 5) answer.neverAnswers = true;  // so that it ends in the middle of a chunk
+            isFinal = state.isFinal;
+            return answer;
+        });
+        const std::string url = server->url("/");
+        state.location = server->url("/upload");
+        ASSERT_EQ(::write(toPhone[1], url.data(), url.size()), ssize_t(url.size()));
+        EXPECT_TRUE(waitUntil([&] { return requests >= 5; }, 30, true));
+        kill(phone, SIGKILL);
+        waitpid(phone, nullptr, 0);
+        startFetching();
+        EXPECT_FALSE(BVKSessionFetcher::activePersistedBackgroundSessions().empty());
+        EXPECT_TRUE(waitUntil([&] { return isFinal.load(); }, 30, true));
+        EXPECT_TRUE(state.received == content) << testing::PrintToString(state.heard);
+    }
+    close(toPhone[0]);
+    close(toPhone[1]);
+    std::filesystem::remove_all(home);
 }
 
 }  // namespace
