@@ -46,7 +46,9 @@ std::optional<Data> PBCodedInputStream::readData() {
     const uint32_t length = readVarint32();
     if (int32_t(length) < 0) return std::nullopt;
     need(length);
-    Data data(position_, length);
+    // Shares the input where that keeps little else of it alive.
+    const bool isMostOfIt = length >= data_.size() / 2;
+    Data data = isMostOfIt ? data_.subdata(position(), length) : Data(position_, length);
     position_ += length;
     return data;
 }

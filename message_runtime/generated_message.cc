@@ -13,7 +13,7 @@ namespace dulm {
 
 namespace {
 
-constexpr size_t ownerRoom = 48;  // in front of the object
+constexpr size_t ownerRoom = 32;  // in front of the object
 
 struct DestroyOnly {
     void operator()(PBGeneratedMessage* message) const { message->~PBGeneratedMessage(); }
