@@ -8,6 +8,7 @@ namespace dulm {
 
 void startFetching() {
     shared<URLContents>().read = [](const std::string& url) { return dataWithContentsOfURL(NSURL::fromString(url)); };
+    NSURLSession::removeForgottenDownloads();
     BVKSessionUploadFetcher::uploadFetchersForBackgroundSessions();
 }
 

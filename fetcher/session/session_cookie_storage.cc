@@ -1,6 +1,7 @@
 #include "fetcher/session/session_cookie_storage.h"
 
 #include "platform/url/session_task.h"
+#include "url/qurl.h"
 
 namespace dulm {
 
@@ -46,12 +47,12 @@ void BVKSessionCookieStorage::deleteCookie(const NSHTTPCookie& cookie) {
 }
 
 std::vector<NSHTTPCookie> BVKSessionCookieStorage::cookiesForURL(const NSURL& url) {
-    const std::string host = lowercaseAscii(url.host());
-    const std::string path = url.path();
+    const net::QURL canonical = net::QURL::FromText(url.absoluteString());  // cookies have their hosts and paths from there
+    const std::string host(canonical.Part(net::kHost)), path(canonical.Part(net::kPath));
     const bool isSecure = equalIgnoringAsciiCase(url.scheme(), "https");
     auto servesHost = [&](const std::string& cookieDomain) {
         std::string domain = lowercaseAscii(cookieDomain);
-        if (BVKHostIsLoopback(host)) return BVKHostIsLoopback(domain) || domain == "localhost.local";
+        if (BVKHostIsLoopback(url.host())) return BVKHostIsLoopback(domain) || domain == "[::1]" || domain == "localhost.local";
         if (!domain.starts_with('.')) domain.insert(0, 1, '.');
         return !host.empty() && ("." + host).ends_with(domain);
     };

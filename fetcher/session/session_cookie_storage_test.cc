@@ -24,6 +24,17 @@ TEST(SessionCookieStorage, GivesEachServerItsOwn) {
     for (auto& [url, expected] : cases) EXPECT_EQ(NSHTTPCookie::requestHeader(jar->cookiesForURL(NSURL::fromString(url))), expected) << url;
 }
 
+TEST(SessionCookieStorage, WhatAServerSetsComesBackToIt) {
+    SimulatedWorld world;
+    for (const char* text : {"http://bank.test/private/", "http://bank.test/a%20b/c", "http://[::1]:8080/", "http://localhost/x"}) {
+        auto jar = make<BVKSessionCookieStorage>();
+        const NSURL url = NSURL::fromString(text);
+        const std::string folder(url.absoluteString(), url.absoluteString().find('/', 7));
+        jar->setCookie(*NSHTTPCookie::fromSetCookie(url, "a=b; path=" + folder));
+        EXPECT_EQ(NSHTTPCookie::requestHeader(jar->cookiesForURL(url)), "a=b") << text;
+    }
+}
+
 TEST(SessionCookieStorage, ANamesakeReplacesOrRemoves) {
     SimulatedWorld world;
     auto jar = make<BVKSessionCookieStorage>();

@@ -200,7 +200,7 @@ void BVKSessionFetcher::findSession(bool isRestoring) {
 void BVKSessionFetcher::prepareBody(bool& isGet, bool needsUpload) {
     const auto request = mutableRequest();
     const auto data = bodyData();
-    if (!data && !bodyStreamProvider() && !request->HTTPBodyStream) return;
+    if (!data && !bodyFileURL() && !bodyStreamProvider() && !request->HTTPBodyStream) return;
     if (isGet) {
         request->HTTPMethod = "POST";
         isGet = false;

@@ -349,6 +349,19 @@ TEST(SessionFetcher, AFileChangesOnlyWhenTheServerHasSomethingElse) {
     EXPECT_EQ(content(), "(none)");
 }
 
+TEST(SessionFetcher, AFileIsSentWithoutSayingHow) {
+    FetcherFixture f;
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = pathAppending(files.documentsFolder(), "words");
+    EXPECT_TRUE(files.write(Data(std::string("all the words")), path));
+    f.servers.on("https://quemba.test/", always(ok()));
+    auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
+    fetcher->setBodyFileURL(NSURL::fileURL(path));
+    f.fetch(fetcher);
+    EXPECT_EQ(f.servers.heard()[0].request.method, "POST");
+    EXPECT_EQ(f.servers.heard()[0].request.body, "all the words");
+}
+
 TEST(SessionFetcher, ReportsBytesAsTheyMove) {
     FetcherFixture f;
     f.servers.on("https://quemba.test/", always({.bodySize = 40000}));

@@ -33,6 +33,7 @@ static Value noteOf(const URLLoad& load) {
                     {"Method", request.HTTPMethod},
                     {"Timeout", seconds(request.timeoutInterval)},
                     {"Fields", fields},
+                    {"Cookies", request.HTTPShouldHandleCookies},
                     {"BodyFile", load.body.file}};
     if (auto body = load.body.data ? load.body.data : request.HTTPBody) note.emplace("Body", *body);
     return note;
@@ -63,6 +64,7 @@ void NSURLSession::restoreTasks() {
     for (auto& note : *notes->getIf<Array>()) {
         auto request = make<NSMutableURLRequest>(NSURL::fromString(note["URL"].string()), durationFromSeconds(note["Timeout"].real()));
         request->HTTPMethod = note["Method"].string();
+        request->HTTPShouldHandleCookies = note["Cookies"].boolean();
         if (auto* fields = note["Fields"].getIf<Dictionary>())
             for (auto& [name, value] : *fields) request->setValue(value.string(), name);
         UploadBody body{.file = note["BodyFile"].string()};

@@ -10,10 +10,23 @@
 
 namespace dulm {
 
+constexpr const char* partialPrefix = "download-";
+constexpr double longestWaitForResume = 7 * 24 * 3600;  // seconds
+
+void NSURLSession::removeForgottenDownloads() {
+    auto& files = NSFileManager::defaultManager();
+    for (auto& name : files.list(files.temporaryFolder()).valueOr({})) {
+        const std::string path = pathAppending(files.temporaryFolder(), name);
+        const auto attributes = files.attributes(path);
+        if (name.starts_with(partialPrefix) && attributes && -attributes->modified.sinceNow() > longestWaitForResume)
+            (void)files.remove(path);
+    }
+}
+
 bool URLLoad::openFile(Partial& partial) {
     if (partial.path.empty()) {
         static constexpr char digits[] = "0123456789abcdef";
-        std::string name = "download-";
+        std::string name = partialPrefix;
         for (int i = 0; i < 16; ++i) name += digits[randomBelow(16)];
         partial.path = pathAppending(NSFileManager::defaultManager().temporaryFolder(), name + ".tmp");
     }
@@ -95,7 +108,7 @@ std::shared_ptr<URLLoad> URLLoad::fromResumeData(const Session& session, const D
     const std::string path = pathAppending(NSFileManager::defaultManager().temporaryFolder(), name);
     const auto attributes = NSFileManager::defaultManager().attributes(path);
     const NSURL url = NSURL::fromString(all["URL"].string());
-    if (!url || !name.starts_with("download-") || name.find('/') != std::string::npos || !attributes) return nullptr;
+    if (!url || !name.starts_with(partialPrefix) || name.find('/') != std::string::npos || !attributes) return nullptr;
     auto request = make<NSMutableURLRequest>(url);
     if (auto* fields = all["Fields"].getIf<Dictionary>())
         for (auto& [field, value] : *fields) request->setValue(value.string(), field);

@@ -99,6 +99,8 @@ public:
     /// The tasks that have not completed, on the delegate's queue.
     void getTasksWithCompletionHandler(std::function<void(const Tasks&)> completion);
 
+    /// For the start of the program: parts of downloads that nobody has gone on with for a week leave the disk.
+    static void removeForgottenDownloads();
     void finishTasksAndInvalidate();
     void invalidateAndCancel();
 

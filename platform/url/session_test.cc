@@ -1,6 +1,8 @@
 #include "platform/url/session.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/security.h"
@@ -339,6 +341,34 @@ TEST(Session, KeepsWhatItsServerAllows) {
     }
 }
 
+TEST(Session, PartsOfDownloadsThatNobodyWantsLeaveTheDisk) {
+    PlayedFixture f;
+    auto& files = NSFileManager::defaultManager();
+    f.servers.on("http://quemba.test/", always({.fields = {{"ETag", "\"1\""}}, .body = "half a song", .breaksOffAfter = 5}));
+    f.eventsOf(f.session->downloadTaskWithRequest(requestTo("http://quemba.test/")));
+    const auto left = files.list(files.temporaryFolder()).valueOr({});
+    ASSERT_EQ(left.size(), 1);
+    const std::string path = pathAppending(files.temporaryFolder(), left[0]);
+    for (const int days : {6, 8}) {
+        const auto then = std::chrono::seconds(int64_t(Date::now().since1970()) - days * 24 * 3600);
+        const timespec times[2] = {{then.count(), 0}, {then.count(), 0}};
+        ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), times, 0), 0);
+        NSURLSession::removeForgottenDownloads();
+        EXPECT_EQ(files.exists(path), days < 7);
+    }
+}
+
+TEST(URLCache, HoldsNoMoreThanItsCapacityHoweverSmallTheResponses) {
+    SimulatedWorld world;
+    auto cache = make<NSURLCache>(1 << 20);
+    auto request = [](int i) { return requestTo("http://quemba.test/" + std::to_string(i)); };
+    const auto response = make<NSHTTPURLResponse>(NSURL::fromString("http://quemba.test/"), 200, "HTTP/1.1",
+                                                  HTTPHeaderFields{{"X-Long", std::string(10000, 'x')}});
+    for (int i = 0; i < 200; ++i) cache->storeCachedResponse({response, Data()}, request(i));
+    EXPECT_FALSE(cache->cachedResponseForRequest(request(0)));
+    EXPECT_TRUE(cache->cachedResponseForRequest(request(199)));
+}
+
 TEST(Session, BackgroundTasksOutliveTheProgram) {
     Simulation engine;
     const std::string home = makeTemporaryFolder();
@@ -356,6 +386,7 @@ TEST(Session, BackgroundTasksOutliveTheProgram) {
         auto session = make<NSURLSession>(configuration(), make<Recorder>(), mainQueue());
         auto request = requestTo("http://quemba.test/");
         request->setValue("Bearer 1", "Authorization");
+        request->HTTPShouldHandleCookies = false;
         auto task = session->downloadTaskWithRequest(request);
         task->setTaskDescription("song 7");
         task->resume();
@@ -367,7 +398,10 @@ TEST(Session, BackgroundTasksOutliveTheProgram) {
     auto session = make<NSURLSession>(configuration(), ear, mainQueue());
     std::vector<std::string> listed;
     session->getTasksWithCompletionHandler([&](auto& tasks) {
-        for (auto& task : tasks) listed.push_back(task->taskDescription());
+        for (auto& task : tasks) {
+            listed.push_back(task->taskDescription());
+            EXPECT_FALSE(task->originalRequest()->HTTPShouldHandleCookies);
+        }
     });
     after.run(10s);
     EXPECT_THAT(listed, ElementsAre("song 7"));

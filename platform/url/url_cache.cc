@@ -37,13 +37,22 @@ std::optional<NSCachedURLResponse> NSURLCache::cachedResponseForRequest(const st
     return found->cached;
 }
 
+static size_t sizeOf(const NSCachedURLResponse& cached) {
+    constexpr size_t atLeast = 1 << 10;  // what an entry takes, however little it holds
+    size_t size = atLeast + cached.data.size();
+    if (auto* response = dynamic_cast<const NSHTTPURLResponse*>(cached.response.get()))
+        for (auto& [name, value] : response->allHeaderFields) size += name.size() + value.size();
+    return size;
+}
+
 void NSURLCache::storeCachedResponse(const NSCachedURLResponse& cached, const std::shared_ptr<NSURLRequest>& request) {
     const std::string url = keyOf(*request);
     std::lock_guard guard(lock_);
     remove(url);
-    if (cached.data.size() > memoryCapacity_) return;
-    entries_.push_front({url, cached});
-    size_ += cached.data.size();
+    const size_t size = sizeOf(cached);
+    if (size > memoryCapacity_) return;
+    entries_.push_front({url, cached, size});
+    size_ += size;
     while (size_ > memoryCapacity_) remove(entries_.back().url);
 }
 
@@ -55,7 +64,7 @@ void NSURLCache::removeCachedResponseForRequest(const std::shared_ptr<NSURLReque
 void NSURLCache::remove(const std::string& url) {
     const auto found = std::find_if(entries_.begin(), entries_.end(), [&](auto& entry) { return entry.url == url; });
     if (found == entries_.end()) return;
-    size_ -= found->cached.data.size();
+    size_ -= found->size;
     entries_.erase(found);
 }
 

@@ -34,6 +34,7 @@ private:
     struct Entry {
         std::string url;
         NSCachedURLResponse cached;
+        size_t size;
     };
     void remove(const std::string& url);  // under the lock
     const size_t memoryCapacity_;
