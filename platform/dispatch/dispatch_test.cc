@@ -243,6 +243,43 @@ TYPED_TEST(Dispatch, EndFreesBlockedThreadsAndSingles) {
     EXPECT_EQ(log, "left 21");
 }
 
+TYPED_TEST(Dispatch, JobsThatNeverGotTheirTurnAreReleasedAtTheEnd) {
+    struct Owner : NSObject {
+        QueueRef queue = Queue::serial("q");
+    };
+    std::weak_ptr<Owner> blocked, waitedFor;
+    std::weak_ptr<Thread> looping;
+    {
+        TypeParam world;
+        auto owner = make<Owner>(), other = make<Owner>();
+        auto thread = Thread::launch("t", [] { RunLoop::current().run(); });
+        blocked = owner, waitedFor = other, looping = thread;
+        for (const QueueRef& queue : {owner->queue, other->queue}) queue->async([] { Semaphore().wait(); });
+        thread->loop().perform([] { Semaphore().wait(); });
+        world.phone.global->async([other] { other->queue->sync([] {}); });
+        world.run(10ms);
+        owner->queue->async([owner] {});
+        other->queue->async([other] {});
+        thread->loop().perform([thread] {});
+    }
+    EXPECT_TRUE(blocked.expired());
+    EXPECT_TRUE(waitedFor.expired());
+    EXPECT_TRUE(looping.expired());
+}
+
+TYPED_TEST(Dispatch, ASingleThatCouldNotBeMadeIsTriedAgain) {
+    TypeParam world;
+    static int tries;
+    tries = 0;
+    struct Second : NSObject {
+        Second() {
+            if (++tries == 1) throw NSException("Busy", "try again");
+        }
+    };
+    EXPECT_THROW(shared<Second>(), NSException);
+    EXPECT_NO_THROW(shared<Second>());
+}
+
 TYPED_TEST(Dispatch, TwoProcessesInOneWorld) {
     struct Counter : NSObject {
         int n = 0;
@@ -310,6 +347,48 @@ TEST(Simulation, SleepStopsTimersButNotTheWallClock) {
     EXPECT_NEAR(Date::now() - before, 3602, 0.001);
 }
 
+TEST(Simulation, ADelayedCallTakenBackByAnotherThreadDoesNotRunAfterwards) {
+    for (uint64_t seed = 1; seed <= 50; ++seed) {
+        SimulatedWorld world(seed);
+        auto target = make<Group>();
+        bool takenBack = false;
+        RunLoop& loop = RunLoop::current();
+        loop.performAfterDelay(target, nullptr, 1ms, [&] { EXPECT_FALSE(takenBack) << seed; });
+        loop.run(2ms, {}, LoopMode::Tracking);  // due, and still waiting
+        world.phone.global->async([&] {
+            loop.cancelPerformRequests(target.get());
+            takenBack = true;
+        });
+        world.run(1s);
+    }
+}
+
+TEST(Simulation, WhoSyncsStaysUntilTheJobIsOverEvenAtTheEnd) {
+    for (uint64_t seed = 1; seed <= 100; ++seed) {
+        SimulatedWorld world(seed);
+        bool waiting = false, torn = false;
+        Lock lock;
+        auto pass = [&](uint64_t times) {
+            for (uint64_t i = 0; i < times; ++i) std::lock_guard guard(lock);  // others may go first here
+        };
+        auto server = Process::launch(world.engine, "server", [] {});
+        server->global->async([&] {
+            struct Frame {
+                bool& waiting;
+                ~Frame() { waiting = false; }
+            } frame{waiting};
+            waiting = true;
+            mainQueue()->sync([&] {
+                pass(10);
+                torn = !waiting;
+            });
+        });
+        pass(seed);
+        server.reset();
+        EXPECT_FALSE(torn) << seed;
+    }
+}
+
 TEST(SimulationDeathTest, WaitingBothWaysEndsTheProgram) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_DEATH(
@@ -343,6 +422,24 @@ TEST(RealEngine, OneDescriptorIsWatchedBothWaysAndAPlainFileIsReadyAtOnce) {
     EXPECT_TRUE(world.runUntil([&] { return reads == 1; }));
     readable->invalidate();
     for (int end : ends) close(end);
+}
+
+TEST(RealEngine, NoTimerFiresIntoAProcessThatHasEnded) {
+    static std::atomic<int> held;
+    struct Slow {
+        Engine& engine;
+        explicit Slow(Engine& e) : engine(e) { ++held; }
+        ~Slow() {
+            for (const Duration until = engine.now() + 20ms; engine.now() < until;) {}
+            --held;
+        }
+    };
+    RealEngine engine;
+    {
+        Process process(engine, "phone");
+        for (Duration due : {10ms, 15ms}) Queue::serial("q")->after(due, [slow = std::make_shared<Slow>(engine)] {});
+    }
+    EXPECT_EQ(held, 0);
 }
 
 TEST(RealEngine, DescriptorsCallBackUntilInvalidated) {

@@ -121,9 +121,11 @@ void Process::letGo(const NSObject* object) {
 }
 
 Process::~Process() {
+    std::list<Job> timers;
     {
         Kernel kernel(engine);
         ending_ = true;
+        while (engine.takeBack(this, timers.emplace_back())) {}  // none may fire from now on
         for (auto* waiter : waits_) engine.wake(*waiter);
         Waiter waiter;
         ender_ = &waiter;
@@ -135,12 +137,8 @@ Process::~Process() {
     }
     observes(&after_);
     const Context outer = std::exchange(context, {this, nullptr, mainThread_.get(), nullptr});
-    for (auto items = std::exchange(main->items_, {}); !items.empty();) items.pop_front();
-    for (bool more = true; more;) {  // outside the kernel: what timers hold may call back
-        Job job;
-        Kernel kernel(engine);
-        more = engine.takeBack(this, job);
-    }
+    main->dropItems();
+    timers.clear();
     std::map<uint64_t, std::shared_ptr<NSObject>> held;
     for (auto& [object, entry] : std::exchange(held_, {})) held.insert(std::move(entry));
     while (!held.empty()) held.erase(held.begin());

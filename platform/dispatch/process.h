@@ -90,7 +90,10 @@ T& Process::shared() {
     std::lock_guard guard(s.lock);
     if (!s.instance) {
         if (s.gone || s.making) fail(Class(typeid(T)).name() + (s.gone ? " is asked for after its end" : " needs itself while it is made"));
-        s.making = true;
+        struct Making {  // until it is made or has failed: then the next caller tries again
+            bool& making;
+            ~Making() { making = false; }
+        } making{s.making = true};
         s.instance = make<T>();
         s.ready.store(s.instance.get(), std::memory_order_release);
         addInstance(s);

@@ -95,17 +95,26 @@ void Queue::drain() {  // on a pooled thread that owns the queue
             items_.pop_front();
             if (item->waiter) return kernel.engine.wake(*item->waiter);  // a thread in sync() owns it now
         }
-        perform(std::move(item));
+        try {
+            perform(std::move(item));
+        } catch (const Ended&) {}  // the jobs after it are released, not run
         process_.engine.maySwitch();
     }
 }
 
-void Queue::release() {
-    Kernel kernel(process_.engine);
+/// Whoever owns the queue leaves it to the next.
+void Queue::handOn() {
     if (items_.empty())
         busy_ = false;
     else
         process_.start(this, [self = strong(this)] { self->drain(); });
+}
+
+/// Releases the jobs of a loop that nobody will turn again.
+void Queue::dropItems() {
+    std::deque<ItemRef> dropped;  // die outside the kernel
+    Kernel kernel(process_.engine);
+    dropped.swap(items_);
 }
 
 /// One direction of waiting between two queues, for ever: the reverse is a deadlock that has not happened yet.
@@ -126,22 +135,7 @@ void Queue::sync(const Job& job) {
             job();
         });
     }
-    if (kind_ == Loop) {
-        Semaphore done;
-        std::exception_ptr thrown;
-        async([&] {
-            struct Done {
-                Semaphore& done;
-                ~Done() { done.signal(); }
-            } signal{done};
-            try {
-                job();
-            } catch (const std::exception&) { thrown = std::current_exception(); }
-        });
-        done.wait();
-        if (thrown) std::rethrow_exception(thrown);
-        return;
-    }
+    if (kind_ == Loop) return syncOnLoop(job);
     if (kind_ == Serial) {
         Kernel kernel(process_.engine);
         if (std::exchange(busy_, true)) {
@@ -149,7 +143,12 @@ void Queue::sync(const Job& job) {
             Waiter waiter;
             item->waiter = &waiter;
             items_.push_back(item);
-            Process::current().wait(waiter, never);
+            try {
+                Process::current().wait(waiter, never);
+            } catch (const Ended&) {
+                if (!std::erase(items_, item)) handOn();  // it was this thread's turn already
+                throw;
+            }
         }
     }
     struct Release {
@@ -157,12 +156,42 @@ void Queue::sync(const Job& job) {
         ~Release() {
             if (queue->kind_ != Serial) return;
             publishes(queue);
-            queue->release();
+            Kernel kernel(queue->process_.engine);
+            queue->handOn();
         }
     } release{this};
     Inside inside(&process_, this);
     if (kind_ == Serial) observes(this);
     job();
+}
+
+void Queue::syncOnLoop(const Job& job) {
+    struct Call {
+        Lock running;
+        bool abandoned = false;
+        Semaphore done;
+        std::exception_ptr thrown;
+    };
+    auto call = std::make_shared<Call>();
+    async([call, &job] {
+        struct Done {
+            Semaphore& done;
+            ~Done() { done.signal(); }
+        } signal{call->done};
+        std::lock_guard guard(call->running);
+        if (call->abandoned) return;
+        try {
+            job();
+        } catch (const std::exception&) { call->thrown = std::current_exception(); }
+    });
+    try {
+        call->done.wait();
+    } catch (const Ended&) {  // the job uses the caller's frame: it is over before this returns, or never runs
+        std::lock_guard guard(call->running);
+        call->abandoned = true;
+        throw;
+    }
+    if (call->thrown) std::rethrow_exception(call->thrown);
 }
 
 // Timers

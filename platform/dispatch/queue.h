@@ -83,6 +83,7 @@ private:
     friend class Timer;
     friend class DescriptorWatch;
     friend class RunLoop;
+    friend class Thread;
     struct Item {
         Job job;
         LoopMode mode = LoopMode::Common;
@@ -95,8 +96,10 @@ private:
     void enqueue(ItemRef item);  // kernel
     void drain();
     void perform(ItemRef item);
-    void release();
+    void handOn();  // kernel
     void rememberWait();
+    void syncOnLoop(const Job& job);
+    void dropItems();
 
     const Kind kind_;
     Process& process_;

@@ -15,28 +15,29 @@ std::shared_ptr<Timer> RunLoop::after(Duration delay, Job job, Duration every, L
 }
 
 void RunLoop::performAfterDelay(const std::shared_ptr<NSObject>& target, const void* selector, Duration delay, Job job) {
+    auto request = std::make_shared<Request>(Request{target.get(), selector, nullptr});
     std::lock_guard guard(requestsLock_);
-    auto place = requests_.insert(requests_.end(), {target.get(), selector, nullptr});
-    place->timer = after(delay, [this, place, target, job = std::move(job)] {
+    requests_.push_back(request);
+    request->timer = after(delay, [this, weak = std::weak_ptr(request), target, job = std::move(job)] {
         {
             std::lock_guard inner(requestsLock_);
-            requests_.erase(place);
+            if (!std::erase(requests_, weak.lock())) return;  // taken back just now
         }
         job();
     });
 }
 
 void RunLoop::cancelPerformRequests(const NSObject* target, const void* selector) {
-    std::list<Request> cancelled;
+    std::vector<std::shared_ptr<Request>> cancelled;
     {
         std::lock_guard guard(requestsLock_);
-        for (auto one = requests_.begin(); one != requests_.end();) {
-            auto next = std::next(one);
-            if (one->target == target && (!selector || one->selector == selector)) cancelled.splice(cancelled.end(), requests_, one);
-            one = next;
-        }
+        std::erase_if(requests_, [&](auto& one) {
+            const bool theirs = one->target == target && (!selector || one->selector == selector);
+            if (theirs) cancelled.push_back(one);
+            return theirs;
+        });
     }
-    for (auto& one : cancelled) one.timer->invalidate();
+    for (auto& one : cancelled) one->timer->invalidate();
 }
 
 void RunLoop::observe(Activity activity, NSObject* owner, Job job) { observers_.push_back({activity, strong(owner), std::move(job)}); }
@@ -132,10 +133,14 @@ std::shared_ptr<Thread> Thread::launch(std::string name, Job body) {
         char outer[16] = "";
         pthread_getname_np(pthread_self(), outer, sizeof outer);
         pthread_setname_np(pthread_self(), thread->name.substr(0, 15).c_str());
-        struct Restore {
+        struct Leave {
             const char* name;
-            ~Restore() { pthread_setname_np(pthread_self(), name); }
-        } restore{outer};
+            Queue& loop;
+            ~Leave() {
+                loop.dropItems();
+                pthread_setname_np(pthread_self(), name);
+            }
+        } leave{outer, *thread->loop_.queue_};
         context.thread = thread.get();
         body();
         body = nullptr;

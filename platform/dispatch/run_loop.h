@@ -56,7 +56,7 @@ private:
     bool stopped_ = false;  // kernel
     std::vector<Observer> observers_;
     Lock requestsLock_;
-    std::list<Request> requests_;
+    std::vector<std::shared_ptr<Request>> requests_;
 };
 
 /// A thread of its own, with a name and a loop, for libraries that keep one. Everybody else uses queues.
