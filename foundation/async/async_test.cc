@@ -47,6 +47,32 @@ TEST(PubSub, TravelsByClassChainAndForgetsBothSides) {
     EXPECT_FALSE(publishEvent(other.get(), make<Opened>()));
 }
 
+TEST(PubSub, NobodyIsNotEverybody) {
+    SimulatedWorld world;
+    auto publisher = make<Thing>(), subscriber = make<Thing>();
+    subscribe<Opened>(publisher.get(), subscriber.get(), [](auto&) {});
+    removeSubscriber(publisher.get(), nullptr);
+    unsubscribeFromPublisher(subscriber.get(), nullptr);
+    EXPECT_FALSE(hasSubscriber(publisher.get(), nullptr, typeid(Opened)));
+    EXPECT_FALSE(isSubscribedToPublisher(subscriber.get(), nullptr, typeid(Opened)));
+    EXPECT_TRUE(hasSubscriber(publisher.get(), subscriber.get(), typeid(Opened)));
+}
+
+TEST(PubSub, ASubscriberDiesOnItsOwnQueue) {
+    struct Screen : NSObject {
+        ~Screen() override { EXPECT_TRUE(isMainThread()); }
+    };
+    for (uint64_t seed = 1; seed <= 50; ++seed) {
+        SimulatedWorld world(seed);
+        auto publisher = make<Thing>();
+        auto screen = make<Screen>();
+        subscribe<Opened>(publisher.get(), screen.get(), [&](auto&) { screen.reset(); });
+        world.phone.global->async([&] { publishEvent(publisher.get(), make<Opened>()); });
+        world.run(1s);
+        EXPECT_EQ(screen, nullptr);
+    }
+}
+
 TEST(PubSub, ACancelledCallbackDropsWhatItHadQueued) {
     SimulatedWorld world;
     auto owner = make<Thing>();
@@ -85,6 +111,31 @@ TEST(EventMonitor, AnnouncesOnceNothingIsMissingAndCountsTheDeadAsDone) {
     EXPECT_TRUE(announced.empty());
     world.run(1s);
     EXPECT_EQ(announced, std::vector<size_t>{1});
+}
+
+TEST(EventMonitor, WatchesAPublisherThatAnEarlierMonitorWatched) {
+    SimulatedWorld world;
+    auto publisher = make<Thing>(), listener = make<Thing>();
+    int announced = 0;
+    for (int i = 0; i < 3; ++i) {
+        auto monitor = make<MZREventMonitor>();  // probably where the one before it was
+        subscribe<MZREventMonitorAllEventsReceived>(monitor.get(), listener.get(), [&](auto&) { ++announced; });
+        monitor->waitForEvent(typeid(Opened), publisher.get());
+        if (i < 2) continue;
+        publisher.reset();
+        world.run(1s);
+    }
+    EXPECT_EQ(announced, 1);
+}
+
+TEST(MapTable, OneEntryForAKeyWhoeverSetsIt) {
+    for (uint64_t seed = 1; seed <= 50; ++seed) {
+        SimulatedWorld world(seed);
+        auto table = make<MZRMapTable>();
+        for (int i = 0; i < 3; ++i) world.phone.global->async([=] { table->setObject(i, "key"); });
+        world.run(1s);
+        EXPECT_EQ(table->count(), 1u);
+    }
 }
 
 TEST(MapTable, EntriesLeaveWhenAWeaklyHeldSideDies) {
@@ -161,6 +212,22 @@ TEST(Stream, ObservesPropertiesAndNotifications) {
     stream->subscribe(owner.get(), [&](const Value& n) { rung += int(n.int64()); });
     NSNotificationCenter::defaultCenter().post("kRing", nullptr, {{"n", 2}});
     EXPECT_EQ(rung, 2);
+}
+
+TEST(Stream, AFilteredStreamReplaysThePresentValueOnce) {
+    SimulatedWorld world;
+    struct Model : NSObject {
+        Property<int> size{20};
+    };
+    auto model = make<Model>();
+    auto owner = make<Thing>();
+    std::vector<int> seen;
+    auto large = Stream<int>::observing(model, model->size).filter([](int n) { return n > 10; });
+    large.subscribe(owner.get(), [&](int n) { seen.push_back(n); });
+    world.run(1s);
+    model->size = 30;
+    world.run(1s);
+    EXPECT_EQ(seen, (std::vector<int>{20, 30}));
 }
 
 TEST(Channels, DeliverInTheirMode) {

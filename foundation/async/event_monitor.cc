@@ -2,15 +2,13 @@
 
 namespace dulm {
 
-/// Ends with its publisher.
+/// Ends with its publisher, before the address can be reused.
 struct MZREventMonitor::Janitor {
     std::weak_ptr<MZREventMonitor> monitor;
     const NSObject* publisher;
     QueueRef queue;
     ~Janitor() {
-        dispatch_async_protected(queue, [monitor = monitor, publisher = publisher] {
-            if (auto alive = monitor.lock()) alive->stopWaitingForEventsFromPublisher(publisher);
-        });
+        if (auto alive = monitor.lock()) alive->stopWaitingForEventsFromPublisher(publisher, queue);
     }
 };
 
@@ -20,10 +18,12 @@ void MZREventMonitor::waitForEvent(Class eventClass, NSObject* publisher) {
         auto& classes = awaited_[publisher];
         if (std::count(classes.begin(), classes.end(), eventClass)) return;
         classes.push_back(eventClass);
+        auto janitor = std::static_pointer_cast<Janitor>(publisher->attachment(this));
+        if (!janitor || janitor->monitor.expired())  // an earlier monitor may have lived at this address
+            publisher->attach(this, std::shared_ptr<Janitor>(new Janitor{weak(this), publisher, Queue::current()}));
     }
     addSubscriber(publisher, this, eventClass,
                   [this, publisher, eventClass](const EventRef& event) { received(publisher, event, eventClass); });
-    publisher->attachment(this, [&] { return std::shared_ptr<Janitor>(new Janitor{weak(this), publisher, Queue::current()}); });
 }
 
 void MZREventMonitor::received(const NSObject* publisher, const EventRef& event, Class eventClass) {
@@ -39,12 +39,12 @@ void MZREventMonitor::received(const NSObject* publisher, const EventRef& event,
     announce();
 }
 
-void MZREventMonitor::stopWaitingForEventsFromPublisher(const NSObject* publisher) {
+void MZREventMonitor::stopWaitingForEventsFromPublisher(const NSObject* publisher, const QueueRef& announcedOn) {
     {
         std::lock_guard guard(lock_);
         if (!awaited_.erase(publisher) || !awaited_.empty()) return;
     }
-    dispatch_async_protected(Queue::current(), weakly(this, [this] { announce(); }));
+    dispatch_async_protected(announcedOn, weakly(this, [this] { announce(); }));
 }
 
 void MZREventMonitor::announce() {

@@ -12,7 +12,7 @@ struct MZREventMonitorAllEventsReceived : KJEvent {
 class MZREventMonitor : public NSObject {
 public:
     void waitForEvent(Class eventClass, NSObject* publisher);
-    void stopWaitingForEventsFromPublisher(const NSObject* publisher);
+    void stopWaitingForEventsFromPublisher(const NSObject* publisher, const QueueRef& announcedOn = Queue::current());
     bool isWaitingForEvents() const;
     std::vector<EventRef> eventResponses() const;  // in the order of arrival
 

@@ -9,7 +9,7 @@ struct MZRMapTable::ReferenceGuard {
     std::weak_ptr<MZRMapTable> table;
     uint64_t id;
     ~ReferenceGuard() {
-        if (auto alive = table.lock()) alive->remove(id);
+        if (auto alive = table.lock()) letGo(alive->take(id));
     }
 };
 
@@ -53,34 +53,41 @@ Value MZRMapTable::objectForKey(const Value& key) const {
 }
 
 void MZRMapTable::setObject(const Value& object, const Value& key) {
-    removeObjectForKey(key);
-    std::lock_guard guard(lock_);
-    const uint64_t id = ++added_;
-    const size_t hash = hashOf(key);
-    cells_[id] = {hold(key, keyOptions, id), hold(object, valueOptions, id), hash};
-    byHash_.emplace(hash, id);
-}
-
-void MZRMapTable::remove(uint64_t id) {
-    Cells::node_type gone;  // its members die outside the lock
+    Cells::node_type old;
     {
         std::lock_guard guard(lock_);
-        gone = cells_.extract(id);
-        if (!gone) return;
-        auto [from, to] = byHash_.equal_range(gone.mapped().hash);
+        if (auto found = find(key); found != cells_.end()) old = take(found->first);
+        const uint64_t id = ++added_;
+        const size_t hash = hashOf(key);
+        cells_[id] = {hold(key, keyOptions, id), hold(object, valueOptions, id), hash};
+        byHash_.emplace(hash, id);
+    }
+    letGo(std::move(old));
+}
+
+MZRMapTable::Cells::node_type MZRMapTable::take(uint64_t id) {
+    std::lock_guard guard(lock_);
+    auto taken = cells_.extract(id);
+    if (taken) {
+        auto [from, to] = byHash_.equal_range(taken.mapped().hash);
         byHash_.erase(std::find_if(from, to, [&](auto& one) { return one.second == id; }));
     }
+    return taken;
+}
+
+void MZRMapTable::letGo(Cells::node_type gone) {
+    if (!gone) return;
     gone.mapped().key.letGo();
     gone.mapped().value.letGo();
 }
 
 void MZRMapTable::removeObjectForKey(const Value& key) {
-    uint64_t id = 0;
+    Cells::node_type gone;
     {
         std::lock_guard guard(lock_);
-        if (auto found = find(key); found != cells_.end()) id = found->first;
+        if (auto found = find(key); found != cells_.end()) gone = take(found->first);
     }
-    if (id) remove(id);
+    letGo(std::move(gone));
 }
 
 void MZRMapTable::removeAllObjects() {

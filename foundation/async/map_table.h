@@ -44,7 +44,8 @@ private:
     Held hold(const Value& value, Option option, uint64_t id);
     size_t hashOf(const Value& key) const;
     Cells::const_iterator find(const Value& key) const;
-    void remove(uint64_t id);
+    Cells::node_type take(uint64_t id);
+    static void letGo(Cells::node_type gone);  // outside the lock
 
     mutable Lock lock_;
     Cells cells_;

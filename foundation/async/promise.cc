@@ -171,7 +171,11 @@ void MZRPromise::settle(Value value, const Ref& parent) {
         } catch (const std::exception&) { logInfo("Caught an exception while handling error in promise on block %@.", this); }
     }
     if (auto next = value.object<MZRPromise>()) {
-        state_ = Pending;
+        {
+            std::lock_guard guard(lock_);
+            if (state_ != Settling) return;  // its own step has cancelled it
+            state_ = Pending;
+        }
         Process::current().hold(self);  // until it settles: perhaps nobody else knows that it goes on
         return setParent(next);
     }
@@ -193,17 +197,23 @@ bool MZRPromise::finish(const Value& outcome) {
     auto* failure = outcome.getIf<NSError>();
     {
         std::lock_guard guard(lock_);
+        if (state_ != Settling) return false;  // its own step has cancelled it
         if (failure)
             error_ = *failure;
         else
             result_ = outcome;
         state_ = failure ? Failed : Succeeded;
     }
-    const bool heard = failure ? publishEvent(this, event(&MZRPromiseFailureEvent::error, *failure))
-                               : publishEvent(this, event(&MZRPromiseSuccessEvent::result, outcome));
+    bool heard = true;
+    std::exception_ptr raised;  // by a child's step, when nobody else listens
+    try {
+        heard = failure ? publishEvent(this, event(&MZRPromiseFailureEvent::error, *failure))
+                        : publishEvent(this, event(&MZRPromiseSuccessEvent::result, outcome));
+    } catch (const std::exception&) { raised = std::current_exception(); }
     publishEvent(this, event(&MZRPromiseParentCancelledEvent::cleanupOnly, true));  // who only watched for cancellation lets go
     removeAllSubscribersForEventClass(this, typeid(MZRPromiseSuccessEvent));
     updateLifetime();
+    if (raised) std::rethrow_exception(raised);
     return heard;
 }
 
@@ -233,7 +243,7 @@ void MZRPromise::cancel(bool cleanupOnly) {
         Steps steps;
         {
             std::lock_guard guard(me->lock_);
-            if (me->state_ != Pending) return;
+            if (me->isResolved()) return;
             me->state_ = Cancelled;
             steps = std::exchange(me->steps_, {});
         }
@@ -246,8 +256,8 @@ void MZRPromise::cancel(bool cleanupOnly) {
         publishEvent(me, make<MZRPromiseChildCancelledEvent>());
         publishEvent(me, event(&MZRPromiseParentCancelledEvent::cleanupOnly, cleanupOnly));
         me->leaveParents();
-        if (steps.cancel && !cleanupOnly) steps.cancel();
         me->updateLifetime();
+        if (steps.cancel && !cleanupOnly) steps.cancel();
     });
 }
 

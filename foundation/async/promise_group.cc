@@ -100,7 +100,10 @@ MZRPromiseResult waitSync(const std::function<MZRPromise::Ref()>& block, Duratio
     auto wait = std::make_shared<Wait>();
     const auto queue = MZRQueue::queue();
     queue->queueAsync([wait, block, queue] {
-        const auto promise = block();
+        MZRPromise::Ref promise;
+        try {
+            promise = block();
+        } catch (const std::exception& raised) { return wait->end({{}, errorFromException(raised)}); }
         if (!promise) return wait->end({});
         promise->then({.success =
                            [wait](const Value& result) {

@@ -106,6 +106,61 @@ TYPED_TEST(PromiseTest, AStepMaySettleItsOwnParentAgain) {
     EXPECT_EQ(parent->result(), Value(1));
 }
 
+TYPED_TEST(PromiseTest, AStepMayCancelItsOwnPromise) {
+    TypeParam world;
+    auto first = make<MZRPromise>(), second = make<MZRPromise>();
+    int ran = 0, cancelled = 0;
+    MZRPromise::Ref download;
+    download = first->onSuccess([&](const Value&) {
+        download->cancel();  // the user closes the screen just now
+        return Value(second);
+    });
+    download->onSuccess([&](const Value&) {
+        ++ran;
+        return Value();
+    });
+    download->onCancel([&] { ++cancelled; });
+    first->resolve(1);
+    second->resolve(2);
+    EXPECT_TRUE(download->isCancelled());
+    EXPECT_EQ(ran, 0);
+    EXPECT_EQ(cancelled, 1);
+}
+
+TYPED_TEST(PromiseTest, AnExceptionLeavesNobodyBehind) {
+    TypeParam world;
+    std::weak_ptr<MZRPromise> middle, watched;
+    {
+        auto first = make<MZRPromise>();
+        auto second = first->onSuccess(same);
+        middle = second;
+        second->onSuccess([](const Value&) -> Value { throw NSException("Torn", "by hand"); });
+        EXPECT_THROW(first->resolve(1), NSException);
+        auto other = make<MZRPromise>()->then({.cancel = [] { throw NSException("Torn", "by hand"); }});
+        watched = other;
+        EXPECT_THROW(other->cancel(), NSException);
+    }
+    EXPECT_TRUE(middle.expired());
+    EXPECT_TRUE(watched.expired());
+}
+
+TYPED_TEST(PromiseTest, ProgressAndOutcomeOnAConcurrentQueue) {
+    TypeParam world;
+    for (int round = 0; round < 50; ++round) {
+        auto parent = make<MZRPromise>(MZRQueue::queueWithDispatchQueue(world.phone.global));
+        auto text = std::make_shared<std::string>("text");
+        auto child = parent->then({.progress = [text = std::move(text)](const Value&) { return Value(*text); }}, world.phone.global);
+        for (int i = 0; i < 3; ++i) world.phone.global->async([parent, i] { i == 2 ? parent->resolve(1) : parent->notifyProgress(i); });
+        EXPECT_TRUE(world.runUntil([&] { return child->isResolved(); }));
+    }
+}
+
+TYPED_TEST(PromiseTest, OneHandleForAQueue) {
+    TypeParam world;
+    auto handle = MZRQueue::queue();
+    EXPECT_EQ(MZRQueue::queueWithDispatchQueue(handle->dispatchQueue()), handle);
+}
+
 TYPED_TEST(PromiseTest, ARaisedExceptionFailsTheChildAndComesBackOnlyWhenNobodyListens) {
     TypeParam world;
     auto raise = [](const Value&) -> Value { throw NSException("Torn", "by hand"); };
@@ -247,6 +302,7 @@ TYPED_TEST(PromiseTest, WaitingBlocksTheCallerUntilTheOutcomeOrTheTimeLimit) {
     EXPECT_EQ(waitSync([] { return make<MZRPromise>(); }, 10ms).error.code(), MZRPromiseErrorCodeTimeout);
     EXPECT_THROW(syncResult([] { return make<MZRPromise>(); }, 10ms), NSException);
     EXPECT_FALSE(waitSync([] { return nullptr; }).error);
+    EXPECT_EQ(waitSync([]() -> MZRPromise::Ref { throw NSException("Torn", "by hand"); }, 5s).error.code(), MZRPromiseErrorCodeException);
 }
 
 /// Many threads settle, attach to and cancel the same promises: every step runs at most once, and the checker sees no race.

@@ -36,7 +36,7 @@ void ZVCallback::invokeWithMessage(const EventRef& message) {
     auto now = block();
     if (!alive || !now) return;
     if (queue_->isCurrent()) return (*now)(message);
-    dispatch_async_protected(queue_, [self = strong(this), alive, message] {
+    dispatch_async_protected(queue_, [self = strong(this), alive = std::move(alive), message] {  // so that it dies there, if it does
         if (auto later = self->block()) (*later)(message);
     });
 }
@@ -177,9 +177,9 @@ void addSubscriber(NSObject* publisher, NSObject* subscriber, Class eventClass, 
     registry().add(publisher, subscriber, eventClass, make<ZVCallback>(subscriber, std::move(block), std::move(queue)),
                    std::move(identifier));
 }
-void removeSubscriber(NSObject* publisher, const NSObject* subscriber, std::optional<Class> eventClass,
+void removeSubscriber(const NSObject* publisher, const NSObject* subscriber, std::optional<Class> eventClass,
                       std::optional<std::string> identifier) {
-    registry().remove({publisher, subscriber, eventClass, std::move(identifier)});
+    if (publisher && subscriber) registry().remove({publisher, subscriber, eventClass, std::move(identifier)});
 }
 void removeAllSubscribers(NSObject* publisher) { registry().remove({.publisher = publisher}); }
 void removeAllSubscribersForEventClass(NSObject* publisher, Class eventClass) {
@@ -190,14 +190,14 @@ bool hasSubscribersForEventClass(const NSObject* publisher, Class eventClass) {
     return registry().has({.publisher = publisher, .eventClass = eventClass});
 }
 bool hasSubscriber(const NSObject* publisher, const NSObject* subscriber, Class eventClass) {
-    return registry().has({publisher, subscriber, eventClass});
+    return publisher && subscriber && registry().has({publisher, subscriber, eventClass});
 }
 void unsubscribeFromEventClass(const NSObject* subscriber, Class eventClass) {
     registry().remove({.subscriber = subscriber, .eventClass = eventClass});
 }
 void unsubscribeFromAllPublishers(const NSObject* subscriber) { registry().remove({.subscriber = subscriber}); }
 void unsubscribeFromPublisher(const NSObject* subscriber, const NSObject* publisher, std::optional<Class> eventClass) {
-    registry().remove({publisher, subscriber, eventClass});
+    removeSubscriber(publisher, subscriber, eventClass);
 }
 bool isSubscribedToPublisher(const NSObject* subscriber, const NSObject* publisher, Class eventClass) {
     return hasSubscriber(publisher, subscriber, eventClass);

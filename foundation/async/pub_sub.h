@@ -89,7 +89,7 @@ private:
 // The publisher's side.
 void addSubscriber(NSObject* publisher, NSObject* subscriber, Class eventClass, ZVCallback::Block block, QueueRef queue = Queue::current(),
                    std::string identifier = "");
-void removeSubscriber(NSObject* publisher, const NSObject* subscriber, std::optional<Class> eventClass = {},
+void removeSubscriber(const NSObject* publisher, const NSObject* subscriber, std::optional<Class> eventClass = {},
                       std::optional<std::string> identifier = {});
 void removeAllSubscribers(NSObject* publisher);
 void removeAllSubscribersForEventClass(NSObject* publisher, Class eventClass);

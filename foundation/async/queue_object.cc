@@ -9,9 +9,13 @@ struct MZRQueueWeakHolder {  // attached to the queue
     std::weak_ptr<MZRQueue> queue;
 };
 
+static std::shared_ptr<MZRQueueWeakHolder> holderOf(const QueueRef& queue) {
+    return std::static_pointer_cast<MZRQueueWeakHolder>(
+        queue->attachment(&holderKey, [] { return std::make_shared<MZRQueueWeakHolder>(); }));
+}
+
 MZRQueue::Ref MZRQueue::queueWithDispatchQueue(const QueueRef& queue) {
-    auto holder =
-        std::static_pointer_cast<MZRQueueWeakHolder>(queue->attachment(&holderKey, [] { return std::make_shared<MZRQueueWeakHolder>(); }));
+    const auto holder = holderOf(queue);
     std::lock_guard guard(holder->lock);
     if (auto living = holder->queue.lock()) return living;
     auto made = make<MZRQueue>(queue);
@@ -22,6 +26,7 @@ MZRQueue::Ref MZRQueue::queueWithDispatchQueue(const QueueRef& queue) {
 MZRQueue::Ref MZRQueue::queue() {
     auto made = make<MZRQueue>(nullptr);
     made->queue_ = Queue::serial(format("com.quemba.MZR.%p", made.get()));
+    holderOf(made->queue_)->queue = made;
     return made;
 }
 

@@ -3,15 +3,19 @@
 namespace dulm {
 
 void BXRStream::subscribe(NSObject* owner, Subscriber block, const QueueRef& queue) {
+    const Subscriber added = add(owner, std::move(block), queue);
+    if (didAddSubscriberBlock) didAddSubscriberBlock(added);
+}
+
+BXRStream::Subscriber BXRStream::add(NSObject* owner, Subscriber block, const QueueRef& queue) {
     static const char streamKey = 0;
     block = [owner = weak(owner), block = std::move(block)](const Value& value) {
         if (auto alive = owner.lock()) block(value);  // a value may be on its way while the owner dies
     };
     if (queue) block = [queue, block](const Value& value) { queue->async([block, value] { block(value); }); };
-    auto boxed = make<Boxed<Subscriber>>(std::move(block));
     owner->attach(&streamKey, strong(this));
-    owners_->setObject(boxed, strong(owner));
-    if (didAddSubscriberBlock) didAddSubscriberBlock(boxed->value);
+    owners_->setObject(make<Boxed<Subscriber>>(block), strong(owner));
+    return block;
 }
 
 void BXRMutableStream::publish(const Value& value) {
@@ -31,8 +35,8 @@ std::shared_ptr<BXRStream> BXRStream::filter(std::function<bool(const Value&)> a
             });
         };
     }
-    // A queue of its own keeps the values in order, off the publishing thread.
-    subscribe(
+    // A queue of its own keeps the values in order, off the publishing thread. The present state comes by the hook alone.
+    add(
         filtered.get(),
         [stream = filtered.get(), admits](const Value& value) {
             if (admits(value)) stream->publish(value);

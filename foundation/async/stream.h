@@ -24,6 +24,8 @@ public:
     std::function<void(const Subscriber&)> didAddSubscriberBlock;
 
 protected:
+    /// Answers the block as it was stored.
+    Subscriber add(NSObject* owner, Subscriber block, const QueueRef& queue);
     const std::shared_ptr<MZRMapTable> owners_ = make<MZRMapTable>(MZRMapTableOption::Weak, MZRMapTableOption::Strong);  // to their blocks
 };
 
