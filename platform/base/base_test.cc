@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/base/format.h"
+#include "platform/base/property.h"
 #include "platform/base/text.h"
 #include "platform/base/value.h"
 
@@ -43,6 +44,22 @@ TEST(Object, WeakReadsGoneWhenDestructionBeginsAndAttachmentsGoLast) {
     owner->attach(&key, std::shared_ptr<Janitor>(new Janitor{owner}));
     owner.reset();
     EXPECT_EQ(log, (std::vector<std::string>{"gone", "member", "janitor"}));
+}
+
+TEST(Property, WhatAGoneWatcherHeldMayAskForTheValue) {
+    struct Asks {
+        const Property<int>& size;
+        int& last;
+        ~Asks() { last = size; }
+    };
+    struct Owner : NSObject {};
+    Property<int> size{1};
+    int last = 0;
+    auto owner = make<Owner>();
+    size.watch(owner.get(), [held = std::shared_ptr<Asks>(new Asks{size, last})](int, int) {});
+    owner.reset();
+    size = 2;
+    EXPECT_EQ(last, 1);
 }
 
 TEST(Value, NumbersAreEqualByValue) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -23,16 +24,16 @@ public:
     operator T() const { return get(); }
 
     void set(T value) {
-        std::vector<std::pair<std::weak_ptr<NSObject>, Watcher>> told;
+        forget(nullptr);
+        std::vector<Watching> told;
         T old;
         {
             std::lock_guard guard(mutex_);
             old = std::exchange(value_, value);
-            std::erase_if(watchers_, [](auto& one) { return one.first.expired(); });
             told = watchers_;
         }
-        for (auto& [owner, watcher] : told)
-            if (auto alive = owner.lock()) watcher(old, value);
+        for (auto& one : told)
+            if (auto alive = one.owner.lock()) one.watcher(old, value);
     }
     Property& operator=(T value) {
         set(std::move(value));
@@ -41,17 +42,28 @@ public:
 
     void watch(NSObject* owner, Watcher watcher) {
         std::lock_guard guard(mutex_);
-        watchers_.emplace_back(strong(owner), std::move(watcher));
+        watchers_.push_back({strong(owner), owner, std::move(watcher)});
     }
-    void unwatch(const NSObject* owner) {
-        std::lock_guard guard(mutex_);
-        std::erase_if(watchers_, [&](auto& one) { return one.first.expired() || one.first.lock().get() == owner; });
-    }
+    void unwatch(const NSObject* owner) { forget(owner); }
 
 private:
-    mutable std::mutex mutex_;  // a leaf: watchers are called outside it
+    struct Watching {
+        std::weak_ptr<NSObject> owner;
+        const NSObject* address;
+        Watcher watcher;
+    };
+    void forget(const NSObject* owner) {  // and whoever has gone
+        std::vector<Watching> forgotten;  // dies outside the mutex
+        std::lock_guard guard(mutex_);
+        const auto rest = std::stable_partition(watchers_.begin(), watchers_.end(),
+                                                [&](const Watching& one) { return !one.owner.expired() && one.address != owner; });
+        forgotten.assign(std::make_move_iterator(rest), std::make_move_iterator(watchers_.end()));
+        watchers_.erase(rest, watchers_.end());
+    }
+
+    mutable std::mutex mutex_;  // a leaf: watchers are called, and die, outside it
     T value_;
-    std::vector<std::pair<std::weak_ptr<NSObject>, Watcher>> watchers_;
+    std::vector<Watching> watchers_;
 };
 
 }  // namespace dulm

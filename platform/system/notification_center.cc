@@ -6,7 +6,7 @@ void NSNotificationCenter::addObserver(NSObject* observer, std::optional<std::st
                                        Block block) {
     std::lock_guard guard(lock_);
     observers_.push_back(
-        {strong(observer), std::move(name), sender, sender.get(), nullptr, std::make_shared<Block>(std::move(block)), ++added_});
+        {strong(observer), observer, std::move(name), sender, sender.get(), nullptr, std::make_shared<Block>(std::move(block)), ++added_});
 }
 
 NSNotificationCenter::Token NSNotificationCenter::addObserver(std::optional<std::string> name, const std::shared_ptr<NSObject>& sender,
@@ -21,21 +21,22 @@ NSNotificationCenter::Token NSNotificationCenter::addObserver(std::optional<std:
 }
 
 void NSNotificationCenter::removeObserver(const NSObject* observer, std::optional<std::string> name, const NSObject* sender) {
-    std::vector<Observer> dropped;  // dies outside the lock
-    std::vector<Token> tokens;
+    forget([&](const Observer& one) {
+        return one.ownerAddress == observer && (!name || one.name == name) && (!sender || one.senderAddress == sender);
+    });
     std::lock_guard guard(lock_);
-    auto stays = [&](const Observer& one) {
-        auto owner = one.owner.lock();
-        return owner && (owner.get() != observer || (name && one.name != name) || (sender && one.senderAddress != sender));
-    };
-    auto rest = std::stable_partition(observers_.begin(), observers_.end(), stays);
-    dropped.assign(std::make_move_iterator(rest), std::make_move_iterator(observers_.end()));
+    std::erase_if(tokens_, [&](auto& one) { return one.get() == observer; });
+}
+
+/// Forgets those who leave or are gone already. What their blocks hold dies outside the lock: it may come back here.
+void NSNotificationCenter::forget(const std::function<bool(const Observer&)>& leaves) {
+    std::vector<Observer> forgotten;
+    std::lock_guard guard(lock_);
+    const auto rest = std::stable_partition(observers_.begin(), observers_.end(), [&](const Observer& one) {
+        return !one.owner.expired() && !(one.senderAddress && one.sender.expired()) && !leaves(one);
+    });
+    forgotten.assign(std::make_move_iterator(rest), std::make_move_iterator(observers_.end()));
     observers_.erase(rest, observers_.end());
-    auto token = std::find_if(tokens_.begin(), tokens_.end(), [&](auto& one) { return one.get() == observer; });
-    if (token != tokens_.end()) {
-        tokens.push_back(std::move(*token));
-        tokens_.erase(token);
-    }
 }
 
 bool NSNotificationCenter::isStillThere(uint64_t number) {
@@ -45,10 +46,10 @@ bool NSNotificationCenter::isStillThere(uint64_t number) {
 
 void NSNotificationCenter::post(const std::string& name, std::shared_ptr<NSObject> sender, Dictionary userInfo) {
     const NSNotification notification{name, std::move(sender), std::move(userInfo)};
+    forget([](auto&) { return false; });
     std::vector<Observer> told;
     {
         std::lock_guard guard(lock_);
-        std::erase_if(observers_, [](auto& one) { return one.owner.expired() || (one.senderAddress && one.sender.expired()); });
         for (auto& one : observers_)
             if ((!one.name || *one.name == name) && (!one.senderAddress || one.senderAddress == notification.object.get()))
                 told.push_back(one);

@@ -31,6 +31,7 @@ public:
 private:
     struct Observer {
         std::weak_ptr<NSObject> owner;
+        const NSObject* ownerAddress;
         std::optional<std::string> name;
         std::weak_ptr<NSObject> sender;
         const NSObject* senderAddress;  // null: any sender
@@ -39,6 +40,7 @@ private:
         uint64_t number;
     };
     bool isStillThere(uint64_t number);
+    void forget(const std::function<bool(const Observer&)>& leaves);
 
     Lock lock_;
     std::vector<Observer> observers_;

@@ -44,6 +44,29 @@ TEST(NotificationCenter, TellsInOrderInsideThePostAndForgetsTheGone) {
     EXPECT_EQ(seen, "11bq");
 }
 
+TEST(NotificationCenter, WhatAGoneObserverHeldMayLeaveToo) {
+    SimulatedWorld world;
+    struct Leaves : NSObject {
+        ~Leaves() override { NSNotificationCenter::defaultCenter().removeObserver(this); }
+    };
+    auto& center = NSNotificationCenter::defaultCenter();
+    std::string told;
+    struct Observer : NSObject {};
+    std::vector<std::shared_ptr<Observer>> observers;
+    for (char name = 'a'; name < 'g'; ++name) {
+        auto held = make<Leaves>();
+        observers.push_back(make<Observer>());
+        center.addObserver(held.get(), "n", nullptr, [](auto&) {});
+        center.addObserver(observers.back().get(), "n", nullptr, [&told, name, held](auto&) { told += name; });
+    }
+    observers.erase(observers.begin() + 1, observers.begin() + 3);
+    center.post("n");
+    center.post("n");
+    EXPECT_EQ(told, "adefadef");
+    observers.clear();
+    center.post("n");
+}
+
 TEST(Application, BackgroundTasksExpireOnTheMainThread) {
     SimulatedWorld world;
     auto& application = UIApplication::sharedApplication();
