@@ -1,5 +1,7 @@
 #include "foundation/categories/attributes.h"
 
+#include "foundation/categories/collections.h"
+
 namespace dulm {
 
 static const Value& valueOf(const Dictionary& dictionary, std::string_view key) {
@@ -29,8 +31,7 @@ void setValueForKey(Dictionary& dictionary, const std::string& key, Value value)
 }
 
 Dictionary dictionaryByMergingWithDictionary(Dictionary dictionary, const Dictionary& other) {
-    for (auto& [key, value] : other) dictionary[key] = value;
-    return dictionary;
+    return dictionaryByAddingEntriesFromDictionary(std::move(dictionary), other);
 }
 
 static const char attributesKey = 0;
