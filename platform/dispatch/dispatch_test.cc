@@ -84,6 +84,15 @@ TYPED_TEST(Dispatch, QueueWithATargetTakesTurnsWithItAndSeesItsValues) {
     inner->sync([&] { seen += "d"; });
     EXPECT_EQ(seen, "abcd");
     EXPECT_EQ(Queue::specific(&key), nullptr);
+
+    auto overConcurrent = Queue::serial("still serial", world.phone.global);
+    seen.clear();
+    overConcurrent->async([&] {
+        Semaphore().wait(1ms);
+        seen += "1";
+    });
+    overConcurrent->sync([&] { seen += "2"; });
+    EXPECT_EQ(seen, "12");
 }
 
 TYPED_TEST(Dispatch, AnExceptionEndsItsJobOnly) {
@@ -265,6 +274,17 @@ TYPED_TEST(Dispatch, JobsThatNeverGotTheirTurnAreReleasedAtTheEnd) {
     EXPECT_TRUE(blocked.expired());
     EXPECT_TRUE(waitedFor.expired());
     EXPECT_TRUE(looping.expired());
+}
+
+TYPED_TEST(Dispatch, WhatIsHeldAtTheVeryEndIsReleasedInsideTheProcessToo) {
+    struct Last : NSObject {
+        ~Last() override { Process::current(); }
+    };
+    struct HoldsAnother : NSObject {
+        ~HoldsAnother() override { Process::current().hold(make<Last>()); }
+    };
+    TypeParam world;
+    world.phone.hold(make<HoldsAnother>());
 }
 
 TYPED_TEST(Dispatch, ASingleThatCouldNotBeMadeIsTriedAgain) {

@@ -111,7 +111,7 @@ void Process::addInstance(Slot& slot) {
 
 void Process::hold(std::shared_ptr<NSObject> object) {
     Kernel kernel(engine);
-    held_.emplace(object.get(), std::pair(++holds_, object));
+    if (!ending_) held_.emplace(object.get(), std::pair(++holds_, object));
 }
 
 void Process::letGo(const NSObject* object) {

@@ -7,7 +7,11 @@ namespace dulm {
 static std::atomic<uint64_t> queuesMade{0};
 
 Queue::Queue(Kind kind, std::string l, Process& process, QueueRef target)
-    : label(std::move(l)), kind_(kind), process_(process), target_(std::move(target)), id_(++queuesMade) {}
+    : label(std::move(l)),
+      kind_(kind),
+      process_(process),
+      target_(target && target->isConcurrent() ? nullptr : std::move(target)),  // that one gives threads, as we get them anyway
+      id_(++queuesMade) {}
 
 QueueRef Queue::serial(std::string label, QueueRef target) {
     return make<Queue>(Serial, std::move(label), Process::current(), std::move(target));
