@@ -228,9 +228,14 @@ void MZRPromise::notifyProgress(Value value) {
 }
 
 void MZRPromise::handleProgress(const Value& value) {
-    if (state_ != Pending || !steps_.progress) return;
+    std::function<Value(const Value&)> step;
+    {  // on a concurrent queue another thread may settle the promise meanwhile
+        std::lock_guard guard(lock_);
+        if (state_ != Pending || !steps_.progress) return;
+        step = steps_.progress;
+    }
     receivedProgress_ = true;
-    Value next = steps_.progress(value);
+    Value next = step(value);
     if (!next.isNull()) notifyProgress(std::move(next));
 }
 

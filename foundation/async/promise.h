@@ -99,7 +99,7 @@ private:
 
     Steps steps_;
     bool cancelOnly_ = false;  // only watches its parent for cancellation
-    bool receivedProgress_ = false;
+    std::atomic<bool> receivedProgress_ = false;
     Ref parent_;
     Value result_, progress_;
     NSError error_;

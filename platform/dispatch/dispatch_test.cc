@@ -145,6 +145,7 @@ TYPED_TEST(Dispatch, DelayedCallsCanBeTakenBackByTheirTarget) {
     for (int i = 0; i < 2; ++i) RunLoop::current().performAfterDelay(target, &one, 1ms, [&] { seen += '1'; });
     RunLoop::current().performAfterDelay(target, &other, 1ms, [&] { seen += '2'; });
     RunLoop::current().cancelPerformRequests(target.get(), &one);
+    EXPECT_TRUE(world.runUntil([&] { return !seen.empty(); }));
     world.run(10ms);
     EXPECT_EQ(seen, "2");
     EXPECT_EQ(target.use_count(), 1);

@@ -116,9 +116,12 @@ void Queue::handOn() {
 
 /// Releases the jobs of a loop that nobody will turn again.
 void Queue::dropItems() {
-    std::deque<ItemRef> dropped;  // die outside the kernel
-    Kernel kernel(process_.engine);
-    dropped.swap(items_);
+    std::deque<ItemRef> dropped;
+    {
+        Kernel kernel(process_.engine);
+        dropped.swap(items_);
+    }
+    for (auto& item : dropped) observes(item.get());
 }
 
 /// One direction of waiting between two queues, for ever: the reverse is a deadlock that has not happened yet.
@@ -195,7 +198,7 @@ void Queue::syncOnLoop(const Job& job) {
         call->abandoned = true;
         throw;
     }
-    if (call->thrown) std::rethrow_exception(call->thrown);
+    if (auto thrown = std::exchange(call->thrown, nullptr)) std::rethrow_exception(thrown);
 }
 
 // Timers
