@@ -85,9 +85,14 @@ private:
 
     TextAttributes look() const {
         TextAttributes look{.foregroundColor = defaultColor_, .underline = styles_.contains(Underline)};
-        for (auto& [tag, lists] : openTags_)
-            for (auto& list : lists)
-                for (auto& pair : list) apply(pair, look);
+        for (auto& [tag, looks] : openTags_) {
+            if (looks.empty()) continue;
+            const TextAttributes& inner = looks.back();
+            if (inner.foregroundColor) look.foregroundColor = inner.foregroundColor;
+            if (inner.link.empty()) continue;
+            look.link = inner.link;
+            look.underline = true;
+        }
 
         const UIFont font = styles_.contains(Small) ? font_.fontWithSize(font_.pointSize() * smallTextScale) : font_;
         const unsigned traits =
@@ -109,7 +114,6 @@ private:
             if (auto color = bxr_colorFromHexString(pair.attributeValue)) look.foregroundColor = color;
         } else if (isAddress(pair.attributeValue)) {
             look.link = pair.attributeValue;
-            look.underline = true;
         }
     }
 
@@ -124,18 +128,21 @@ private:
             closes ? styles_.remove(style) : styles_.add(style);
         }
         if (name != "font" && name != "a") return;
-        auto& lists = openTags_[name];
-        if (!closes)
-            lists.push_back(readAttributes(name, attributes));
-        else if (!lists.empty())
-            lists.pop_back();
+        auto& looks = openTags_[name];
+        if (closes) {
+            if (!looks.empty()) looks.pop_back();
+            return;
+        }
+        TextAttributes inner = looks.empty() ? TextAttributes() : looks.back();
+        for (auto& pair : readAttributes(name, attributes)) apply(pair, inner);
+        looks.push_back(std::move(inner));
     }
 
     const UIFont font_;
     const std::optional<UIFont> boldFont_, italicFont_;
     const std::optional<UIColor> defaultColor_;
     NSCountedSet<StyleFlag> styles_;
-    std::map<std::string, std::vector<AttributeList>> openTags_;
+    std::map<std::string, std::vector<TextAttributes>> openTags_;  // colour and link inside each open "font" and "a"
     bool endsWithBlank_ = true;
     NSAttributedString output_;
 };

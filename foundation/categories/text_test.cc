@@ -87,6 +87,12 @@ TEST_F(HTMLText, LinksAndColors) {
     EXPECT_EQ(text.attributesAtIndex(1).foregroundColor, red);
 }
 
+TEST_F(HTMLText, TagsThatAreNeverClosedCostNoMoreThanOthers) {
+    std::string html;
+    for (int i = 0; i < 50000; ++i) html += "<font color='ff0000'>x";
+    EXPECT_EQ(text(html).size(), 50000u);
+}
+
 TEST(StripHTML, LongMailsToo) {
     EXPECT_EQ(stringByStrippingHTMLTags("a<b>c</b> > d < e"), "ac > d < e");
     EXPECT_EQ(rangeOfFirstHTMLTag("a<b>"), (NSRange{1, 3}));
