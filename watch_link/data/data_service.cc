@@ -81,6 +81,12 @@ Result<size_t> BXRDataService::save(const Records& changed) {
     return saved;
 }
 
+bool BXRDataService::rememberSeqId(int64_t receivedSeqId) {
+    if (!lastSeqId_ || receivedSeqId <= *lastSeqId_) return true;
+    lastSeqId_ = std::min(receivedSeqId, INT64_MAX / 2);  // whatever the watch says, there are numbers left
+    return false;
+}
+
 Result<> BXRDataService::saveAndNotify(const Records& changed) {
     if (changed.empty()) return {};
     const auto saved = save(changed);

@@ -107,6 +107,10 @@ public:
     void synchroniseAgainLater();
     void onPeerConnecting() override;
 
+    /// A watch has received the changes up to this number. False when the phone has never given it, as far as it remembers:
+    /// the rows that knew are gone. It counts on from there, so that what is new looks new.
+    bool rememberSeqId(int64_t receivedSeqId);
+
     void dumpAssetState();  // into the log, like the next one
     void dumpDataItemState();
 

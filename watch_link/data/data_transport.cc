@@ -77,6 +77,7 @@ void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const st
 
 void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     peerSync_ = NotStarted;
+    if (!dataService_->rememberSeqId(receivedSeqId)) receivedSeqId = 0;  // nobody knows what it lacks: everything once more
     if (receivedSeqId == -1) {
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");

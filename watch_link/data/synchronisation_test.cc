@@ -143,6 +143,24 @@ TEST(Synchronisation, ARestartedPhoneAsksUntilTheWatchOpensTheLink) {
     EXPECT_EQ(signals, 4);
 }
 
+/// The rows with the highest numbers may be gone when the phone starts again and goes on counting from those that are left.
+TEST(Synchronisation, ANumberIsNeverGivenTwice) {
+    DataWorld world(1);
+    const auto home = appKeyProtoForHomeApp();
+    world.run(20s);
+    for (auto* path : {"watch_face/1", "watch_face/2", "watch_face/3"})
+        ASSERT_TRUE(world.service().setDataItem(newItem(world.address(path), "x"), *home));
+    world.run(20s);
+    world.service().clearItemsFromOldDevice();
+    world.air->setReachable("watch-radio", false);
+    world.killPhone();
+    world.startPhone();
+    ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/1"), "new"), *home));
+    world.air->setReachable("watch-radio", true);
+    world.run(60s);
+    EXPECT_TRUE(world.store->phonesItems().contains(world.address("a/1")));
+}
+
 /// Both sides write, delete and attach assets, while the link drops, the phone is killed, and its disk refuses.
 void liveThrough(uint64_t seed) {
     DataWorld world(seed);
