@@ -372,7 +372,7 @@ TEST(Simulation, ADelayedCallTakenBackByAnotherThreadDoesNotRunAfterwards) {
     for (uint64_t seed = 1; seed <= 50; ++seed) {
         SimulatedWorld world(seed);
         auto target = make<Group>();
-        bool takenBack = false;
+        std::atomic<bool> takenBack = false;
         RunLoop& loop = RunLoop::current();
         loop.performAfterDelay(target, nullptr, 1ms, [&] { EXPECT_FALSE(takenBack) << seed; });
         loop.run(2ms, {}, LoopMode::Tracking);  // due, and still waiting
