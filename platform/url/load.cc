@@ -271,6 +271,8 @@ void URLLoad::findCookies() {
 void URLLoad::startExchange(const std::vector<NSHTTPCookie>& cookies) {
     ExchangeRequest exchange;
     exchange.method = request_->HTTPMethod.empty() ? "GET" : request_->HTTPMethod;
+    if (!std::all_of(exchange.method.begin(), exchange.method.end(), [](char c) { return c > ' ' && c < 0x7f; }))
+        return finish(urlError(NSURLErrorBadURL, request_->URL, "bad method"));  // a blank or a line end in it would make another request
     exchange.url = request_->URL;
     exchange.fields = request_->allHTTPHeaderFields;
     exchange.accepted = acceptedTrust_;

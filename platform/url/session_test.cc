@@ -69,6 +69,15 @@ TEST(Session, FetchesFromARealServer) {
     EXPECT_EQ(server->connections(), 1);
 }
 
+TEST(Session, AMethodHidesNoOtherRequest) {
+    RealFixture f;
+    std::string heard;
+    auto server = make<HTTPServer>([&](auto& request) { return heard += request.target, ServerAnswer{}; });
+    for (const char* method : {"GET /secret HTTP/1.1\r\nHost: x\r\n\r\nGET", "DELETE /secret"})
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/"), method))), "complete -1000");
+    EXPECT_EQ(heard, "");
+}
+
 TEST(Session, TrustsNoCertificateThatNobodyKnowsUnlessTheDelegateDoes) {
     RealFixture f;
     auto server = make<HTTPServer>([](auto&) { return ServerAnswer{.body = "secret"}; }, HTTPServer::TLS);
