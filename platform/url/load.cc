@@ -496,6 +496,13 @@ void URLLoad::askForTrust(const std::shared_ptr<SecTrust>& trust, const NSError&
     });
 }
 
+/// Where the bytes of a partial response belong: not always where it was asked to begin.
+static int64_t offsetOf(const NSURLResponse& response, int64_t asked) {
+    auto* http = dynamic_cast<const NSHTTPURLResponse*>(&response);
+    const std::string range = http ? http->allHeaderFields.value("Content-Range").value_or("") : "";
+    return range.starts_with("bytes ") ? std::max(integerFromText(range.substr(6)), int64_t(0)) : asked;
+}
+
 void URLLoad::accept(const std::shared_ptr<NSURLResponse>& response) {
     phase_ = Receiving;
     expected_ = response->expectedContentLength;
@@ -512,7 +519,8 @@ void URLLoad::accept(const std::shared_ptr<NSURLResponse>& response) {
         });
         return;
     }
-    const int64_t offset = statusCodeOf(response) == 206 ? partial_.written : 0;
+    const int64_t offset = statusCodeOf(response) == 206 && partial_.written > 0 ? offsetOf(*response, partial_.written) : 0;
+    if (offset > partial_.written) return finish(urlError(NSURLErrorBadServerResponse, request_->URL, "bytes are missing"));
     if (statusCodeOf(response) >= 300) partial_ = {};  // an error must not take the place of what has come so far
     if (auto* http = dynamic_cast<NSHTTPURLResponse*>(response.get())) {
         auto& fields = http->allHeaderFields;
@@ -522,10 +530,10 @@ void URLLoad::accept(const std::shared_ptr<NSURLResponse>& response) {
         partial_.validator = !canResume ? "" : !tag.empty() && !tag.starts_with("W/") ? tag : fields.value("Last-Modified").value_or("");
     }
     if (!openFile(partial_)) return;
-    if (offset == 0 && partial_.written > 0) {  // the server has something else now
-        const NSError error = partial_.file->truncate(0).error();
+    if (offset < partial_.written) {  // the server has something else now, or goes further back
+        const NSError error = partial_.file->truncate(uint64_t(offset)).error();
         if (error) return finish(error);
-        partial_.written = 0;
+        partial_.written = offset;
     }
     if (offset > 0) {
         if (expected_ >= 0) expected_ += offset;

@@ -350,6 +350,21 @@ TEST(Session, KeepsWhatItsServerAllows) {
     }
 }
 
+TEST(Session, ADownloadGoesOnWhereTheServerSays) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"bytes 5-10/11", "a song", "half a song"}, {"bytes 2-10/11", "lf a song", "half a song"}, {"bytes 7-10/11", "song", ""}};
+    for (auto& [range, rest, whole] : cases) {
+        PlayedFixture f;
+        f.servers.on("http://quemba.test/", always({.fields = {{"ETag", "\"1\""}}, .body = "half a song", .breaksOffAfter = 5}));
+        auto broken = f.session->downloadTaskWithRequest(requestTo("http://quemba.test/"));
+        f.finish(broken);
+        const Value info(broken->error().userInfo());
+        f.servers.on("http://quemba.test/", always({.status = 206, .fields = {{"Content-Range", range}}, .body = rest}));
+        f.finish(f.session->downloadTaskWithResumeData(*info[NSURLSessionDownloadTaskResumeData].getIf<Data>()));
+        EXPECT_EQ(f.ear->file, whole) << range;
+    }
+}
+
 TEST(Session, PartsOfDownloadsThatNobodyWantsLeaveTheDisk) {
     PlayedFixture f;
     auto& files = NSFileManager::defaultManager();
