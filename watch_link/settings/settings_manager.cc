@@ -198,8 +198,9 @@ void BXRSettingsManager::handleSetupFromDataBundle(const BFZDataBundle& bundle, 
 bool BXRSettingsManager::reloadWatchInfo() {
     if (!homePKGVersion().value_or("").empty() && !pairedDeviceDisplayName().value_or("").empty()) return false;
     const auto watch = link().queueWriter() ? link().queueWriter()->peerConnectedInfo() : nullptr;
+    if (!watch) return true;  // and nothing to be found
     auto apply = [&](const char* app, const char* name, void (BXRSettingsManager::*handle)(const BFZDataBundle&, const BXRPath&)) {
-        const BXRPath::Ref path = make<BXRPath>(watch ? watch->nodeId() : "", app, std::vector<std::string>{name});
+        const BXRPath::Ref path = make<BXRPath>(watch->nodeId(), app, std::vector<std::string>{name});
         const auto item = link().dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), path->stringValue(), false);
         if (const auto bundle = item ? item->dataBundle() : nullptr) (this->*handle)(*bundle, *path);
     };

@@ -60,7 +60,7 @@ Result<> BXRWearableService::addAssetFromTransport(const std::shared_ptr<BXRAsse
 
 void BXRWearableService::clearStorage() {
     for (auto* key : {"assets", "nodeid", "peernodeinfo"}) BXRFileManager::deleteFileOrDirectoryWithKey(key);
-    dataService_->clearStorage();
+    if (dataService_) dataService_->clearStorage();
 }
 
 void BXRWearableService::dumpState() {

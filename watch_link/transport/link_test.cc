@@ -2,6 +2,7 @@
 
 #include "foundation/config/user_preferences.h"
 #include "messages/link/rpc_request.proto.h"
+#include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/queue_writer.h"
@@ -175,6 +176,18 @@ TEST(Link, ComesBackWhenItIsBroughtUpAgain) {
         world.run(60s);
         EXPECT_EQ(world.isConnected(), peripheral);  // this watch offers nothing that the phone could connect to
     }
+}
+
+TEST(Link, MayBeAskedBeforeItIsBroughtUp) {
+    SimulatedWorld world;
+    auto& service = BXRWearableService::sharedInstance();
+    service.advertiseTessalineService({});
+    service.stopAdvertising();
+    service.dumpState();
+    service.clearStorage();
+    service.shutdown();
+    EXPECT_TRUE(BXRSettingsManager::sharedInstance().reloadWatchInfo());
+    EXPECT_EQ(service.connectionState(), BXRConnectionStateNone);
 }
 
 TEST(Link, UrgentPiecesOvertakeALargeMessage) {

@@ -28,9 +28,11 @@ bool BXRWireProcessor::didReceiveFullPayload(const Data& payload) {
     if (int64_t(pieces.size()) < piece->totalPieces()) return true;
     const auto complete = std::move(pieces);
     digestToMessagePieces_.erase(piece->digest());
+    std::shared_ptr<BFZMessage> message;
     try {
-        deliver(messageFromSegmentedPieces(complete));
+        message = messageFromSegmentedPieces(complete);
     } catch (const NSException& exception) { logError("**** Could not parse Message. Error: %@ ****", exception.reason()); }
+    if (message) deliver(message);
     return true;
 }
 
