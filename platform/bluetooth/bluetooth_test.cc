@@ -19,9 +19,14 @@ struct Server : NSObject, CBPeripheralManagerDelegate {
     std::string log;
     int ready = 0, batches = 0;
 
-    void start(const std::string& restoreIdentifier = "") {
-        manager = make<CBPeripheralManager>(weak(this), Queue::serial("server"), restoreIdentifier);
+    const QueueRef queue = Queue::serial("server");  // where the manager lives
+
+    bool send(const std::string& value) {
+        bool taken = false;
+        queue->sync([&] { taken = manager->updateValue(Data(value), out); });
+        return taken;
     }
+    void start(const std::string& restoreIdentifier = "") { manager = make<CBPeripheralManager>(weak(this), queue, restoreIdentifier); }
     void peripheralManagerDidUpdateState(CBPeripheralManager& self) override {
         if (self.state() != CBManagerState::PoweredOn) return void(log += "off ");
         if (out) return;  // restored
@@ -131,7 +136,7 @@ TEST(Bluetooth, TwoDevicesMeetExchangeAndPart) {
     EXPECT_EQ(server->log, "+ one two ");
 
     int sent = 0;
-    while (server->manager->updateValue(Data(std::to_string(sent)), server->out)) ++sent;
+    while (server->send(std::to_string(sent))) ++sent;
     EXPECT_EQ(sent, int(air->room));
     world.run(1s);
     EXPECT_EQ(client->count, sent);
@@ -170,7 +175,7 @@ TEST(Bluetooth, TheSystemKeepsServicesAndSubscribersOfAProgramThatIsAway) {
     server->start("restore me");
     phone.run(1s);
     EXPECT_EQ(server->log, "restored1 ");
-    EXPECT_TRUE(server->manager->updateValue(Data(std::string("again")), server->out));
+    EXPECT_TRUE(server->send("again"));
     phone.run(1s);
     EXPECT_EQ(client->count, 1);
     watch->main->sync([&] { client = nullptr; });
@@ -195,7 +200,7 @@ TEST(Bluetooth, WorksOverLocalSockets) {
     EXPECT_TRUE(world.runUntil([&] { return client && client.load()->read; }));
     constexpr int values = 2000;
     for (int sent = 0; sent < values;) {
-        if (server->manager->updateValue(Data(std::string(150, 'x')), server->out))
+        if (server->send(std::string(150, 'x')))
             ++sent;
         else
             world.run(1ms);
