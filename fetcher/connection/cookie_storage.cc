@@ -1,5 +1,7 @@
 #include "fetcher/connection/cookie_storage.h"
 
+#include "url/qurl.h"
+
 namespace dulm {
 
 static bool servesHost(std::string domain, const std::string& host) {
@@ -10,8 +12,9 @@ static bool servesHost(std::string domain, const std::string& host) {
 }
 
 std::vector<NSHTTPCookie> BVKCookieStorage::cookiesForURL(const NSURL& url) {
-    const std::string host = lowercaseAscii(url.host()), path = url.path();
-    const bool isSecure = url.scheme() == "https";
+    const net::QURL canonical = net::QURL::FromText(url.absoluteString());  // cookies have their hosts and paths from there
+    const std::string host(canonical.Part(net::kHost)), path(canonical.Part(net::kPath));
+    const bool isSecure = equalIgnoringAsciiCase(url.scheme(), "https");
     std::vector<NSHTTPCookie> found;
     std::lock_guard guard(lock_);
     removeExpiredCookies();

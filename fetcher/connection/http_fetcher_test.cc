@@ -257,6 +257,17 @@ TEST(URLCache, ForgetsTheLeastUsedButNotWhatIsReserved) {
     EXPECT_EQ(cache->totalDataSize(), 0);
 }
 
+TEST(CookieStorage, WhatAServerSetsComesBackToIt) {
+    SimulatedWorld world;
+    for (const char* text : {"http://bank.test/private/", "http://bank.test/a%20b/c", "http://localhost/x/"}) {
+        auto jar = make<BVKCookieStorage>();
+        const NSURL url = NSURL::fromString(text);
+        const std::string folder(url.absoluteString(), url.absoluteString().find('/', 7));
+        jar->setCookies({*NSHTTPCookie::fromSetCookie(url, "a=b; path=" + folder)});
+        EXPECT_EQ(jar->cookiesForURL(url).size(), 1u) << text;
+    }
+}
+
 TEST(CookieStorage, ServesADomainAndItsHosts) {
     SimulatedWorld world;
     const struct {
