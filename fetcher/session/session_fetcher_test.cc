@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "fetcher/session/fetcher_service.h"
+#include "fetcher/testing/outcome.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/notification_center.h"
 #include "platform/url/testing/http_server.h"
@@ -14,31 +15,13 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-struct Outcome {
-    int calls = 0;
-    std::optional<Data> data;
-    NSError error;
-    std::string text() const { return data ? data->string() : "(none)"; }
-};
-
 struct FetcherFixture {
     SimulatedWorld world;
     ScriptedServer& servers = ScriptedServer::install();
 
-    std::shared_ptr<Outcome> begin(const std::shared_ptr<BVKSessionFetcher>& fetcher) {
-        auto outcome = std::make_shared<Outcome>();
-        fetcher->beginFetchWithCompletionHandler([outcome](auto& data, auto& error) {
-            ++outcome->calls;
-            outcome->data = data;
-            outcome->error = error;
-        });
-        return outcome;
-    }
+    std::shared_ptr<Outcome> begin(const std::shared_ptr<BVKSessionFetcher>& fetcher) { return beginFetch(fetcher); }
     Outcome fetch(const std::shared_ptr<BVKSessionFetcher>& fetcher, Duration atMost = 3600s) {
-        const auto outcome = begin(fetcher);
-        world.runUntil([&] { return outcome->calls > 0; }, atMost);
-        world.run(1s);
-        return *outcome;
+        return finishFetch(world, fetcher, atMost);
     }
     std::vector<double> waits() {  // between the requests that the servers heard, in seconds
         std::vector<double> all;
