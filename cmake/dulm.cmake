@@ -5,7 +5,7 @@
 #     foundation             every *.cc below the folder, but for subfolders with a CMakeLists.txt of their own
 #     foundation_testing     what lies in testing/ folders: fakes and fixtures for other folders' tests
 #     foundation_test        every *_test.cc, run by ctest; with TEST_SHARDS 4, in four parts side by side
-#     foundation_benchmark   every *_benchmark.cc
+#     foundation_benchmark   every *_benchmark.cc; built by name, or by the target "benchmarks"
 #     foundation_x_fuzz      x_fuzz.cc: a fuzzer in the fuzz build; elsewhere a short run over random inputs, by ctest
 #
 #   dulm_program(dulm USES foundation)              makes a program of every *.cc in the folder
@@ -31,19 +31,28 @@ find_package(ZLIB REQUIRED)
 find_package(CURL REQUIRED)
 find_package(PkgConfig REQUIRED)
 enable_testing()
+add_custom_target(benchmarks)
+set(test_seconds 900)  # for each test program, on a busy machine, under a checker
+set(DULM_GENERATED ${CMAKE_BINARY_DIR}/generated)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
 include_directories(${CMAKE_SOURCE_DIR})
 
+# A compiler that we haven't met may warn of anything: that must stop nobody from trying the program.
+if(NOT DEFINED CMAKE_COMPILE_WARNING_AS_ERROR)
+    if(DEFINED ENV{CI} OR "${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}" MATCHES "^(GNU 12|Clang 14)\\.")
+        set(CMAKE_COMPILE_WARNING_AS_ERROR ON)
+    endif()
+endif()
+
 set(DULM_SANITIZE "" CACHE STRING "What the compiler checks at run time: address,undefined or thread")
+option(DULM_BATCHES "Compile several files at a time; switch it off for an editor that wants a command for each file" ON)
 option(DULM_FUZZ "Build the fuzzers as fuzzers (clang only)" OFF)
 if(DULM_SANITIZE)
-    add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-omit-frame-pointer)
-    add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)  # it sees ghosts there
+    add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)  # the checks' own code confuses it
+    add_compile_definitions(_GLIBCXX_ASSERTIONS)
     add_link_options(-fsanitize=${DULM_SANITIZE})
-    if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-        add_compile_options(-Wno-maybe-uninitialized)  # the checks' own code confuses it
-    endif()
 endif()
 if(DULM_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link)
@@ -58,7 +67,8 @@ endif()
 # (CCACHE_DEPEND): running the preprocessor instead, it would take an old precompiled header for the new one.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+        CCACHE_INODECACHE=1 CCACHE_MAXSIZE=20G
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
         add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
@@ -69,6 +79,12 @@ endif()
 file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cc "")
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cc)
 target_precompile_headers(precompiled PRIVATE <platform/base/precompiled.h>)
+
+# And one for tests. Their own code isn't optimised: that would take longer than running it.
+add_library(precompiled_for_tests OBJECT ${CMAKE_BINARY_DIR}/precompiled.cc)
+target_precompile_headers(precompiled_for_tests PRIVATE <platform/base/precompiled.h> <gtest/gtest.h> <gmock/gmock.h>)
+target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock GTest::gtest)
+target_compile_options(precompiled_for_tests PRIVATE -O0)
 
 file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/*/resources/* ${CMAKE_SOURCE_DIR}/*/*/resources/*
     ${CMAKE_SOURCE_DIR}/*/*/*/resources/*)
@@ -82,7 +98,12 @@ add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/resources.stamp
 add_custom_target(resources DEPENDS ${CMAKE_BINARY_DIR}/resources.stamp)
 
 function(dulm_target name)
-    target_precompile_headers(${name} REUSE_FROM precompiled)
+    if(name MATCHES "_test$")
+        target_precompile_headers(${name} REUSE_FROM precompiled_for_tests)
+        target_compile_options(${name} PRIVATE -O0)
+    else()
+        target_precompile_headers(${name} REUSE_FROM precompiled)
+    endif()
     get_target_property(type ${name} TYPE)
     if(type STREQUAL EXECUTABLE)
         add_dependencies(${name} resources)
@@ -103,8 +124,44 @@ function(dulm_sources result)
     set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
+# Reading headers takes longer than compiling a short file, so up to about eight files are compiled as one: names that are private to a
+# file must differ within a library. A file's batch follows from its name and batches only ever split, so a new file never brings two
+# old ones together. The batches name their files from the root, so that the compiler cache serves every checkout.
+function(dulm_batches name result)
+    list(LENGTH ARGN count)
+    if(NOT DULM_BATCHES OR count LESS 2)
+        set(${result} ${ARGN} PARENT_SCOPE)
+        return()
+    endif()
+    set(batches 1)
+    while(count GREATER 8)
+        math(EXPR batches "${batches} * 2")
+        math(EXPR count "(${count} + 1) / 2")
+    endwhile()
+    set(used)
+    foreach(source ${ARGN})
+        string(REPLACE "${DULM_GENERATED}/" "" source ${source})
+        string(REPLACE "${CMAKE_SOURCE_DIR}/" "" source ${source})
+        string(MD5 digest ${source})
+        string(SUBSTRING ${digest} 0 4 digest)
+        math(EXPR batch "0x${digest} % ${batches}")
+        string(APPEND text_${batch} "#include \"${source}\"\n")
+        list(APPEND used ${batch})
+    endforeach()
+    list(REMOVE_DUPLICATES used)
+    set(files)
+    foreach(batch ${used})
+        set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_batch_${batch}.cc)
+        file(CONFIGURE OUTPUT ${file} CONTENT "@text_${batch}@" @ONLY)
+        list(APPEND files ${file})
+    endforeach()
+    set_source_files_properties(${ARGN} PROPERTIES HEADER_FILE_ONLY ON)
+    set_source_files_properties(${files} PROPERTIES COMPILE_OPTIONS $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)  # it takes them for headers
+    set(${result} ${files} ${ARGN} PARENT_SCOPE)
+endfunction()
+
 function(dulm_library)
-    cmake_parse_arguments(PARSE_ARGV 0 arg "" "TEST_SHARDS" "USES;TESTS_USE;GENERATED")
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "TEST_SHARDS" "USES;TESTS_USE;GENERATED;GENERATED_IN_BATCHES")
     file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
     string(REPLACE "/" "_" name ${name})
 
@@ -119,6 +176,7 @@ function(dulm_library)
     list(FILTER fakes INCLUDE REGEX "/testing/")
     list(FILTER sources EXCLUDE REGEX "/testing/")
 
+    dulm_batches(${name} sources ${sources} ${arg_GENERATED_IN_BATCHES})
     if(sources OR arg_GENERATED)
         add_library(${name} STATIC ${sources} ${arg_GENERATED})
         target_link_libraries(${name} PUBLIC ${arg_USES} Threads::Threads)
@@ -129,6 +187,7 @@ function(dulm_library)
     endif()
     set(under_test ${name})
     if(fakes)
+        dulm_batches(${name}_testing fakes ${fakes})
         add_library(${name}_testing STATIC ${fakes})
         target_link_libraries(${name}_testing PUBLIC ${name} GTest::gtest)
         dulm_target(${name}_testing)
@@ -151,11 +210,13 @@ function(dulm_library)
             add_test(NAME ${part} COMMAND ${name}_test --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
             set_tests_properties(${part} PROPERTIES
                 ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${index}"
+                TIMEOUT ${test_seconds}
                 PROCESSOR_AFFINITY ON)  # simulated threads hand over faster on one core
         endforeach()
     endif()
     if(benchmarks)
-        add_executable(${name}_benchmark ${benchmarks})
+        add_executable(${name}_benchmark EXCLUDE_FROM_ALL ${benchmarks})
+        add_dependencies(benchmarks ${name}_benchmark)
         target_link_libraries(${name}_benchmark PRIVATE ${under_test} ${arg_TESTS_USE} benchmark::benchmark benchmark::benchmark_main)
         dulm_target(${name}_benchmark)
     endif()
@@ -167,6 +228,7 @@ function(dulm_library)
         else()
             add_executable(${name}_${stem} ${fuzz} ${CMAKE_SOURCE_DIR}/cmake/fuzz_main.cc)
             add_test(NAME ${name}_${stem} COMMAND ${name}_${stem})
+            set_tests_properties(${name}_${stem} PROPERTIES TIMEOUT ${test_seconds})
         endif()
         target_link_libraries(${name}_${stem} PRIVATE ${under_test} ${arg_TESTS_USE})
         dulm_target(${name}_${stem})
@@ -176,6 +238,7 @@ endfunction()
 function(dulm_program name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES")
     dulm_sources(sources)
+    dulm_batches(${name} sources ${sources})
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE ${arg_USES})
     dulm_target(${name})

@@ -2,8 +2,6 @@
 # of every *.proto of the folder and of hand-written sources beside them, if there are any. USES names the families whose files
 # are imported there. docs/messages.md tells more.
 
-set(DULM_GENERATED ${CMAKE_BINARY_DIR}/generated)
-
 function(dulm_messages)
     cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "USES;TESTS_USE")
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
@@ -23,18 +21,12 @@ function(dulm_messages)
         DEPFILE ${DULM_GENERATED}/${name}.d
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
         COMMENT "Messages of ${folder}")
-    dulm_library(USES message_runtime ${arg_USES} GENERATED ${outputs} TESTS_USE ${arg_TESTS_USE})
+    set(headers ${outputs})
+    list(FILTER headers INCLUDE REGEX "\\.h$")
+    list(FILTER outputs INCLUDE REGEX "\\.cc$")
+    dulm_library(USES message_runtime ${arg_USES} GENERATED ${headers} GENERATED_IN_BATCHES ${outputs} TESTS_USE ${arg_TESTS_USE})
     target_include_directories(${name} PUBLIC ${DULM_GENERATED})
     set_property(GLOBAL APPEND PROPERTY DULM_MESSAGE_FAMILIES ${name})
-
-    # Most definition files are short, and reading the runtime's headers for each would take longer than all the rest.
-    set(place 0)
-    foreach(definition ${definitions})
-        math(EXPR group "${place} / 8")
-        math(EXPR place "${place} + 1")
-        set_source_files_properties(${DULM_GENERATED}/${definition}.cc PROPERTIES UNITY_GROUP ${group})
-    endforeach()
-    set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
 
     # A program gets the tables of the messages that it uses, not those of their neighbours.
     target_compile_options(${name} PRIVATE -fdata-sections -ffunction-sections)

@@ -4,9 +4,9 @@
 
 namespace dulm {
 
-void fetchConfigFile(const NSURL& url, const std::function<void(const Result<Data>&)>& completion) {
-    BVKSessionFetcher::fetcherWithURL(url)->beginFetchWithCompletionHandler(
-        [completion](const std::optional<Data>& data, const NSError& error) {
+void fetchConfigFile(const std::string& url, const std::function<void(const Result<Data>&)>& completion) {
+    BVKSessionFetcher::fetcherWithURL(NSURL::fromString(url))
+        ->beginFetchWithCompletionHandler([completion](const std::optional<Data>& data, const NSError& error) {
             completion(error ? Result<Data>(error) : data.value_or(Data()));
         });
 }

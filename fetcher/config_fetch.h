@@ -4,6 +4,6 @@
 namespace dulm {
 
 /// How configuration files come from their server: `make<XNConfigBackgroundUpdater>(manifest, monitor, fetchConfigFile)`.
-void fetchConfigFile(const NSURL& url, const std::function<void(const Result<Data>&)>& completion);
+void fetchConfigFile(const std::string& url, const std::function<void(const Result<Data>&)>& completion);
 
 }  // namespace dulm

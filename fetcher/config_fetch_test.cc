@@ -16,7 +16,7 @@ struct Phone : RealWorld {
         maker->publish("Flags.plist", "2", {{"clientName", "fetched"}});
         updater = make<XNConfigBackgroundUpdater>(
             make<XNResourceSignatureStoreDescriptor>("manifest.plist"), make<VRNReachability>(),
-            [this](const NSURL& url, auto completion) { fetchConfigFile(NSURL::fromString(server.url(url.path())), completion); });
+            [this](const std::string& url, auto completion) { fetchConfigFile(server.url(NSURL::fromString(url).path()), completion); });
     }
     ConfigFolder resources;
     std::shared_ptr<ConfigMaker> maker = make<ConfigMaker>(resources);
@@ -41,7 +41,7 @@ TEST(ConfigFetch, ChangesNothingWithAWrongSignature) {
     phone.maker->files["ANY/Flags.plist"] += " ";
     phone.updater->start();
     EXPECT_TRUE(phone.runUntil([&] { return !phone.log->lines().empty(); }));
-    EXPECT_THAT(phone.log->lines(), testing::ElementsAre(testing::HasSubstr("Flags.plist from https://static.quemba.com/")));
+    EXPECT_THAT(phone.log->lines(), testing::ElementsAre(testing::HasSubstr("Flags.plist from https://static.quemba.test/")));
     EXPECT_EQ(BXRFlags::flags().clientName(), "radararizureror");
     phone.updater->stop();
 }

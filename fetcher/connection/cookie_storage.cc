@@ -1,6 +1,6 @@
 #include "fetcher/connection/cookie_storage.h"
 
-#include "url/qurl.h"
+#include "net/url/qurl.h"
 
 namespace dulm {
 

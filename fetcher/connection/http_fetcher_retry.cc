@@ -1,10 +1,8 @@
 #include "fetcher/connection/http_fetcher.h"
+#include "fetcher/session/retry.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
-
-constexpr double defaultRetryFactor = 2;
-constexpr double ceilingsUntilGivingUp = 3;
 
 void BVKHTTPFetcher::setRetryEnabled(bool enabled) {
     std::lock_guard guard(lock_);

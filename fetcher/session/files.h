@@ -5,7 +5,6 @@
 
 namespace dulm {
 
-std::string makeUUID();
 /// Puts the file in place of what is there, which stays when this fails.
 Result<> moveOver(const std::string& from, const std::string& to);
 

@@ -1,7 +1,7 @@
 #include "fetcher/session/session_cookie_storage.h"
 
+#include "net/url/qurl.h"
 #include "platform/url/session_task.h"
-#include "url/qurl.h"
 
 namespace dulm {
 

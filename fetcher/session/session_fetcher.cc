@@ -309,7 +309,7 @@ void BVKSessionFetcher::finishWithError(const NSError& taskError, bool shouldRet
     } else if (!hasFailed && destination && data) {  // a body that came without a download, such as that of a "data" URL
         auto& files = NSFileManager::defaultManager();
         const std::string path = destination.path();
-        Result<> written = files.makeFolder(path.substr(0, path.rfind('/')));
+        Result<> written = files.makeFolder(parentOfPath(path));
         if (written) written = files.write(*data, path);
         if (written) {
             setDownloadedData({});

@@ -1,4 +1,5 @@
 #include "fetcher/session/class_state.h"
+#include "platform/base/encoding.h"
 #include "platform/storage/json.h"
 #include "platform/system/system_log.h"
 
@@ -7,17 +8,6 @@ namespace dulm {
 constexpr const char* persistedSessionsKey = "com.quemba.BVKSessionFetcher.downloads";
 constexpr const char *destinationKey = "_destURL", *bodyKey = "_bodyURL";  // keys with "_" are ours, others the caller's
 constexpr Duration waitForLostTask = 1s;
-
-std::string makeUUID() {
-    const std::string bytes = randomBytes(16);
-    std::string text;
-    for (size_t i = 0; i < bytes.size(); ++i) {
-        if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
-        const int byte = static_cast<uint8_t>(bytes[i]);
-        text += format("%02X", i == 6 ? (byte & 0x0f) | 0x40 : i == 8 ? (byte & 0x3f) | 0x80 : byte);  // marks it as random
-    }
-    return text;
-}
 
 // The identifier: who it is, and what has to be known of it after a restart
 

@@ -149,7 +149,7 @@ void BVKSessionFetcher::didResumeAtOffset(const Session&, const Task& task, int6
 
 Result<> moveOver(const std::string& from, const std::string& to) {
     auto& files = NSFileManager::defaultManager();
-    if (auto made = files.makeFolder(to.substr(0, to.rfind('/'))); !made) return made;
+    if (auto made = files.makeFolder(parentOfPath(to)); !made) return made;
     if (std::rename(from.c_str(), to.c_str()) == 0) return {};
     if (errno != EXDEV) return fileError(errno, to, true);
     const std::string beside = to + ".part";  // another disk: first all of it, then in one step

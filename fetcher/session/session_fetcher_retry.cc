@@ -1,12 +1,10 @@
 #include <ctime>
 
+#include "fetcher/session/retry.h"
 #include "fetcher/session/session_fetcher.h"
 #include "net/cookies/cookie_rules.h"
 
 namespace dulm {
-
-constexpr double defaultRetryFactor = 2;
-constexpr double ceilingsUntilGivingUp = 3;
 
 double BVKSessionFetcher::drawMinRetryInterval() { return 1 + double(randomBelow(65535)) / 65535.0; }
 

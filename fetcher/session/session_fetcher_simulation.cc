@@ -1,9 +1,9 @@
 #include "fetcher/session/class_state.h"
+#include "fetcher/session/waiting.h"
 #include "platform/storage/file_manager.h"
 
 namespace dulm {
 
-constexpr Duration waitingStep = 1ms;
 constexpr Duration waitForCallbacks = 100ms;
 
 void BVKSessionFetcher::setGlobalTestBlock(TestBlock block) {
@@ -98,7 +98,6 @@ void BVKSessionFetcher::simulateByteTransferReport(int64_t length, const Progres
 }
 
 bool BVKSessionFetcher::waitForCompletionWithTimeout(double timeout) {
-    const Duration deadline = process_.engine.now() + durationFromSeconds(timeout);
     const QueueRef queue = callbackQueue();
     const bool turnsTheLoop = isMainThread() && (!queue || queue == process_.main);
     auto isOver = [&] {
@@ -109,14 +108,7 @@ bool BVKSessionFetcher::waitForCompletionWithTimeout(double timeout) {
         }
         return callbackGroup_->wait(turnsTheLoop ? Duration(0) : waitForCallbacks);
     };
-    while (!isOver()) {
-        if (process_.engine.now() >= deadline) return false;
-        if (turnsTheLoop)
-            RunLoop::current().run(waitingStep);
-        else
-            Semaphore().wait(waitingStep);
-    }
-    return true;
+    return waitUntil(isOver, timeout, turnsTheLoop);
 }
 
 }  // namespace dulm

@@ -1,15 +1,17 @@
 #include "fetcher/upload/upload_fetcher.h"
 
 #include "fetcher/session/files.h"
+#include "fetcher/session/retry.h"
 #include "fetcher/session/user_agent.h"
 #include "fetcher/session/waiting.h"
+#include "platform/base/encoding.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
 
 constexpr int64_t largestChunk = 10485760, smallestTail = 2500;  // bytes
-constexpr double longestQueryInterval = 600, defaultQueryFactor = 2, ceilingsUntilGivingUp = 3;
+constexpr double longestQueryInterval = 600, defaultQueryFactor = 2;
 constexpr const char *parentKey = "_uploadFetcherChunkParent", *stagedFilePrefix = "BVKUpload_temp_", *userAgentMarker = "(BVKSUF/1)";
 
 constexpr const char *protocolHeader = "X-Quvo-Upload-Protocol", *commandHeader = "X-Quvo-Upload-Command",

@@ -1,11 +1,12 @@
 #include "foundation/async/error_handler.h"
 
+#include "platform/storage/file_manager.h"
 #include "platform/system/system_log.h"
 
 namespace dulm {
 
 static void writeBannerAndRaise(const ZNEErrorDescription& description) {
-    const std::string file = description.filePath.substr(description.filePath.rfind('/') + 1);
+    const std::string file = lastPathComponent(description.filePath);
     NSLog(format("\n\n\n   <<< ERROR!    <(•̀_•́)>    ERROR! >>>\n\n   in %@\n   in %@\n   Line %tu says:\n\n   %@\n\n\n", file,
                  description.functionName, description.lineNumber, description.rawFormatString));
     throw NSException("ZNEErrorHandler Exception", description.errorMessage);

@@ -16,7 +16,7 @@ constexpr HTMLEscapeMap special[] = {
     {"&rsquo;", 8217}, {"&sbquo;", 8218}, {"&ldquo;", 8220}, {"&rdquo;", 8221}, {"&bdquo;", 8222}, {"&dagger;", 8224}, {"&Dagger;", 8225},
     {"&permil;", 8240}, {"&lsaquo;", 8249}, {"&rsaquo;", 8250}, {"&euro;", 8364},
 };
-constexpr HTMLEscapeMap all[] = {
+constexpr HTMLEscapeMap allEntities[] = {
     {"&quot;", 34}, {"&amp;", 38}, {"&apos;", 39}, {"&lt;", 60}, {"&gt;", 62}, {"&nbsp;", 160}, {"&iexcl;", 161}, {"&cent;", 162},
     {"&pound;", 163}, {"&curren;", 164}, {"&yen;", 165}, {"&brvbar;", 166}, {"&sect;", 167}, {"&uml;", 168}, {"&copy;", 169},
     {"&ordf;", 170}, {"&laquo;", 171}, {"&not;", 172}, {"&shy;", 173}, {"&reg;", 174}, {"&macr;", 175}, {"&deg;", 176}, {"&plusmn;", 177},
@@ -56,7 +56,7 @@ constexpr HTMLEscapeMap all[] = {
 };
 // clang-format on
 
-const std::span<const HTMLEscapeMap> unicodeHTMLEscapeMap = special, asciiHTMLEscapeMap = all;
+const std::span<const HTMLEscapeMap> unicodeHTMLEscapeMap = special, asciiHTMLEscapeMap = allEntities;
 
 std::string bvk_stringByEscapingHTMLUsingTable(std::string_view text, std::span<const HTMLEscapeMap> table, bool escapingUnicode) {
     std::string result;
@@ -83,13 +83,13 @@ std::string bvk_stringByEscapingHTMLUsingTable(std::string_view text, std::span<
 }
 
 std::string bvk_stringByEscapingForHTML(std::string_view text) { return bvk_stringByEscapingHTMLUsingTable(text, special, false); }
-std::string bvk_stringByEscapingForAsciiHTML(std::string_view text) { return bvk_stringByEscapingHTMLUsingTable(text, all, true); }
+std::string bvk_stringByEscapingForAsciiHTML(std::string_view text) { return bvk_stringByEscapingHTMLUsingTable(text, allEntities, true); }
 
 /// The character for a reference from "&" to ";"; 0 for none.
 static char16_t unescaped(std::string_view reference) {
     static const auto byReference = [] {
         std::unordered_map<std::string_view, char16_t> map;
-        for (auto& entry : all) map.emplace(entry.reference, entry.unit);
+        for (auto& entry : allEntities) map.emplace(entry.reference, entry.unit);
         return map;
     }();
     constexpr size_t shortest = 4, longest = 10;

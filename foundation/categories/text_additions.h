@@ -4,9 +4,6 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/graphics/attributed_string.h"
-#include "platform/graphics/geometry.h"
-
 namespace dulm {
 
 bool contains(std::string_view text, std::string_view what, unsigned options = 0);  // options as for `compare`
@@ -24,11 +21,5 @@ std::string bxr_stringByStrippingSuffix(std::string_view text, std::string_view 
 std::string stringByEscapingJavaScript(std::string_view text);
 const std::map<char16_t, std::string>& escapedJavaScriptCharacters();
 bool isJavaScriptEscapedCharacter(char16_t character);
-
-NSAttributedString underlinedAttributedStringWithFont(std::string_view text, const UIFont& font, const UIColor& color);
-CGSize jeu_sizeWithFont(std::string_view text, const UIFont& font);  // on one line, in whole points
-CGSize jeu_sizeWithFont(std::string_view text, const UIFont& font, double constrainedToWidth,
-                        size_t maximumNumberOfLines);  // 0: any number
-size_t jeu_numberOfLinesWithFont(std::string_view text, const UIFont& font, double constrainedToWidth);
 
 }  // namespace dulm

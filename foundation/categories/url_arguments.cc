@@ -1,9 +1,9 @@
 #include "foundation/categories/url_arguments.h"
 
 #include "foundation/categories/functional.h"
+#include "net/url/percent_escape.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
-#include "url/percent_escape.h"
 
 namespace dulm {
 

@@ -48,12 +48,12 @@ void XNConfigBackgroundUpdater::checkForConfiguredResourceUpdates() {
 
 void XNConfigBackgroundUpdater::checkForUpdateOnResource(const Descriptor& file) {
     if (!beingFetched_.insert(file->resourceIdentifier).second) return;
-    const NSURL url = file->updateURL();
+    const std::string url = file->updateURL();
     fetch_(url, [self = strong(this), this, file, url](const Result<Data>& fetched) {
         beingFetched_.erase(file->resourceIdentifier);
         const NSError error = fetched.error();
         if (error && !(error.domain() == "com.quemba.HTTPStatus" && error.code() == 404))
-            logError("There was an error downloading config file %@ from %@.\n%@", file->resourceIdentifier, url.absoluteString(), error);
+            logError("There was an error downloading config file %@ from %@.\n%@", file->resourceIdentifier, url, error);
         file->updateCheckDidFinishWithSuccess(fetched && install(file, *fetched));
     });
 }
@@ -66,7 +66,7 @@ bool XNConfigBackgroundUpdater::install(const Descriptor& file, const Data& fetc
         payload = fetched;
     if (!payload) {
         logError("Successfully downloaded config file %@ from %@, but the signature validation failed!!", file->resourceIdentifier,
-                 file->updateURL().absoluteString());
+                 file->updateURL());
         return false;
     }
     return bool(NSFileManager::defaultManager().write(*payload, file->updateResourcePath()));

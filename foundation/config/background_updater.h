@@ -11,7 +11,7 @@ class XNConfigBackgroundUpdater : public NSObject {
 public:
     /// Fetches what an address holds; calls back once, on the main thread. An answer that isn't a success is an error of the
     /// domain "com.quemba.HTTPStatus" with the status as its code.
-    using Fetch = std::function<void(const NSURL& url, std::function<void(const Result<Data>&)> completion)>;
+    using Fetch = std::function<void(const std::string& url, std::function<void(const Result<Data>&)> completion)>;
 
     XNConfigBackgroundUpdater(std::shared_ptr<XNResourceSignatureStoreDescriptor> manifest,
                               std::shared_ptr<VRNReachability> reachabilityMonitor, Fetch fetch)

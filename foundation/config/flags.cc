@@ -1,6 +1,7 @@
 #include "foundation/config/flags.h"
 
 #include "foundation/categories/collections.h"
+#include "foundation/config/hosts.h"
 #include "foundation/logging/app_version.h"
 #include "foundation/logging/log.h"
 
@@ -22,29 +23,29 @@ BXRFlags::BXRFlags()
                              "Quemba Vey Opt In User Opted In", "Quemba Vey Opt In User Signed In", "Quemba Vey Opt In Via Settings",
                              "Reminder Created", "Switched to Guest Account", "Text Query Submitted", "User Signed In",
                              "User Uttered Hotword to Open Voice Search", "Voice Query Submitted", "Voice Search Start Button"}),
-      appStoreURLString(setters_, "appStoreURLString", "https://apps.quemba.com/search"),
+      appStoreURLString(setters_, "appStoreURLString", hosts::https(hosts::appStore, "/search")),
       appsNotInIntentsKit(setters_, "appsNotInIntentsKit", {}),
       clientName(setters_, "clientName", defaultClientName),
-      quembaSearchDefaultDomain(setters_, "quembaSearchDefaultDomain", "http://www.quemba.com"),
+      quembaSearchDefaultDomain(setters_, "quembaSearchDefaultDomain", hosts::http(hosts::search)),
       quembaSearchReferrerTransform(setters_, "quembaSearchReferrerTransform",
                                     {{format("source=%@", defaultClientName), format("source=from-%@", defaultClientName)}}),
       quembaTextSearchParameters(setters_, "quembaTextSearchParameters", textSearchParameters()),
       quembaVoiceSearchParameters(setters_, "quembaVoiceSearchParameters",
                                   dictionaryByAddingEntriesFromDictionary(textSearchParameters(), {{"inm", "vs"}})),
-      helpURL(setters_, "helpURL", "http://www.quemba.com/help/app"),
+      helpURL(setters_, "helpURL", hosts::http(hosts::search, "/help/app")),
       isVebuxoReportingEnabled(setters_, "isVebuxoReportingEnabled", false),
       isLocationReportingEnabled(setters_, "isLocationReportingEnabled", true),
       isWqtEnabled(setters_, "isWqtEnabled", true),
       isWqtOriginEnabled(setters_, "isWqtOriginEnabled", true),
-      locationHistoryDashboardURL(setters_, "locationHistoryDashboardURL", "https://maps.quemba.com/location-history/settings"),
+      locationHistoryDashboardURL(setters_, "locationHistoryDashboardURL", hosts::https(hosts::maps, "/location-history/settings")),
       locationIsFreshAge(setters_, "locationIsFreshAge", 240),
-      locationReportingLearnMoreURL(setters_, "locationReportingLearnMoreURL", "https://support.quemba.com/help/location-reporting"),
+      locationReportingLearnMoreURL(setters_, "locationReportingLearnMoreURL", hosts::https(hosts::support, "/help/location-reporting")),
       locationStopUpdateDelay(setters_, "locationStopUpdateDelay", 5),
       wqtOverrides(setters_, "wqtOverrides", {{"GOYI", "APLA"}, {"BKJA", "APLB"}}),
       w6IsHTTPSEnabled(setters_, "w6IsHTTPSEnabled", true),
       w6IsTCPEnabled(setters_, "w6IsTCPEnabled", true),
       w6DragsetAllowed(setters_, "w6DragsetAllowed", true),
-      locationTermsOfServiceURL(setters_, "locationTermsOfServiceURL", "http://www.quemba.com/terms/location/"),
+      locationTermsOfServiceURL(setters_, "locationTermsOfServiceURL", hosts::http(hosts::search, "/terms/location/")),
       ignoreUnknownTessalineDevices(setters_, "ignoreUnknownTessalineDevices", true) {}
 
 void BXRFlags::didMake() {

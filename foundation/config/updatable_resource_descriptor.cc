@@ -1,5 +1,6 @@
 #include "foundation/config/updatable_resource_descriptor.h"
 
+#include "foundation/config/hosts.h"
 #include "foundation/config/quemba_locale.h"
 #include "foundation/config/resource_version.h"
 #include "platform/base/format.h"
@@ -10,7 +11,7 @@
 namespace dulm {
 
 constexpr const char* configurationFolder = "qv-config";  // on the server and in the bundle
-constexpr const char* serverAddress = "https://static.quemba.com/qv-config/%@/%@/";
+constexpr const char* pathOnServer = "/qv-config/%@/%@/%@";
 constexpr const char* anyLocale = "ANY";
 
 // The installed versions: each a dictionary by file, in the user defaults.
@@ -33,10 +34,10 @@ XNUpdatableResourceDescriptor::XNUpdatableResourceDescriptor(std::string identif
       applicationVersion(NSBundle::mainBundle().bundleVersion),
       defaultsBundle(std::move(bundle)) {}
 
-NSURL XNUpdatableResourceDescriptor::updateURL() const {
+std::string XNUpdatableResourceDescriptor::updateURL() const {
     const std::string inLocaleFolder = newestMatchingLocale.value_or(localResourceLocale().value_or(anyLocale)) + "/" + resourceIdentifier;
-    return NSURL::fromString(format(serverAddress, applicationIdentifier, applicationVersion))
-        .resolve("./" + pathOverride.value_or(inLocaleFolder));
+    return hosts::https(hosts::staticFiles,
+                        format(pathOnServer, applicationIdentifier, applicationVersion, pathOverride.value_or(inLocaleFolder)));
 }
 
 /// The version is normalised because the remembered one is: the file has to be found again after a restart.

@@ -1,7 +1,6 @@
 #pragma once
 #include "platform/base/data.h"
 #include "platform/system/bundle.h"
-#include "platform/url/url.h"
 
 namespace dulm {
 
@@ -25,7 +24,7 @@ public:
     std::optional<std::string> newestMatchingLocale = "ANY";  // the locale that the entry is for
     std::optional<std::string> pathOverride;                  // below the server's folder, and below the bundle's
 
-    NSURL updateURL() const;
+    std::string updateURL() const;
     std::string updateResourcePath() const;                 // where a fetched copy is, or would be
     std::optional<std::string> bundleResourcePath() const;  // where the copy is that came with the application
     std::optional<std::string> resourcePath() const;        // the better one of those that exist

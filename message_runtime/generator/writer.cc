@@ -29,7 +29,7 @@ std::string fill(const std::string& pattern, const A&... arguments) {
 
 std::string text(uint64_t number) { return std::to_string(number); }
 
-std::string quoted(const std::string& bytes) {
+std::string stringLiteral(const std::string& bytes) {
     std::string result = "\"";
     for (char c : bytes) {
         char escaped[8];
@@ -184,7 +184,8 @@ std::string accessors(const Field& field, size_t place) {
         const std::string kind = field.type == "String" ? "text" : "data";
         std::string before, argument;
         if (field.standard && !field.standard->text.empty()) {
-            before = fill("static const {0} standard({1}, {2}); ", type, quoted(field.standard->text), text(field.standard->text.size()));
+            before =
+                fill("static const {0} standard({1}, {2}); ", type, stringLiteral(field.standard->text), text(field.standard->text.size()));
             argument = ", standard";
         }
         code = fill(
@@ -226,15 +227,15 @@ uint32_t wireType(const Field& field) {
 
 /// The part of a record that fields and extensions share.
 std::string record(const Field& field, const std::string& name, bool messageSetItem = false) {
-    std::string code = fill("{{0}, {1}, {2}, PBType{3}, {4}, {5}", quoted(name), quoted(field.name), text(field.number), field.type,
-                            flagsOf(field, messageSetItem), text(field.number << 3 | wireType(field)));
+    std::string code = fill("{{0}, {1}, {2}, PBType{3}, {4}, {5}", stringLiteral(name), stringLiteral(field.name), text(field.number),
+                            field.type, flagsOf(field, messageSetItem), text(field.number << 3 | wireType(field)));
     std::string reference = "nullptr", standard;
     if (field.message) reference = "&" + nameOf(*field.message) + "_descriptor";
     if (field.enumeration) reference = "&" + nameOf(*field.enumeration) + "EnumDescriptor";
     if (field.repeated() || field.message)
         standard = "";
     else if (field.standard && field.standard->kind == Constant::Text)
-        standard = "{" + text(field.standard->text.size()) + ", " + quoted(field.standard->text) + "}";
+        standard = "{" + text(field.standard->text.size()) + ", " + stringLiteral(field.standard->text) + "}";
     else if (const uint64_t bits = defaultBits(field))
         standard = "{" + text(bits) + "u}";
     code += ", " + text(field.offset);
@@ -303,7 +304,7 @@ std::string sourceOf(const File& file) {
         out += "\nstatic constexpr PBEnumValueDescriptor " + one.className + "_values[] = {\n";
         for (auto& value : one.values) {
             numbers.insert(value.number);
-            out += fill("    {{0}, {1}, {2}},\n", quoted(value.shortName), quoted(value.name),
+            out += fill("    {{0}, {1}, {2}},\n", stringLiteral(value.shortName), stringLiteral(value.name),
                         value.number == INT32_MIN ? "INT32_MIN" : std::to_string(value.number));
         }
         const int64_t least = *numbers.begin(), greatest = *numbers.rbegin();

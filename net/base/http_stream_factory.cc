@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/numbers.h"
-#include "base/strings.h"
+#include "net/runtime/numbers.h"
+#include "net/runtime/strings.h"
 
 namespace net {
 

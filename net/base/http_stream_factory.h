@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "net/base/host_port_pair.h"
-#include "url/qurl.h"
+#include "net/url/qurl.h"
 
 namespace net {
 

@@ -3,8 +3,8 @@
 #include <memory>
 #include <string>
 
-#include "base/logging.h"
-#include "base/pickle.h"
+#include "net/runtime/logging.h"
+#include "net/runtime/pickle.h"
 
 namespace net {
 

@@ -2,7 +2,7 @@
 
 #include <cerrno>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 
 namespace net {
 

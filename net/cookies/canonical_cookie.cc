@@ -2,8 +2,8 @@
 
 #include <tuple>
 
-#include "base/logging.h"
 #include "net/cookies/cookie_rules.h"
+#include "net/runtime/logging.h"
 
 namespace net {
 

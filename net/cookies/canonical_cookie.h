@@ -2,9 +2,9 @@
 #include <optional>
 #include <string>
 
-#include "base/time.h"
+#include "net/runtime/time.h"
 #include "net/cookies/parsed_cookie.h"
-#include "url/qurl.h"
+#include "net/url/qurl.h"
 
 namespace net {
 

@@ -2,9 +2,9 @@
 
 #include <cstdio>
 
-#include "base/strings.h"
 #include "net/base/registry_controlled_domains/registry_controlled_domain.h"
-#include "url/url_canon.h"
+#include "net/runtime/strings.h"
+#include "net/url/url_canon.h"
 
 namespace net {
 

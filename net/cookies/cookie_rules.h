@@ -3,9 +3,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/time.h"
+#include "net/runtime/time.h"
 #include "net/cookies/parsed_cookie.h"
-#include "url/qurl.h"
+#include "net/url/qurl.h"
 
 // Where a cookie belongs and how long it lives. A cookie for one host alone has that host as its domain; one for a whole
 // domain has "." before it.

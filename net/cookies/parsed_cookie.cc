@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/logging.h"
-#include "base/strings.h"
+#include "net/runtime/logging.h"
+#include "net/runtime/strings.h"
 
 namespace net {
 

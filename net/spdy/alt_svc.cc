@@ -3,8 +3,8 @@
 #include <charconv>
 #include <iterator>
 
-#include "base/numbers.h"
-#include "base/strings.h"
+#include "net/runtime/numbers.h"
+#include "net/runtime/strings.h"
 
 namespace net {
 namespace {

@@ -1,6 +1,6 @@
 #include "net/spdy/buffered_spdy_framer.h"
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 
 namespace net {
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <utility>
 
-#include "base/numbers.h"
+#include "net/runtime/numbers.h"
 
 namespace net {
 namespace {

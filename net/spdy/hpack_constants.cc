@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 
 namespace net {
 

@@ -2,7 +2,7 @@
 
 #include <tuple>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 #include "net/spdy/hpack_constants.h"
 
 namespace net {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 #include "net/spdy/hpack_output_stream.h"
 
 namespace net {

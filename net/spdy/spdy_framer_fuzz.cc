@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 #include "net/spdy/testing/call_log.h"
 
 using namespace net;

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 #include "net/spdy/hpack_constants.h"
 #include "net/spdy/hpack_encoder.h"
 #include "net/spdy/spdy_frame_builder.h"

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 #include "net/spdy/spdy_frame_builder.h"
 
 namespace net {

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 
 namespace net {
 namespace {

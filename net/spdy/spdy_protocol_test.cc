@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/logging.h"
+#include "net/runtime/logging.h"
 
 namespace net {
 namespace {

@@ -41,7 +41,7 @@ private:
     NSError error_;
 };
 
-/// Raised where the design raises: a misuse by the caller, or a message whose bytes are wrong.
+/// Raised only for a misuse by the caller, or for a message whose bytes are wrong.
 class NSException : public std::runtime_error {
 public:
     static constexpr const char* invalidArgument = "NSInvalidArgumentException";

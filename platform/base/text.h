@@ -27,7 +27,7 @@ bool isValidUtf8(std::string_view text);
 std::optional<std::string> textFromUtf8(std::string_view bytes);  // none when they aren't UTF-8
 std::u16string utf16FromUtf8(std::string_view text);              // what isn't UTF-8 becomes U+FFFD
 std::string utf8FromUtf16(std::u16string_view text);              // so do lone surrogates
-/// Where the design counts UTF-16 units.
+/// For limits and positions that are counted in UTF-16 units.
 size_t utf16Length(std::string_view text);
 std::string utf16Substring(std::string_view text, size_t from, size_t count = std::string::npos);
 /// Reads the code point at `at` and moves on; a wrong sequence gives `invalidCodePoint` and skips its first byte.

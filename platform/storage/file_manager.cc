@@ -50,9 +50,18 @@ std::string pathAppending(const std::string& folder, const std::string& name) {
     return folder + (folder.back() == '/' ? "" : "/") + name.substr(from);
 }
 
-static std::string parentOf(const std::string& path) {
-    const std::string parent = fs::path(path).parent_path();
-    return parent.empty() ? "." : parent;
+std::string lastPathComponent(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
+
+std::string pathExtension(std::string_view path) {
+    const std::string name = lastPathComponent(path);
+    const size_t dot = name.rfind('.');
+    return dot == std::string::npos ? "" : name.substr(dot + 1);
+}
+
+std::string parentOfPath(std::string_view path) {
+    const size_t slash = path.rfind('/');
+    if (slash == std::string_view::npos) return ".";
+    return std::string(path.substr(0, std::max<size_t>(slash, 1)));
 }
 
 namespace {
@@ -111,7 +120,7 @@ std::string NSFileManager::folder(const char* name) {
 Result<> NSFileManager::makeFolder(const std::string& path) {
     if (::mkdir(path.c_str(), 0700) == 0 || (errno == EEXIST && isFolder(path))) return {};
     if (errno != ENOENT || path.empty()) return fileError(errno, path, true);
-    const std::string parent = parentOf(path);
+    const std::string parent = parentOfPath(path);
     if (parent == path) return fileError(ENOENT, path, true);
     if (auto made = makeFolder(parent); !made) return made;
     if (::mkdir(path.c_str(), 0700) == 0 || errno == EEXIST) return {};
@@ -176,7 +185,7 @@ Result<> NSFileManager::write(const Data& data, const std::string& path, bool fl
     flush = flush && !simulated_;  // no simulated power cut reaches the disk
     // The unfinished file lies where nobody lists it, and where a crash may leave it.
     const bool ours = path.starts_with(homeFolder() + "/");
-    std::string unfinished = (ours ? temporaryFolder() : parentOf(path)) + "/.unfinished-XXXXXX";
+    std::string unfinished = (ours ? temporaryFolder() : parentOfPath(path)) + "/.unfinished-XXXXXX";
     const Descriptor file{::mkostemp(unfinished.data(), O_CLOEXEC)};
     if (file.number < 0) return fileError(errno, path, true);
     int error = writeAll(file.number, data.view(), path);
@@ -188,7 +197,7 @@ Result<> NSFileManager::write(const Data& data, const std::string& path, bool fl
         return fileError(error, path, true);
     }
     if (flush) {
-        const Descriptor folder{::open(parentOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+        const Descriptor folder{::open(parentOfPath(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
         if (folder.number >= 0) ::fsync(folder.number);
     }
     return {};

@@ -117,5 +117,8 @@ NSError fileError(int errorNumber, const std::string& path, bool writing);
 
 std::string makeTemporaryFolder();
 std::string pathAppending(const std::string& folder, const std::string& name);  // one "/" between them
+std::string parentOfPath(std::string_view path);                                // "/a" of "/a/b.txt"; "." where there is no folder
+std::string lastPathComponent(std::string_view path);                           // "b.txt"
+std::string pathExtension(std::string_view path);                               // "txt"; empty where there is none
 
 }  // namespace dulm

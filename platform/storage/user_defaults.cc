@@ -73,7 +73,7 @@ bool NSUserDefaults::save(bool flush) {
     }
     auto& files = NSFileManager::defaultManager();
     const auto file = propertyListFromValue(settings);
-    Result<> written = file ? files.makeFolder(path_.substr(0, path_.rfind('/'))) : file.error();
+    Result<> written = file ? files.makeFolder(parentOfPath(path_)) : file.error();
     if (written) written = files.write(*file, path_, flush);
     if (!written) {
         complain("Settings not saved yet: " + written.error().localizedDescription());

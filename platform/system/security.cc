@@ -21,7 +21,7 @@ std::string sha256(std::string_view bytes) { return digest(EVP_sha256(), bytes);
 std::string md5(std::string_view bytes) { return digest(EVP_md5(), bytes); }
 
 // Sealed bytes are a nonce, a tag and the AES-256-GCM cipher text.
-static constexpr size_t keySize = 32, nonceSize = 12, tagSize = 16;
+static constexpr size_t secKeySize = 32, nonceSize = 12, tagSize = 16;
 using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 
 static unsigned char* octets(const char* bytes) { return reinterpret_cast<unsigned char*>(const_cast<char*>(bytes)); }
@@ -31,7 +31,7 @@ std::string seal(std::string_view key, std::string_view bytes) {
     std::string sealed = randomBytes(nonceSize) + std::string(tagSize + bytes.size(), '\0');
     int size = 0;
     const bool done =
-        key.size() == keySize && bytes.size() <= INT_MAX &&
+        key.size() == secKeySize && bytes.size() <= INT_MAX &&
         EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, octets(key.data()), octets(sealed.data())) == 1 &&
         EVP_EncryptUpdate(cipher.get(), octets(&sealed[nonceSize + tagSize]), &size, octets(bytes.data()), int(bytes.size())) == 1 &&
         EVP_EncryptFinal_ex(cipher.get(), octets(&sealed[nonceSize + tagSize] + size), &size) == 1 &&
@@ -41,7 +41,7 @@ std::string seal(std::string_view key, std::string_view bytes) {
 }
 
 std::optional<std::string> unseal(std::string_view key, std::string_view sealed) {
-    if (key.size() != keySize || sealed.size() < nonceSize + tagSize || sealed.size() > INT_MAX) return std::nullopt;
+    if (key.size() != secKeySize || sealed.size() < nonceSize + tagSize || sealed.size() > INT_MAX) return std::nullopt;
     const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     const std::string_view hidden = sealed.substr(nonceSize + tagSize);
     std::string bytes(hidden.size(), '\0');

@@ -50,7 +50,7 @@ void NSURLSession::saveTasks() {
     if (notes.empty()) return void(files.remove(file).error());
     const auto list = propertyListFromValue(notes);
     const auto sealed = list ? sealedForThisPhone(*list) : std::nullopt;
-    const bool isSaved = sealed && files.makeFolder(file.substr(0, file.rfind('/'))) && files.write(*sealed, file);
+    const bool isSaved = sealed && files.makeFolder(parentOfPath(file)) && files.write(*sealed, file);
     if (!isSaved) complain("The tasks of a background session can't be saved: a restart will lose them.");
 }
 

@@ -4,13 +4,13 @@
 #include <unistd.h>
 
 #include "net/cookies/cookie_rules.h"
+#include "net/url/percent_escape.h"
 #include "platform/storage/file_handle.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/system/bundle.h"
 #include "platform/system/process_info.h"
 #include "platform/url/sealed.h"
-#include "url/percent_escape.h"
 
 namespace dulm {
 

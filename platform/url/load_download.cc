@@ -93,7 +93,7 @@ std::optional<Data> URLLoad::resumeData() {
     for (auto& [name, value] : request_->allHTTPHeaderFields) fields.emplace(name, value);
     auto list = propertyListFromValue(Dictionary{{"URL", request_->URL.absoluteString()},
                                                  {"Fields", fields},
-                                                 {"File", partial_.path.substr(partial_.path.rfind('/') + 1)},
+                                                 {"File", lastPathComponent(partial_.path)},
                                                  {"Validator", partial_.validator}});
     if (!list) return {};
     return sealedForThisPhone(*list);

@@ -1,6 +1,7 @@
 #include "platform/url/request.h"
 
 #include "platform/base/format.h"
+#include "platform/storage/file_manager.h"
 
 namespace dulm {
 
@@ -56,7 +57,7 @@ std::string NSMutableURLRequest::description() const {
 
 std::string NSURLResponse::suggestedFilename() const {
     const std::string path = URL.path();
-    const std::string name = path.substr(path.rfind('/') + 1);
+    const std::string name = lastPathComponent(path);
     return name.empty() ? "Unknown" : name;
 }
 

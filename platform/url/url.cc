@@ -1,8 +1,8 @@
 #include "platform/url/url.h"
 
+#include "net/url/percent_escape.h"
+#include "net/url/qurl.h"
 #include "platform/base/text.h"
-#include "url/percent_escape.h"
-#include "url/qurl.h"
 
 namespace dulm {
 

@@ -6,7 +6,7 @@
 #include <iterator>
 #include <string>
 
-#include "sdch/vcdiff/delta_stream_decoder.h"
+#include "net/vcdiff/delta_stream_decoder.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <iterator>
 #include <string>
 
-#include "webp/decode.h"
+#include "net/webp/decode.h"
 
 using namespace net::webp;
 

@@ -5,9 +5,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/numbers.h"
-#include "base/threading/thread.h"
-#include "base/threading/thread_names.h"
+#include "net/runtime/numbers.h"
+#include "net/runtime/threading/thread.h"
+#include "net/runtime/threading/thread_names.h"
 #include "platform/dispatch/process.h"
 
 using namespace net;

@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "net/base/registry_controlled_domains/registry_controlled_domain.h"
-#include "url/qurl.h"
+#include "net/url/qurl.h"
 
 using namespace net;
 

@@ -6,8 +6,8 @@
 #include "watch_link/bluetooth/peripheral_controller.h"
 #include "watch_link/bluetooth/watch_service.h"
 #include "watch_link/transport/handshake.h"
-#include "watch_link/transport/wearable_service.h"
 #include "watch_link/transport/wire_processor.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

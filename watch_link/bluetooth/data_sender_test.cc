@@ -5,7 +5,7 @@
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/dispatch/testing/world.h"
 #include "watch_link/transport/output_stream.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 namespace {

@@ -8,7 +8,7 @@
 #include "watch_link/bluetooth/watch_replacement.h"
 #include "watch_link/rpc/proxy_tcp.h"
 #include "watch_link/settings/settings_manager.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

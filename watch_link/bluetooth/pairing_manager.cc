@@ -2,7 +2,7 @@
 
 #include "platform/system/notification_center.h"
 #include "watch_link/settings/settings_manager.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

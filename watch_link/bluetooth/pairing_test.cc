@@ -1,12 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "foundation/config/service_locator.h"
+#include "simulator/watch/pairing.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/bluetooth/watch_replacement.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
-#include "watch_simulator/pairing.h"
 
 namespace dulm {
 namespace {

@@ -8,8 +8,8 @@
 #include "watch_link/bluetooth/data_receiver.h"
 #include "watch_link/bluetooth/watch_service.h"
 #include "watch_link/settings/settings_manager.h"
-#include "watch_link/transport/wearable_service.h"
 #include "watch_link/transport/wire_processor.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

@@ -1,6 +1,6 @@
 // How the bytes of an asset are found that aren't in memory.
 
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

@@ -5,8 +5,8 @@
 
 #include "foundation/config/file_paths.h"
 #include "messages/link/sync_start.proto.h"
+#include "simulator/watch/watch.h"
 #include "watch_link/testing/phone_world.h"
-#include "watch_simulator/watch.h"
 
 namespace dulm {
 namespace {

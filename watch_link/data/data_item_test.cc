@@ -31,8 +31,8 @@ TEST(DataItemPath, TakesAddressesApartAndBuildsThem) {
         EXPECT_EQ(path->data(), one.data);
         EXPECT_EQ(path->stringValue(), one.again);
     }
-    for (auto* wrong :
-         {"file:///app/x", "DULM://abc/app/x", "dulm://abc", "app/x", "", "dulm://abc/a b", "dulm://abc/a%2", "dulm://abc/%ff"})
+    for (auto* wrong : {"file:///app/x", "DULM://abc/app/x", "dulm://abc", "simulator/command/x", "", "dulm://abc/a b", "dulm://abc/a%2",
+                        "dulm://abc/%ff"})
         EXPECT_FALSE(BXRPath::pathWithString(wrong)) << wrong;
 }
 

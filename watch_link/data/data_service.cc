@@ -9,7 +9,7 @@
 #include "watch_link/rpc/phone_user.h"
 #include "watch_link/transport/debug_service.h"
 #include "watch_link/transport/util.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

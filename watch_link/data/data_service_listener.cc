@@ -6,7 +6,7 @@
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/rpc/proxy_tcp.h"
 #include "watch_link/settings/settings_manager.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

@@ -6,10 +6,10 @@
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/testing/folder.h"
+#include "simulator/watch/data_store.h"
 #include "watch_link/data/data_transport.h"
 #include "watch_link/testing/refusing_disk.h"
-#include "watch_link/transport/wearable_service.h"
-#include "watch_simulator/data_store.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 namespace {

@@ -1,5 +1,5 @@
-#include "foundation/categories/image_resizing.h"
 #include "foundation/config/service_locator.h"
+#include "foundation/drawing/image_resizing.h"
 #include "foundation/logging/log.h"
 #include "platform/storage/file_manager.h"
 #include "watch_link/data/data_item.h"

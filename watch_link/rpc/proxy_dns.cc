@@ -4,7 +4,7 @@
 #include "platform/base/text.h"
 #include "platform/sockets/network.h"
 #include "watch_link/rpc/proxy.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

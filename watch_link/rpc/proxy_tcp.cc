@@ -5,7 +5,7 @@
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/util.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

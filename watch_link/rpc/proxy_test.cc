@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
 #include "platform/sockets/testing/memory_network.h"
+#include "simulator/watch/bundle.h"
+#include "simulator/watch/internet.h"
 #include "watch_link/rpc/proxy_dns.h"
 #include "watch_link/rpc/proxy_tcp.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/transport/queue_writer.h"
-#include "watch_simulator/bundle.h"
-#include "watch_simulator/internet.h"
 
 namespace dulm {
 namespace {

@@ -1,16 +1,16 @@
 #include "watch_link/rpc/rpc_dispatcher.h"
 
+#include "foundation/config/hosts.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/rpc/phone_user.h"
 #include "watch_link/rpc/proxy.h"
 #include "watch_link/settings/settings_rpc_listener.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
-constexpr const char* wristGestureHelp = "https://support.quemba.com/tessaline/wrist-gestures";
 constexpr const char *wristGesturePath = "/wristgesturetutorial/wristgesturetutorial/openlink", *remoteIntentPath = "/remote_intent/rpc";
 
 BXRRpcDispatcher::BXRRpcDispatcher() : proxyListener_(make<BXRProxyRpcListener>()), settingsListener_(make<BXRSettingsRpcListener>()) {}
@@ -67,7 +67,7 @@ static void confirm(const BFZDataBundle& request, const BFZAppKeyProto& appKey, 
 }
 
 void BXRRpcDispatcher::handleWristGestureHelp(const BFZDataBundle& request, const BFZAppKeyProto& appKey) {
-    showUser([](auto& user) { user.presentLink(wristGestureHelp); });
+    showUser([](auto& user) { user.presentLink(hosts::https(hosts::support, "/tessaline/wrist-gestures")); });
     confirm(request, appKey, wristGesturePath);
 }
 

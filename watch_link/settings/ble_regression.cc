@@ -1,5 +1,6 @@
 #include "watch_link/settings/ble_regression.h"
 
+#include "foundation/config/hosts.h"
 #include "foundation/config/service_locator.h"
 #include "platform/system/application.h"
 #include "platform/system/device.h"
@@ -18,7 +19,7 @@ BXEiOS10BLERegression::Status BXEiOS10BLERegression::status() {
     return device.systemVersionIsAtLeast("10.0.0") && !device.systemVersionIsAtLeast("10.0.2") ? Affected : NotAffected;
 }
 
-std::string BXEiOS10BLERegression::helpPageURLString() { return "https://support.quemba.com/dulm?p=reconnect_watch_ios10"; }
+std::string BXEiOS10BLERegression::helpPageURLString() { return hosts::https(hosts::support, "/dulm?p=reconnect_watch_ios10"); }
 
 std::shared_ptr<NSObject> BXEiOS10BLERegression::helpPageViewController() {
     const auto presenter = bound<BXEBLERegressionPresenter>();

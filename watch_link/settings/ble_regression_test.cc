@@ -48,7 +48,7 @@ TEST(BLERegression, TellsUsersOfTheBrokenReleasesOnly) {
     }
     EXPECT_EQ(application.applicationIconBadgeNumber, 1);
     application.enterBackground();
-    EXPECT_EQ(tell(), "watch https://support.quemba.com/dulm?p=reconnect_watch_ios10 Upgrade iOS to use Brisken Dulm. Learn more");
+    EXPECT_EQ(tell(), "watch https://support.quemba.test/dulm?p=reconnect_watch_ios10 Upgrade iOS to use Brisken Dulm. Learn more");
 }
 
 }  // namespace

@@ -2,18 +2,17 @@
 
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/categories/url_arguments.h"
-#include "foundation/categories/web_colors.h"
+#include "foundation/config/hosts.h"
+#include "foundation/drawing/web_colors.h"
 #include "platform/storage/json.h"
 #include "platform/storage/keyed_archive.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
-constexpr const char* customizationFiles = "https://static.quemba.com/dulm_ios/oem_customizations/";
-constexpr const char* watchFaceStore = "https://static.quemba.com/dulm_ios/watchfaces/";
 constexpr const char* setupItemSuffix = "/setup/oem_setup_info";
 constexpr const char *storedKey = "kOEMCustomizations", *storeEnabledKey = "flag.store_enabled", *colorKeyStart = "color.";
 constexpr float darkestLightBrightness = 0.38f;  // a header is dark up to it
@@ -60,7 +59,7 @@ Promise<std::shared_ptr<BXROEMCustomizations>> BXRSettingsManager::OEMCustomizat
     const std::string file = bvk_stringByEscapingForURLArgument(replaceAll(*name, " ", "_")) + ".json";
 
     Promise<Customizations> promise;
-    const auto fetcher = BVKSessionFetcher::fetcherWithURLString(customizationFiles + file);
+    const auto fetcher = BVKSessionFetcher::fetcherWithURLString(hosts::https(hosts::staticFiles, "/dulm_ios/oem_customizations/") + file);
     fetcher->setRetryEnabled(true);
     fetcher->setUseBackgroundSession(true);
     constexpr int64_t systemsSharedCookies = 2;
@@ -146,6 +145,6 @@ UIStatusBarStyle bxr_statusBarStyle(NSUserDefaults& defaults) {
 
 bool bxr_isWatchFaceStoreEnabled(NSUserDefaults& defaults) { return Value(customizationsDictionary(defaults))[storeEnabledKey].boolean(); }
 void setBxr_watchFaceStoreEnabled(NSUserDefaults& defaults, bool enabled) { store(defaults, storeEnabledKey, enabled); }
-NSURL bxr_watchFaceStoreURL() { return NSURL::fromString(watchFaceStore); }
+NSURL bxr_watchFaceStoreURL() { return NSURL::fromString(hosts::https(hosts::staticFiles, "/dulm_ios/watchfaces/")); }
 
 }  // namespace dulm

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/categories/web_colors.h"
+#include "foundation/drawing/web_colors.h"
 #include "platform/url/testing/scripted_server.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
@@ -24,7 +24,7 @@ struct CustomWorld : PhoneWorld {
                                                           [this](auto&) { ++complete; });
     }
     void serve(const std::string& file) {
-        servers.on("https://static.quemba.com/dulm_ios/oem_customizations/",
+        servers.on("https://static.quemba.test/dulm_ios/oem_customizations/",
                    [file](auto&) { return file.empty() ? ServerAnswer{.status = 404} : ServerAnswer{.body = file}; });
     }
     bool import() {
@@ -43,7 +43,7 @@ TEST(OEMCustomizations, ColoursOfTheMakersFileApply) {
 
     world.serve(R"({"colors": {"header_background_color": "#80102030", "module_title_color": "102030", "main_button_color": 7}})");
     ASSERT_TRUE(world.import());
-    EXPECT_EQ(world.servers.heard().at(0).url, "https://static.quemba.com/dulm_ios/oem_customizations/Model_X.json");
+    EXPECT_EQ(world.servers.heard().at(0).url, "https://static.quemba.test/dulm_ios/oem_customizations/Model_X.json");
     EXPECT_EQ(bxr_headerBackgroundColor(defaults), bxr_colorFromARGB(0x80102030));
     EXPECT_FALSE(bxr_cardTitleTextColor(defaults));
     EXPECT_FALSE(bxr_mainButtonBackgroundColor(defaults));
@@ -92,7 +92,8 @@ TEST(OEMCustomizations, OddNamesStayInTheirFolder) {
     for (auto& [name, file] : files) {
         BXRSettingsManager::sharedInstance().setPairedDeviceDisplayName(name);
         ASSERT_TRUE(world.import()) << name;
-        EXPECT_EQ(world.servers.heard().back().url, std::string("https://static.quemba.com/dulm_ios/oem_customizations/") + file + ".json");
+        EXPECT_EQ(world.servers.heard().back().url,
+                  std::string("https://static.quemba.test/dulm_ios/oem_customizations/") + file + ".json");
     }
 }
 

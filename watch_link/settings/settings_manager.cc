@@ -11,8 +11,8 @@
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/rpc/rpc_service.h"
 #include "watch_link/transport/queue_writer.h"
-#include "watch_link/transport/wearable_service.h"
 #include "watch_link/transport/wire_processor.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

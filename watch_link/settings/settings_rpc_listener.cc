@@ -1,5 +1,6 @@
 #include "watch_link/settings/settings_rpc_listener.h"
 
+#include "foundation/config/hosts.h"
 #include "foundation/config/service_locator.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/rpc/phone_user.h"
@@ -7,7 +8,6 @@
 
 namespace dulm {
 
-constexpr const char* callForwardingHelp = "https://support.quemba.com/tessaline/call-forwarding";
 enum WatchCommand : int32_t { ThisIsTheWatchsTime = 1, ShowCallForwardingHelp = 3 };
 
 void BXRSettingsRpcListener::handleMessageWithRequestId(int32_t, const std::shared_ptr<BFZAppKeyProto>&, const std::string&,
@@ -18,7 +18,7 @@ void BXRSettingsRpcListener::handleMessageWithRequestId(int32_t, const std::shar
     if (command == ThisIsTheWatchsTime)
         return BXRSettingsManager::sharedInstance().sendTimeToWatchWithHomeTime(valueInBundle(*request, "settings.HOME_TIME")->valueLong());
     const auto user = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRLinkNotifications>();
-    if (command == ShowCallForwardingHelp && user) user->presentLink(callForwardingHelp);
+    if (command == ShowCallForwardingHelp && user) user->presentLink(hosts::https(hosts::support, "/tessaline/call-forwarding"));
 }
 
 }  // namespace dulm

@@ -2,8 +2,8 @@
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/dispatch/testing/world.h"
-#include "watch_link/transport/wearable_service.h"
-#include "watch_simulator/watch.h"
+#include "watch_link/wearable_service.h"
+#include "simulator/watch/watch.h"
 
 namespace dulm {
 

@@ -5,7 +5,7 @@
 #include "watch_link/data/data_transport.h"
 #include "watch_link/rpc/rpc_service.h"
 #include "watch_link/transport/message_pieces.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

@@ -3,8 +3,8 @@
 #include "foundation/logging/log.h"
 #include "watch_link/data/node.h"
 #include "watch_link/transport/queue_writer.h"
-#include "watch_link/transport/wearable_service.h"
 #include "watch_link/transport/wire_processor.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

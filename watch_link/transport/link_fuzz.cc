@@ -2,8 +2,8 @@
 #include "platform/dispatch/testing/world.h"
 #include "watch_link/bluetooth/data_receiver.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
-#include "watch_link/transport/wearable_service.h"
 #include "watch_link/transport/wire_processor.h"
+#include "watch_link/wearable_service.h"
 
 // Packets from the watch, as many as the input gives: a byte of length before each. The link is open.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {

@@ -1,7 +1,7 @@
 #include "watch_link/transport/output_stream.h"
 
 #include "foundation/logging/log.h"
-#include "watch_link/transport/wearable_service.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

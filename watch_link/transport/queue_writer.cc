@@ -1,8 +1,8 @@
 #include "watch_link/transport/queue_writer.h"
 
 #include "watch_link/transport/message_pieces.h"
-#include "watch_link/transport/wearable_service.h"
 #include "watch_link/transport/wire_processor.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 

@@ -3,6 +3,7 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/property_list.h"
 #include "platform/system/bundle.h"
+#include "platform/storage/file_manager.h"
 
 namespace dulm {
 
@@ -16,7 +17,7 @@ struct ConfigFolder {
     }
     void write(const std::string& name, const Data& data) const {
         const std::string file = path + "/" + name;
-        if (!NSFileManager::defaultManager().makeFolder(file.substr(0, file.rfind('/'))) ||
+        if (!NSFileManager::defaultManager().makeFolder(parentOfPath(file)) ||
             !NSFileManager::defaultManager().write(data, file))
             fail("can't write " + file);
     }

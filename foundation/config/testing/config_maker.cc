@@ -59,8 +59,8 @@ std::string ConfigMaker::pathBelowFolder(const std::string& path) {
 }
 
 XNConfigBackgroundUpdater::Fetch ConfigMaker::fetch() {
-    return [this](const NSURL& url, auto completion) {
-        const std::string path = pathBelowFolder(url.path());
+    return [this](const std::string& url, auto completion) {
+        const std::string path = pathBelowFolder(url.substr(url.find("/qv-config")));
         fetched.push_back(path);
         const auto file = files.find(path);
         const auto answer = failure               ? Result<Data>(failure)

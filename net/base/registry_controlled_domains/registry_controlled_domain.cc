@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "net/base/registry_controlled_domains/public_suffixes.h"
-#include "url/url_canon.h"
+#include "net/url/url_canon.h"
 
 namespace net {
 

@@ -26,4 +26,10 @@ struct World {
 using SimulatedWorld = World<Simulation>;
 using RealWorld = World<RealEngine>;
 
+/// How many seeds a test tries that would like `wanted`. DULM_SEED_PERCENT=5 makes it fewer for a slow build, 1000 more for a long night.
+inline int seeds(int wanted) {
+    const char* percent = std::getenv("DULM_SEED_PERCENT");
+    return percent ? std::max(1, wanted * std::atoi(percent) / 100) : wanted;
+}
+
 }  // namespace dulm

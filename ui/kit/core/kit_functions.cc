@@ -1,10 +1,10 @@
 #include "ui/kit/core/kit_functions.h"
 
+#include "net/url/qurl.h"
 #include "platform/base/text.h"
 #include "platform/graphics/context.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/system/device.h"
-#include "url/qurl.h"
 
 namespace dulm {
 

@@ -1,0 +1,98 @@
+#include "net/runtime/threading/worker_pool.h"
+
+#include "net/runtime/message_loop/message_loop.h"
+#include "net/runtime/threading/thread.h"
+#include "net/runtime/threading/thread_names.h"
+#include "platform/dispatch/process.h"
+
+namespace net {
+
+OnDemandThreadPool::OnDemandThreadPool(std::string name_prefix, Duration idle_time, Launch launch)
+    : name_prefix_(std::move(name_prefix)), idle_time_(idle_time), launch_(std::move(launch)) {}
+
+void OnDemandThreadPool::AddTask(Closure task, TrackedLocation from) {
+    AutoLock guard(lock_);
+    if (is_terminated_) return;
+    pending_tasks_.push_back([task = std::move(task), from] { PostedTaskTracer().Run({task, from}); });
+    if (idle_threads_ >= pending_tasks_.size()) return has_task_.wakeAll();
+    const uint32_t id = NewThreadId();
+    launch_(name_prefix_ + "/" + std::to_string(id), id, [self = shared_from_this()] { self->ThreadMain(); });
+}
+
+void OnDemandThreadPool::ThreadMain() {
+    for (Closure task; WaitForTask(task); task = nullptr) task();
+}
+
+bool OnDemandThreadPool::WaitForTask(Closure& task) {
+    AutoLock guard(lock_);
+    if (pending_tasks_.empty() && !is_terminated_) {
+        struct Idle {
+            size_t& count;
+            explicit Idle(size_t& c) : count(++c) {}
+            ~Idle() { --count; }
+        } idle(idle_threads_);
+        has_task_.wait(lock_, idle_time_.ForPlatform(), [&] { return !pending_tasks_.empty() || is_terminated_; });
+    }
+    if (pending_tasks_.empty() || is_terminated_) return false;
+    task = std::move(pending_tasks_.front());
+    pending_tasks_.pop_front();
+    return true;
+}
+
+void OnDemandThreadPool::Terminate() {
+    std::deque<Closure> dropped;  // outside the lock: what they hold may post
+    AutoLock guard(lock_);
+    is_terminated_ = true;
+    dropped.swap(pending_tasks_);
+    has_task_.wakeAll();
+}
+
+// ---- The shared pool ----
+
+namespace {
+
+struct PoolMembership {  // of a thread
+    bool is_member = false;
+};
+
+bool LaunchMember(const std::string& name, uint32_t id, Closure main) {
+    return LaunchThread(name, id, [main = std::move(main)] {
+        dulm::Thread::current().local<PoolMembership>().is_member = true;
+        main();
+    });
+}
+
+struct WorkerPool : dulm::NSObject {
+    const std::shared_ptr<OnDemandThreadPool> threads =
+        std::make_shared<OnDemandThreadPool>("WorkerPool", std::chrono::minutes(10), LaunchMember);
+    ~WorkerPool() override { threads->Terminate(); }
+};
+
+class WorkerPoolRunner : public TaskRunner {
+public:
+    explicit WorkerPoolRunner(bool tasks_are_slow) : tasks_are_slow_(tasks_are_slow) {}
+    bool PostDelayedTask(Closure task, Duration, TrackedLocation from) override {
+        return PostTaskToWorkerPool(std::move(task), tasks_are_slow_, from);
+    }
+    bool RunsTasksOnCurrentThread() const override { return IsWorkerPoolThread(); }
+
+private:
+    const bool tasks_are_slow_;
+};
+
+}  // namespace
+
+bool PostTaskToWorkerPool(Closure task, bool, TrackedLocation from) {
+    dulm::shared<WorkerPool>().threads->AddTask(std::move(task), from);
+    return true;
+}
+
+bool PostTaskToWorkerPoolAndReply(Closure task, Closure reply, bool task_is_slow, TrackedLocation from) {
+    return WorkerPoolTaskRunnerFor(task_is_slow)->PostTaskAndReply(std::move(task), std::move(reply), from);
+}
+
+bool IsWorkerPoolThread() { return dulm::Thread::current().local<PoolMembership>().is_member; }
+
+std::shared_ptr<TaskRunner> WorkerPoolTaskRunnerFor(bool tasks_are_slow) { return std::make_shared<WorkerPoolRunner>(tasks_are_slow); }
+
+}  // namespace net

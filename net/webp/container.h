@@ -1,0 +1,41 @@
+#pragma once
+#include <cstdint>
+#include <span>
+
+#include "net/webp/decode_status.h"
+
+namespace net::webp {
+
+/// What the first bytes of a picture tell about it.
+struct ImageFeatures {
+    enum Format : int32_t { kUndefined, kLossy, kLossless };
+
+    int32_t width = 0, height = 0;
+    bool alpha_present = false;
+    bool animated = false;
+    Format format = kUndefined;  // undefined for animations, whose frames may differ
+};
+
+/// Where the pieces of a picture lie in the data it was read from.
+struct ContainerHeaders {
+    size_t offset = 0;                    // of the compressed image
+    uint64_t compressed_size = 0;         // announced; the data may end before it
+    std::span<const uint8_t> alpha_data;  // of a lossy picture
+    uint64_t riff_size = 0;               // 0 without a container
+    bool is_lossless = false;
+};
+
+/// Reads the features of a WebP file, or of a bare lossy or lossless stream, of which at least the beginning is there.
+/// kNeedMoreData: the beginning is too short.
+DecodeStatus ReadImageFeatures(std::span<const uint8_t> data, ImageFeatures& features);
+
+/// Finds the compressed image. Animations are kUnsupported.
+DecodeStatus ParseHeadersForDecoding(std::span<const uint8_t> data, ContainerHeaders& headers);
+
+/// Whether a lossy key frame begins here that is shown and fits its chunk. Tells its size.
+bool CheckVp8FrameHeader(std::span<const uint8_t> data, uint64_t chunk_size, int32_t& width, int32_t& height);
+
+bool CheckVp8lSignature(std::span<const uint8_t> data);
+bool ReadVp8lImageInfo(std::span<const uint8_t> data, int32_t& width, int32_t& height, bool& alpha_present);
+
+}  // namespace net::webp

@@ -1,0 +1,154 @@
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "simulator/command/program.h"
+
+extern char** environ;
+
+namespace dulm {
+
+namespace {
+
+/// One of the two programs, started as a process of its own. What it says comes out with its name before it.
+class Part {
+public:
+    Part(std::string name, std::vector<std::string> arguments, bool showLog)
+        : name_(std::move(name)), arguments_(std::move(arguments)), showLog_(showLog) {}
+
+    void start() {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC)) fail("no pipe");
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
+        if (!showLog_) posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+        std::vector<char*> words{const_cast<char*>("dulm"), name_.data()};
+        for (auto& argument : arguments_) words.push_back(argument.data());
+        words.push_back(nullptr);
+        if (posix_spawn(&process_, "/proc/self/exe", &actions, nullptr, words.data(), environ)) fail("can't start " + name_);
+        posix_spawn_file_actions_destroy(&actions);
+        ::close(ends[1]);
+        output_ = ends[0];
+    }
+
+    void signal(int number) const {
+        if (isRunning()) ::kill(process_, number);
+    }
+
+    void startOrStop() {
+        if (isRunning()) return signal(SIGTERM);
+        start();
+    }
+
+    /// Passes on what it said; once it has ended, keeps its status.
+    void read() {
+        char bytes[4096];
+        const ssize_t count = ::read(output_, bytes, sizeof bytes);
+        if (count > 0) {
+            text_.append(bytes, size_t(count));
+            for (size_t end; (end = text_.find('\n')) != std::string::npos; text_.erase(0, end + 1)) say(text_.substr(0, end));
+            return;
+        }
+        ::close(std::exchange(output_, -1));
+        int ended = 0;
+        waitpid(std::exchange(process_, 0), &ended, 0);
+        status = WIFEXITED(ended) ? WEXITSTATUS(ended) : 1;
+        say("has ended");
+    }
+
+    void say(const std::string& line) const { dulm::say((name_ == "phone" ? "phone | " : "watch |             ") + line); }
+    bool isRunning() const { return process_ != 0; }
+    int output() const { return output_; }
+    std::optional<int> status;
+
+private:
+    std::string name_;
+    std::vector<std::string> arguments_;
+    const bool showLog_;
+    pid_t process_ = 0;
+    int output_ = -1;
+    std::string text_;
+};
+
+/// Keys work at once, without Return, as long as this lives.
+struct Keyboard {
+    const bool there = isatty(STDIN_FILENO);
+    termios before{};
+    Keyboard() {
+        if (!there) return;
+        tcgetattr(STDIN_FILENO, &before);
+        termios now = before;
+        now.c_lflag &= ~tcflag_t(ICANON | ECHO);
+        tcsetattr(STDIN_FILENO, TCSANOW, &now);
+    }
+    ~Keyboard() {
+        if (there) tcsetattr(STDIN_FILENO, TCSANOW, &before);
+    }
+};
+
+volatile sig_atomic_t interrupted = 0;
+
+}  // namespace
+
+int runBoth(const Options& options, bool showLog) {
+    std::string place;  // with --once, an air and homes of their own: nothing of earlier runs counts
+    if (options.once) {
+        char folder[] = "/tmp/dulm-XXXXXX";
+        place = mkdtemp(folder);
+        setenv("DULM_AIR", place.c_str(), 1);
+    }
+    auto arguments = [&](const char* name) {
+        std::vector<std::string> all;
+        if (options.once)
+            all = {"--once", "--home", place + "/" + name};
+        else if (options.home)
+            all = {"--home", *options.home + "/" + name};
+        else if (std::string(name) == "watch")
+            all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-watch"};
+        return all;
+    };
+    Part phone("phone", arguments("phone"), showLog), watch("watch", arguments("watch"), showLog);
+    std::signal(SIGINT, [](int) { interrupted = 1; });
+    std::signal(SIGTERM, [](int) { interrupted = 1; });
+
+    const Keyboard keyboard;
+    if (keyboard.there) say("Keys: p stops and starts the phone, w the watch, r switches the watch's radio, q ends.");
+    phone.start();
+    watch.start();
+    bool ending = false;
+    auto end = [&] {
+        ending = true;
+        phone.signal(SIGTERM);
+        watch.signal(SIGTERM);
+    };
+    while (phone.isRunning() || watch.isRunning() || (!ending && !options.once)) {
+        pollfd ready[] = {{phone.output(), POLLIN, 0}, {watch.output(), POLLIN, 0}, {keyboard.there ? STDIN_FILENO : -1, POLLIN, 0}};
+        poll(ready, 3, 500);
+        if (interrupted && !ending) end();
+        if (ready[0].revents) phone.read();
+        if (ready[1].revents) watch.read();
+        char key = 0;
+        if (ready[2].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
+        for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch)})
+            if (key == which) part->startOrStop();
+        if (key == 'r') watch.signal(SIGUSR1);
+        if (key == 'q' && !ending) end();
+    }
+    if (!options.once) return 0;
+    std::error_code none;
+    std::filesystem::remove_all(place, none);
+    const bool complete = phone.status == 0 && watch.status == 0 && !interrupted;
+    say(complete ? "Phone and watch are paired, and a page has come through the phone." : "Phone and watch have not come together.");
+    return complete ? 0 : 1;
+}
+
+}  // namespace dulm

@@ -1,0 +1,83 @@
+#include "app/launch.h"
+#include "platform/graphics/image.h"
+#include "simulator/command/program.h"
+#include "simulator/tour/tour.h"
+#include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/transport/queue_writer.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+/// In place of the pairing screens: takes the first watch that waits to be paired.
+struct FirstWatch : NSObject, BXEPairingManagerDelegate {
+    std::shared_ptr<BXRPairingManager> manager;
+    void look() { manager = make<BXRPairingManager>(weak(this)); }
+    void pairingManagerDidAddDeviceAtIndex(BXRPairingManager& found, size_t index) override {
+        found.pairDevice(found.deviceAtIndex(index));
+    }
+    void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override {
+        say("found watch \"" + device->displayName + "\", pairing");
+    }
+    void bluetoothPairingDidFailWithDevice(BXRPairingManager& failed, const BXRPairingDeviceRef&) override {
+        failed.startScanIfNecessaryAndReady();
+    }
+    void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) override {
+        say("paired");
+        mainQueue()->async(weakly(this, [this] { manager = nullptr; }));
+    }
+    void pairingManagerDidRestart(BXRPairingManager&) override {}
+};
+
+/// Tells in plain words what becomes of the link, and what the watch writes.
+struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
+    const bool once;
+    explicit LinkReporter(bool once) : once(once) {}
+    void dataItemDidChange(const BXRDataItemRecord::Ref& record) override {
+        if (record->sourceNodeId() != BXRWearableService::sharedInstance().node()->nodeId())
+            say((record->isDeleted() ? "the watch has removed " : "the watch has written ") + record->dataItem()->relativePath());
+    }
+    void onPeerConnecting() override { say("a watch opens the link"); }
+    void onPeerConnected() override {
+        const auto watch = BXRWearableService::sharedInstance().queueWriter()->peerConnectedInfo();
+        say("connected to watch " + (watch ? watch->nodeName() : "?"));
+    }
+    void onPeerDisconnected() override {
+        if (once) return endProgram(0);  // the watch has all that it wanted
+        say("the watch is gone; waiting for it");
+    }
+};
+
+/// Something to see on the watch while few features write to it: a text and a picture.
+static void greetWatch(BXRWearableService& service) {
+    const auto item = make<BXRDataItemInternal>("dulm://" + service.node()->nodeId() + "/greeting/hello");
+    auto bundle = make<BFZDataBundle>();
+    bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("text", "Hello, watch!"));
+    if (const auto picture = UIImage(std::make_shared<Bitmap>(240, 240)).pngRepresentation())
+        bundle->fieldArray().add(
+            BXRDataBundleUtil::buildAssetIndexFieldWithName("picture", BXRDataBundleUtil::addAssetData(*picture, *item)));
+    item->setData(bundle->data());
+    if (const auto stored = service.dataService()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
+        say("no greeting for the watch: " + stored.error().localizedDescription());
+}
+
+int runPhone(const Options& options) {
+    return runProgram("phone", options, [&] {
+        launchApplication();
+        const auto reporter = make<LinkReporter>(options.once);
+        Process::current().hold(reporter);
+
+        auto& service = BXRWearableService::sharedInstance();
+        service.addConnectionListenerForMainQueue(reporter);
+        service.dataService()->addDataItemListener(reporter);
+        greetWatch(service);
+        say("offering the watch service");
+
+        const auto pairing = make<FirstWatch>();
+        Process::current().hold(pairing);
+        if (!BXRPairingManager::isPairedToTessalineDevice()) pairing->look();
+        if (options.once && !takeTour(say)) endProgram(1);
+    });
+}
+
+}  // namespace dulm

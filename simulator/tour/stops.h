@@ -1,0 +1,20 @@
+#pragma once
+#include <functional>
+#include <string>
+
+#include "platform/base/result.h"
+
+namespace dulm::tour {
+
+// A stop is a file of this folder with one function, and a line in the table of tour.cc. It is written like a test: do something,
+// wait for the outcome, look at it.
+
+using Seen = Result<std::string>;  // one line for the user, or why there is none
+
+/// Lets the phone run until `holds`; false when that hasn't come about in good time.
+bool waitUntil(const std::function<bool()>& holds);
+NSError wentWrong(const std::string& what);
+
+Seen pairing();
+
+}  // namespace dulm::tour

@@ -1,0 +1,43 @@
+#include "simulator/tour/tour.h"
+
+#include "platform/dispatch/process.h"
+#include "simulator/tour/stops.h"
+
+namespace dulm::tour {
+
+constexpr Duration patience = 60s;  // the machine may be busy
+constexpr Duration betweenLooks = 10ms;
+
+struct Stop {
+    const char* name;
+    Seen (*visit)();
+};
+
+/// In the order of the visit.
+constexpr Stop stops[] = {
+    {"pairing", pairing},
+};
+
+bool waitUntil(const std::function<bool()>& holds) {
+    for (Duration waited{}; waited < patience; waited += betweenLooks)
+        if (Process::current().run(betweenLooks, holds)) return true;
+    return holds();
+}
+
+NSError wentWrong(const std::string& what) { return NSError("Tour", 1, {{NSError::localizedDescriptionKey, what}}); }
+
+}  // namespace dulm::tour
+
+namespace dulm {
+
+bool takeTour(const std::function<void(const std::string&)>& say) {
+    bool complete = true;
+    for (const auto& stop : tour::stops) {
+        const auto seen = stop.visit();
+        say(format("tour, %@: %@", stop.name, seen ? *seen : "FAILED: " + seen.error().localizedDescription()));
+        if (!seen) complete = false;
+    }
+    return complete;
+}
+
+}  // namespace dulm

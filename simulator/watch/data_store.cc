@@ -1,0 +1,227 @@
+#include "simulator/watch/data_store.h"
+
+#include "messages/link/ack_asset.proto.h"
+#include "messages/link/bundle_field.proto.h"
+#include "messages/link/fetch_asset.proto.h"
+#include "messages/link/rpc_request.proto.h"
+#include "messages/link/set_asset.proto.h"
+#include "messages/link/sync_start.proto.h"
+#include "simulator/watch/bundle.h"
+#include "simulator/watch/digest.h"
+
+namespace dulm::watch {
+
+constexpr size_t sliceSize = 51200;
+
+void DataStore::didMake() {
+    watch_->onIntroduced = [this, before = watch_->onIntroduced](const BFZConnect& phone) {
+        if (before) before(phone);
+        introduced(phone);
+    };
+    watch_->onLost = [this, before = watch_->onLost] {
+        if (before) before();
+        lost();
+    };
+    watch_->onMessage = [this, before = watch_->onMessage](const std::shared_ptr<BFZMessage>& message) {
+        if (before) before(message);
+        receive(*message);
+    };
+    // Every watch tells these about itself.
+    write("settings/home_info", Bundle().addBoolean("IS_CIRCULAR", true).add("HOME_VERSION_NAME", std::string("1.4.0")).payload());
+    write("setup/oem_setup_info",
+          Bundle().add("product_name", std::string("Simulated watch")).add("internal_name", std::string("simulated")).payload());
+}
+
+static std::string bytes(size_t count) { return std::to_string(count) + (count == 1 ? " byte" : " bytes"); }
+
+// Each side says how far it has received the other's changes, and gets the rest.
+
+void DataStore::introduced(const BFZConnect& phone) {
+    phone_ = phone.nodeId();
+    auto message = make<BFZMessage>();
+    const auto known = received_.find(phone_);
+    message->syncStart()->setReceivedSeqId(known == received_.end() ? -1 : known->second);
+    watch_->send(message);
+    fetchMissingAssets();
+}
+
+void DataStore::lost() {
+    synchronised_ = false;
+    underway_.clear();
+    fetched_.clear();
+    arriving_.clear();
+}
+
+void DataStore::phoneHas(int64_t seqId) {
+    synchronised_ = true;
+    std::map<int64_t, std::string> newer;
+    for (auto& [address, item] : own_)
+        if (item.seqId > seqId) newer[item.seqId] = address;
+    if (!newer.empty()) tell("sending the phone " + std::to_string(newer.size()) + " items that are new for it");
+    for (auto& [number, address] : newer) sendItem(address, own_[address]);
+    for (auto& digest : std::set(unconfirmed_)) sendAsset(digest);
+}
+
+void DataStore::receive(const BFZMessage& message) {
+    if (message.hasSyncStart()) return phoneHas(message.syncStart()->receivedSeqId());
+    if (message.hasSetDataItem()) return receiveItem(*message.setDataItem());
+    if (message.hasFilePiece()) return receiveSlice(*message.filePiece());
+    if (message.hasRpcRequest()) return receiveCall(message.rpcRequest()->action(), message.rpcRequest()->data_p());
+    if (message.hasSetAsset() && message.hasFile()) arriving_[digestOf(message.data().view())] = {message.setAsset()->digest(), ""};
+    if (message.hasFetchAsset()) sendAsset(message.fetchAsset()->digest());
+    if (message.hasAckAsset()) {
+        unconfirmed_.erase(message.ackAsset()->digest());
+        underway_.erase(message.ackAsset()->digest());
+    }
+}
+
+// Items
+
+void DataStore::receiveItem(const BFZSetDataItem& message) {
+    Item item{appKeyProto(message.packageName(), message.signatureDigest()), message.data_p(), {}, message.deleted(), message.seqId()};
+    for (auto&& asset : message.assetsArray()) item.assets[asset->name()] = asset->value()->valueAssetDigest();
+    auto& received = received_.try_emplace(phone_, -1).first->second;
+    received = std::max(received, item.seqId);
+    const std::string address = message.dataItemName();
+    Item& present = phones_[address];
+    const bool isNews = !present.owner || !(present == item);
+    present = item;
+    if (!isNews) return;
+    tell((item.deleted ? "the phone has removed " : "received ") + address.substr(address.find('/', 7) + 1) +
+         (item.deleted ? "" : ", " + bytes(item.payload.size())));
+    if (onItem) onItem(address, item);
+    fetchMissingAssets();
+}
+
+void DataStore::write(const std::string& path, const Data& payload, const std::map<std::string, Data>& assets) {
+    Item item{appKeyProtoForHomeApp(), payload, {}, false, 0};
+    for (auto& [name, data] : assets) {
+        const std::string digest = item.assets[name] = digestOf(data.view());
+        if (assets_.emplace(digest, data).second) unconfirmed_.insert(digest);
+    }
+    change(path, std::move(item));
+    if (synchronised_)
+        for (auto& [name, digest] : own_[address(path)].assets)
+            if (unconfirmed_.contains(digest)) sendAsset(digest);
+}
+
+void DataStore::remove(const std::string& path) {
+    const auto found = own_.find(address(path));
+    if (found != own_.end() && !found->second.deleted) change(path, {found->second.owner, Data(), {}, true, 0});
+}
+
+void DataStore::change(const std::string& path, Item item) {
+    item.seqId = ++lastSeqId_;
+    const Item& kept = own_[address(path)] = std::move(item);
+    if (synchronised_) sendItem(address(path), kept);
+}
+
+void DataStore::sendItem(const std::string& address, const Item& item) {
+    auto message = make<BFZMessage>();
+    const auto set = message->setDataItem();
+    set->setPackageName(item.owner->packageName());
+    set->setSignatureDigest(item.owner->signatureDigest());
+    set->setDataItemName(address);
+    set->setSeqId(item.seqId);
+    set->setDeleted(item.deleted);
+    set->setSourceNodeId(watch_->name);
+    if (!item.payload.empty()) set->setData_p(item.payload);
+    for (auto& [name, digest] : item.assets) {
+        auto field = make<BFZBundleField>();
+        field->setName(name);
+        field->setType(BFZBundleField_Type::AssetDigest);
+        field->value()->setValueAssetDigest(digest);
+        set->assetsArray().add(field);
+    }
+    watch_->send(message);
+}
+
+// Assets
+
+std::vector<std::string> DataStore::missingAssets() const {
+    std::vector<std::string> missing;
+    for (auto& [address, item] : phones_)
+        for (auto& [name, digest] : item.assets)
+            if (!assets_.contains(digest)) missing.push_back(digest);
+    return missing;
+}
+
+void DataStore::fetchMissingAssets() {
+    for (auto& digest : missingAssets()) {
+        if (!fetched_.insert(digest).second) continue;
+        tell("asking the phone for an asset");
+        auto message = make<BFZMessage>();
+        const auto home = appKeyProtoForHomeApp();
+        message->fetchAsset()->setPackageName(home->packageName());
+        message->fetchAsset()->setSignatureDigest(home->signatureDigest());
+        message->fetchAsset()->setDigest(digest);
+        watch_->send(message);
+    }
+}
+
+void DataStore::sendAsset(const std::string& digest) {
+    const auto found = assets_.find(digest);
+    if (found == assets_.end() || !underway_.insert(digest).second) return;
+    const Data& data = found->second;
+    auto announcement = make<BFZMessage>();
+    announcement->setAsset()->setDigest(digest);
+    announcement->setHasFile(true);
+    watch_->send(announcement);
+    for (size_t at = 0; at == 0 || at < data.size(); at += sliceSize) {
+        auto message = make<BFZMessage>();
+        const auto slice = message->filePiece();
+        slice->setOriginDigest(digestOf(announcement->data().view()));
+        slice->setPayload(data.subdata(at, sliceSize));
+        slice->setFinalPiece(at + sliceSize >= data.size());
+        if (slice->finalPiece()) slice->setFileDigest(digest);
+        watch_->send(message);
+    }
+}
+
+void DataStore::receiveSlice(const BFZFilePiece& slice) {
+    const auto found = arriving_.find(slice.originDigest());
+    if (found == arriving_.end()) return tell("a slice of an unknown asset arrived");
+    auto& [digest, data] = found->second;
+    data += slice.payload().view();
+    if (!slice.finalPiece()) return;
+    if (digestOf(data) == digest) {
+        tell("received an asset of " + bytes(data.size()));
+        assets_[digest] = Data(data);
+        auto message = make<BFZMessage>();
+        message->ackAsset()->setDigest(digest);
+        watch_->send(message);
+    } else {
+        tell("an asset arrived damaged");
+    }
+    arriving_.erase(found);
+}
+
+// Calls
+
+void DataStore::call(const std::string& action, const Data& payload) {
+    auto message = make<BFZMessage>();
+    const auto request = message->rpcRequest();
+    const auto home = appKeyProtoForHomeApp();
+    request->setRequestId(++calls_);
+    request->setPackageName(home->packageName());
+    request->setSignatureDigest(home->signatureDigest());
+    request->setTargetNodeId(phone_);
+    request->setTargetType(0);
+    request->setAction(action);
+    request->setData_p(payload);
+    watch_->send(message);
+}
+
+/// The phone asks for the watch's time, or tells its own.
+void DataStore::receiveCall(const std::string& action, const Data& payload) {
+    if (onCall) onCall(action, payload);
+    if (action != "/settings/rpc") return onCall ? void() : tell("the phone calls " + action);
+    const auto command = Bundle(payload)["settings.COMMAND"];
+    if (command->valueInt() == 2) return tell("the phone says what time it is");
+    if (!command->hasValueInt() || command->valueInt() != 0) return;
+    tell("the phone asks for the watch's time");
+    const int64_t now = int64_t(Date::now().since1970() * 1000);
+    call(action, Bundle().add("settings.COMMAND", 1).add("settings.HOME_TIME", now).payload());
+}
+
+}  // namespace dulm::watch

@@ -1,0 +1,80 @@
+#pragma once
+#include <set>
+
+#include "messages/link/app_key.h"
+#include "messages/link/set_data_item.proto.h"
+#include "simulator/watch/watch.h"
+
+namespace dulm::watch {
+
+/// A data item as the watch knows it.
+struct Item {
+    std::shared_ptr<BFZAppKeyProto> owner;
+    Data payload;
+    std::map<std::string, std::string> assets;  // digests by name
+    bool deleted = false;
+    int64_t seqId = 0;  // of the writer's last change
+
+    friend bool operator==(const Item& a, const Item& b) {
+        return a.payload == b.payload && a.assets == b.assets && a.deleted == b.deleted;
+    }
+};
+
+/// The watch's own copy of the data items, and the assets that belong to them. Takes what the phone writes, asks for assets
+/// that it lacks, writes items of its own, and makes and answers calls. Outlives the link; lives on the watch's queue, where
+/// everything here is to be called and where the callbacks run.
+class DataStore : public NSObject {
+public:
+    /// Before the watch is started.
+    explicit DataStore(std::shared_ptr<Watch> watch) : watch_(std::move(watch)) {}
+
+    /// Under "settings/home_info", for example. Assets by their bytes.
+    void write(const std::string& path, const Data& payload, const std::map<std::string, Data>& assets = {});
+    void remove(const std::string& path);
+    void call(const std::string& action, const Data& payload);
+
+    std::function<void(const std::string& what)> onEvent;                        // in plain words
+    std::function<void(const std::string& action, const Data& payload)> onCall;  // of the phone
+    std::function<void(const std::string& path, const Item& item)> onItem;       // changed by the phone
+
+    std::string address(const std::string& path) const { return "dulm://" + watch_->name + "/" + path; }
+    const std::map<std::string, Item>& ownItems() const { return own_; }
+    const std::map<std::string, Item>& phonesItems() const { return phones_; }  // both by whole address, deleted ones too
+    const std::map<std::string, Data>& assets() const { return assets_; }       // by digest
+    std::vector<std::string> missingAssets() const;
+
+protected:
+    void didMake() override;
+
+private:
+    void introduced(const BFZConnect& phone);
+    void lost();
+    void receive(const BFZMessage& message);
+    void phoneHas(int64_t seqId);
+    void receiveItem(const BFZSetDataItem& message);
+    void receiveCall(const std::string& action, const Data& payload);
+    void change(const std::string& path, Item item);
+    void sendItem(const std::string& address, const Item& item);
+    void sendAsset(const std::string& digest);
+    void fetchMissingAssets();
+    void receiveSlice(const BFZFilePiece& slice);
+    void tell(const std::string& what) {
+        if (onEvent) onEvent(what);
+    }
+
+    const std::shared_ptr<Watch> watch_;
+    std::map<std::string, Item> own_, phones_;
+    std::map<std::string, Data> assets_;
+    int64_t lastSeqId_ = 0;
+    std::map<std::string, int64_t> received_;  // the highest number from each phone
+    std::set<std::string> unconfirmed_;        // assets that the phone has not confirmed yet
+    std::string phone_;
+
+    // Of the present link.
+    bool synchronised_ = false;  // the phone has said what it has
+    std::set<std::string> underway_, fetched_;
+    std::map<std::string, std::pair<std::string, std::string>> arriving_;  // asset and its bytes, by the announcement's digest
+    int32_t calls_ = 0;
+};
+
+}  // namespace dulm::watch

@@ -1,0 +1,67 @@
+#include "simulator/watch/pairing.h"
+
+#include "platform/base/format.h"
+#include "platform/bluetooth/radio.h"
+#include "platform/storage/user_defaults.h"
+#include "simulator/watch/attributes.h"
+
+namespace dulm::watch {
+
+constexpr const char* phoneKey = "phone";
+
+static NSUserDefaults& memory() { return NSUserDefaults::standardUserDefaults(); }
+
+static std::string digits(std::string_view bytes) {
+    std::string text;
+    for (char byte : bytes) text += format("%02x", uint8_t(byte));
+    return text;
+}
+
+void Pairing::didMake() {
+    watch_->choice = weak(this);
+    watch_->onIntroduced = [before = watch_->onIntroduced](auto& phone) {
+        if (before) before(phone);
+        BluetoothRadio::current()->stopAdvertising();
+    };
+    watch_->onLost = [this, before = watch_->onLost] {
+        if (before) before();
+        show();
+    };
+    show();
+}
+
+void Pairing::show() {
+    RadioAdvertisement advertisement{watch_->name + " " + uppercaseAscii(digits(id_))};
+    advertisement.manufacturerData = Data(manufacturerData());
+    BluetoothRadio::current()->advertise(advertisement);
+}
+
+void Pairing::cancel() {
+    ++attempts_;
+    show();
+}
+
+bool Pairing::wants(const CBPeripheral& phone, const CBAdvertisement& advertisement) {
+    const CBUUID shownBack("00000000-0000-0000-0000-00" + digits(manufacturerData()));
+    auto shows = [&](const CBUUID& uuid) {
+        return std::count(advertisement.serviceUUIDs.begin(), advertisement.serviceUUIDs.end(), uuid) > 0;
+    };
+    isConfirming_ = shows(shownBack);
+    return isConfirming_ || (shows(serviceId) && memory().stringForKey(phoneKey) == phone.identifier);
+}
+
+CBUUID Pairing::question() { return isConfirming_ ? confirmationId : decommissionId; }
+
+bool Pairing::accepts(const CBPeripheral& phone, const Data& answer) {
+    const bool yes = answer == Data(std::string(1, '\1'));
+    if (!isConfirming_) {
+        if (yes) memory().removeObject(phoneKey);  // it has another watch
+        return !yes;
+    }
+    if (!yes) return false;
+    memory().setObject(phone.identifier, phoneKey);
+    if (onPaired) onPaired();
+    return true;
+}
+
+}  // namespace dulm::watch

@@ -1,0 +1,34 @@
+#pragma once
+#include "simulator/watch/watch.h"
+
+namespace dulm::watch {
+
+/// Lets a watch be paired. As long as it has no phone it shows itself; a phone that shows it back is asked to confirm, and
+/// is the watch's phone from then on, over restarts too, until that phone says that it has another watch. Lives on the
+/// watch's queue.
+class Pairing : public NSObject, public PhoneChoice {
+public:
+    /// Before the watch is started. The id is told apart from other watches nearby by two bytes.
+    Pairing(std::shared_ptr<Watch> watch, std::string id) : watch_(std::move(watch)), id_(std::move(id)) {}
+    void cancel();  // the wearer has given up
+
+    std::function<void()> onPaired;
+
+    bool wants(const CBPeripheral& phone, const CBAdvertisement& advertisement) override;
+    CBUUID question() override;
+    bool accepts(const CBPeripheral& phone, const Data& answer) override;
+
+protected:
+    void didMake() override;
+
+private:
+    void show();
+    std::string manufacturerData() const { return "\xff\xff" + id_ + std::string(1, attempts_); }
+
+    const std::shared_ptr<Watch> watch_;
+    const std::string id_;
+    char attempts_ = 0;
+    bool isConfirming_ = false;  // the phone has shown us back
+};
+
+}  // namespace dulm::watch
