@@ -63,13 +63,9 @@ if(MOLD)
     add_link_options(-fuse-ld=mold)
 endif()
 
-# The compiler cache finds a file again whatever folder the checkout lies in. It reads the compiler's list of headers
-# (CCACHE_DEPEND): running the preprocessor instead, it would take an old precompiled header for the new one.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
-        CCACHE_INODECACHE=1 CCACHE_MAXSIZE=20G
-        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/cached.sh ${CMAKE_SOURCE_DIR})
     if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
         add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
     endif()

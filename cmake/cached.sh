@@ -1,0 +1,19 @@
+#!/bin/sh
+# cached.sh ROOT COMPILER ARGUMENT... compiles through the compiler cache, which finds a file again whatever folder the checkout lies in.
+
+# The cache reads the compiler's list of headers (DEPEND): running the preprocessor, it would take an old precompiled header for the new one.
+export CCACHE_BASEDIR="$1" CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_INODECACHE=1 CCACHE_PCH_EXTSUM=1 CCACHE_MAXSIZE=20G
+export CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+shift
+case " $* " in
+    *" c++-header "*) ccache "$@" || exit ;;
+    *) exec ccache "$@" ;;
+esac
+
+# A precompiled header never comes out the same twice, so the cache knows it by a sum of what went into it (PCH_EXTSUM).
+for word; do
+    [ "$before" = -o ] && header=$word
+    [ "$before" = -MF ] && list=$word
+    before=$word
+done
+sed -e '1s/^[^:]*://' -e 's/\\$//' "$list" | xargs cat | md5sum >"$header.sum"
