@@ -5,7 +5,7 @@
 #include "foundation/config/flags.h"
 #include "foundation/config/testing/config_maker.h"
 #include "foundation/logging/testing/recorded_log.h"
-#include "platform/url/testing/http_server.h"
+#include "platform/url/server/http_server.h"
 
 namespace dulm {
 namespace {

@@ -6,7 +6,7 @@
 #include "fetcher/session/fetcher_service.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/process_info.h"
-#include "platform/url/testing/http_server.h"
+#include "platform/url/server/http_server.h"
 
 // A small body a thousand times from a server on this machine: by the HTTP library alone, and by the whole stack over it.
 // One after the other, the time is that of threads waking each other; ten at a time, as a service does it, it is work.

@@ -6,7 +6,7 @@
 #include "fetcher/testing/outcome.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/notification_center.h"
-#include "platform/url/testing/http_server.h"
+#include "platform/url/server/http_server.h"
 #include "platform/url/testing/scripted_server.h"
 
 namespace dulm {

@@ -11,7 +11,7 @@
 #include "fetcher/start.h"
 #include "fetcher/testing/outcome.h"
 #include "platform/system/notification_center.h"
-#include "platform/url/testing/http_server.h"
+#include "platform/url/server/http_server.h"
 #include "platform/url/testing/scripted_server.h"
 
 namespace dulm {

@@ -48,13 +48,15 @@ struct SocketRadio::Connection {
     ~Connection() { ::close(descriptor); }
 };
 
-std::string SocketRadio::defaultAir() { return environmentVariable("DULM_AIR").value_or("/tmp/dulm-air-" + std::to_string(userId())); }
-
-SocketRadio::SocketRadio(std::string air, std::string identifier) : air_(std::move(air)), identifier_(std::move(identifier)) {
-    ::mkdir(air_.c_str(), 0700);
+std::string SocketRadio::defaultAir() {
+    const std::string air = environmentVariable("DULM_AIR").value_or("/tmp/dulm-air-" + std::to_string(userId()));
+    ::mkdir(air.c_str(), 0700);
     struct stat found {};
-    if (::stat(air_.c_str(), &found) || found.st_uid != ::getuid()) fail("the radio's folder is not ours: " + air_);
+    if (::stat(air.c_str(), &found) || found.st_uid != ::getuid()) fail("the radio's folder is not ours: " + air);
+    return air;
 }
+
+SocketRadio::SocketRadio(std::string air, std::string identifier) : air_(std::move(air)), identifier_(std::move(identifier)) {}
 
 SocketRadio::~SocketRadio() {
     if (looking_) looking_->invalidate();

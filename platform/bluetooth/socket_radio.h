@@ -10,7 +10,7 @@ public:
     SocketRadio(std::string air, std::string identifier);  // the folder, and who we are: a UUID
     ~SocketRadio() override;
 
-    /// The folder given by $DULM_AIR, or one of the user's own.
+    /// The folder given by $DULM_AIR, or one of the user's own; made if need be. It ends the program when the folder is somebody else's.
     static std::string defaultAir();
 
     bool isPoweredOn() const override { return poweredOn_; }

@@ -1,12 +1,15 @@
 #include "platform/url/curl_transport.h"
 
 #include <openssl/evp.h>
+#include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
 
 #include <csignal>
 
+#include "platform/base/encoding.h"
 #include "platform/base/text.h"
+#include "platform/system/network_settings.h"
 #include "platform/system/security.h"
 
 namespace dulm {
@@ -22,7 +25,10 @@ class CurlTransport::CurlExchange : public Exchange {
 public:
     CurlExchange(CurlTransport& transport, ExchangeRequest request, std::weak_ptr<ExchangeListener> listener)
         : transport_(transport), request_(std::move(request)), listener_(std::move(listener)) {}
-    ~CurlExchange() override { curl_slist_free_all(lines_); }
+    ~CurlExchange() override {
+        curl_slist_free_all(lines_);
+        curl_slist_free_all(detour_);
+    }
 
     void prepare(CURL* handle);
     void ended(CURLcode code);
@@ -44,6 +50,7 @@ private:
     std::weak_ptr<ExchangeListener> listener_;
     CURL* handle_ = nullptr;
     curl_slist* lines_ = nullptr;
+    curl_slist* detour_ = nullptr;
     std::shared_ptr<NSInputStream> body_;
     ExchangeHead head_;
     bool headIsTold_ = false, paused_ = false;
@@ -69,10 +76,7 @@ static std::string publicKeyPin(const Data& certificate) {
     if (length <= 0) return "sha256//none";
     const std::string digest = sha256({reinterpret_cast<char*>(key), size_t(length)});
     OPENSSL_free(key);
-    std::string text(44, '\0');
-    std::string encoded(45, '\0');  // the library ends it with a zero
-    EVP_EncodeBlock(reinterpret_cast<uint8_t*>(encoded.data()), reinterpret_cast<const uint8_t*>(digest.data()), int(digest.size()));
-    return "sha256//" + encoded.substr(0, 44);
+    return "sha256//" + base64FromBytes(digest);
 }
 
 void CurlTransport::CurlExchange::prepare(CURL* handle) {
@@ -91,6 +95,12 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_WRITEFUNCTION, takeBytes);
     set(CURLOPT_WRITEDATA, this);
     if (!request_.fields.contains("Accept-Encoding") && !request_.fields.contains("Range")) set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
+    const int port = request_.url.port().value_or(equalIgnoringAsciiCase(request_.url.scheme(), "https") ? 443 : 80);
+    if (const auto to = NetworkSettings::current().destination(request_.url.host(), uint16_t(port))) {
+        detour_ = curl_slist_append(nullptr, format("::%@:%d", to->address, to->port).c_str());
+        set(CURLOPT_CONNECT_TO, detour_);
+        set(CURLOPT_PROXY, "");
+    }
 
     const std::string& method = request_.method;
     if (method == "HEAD") {
@@ -134,7 +144,15 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     }
 }
 
+static void addAuthority(const std::string& pem, X509_STORE* store) {
+    const std::unique_ptr<BIO, decltype(&BIO_free)> text(BIO_new_mem_buf(pem.data(), int(pem.size())), BIO_free);
+    const std::unique_ptr<X509, decltype(&X509_free)> certificate(PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr), X509_free);
+    if (certificate) X509_STORE_add_cert(store, certificate.get());
+}
+
 CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* context, void* self) {
+    for (const std::string& pem : NetworkSettings::current().trustedAuthorities())
+        addAuthority(pem, SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(context)));
     SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), checkCertificate, self);
     return CURLE_OK;
 }

@@ -7,7 +7,7 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/security.h"
 #include "platform/url/connection.h"
-#include "platform/url/testing/http_server.h"
+#include "platform/url/server/http_server.h"
 #include "platform/url/testing/recorder.h"
 #include "platform/url/testing/scripted_server.h"
 
@@ -80,7 +80,8 @@ TEST(Session, AMethodHidesNoOtherRequest) {
 
 TEST(Session, TrustsNoCertificateThatNobodyKnowsUnlessTheDelegateDoes) {
     RealFixture f;
-    auto server = make<HTTPServer>([](auto&) { return ServerAnswer{.body = "secret"}; }, HTTPServer::TLS);
+    auto server =
+        make<HTTPServer>([](auto&) { return ServerAnswer{.body = "secret"}; }, HTTPServer::Options{.authority = CertificateAuthority()});
     auto refused = f.session->dataTaskWithRequest(requestTo(server->url("/")));
     EXPECT_EQ(f.eventsOf(refused), "challenge 0, complete -1202");
 

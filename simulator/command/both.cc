@@ -18,7 +18,7 @@ namespace dulm {
 
 namespace {
 
-/// One of the two programs, started as a process of its own. What it says comes out with its name before it.
+/// One of the three programs, started as a process of its own. What it says comes out with its name before it.
 class Part {
 public:
     Part(std::string name, std::vector<std::string> arguments, bool showLog)
@@ -65,7 +65,7 @@ public:
         say("has ended");
     }
 
-    void say(const std::string& line) const { dulm::say((name_ == "phone" ? "phone | " : "watch |             ") + line); }
+    void say(const std::string& line) const { dulm::say(format("%-8@ | %@%@", name_, name_ == "phone" ? "" : "            ", line)); }
     bool isRunning() const { return process_ != 0; }
     int output() const { return output_; }
     std::optional<int> status;
@@ -112,16 +112,19 @@ int runBoth(const Options& options, bool showLog) {
             all = {"--once", "--home", place + "/" + name};
         else if (options.home)
             all = {"--home", *options.home + "/" + name};
-        else if (std::string(name) == "watch")
-            all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-watch"};
+        else if (std::string(name) != "phone")
+            all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-" + name};
         return all;
     };
     Part phone("phone", arguments("phone"), showLog), watch("watch", arguments("watch"), showLog);
+    Part services("services", arguments("services"), showLog);
     std::signal(SIGINT, [](int) { interrupted = 1; });
     std::signal(SIGTERM, [](int) { interrupted = 1; });
 
     const Keyboard keyboard;
-    if (keyboard.there) say("Keys: p stops and starts the phone, w the watch, r switches the watch's radio, q ends.");
+    if (keyboard.there) say("Keys: p stops and starts the phone, w the watch, s the services; r switches the watch's radio, q ends.");
+    services.start();
+    services.read();  // their first line says that they can be found
     phone.start();
     watch.start();
     bool ending = false;
@@ -131,23 +134,29 @@ int runBoth(const Options& options, bool showLog) {
         watch.signal(SIGTERM);
     };
     while (phone.isRunning() || watch.isRunning() || (!ending && !options.once)) {
-        pollfd ready[] = {{phone.output(), POLLIN, 0}, {watch.output(), POLLIN, 0}, {keyboard.there ? STDIN_FILENO : -1, POLLIN, 0}};
-        poll(ready, 3, 500);
+        pollfd ready[] = {{phone.output(), POLLIN, 0},
+                          {watch.output(), POLLIN, 0},
+                          {keyboard.there ? STDIN_FILENO : -1, POLLIN, 0},
+                          {services.output(), POLLIN, 0}};
+        poll(ready, std::size(ready), 500);
         if (interrupted && !ending) end();
         if (ready[0].revents) phone.read();
         if (ready[1].revents) watch.read();
+        if (ready[3].revents) services.read();
         char key = 0;
         if (ready[2].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
-        for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch)})
+        for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
             if (key == which) part->startOrStop();
         if (key == 'r') watch.signal(SIGUSR1);
         if (key == 'q' && !ending) end();
     }
+    services.signal(SIGTERM);
+    while (services.isRunning()) services.read();
     if (!options.once) return 0;
     std::error_code none;
     std::filesystem::remove_all(place, none);
     const bool complete = phone.status == 0 && watch.status == 0 && !interrupted;
-    say(complete ? "Phone and watch are paired, and a page has come through the phone." : "Phone and watch have not come together.");
+    say(complete ? "The tour is complete: all of it worked." : "Something on the tour went wrong.");
     return complete ? 0 : 1;
 }
 

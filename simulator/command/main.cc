@@ -5,9 +5,10 @@
 
 static const char* usage = R"(dulm: the phone side of a smartwatch
 
-  dulm              the phone and, beside it, a simulated watch
+  dulm              the phone and, beside it, a simulated watch and simulated web services
   dulm phone        only the phone
   dulm watch        only the simulated watch
+  dulm services     only the simulated services; start them before the phone
 
   --once            takes a tour through all that the phone does and ends, with status 0 if all of it worked
   --home FOLDER     keeps all files there
@@ -41,12 +42,13 @@ int main(int count, char** arguments) {
             options.home = arguments[++i];
         else if (word == "--screenshot" && i + 1 < count)
             return screenshot(arguments[++i]);
-        else if (part.empty() && (word == "phone" || word == "watch"))
+        else if (part.empty() && (word == "phone" || word == "watch" || word == "services"))
             part = word;
         else
             return explain(word == "--help");
     }
     if (part == "phone") return dulm::runPhone(options);
     if (part == "watch") return dulm::runWatch(options);
+    if (part == "services") return dulm::runServices(options);
     return dulm::runBoth(options, showLog);
 }

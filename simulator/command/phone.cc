@@ -63,6 +63,7 @@ static void greetWatch(BXRWearableService& service) {
 
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
+        leadPhoneToServices();
         launchApplication();
         const auto reporter = make<LinkReporter>(options.once);
         Process::current().hold(reporter);

@@ -18,6 +18,8 @@ void say(const std::string& what);  // a line in plain words
 
 int runPhone(const Options& options);               // phone.cc
 int runWatch(const Options& options);               // watch.cc
+int runServices(const Options& options);            // services.cc
+void leadPhoneToServices();                         // before its first request
 int runBoth(const Options& options, bool showLog);  // both.cc
 
 }  // namespace dulm

@@ -14,7 +14,10 @@ using Seen = Result<std::string>;  // one line for the user, or why there is non
 /// Lets the phone run until `holds`; false when that hasn't come about in good time.
 bool waitUntil(const std::function<bool()>& holds);
 NSError wentWrong(const std::string& what);
+/// What the simulated service of that name has seen or holds; null when it can't be asked.
+Value reportOf(const std::string& service);
 
 Seen pairing();
+Seen webServices();
 
 }  // namespace dulm::tour

@@ -1,6 +1,10 @@
 #include "simulator/tour/tour.h"
 
+#include "fetcher/session/session_fetcher.h"
+#include "foundation/config/hosts.h"
 #include "platform/dispatch/process.h"
+#include "platform/storage/json.h"
+#include "simulator/services/services.h"
 #include "simulator/tour/stops.h"
 
 namespace dulm::tour {
@@ -16,12 +20,23 @@ struct Stop {
 /// In the order of the visit.
 constexpr Stop stops[] = {
     {"pairing", pairing},
+    {"web services", webServices},
 };
 
 bool waitUntil(const std::function<bool()>& holds) {
     for (Duration waited{}; waited < patience; waited += betweenLooks)
         if (Process::current().run(betweenLooks, holds)) return true;
     return holds();
+}
+
+Value reportOf(const std::string& service) {
+    const auto report = std::make_shared<std::optional<Value>>();
+    BVKSessionFetcher::fetcherWithURLString(hosts::https(services::reportsHost, "/" + service))
+        ->beginFetchWithCompletionHandler([report](const std::optional<Data>& data, const NSError&) {
+            *report = valueFromJsonData(data.value_or(Data())).valueOr(Value());
+        });
+    waitUntil([&] { return report->has_value(); });
+    return report->value_or(Value());
 }
 
 NSError wentWrong(const std::string& what) { return NSError("Tour", 1, {{NSError::localizedDescriptionKey, what}}); }

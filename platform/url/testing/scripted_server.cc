@@ -87,7 +87,10 @@ std::shared_ptr<Exchange> ScriptedServer::begin(ExchangeRequest request, std::we
         refuse(NSURLErrorServerCertificateUntrusted, make<SecTrust>(Data(std::string("certificate")), *result));
         return playing;
     }
-    ServerRequest said{.method = request.method, .fields = request.fields};
+    ServerRequest said{.method = request.method,
+                       .fields = request.fields,
+                       .host = std::string(request.url.host()),
+                       .isSecure = request.url.scheme() == "https"};
     const size_t path = url.find('/', url.find("//") + 2);
     said.target = path == std::string::npos ? "/" : url.substr(path);
     if (request.credential) said.fields.set("Authorization", "Basic " + request.credential->user + ":" + request.credential->password);
@@ -111,6 +114,10 @@ std::shared_ptr<Exchange> ScriptedServer::begin(ExchangeRequest request, std::we
     }
     const ServerAnswer answer = (*handler)(said);
     if (answer.neverAnswers) return playing;
+    if (answer.hangsUp) {
+        refuse(NSURLErrorNetworkConnectionLost);
+        return playing;
+    }
     if (said.bodySize) playing->events.push_back([size = said.bodySize](auto& hearing) { hearing.exchangeSent(size); });
     std::string body = answer.body;
     for (const auto size = size_t(std::max(answer.bodySize, int64_t(0))); body.size() < size;)

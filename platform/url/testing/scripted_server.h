@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/url/testing/server.h"
+#include "platform/url/server/server.h"
 #include "platform/url/transport.h"
 
 namespace dulm {

@@ -1,19 +1,15 @@
-#include "platform/url/testing/http_server.h"
+#include "platform/url/server/http_server.h"
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <openssl/evp.h>
 #include <openssl/ssl.h>
-#include <openssl/x509.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <csignal>
 
 namespace dulm {
-
-constexpr size_t mostKept = 1 << 20;
 
 struct HTTPServer::Connection : NSObject {
     Connection(HTTPServer& server, int descriptor) : server(server), descriptor(descriptor) {
@@ -59,28 +55,24 @@ struct HTTPServer::Connection : NSObject {
     int64_t bodyLeft = 0, toRepeat = 0;
 };
 
-/// Signed by itself, as no client trusts it.
-static std::shared_ptr<void> makeTLS() {
+static int chooseCertificate(SSL* connection, void* authority) {
+    const char* name = SSL_get_servername(connection, TLSEXT_NAMETYPE_host_name);
+    static_cast<const CertificateAuthority*>(authority)->vouchFor(name ? name : "localhost", connection);
+    return 1;
+}
+
+static std::shared_ptr<void> makeTLS(const CertificateAuthority& authority) {
     std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
-    std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_EC_gen("P-256"), EVP_PKEY_free);
-    std::unique_ptr<X509, decltype(&X509_free)> certificate(X509_new(), X509_free);
-    X509_gmtime_adj(X509_getm_notBefore(certificate.get()), -3600);
-    X509_gmtime_adj(X509_getm_notAfter(certificate.get()), 3600);
-    X509_set_pubkey(certificate.get(), key.get());
-    X509_NAME* name = X509_get_subject_name(certificate.get());
-    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const uint8_t*>("localhost"), -1, -1, 0);
-    X509_set_issuer_name(certificate.get(), name);
-    X509_sign(certificate.get(), key.get(), EVP_sha256());
-    SSL_CTX_use_certificate(context.get(), certificate.get());
-    SSL_CTX_use_PrivateKey(context.get(), key.get());
+    SSL_CTX_set_cert_cb(context.get(), chooseCertificate, const_cast<CertificateAuthority*>(&authority));
     SSL_CTX_set_mode(context.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
     return context;
 }
 
-HTTPServer::HTTPServer(ServerHandler handler, Security security)
+HTTPServer::HTTPServer(ServerHandler handler, Options options)
     : handler_(std::move(handler)),
-      queue_(Queue::serial("test server")),
-      tls_(security == TLS ? makeTLS() : nullptr),
+      options_(std::move(options)),
+      queue_(Queue::serial("HTTP server")),
+      tls_(options_.authority ? makeTLS(*options_.authority) : nullptr),
       descriptor_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
     std::signal(SIGPIPE, SIG_IGN);
     sockaddr_in address{};
@@ -88,8 +80,14 @@ HTTPServer::HTTPServer(ServerHandler handler, Security security)
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
     auto* where = reinterpret_cast<sockaddr*>(&address);
-    if (::bind(descriptor_, where, size) || ::listen(descriptor_, 64) || ::getsockname(descriptor_, where, &size))
-        fail("no port for a test's server");
+    auto bindTo = [&](uint16_t port) {
+        address.sin_port = htons(port);
+        return ::bind(descriptor_, where, size) == 0;
+    };
+    const int yes = 1;
+    ::setsockopt(descriptor_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    if (!(bindTo(options_.port) || bindTo(0)) || ::listen(descriptor_, 64) || ::getsockname(descriptor_, where, &size))
+        fail("no port for a server");
     port_ = ntohs(address.sin_port);
     accepting_ = queue_->whenReadable(descriptor_, [this] { accept(); });
 }
@@ -129,6 +127,7 @@ void HTTPServer::Connection::readable() {
             busy = true;
             const ServerAnswer said = server.handler_(std::exchange(request, {}));
             if (said.neverAnswers) return;
+            if (said.hangsUp) return close();
             if (said.delay == Duration())
                 answer(said);
             else
@@ -150,6 +149,9 @@ bool HTTPServer::Connection::takeHead() {
         const size_t colon = lines[i].find(':');
         request.fields.add(lines[i].substr(0, colon), trim(lines[i].substr(colon + 1)));
     }
+    const std::string host = request.fields.value("Host").value_or("");
+    request.host = lowercaseAscii(host.substr(0, host.find(':')));
+    request.isSecure = ssl != nullptr;
     isChunked = request.fields.contains("Transfer-Encoding");
     bodyLeft = integerFromText(request.fields.value("Content-Length").value_or("0"));
     return inBody = true;
@@ -157,6 +159,7 @@ bool HTTPServer::Connection::takeHead() {
 
 /// True once it is complete.
 bool HTTPServer::Connection::takeBody() {
+    const size_t mostKept = server.options_.mostKept;
     for (;;) {
         const size_t count = std::min(size_t(bodyLeft), input.size());
         request.body.append(input, 0, std::min(count, mostKept - std::min(mostKept, request.body.size())));
@@ -168,7 +171,7 @@ bool HTTPServer::Connection::takeBody() {
         size_t begin = input.starts_with("\r\n") ? 2 : 0;  // behind the chunk before
         const size_t end = input.find("\r\n", begin);
         if (end == std::string::npos) return false;
-        bodyLeft = std::stoll(input.substr(begin, end - begin), nullptr, 16);
+        bodyLeft = std::strtoll(input.c_str() + begin, nullptr, 16);
         input.erase(0, end + 2);
         if (bodyLeft > 0) continue;
         input.erase(0, 2);

@@ -3,13 +3,15 @@
 
 namespace dulm {
 
-// What a server of a test hears and says, whether it stands behind real sockets or is only played.
+// What a server hears and says, whether it stands behind real sockets or is only played.
 
 struct ServerRequest {
     std::string method, target;  // "GET", "/path?query"
     HTTPHeaderFields fields;
-    std::string body;      // the first megabyte
+    std::string body;      // as much as the server keeps
     int64_t bodySize = 0;  // of all of it
+    std::string host;      // without a port
+    bool isSecure = false;
 };
 
 struct ServerAnswer {
@@ -21,6 +23,7 @@ struct ServerAnswer {
     int64_t breaksOffAfter = -1;  // when set: the connection is lost behind so many bytes of the body
     bool staysSilent = false;     // there, instead of hanging up
     bool neverAnswers = false;
+    bool hangsUp = false;  // without a word
 };
 
 using ServerHandler = std::function<ServerAnswer(const ServerRequest&)>;

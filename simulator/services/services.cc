@@ -1,0 +1,51 @@
+#include "simulator/services/services.h"
+
+#include "simulator/services/static_files.h"
+
+namespace dulm::services {
+
+constexpr uint32_t longestDelayByChance = 20'000;  // milliseconds
+
+static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
+    return {
+        make<StaticFiles>(all),
+    };
+}
+
+Services::Services() : services_(tableOfServices(*this)) {}
+
+static ServerAnswer answerWithFault(Service& service, const Request& request, const Fault& fault) {
+    if (fault.kind == Fault::Refuse) return textAnswer(fault.status, "Not now.");
+    if (fault.kind == Fault::Ignore) return {.neverAnswers = true};
+    ServerAnswer answer = service.answer(request);
+    if (fault.kind == Fault::Delay) answer.delay += fault.delay;
+    if (fault.kind == Fault::Garble) answer.body = answer.body.substr(0, answer.body.size() / 2) + "\xff<\x01";
+    if (fault.kind == Fault::LoseAnswer) answer.hangsUp = true;
+    return answer;
+}
+
+ServerAnswer Services::answer(const ServerRequest& heard) {
+    const Request request(heard);
+    std::lock_guard guard(lock_);
+    if (request.host == reportsHost) return report(request);
+    for (const auto& service : services_) {
+        if (!service->serves(request)) continue;
+        auto fault = service->takeFault(request);
+        if (!fault) fault = faultByChance();
+        return fault ? answerWithFault(*service, request, *fault) : service->answer(request);
+    }
+    return textAnswer(404, "No service lives here.");
+}
+
+ServerAnswer Services::report(const Request& request) const {
+    for (const auto& service : services_)
+        if (request.path == "/" + service->name) return jsonAnswer(200, service->report());
+    return textAnswer(404, "No service has that name.");
+}
+
+std::optional<Fault> Services::faultByChance() const {
+    if (faultsInHundred_ == 0 || randomBelow(100) >= faultsInHundred_) return std::nullopt;
+    return Fault{.kind = Fault::Kind(randomBelow(Fault::LoseAnswer + 1)), .delay = 1ms * randomBelow(longestDelayByChance)};
+}
+
+}  // namespace dulm::services

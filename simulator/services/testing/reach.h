@@ -1,0 +1,11 @@
+#pragma once
+#include "platform/url/testing/scripted_server.h"
+#include "simulator/services/services.h"
+
+namespace dulm::services {
+
+/// From now on all requests of this process go to the services, which must outlive it. The answer is the network between them: it has
+/// heard everything, and can be told to fail or to answer for a service.
+ScriptedServer& reach(Services& services);
+
+}  // namespace dulm::services
