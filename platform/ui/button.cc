@@ -47,6 +47,7 @@ void UIButton::setBackgroundImage(std::shared_ptr<UIImage> image, unsigned state
 
 void UIButton::setContentEdgeInsets(const UIEdgeInsets& insets) {
     contentInsets_ = insets;
+    invalidateIntrinsicContentSize();
     setNeedsLayout();
 }
 
@@ -73,6 +74,7 @@ void UIButton::stateDidChange() {
     const bool dims = (adjustsImageWhenHighlighted && isHighlighted() && !images_.values.contains(UIControlStateHighlighted)) ||
                       (adjustsImageWhenDisabled && !isEnabled() && !images_.values.contains(UIControlStateDisabled));
     imageView_->setAlpha(dims ? 0.5 : 1);
+    invalidateIntrinsicContentSize();
     setNeedsLayout();
 }
 
@@ -132,6 +134,11 @@ std::optional<std::string> UIButton::accessibilityLabel() const {
     if (auto own = UIControl::accessibilityLabel()) return own;
     if (auto title = currentAttributedTitle()) return title->string();
     return currentTitle();
+}
+
+double UIButton::baselineOffsetFromBottom() const {
+    const double room = intrinsicContentSize().height - contentInsets_.top - contentInsets_.bottom;
+    return contentInsets_.bottom + (room - titleLabel_->intrinsicContentSize().height) / 2 + titleLabel_->baselineOffsetFromBottom();
 }
 
 }  // namespace dulm

@@ -50,6 +50,7 @@ public:
     void layoutSubviews() override;
     CGSize sizeThatFits(CGSize size) const override;
     CGSize intrinsicContentSize() const override { return sizeThatFits({}); }
+    double baselineOffsetFromBottom() const override;
     std::optional<std::string> accessibilityLabel() const override;
     uint64_t accessibilityTraits() const override { return UIControl::accessibilityTraits() | UIAccessibilityTraitButton; }
 

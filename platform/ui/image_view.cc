@@ -36,7 +36,7 @@ void UIImageView::tintColorDidChange() {
 }
 
 void UIImageView::setImage(std::shared_ptr<UIImage> image) {
-    image_ = std::move(image);
+    if (std::exchange(image_, image) != image) invalidateIntrinsicContentSize();
     show();
 }
 

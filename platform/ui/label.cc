@@ -17,11 +17,16 @@ TextAttributes UILabel::ownAttributes() const {
             .paragraphStyle = NSParagraphStyle{.alignment = alignment_, .lineBreakMode = lineBreakMode_}};
 }
 
+void UILabel::contentDidChange() {
+    setNeedsDisplay();
+    invalidateIntrinsicContentSize();
+}
+
 void UILabel::setText(const std::string& text) {
     if (!attributed_ && text_.string() == text) return;
     attributed_ = false;
     text_ = NSAttributedString(text, ownAttributes());
-    setNeedsDisplay();
+    contentDidChange();
 }
 
 void UILabel::setAttributedText(const NSAttributedString& text) {
@@ -34,12 +39,13 @@ void UILabel::setAttributedText(const NSAttributedString& text) {
         if (!look.foregroundColor) look.foregroundColor = own.foregroundColor;
         if (!look.paragraphStyle) look.paragraphStyle = own.paragraphStyle;
     });
-    setNeedsDisplay();
+    contentDidChange();
 }
 
 void UILabel::restyle(const std::function<void(TextAttributes&)>& change) {
-    text_.changeAttributes({0, SIZE_MAX}, change);
-    setNeedsDisplay();
+    NSAttributedString restyled = text_;
+    restyled.changeAttributes({0, SIZE_MAX}, change);
+    set(text_, std::move(restyled));
 }
 
 void UILabel::setFont(const UIFont& font) {
@@ -103,7 +109,11 @@ CGSize UILabel::sizeThatFits(CGSize size) const {
     return roundedUp(TextLayout(text_, anyWidth ? TextLayout::unlimited : size.width, numberOfLines_).size());
 }
 
-CGSize UILabel::intrinsicContentSize() const { return sizeThatFits({preferredMaxLayoutWidth, 0}); }
+CGSize UILabel::intrinsicContentSize() const { return sizeThatFits({preferredMaxLayoutWidth_, 0}); }
+
+double UILabel::baselineOffsetFromBottom() const {
+    return -(text_.empty() ? font_ : text_.runs().back().attributes.fontOrDefault()).descender();
+}
 
 void UILabel::drawTextInRect(CGContext& context, const CGRect& rect) {
     if (text_.empty()) return;

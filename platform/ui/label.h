@@ -43,10 +43,13 @@ public:
     void setAdjustsFontSizeToFitWidth(bool adjusts) { set(adjustsFontSizeToFitWidth_, adjusts); }
     double minimumScaleFactor() const { return minimumScaleFactor_; }
     void setMinimumScaleFactor(double factor) { set(minimumScaleFactor_, factor); }
-    double preferredMaxLayoutWidth = 0;  // for intrinsicContentSize; 0: one line may be any width
+    /// For `intrinsicContentSize`. With 0, lines are as wide as the constraints let the label be.
+    double preferredMaxLayoutWidth() const { return preferredMaxLayoutWidth_; }
+    void setPreferredMaxLayoutWidth(double width) { set(preferredMaxLayoutWidth_, width); }
 
     CGSize sizeThatFits(CGSize size) const override;
     CGSize intrinsicContentSize() const override;
+    double baselineOffsetFromBottom() const override;
     virtual CGRect textRectForBounds(const CGRect& bounds, size_t numberOfLines) const;
     bool drawsItself() const override { return true; }
     void drawRect(CGContext& context, const CGRect& rect) override { drawTextInRect(context, rect); }
@@ -58,8 +61,9 @@ private:
     void set(T& place, T value) {
         if (place == value) return;
         place = std::move(value);
-        setNeedsDisplay();
+        contentDidChange();
     }
+    void contentDidChange();
     void restyle(const std::function<void(TextAttributes&)>& change);
     TextAttributes ownAttributes() const;
     NSAttributedString textForWidth(double width) const;
@@ -73,7 +77,7 @@ private:
     NSTextAlignment alignment_ = NSTextAlignmentLeft;
     NSLineBreakMode lineBreakMode_ = NSLineBreakByTruncatingTail;
     size_t numberOfLines_ = 1;
-    double minimumScaleFactor_ = 0;
+    double minimumScaleFactor_ = 0, preferredMaxLayoutWidth_ = 0;
 };
 
 }  // namespace dulm

@@ -36,6 +36,7 @@ private:
     size_t tapCount_ = 1;
     std::vector<std::shared_ptr<UIGestureRecognizer>> recognizers_;  // who follow it
     bool viewIsTold_ = true;                                         // until a gesture takes it away
+    bool heldBack_ = false;                                          // while a scroll view waits whether the finger will move
     bool viewKnows_ = false;                                         // it has begun there
 };
 using UITouches = std::vector<std::shared_ptr<UITouch>>;
@@ -46,6 +47,8 @@ struct UIEvent {
     double timestamp = 0;
     UITouches touchesForView(const UIView* view) const;
 };
+
+enum class UIEditAction { Cut, Copy, Paste, SelectAll };
 
 /// Whoever may be told of touches and actions. What it doesn't want goes to the next one.
 class UIResponder : public NSObject {
@@ -64,6 +67,21 @@ public:
     virtual bool becomeFirstResponder();
     virtual bool resignFirstResponder();
     virtual bool isFirstResponder() const { return firstResponder().get() == this; }
+    virtual std::shared_ptr<UIView> inputAccessoryView() const { return nullptr; }  // rides on the keyboard
+
+    // The commands of the edit menu
+    virtual bool canPerformAction(UIEditAction /*action*/) const { return false; }
+    virtual void cut(NSObject* /*sender*/) {}
+    virtual void copy(NSObject* /*sender*/) {}
+    virtual void paste(NSObject* /*sender*/) {}
+    virtual void selectAll(NSObject* /*sender*/) {}
+
+protected:
+    bool mustResign() const { return mustResign_; }  // inside `resignFirstResponder`: nobody is to be asked
+
+private:
+    friend class UIView;
+    bool mustResign_ = false;
 };
 
 /// A first responder that takes text.

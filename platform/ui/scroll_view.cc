@@ -26,6 +26,11 @@ UIScrollView::UIScrollView(const CGRect& frame, std::shared_ptr<CALayer> layer) 
     }
 }
 
+UIScrollView::~UIScrollView() {
+    setDragging(false);
+    if (glide_) glide_->invalidate();
+}
+
 void UIScrollView::didMake() {
     UIView::didMake();
     addGestureRecognizer(pan_);
@@ -33,7 +38,7 @@ void UIScrollView::didMake() {
 }
 
 void UIScrollView::tell(void (UIScrollViewDelegate::*what)(UIScrollView&)) {
-    if (auto told = delegate.lock()) (told.get()->*what)(*this);
+    if (auto told = delegate()) (told.get()->*what)(*this);
 }
 
 // The offset
@@ -60,13 +65,22 @@ CGPoint UIScrollView::allowed(CGPoint offset) const {
 }
 
 void UIScrollView::setContentSize(CGSize size) {
-    contentSize_ = size;
+    const CGSize old = std::exchange(contentSize_, size);
+    if (old == size) return;
     setNeedsLayout();
+    if (size.width < old.width || size.height < old.height) pullBackIn();
 }
 
 void UIScrollView::setContentInset(const UIEdgeInsets& inset) {
     const UIEdgeInsets old = std::exchange(contentInset_, inset);
     if (contentOffset().y == -old.top && old.top != inset.top) setContentOffset({contentOffset().x, -inset.top});
+    if (old != inset) pullBackIn();
+}
+
+/// A finger that lets go brings it back anyway.
+void UIScrollView::pullBackIn() {
+    shrankWhileGliding_ = glide_ != nullptr;
+    if (!dragging_ && !glide_) setContentOffset(allowed(contentOffset()));
 }
 
 void UIScrollView::setContentOffset(CGPoint offset, bool animated) {
@@ -80,12 +94,14 @@ void UIScrollView::scrollRectToVisible(const CGRect& rect, bool animated) {
     auto moved = [](double from, double length, double wanted, double size) {
         return wanted < from || size > length ? wanted : std::max(from, wanted + size - length);
     };
-    const CGPoint to{moved(bounds().x, bounds().width, rect.x, rect.width), moved(bounds().y, bounds().height, rect.y, rect.height)};
+    const CGRect clear = bounds().insetBy(contentInset_);  // of bars and keyboard
+    const CGPoint to{moved(clear.x, clear.width, rect.x, rect.width) - contentInset_.left,
+                     moved(clear.y, clear.height, rect.y, rect.height) - contentInset_.top};
     setContentOffset(allowed(to), animated);
 }
 
 void UIScrollView::scrollToTop() {
-    const auto told = delegate.lock();
+    const auto told = delegate();
     if (!scrollsToTop || (told && !told->scrollViewShouldScrollToTop(*this))) return;
     stop();
     glide({contentOffset().x, -contentInset_.top}, animationDuration, CAMediaTimingFunction::easeInEaseOut(),
@@ -102,6 +118,7 @@ void UIScrollView::glide(CGPoint to, double duration, const CAMediaTimingFunctio
         setContentOffset({from.x + (to.x - from.x) * f, from.y + (to.y - from.y) * f});
         if (f < 1 || glide_.get() != &link) return;
         std::exchange(glide_, nullptr)->invalidate();
+        if (shrankWhileGliding_) pullBackIn();
         completion();
     }));
     glide_->start();
@@ -125,7 +142,8 @@ bool UIScrollView::gestureRecognizerShouldBegin(UIGestureRecognizer& recognizer)
 
 /// What glides stops under the finger, unless it is on its way back from beyond the edge.
 void UIScrollView::fingerCame() {
-    if (!decelerating_ || allowed(contentOffset()) != contentOffset()) return;
+    stoppedByFinger_ = decelerating_ && allowed(contentOffset()) == contentOffset();
+    if (!stoppedByFinger_) return;
     stop();
     showIndicators(false);
 }
@@ -172,11 +190,11 @@ void UIScrollView::letGo(CGPoint velocity) {
         target = allowed({page(draggedFrom_.x, contentOffset().x, speed.x, bounds().width),
                           page(draggedFrom_.y, contentOffset().y, speed.y, bounds().height)});
     }
-    if (auto told = delegate.lock()) told->scrollViewWillEndDragging(*this, speed, target);
+    if (auto told = delegate()) told->scrollViewWillEndDragging(*this, speed, target);
     setDragging(false);
     const double way = std::hypot(target.x - contentOffset().x, target.y - contentOffset().y);
     const bool glides = way > 0.5;
-    if (auto told = delegate.lock()) told->scrollViewDidEndDragging(*this, glides);
+    if (auto told = delegate()) told->scrollViewDidEndDragging(*this, glides);
     if (!glides || dragging_) {
         setContentOffset(target);
         return showIndicators(false);

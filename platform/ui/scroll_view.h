@@ -27,9 +27,10 @@ public:
 class UIScrollView : public UIView {
 public:
     explicit UIScrollView(const CGRect& frame = {}, std::shared_ptr<CALayer> layer = make<CALayer>());
-    ~UIScrollView() override { setDragging(false); }
+    ~UIScrollView() override;
 
-    std::weak_ptr<UIScrollViewDelegate> delegate;
+    std::shared_ptr<UIScrollViewDelegate> delegate() const { return delegate_.lock(); }
+    virtual void setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) { delegate_ = std::move(delegate); }
     CGPoint contentOffset() const { return bounds().origin(); }
     virtual void setContentOffset(CGPoint offset) { setBounds({offset, bounds().size()}); }
     void setContentOffset(CGPoint offset, bool animated);
@@ -37,7 +38,8 @@ public:
     void unwatchContentOffset(const NSObject* owner) { offset_.unwatch(owner); }
     CGSize contentSize() const { return contentSize_; }
     virtual void setContentSize(CGSize size);
-    /// Room around the content. What rests at its top goes along when that changes.
+    /// Room around the content. What rests at its top goes along when that changes; when the room or the content shrinks,
+    /// an offset that is now out of range comes back in, as soon as nothing moves.
     const UIEdgeInsets& contentInset() const { return contentInset_; }
     virtual void setContentInset(const UIEdgeInsets& inset);
     UIEdgeInsets scrollIndicatorInsets;
@@ -47,6 +49,7 @@ public:
 
     bool scrollEnabled = true, pagingEnabled = false, bounces = true, alwaysBounceVertical = false, alwaysBounceHorizontal = false;
     bool showsVerticalScrollIndicator = true, showsHorizontalScrollIndicator = true, scrollsToTop = true;
+    bool delaysContentTouches = true;  // a view inside hears of a finger only when it has rested a moment, or is lifted
     bool isTracking() const { return pan_->numberOfTouches() > 0; }  // a finger is on it
     bool isDragging() const { return dragging_; }
     bool isDecelerating() const { return decelerating_; }
@@ -58,11 +61,13 @@ public:
 protected:
     void didMake() override;
     void boundsDidChange(const CGRect& old) override;
+    CGPoint allowed(CGPoint offset) const;                        // the nearest offset at which it can rest
+    bool wasStoppedByFinger() const { return stoppedByFinger_; }  // the last one that came down
 
 private:
     friend class ScrollPan;
     CGRect allowedOffsets() const;
-    CGPoint allowed(CGPoint offset) const;
+    void pullBackIn();
     void fingerCame();
     void handlePan(UIPanGestureRecognizer& pan);
     void setDragging(bool dragging);
@@ -72,12 +77,14 @@ private:
     void showIndicators(bool show);
     void tell(void (UIScrollViewDelegate::*what)(UIScrollView&));
 
+    std::weak_ptr<UIScrollViewDelegate> delegate_;
     Property<CGPoint> offset_;
     CGSize contentSize_;
     UIEdgeInsets contentInset_;
     const std::shared_ptr<UIPanGestureRecognizer> pan_;
     CGPoint draggedFrom_;
-    bool dragging_ = false, decelerating_ = false;
+    bool dragging_ = false, decelerating_ = false, stoppedByFinger_ = false;
+    bool shrankWhileGliding_ = false;
     std::shared_ptr<CADisplayLink> glide_;
     const std::shared_ptr<CALayer> verticalIndicator_ = make<CALayer>(), horizontalIndicator_ = make<CALayer>();
 };

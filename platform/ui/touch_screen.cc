@@ -1,10 +1,12 @@
 #include "platform/ui/touch_screen.h"
 
 #include "platform/ui/gesture_recognizer.h"
+#include "platform/ui/scroll_view.h"
 
 namespace dulm {
 
 constexpr double longestTimeBetweenTaps = 0.35, farthestBetweenTaps = 30;  // that count as one double tap
+constexpr Duration contentTouchDelay = 150ms;
 
 static std::shared_ptr<UIWindow> windowAt(CGPoint point) {
     const auto& windows = UIScreen::mainScreen().windows();
@@ -96,7 +98,26 @@ void UITouchScreen::findView(UITouch& touch, const UIEvent& event) {
                 (!delegate || delegate->gestureRecognizerShouldReceiveTouch(*recognizer, touch)))
                 touch.recognizers_.push_back(recognizer);
         }
+        const auto* scroll = dynamic_cast<UIScrollView*>(above.get());
+        if (scroll && above != view && scroll->delaysContentTouches && scroll->scrollEnabled) holdBack(touch);
     }
+}
+
+/// So that a row doesn't light up under a finger that has come to scroll.
+void UITouchScreen::holdBack(UITouch& touch) {
+    if (std::exchange(touch.heldBack_, true)) return;
+    mainQueue()->after(contentTouchDelay, weakly(this, [this, waiting = weak(&touch)] {
+                           if (const auto resting = waiting.lock()) release(*resting);
+                       }));
+}
+
+void UITouchScreen::release(UITouch& touch) {
+    if (!std::exchange(touch.heldBack_, false) || !touch.viewIsTold_) return;
+    if (touch.phase_ == UITouchPhaseCancelled) return takeFromView(touch);
+    const UITouchPhase phase = std::exchange(touch.phase_, UITouchPhaseBegan);
+    touch.viewKnows_ = true;
+    touch.view_->touchesBegan({strong(&touch)}, {touches_, CACurrentMediaTime()});
+    touch.phase_ = phase;
 }
 
 static UITouches inPhase(const UITouches& touches, UITouchPhase phase) {
@@ -120,6 +141,8 @@ void UITouchScreen::tellRecognizers(const UIEvent& event) {
 }
 
 void UITouchScreen::tellViews(const UIEvent& event) {
+    for (auto& touch : event.allTouches)
+        if (touch->phase_ >= UITouchPhaseEnded) release(*touch);
     std::vector<std::shared_ptr<UIView>> views;
     for (auto& touch : event.allTouches)
         if (touch->view_ && !std::count(views.begin(), views.end(), touch->view_)) views.push_back(touch->view_);
@@ -131,7 +154,7 @@ void UITouchScreen::tellViews(const UIEvent& event) {
     for (auto& view : views)
         for (auto& [phase, tell] : phases) {
             UITouches theirs = inPhase(event.touchesForView(view.get()), phase);
-            std::erase_if(theirs, [](auto& touch) { return !touch->viewIsTold_; });
+            std::erase_if(theirs, [](auto& touch) { return !touch->viewIsTold_ || touch->heldBack_; });
             for (auto& touch : theirs) touch->viewKnows_ = phase < UITouchPhaseEnded;
             if (!theirs.empty()) (view.get()->*tell)(theirs, event);
         }

@@ -26,6 +26,8 @@ private:
     void send(const UITouches& changed);
     void findView(UITouch& touch, const UIEvent& event);
     void tellRecognizers(const UIEvent& event);
+    void holdBack(UITouch& touch);
+    void release(UITouch& touch);
     void tellViews(const UIEvent& event);
 
     UITouches touches_;

@@ -199,7 +199,7 @@ TEST_F(Gestures, ToldThatMovementIsFastAndFar) {
 struct Scrolling : Touches, UIScrollViewDelegate {
     Scrolling() {
         scroll->setContentSize({300, 2000});
-        scroll->delegate = std::shared_ptr<UIScrollViewDelegate>(window, this);
+        scroll->setDelegate(std::shared_ptr<UIScrollViewDelegate>(window, this));
     }
     void scrollViewWillBeginDragging(UIScrollView&) override { calls.push_back("begins"); }
     void scrollViewWillEndDragging(UIScrollView&, CGPoint, CGPoint& target) override {

@@ -19,6 +19,16 @@ UIView::~UIView() {
 
 // Places
 
+void UIView::setFrame(const CGRect& frame) {
+    layer_->setFrame(frame);
+    givenFrameDidChange();
+}
+
+void UIView::setCenter(CGPoint center) {
+    layer_->setPosition(center);
+    givenFrameDidChange();
+}
+
 static const CALayer* layerOf(const UIView* from, const UIView* to) {
     if (to) return to->layer().get();
     const auto window = from->window();
@@ -73,6 +83,7 @@ void UIView::detach() {
     UIView& from = *std::exchange(superview_, nullptr);
     layer_->removeFromSuperlayer();
     std::erase_if(from.subviews_, [&](auto& view) { return view.get() == this; });
+    from.dropConstraintsToOutside();
 }
 
 void UIView::insertSubview(const std::shared_ptr<UIView>& added, size_t index) {
@@ -101,6 +112,7 @@ void UIView::insertSubview(const std::shared_ptr<UIView>& added, size_t index) {
     view->detach();
     place();
     view->superview_ = this;
+    view->constraintsDidMove();
     if (changesWindow) view->didMoveTree();
     view->didMoveToSuperview();
     didAddSubview(*view);
@@ -133,8 +145,7 @@ void UIView::removeFromSuperview() {
     const auto alive = weak_from_this().lock();
     const auto above = superview();
     const bool leavesWindow = findWindow() != nullptr;
-    const auto first = std::dynamic_pointer_cast<UIView>(firstResponder());
-    if (first && first->isDescendantOfView(this)) first->resignFirstResponder();
+    endEditing(true);
     willMoveToSuperview(nullptr);
     if (leavesWindow) willMoveTree(nullptr);
     detach();
@@ -161,6 +172,7 @@ std::shared_ptr<UIView> UIView::viewWithTag(int64_t wanted) {
 void UIView::layout() {
     const auto controller = backTo(controller_);
     if (controller) controller->viewWillLayoutSubviews();
+    layOutByConstraints();
     layoutSubviews();
     if (controller) controller->viewDidLayoutSubviews();
 }
@@ -171,6 +183,7 @@ void UIView::sizeToFit() {
 }
 
 void UIView::boundsDidChange(const CGRect& old) {
+    givenFrameDidChange();
     if (old.size() == bounds().size() || !autoresizesSubviews) return;
     const auto views = subviews_;
     for (auto& view : views) view->resize(old.size(), bounds().size());
@@ -189,7 +202,7 @@ static void share(double gain, double& before, double& length, bool beforeGives,
 }
 
 void UIView::resize(CGSize was, CGSize is) {
-    if (autoresizingMask == UIViewAutoresizingNone) return;
+    if (autoresizingMask == UIViewAutoresizingNone || !translatesAutoresizingMaskIntoConstraints()) return;
     auto may = [&](unsigned part) { return (autoresizingMask & part) != 0; };
     CGRect place = frame();
     share(is.width - was.width, place.x, place.width, may(UIViewAutoresizingFlexibleLeftMargin), may(UIViewAutoresizingFlexibleWidth),
@@ -255,6 +268,15 @@ void UIView::removeGestureRecognizer(const std::shared_ptr<UIGestureRecognizer>&
 std::shared_ptr<UIResponder> UIView::nextResponder() const {
     if (auto controller = backTo(controller_)) return controller;
     return superview();
+}
+
+bool UIView::endEditing(bool force) {
+    const auto first = std::dynamic_pointer_cast<UIView>(firstResponder());
+    if (!first || !first->isDescendantOfView(this)) return true;
+    first->mustResign_ = force;
+    const bool resigned = first->resignFirstResponder();
+    first->mustResign_ = false;
+    return resigned;
 }
 
 }  // namespace dulm

@@ -5,7 +5,13 @@
 
 namespace dulm {
 
+class LayoutEngine;
+class NSLayoutConstraint;
 class UIViewController;
+struct LayoutItem;
+using NSLayoutConstraints = std::vector<std::shared_ptr<NSLayoutConstraint>>;
+
+enum UILayoutConstraintAxis { UILayoutConstraintAxisHorizontal, UILayoutConstraintAxisVertical };
 
 enum UIViewAutoresizing : unsigned {  // what gives way when the superview changes its size
     UIViewAutoresizingNone = 0,
@@ -57,11 +63,11 @@ public:
     // The place. `frame` is in the superview, `bounds` in the view itself; setting the frame is meant for views that are only
     // moved, not turned or scaled.
     CGRect frame() const { return layer_->frame(); }
-    virtual void setFrame(const CGRect& frame) { layer_->setFrame(frame); }
+    virtual void setFrame(const CGRect& frame);
     const CGRect& bounds() const { return layer_->bounds(); }
     virtual void setBounds(const CGRect& bounds) { layer_->setBounds(bounds); }
     CGPoint center() const { return layer_->position(); }
-    virtual void setCenter(CGPoint center) { layer_->setPosition(center); }
+    virtual void setCenter(CGPoint center);
     const CGAffineTransform& transform() const { return layer_->transform(); }
     virtual void setTransform(const CGAffineTransform& transform) { layer_->setTransform(transform); }
     CGPoint convertPointToView(CGPoint point, const UIView* view) const;  // null: the window
@@ -71,6 +77,7 @@ public:
 
     // The tree. A superview owns its subviews; the last one is in front.
     std::shared_ptr<UIView> superview() const { return backTo(superview_); }
+    UIView* superviewOrNull() const { return superview_; }  // also while that one is being made
     const std::vector<std::shared_ptr<UIView>>& subviews() const { return subviews_; }
     std::shared_ptr<UIWindow> window() const;
     virtual void addSubview(const std::shared_ptr<UIView>& view) { insertSubview(view, subviews_.size()); }
@@ -101,6 +108,28 @@ public:
     virtual CGSize intrinsicContentSize() const { return {UIViewNoIntrinsicMetric, UIViewNoIntrinsicMetric}; }
     unsigned autoresizingMask = UIViewAutoresizingNone;
     bool autoresizesSubviews = true;
+
+    // Layout by constraints (constraints/layout_constraint.h). They are solved before `layoutSubviews`.
+    bool translatesAutoresizingMaskIntoConstraints() const;  // true at first: the frame is given, and constraints don't move the view
+    void setTranslatesAutoresizingMaskIntoConstraints(bool translates);
+    NSLayoutConstraints constraints() const;
+    void addConstraint(const std::shared_ptr<NSLayoutConstraint>& constraint);  // goes when one of its items leaves this view
+    void addConstraints(const NSLayoutConstraints& constraints);
+    void removeConstraint(const std::shared_ptr<NSLayoutConstraint>& constraint);
+    void removeConstraints(const NSLayoutConstraints& constraints);
+    virtual bool requiresConstraintBasedLayout() const { return false; }  // for a view that makes all of them in `updateConstraints`
+    virtual void updateConstraints() {}                                   // before the first solving and on request; subviews first
+    void setNeedsUpdateConstraints();
+    void updateConstraintsIfNeeded();
+    void invalidateIntrinsicContentSize();
+    double contentHuggingPriorityForAxis(UILayoutConstraintAxis axis) const;
+    void setContentHuggingPriority(double priority, UILayoutConstraintAxis axis);
+    double contentCompressionResistancePriorityForAxis(UILayoutConstraintAxis axis) const;
+    void setContentCompressionResistancePriority(double priority, UILayoutConstraintAxis axis);
+    virtual UIEdgeInsets alignmentRectInsets() const { return {}; }  // constraints see the frame less these
+    virtual double baselineOffsetFromBottom() const { return 0; }
+    CGSize systemLayoutSizeFittingSize(CGSize target);  // the nearest that its constraints allow
+    CGSize systemLayoutSizeFittingSize(CGSize target, double horizontalPriority, double verticalPriority);
 
     // The looks
     double alpha() const { return layer_->opacity(); }
@@ -139,6 +168,8 @@ public:
     virtual bool gestureRecognizerShouldBegin(UIGestureRecognizer& /*recognizer*/) { return true; }
 
     std::shared_ptr<UIResponder> nextResponder() const override;
+    /// The first responder gives that up, if it is this view or lies in it; by force, its delegate isn't asked.
+    bool endEditing(bool force);
     std::string restorationIdentifier;
 
     // Animation. The block sets the new values, which hold at once; what shows goes there in the given time. The completion
@@ -169,10 +200,17 @@ protected:
 
 private:
     friend class CALayer;
+    friend class LayoutEngine;
+    friend class NSLayoutConstraint;
     friend class UIViewController;
     UIWindow* findWindow() const;
     void detach();
     void layout();
+    const std::shared_ptr<LayoutItem>& layoutItem();
+    void layOutByConstraints();
+    void constraintsDidMove();
+    void givenFrameDidChange();
+    void dropConstraintsToOutside();
     void willMoveTree(UIWindow* window);
     void didMoveTree();
     void tintDidChange();
@@ -186,6 +224,8 @@ private:
     std::vector<std::shared_ptr<UIGestureRecognizer>> recognizers_;
     std::optional<UIColor> tintColor_;
     bool userInteractionEnabled_ = true;
+    std::shared_ptr<LayoutItem> layoutItem_;  // once it has to do with constraints
+    bool needsUpdateConstraints_ = true;
 };
 
 }  // namespace dulm
