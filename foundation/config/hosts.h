@@ -9,11 +9,13 @@ namespace dulm::hosts {
 inline constexpr const char* domain = "quemba.test";  // what cookies of all services belong to
 
 inline constexpr const char* accounts = "accounts.quemba.test";
+inline constexpr const char* adServices = "ads.quemba.test";
 inline constexpr const char* analytics = "analytics.quemba.test";
 inline constexpr const char* apis = "apis.quemba.test";
 inline constexpr const char* appStore = "apps.quemba.test";
 inline constexpr const char* calendar = "calendar.quemba.test";
 inline constexpr const char* content = "content.quemba.test";
+inline constexpr const char* displayAds = "display-ads.quemba.test";
 inline constexpr const char* maps = "maps.quemba.test";
 inline constexpr const char* mobileSearch = "m.quemba.test";
 inline constexpr const char* search = "www.quemba.test";

@@ -5,12 +5,14 @@
 
 namespace dulm {
 
-static void post(const char* name) { NSNotificationCenter::defaultCenter().post(name, strong(&UIApplication::sharedApplication())); }
+static void post(const char* name, Dictionary userInfo = {}) {
+    NSNotificationCenter::defaultCenter().post(name, strong(&UIApplication::sharedApplication()), std::move(userInfo));
+}
 
-void UIApplication::finishLaunching(bool inBackground) {
+void UIApplication::finishLaunching(bool inBackground, Dictionary launchOptions) {
     livesOn(mainQueue());
     if (inBackground) state_ = Background;
-    post(UIApplicationDidFinishLaunchingNotification);
+    post(UIApplicationDidFinishLaunchingNotification, std::move(launchOptions));
     if (inBackground) return;
     state_ = Active;
     post(UIApplicationDidBecomeActiveNotification);

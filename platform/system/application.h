@@ -1,6 +1,7 @@
 #pragma once
 #include <map>
 
+#include "platform/base/value.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
@@ -14,6 +15,16 @@ inline constexpr const char* UIApplicationWillEnterForegroundNotification = "UIA
 inline constexpr const char* UIApplicationDidReceiveMemoryWarningNotification = "UIApplicationDidReceiveMemoryWarningNotification";
 inline constexpr const char* UIApplicationWillTerminateNotification = "UIApplicationWillTerminateNotification";
 inline constexpr const char* UIApplicationSignificantTimeChangeNotification = "UIApplicationSignificantTimeChangeNotification";
+inline constexpr const char* UIApplicationDidChangeStatusBarOrientationNotification =
+    "UIApplicationDidChangeStatusBarOrientationNotification";
+
+// Why the system has launched the application: keys of the launch options, which come with the first of those notifications.
+inline constexpr const char* UIApplicationLaunchOptionsURLKey = "UIApplicationLaunchOptionsURLKey";
+inline constexpr const char* UIApplicationLaunchOptionsRemoteNotificationKey = "UIApplicationLaunchOptionsRemoteNotificationKey";
+inline constexpr const char* UIApplicationLaunchOptionsLocalNotificationKey = "UIApplicationLaunchOptionsLocalNotificationKey";
+inline constexpr const char* UIApplicationLaunchOptionsLocationKey = "UIApplicationLaunchOptionsLocationKey";
+inline constexpr const char* UIApplicationLaunchOptionsBluetoothCentralsKey = "UIApplicationLaunchOptionsBluetoothCentralsKey";
+inline constexpr const char* UIApplicationLaunchOptionsBluetoothPeripheralsKey = "UIApplicationLaunchOptionsBluetoothPeripheralsKey";
 
 /// The application as the phone's system sees it: in front, behind, or about to end. Lives on the main thread; background
 /// tasks may begin and end on any.
@@ -25,9 +36,11 @@ public:
     State applicationState() const { return state_; }
 
     std::atomic<int64_t> applicationIconBadgeNumber = 0;
+    std::atomic<bool> networkActivityIndicatorVisible = false;
+    std::atomic<bool> interfaceIsLandscape = false;  // the screen keeps it, for those who know nothing else of screens
 
     // What the phone's user or system does; each posts its notifications in the system's order.
-    void finishLaunching(bool inBackground = false);
+    void finishLaunching(bool inBackground = false, Dictionary launchOptions = {});
     void enterBackground();  // background tasks then have `backgroundTimeLimit` to end
     void enterForeground();
     void receiveMemoryWarning();

@@ -17,6 +17,8 @@ public:
     std::string resourcePath;  // tests may point it elsewhere
     std::string bundleIdentifier = "com.quemba.dulm";
     std::string bundleVersion = "1.6.10";  // "CFBundleVersion"
+    std::string bundleName = "Dulm";
+    std::string shortVersion = bundleVersion;  // "CFBundleShortVersionString"
     std::vector<std::string> localizations{"en"};
 
     /// "Flags" and "plist", perhaps in a folder below the resources; none when there is no such file. Names with ".." or

@@ -20,6 +20,7 @@ public:
     Idiom idiom = Phone;
     double screenWidth = 375, screenHeight = 667;  // in points, upright
     double screenScale = 2;
+    std::optional<double> screenNativeScale;  // pixels a point, where the display is zoomed
     std::string identifierForVendor = "5B1F7C52-0000-4000-8000-000000000001";
 
     /// Compares part by part: "8.10" comes after "8.9".

@@ -138,6 +138,7 @@ bool UIScreen::rotate(UIInterfaceOrientation to) {
             coordinator->end(false);
         });
     coordinator->run();
+    UIApplication::sharedApplication().interfaceIsLandscape = isLandscape(to);
     NSNotificationCenter::defaultCenter().post(UIApplicationDidChangeStatusBarOrientationNotification);
     return true;
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/system/application.h"
 #include "platform/system/device.h"
 #include "platform/ui/view.h"
 
@@ -8,8 +9,6 @@ inline constexpr const char* UIWindowDidBecomeVisibleNotification = "UIWindowDid
 inline constexpr const char* UIWindowDidBecomeHiddenNotification = "UIWindowDidBecomeHiddenNotification";
 inline constexpr const char* UIWindowDidBecomeKeyNotification = "UIWindowDidBecomeKeyNotification";
 inline constexpr const char* UIWindowDidResignKeyNotification = "UIWindowDidResignKeyNotification";
-inline constexpr const char* UIApplicationDidChangeStatusBarOrientationNotification =
-    "UIApplicationDidChangeStatusBarOrientationNotification";
 
 constexpr double UIWindowLevelNormal = 0, UIWindowLevelStatusBar = 1000, UIWindowLevelAlert = 2000;
 

@@ -1,0 +1,185 @@
+#include "foundation/data/sqlite_tables.h"
+
+#include <sqlite3.h>
+
+#include "platform/base/text.h"
+#include "platform/storage/file_manager.h"
+#include "platform/storage/keyed_archive.h"
+
+namespace dulm {
+
+static NSError tablesError(int code, const std::string& description) {
+    return NSError(BVKSQLiteDatabase::errorDomain, code, {{NSError::localizedDescriptionKey, description}});
+}
+
+static std::string declarationOfColumn(const SQLiteTables::Column& column) {
+    constexpr const char* types[] = {"TEXT", "INTEGER", "REAL", "BLOB", "BLOB"};
+    return format("%@ %@%@", column.name, types[column.type], column.optional ? "" : " NOT NULL");
+}
+
+static std::string clausesOfSelection(const SQLiteTables::Selection& selection) {
+    return format("%@ ORDER BY %@id LIMIT %lld", selection.where.empty() ? "" : "WHERE " + selection.where,
+                  selection.orderBy.empty() ? "" : selection.orderBy + ", ", selection.limit ? int64_t(selection.limit) : -1);
+}
+
+static int bindTableValue(BVKSQLiteStatement& statement, int position, const Value& value) {
+    if (auto* text = value.getIf<std::string>()) return statement.bindStringAtPosition(position, *text);
+    if (auto* date = value.getIf<Date>()) return statement.bindDoubleAtPosition(position, date->sinceReferenceDate());
+    if (auto* data = value.getIf<Data>(); data && !data->empty()) return statement.bindBlobAtPosition(position, *data);
+    if (auto* number = value.getIf<Number>())
+        return number->isInteger() ? statement.bindLongLongAtPosition(position, number->int64())
+                                   : statement.bindDoubleAtPosition(position, number->real());
+    return statement.bindSQLNullAtPosition(position);
+}
+
+static Value valueOfStoredForm(const Value& stored, SQLiteTables::Type type) {
+    if (type == SQLiteTables::Time) return stored.getIf<Number>() ? Value(Date(stored.real())) : Value();
+    if (type != SQLiteTables::Archived) return stored;
+    auto* archive = stored.getIf<Data>();
+    return archive ? NSKeyedUnarchiver::unarchivedObject(*archive).valueOr({}) : Value();
+}
+
+Result<std::shared_ptr<SQLiteTables>> SQLiteTables::open(const std::string& path, const std::vector<Table>& tables,
+                                                         const std::function<void(const NSError&)>& damaged) {
+    auto file = openAsItIs(path, tables);
+    if (file) return file;
+    (void)NSFileManager::defaultManager().remove(path);
+    if (damaged) damaged(file.error());
+    return openAsItIs(path, tables);
+}
+
+Result<std::shared_ptr<SQLiteTables>> SQLiteTables::openAsItIs(const std::string& path, const std::vector<Table>& tables) {
+    const auto database = BVKSQLiteDatabase::databaseWithPath(path);
+    if (!database) return database.error();
+    if (Process::current().engine.simulated()) (*database)->synchronousMode(false);  // such a world knows no power cut
+    auto file = make<SQLiteTables>(*database, tables);
+    const auto check = file->run("PRAGMA quick_check");
+    if (!check) return check.error();
+    if (*check != std::vector<Array>{{"ok"}}) return tablesError(SQLITE_CORRUPT, "the file fails its integrity check");
+    for (const auto& table : tables)
+        if (auto completed = file->complete(table); !completed) return completed.error();
+    if (auto saved = file->save(); !saved) return saved.error();
+    return file;
+}
+
+Result<> SQLiteTables::complete(const Table& table) {
+    const auto present = run("SELECT name FROM pragma_table_info(?)", {table.name});
+    if (!present) return present.error();
+    auto isPresent = [&](const std::string& column) { return std::count(present->begin(), present->end(), Array{column}) > 0; };
+    if (!present->empty() && !isPresent("id")) return tablesError(SQLITE_SCHEMA, "another program's table " + table.name);
+
+    std::vector<std::string> statements;
+    if (present->empty()) statements.push_back(format("CREATE TABLE %@ (id INTEGER PRIMARY KEY AUTOINCREMENT)", table.name));
+    for (const auto& column : table.columns) {
+        if (isPresent(column.name)) continue;
+        statements.push_back(format("ALTER TABLE %@ ADD COLUMN %@", table.name, declarationOfColumn(column)));
+        if (column.indexed) statements.push_back(format("CREATE INDEX %1$@_%2$@ ON %1$@ (%2$@)", table.name, column.name));
+    }
+    for (const auto& statement : statements)
+        if (auto done = change(statement, {}); !done) return done;
+    return {};
+}
+
+const std::vector<SQLiteTables::Column>& SQLiteTables::columnsOf(const std::string& name) const {
+    for (const auto& table : tables_)
+        if (table.name == name) return table.columns;
+    fail("a table that the file was not opened with: " + name);
+}
+
+Result<Array> SQLiteTables::storedForms(const std::string& table, const Dictionary& values) const {
+    const auto& columns = columnsOf(table);
+    Array forms;
+    for (const auto& entry : values) {
+        const auto column = std::find_if(columns.begin(), columns.end(), [&](auto& one) { return one.name == entry.first; });
+        if (column == columns.end()) return tablesError(SQLiteMisuse, "no column " + entry.first);
+        forms.push_back(entry.second);
+        if (column->type != Archived || entry.second.isNull()) continue;
+        const auto archive = NSKeyedArchiver::archivedData(entry.second);
+        if (!archive) return archive.error();
+        forms.back() = *archive;
+    }
+    return forms;
+}
+
+Result<SQLiteTables::RowId> SQLiteTables::insert(const std::string& table, const Dictionary& values) {
+    const auto forms = storedForms(table, values);
+    if (!forms) return forms.error();
+    std::string names = "id", places = "NULL";
+    for (const auto& [name, value] : values) {
+        names += ", " + name;
+        places += ", ?";
+    }
+    if (auto done = change(format("INSERT INTO %@ (%@) VALUES (%@)", table, names, places), *forms); !done) return done.error();
+    return RowId(database_->lastInsertRowID());
+}
+
+Result<> SQLiteTables::update(const std::string& table, RowId row, const Dictionary& values) {
+    auto forms = storedForms(table, values);
+    if (!forms) return forms.error();
+    forms->push_back(row);
+    std::vector<std::string> assignments;
+    for (const auto& [name, value] : values) assignments.push_back(name + " = ?");
+    return change(format("UPDATE %@ SET %@ WHERE id = ?", table, join(assignments, ", ")), *forms);
+}
+
+Result<> SQLiteTables::remove(const std::string& table, const std::vector<RowId>& rows) {
+    for (const RowId row : rows)
+        if (auto done = change(format("DELETE FROM %@ WHERE id = ?", table), {row}); !done) return done;
+    return {};
+}
+
+Result<> SQLiteTables::removeSelected(const std::string& table, const Selection& selection) {
+    const auto selected = run(format("SELECT id FROM %@ %@", table, clausesOfSelection(selection)), selection.arguments);
+    if (!selected) return selected.error();
+    std::vector<RowId> rows;
+    for (const auto& row : *selected) rows.push_back(row[0].int64());
+    return remove(table, rows);
+}
+
+Result<std::vector<SQLiteTables::Row>> SQLiteTables::fetch(const std::string& table, const Selection& selection) {
+    const auto& columns = columnsOf(table);
+    std::string names = "id";
+    for (const auto& column : columns) names += ", " + column.name;
+    const auto selected = run(format("SELECT %@ FROM %@ %@", names, table, clausesOfSelection(selection)), selection.arguments);
+    if (!selected) return selected.error();
+    std::vector<Row> rows;
+    for (const auto& stored : *selected) {
+        rows.push_back({stored[0].int64(), {}});
+        for (size_t i = 0; i < columns.size(); ++i) rows.back().values[columns[i].name] = valueOfStoredForm(stored[i + 1], columns[i].type);
+    }
+    return rows;
+}
+
+Result<int64_t> SQLiteTables::count(const std::string& table) {
+    const auto counted = run("SELECT count(*) FROM " + table);
+    if (!counted) return counted.error();
+    return counted->at(0).at(0).int64();
+}
+
+bool SQLiteTables::hasChanges() const { return !sqlite3_get_autocommit(database_->sqlite3DB()); }
+
+Result<> SQLiteTables::save() { return hasChanges() ? run("COMMIT").error() : NSError(); }
+
+Result<> SQLiteTables::change(const std::string& sql, const Array& arguments) {
+    if (!hasChanges())
+        if (auto begun = run("BEGIN"); !begun) return begun.error();
+    return run(sql, arguments).error();
+}
+
+Result<std::vector<Array>> SQLiteTables::run(const std::string& sql, const Array& arguments) {
+    const auto prepared = BVKSQLiteStatement::statementWithSQL(sql, database_);
+    if (!prepared) return prepared.error();
+    BVKSQLiteStatement& statement = **prepared;
+    for (size_t i = 0; i < arguments.size(); ++i)
+        if (const int code = bindTableValue(statement, int(i + 1), arguments[i])) return tablesError(code, database_->lastErrorString());
+    std::vector<Array> rows;
+    int code = statement.stepRowWithTimeout();
+    for (; code == SQLiteRow; code = statement.stepRowWithTimeout()) {
+        Array& row = rows.emplace_back();
+        for (int i = 0; i < statement.rowDataCount(); ++i) row.push_back(statement.resultFoundationObjectAtPosition(i));
+    }
+    if (code != SQLiteDone) return tablesError(code, database_->lastErrorString());
+    return rows;
+}
+
+}  // namespace dulm

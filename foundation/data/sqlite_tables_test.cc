@@ -1,0 +1,76 @@
+#include "foundation/data/sqlite_tables.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/dispatch/testing/world.h"
+
+namespace dulm {
+namespace {
+
+struct Tables : testing::Test {
+    SimulatedWorld world;
+    const std::string path = pathAppending(NSFileManager::defaultManager().libraryFolder(), "notes.sql");
+    SQLiteTables::Table notes{"Note", {{"time", SQLiteTables::Time, true, false}, {"content", SQLiteTables::Archived}}};
+    int damages = 0;
+    std::shared_ptr<SQLiteTables> file;
+
+    Tables() { reopen(); }
+    void reopen() {
+        file = nullptr;
+        file = *SQLiteTables::open(path, {notes}, [this](auto&) { ++damages; });
+    }
+    SQLiteTables::RowId add(double time, Value content) { return *file->insert("Note", {{"time", Date(time)}, {"content", content}}); }
+    Array contents(const SQLiteTables::Selection& selection = {}) {
+        Array all;
+        for (auto& row : *file->fetch("Note", selection)) all.push_back(row.values["content"]);
+        return all;
+    }
+};
+
+TEST_F(Tables, ChangesCountAtOnceAndLastOnlyWhenSaved) {
+    const Value kept = Dictionary{{"text", "it's"}, {"nothing", nullptr}, {"number", 2.5}};
+    const auto first = add(1, kept);
+    EXPECT_TRUE(file->hasChanges());
+    ASSERT_TRUE(file->save());
+    EXPECT_FALSE(file->hasChanges());
+    add(2, "unsaved");
+    ASSERT_TRUE(file->remove("Note", {first}));
+    EXPECT_EQ(contents(), Array{"unsaved"});
+    reopen();
+    EXPECT_EQ(contents(), Array{kept});
+    EXPECT_FALSE(file->insert("Note", {{"content", "without its time"}}));
+}
+
+TEST_F(Tables, SelectsInOrderAndNeverGivesAnIdTwice) {
+    add(3, "c");
+    add(1, "a");
+    add(1, "b");
+    const auto last = add(9, "d");
+    EXPECT_EQ(contents({.orderBy = "time", .limit = 3}), (Array{"a", "b", "c"}));
+    ASSERT_TRUE(file->removeSelected("Note", {.where = "time >= ?", .arguments = {Date(3)}}));
+    EXPECT_EQ(*file->count("Note"), 2);
+    EXPECT_GT(add(9, "e"), last);
+}
+
+TEST_F(Tables, ANewColumnKeepsTheRows) {
+    const auto row = add(1, "old");
+    ASSERT_TRUE(file->save());
+    notes.columns.push_back({"seen", SQLiteTables::Time, true});
+    reopen();
+    EXPECT_EQ(contents({.where = "seen IS NULL"}), Array{"old"});
+    ASSERT_TRUE(file->update("Note", row, {{"seen", Date(7)}}));
+    EXPECT_EQ(file->fetch("Note", {})->at(0).values["seen"], Value(Date(7)));
+    EXPECT_EQ(damages, 0);
+}
+
+TEST_F(Tables, ADamagedFileIsMadeAnew) {
+    file = nullptr;
+    ASSERT_TRUE(NSFileManager::defaultManager().write(Data(std::string(4096, 'x')), path));
+    reopen();
+    EXPECT_EQ(damages, 1);
+    add(1, "new");
+    EXPECT_TRUE(file->save());
+}
+
+}  // namespace
+}  // namespace dulm
