@@ -11,16 +11,11 @@ using DZWUtil::valueForNumber;
 
 /// The name in a link, and the name in a hit.
 constexpr std::pair<const char*, const char*> campaignParameters[] = {
-    {"qclid", kDZWSearchClickId},
-    {"sclid", kDZWDisplayClickId},
-    {"qmob_t", kDZWMobileClickId},
-    {"utm_source", kDZWCampaignSource},
-    {"utm_medium", kDZWCampaignMedium},
-    {"utm_campaign", kDZWCampaignName},
-    {"utm_term", kDZWCampaignKeyword},
-    {"utm_content", kDZWCampaignContent},
-    {"utm_id", kDZWCampaignId},
-    {"aclid", kDZWCampaignAdNetworkClickId},
+    {"qclid", kDZWSearchClickId},       {"sclid", kDZWDisplayClickId},
+    {"qmob_t", kDZWMobileClickId},      {"utm_source", kDZWCampaignSource},
+    {"utm_medium", kDZWCampaignMedium}, {"utm_campaign", kDZWCampaignName},
+    {"utm_term", kDZWCampaignKeyword},  {"utm_content", kDZWCampaignContent},
+    {"utm_id", kDZWCampaignId},         {"aclid", kDZWCampaignAdNetworkClickId},
     {"anid", kDZWCampaignAdNetworkId},
 };
 
@@ -52,8 +47,9 @@ DZWDictionaryBuilder DZWDictionaryBuilder::createScreenView() {
 DZWDictionaryBuilder DZWDictionaryBuilder::createEventWithCategory(const DZWText& category, const DZWText& action, const DZWText& label,
                                                                    const DZWNumber& value) {
     trackAction(DZWUsage::CreateEvent);
-    return ofType(kDZWEvent,
-                  {{kDZWEventCategory, category}, {kDZWEventAction, action}, {kDZWEventLabel, label}, {kDZWEventValue, valueForNumber(value)}});
+    return ofType(
+        kDZWEvent,
+        {{kDZWEventCategory, category}, {kDZWEventAction, action}, {kDZWEventLabel, label}, {kDZWEventValue, valueForNumber(value)}});
 }
 
 DZWDictionaryBuilder DZWDictionaryBuilder::createExceptionWithDescription(const DZWText& description, const DZWNumber& fatal) {
@@ -65,8 +61,8 @@ DZWDictionaryBuilder DZWDictionaryBuilder::dzw_exceptionWithDescription(const DZ
     return ofType(kDZWException, {{kDZWExDescription, description}, {kDZWExFatal, valueForNumber(fatal)}});
 }
 
-DZWDictionaryBuilder DZWDictionaryBuilder::createItemWithTransactionId(const DZWText& transactionId, const DZWText& name, const DZWText& sku,
-                                                                       const DZWText& category, const DZWNumber& price,
+DZWDictionaryBuilder DZWDictionaryBuilder::createItemWithTransactionId(const DZWText& transactionId, const DZWText& name,
+                                                                       const DZWText& sku, const DZWText& category, const DZWNumber& price,
                                                                        const DZWNumber& quantity, const DZWText& currencyCode) {
     trackAction(DZWUsage::CreateItem);
     return ofType(kDZWItem, {{kDZWTransactionId, transactionId},
@@ -86,10 +82,9 @@ DZWDictionaryBuilder DZWDictionaryBuilder::createSocialWithNetwork(const DZWText
 DZWDictionaryBuilder DZWDictionaryBuilder::createTimingWithCategory(const DZWText& category, const DZWNumber& milliseconds,
                                                                     const DZWText& name, const DZWText& label) {
     trackAction(DZWUsage::CreateTiming);
-    return ofType(kDZWTiming, {{kDZWTimingCategory, category},
-                               {kDZWTimingValue, valueForNumber(milliseconds)},
-                               {kDZWTimingVar, name},
-                               {kDZWTimingLabel, label}});
+    return ofType(
+        kDZWTiming,
+        {{kDZWTimingCategory, category}, {kDZWTimingValue, valueForNumber(milliseconds)}, {kDZWTimingVar, name}, {kDZWTimingLabel, label}});
 }
 
 DZWDictionaryBuilder DZWDictionaryBuilder::createTransactionWithId(const DZWText& transactionId, const DZWText& affiliation,

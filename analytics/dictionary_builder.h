@@ -13,10 +13,12 @@ public:
     static Builder createScreenView();
     static Builder createEventWithCategory(const DZWText& category, const DZWText& action, const DZWText& label, const DZWNumber& value);
     static Builder createExceptionWithDescription(const DZWText& description, const DZWNumber& fatal);
-    static Builder createItemWithTransactionId(const DZWText& transactionId, const DZWText& name, const DZWText& sku, const DZWText& category,
-                                               const DZWNumber& price, const DZWNumber& quantity, const DZWText& currencyCode);
+    static Builder createItemWithTransactionId(const DZWText& transactionId, const DZWText& name, const DZWText& sku,
+                                               const DZWText& category, const DZWNumber& price, const DZWNumber& quantity,
+                                               const DZWText& currencyCode);
     static Builder createSocialWithNetwork(const DZWText& network, const DZWText& action, const DZWText& target);
-    static Builder createTimingWithCategory(const DZWText& category, const DZWNumber& milliseconds, const DZWText& name, const DZWText& label);
+    static Builder createTimingWithCategory(const DZWText& category, const DZWNumber& milliseconds, const DZWText& name,
+                                            const DZWText& label);
     static Builder createTransactionWithId(const DZWText& transactionId, const DZWText& affiliation, const DZWNumber& revenue,
                                            const DZWNumber& tax, const DZWNumber& shipping, const DZWText& currencyCode);
     static Builder dzw_exceptionWithDescription(const DZWText& description, const DZWNumber& fatal);  // leaves no usage mark

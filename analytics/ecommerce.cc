@@ -9,9 +9,13 @@ static std::string numberedField(const std::string& prefix, uint64_t index, std:
     return format("%@%llu%@", prefix, index, DZWStringUtil::stripLeadingAmpersand(suffix));
 }
 
-std::string DZWEcommerceFields::productFieldForIndex(uint64_t index, std::string_view suffix) { return numberedField("&pr", index, suffix); }
+std::string DZWEcommerceFields::productFieldForIndex(uint64_t index, std::string_view suffix) {
+    return numberedField("&pr", index, suffix);
+}
 std::string DZWEcommerceFields::impressionListForIndex(uint64_t index) { return numberedField("&il", index, ""); }
-std::string DZWEcommerceFields::promotionForIndex(uint64_t index, std::string_view suffix) { return numberedField("&promo", index, suffix); }
+std::string DZWEcommerceFields::promotionForIndex(uint64_t index, std::string_view suffix) {
+    return numberedField("&promo", index, suffix);
+}
 std::string DZWEcommerceFields::productImpressionForList(const std::string& list, uint64_t index, std::string_view suffix) {
     return numberedField(list + "pi", index, suffix);
 }

@@ -8,10 +8,10 @@ namespace dulm {
 
 /// The numbered names under which their fields are sent. Counting begins at 1.
 namespace DZWEcommerceFields {
-std::string productFieldForIndex(uint64_t index, std::string_view suffix = "");                           // "&pr2nm"
-std::string impressionListForIndex(uint64_t index);                                                       // "&il1"
+std::string productFieldForIndex(uint64_t index, std::string_view suffix = "");                          // "&pr2nm"
+std::string impressionListForIndex(uint64_t index);                                                      // "&il1"
 std::string productImpressionForList(const std::string& list, uint64_t index, std::string_view suffix);  // "&il1pi3pr"
-std::string promotionForIndex(uint64_t index, std::string_view suffix);                                   // "&promo1cr"
+std::string promotionForIndex(uint64_t index, std::string_view suffix);                                  // "&promo1cr"
 }  // namespace DZWEcommerceFields
 
 /// Fields whose setters can be chained.

@@ -43,7 +43,8 @@ std::shared_ptr<DZWLogger> logger();
 void setLogger(std::shared_ptr<DZWLogger> logger);
 
 struct LogLine {  // the compiler fills in where it stands
-    LogLine(const char* text, const char* inFunction = __builtin_FUNCTION(), const char* inFile = __builtin_FILE(), int at = __builtin_LINE())
+    LogLine(const char* text, const char* inFunction = __builtin_FUNCTION(), const char* inFile = __builtin_FILE(),
+            int at = __builtin_LINE())
         : pattern(text), function(inFunction), file(inFile), number(at) {}
     std::string prefix() const;
     const char *pattern, *function, *file;

@@ -3,8 +3,9 @@
 namespace dulm {
 
 HostStatus hostStatusForFlags(uint32_t flags) {
-    const bool connectsByItself = (flags & (kSCNetworkReachabilityFlagsConnectionOnTraffic | kSCNetworkReachabilityFlagsConnectionOnDemand)) &&
-                                  !(flags & kSCNetworkReachabilityFlagsInterventionRequired);
+    const bool connectsByItself =
+        (flags & (kSCNetworkReachabilityFlagsConnectionOnTraffic | kSCNetworkReachabilityFlagsConnectionOnDemand)) &&
+        !(flags & kSCNetworkReachabilityFlagsInterventionRequired);
     if (!(flags & kSCNetworkReachabilityFlagsReachable)) return HostStatus::NotReachable;
     if ((flags & kSCNetworkReachabilityFlagsConnectionRequired) && !connectsByItself) return HostStatus::NotReachable;
     return flags & kSCNetworkReachabilityFlagsIsWWAN ? HostStatus::ReachableOverCellular : HostStatus::Reachable;
