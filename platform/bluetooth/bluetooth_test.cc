@@ -213,5 +213,28 @@ TEST(Bluetooth, WorksOverLocalSockets) {
     EXPECT_TRUE(NSFileManager::defaultManager().remove(folder));
 }
 
+TEST(Bluetooth, AnAdvertisementArrivesWholeOverLocalSockets) {
+    struct Scanner : NSObject, CBCentralManagerDelegate {
+        std::optional<CBAdvertisement> heard;
+        void centralManagerDidUpdateState(CBCentralManager& manager) override { manager.scanForPeripherals({}); }
+        void centralManagerDidDiscoverPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>&, const CBAdvertisement& a) override {
+            heard = a;
+        }
+    };
+    RealWorld world;
+    const std::string folder = NSFileManager::defaultManager().temporaryFolder();
+    const Data bytes(std::string("\0\n=:", 4));
+    const auto beacon = make<SocketRadio>(folder, "beacon");
+    beacon->advertise({"Beacon", {"FEAA"}, bytes, {{"FEAA", bytes}}, -83});
+    BluetoothRadio::setCurrent(make<SocketRadio>(folder, "phone"));
+    const auto scanner = make<Scanner>();
+    const auto manager = make<CBCentralManager>(scanner, mainQueue());
+    ASSERT_TRUE(world.runUntil([&] { return scanner->heard.has_value(); }));
+    EXPECT_EQ(scanner->heard->serviceUUIDs, std::vector<CBUUID>{"feaa"});
+    EXPECT_EQ(scanner->heard->manufacturerData, bytes);
+    EXPECT_EQ(scanner->heard->serviceData["feaa"], bytes);
+    EXPECT_EQ(scanner->heard->RSSI, -83);
+}
+
 }  // namespace
 }  // namespace dulm

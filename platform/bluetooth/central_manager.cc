@@ -187,7 +187,8 @@ struct CBCentralManager::Implementation : NSObject, BluetoothRadioListener {
 
     void radioDidHear(const std::string& device, const RadioAdvertisement& advertisement) override {
         if (!scanning || (!heard.insert(device).second && !duplicates)) return;
-        CBAdvertisement told{advertisement.name, {}, advertisement.manufacturerData};
+        CBAdvertisement told{advertisement.name, {}, advertisement.manufacturerData, {}, advertisement.signalStrength};
+        for (auto& [service, data] : advertisement.serviceData) told.serviceData[CBUUID(service)] = data;
         for (auto& service : advertisement.services) told.serviceUUIDs.emplace_back(service);
         auto offers = [&](const CBUUID& uuid) { return std::count(told.serviceUUIDs.begin(), told.serviceUUIDs.end(), uuid) > 0; };
         if (!services.empty() && std::none_of(services.begin(), services.end(), offers)) return;

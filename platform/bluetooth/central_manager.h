@@ -54,6 +54,8 @@ struct CBAdvertisement {
     std::optional<std::string> localName;
     std::vector<CBUUID> serviceUUIDs = {};
     Data manufacturerData = {};
+    std::map<CBUUID, Data> serviceData = {};
+    int RSSI = 0;  // how strong the signal was, in dBm
 };
 
 /// All calls arrive on the manager's queue.

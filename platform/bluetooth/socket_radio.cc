@@ -6,12 +6,11 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <charconv>
-
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/process_info.h"
+#include "platform/base/encoding.h"
 
 namespace dulm {
 
@@ -19,20 +18,36 @@ constexpr Duration lookInterval = 300ms;
 constexpr size_t roomForPackets = 8192;   // bytes that may wait on a connection before a send is refused
 constexpr size_t largestPacket = 0xffff;  // what the two bytes of a frame's length can say
 
-constexpr std::string_view manufacturerMark = "manufacturer=";  // before the bytes, in hexadecimal digits
+// An advertisement is its name and then a line for each service. Lines with these beginnings say more; bytes are hexadecimal digits.
+constexpr std::string_view manufacturerMark = "manufacturer=";
+constexpr std::string_view serviceDataMark = "data=";  // the service, ":" and its bytes
+constexpr std::string_view strengthMark = "strength=";
 
-static std::string digitsOf(const Data& data) {
-    std::string digits;
-    for (uint8_t byte : data) digits += format("%02x", byte);
-    return digits;
+static std::string textOfAdvertisement(const RadioAdvertisement& advertisement) {
+    std::string text = advertisement.name;
+    for (auto& service : advertisement.services) text += "\n" + service;
+    if (!advertisement.manufacturerData.empty()) text += format("\n%@%@", manufacturerMark, lowercaseHex(advertisement.manufacturerData.view()));
+    for (auto& [service, data] : advertisement.serviceData) text += format("\n%@%@:%@", serviceDataMark, service, lowercaseHex(data.view()));
+    if (advertisement.signalStrength != RadioAdvertisement().signalStrength) text += format("\n%@%d", strengthMark, advertisement.signalStrength);
+    return text;
 }
 
-static Data bytesFrom(std::string_view digits) {
-    std::string bytes;
-    uint8_t byte = 0;
-    for (; digits.size() >= 2 && std::from_chars(digits.data(), digits.data() + 2, byte, 16).ec == std::errc(); digits.remove_prefix(2))
-        bytes += char(byte);
-    return Data(bytes);
+static RadioAdvertisement advertisementFromText(const std::string& text) {
+    const auto bytes = [](std::string_view digits) { return Data(bytesFromHex(digits).value_or("")); };
+    const auto lines = split(text, "\n");
+    RadioAdvertisement advertisement{lines[0]};
+    for (const std::string& line : std::span(lines).subspan(1)) {
+        const std::string value = line.substr(line.find('=') + 1);
+        if (line.starts_with(manufacturerMark))
+            advertisement.manufacturerData = bytes(value);
+        else if (line.starts_with(serviceDataMark))
+            advertisement.serviceData[split(value, ":").front()] = bytes(split(value, ":").back());
+        else if (line.starts_with(strengthMark))
+            advertisement.signalStrength = int(std::clamp<int64_t>(integerFromText(value), -127, 127));
+        else
+            advertisement.services.push_back(line);
+    }
+    return advertisement;
 }
 
 struct SocketRadio::Connection {
@@ -145,11 +160,7 @@ void SocketRadio::accept() {
     connection->descriptor = descriptor;
     add(connection);
     std::lock_guard guard(lock_);
-    std::string introduction = advertisement_.name;
-    for (auto& service : advertisement_.services) introduction += "\n" + service;
-    if (!advertisement_.manufacturerData.empty())
-        introduction += "\n" + std::string(manufacturerMark) + digitsOf(advertisement_.manufacturerData);
-    write(*connection, introduction);
+    write(*connection, textOfAdvertisement(advertisement_));
 }
 
 // Finding others
@@ -244,14 +255,7 @@ void SocketRadio::handle(const ConnectionRef& connection, const std::string& pac
     if (connection->role == Peripheral) {  // the other side says who it is
         connection->device = packet.substr(0, 64);
     } else {
-        auto lines = split(packet, "\n");
-        RadioAdvertisement advertisement{lines[0]};
-        for (size_t i = 1; i < lines.size(); ++i) {
-            if (lines[i].starts_with(manufacturerMark))
-                advertisement.manufacturerData = bytesFrom(std::string_view(lines[i]).substr(manufacturerMark.size()));
-            else
-                advertisement.services.push_back(lines[i]);
-        }
+        const RadioAdvertisement advertisement = advertisementFromText(packet);
         tell(Central, [device = connection->device, advertisement](auto& ear) { ear.radioDidHear(device, advertisement); });
         if (connection->onlyListens) return close(connection);
         std::lock_guard guard(lock_);

@@ -23,6 +23,7 @@ void UIApplication::enterBackground() {
     if (state_ == Background) return;
     post(UIApplicationWillResignActiveNotification);
     state_ = Background;
+    tasksExpireAt_ = Process::current().engine.now() + backgroundTimeLimit;
     post(UIApplicationDidEnterBackgroundNotification);
     expiry_ = mainQueue()->after(backgroundTimeLimit, weakly(this, [this] { expireTasks(); }));
 }
@@ -31,6 +32,7 @@ void UIApplication::enterForeground() {
     livesOn(mainQueue());
     if (state_ != Background) return;
     if (auto expiry = std::exchange(expiry_, nullptr)) expiry->invalidate();
+    tasksExpireAt_ = never;
     post(UIApplicationWillEnterForegroundNotification);
     state_ = Active;
     post(UIApplicationDidBecomeActiveNotification);
@@ -38,6 +40,16 @@ void UIApplication::enterForeground() {
 
 void UIApplication::receiveMemoryWarning() { post(UIApplicationDidReceiveMemoryWarningNotification); }
 void UIApplication::terminate() { post(UIApplicationWillTerminateNotification); }
+
+void UIApplication::setBackgroundRefreshStatus(UIBackgroundRefreshStatus status) {
+    livesOn(mainQueue());
+    if (backgroundRefreshStatus_.exchange(status) != status) post(UIApplicationBackgroundRefreshStatusDidChangeNotification);
+}
+
+double UIApplication::backgroundTimeRemaining() const {
+    const Duration end = tasksExpireAt_;
+    return end == never ? std::numeric_limits<double>::max() : std::max(0.0, seconds(end - Process::current().engine.now()));
+}
 
 UIApplication::BackgroundTask UIApplication::beginBackgroundTask(std::string name, Job expirationHandler) {
     std::lock_guard guard(lock_);

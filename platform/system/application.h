@@ -26,6 +26,15 @@ inline constexpr const char* UIApplicationLaunchOptionsLocationKey = "UIApplicat
 inline constexpr const char* UIApplicationLaunchOptionsBluetoothCentralsKey = "UIApplicationLaunchOptionsBluetoothCentralsKey";
 inline constexpr const char* UIApplicationLaunchOptionsBluetoothPeripheralsKey = "UIApplicationLaunchOptionsBluetoothPeripheralsKey";
 
+inline constexpr const char* UIApplicationBackgroundRefreshStatusDidChangeNotification =
+    "UIApplicationBackgroundRefreshStatusDidChangeNotification";
+
+enum UIBackgroundRefreshStatus {  // whether the user lets the application be woken while it is behind others
+    UIBackgroundRefreshStatusRestricted = 0,
+    UIBackgroundRefreshStatusDenied = 1,
+    UIBackgroundRefreshStatusAvailable = 2
+};
+
 /// The application as the phone's system sees it: in front, behind, or about to end. Lives on the main thread; background
 /// tasks may begin and end on any.
 class UIApplication : public NSObject {
@@ -38,6 +47,7 @@ public:
     std::atomic<int64_t> applicationIconBadgeNumber = 0;
     std::atomic<bool> networkActivityIndicatorVisible = false;
     std::atomic<bool> interfaceIsLandscape = false;  // the screen keeps it, for those who know nothing else of screens
+    UIBackgroundRefreshStatus backgroundRefreshStatus() const { return backgroundRefreshStatus_; }
 
     // What the phone's user or system does; each posts its notifications in the system's order.
     void finishLaunching(bool inBackground = false, Dictionary launchOptions = {});
@@ -45,6 +55,7 @@ public:
     void enterForeground();
     void receiveMemoryWarning();
     void terminate();
+    void setBackgroundRefreshStatus(UIBackgroundRefreshStatus status);
 
     /// Time to finish something after the user has left. 0 (`UIBackgroundTaskInvalid`) when none is given. The handler is
     /// called on the main thread when time runs out; the task has to be ended exactly once either way.
@@ -54,6 +65,7 @@ public:
     BackgroundTask beginBackgroundTask(std::string name, Job expirationHandler);
     void endBackgroundTask(BackgroundTask task);
     size_t backgroundTasks();  // that are still running
+    double backgroundTimeRemaining() const;  // seconds; the largest number while no time is running out
 
     /// Opening links in other applications: which schemes the phone knows, and what was opened.
     std::vector<std::string> knownSchemes{"http", "https", "mailto", "tel"};
@@ -68,6 +80,8 @@ private:
     };
     void expireTasks();
     std::atomic<State> state_ = Inactive;
+    std::atomic<UIBackgroundRefreshStatus> backgroundRefreshStatus_ = UIBackgroundRefreshStatusAvailable;
+    std::atomic<Duration> tasksExpireAt_ = never;
     Lock lock_;
     std::map<BackgroundTask, Task> tasks_;
     BackgroundTask tasksBegun_ = 0;

@@ -1,6 +1,7 @@
 #include "platform/system/device.h"
 
 #include "platform/base/text.h"
+#include "platform/system/notification_center.h"
 
 namespace dulm {
 
@@ -11,6 +12,15 @@ bool UIDevice::systemVersionIsAtLeast(const std::string& version) const {
         if (a != b) return a > b;
     }
     return true;
+}
+
+void UIDevice::setBattery(float level, UIDeviceBatteryState state) {
+    livesOn(mainQueue());
+    const bool isNewLevel = batteryLevel_.exchange(level) != level;
+    const bool isNewState = batteryState_.exchange(state) != state;
+    if (!batteryMonitoringEnabled) return;
+    if (isNewState) NSNotificationCenter::defaultCenter().post(UIDeviceBatteryStateDidChangeNotification, strong(this));
+    if (isNewLevel) NSNotificationCenter::defaultCenter().post(UIDeviceBatteryLevelDidChangeNotification, strong(this));
 }
 
 }  // namespace dulm

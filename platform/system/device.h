@@ -5,6 +5,17 @@
 
 namespace dulm {
 
+enum UIDeviceBatteryState {
+    UIDeviceBatteryStateUnknown = 0,
+    UIDeviceBatteryStateUnplugged = 1,
+    UIDeviceBatteryStateCharging = 2,
+    UIDeviceBatteryStateFull = 3
+};
+
+// Posted on the main thread, while the battery is monitored.
+inline constexpr const char* UIDeviceBatteryStateDidChangeNotification = "UIDeviceBatteryStateDidChangeNotification";
+inline constexpr const char* UIDeviceBatteryLevelDidChangeNotification = "UIDeviceBatteryLevelDidChangeNotification";
+
 /// What the phone is. Everybody reads it here, so that a test or a user can say otherwise: `UIDevice::current().systemVersion
 /// = "8.1";` before whoever cares is made. (Language, region and time zone: platform/text/locale.h.)
 class UIDevice : public NSObject {
@@ -25,6 +36,21 @@ public:
 
     /// Compares part by part: "8.10" comes after "8.9".
     bool systemVersionIsAtLeast(const std::string& version) const;
+
+    // What changes while the program runs may be read on any thread.
+    std::atomic<float> outputVolume = 0.5;  // 0 to 1
+    std::atomic<bool> proximityMonitoringEnabled = false;
+    std::atomic<bool> isNearTheUser = false;
+    bool proximityState() const { return proximityMonitoringEnabled && isNearTheUser; }
+
+    std::atomic<bool> batteryMonitoringEnabled = false;
+    float batteryLevel() const { return batteryMonitoringEnabled ? batteryLevel_.load() : -1; }  // 0 to 1; -1: not known
+    UIDeviceBatteryState batteryState() const { return batteryMonitoringEnabled ? batteryState_.load() : UIDeviceBatteryStateUnknown; }
+    void setBattery(float level, UIDeviceBatteryState state);  // on the main thread
+
+private:
+    std::atomic<float> batteryLevel_ = 0.8F;
+    std::atomic<UIDeviceBatteryState> batteryState_ = UIDeviceBatteryStateUnplugged;
 };
 
 }  // namespace dulm

@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+
+#include "platform/base/property.h"
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+/// What advertisers may know the phone by, and whether its user lets them. May be read and set on any thread.
+class ASIdentifierManager : public NSObject {
+public:
+    static ASIdentifierManager& sharedManager() { return shared<ASIdentifierManager>(); }
+
+    Property<std::string> advertisingIdentifier{"AD1D7C52-0000-4000-8000-000000000001"};
+    std::atomic<bool> advertisingTrackingEnabled = true;
+};
+
+}  // namespace dulm
