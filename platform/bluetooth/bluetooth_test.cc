@@ -217,7 +217,8 @@ TEST(Bluetooth, AnAdvertisementArrivesWholeOverLocalSockets) {
     struct Scanner : NSObject, CBCentralManagerDelegate {
         std::optional<CBAdvertisement> heard;
         void centralManagerDidUpdateState(CBCentralManager& manager) override { manager.scanForPeripherals({}); }
-        void centralManagerDidDiscoverPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>&, const CBAdvertisement& a) override {
+        void centralManagerDidDiscoverPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>&,
+                                                 const CBAdvertisement& a) override {
             heard = a;
         }
     };

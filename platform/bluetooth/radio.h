@@ -9,10 +9,10 @@ namespace dulm {
 /// What a device says of itself while it can be connected to.
 struct RadioAdvertisement {
     std::string name;
-    std::vector<std::string> services = {};  // UUIDs
-    Data manufacturerData = {};              // two bytes say whose, the rest is theirs
+    std::vector<std::string> services = {};        // UUIDs
+    Data manufacturerData = {};                    // two bytes say whose, the rest is theirs
     std::map<std::string, Data> serviceData = {};  // by the UUID of a service
-    int signalStrength = -60;  // in dBm, as whoever listens hears it
+    int signalStrength = -60;                      // in dBm, as whoever listens hears it
     friend bool operator==(const RadioAdvertisement&, const RadioAdvertisement&) = default;
 };
 

@@ -6,11 +6,11 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include "platform/base/encoding.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/process_info.h"
-#include "platform/base/encoding.h"
 
 namespace dulm {
 
@@ -26,9 +26,12 @@ constexpr std::string_view strengthMark = "strength=";
 static std::string textOfAdvertisement(const RadioAdvertisement& advertisement) {
     std::string text = advertisement.name;
     for (auto& service : advertisement.services) text += "\n" + service;
-    if (!advertisement.manufacturerData.empty()) text += format("\n%@%@", manufacturerMark, lowercaseHex(advertisement.manufacturerData.view()));
-    for (auto& [service, data] : advertisement.serviceData) text += format("\n%@%@:%@", serviceDataMark, service, lowercaseHex(data.view()));
-    if (advertisement.signalStrength != RadioAdvertisement().signalStrength) text += format("\n%@%d", strengthMark, advertisement.signalStrength);
+    if (!advertisement.manufacturerData.empty())
+        text += format("\n%@%@", manufacturerMark, lowercaseHex(advertisement.manufacturerData.view()));
+    for (auto& [service, data] : advertisement.serviceData)
+        text += format("\n%@%@:%@", serviceDataMark, service, lowercaseHex(data.view()));
+    if (advertisement.signalStrength != RadioAdvertisement().signalStrength)
+        text += format("\n%@%d", strengthMark, advertisement.signalStrength);
     return text;
 }
 

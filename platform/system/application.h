@@ -64,7 +64,7 @@ public:
     static constexpr Duration backgroundTimeLimit = 180s;
     BackgroundTask beginBackgroundTask(std::string name, Job expirationHandler);
     void endBackgroundTask(BackgroundTask task);
-    size_t backgroundTasks();  // that are still running
+    size_t backgroundTasks();                // that are still running
     double backgroundTimeRemaining() const;  // seconds; the largest number while no time is running out
 
     /// Opening links in other applications: which schemes the phone knows, and what was opened.
