@@ -5,6 +5,7 @@
 #include "foundation/data/sqlite_pattern.h"
 #include "platform/base/text.h"
 #include "platform/dispatch/lock.h"
+#include "platform/dispatch/process.h"
 #include "platform/text/unicode.h"
 
 namespace dulm {
@@ -23,11 +24,14 @@ static NSError sqliteError(int code, sqlite3* db) {
     return NSError(BVKSQLiteDatabase::errorDomain, code, {{NSError::localizedDescriptionKey, reason}});
 }
 
+static int refuseCommitOfKilledProcess(void*) { return Process::currentIsKilled(); }
+
 Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::databaseWithPath(const std::string& path, bool withCFAdditions, bool utf8) {
     auto database = make<BVKSQLiteDatabase>(path);
     int code = utf8 ? sqlite3_open(path.c_str(), &database->db_) : sqlite3_open16(utf16FromUtf8(path).c_str(), &database->db_);
     if (code == SQLITE_OK && withCFAdditions) code = database->installCFAdditions();
     if (code != SQLITE_OK) return sqliteError(code, database->db_);
+    sqlite3_commit_hook(database->db_, refuseCommitOfKilledProcess, nullptr);
     return database;
 }
 

@@ -46,6 +46,22 @@ TEST(Object, WeakReadsGoneWhenDestructionBeginsAndAttachmentsGoLast) {
     EXPECT_EQ(log, (std::vector<std::string>{"gone", "member", "janitor"}));
 }
 
+TEST(Object, WeaklyOrAnswersForAnObjectThatIsGone) {
+    auto event = make<Event>();
+    auto twice = weaklyOr(event.get(), -1, [](int number) { return 2 * number; });
+    EXPECT_EQ(twice(4), 8);
+    event.reset();
+    EXPECT_EQ(twice(4), -1);
+}
+
+TEST(Data, IsEmptyOnceMovedFrom) {
+    Data first("bytes"), second = std::move(first), third;
+    third = std::move(second);
+    EXPECT_TRUE(first.empty());
+    EXPECT_TRUE(second.empty());
+    EXPECT_EQ(third.view(), "bytes");
+}
+
 TEST(Property, WhatAGoneWatcherHeldMayAskForTheValue) {
     struct Asks {
         const Property<int>& size;

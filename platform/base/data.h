@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace dulm {
 
@@ -16,6 +17,15 @@ public:
     explicit Data(std::string bytes);
     explicit Data(std::span<const uint8_t> bytes) : Data(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size())) {}
     Data(const void* bytes, size_t size) : Data(std::string(static_cast<const char*>(bytes), size)) {}
+    Data(const Data&) = default;
+    Data& operator=(const Data&) = default;
+    // What was moved from is empty.
+    Data(Data&& other) noexcept : owner_(std::move(other.owner_)), view_(std::exchange(other.view_, {})) {}
+    Data& operator=(Data&& other) noexcept {
+        view_ = std::exchange(other.view_, {});
+        owner_ = std::exchange(other.owner_, nullptr);
+        return *this;
+    }
 
     const uint8_t* bytes() const { return reinterpret_cast<const uint8_t*>(view_.data()); }
     size_t size() const { return view_.size(); }

@@ -86,8 +86,20 @@ std::weak_ptr<T> weak(T* object) {
 /// `queue->async(weakly(this, [this] { … }))`.
 template <class T, class F>
 auto weakly(T* object, F function) {
-    return [weak = std::weak_ptr<T>(strong(object)), function = std::move(function)](auto&&... arguments) mutable {
+    return [weak = std::weak_ptr<T>(strong(object)), function = std::move(function)](auto&&... arguments) mutable -> void {
+        static_assert(std::is_void_v<std::invoke_result_t<F&, decltype(arguments)...>>, "weakly() would drop the result: use weaklyOr()");
         if (auto alive = weak.lock()) function(std::forward<decltype(arguments)>(arguments)...);
+    };
+}
+
+/// The same for a function with a result, which is `whenGone` once the object is gone:
+/// `.onSuccess(weaklyOr(this, Promise<Image>::failed(cancelled), [this](const Data& bytes) { return decode(bytes); }))`.
+template <class T, class R, class F>
+auto weaklyOr(T* object, R whenGone, F function) {
+    return [weak = std::weak_ptr<T>(strong(object)), whenGone = std::move(whenGone),
+            function = std::move(function)](auto&&... arguments) mutable -> std::decay_t<std::invoke_result_t<F&, decltype(arguments)...>> {
+        if (auto alive = weak.lock()) return function(std::forward<decltype(arguments)>(arguments)...);
+        return whenGone;
     };
 }
 

@@ -8,6 +8,8 @@
 
 namespace dulm {
 
+[[noreturn]] void throwFailedResultWasRead(const NSError& error);  // a std::logic_error that tells the error
+
 /// A value or an error, never neither: `if (!result) return result.error();`
 template <class T = void>
 class [[nodiscard]] Result {
@@ -17,11 +19,14 @@ public:
         if (!std::get<1>(v_)) fail("a result made from no error");
     }
     explicit operator bool() const { return v_.index() == 0; }
-    const T& operator*() const& { return std::get<0>(v_); }
-    T& operator*() & { return std::get<0>(v_); }
-    T operator*() && { return std::get<0>(std::move(v_)); }  // no reference: `for (auto& one : *list(folder))` is fine
-    const T* operator->() const { return &std::get<0>(v_); }
-    T* operator->() { return &std::get<0>(v_); }
+    const T& operator*() const& { return *operator->(); }
+    T& operator*() & { return *operator->(); }
+    T operator*() && { return std::move(*operator->()); }  // no reference: `for (auto& one : *list(folder))` is fine
+    const T* operator->() const {
+        if (!*this) throwFailedResultWasRead(std::get<1>(v_));
+        return std::get_if<0>(&v_);
+    }
+    T* operator->() { return const_cast<T*>(std::as_const(*this).operator->()); }
     T valueOr(T other) const { return *this ? **this : std::move(other); }
     NSError error() const { return *this ? NSError() : std::get<1>(v_); }
 

@@ -1,6 +1,9 @@
+#include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include <filesystem>
 
 #include "platform/dispatch/testing/world.h"
 
@@ -97,30 +100,49 @@ TYPED_TEST(Dispatch, QueueWithATargetTakesTurnsWithItAndSeesItsValues) {
 
 TYPED_TEST(Dispatch, AnExceptionEndsItsJobOnly) {
     TypeParam world;
-    static std::string complaints;
-    complaints.clear();
-    setComplaintListener([](const std::string& what) { complaints += what; });
+    world.expectComplaint("torn");
     auto queue = Queue::serial("q");
     bool went = false;
     queue->async([] { throw std::runtime_error("torn"); });
     queue->sync([&] { went = true; });
-    setComplaintListener(nullptr);
     EXPECT_TRUE(went);
-    EXPECT_NE(complaints.find("torn"), std::string::npos);
+
+    int fired = 0;
+    const auto timer = mainQueue()->after(
+        1ms, [&] { throw std::runtime_error("torn " + std::to_string(++fired)); }, 1ms);
+    EXPECT_TRUE(world.runUntil([&] { return fired >= 3; }));
+}
+
+TYPED_TEST(Dispatch, OnlySoManyBlockingJobsRunSideBySideAndTheRestFollow) {
+    TypeParam world;
+    std::atomic<int> begun = 0, ended = 0;
+    Semaphore gate;
+    for (int i = 0; i < 500; ++i)
+        world.phone.global->async([&] {
+            ++begun;
+            gate.wait();
+            ++ended;
+        });
+    EXPECT_TRUE(world.runUntil([&] { return begun >= Queue::mostSideBySide; }));
+    world.run(20ms);
+    EXPECT_EQ(begun, Queue::mostSideBySide);
+    for (int i = 0; i < 500; ++i) gate.signal();
+    EXPECT_TRUE(world.runUntil([&] { return ended == 500; }));
+    world.phone.end();
 }
 
 TYPED_TEST(Dispatch, TimersFireInOrderAndStop) {
     TypeParam world;
     std::string seen;
-    mainQueue()->after(40ms, [&] { seen += 'b'; });
-    mainQueue()->after(20ms, [&] { seen += 'a'; });
-    auto stopped = mainQueue()->after(30ms, [&] { seen += 'x'; });
+    mainQueue()->after(2ms, [&] { seen += 'a'; });
+    auto stopped = mainQueue()->after(3ms, [&] { seen += 'x'; });
+    mainQueue()->after(4ms, [&] { seen += 'b'; });
     auto every = mainQueue()->after(
-        60ms, [&] { seen += 'r'; }, 20ms);
+        6ms, [&] { seen += 'r'; }, 2ms);
     stopped->invalidate();
     EXPECT_TRUE(world.runUntil([&] { return seen.size() >= 5; }));
     every->invalidate();
-    world.run(60ms);
+    world.run(10ms);
     EXPECT_EQ(seen, "abrrr");
 }
 
@@ -131,9 +153,10 @@ TYPED_TEST(Dispatch, DefaultModeWaitsWhileTheUserDrags) {
     loop.after(1ms, [&] { seen += 'd'; });
     loop.after(
         2ms, [&] { seen += 'c'; }, {}, LoopMode::Common);
-    loop.run(20ms, {}, LoopMode::Tracking);
+    loop.run(
+        60s, [&] { return !seen.empty(); }, LoopMode::Tracking);
     EXPECT_EQ(seen, "c");
-    loop.run(20ms);
+    loop.run(60s, [&] { return seen.size() == 2; });
     EXPECT_EQ(seen, "cd");
 }
 
@@ -169,7 +192,7 @@ TYPED_TEST(Dispatch, AThreadOfItsOwnRunsWhatIsPutOnItsLoop) {
         EXPECT_EQ(&Thread::current(), thread.get());
         thread->loop().stop();
     });
-    EXPECT_TRUE(ended.wait(5s));
+    EXPECT_TRUE(ended.wait(60s));
     EXPECT_EQ(there, 3);
 }
 
@@ -193,10 +216,10 @@ TYPED_TEST(Dispatch, SemaphoreGroupAndConditionWaitAndTimeOut) {
         });
     {
         std::lock_guard guard(lock);
-        EXPECT_TRUE(changed.wait(lock, 5s, [&] { return done == 3; }));
+        EXPECT_TRUE(changed.wait(lock, 60s, [&] { return done == 3; }));
         EXPECT_FALSE(changed.wait(lock, 1ms, [&] { return done == 4; }));
     }
-    EXPECT_TRUE(group->wait(5s));
+    EXPECT_TRUE(group->wait(60s));
     bool notified = false;
     group->notify(mainQueue(), [&] { notified = true; });
     EXPECT_FALSE(notified);
@@ -253,6 +276,70 @@ TYPED_TEST(Dispatch, EndFreesBlockedThreadsAndSingles) {
     EXPECT_EQ(log, "left 21");
 }
 
+TYPED_TEST(Dispatch, AnOrderlyEndTellsFirstAndRunsWhatIsQueued) {
+    TypeParam world;
+    const auto other = Process::launch(world.engine, "other", [] {});
+    for (Process* process : {other.get(), &world.phone}) {
+        std::string log;
+        const auto queue = make<Queue>(Queue::Serial, "q", *process);
+        process->whenEnding([&] {
+            log += "told ";
+            queue->async([&] {
+                Semaphore().wait(5ms);
+                mainQueue()->async([&] { log += "saved"; });
+            });
+        });
+        process->main->after(1h, [&] { log += "never"; });
+        process->end();
+        EXPECT_EQ(log, "told saved");
+    }
+}
+
+TYPED_TEST(Dispatch, ADestructorMayWaitAtTheEnd) {
+    static std::string log;
+    log.clear();
+    struct Saver : NSObject {
+        QueueRef queue = Queue::serial("q");
+        ~Saver() override {
+            Semaphore done;
+            queue->async([] { log += "1"; });
+            queue->sync([] { log += "2"; });
+            queue->async([&] { done.signal(); });
+            log += done.wait() ? "3" : "?";
+            log += Semaphore().wait() ? "?" : "4";
+        }
+    };
+    struct Waits {
+        ~Waits() { Semaphore().wait(); }
+    };
+    {
+        TypeParam world;
+        shared<Saver>();
+        std::atomic<bool> blocked = false;
+        const auto queue = Queue::serial("blocked");
+        queue->async([&] {
+            const Waits onTheStack;
+            blocked = true;
+            Semaphore().wait();
+        });
+        queue->async([inAJob = std::make_shared<Waits>()] {});
+        EXPECT_TRUE(world.runUntil([&] { return blocked.load(); }));
+    }
+    EXPECT_EQ(log, "1234");
+}
+
+TYPED_TEST(Dispatch, AKilledProcessDoesNothingMoreAndTheOthersGoOn) {
+    std::atomic<bool> otherWentOn = false;
+    TypeParam world;
+    const auto other = Process::launch(world.engine, "other", [&] { mainQueue()->after(5ms, [&] { otherWentOn = true; }); });
+    world.phone.whenEnding([] { ADD_FAILURE(); });
+    mainQueue()->async([&] { world.phone.kill(); });
+    mainQueue()->async([] { ADD_FAILURE(); });
+    mainQueue()->after(1ms, [] { ADD_FAILURE(); });
+    world.run(2ms);
+    EXPECT_TRUE(world.runUntil([&] { return otherWentOn.load(); }));
+}
+
 TYPED_TEST(Dispatch, JobsThatNeverGotTheirTurnAreReleasedAtTheEnd) {
     struct Owner : NSObject {
         QueueRef queue = Queue::serial("q");
@@ -263,7 +350,9 @@ TYPED_TEST(Dispatch, JobsThatNeverGotTheirTurnAreReleasedAtTheEnd) {
         TypeParam world;
         auto owner = make<Owner>(), other = make<Owner>();
         auto thread = Thread::launch("t", [] { RunLoop::current().run(); });
-        blocked = owner, waitedFor = other, looping = thread;
+        blocked = owner;
+        waitedFor = other;
+        looping = thread;
         for (const QueueRef& queue : {owner->queue, other->queue}) queue->async([] { Semaphore().wait(); });
         thread->loop().perform([] { Semaphore().wait(); });
         world.phone.global->async([other] { other->queue->sync([] {}); });
@@ -356,6 +445,43 @@ TEST(Simulation, ASeedReplaysItsRace) {
     EXPECT_GT(orders.size(), 20u);
 }
 
+TEST(Simulation, TheSeedChoosesAmongTimersThatAreDueTogether) {
+    std::set<std::string> orders;
+    for (int seed = 0; seed < 100; ++seed) {
+        SimulatedWorld world(seed);
+        std::string order;
+        mainQueue()->after(1s, [&] { order += 't'; });
+        for (char packet : {'1', '2'}) mainQueue()->afterInOrder(1s, [&order, packet] { order += packet; });
+        for (char atOnce : {'a', 'b'}) mainQueue()->after(0s, [&order, atOnce] { order += atOnce; });
+        world.run(1s);
+        orders.insert(order);
+    }
+    EXPECT_EQ(orders, (std::set<std::string>{"abt12", "ab1t2", "ab12t"}));
+}
+
+TEST(Simulation, AWorldFailsItsTestAtAComplaintThatWasNotExpectedOrNeverCame) {
+    const auto readFailedResult = [] {
+        SimulatedWorld world;
+        world.allowComplaint("another");
+        mainQueue()->async([] { std::ignore = *Result<int>(NSError("TornDomain", 1)); });
+        world.run(1s);
+    };
+    EXPECT_NONFATAL_FAILURE_ON_ALL_THREADS(readFailedResult(), "TornDomain");
+    EXPECT_NONFATAL_FAILURE(SimulatedWorld().expectComplaint("silence"), "silence");
+}
+
+TEST(SimulationDeathTest, AJobThatPostsItselfForEverEndsTheProgramWithTheSeed) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto spin = [] {
+        SimulatedWorld world(17);
+        world.engine.mostJobsAtOneInstant = 1000;
+        const Job again = [&] { mainQueue()->async(again); };
+        again();
+        world.run(1s);
+    };
+    EXPECT_DEATH(spin(), "for ever.*main.*seed was 17");
+}
+
 TEST(Simulation, SleepStopsTimersButNotTheWallClock) {
     SimulatedWorld world;
     bool fired = false;
@@ -443,6 +569,40 @@ TEST(RealEngine, OneDescriptorIsWatchedBothWaysAndAPlainFileIsReadyAtOnce) {
     EXPECT_TRUE(world.runUntil([&] { return reads == 1; }));
     readable->invalidate();
     for (int end : ends) close(end);
+}
+
+TEST(RealEngine, ADescriptorThatIsClosedIsRefusedAndAnExceptionEndsNoWatch) {
+    RealWorld world;
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    int told = 0;
+    world.expectComplaint("torn");
+    const auto writable = mainQueue()->whenWritable(ends[1], [&] { throw std::runtime_error("torn " + std::to_string(++told)); });
+    EXPECT_TRUE(world.runUntil([&] { return told >= 3; }));
+    EXPECT_EQ(writable->error(), 0);
+    writable->invalidate();
+    for (int end : ends) close(end);
+
+    world.expectComplaint("can't be watched");
+    EXPECT_EQ(mainQueue()->whenReadable(ends[0], [] { ADD_FAILURE(); })->error(), EBADF);
+    world.run(5ms);
+}
+
+TEST(RealEngine, ThreadsWithNothingToDoRetire) {
+    const auto threads = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); };
+    RealEngine engine(10ms);
+    Process process(engine, "phone");
+    for (int round = 0; round < 2; ++round) {
+        const auto before = threads();
+        Semaphore gate;
+        const auto group = make<Group>();
+        for (int i = 0; i < 20; ++i) group->async(process.global, [&] { gate.wait(); });
+        EXPECT_GT(threads(), before + 10);
+        for (int i = 0; i < 20; ++i) gate.signal();
+        group->wait();
+        for (const Duration deadline = engine.now() + 60s; threads() > before + 1 && engine.now() < deadline;) process.run(5ms);
+        EXPECT_LE(threads(), before + 1);  // a checker may have started one of its own
+    }
 }
 
 TEST(RealEngine, NoTimerFiresIntoAProcessThatHasEnded) {

@@ -15,23 +15,26 @@
 
 namespace dulm {
 
-Engine::Alarm Engine::setAlarm(Duration at, Process* owner, Job locked) {
-    return alarms_.emplace(Alarm(at, ++alarmsSet_), std::pair(owner, std::move(locked))).first->first;
+Engine::Alarm Engine::setAlarm(Duration at, Process* owner, Job locked, const void* line) {
+    return alarms_.emplace(Alarm(at, ++alarmsSet_), Ringing{owner, std::move(locked), line}).first->first;
 }
 
 Job Engine::cancelAlarm(Alarm alarm) {
     auto node = alarms_.extract(alarm);
-    return node ? std::move(node.mapped().second) : Job();
+    return node ? std::move(node.mapped().locked) : Job();
 }
 
 bool Engine::takeBack(Process* owner, Job& into) {
-    auto mine = std::find_if(alarms_.begin(), alarms_.end(), [&](auto& a) { return a.second.first == owner; });
+    auto mine = std::find_if(alarms_.begin(), alarms_.end(), [&](auto& a) { return a.second.owner == owner; });
     if (mine == alarms_.end()) return false;
     into = cancelAlarm(mine->first);
     return true;
 }
 
-RealEngine::RealEngine() : clock_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)), events_(epoll_create1(EPOLL_CLOEXEC)) {
+RealEngine::RealEngine(Duration idleThreadsRetireAfter)
+    : retireAfter_(idleThreadsRetireAfter),
+      clock_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)),
+      events_(epoll_create1(EPOLL_CLOEXEC)) {
     epoll_event ring{EPOLLIN | EPOLLET, {.fd = clock_}};
     if (clock_ < 0 || events_ < 0 || epoll_ctl(events_, EPOLL_CTL_ADD, clock_, &ring)) fail("the system gives no timer");
     threads_.emplace_back([this] { watchClockAndDescriptors(); });
@@ -45,6 +48,7 @@ RealEngine::~RealEngine() {
         ringAt({});
     }
     for (auto& thread : threads_) thread.join();
+    if (retired_.joinable()) retired_.join();
     close(events_);
     close(clock_);
 }
@@ -76,15 +80,28 @@ void RealEngine::start(Job body) {
 }
 
 void RealEngine::work(Job body) {
+    std::thread retiredBefore;
     while (body) {
         std::exchange(body, nullptr)();
         Kernel kernel(*this);
         if (ended_) return;
         Worker me;
         idle_.push_back(&me);
-        wait(me.waiter, never);
+        if (!wait(me.waiter, now() + retireAfter_)) {
+            std::erase(idle_, &me);
+            retiredBefore = retire();
+        }
         body = std::move(me.body);
     }
+    if (retiredBefore.joinable()) retiredBefore.join();
+}
+
+/// A thread can't join itself: the caller takes the place of the one that retired before it, and gets that one to join.
+std::thread RealEngine::retire() {
+    const auto me = std::find_if(threads_.begin(), threads_.end(), [](auto& one) { return one.get_id() == std::this_thread::get_id(); });
+    std::thread before = std::exchange(retired_, std::move(*me));
+    threads_.erase(me);
+    return before;
 }
 
 // Clock and descriptors
@@ -96,8 +113,12 @@ void RealEngine::watchClockAndDescriptors() {
         const int count = epoll_wait(events_, events.data(), int(events.size()), -1);
         Kernel kernel(*this);
         if (ended_) return;
-        for (int i = 0; i < count; ++i)
-            events[size_t(i)].data.fd == clock_ ? fireAlarms() : fireWatches(events[size_t(i)].data.fd, events[size_t(i)].events);
+        for (const epoll_event& event : std::span(events.data(), size_t(std::max(count, 0)))) {
+            if (event.data.fd == clock_)
+                fireAlarms();
+            else
+                fireWatches(event.data.fd, event.events);
+        }
     }
 }
 
@@ -117,9 +138,9 @@ void RealEngine::ringAt(Duration at) {
     timerfd_settime(clock_, TFD_TIMER_ABSTIME, &ring, nullptr);
 }
 
-Engine::Alarm RealEngine::setAlarm(Duration at, Process* owner, Job locked) {
+Engine::Alarm RealEngine::setAlarm(Duration at, Process* owner, Job locked, const void* line) {
     ringAt(at);
-    return Engine::setAlarm(at, owner, std::move(locked));
+    return Engine::setAlarm(at, owner, std::move(locked), line);
 }
 
 /// Has the system tell, once, when something can be done with the descriptor that anybody waits for.
@@ -132,12 +153,15 @@ bool RealEngine::listen(int descriptor) {
 }
 
 void RealEngine::fireWatches(int descriptor, uint32_t events) {
-    for (auto next = watches_.begin(); next != watches_.end();) {
-        auto watch = next++;
-        if (watch->second.descriptor != descriptor || !(events & (watch->second.events | EPOLLERR | EPOLLHUP))) continue;
-        const Job ready = std::move(watch->second.locked);
-        watches_.erase(watch);
-        ready();
+    for (const uint32_t kind : {EPOLLOUT, EPOLLIN}) {  // a connection is told to stand before its first bytes are
+        if (!(events & (kind | EPOLLERR | EPOLLHUP))) continue;
+        for (auto next = watches_.begin(); next != watches_.end();) {
+            auto watch = next++;
+            if (watch->second.descriptor != descriptor || watch->second.events != kind) continue;
+            const Job ready = std::move(watch->second.locked);
+            watches_.erase(watch);
+            ready();
+        }
     }
     listen(descriptor);
 }
@@ -145,10 +169,15 @@ void RealEngine::fireWatches(int descriptor, uint32_t events) {
 uint64_t RealEngine::watch(int descriptor, bool forWriting, Process* owner, Job locked) {
     const uint64_t id = ++watchesSet_;
     watches_[id] = {descriptor, forWriting ? EPOLLOUT : EPOLLIN, owner, std::move(locked)};
-    if (!listen(descriptor))  // a plain file never lets anybody wait
-        setAlarm(now(), owner, [this, id] {
-            if (Job ready = unwatch(id)) ready();
-        });
+    if (listen(descriptor)) return id;
+    if (errno != EPERM) {
+        watches_.erase(id);
+        return 0;
+    }
+    const auto fire = [this, id] {
+        if (Job ready = unwatch(id)) ready();
+    };
+    setAlarm(now(), owner, fire, nullptr);  // a plain file never lets anybody wait
     return id;
 }
 

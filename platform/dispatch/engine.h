@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <functional>
+#include <list>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -19,7 +20,8 @@ constexpr Duration never = Duration::max();
 
 struct Waiter {  // one waiting thread; lives on its stack
     std::atomic<int> woken{0};
-    void* thread = nullptr;  // the simulation's
+    void* thread = nullptr;       // the simulation's
+    bool outlastsTimers = false;  // in the simulation, what is due at its deadline comes first
 };
 
 /// What the real and the simulated world do differently: threads, clocks, chance. Queues, timers, locks and loops are
@@ -36,6 +38,7 @@ public:
     virtual Date wallClock() = 0;
     virtual uint64_t random() = 0;
     virtual void maySwitch() {}  // the simulation may let another thread go first here
+    virtual void countJob(const std::string& /* queue */) {}
 
     // From here on only between lock() and unlock():
     virtual void lock() = 0;
@@ -43,16 +46,22 @@ public:
     virtual void start(Job body) = 0;                          // on a pooled thread
     virtual bool wait(Waiter& waiter, Duration deadline) = 0;  // false when the deadline passed
     virtual void wake(Waiter& waiter) = 0;
-    virtual Alarm setAlarm(Duration at, Process* owner, Job locked);
+    /// Alarms that are due together ring in any order, but those of one `line` in the order of setting.
+    virtual Alarm setAlarm(Duration at, Process* owner, Job locked, const void* line);
     Job cancelAlarm(Alarm alarm);
-    /// Calls `locked` once, when the descriptor can be read (or written) without waiting.
+    /// Calls `locked` once, when the descriptor can be read (or written) without waiting. 0, with `errno`, when it can't be watched.
     virtual uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) = 0;
     virtual Job unwatch(uint64_t watch) = 0;
     /// Takes back one alarm or watch of a process that ends, with all that it holds.
     virtual bool takeBack(Process* owner, Job& into);
 
 protected:
-    std::map<Alarm, std::pair<Process*, Job>> alarms_;
+    struct Ringing {
+        Process* owner;
+        Job locked;
+        const void* line;
+    };
+    std::map<Alarm, Ringing> alarms_;
     uint64_t alarmsSet_ = 0;
 };
 
@@ -68,7 +77,7 @@ struct Kernel {  // the dispatch layer's own short critical sections
 /// the lock taken, and setting a timer or watching a descriptor wakes nobody.
 class RealEngine : public Engine {
 public:
-    RealEngine();
+    explicit RealEngine(Duration idleThreadsRetireAfter = 5s);
     ~RealEngine() override;
     bool simulated() const override { return false; }
     Duration now() override { return std::chrono::steady_clock::now() - began_; }
@@ -80,7 +89,7 @@ public:
     void start(Job body) override;
     bool wait(Waiter& waiter, Duration deadline) override;
     void wake(Waiter& waiter) override;
-    Alarm setAlarm(Duration at, Process* owner, Job locked) override;
+    Alarm setAlarm(Duration at, Process* owner, Job locked, const void* line) override;
     uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) override;
     Job unwatch(uint64_t watch) override;
     bool takeBack(Process* owner, Job& into) override;
@@ -97,6 +106,7 @@ private:
         Job body;  // none: the engine ends
     };
     void work(Job body);
+    std::thread retire();
     void watchClockAndDescriptors();
     void fireAlarms();
     void fireWatches(int descriptor, uint32_t events);
@@ -104,6 +114,7 @@ private:
     bool listen(int descriptor);
 
     const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
+    const Duration retireAfter_;
     std::mutex mutex_;
     std::atomic<int>* toWake_ = nullptr;  // once the lock is free
     std::vector<Worker*> idle_;
@@ -112,14 +123,16 @@ private:
     Duration ringsAt_ = never;
     std::map<uint64_t, Watch> watches_;
     uint64_t watchesSet_ = 0;
-    std::vector<std::thread> threads_;
+    std::list<std::thread> threads_;
+    std::thread retired_;  // the last one; the next to retire joins it
 };
 
-/// The same threads, but one at a time, handing on a baton. The seed decides who goes next, and time is virtual: it moves
-/// on only when everybody waits. A failure comes back with its seed.
+/// The same threads, but one at a time, handing on a baton. The seed decides who goes next, also among timers that are due
+/// together, and time is virtual: it moves on only when everybody waits. A failure comes back with its seed.
 class Simulation : public Engine {
 public:
-    explicit Simulation(uint64_t seed = 1);
+    static constexpr uint64_t usualSeed = 1;
+    explicit Simulation(uint64_t seed = usualSeed);
     ~Simulation() override;
     bool simulated() const override { return true; }
     Duration now() override { return now_; }
@@ -127,6 +140,7 @@ public:
     Date wallClock() override { return wallClockAtStart_ + seconds(now_ + slept_); }
     uint64_t random() override;
     void maySwitch() override;
+    void countJob(const std::string& queue) override;
     void lock() override {}  // whoever runs holds the baton
     void unlock() override {}
     void start(Job body) override { ready_.push_back({nullptr, std::move(body)}); }
@@ -138,7 +152,8 @@ public:
     void setWallClock(Date date) { wallClockAtStart_ = date - seconds(now_ + slept_); }
     void deviceSleeps(Duration duration) { slept_ += duration; }  // no timer moves meanwhile
 
-    uint64_t trace = 0;  // a fingerprint of every choice made
+    uint64_t mostJobsAtOneInstant = 2'000'000;  // more are taken for a job that posts itself for ever
+    uint64_t trace = 0;                         // a fingerprint of every choice made
     uint64_t handOvers = 0;
 
 private:
@@ -150,9 +165,11 @@ private:
     Job yield(bool idle);
     void give(Thread* next);
     void advance();
+    std::map<Alarm, Ringing>::iterator chooseDueAlarm();
 
     uint64_t seed_;
     Duration now_{}, slept_{};
+    uint64_t jobsAtThisInstant_ = 0;
     Date wallClockAtStart_ = Date(455000000);  // a June noon in 2015
     std::vector<Choice> ready_;
     std::vector<Thread*> idle_;

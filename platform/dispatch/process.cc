@@ -4,6 +4,9 @@
 
 namespace dulm {
 
+constexpr Duration longestWaitAtTheEnd = 1s;
+constexpr Duration lookForQuietEvery = 1ms;
+
 thread_local Context context;
 
 const void* Process::threadIdentity() {
@@ -58,6 +61,7 @@ void Process::start(const void* publishedAs, Job body) {
         try {
             body();
         } catch (const Ended&) {}
+        context.releases = true;
         body = nullptr;
         thread = nullptr;
         context = outer;
@@ -69,12 +73,37 @@ void Process::start(const void* publishedAs, Job body) {
 }
 
 bool Process::wait(Waiter& waiter, Duration deadline) {
-    if (ending_) throw Ended();
-    auto place = waits_.insert(waits_.end(), &waiter);
-    const bool woken = engine.wait(waiter, deadline);
-    waits_.erase(place);
-    if (ending_) throw Ended();
-    return woken;
+    if (!ending_) {
+        auto place = waits_.insert(waits_.end(), &waiter);
+        const bool woken = engine.wait(waiter, deadline);
+        waits_.erase(place);
+        if (!ending_) return woken;
+        if (!mayThrowEnded()) return false;
+    }
+    if (mayThrowEnded()) throw Ended();
+    return waitAtTheEnd(waiter, deadline);
+}
+
+bool Process::waitAtTheEnd(Waiter& waiter, Duration deadline) {
+    while (!waiter.woken && runLastJob()) {}
+    if (waiter.woken || deadline == never) return waiter.woken;
+    return engine.wait(waiter, std::min(deadline, engine.now() + longestWaitAtTheEnd));
+}
+
+bool Process::runLastJob() {
+    if (lastJobs_.empty() || context.process != this || context.queue) return false;
+    Job job = std::move(lastJobs_.front());
+    lastJobs_.pop_front();
+    engine.unlock();
+    std::exchange(job, nullptr)();
+    engine.lock();
+    return true;
+}
+
+void Process::pause(Duration duration) {
+    Waiter nobody{.outlastsTimers = true};
+    Kernel kernel(engine);
+    engine.wait(nobody, engine.now() + duration);
 }
 
 bool Process::run(Duration atMost, const std::function<bool()>& until) {
@@ -86,7 +115,14 @@ bool Process::run(Duration atMost, const std::function<bool()>& until) {
             if (process->engine.simulated()) observes(&process->after_);
         }
     } settled{this};
-    return mainThread_->loop().run(atMost, until);
+    const Duration began = engine.now();
+    try {
+        return mainThread_->loop().run(atMost, until);
+    } catch (const Ended&) {
+        if (atMost == never || context.queue) throw;
+    }
+    pause(atMost - (engine.now() - began));
+    return until && until();
 }
 
 size_t Process::nextSlotNumber() {
@@ -120,13 +156,52 @@ void Process::letGo(const NSObject* object) {
     last = held_.extract(object);
 }
 
-Process::~Process() {
-    std::list<Job> timers;
+// The end
+
+void Process::whenEnding(Job job) {
+    Kernel kernel(engine);
+    whenEnding_.push_back(std::move(job));
+}
+
+void Process::end() {
+    if (context.process == this && (context.queue || !isMainThread())) fail("a process is ended from outside its jobs");
+    std::vector<Job> told;
     {
         Kernel kernel(engine);
-        ending_ = true;
-        while (engine.takeBack(this, timers.emplace_back())) {}  // none may fire from now on
-        for (auto* waiter : waits_) engine.wake(*waiter);
+        told.swap(whenEnding_);
+    }
+    for (Job& job : told) main->async(std::move(job));
+    const Duration deadline = engine.now() + timeToEnd;
+    const auto isQuiet = [&] { return unfinishedJobs_ == 0 || ending_; };
+    while (!isQuiet() && engine.now() < deadline) {
+        if (context.process == this)
+            run(lookForQuietEvery, isQuiet);
+        else
+            pause(lookForQuietEvery);
+    }
+    if (!isQuiet()) complain("The process \"" + name + "\" ends with jobs that didn't finish in time.");
+    stop();
+}
+
+void Process::kill() {
+    killed_ = true;
+    stop();
+}
+
+bool Process::currentIsKilled() { return context.process && context.process->killed_; }
+
+/// No job begins and no timer fires from here on, and every thread leaves its wait.
+void Process::stop() {
+    Kernel kernel(engine);
+    if (ending_.exchange(true)) return;
+    while (engine.takeBack(this, takenBack_.emplace_back())) {}
+    for (auto* waiter : waits_) engine.wake(*waiter);
+}
+
+Process::~Process() {
+    stop();
+    {
+        Kernel kernel(engine);
         Waiter waiter;
         ender_ = &waiter;
         while (running_ > 0) {
@@ -134,23 +209,37 @@ Process::~Process() {
             waiter.woken = false;
         }
         ender_ = nullptr;
+        takesLastJobs_ = !killed_;
     }
     observes(&after_);
-    const Context outer = std::exchange(context, {this, nullptr, mainThread_.get(), nullptr});
+    const Context outer = std::exchange(context, {this, nullptr, mainThread_.get(), nullptr, true});
+    releaseEverything();
+    context = outer.process == this ? Context() : outer;
+}
+
+void Process::releaseEverything() {
+    const auto dropLastJobs = [&] {  // nobody has waited for them
+        while (!lastJobs_.empty()) std::exchange(lastJobs_, {});
+    };
     main->dropItems();
-    timers.clear();
+    takenBack_.clear();
+    whenEnding_.clear();
+    dropLastJobs();
     std::map<uint64_t, std::shared_ptr<NSObject>> held;
     for (auto& [object, entry] : std::exchange(held_, {})) held.insert(std::move(entry));
-    while (!held.empty()) held.erase(held.begin());
+    while (!held.empty()) {
+        held.erase(held.begin());
+        dropLastJobs();
+    }
     while (!made_.empty()) {  // the last made goes first
         Slot* slot = made_.back();
         made_.pop_back();
         slot->gone = true;
         slot->ready = nullptr;
         slot->instance.reset();
+        dropLastJobs();
     }
     for (auto& slot : slots_) delete slot.load();
-    context = outer.process == this ? Context() : outer;
 }
 
 }  // namespace dulm

@@ -13,8 +13,14 @@ constexpr size_t mostSharedTypes = 2048;  // a process can have one of each
 
 struct Ended {};  // leaves every wait of a process that ends: never swallow catch (...)
 
-/// One running program inside a world: its main thread, its queues, its single instances. Destroying it is a clean exit;
-/// making another is a relaunch. A program has one; a test may have a phone, a watch and a server side by side.
+/// One running program inside a world: its main thread, its queues, its single instances. A program has one; a test may
+/// have a phone, a watch and a server side by side. Destroying one and making another is a relaunch.
+///
+///     end(), then destroyed     in order: it is told, what is queued runs, destructors save
+///     kill(), then destroyed    like a crash: nothing more runs, and nothing more reaches the disk
+///     only destroyed            as a test ends: queued jobs are dropped, for they may point into the test; destructors save
+///
+/// A destructor that runs at the end may wait: what it has posted runs then, and a wait for anything else gives up.
 class Process {
 public:
     Process(Engine& engine, std::string name);  // the calling thread becomes its main thread
@@ -28,7 +34,17 @@ public:
     /// Turns the main loop; false when the time ran out. `until` is asked between jobs.
     bool run(Duration atMost, const std::function<bool()>& until = {});
     bool isMainThread() const;
+
+    /// From outside its jobs. Returns when all that was queued has run, or after `timeToEnd`; timers aren't waited for.
+    void end();
+    static constexpr Duration timeToEnd = 5s;
+    void whenEnding(Job job);  // run by end(), first, on the main queue
+    /// From anywhere, also from its own jobs. `run` still lets the time pass for the other processes.
+    void kill();
     bool isEnding() const { return ending_; }
+    /// For whoever writes to the disk: true on the threads of a process that was killed.
+    static bool currentIsKilled();
+
     template <class T>
     T& shared();
     /// For objects that keep themselves alive while they have work to do: what still works when the process ends is
@@ -65,15 +81,25 @@ private:
     }
     Slot& slot(size_t number);
     void addInstance(Slot& slot);
-    void start(const void* publishedAs, Job body);  // kernel
-    bool wait(Waiter& waiter, Duration deadline);   // kernel; throws Ended
+    void start(const void* publishedAs, Job body);         // kernel
+    bool wait(Waiter& waiter, Duration deadline);          // kernel; throws Ended
+    bool waitAtTheEnd(Waiter& waiter, Duration deadline);  // kernel
+    bool runLastJob();                                     // kernel
+    void pause(Duration duration);
+    void stop();
+    void releaseEverything();
 
     std::shared_ptr<Thread> mainThread_;
     std::list<Waiter*> waits_;
     Waiter* ender_ = nullptr;
     int running_ = 0;
     char before_ = 0, after_ = 0;  // what the thread checker is told about run()
-    std::atomic<bool> ending_ = false;
+    std::atomic<bool> ending_ = false, killed_ = false;
+    std::atomic<int64_t> unfinishedJobs_ = 0;
+    std::vector<Job> whenEnding_;
+    std::list<Job> takenBack_;  // its timers and watches, from the stop until they are released
+    bool takesLastJobs_ = false;
+    std::deque<Job> lastJobs_;                                 // posted by destructors, when no other thread is left
     std::array<std::atomic<Slot*>, mostSharedTypes> slots_{};  // read without a lock
     std::vector<Slot*> made_;
     std::map<const NSObject*, std::pair<uint64_t, std::shared_ptr<NSObject>>> held_;  // with the order of holding

@@ -1,5 +1,7 @@
 #include "platform/dispatch/queue.h"
 
+#include <system_error>
+
 #include "platform/dispatch/context.h"
 
 namespace dulm {
@@ -51,48 +53,57 @@ void Queue::post(Job job, LoopMode mode) {
     publishes(item.get());
     {
         Kernel kernel(process_.engine);
-        if (!process_.ending_) enqueue(std::move(item));
+        if (!process_.ending_)
+            enqueue(std::move(item));
+        else if (process_.takesLastJobs_ && (kind_ != Loop || this == process_.main.get()) && context.process == &process_)
+            process_.lastJobs_.push_back([self = strong(this), item = std::move(item)]() mutable { self->perform(std::move(item), true); });
     }
     process_.engine.maySwitch();
 }
 
 void Queue::enqueue(ItemRef item) {
+    ++process_.unfinishedJobs_;
     const void* published = item.get();
-    if (kind_ == Concurrent) {
-        return process_.start(published, [self = strong(this), item = std::move(item)]() mutable { self->perform(std::move(item)); });
+    if (kind_ == Concurrent && workers_ < mostSideBySide) {
+        ++workers_;
+        return process_.start(published, [self = strong(this), item = std::move(item)]() mutable { self->drain(std::move(item)); });
     }
     items_.push_back(std::move(item));
     if (kind_ == Loop) {
         if (loopWaiter_) process_.engine.wake(*std::exchange(loopWaiter_, nullptr));
-    } else if (!std::exchange(busy_, true)) {
+    } else if (workers_ == 0) {
+        ++workers_;
         process_.start(published, [self = strong(this)] { self->drain(); });
     }
 }
 
-void Queue::perform(ItemRef item) {
+void Queue::perform(ItemRef item, bool evenAtTheEnd) {
     observes(item.get());
     if (process_.engine.simulated()) observes(&process_.before_);
     if (kind_ == Serial) observes(this);
+    process_.engine.countJob(label);
     {
         Inside inside(&process_, kind_ == Loop && this != process_.main.get() ? nullptr : this);
         try {
-            if (!process_.ending_) item->job();
+            if (!process_.ending_ || evenAtTheEnd) item->job();
         } catch (const std::exception& exception) {
             complain(std::string("An exception left a job of the queue \"") + label + "\" and was dropped: " + exception.what());
         }
+        Releasing releasing;
         item.reset();  // what the job held dies here: on this queue, before the next job
     }
     if (kind_ == Serial) publishes(this);
     publishes(&process_.after_);
+    Unseen unseen;
+    --process_.unfinishedJobs_;
 }
 
-void Queue::drain() {  // on a pooled thread that owns the queue
-    for (;;) {
-        ItemRef item;
-        {
+void Queue::drain(ItemRef first) {  // on a pooled thread, one of the queue's workers
+    for (ItemRef item = std::move(first);;) {
+        if (!item) {
             Kernel kernel(process_.engine);
             if (items_.empty()) {
-                busy_ = false;
+                --workers_;
                 return;
             }
             item = std::move(items_.front());
@@ -100,7 +111,7 @@ void Queue::drain() {  // on a pooled thread that owns the queue
             if (item->waiter) return kernel.engine.wake(*item->waiter);  // a thread in sync() owns it now
         }
         try {
-            perform(std::move(item));
+            perform(std::exchange(item, nullptr));
         } catch (const Ended&) {}  // the jobs after it are released, not run
         process_.engine.maySwitch();
     }
@@ -109,17 +120,19 @@ void Queue::drain() {  // on a pooled thread that owns the queue
 /// Whoever owns the queue leaves it to the next.
 void Queue::handOn() {
     if (items_.empty())
-        busy_ = false;
+        --workers_;
     else
         process_.start(this, [self = strong(this)] { self->drain(); });
 }
 
 /// Releases the jobs of a loop that nobody will turn again.
 void Queue::dropItems() {
+    Releasing releasing;
     std::deque<ItemRef> dropped;
     {
         Kernel kernel(process_.engine);
         dropped.swap(items_);
+        process_.unfinishedJobs_ -= int64_t(dropped.size());
     }
     for (auto& item : dropped) observes(item.get());
 }
@@ -131,6 +144,22 @@ void Queue::rememberWait() {
     Kernel kernel(process_.engine);
     if (from->waitedFor_.count(id_)) fail(from->label + " waits for " + label + ", and " + label + " has waited for " + from->label);
     waitedFor_.insert(from->id_);
+}
+
+void Queue::waitForTurn() {
+    Waiter waiter;
+    const auto item = std::make_shared<Item>(Item{.waiter = &waiter});
+    items_.push_back(item);
+    if (!mayThrowEnded()) {  // at the end, too, whoever has the queue hands it on
+        process_.engine.wait(waiter, never);
+        return;
+    }
+    try {
+        Process::current().wait(waiter, never);
+    } catch (const Ended&) {
+        if (!std::erase(items_, item)) handOn();  // it was this thread's turn already
+        throw;
+    }
 }
 
 void Queue::sync(const Job& job) {
@@ -145,18 +174,11 @@ void Queue::sync(const Job& job) {
     if (kind_ == Loop) return syncOnLoop(job);
     if (kind_ == Serial) {
         Kernel kernel(process_.engine);
-        if (std::exchange(busy_, true)) {
-            auto item = std::make_shared<Item>();
-            Waiter waiter;
-            item->waiter = &waiter;
-            items_.push_back(item);
-            try {
-                Process::current().wait(waiter, never);
-            } catch (const Ended&) {
-                if (!std::erase(items_, item)) handOn();  // it was this thread's turn already
-                throw;
-            }
-        }
+        while (process_.runLastJob()) {}
+        if (workers_ == 0)
+            ++workers_;
+        else
+            waitForTurn();
     }
     struct Release {
         Queue* queue;
@@ -191,12 +213,15 @@ void Queue::syncOnLoop(const Job& job) {
             job();
         } catch (const std::exception&) { call->thrown = std::current_exception(); }
     });
-    try {
+    {
+        struct Abandon {  // the job uses the caller's frame: it is over before this returns, or never runs
+            Call& call;
+            ~Abandon() {
+                std::lock_guard guard(call.running);
+                call.abandoned = true;
+            }
+        } abandon{*call};
         call->done.wait();
-    } catch (const Ended&) {  // the job uses the caller's frame: it is over before this returns, or never runs
-        std::lock_guard guard(call->running);
-        call->abandoned = true;
-        throw;
     }
     if (auto thrown = std::exchange(call->thrown, nullptr)) std::rethrow_exception(thrown);
 }
@@ -204,14 +229,17 @@ void Queue::syncOnLoop(const Job& job) {
 // Timers
 
 std::shared_ptr<Timer> Queue::after(Duration delay, Job job, Duration every) {
-    return timer(delay, std::move(job), every, LoopMode::Common);
+    return timer(delay, std::move(job), every, LoopMode::Common, false);
 }
 
-std::shared_ptr<Timer> Queue::timer(Duration delay, Job job, Duration every, LoopMode mode) {
+std::shared_ptr<Timer> Queue::afterInOrder(Duration delay, Job job) { return timer(delay, std::move(job), {}, LoopMode::Common, true); }
+
+std::shared_ptr<Timer> Queue::timer(Duration delay, Job job, Duration every, LoopMode mode, bool keepsOrder) {
     auto timer = make<Timer>();
     timer->queue_ = strong(this);
     timer->mode_ = mode;
     timer->every_ = every;
+    timer->keepsOrder_ = keepsOrder || delay <= Duration(0);
     timer->block_ = std::make_shared<Job>(std::move(job));
     const Duration now = process_.engine.now();
     timer->arm(delay >= never - now ? never : now + std::max(delay, Duration(0)));
@@ -230,10 +258,11 @@ void Timer::arm(Duration at) {
     publishes(item.get());
     Kernel kernel(queue_->process_.engine);
     if (queue_->process_.ending_ || !block_) return;
-    alarm_ = kernel.engine.setAlarm(at, &queue_->process_, [this, &posts, item = std::move(item)]() mutable {
+    auto ring = [this, &posts, item = std::move(item)]() mutable {
         alarm_.reset();
         posts.enqueue(std::move(item));
-    });
+    };
+    alarm_ = kernel.engine.setAlarm(at, &queue_->process_, std::move(ring), keepsOrder_ ? queue_.get() : nullptr);
 }
 
 void Timer::fire() {
@@ -243,7 +272,16 @@ void Timer::fire() {
         block = every_.count() ? block_ : std::move(block_);
     }
     if (!block) return;
-    (*block)();
+    try {
+        (*block)();
+    } catch (const std::exception&) {
+        repeat();
+        throw;
+    }
+    repeat();
+}
+
+void Timer::repeat() {
     if (!every_.count()) return;
     const Duration now = queue_->process_.engine.now();
     next_ += every_;
@@ -279,23 +317,36 @@ std::shared_ptr<DescriptorWatch> Queue::watch(int descriptor, bool forWriting, J
 
 void DescriptorWatch::arm() {
     auto item = std::make_shared<Queue::Item>();
-    item->job = [self = strong(this)] {
-        std::shared_ptr<Job> block;
-        {
-            Kernel kernel(self->queue_->process_.engine);
-            block = self->block_;
-        }
-        if (!block) return;
-        (*block)();
-        self->arm();
-    };
+    item->job = [self = strong(this)] { self->fire(); };
     publishes(item.get());
-    Kernel kernel(queue_->process_.engine);
-    if (queue_->process_.ending_ || !block_) return;
-    watch_ = kernel.engine.watch(descriptor_, forWriting_, &queue_->process_, [this, item = std::move(item)]() mutable {
-        watch_ = 0;
-        queue_->enqueue(std::move(item));
-    });
+    {
+        Kernel kernel(queue_->process_.engine);
+        if (queue_->process_.ending_ || !block_) return;
+        watch_ = kernel.engine.watch(descriptor_, forWriting_, &queue_->process_, [this, item = std::move(item)]() mutable {
+            watch_ = 0;
+            queue_->enqueue(std::move(item));
+        });
+        if (watch_) return;
+        error_ = errno;
+    }
+    complain("The descriptor " + std::to_string(descriptor_) + " can't be watched: " + std::generic_category().message(error_));
+    invalidate();
+}
+
+void DescriptorWatch::fire() {
+    std::shared_ptr<Job> block;
+    {
+        Kernel kernel(queue_->process_.engine);
+        block = block_;
+    }
+    if (!block) return;
+    try {
+        (*block)();
+    } catch (const std::exception&) {
+        arm();
+        throw;
+    }
+    arm();
 }
 
 void DescriptorWatch::invalidate() {

@@ -26,8 +26,10 @@ private:
     friend class RunLoop;
     void arm(Duration at);
     void fire();
+    void repeat();
     QueueRef queue_;
     LoopMode mode_ = LoopMode::Common;
+    bool keepsOrder_ = false;
     Duration every_{}, next_{};
     std::shared_ptr<Job> block_;  // guarded by the kernel, like alarm_
     std::optional<Engine::Alarm> alarm_;
@@ -37,10 +39,14 @@ private:
 class DescriptorWatch : public NSObject {
 public:
     void invalidate();  // before the descriptor is closed
+    /// The system's error number (such as EBADF) when the descriptor can't be watched: then the block is never run.
+    int error() const { return error_; }
 
 private:
     friend class Queue;
     void arm();
+    void fire();
+    std::atomic<int> error_ = 0;
     QueueRef queue_;
     int descriptor_ = -1;
     bool forWriting_ = false;
@@ -49,10 +55,11 @@ private:
 };
 
 /// Runs jobs: the main queue on the main thread, a serial queue one after the other on any thread, a concurrent one side
-/// by side. A job and all that it holds die on the queue, before the next job.
+/// by side, up to `mostSideBySide`. A job and all that it holds die on the queue, before the next job.
 class Queue : public NSObject {
 public:
     enum Kind { Loop, Serial, Concurrent };
+    static constexpr int mostSideBySide = 64;
     Queue(Kind kind, std::string label, Process& process, QueueRef target = nullptr);
     /// A serial queue; with a target its jobs run on that queue, in turn with the target's own.
     static QueueRef serial(std::string label, QueueRef target = nullptr);
@@ -64,13 +71,19 @@ public:
     /// At once, on the calling thread, when the queue's turn comes; the main queue's jobs run on the main thread. Between
     /// two queues only one may ever wait for the other: the reverse ends the program, even if it would have gone well.
     void sync(const Job& job);
+    /// Of timers that are due together any may go first; only those without a delay keep their order.
     std::shared_ptr<Timer> after(Duration delay, Job job, Duration every = {});
+    /// For what travels on a wire: of the jobs that a serial queue is given this way, none overtakes one that is due with it.
+    std::shared_ptr<Timer> afterInOrder(Duration delay, Job job);
     std::shared_ptr<DescriptorWatch> whenReadable(int descriptor, Job job) { return watch(descriptor, false, std::move(job)); }
     std::shared_ptr<DescriptorWatch> whenWritable(int descriptor, Job job) { return watch(descriptor, true, std::move(job)); }
     bool isCurrent() const;
     bool isConcurrent() const { return kind_ == Concurrent; }
     /// At once when the caller is on this queue already, else later.
-    void perform(Job job) { isCurrent() ? job() : async(std::move(job)); }
+    void perform(Job job) {
+        if (isCurrent()) return job();
+        async(std::move(job));
+    }
 
     /// A value that code running on this queue, or on queues that target it, finds by `Queue::specific(key)`.
     void setSpecific(const void* key, std::shared_ptr<void> value) { attach(key, std::move(value)); }
@@ -91,13 +104,14 @@ private:
     };
     using ItemRef = std::shared_ptr<Item>;
     std::shared_ptr<DescriptorWatch> watch(int descriptor, bool forWriting, Job job);
-    std::shared_ptr<Timer> timer(Duration delay, Job job, Duration every, LoopMode mode);
+    std::shared_ptr<Timer> timer(Duration delay, Job job, Duration every, LoopMode mode, bool keepsOrder);
     void post(Job job, LoopMode mode);
     void enqueue(ItemRef item);  // kernel
-    void drain();
-    void perform(ItemRef item);
+    void drain(ItemRef first = nullptr);
+    void perform(ItemRef item, bool evenAtTheEnd = false);
     void handOn();  // kernel
     void rememberWait();
+    void waitForTurn();  // kernel
     void syncOnLoop(const Job& job);
     void dropItems();
 
@@ -105,7 +119,7 @@ private:
     Process& process_;
     const QueueRef target_;
     std::deque<ItemRef> items_;
-    bool busy_ = false;
+    int workers_ = 0;               // threads that run its jobs; a serial queue has at most one
     Waiter* loopWaiter_ = nullptr;  // the loop's thread, while it waits for a job
     const uint64_t id_;
     std::set<uint64_t> waitedFor_;  // ids of the queues whose jobs have waited for this one

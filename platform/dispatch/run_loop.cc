@@ -11,7 +11,7 @@ RunLoop& RunLoop::current() { return Thread::current().loop(); }
 void RunLoop::perform(Job job, LoopMode mode) { queue_->post(std::move(job), mode); }
 
 std::shared_ptr<Timer> RunLoop::after(Duration delay, Job job, Duration every, LoopMode mode) {
-    return queue_->timer(delay, std::move(job), every, mode);
+    return queue_->timer(delay, std::move(job), every, mode, false);
 }
 
 void RunLoop::performAfterDelay(const std::shared_ptr<NSObject>& target, const void* selector, Duration delay, Job job) {
@@ -82,7 +82,7 @@ bool RunLoop::run(Duration atMost, const std::function<bool()>& until, LoopMode 
             if (std::exchange(stopped_, false)) break;
             item = take();
             if (!item && (toldWaiting || observers_.empty())) {
-                Waiter waiter;
+                Waiter waiter{.outlastsTimers = true};
                 queue_->loopWaiter_ = &waiter;
                 struct Gone {
                     Queue& queue;

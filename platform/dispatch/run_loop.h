@@ -19,6 +19,9 @@ public:
     std::shared_ptr<DescriptorWatch> whenReadable(int descriptor, Job job) { return queue_->whenReadable(descriptor, std::move(job)); }
     std::shared_ptr<DescriptorWatch> whenWritable(int descriptor, Job job) { return queue_->whenWritable(descriptor, std::move(job)); }
 
+    /// For whoever wants a queue to call back on. (Only the main thread's counts as current while its jobs run.)
+    const QueueRef& queue() const { return queue_; }
+
     /// A call that its target can take back. Holds the target until then.
     void performAfterDelay(const std::shared_ptr<NSObject>& target, const void* selector, Duration delay, Job job);
     void cancelPerformRequests(const NSObject* target, const void* selector = nullptr);  // no selector: all of the target's

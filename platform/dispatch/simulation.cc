@@ -10,6 +10,9 @@
 
 namespace dulm {
 
+constexpr size_t mostAlarmsInARace = 16;  // of ten thousand that are due together, choosing among all would be slow
+static const char afterAllTimers = 0;     // the line of the waiters that outlast them
+
 // Real threads that hand on a baton: one runs, the others wait for it. They are kept between worlds.
 struct Simulation::Thread {
     std::atomic<int> baton{0};
@@ -90,8 +93,10 @@ void Simulation::maySwitch() {
 bool Simulation::wait(Waiter& waiter, Duration deadline) {
     waiter.thread = Thread::self;
     std::optional<Alarm> alarm;
-    if (deadline != never)
-        alarm = setAlarm(deadline, nullptr, [&] { ready_.push_back({static_cast<Thread*>(std::exchange(waiter.thread, nullptr)), {}}); });
+    const auto timeOut = [&] {
+        if (auto* thread = static_cast<Thread*>(std::exchange(waiter.thread, nullptr))) ready_.push_back({thread, {}});
+    };
+    if (deadline != never) alarm = setAlarm(deadline, nullptr, timeOut, waiter.outlastsTimers ? &afterAllTimers : nullptr);
     if (!waiter.woken) yield(false);
     if (alarm) cancelAlarm(*alarm);
     return waiter.woken;
@@ -102,10 +107,40 @@ void Simulation::wake(Waiter& waiter) {
     if (auto* thread = static_cast<Thread*>(std::exchange(waiter.thread, nullptr))) ready_.push_back({thread, {}});
 }
 
+void Simulation::countJob(const std::string& queue) {
+    Unseen unseen;
+    if (++jobsAtThisInstant_ > mostJobsAtOneInstant)
+        fail("time can't move on: jobs post each other for ever, the last on the queue " + queue);
+}
+
+/// The end when only waiters that outlast the timers are due.
+std::map<Engine::Alarm, Engine::Ringing>::iterator Simulation::chooseDueAlarm() {
+    std::vector<decltype(alarms_)::iterator> racing;
+    size_t seen = 0;
+    for (auto alarm = alarms_.begin(); alarm != alarms_.end() && alarm->first.first <= now_ && seen < mostAlarmsInARace; ++alarm) {
+        const void* line = alarm->second.line;
+        if (line == &afterAllTimers) continue;
+        ++seen;
+        const bool mustWait = line && std::any_of(racing.begin(), racing.end(), [&](auto& one) { return one->second.line == line; });
+        if (!mustWait) racing.push_back(alarm);
+    }
+    if (racing.empty()) return alarms_.end();
+    return racing.size() == 1 ? racing.front() : racing[random() % racing.size()];
+}
+
 void Simulation::advance() {
     if (alarms_.empty()) fail("everybody waits for somebody, and no timer is set");
-    now_ = std::max(now_, alarms_.begin()->first.first);
-    cancelAlarm(alarms_.begin()->first)();
+    if (const Duration next = alarms_.begin()->first.first; next > now_) {
+        now_ = next;
+        jobsAtThisInstant_ = 0;
+    }
+    auto alarm = chooseDueAlarm();
+    if (alarm == alarms_.end()) return cancelAlarm(alarms_.begin()->first)();
+    do {  // the next may ring before anybody has heard this one
+        const bool isInLine = alarm->second.line;
+        cancelAlarm(alarm->first)();
+        alarm = isInLine ? alarms_.end() : chooseDueAlarm();
+    } while (alarm != alarms_.end() && random() % 2);
 }
 
 void Simulation::give(Thread* next) {

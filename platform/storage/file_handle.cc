@@ -58,6 +58,7 @@ Result<uint64_t> NSFileHandle::seekToEnd() { return move(0, SEEK_END); }
 Result<uint64_t> NSFileHandle::offset() { return move(0, SEEK_CUR); }
 
 Result<> NSFileHandle::truncate(uint64_t length) {
+    if (Process::currentIsKilled()) return {};
     if (::ftruncate(descriptor_, off_t(length)) != 0) return fileError(errno, path_, true);
     auto moved = seek(length);
     return moved ? Result<>() : moved.error();

@@ -167,6 +167,7 @@ int NSFileManager::writeAll(int descriptor, std::string_view bytes, const std::s
     if (fault) {
         if (const int refused = fault(path)) return refused;
     }
+    if (Process::currentIsKilled()) return 0;
     while (!bytes.empty()) {
         const ssize_t written = ::write(descriptor, bytes.data(), bytes.size());
         if (written < 0 && errno != EINTR) return errno;
@@ -182,6 +183,7 @@ int NSFileManager::writeAll(int descriptor, std::string_view bytes, const std::s
 }
 
 Result<> NSFileManager::write(const Data& data, const std::string& path, bool flush) {
+    if (Process::currentIsKilled()) return {};
     flush = flush && !simulated_;  // no simulated power cut reaches the disk
     // The unfinished file lies where nobody lists it, and where a crash may leave it.
     const bool ours = path.starts_with(homeFolder() + "/");
@@ -189,6 +191,7 @@ Result<> NSFileManager::write(const Data& data, const std::string& path, bool fl
     const Descriptor file{::mkostemp(unfinished.data(), O_CLOEXEC)};
     if (file.number < 0) return fileError(errno, path, true);
     int error = writeAll(file.number, data.view(), path);
+    if (Process::currentIsKilled()) return {};  // in the middle of it
     if (!error && flush && ::fsync(file.number) != 0) error = errno;
     if (!error && simulated_) ::unlink(path.c_str());  // a disk takes a millisecond to replace a file, and a simulated world has no witness
     if (!error && ::rename(unfinished.c_str(), path.c_str()) != 0) error = errno;
@@ -204,11 +207,13 @@ Result<> NSFileManager::write(const Data& data, const std::string& path, bool fl
 }
 
 Result<> NSFileManager::move(const std::string& from, const std::string& to) {
+    if (Process::currentIsKilled()) return {};
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return {};
     return fileError(errno, errno == EEXIST ? to : from, true);
 }
 
 Result<> NSFileManager::remove(const std::string& path) {
+    if (Process::currentIsKilled()) return {};
     std::error_code error;
     const auto removed = fs::remove_all(path, error);
     if (error) return fileError(error.value(), path, true);

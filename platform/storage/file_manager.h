@@ -28,7 +28,7 @@ struct FileAttributes {
 
 /// The files of the running process: its folders, all of them below one home folder, and what can be done with a file as
 /// a whole. (For a part of a file see NSFileHandle.) What fails says so with an error of NSCocoaErrorDomain that holds
-/// the system's own reason. May be used on any thread.
+/// the system's own reason. May be used on any thread. A process that was killed changes no file any more.
 class NSFileManager : public NSObject {
 public:
     enum ErrorCode {
@@ -83,13 +83,15 @@ public:
     Result<FileAttributes> attributes(const std::string& path);
     Result<> setProtection(const std::string& path, const std::string& protection);
 
-    /// Reads a file that this application wrote earlier. One that can't be read, or that `decode` refuses, is damaged: it
-    /// is moved aside, so that the next write can't destroy what may still be saved from it, and logged.
+    /// Reads a file that this application wrote earlier. One that `decode` refuses is damaged: it is moved aside, so that the
+    /// next write can't destroy what may still be saved from it, and logged. One that only can't be read now stays. So after a
+    /// failure, whoever still finds that it `exists` must not write over it.
     template <class T>
     Result<T> readOrSetAside(const std::string& path, Result<T> (*decode)(const Data&)) {
-        auto data = read(path);
-        auto decoded = data ? decode(*data) : Result<T>(data.error());
-        if (!decoded && (data || data.error().code() != ReadNoSuchFile)) setAside(path, decoded.error());
+        const auto data = read(path);
+        if (!data) return data.error();
+        auto decoded = decode(*data);
+        if (!decoded) setAside(path, decoded.error());
         return decoded;
     }
     void setAside(const std::string& path, const NSError& reason);

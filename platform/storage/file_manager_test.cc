@@ -112,19 +112,16 @@ TEST_F(FileManager, ProtectionStaysWithTheFile) {
 }
 
 TEST_F(FileManager, ADamagedFileIsSetAside) {
-    static std::vector<std::string> complaints;
-    complaints.clear();
-    setComplaintListener([](const std::string& what) { complaints.push_back(what); });
+    world.expectComplaint("is damaged");
     auto refuse = +[](const Data&) -> Result<int> { return NSError("test", 1); };
     for (const char* text : {"first", "second"}) {
         put(at("settings"), text);
         EXPECT_FALSE(files.readOrSetAside(at("settings"), refuse));
     }
     EXPECT_FALSE(files.readOrSetAside(at("settings"), refuse));  // now there is none, which is no damage
-    setComplaintListener(nullptr);
     EXPECT_EQ(get(at("settings.damaged-1")), "first");
     EXPECT_EQ(get(at("settings.damaged-2")), "second");
-    EXPECT_EQ(complaints.size(), 2u);
+    EXPECT_EQ(world.complaints().size(), 2u);
 }
 
 TEST_F(FileManager, HandleReadsAndWritesWhereItStands) {

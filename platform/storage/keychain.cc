@@ -67,6 +67,11 @@ private:
     void read() {
         const std::string keyPath = folder_ + "/key";
         auto key = files_.read(keyPath);
+        if (key && key->size() != keySize) {  // nothing can be opened with it: the items follow it aside below
+            files_.setAside(keyPath, cocoaError(NSFileManager::ReadCorrupt, "it isn’t a key"));
+            if (files_.exists(keyPath)) return refuse("its key is damaged");
+            key = files_.read(keyPath);
+        }
         if (!key && key.error().code() == NSFileManager::ReadNoSuchFile) {
             key = Data(randomBytes(keySize));
             if (auto written = files_.write(*key, keyPath); !written) key = written.error();

@@ -33,7 +33,7 @@ inline constexpr OSStatus errSecSuccess = 0, errSecIO = -36, errSecParam = -50, 
 // groups. Every attribute that a query gives must match, also the stored bytes (kSecValueData, kSecAttrGeneric), so an
 // update whose query holds the bytes as last read fails with "not found" when somebody else was faster. An attribute left
 // out matches anything; one that is there but null is a mistake (errSecParam). May be used on any thread, from several
-// programs at once.
+// programs at once. The key lies beside the items, so it is only the files' mode that keeps other users from them.
 
 /// The first match, or all with kSecMatchLimitAll (an array, the oldest first). It comes as its attributes when the query
 /// asks for kSecReturnAttributes, with data and reference among them if asked for; else as the data or the reference alone.

@@ -24,10 +24,6 @@ Value find(Dictionary query) {
 
 struct KeychainTest : testing::Test {
     SimulatedWorld world;
-    KeychainTest() {
-        setComplaintListener([](const std::string&) {});
-    }
-    ~KeychainTest() override { setComplaintListener(nullptr); }
 };
 
 TEST_F(KeychainTest, MatchesEveryGivenAttribute) {
@@ -111,10 +107,22 @@ TEST_F(KeychainTest, ADiskThatRefusesChangesNothingAndADamagedFileIsKept) {
 
     std::string bytes = files.read(path)->string();
     bytes[bytes.size() / 2] ^= 1;
+    world.expectComplaint("is damaged");
     ASSERT_TRUE(files.write(Data(bytes), path));
     EXPECT_EQ(find(item("s", "a")), Value(errSecItemNotFound));
     EXPECT_EQ(SecItemAdd(item("s", "b")), errSecSuccess);
     EXPECT_EQ(files.read(path + ".damaged-1")->string(), bytes);
+}
+
+TEST_F(KeychainTest, AnEmptyKeyIsSetAsideWithWhatItLocked) {
+    auto& files = NSFileManager::defaultManager();
+    const std::string folder = Keychain::keychain().folder;
+    EXPECT_EQ(SecItemAdd(item("s", "a")), errSecSuccess);
+    ASSERT_TRUE(files.write(Data(), folder + "/key"));
+    world.expectComplaint("is damaged");
+    EXPECT_EQ(SecItemAdd(item("s", "b")), errSecSuccess);
+    EXPECT_EQ(find(item("s", "b")), Value());
+    EXPECT_TRUE(files.exists(folder + "/items.damaged-1"));
 }
 
 TEST(KeychainPrograms, CountTogetherWithoutLosingOne) {

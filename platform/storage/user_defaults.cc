@@ -24,9 +24,18 @@ NSUserDefaults& NSUserDefaults::suiteNamed(const std::string& name) {
     return *suite;
 }
 
-void NSUserDefaults::load() {
-    if (std::exchange(loaded_, true)) return;
-    if (auto settings = NSFileManager::defaultManager().readOrSetAside(path_, dictionaryFromPropertyList)) stored_ = std::move(*settings);
+/// False while there is a file that can't be read. What was written meanwhile is newer than what it holds.
+bool NSUserDefaults::load() {
+    if (loaded_) return true;
+    auto& files = NSFileManager::defaultManager();
+    auto settings = files.readOrSetAside(path_, dictionaryFromPropertyList);
+    if (!settings && files.exists(path_)) return false;
+    if (settings) {
+        for (auto& [key, value] : *settings)
+            if (!removedUnread_.contains(key)) stored_.emplace(key, value);
+    }
+    loaded_ = true;
+    return true;
 }
 
 Value NSUserDefaults::objectForKey(const std::string& key) {
@@ -42,13 +51,13 @@ void NSUserDefaults::setObject(const Value& value, const std::string& key) {
         throw NSException(NSException::invalidArgument, "Not a setting, “" + key + "”: " + kept.error().localizedDescription());
     {
         std::lock_guard guard(lock_);
-        load();
+        if (!load() && value.isNull()) removedUnread_.insert(key);
         if (value.isNull())
             stored_.erase(key);
         else
             stored_.insert_or_assign(key, value);
         ++changes_;
-        if (!std::exchange(saveIsComing_, true)) Process::current().background->async(weakly(this, [this] { save(false); }));
+        if (!std::exchange(saveIsComing_, true)) Process::current().background->async(weakly(this, [this] { save(); }));
     }
     NSNotificationCenter::defaultCenter().post(didChangeNotification, strong(this));
 }
@@ -58,30 +67,33 @@ void NSUserDefaults::registerDefaults(const Dictionary& defaults) {
     for (auto& [key, value] : defaults) registered_.insert_or_assign(key, value);
 }
 
-bool NSUserDefaults::synchronize() { return save(true); }
+bool NSUserDefaults::synchronize() { return save(); }
 
-bool NSUserDefaults::save(bool flush) {
+bool NSUserDefaults::save() {
     std::lock_guard order(saving_);
     Dictionary settings;
     uint64_t changes;
     {
         std::lock_guard guard(lock_);
         saveIsComing_ = false;
-        if ((flush ? flushed_ : saved_) == changes_) return true;
+        if (saved_ == changes_) return true;
+        if (!load()) {
+            complain("Settings not saved yet: “" + path_ + "” can't be read, and would be lost.");
+            return false;
+        }
         settings = stored_;
         changes = changes_;
     }
     auto& files = NSFileManager::defaultManager();
     const auto file = propertyListFromValue(settings);
     Result<> written = file ? files.makeFolder(parentOfPath(path_)) : file.error();
-    if (written) written = files.write(*file, path_, flush);
+    if (written) written = files.write(*file, path_);
     if (!written) {
         complain("Settings not saved yet: " + written.error().localizedDescription());
         return false;
     }
     std::lock_guard guard(lock_);
     saved_ = changes;
-    if (flush) flushed_ = changes;
     return true;
 }
 

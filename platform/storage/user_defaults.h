@@ -19,7 +19,7 @@ public:
     static NSUserDefaults& suiteNamed(const std::string& name);
 
     explicit NSUserDefaults(std::string path) : path_(std::move(path)) {}  // for suiteNamed only
-    ~NSUserDefaults() override { save(false); }
+    ~NSUserDefaults() override { save(); }
 
     Value objectForKey(const std::string& key);
     // Of another type is as good as none: absent, 0 or false.
@@ -38,7 +38,8 @@ public:
     void removeObject(const std::string& key) { setObject({}, key); }
     /// Adds to what was registered before.
     void registerDefaults(const Dictionary& defaults);
-    /// Everything to the disk now, safe from a power cut. False while the disk refuses; the next write or call tries again.
+    /// Everything to the disk now, safe from a power cut. False while the disk refuses, or the file that is there can't be
+    /// read; the next write or call tries again.
     bool synchronize();
 
 private:
@@ -48,15 +49,16 @@ private:
         auto* found = value.getIf<T>();
         return found ? std::optional<T>(*found) : std::nullopt;
     }
-    void load();
-    bool save(bool flush);
+    bool load();
+    bool save();
 
     const std::string path_;
     Lock saving_;  // one file at a time, the newest last
     Lock lock_;    // guards what follows
     bool loaded_ = false, saveIsComing_ = false;
     Dictionary stored_, registered_;
-    uint64_t changes_ = 0, saved_ = 0, flushed_ = 0;  // how many changes there were, and how many the disk has
+    std::set<std::string> removedUnread_;  // while the file couldn't be read
+    uint64_t changes_ = 0, saved_ = 0;     // how many changes there were, and how many the disk has
 };
 
 }  // namespace dulm

@@ -1,6 +1,7 @@
 #include "platform/storage/user_defaults.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cerrno>
 
@@ -23,9 +24,7 @@ protected:
         world.reset();
         world.emplace();
         NSFileManager::defaultManager().setHomeFolder(home.path);
-        setComplaintListener([](const std::string&) {});
     }
-    ~UserDefaults() override { setComplaintListener(nullptr); }
     NSUserDefaults& settings() { return NSUserDefaults::standardUserDefaults(); }
     const std::string file = "/Library/Preferences/Standard.plist";
     TemporaryFolder home;
@@ -81,6 +80,7 @@ TEST_F(UserDefaults, RefusesWhatItCannotStoreAndKeepsTheRest) {
 TEST_F(UserDefaults, SurvivesADiskThatRefusesAndADamagedFile) {
     auto& files = NSFileManager::defaultManager();
     settings().setObject(1, "a");
+    world->expectComplaint("not saved yet");
     files.setWriteFault([](const std::string&) { return ENOSPC; });
     settings().setObject(2, "a");
     EXPECT_FALSE(settings().synchronize());
@@ -94,9 +94,40 @@ TEST_F(UserDefaults, SurvivesADiskThatRefusesAndADamagedFile) {
     ASSERT_TRUE(NSFileManager::defaultManager().write(Data("bplist00 half a fi"), home.path + file));
     EXPECT_EQ(dictionaryFromFile(home.path + file), std::nullopt);
     launch();
+    world->expectComplaint("is damaged");
     settings().setObject(3, "b");
     EXPECT_TRUE(settings().objectForKey("a").isNull());
     EXPECT_EQ(NSFileManager::defaultManager().read(home.path + file + ".damaged-1")->string(), "bplist00 half a fi");
+}
+
+TEST_F(UserDefaults, AFileThatCannotBeReadForAWhileIsNeitherSetAsideNorWrittenOver) {
+    for (const char* key : {"kept", "changed", "removed"}) settings().setObject(1, key);
+    launch();
+    world->expectComplaint("can't be read");
+    NSUserDefaults& unread = settings();
+    rlimit usual;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit noDescriptors{0, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &noDescriptors), 0);
+    unread.setObject(2, "changed");
+    unread.removeObject("removed");
+    EXPECT_FALSE(unread.synchronize());
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+    EXPECT_TRUE(unread.synchronize());
+    EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"kept", 1}, {"changed", 2}}));
+}
+
+TEST_F(UserDefaults, AKillLosesWhatWasNotSavedYet) {
+    settings().setObject(1, "a");
+    ASSERT_TRUE(settings().synchronize());
+    NSFileManager::defaultManager().setWriteFault([&](const std::string&) {
+        world->phone.kill();
+        return 0;
+    });
+    settings().setObject(2, "a");
+    world->run(1s);
+    launch();
+    EXPECT_EQ(settings().integerForKey("a"), 1);
 }
 
 TEST(UserDefaultsThreads, WriteSideBySide) {

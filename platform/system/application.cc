@@ -11,6 +11,7 @@ static void post(const char* name, Dictionary userInfo = {}) {
 
 void UIApplication::finishLaunching(bool inBackground, Dictionary launchOptions) {
     livesOn(mainQueue());
+    Process::current().whenEnding(weakly(this, [this] { terminate(); }));
     if (inBackground) state_ = Background;
     post(UIApplicationDidFinishLaunchingNotification, std::move(launchOptions));
     if (inBackground) return;

@@ -54,7 +54,7 @@ public:
     void enterBackground();  // background tasks then have `backgroundTimeLimit` to end
     void enterForeground();
     void receiveMemoryWarning();
-    void terminate();
+    void terminate();  // the orderly end of its process does it, once the application has been launched
     void setBackgroundRefreshStatus(UIBackgroundRefreshStatus status);
 
     /// Time to finish something after the user has left. 0 (`UIBackgroundTaskInvalid`) when none is given. The handler is

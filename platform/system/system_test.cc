@@ -67,6 +67,17 @@ TEST(NotificationCenter, WhatAGoneObserverHeldMayLeaveToo) {
     center.post("n");
 }
 
+TEST(Application, IsToldOfTheOrderlyEndOfItsProcess) {
+    SimulatedWorld world;
+    int told = 0;
+    const auto observer = make<NSObject>();
+    NSNotificationCenter::defaultCenter().addObserver(observer.get(), UIApplicationWillTerminateNotification, nullptr,
+                                                      [&](auto&) { ++told; });
+    UIApplication::sharedApplication().finishLaunching();
+    world.phone.end();
+    EXPECT_EQ(told, 1);
+}
+
 TEST(Application, BackgroundTasksExpireOnTheMainThread) {
     SimulatedWorld world;
     auto& application = UIApplication::sharedApplication();

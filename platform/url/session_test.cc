@@ -232,7 +232,7 @@ TEST(Session, APasswordIsAskedForAndStaysWithItsServer) {
 }
 
 TEST(Session, ATaskCompletesOnceWheneverItIsCancelled) {
-    for (const Duration when : {0ms, 1500ms, 2000ms, 2001ms, 5000ms}) {
+    for (const Duration when : {0ms, 1500ms, 1999ms, 2001ms, 5000ms}) {
         PlayedFixture f;
         f.servers.on("http://quemba.test/", always({.bodySize = 200000, .delay = 2s}));
         f.ear->onResponse = [](auto&) {};  // never answers

@@ -5,9 +5,12 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <array>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <deque>
 #include <filesystem>
 
 #include "simulator/command/program.h"
@@ -18,26 +21,55 @@ namespace dulm {
 
 namespace {
 
-/// One of the three programs, started as a process of its own. What it says comes out with its name before it.
+constexpr size_t logLinesKept = 5;  // a program that stops itself says why in its last ones
+
+struct LinePipe {
+    int descriptor = -1;  // once the other end is closed
+    std::string unfinished;
+
+    bool isReady() const {
+        pollfd asked{descriptor, POLLIN, 0};
+        return poll(&asked, 1, 0) > 0;
+    }
+
+    std::vector<std::string> readLines() {
+        char bytes[4096];
+        const ssize_t count = ::read(descriptor, bytes, sizeof bytes);
+        if (count > 0)
+            unfinished.append(bytes, size_t(count));
+        else if (count == 0 || errno != EINTR)
+            ::close(std::exchange(descriptor, -1));
+        std::vector<std::string> lines;
+        for (size_t end; (end = unfinished.find('\n')) != std::string::npos; unfinished.erase(0, end + 1))
+            lines.push_back(unfinished.substr(0, end));
+        return lines;
+    }
+};
+
+/// One of the three programs, started as a process of its own. What it says comes out with its name before it; of a log
+/// that isn't shown, the end comes out when the program crashes.
 class Part {
 public:
     Part(std::string name, std::vector<std::string> arguments, bool showLog)
         : name_(std::move(name)), arguments_(std::move(arguments)), showLog_(showLog) {}
 
     void start() {
-        int ends[2];
-        if (pipe2(ends, O_CLOEXEC)) fail("no pipe");
+        int ends[2], logEnds[2];
+        if (pipe2(ends, O_CLOEXEC) || pipe2(logEnds, O_CLOEXEC)) fail("no pipe");
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
-        if (!showLog_) posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+        if (!showLog_) posix_spawn_file_actions_adddup2(&actions, logEnds[1], STDERR_FILENO);
         std::vector<char*> words{const_cast<char*>("dulm"), name_.data()};
         for (auto& argument : arguments_) words.push_back(argument.data());
         words.push_back(nullptr);
         if (posix_spawn(&process_, "/proc/self/exe", &actions, nullptr, words.data(), environ)) fail("can't start " + name_);
         posix_spawn_file_actions_destroy(&actions);
         ::close(ends[1]);
-        output_ = ends[0];
+        ::close(logEnds[1]);
+        output_ = {ends[0]};
+        log_ = {logEnds[0]};
+        lastOfLog_.clear();
     }
 
     void signal(int number) const {
@@ -49,34 +81,51 @@ public:
         start();
     }
 
-    /// Passes on what it said; once it has ended, keeps its status.
+    /// Waits until it says something or ends.
     void read() {
-        char bytes[4096];
-        const ssize_t count = ::read(output_, bytes, sizeof bytes);
-        if (count > 0) {
-            text_.append(bytes, size_t(count));
-            for (size_t end; (end = text_.find('\n')) != std::string::npos; text_.erase(0, end + 1)) say(text_.substr(0, end));
-            return;
+        while (isRunning() && !output_.isReady()) {
+            pollfd both[] = {{output_.descriptor, POLLIN, 0}, {log_.descriptor, POLLIN, 0}};
+            poll(both, std::size(both), -1);
+            readLog();
         }
-        ::close(std::exchange(output_, -1));
+        readWhatIsThere();
+    }
+
+    /// Passes on what it said; once it has ended, keeps its status.
+    void readWhatIsThere() {
+        readLog();
+        if (!output_.isReady()) return;
+        for (const std::string& line : output_.readLines()) say(line);
+        if (output_.descriptor >= 0) return;
+        readLog();
+        if (log_.descriptor >= 0) ::close(std::exchange(log_.descriptor, -1));
         int ended = 0;
         waitpid(std::exchange(process_, 0), &ended, 0);
         status = WIFEXITED(ended) ? WEXITSTATUS(ended) : 1;
-        say("has ended");
+        if (WIFEXITED(ended)) return say("has ended");
+        for (const std::string& line : lastOfLog_) say(line);
+        say(std::string("has crashed: ") + strsignal(WTERMSIG(ended)));
     }
 
     void say(const std::string& line) const { dulm::say(format("%-8@ | %@%@", name_, name_ == "phone" ? "" : "            ", line)); }
     bool isRunning() const { return process_ != 0; }
-    int output() const { return output_; }
+    std::array<int, 2> descriptors() const { return {output_.descriptor, log_.descriptor}; }
     std::optional<int> status;
 
 private:
+    void readLog() {
+        while (log_.isReady()) {
+            for (std::string& line : log_.readLines()) lastOfLog_.push_back(std::move(line));
+            while (lastOfLog_.size() > logLinesKept) lastOfLog_.pop_front();
+        }
+    }
+
     std::string name_;
     std::vector<std::string> arguments_;
     const bool showLog_;
     pid_t process_ = 0;
-    int output_ = -1;
-    std::string text_;
+    LinePipe output_, log_;
+    std::deque<std::string> lastOfLog_;
 };
 
 /// Keys work at once, without Return, as long as this lives.
@@ -134,17 +183,14 @@ int runBoth(const Options& options, bool showLog) {
         watch.signal(SIGTERM);
     };
     while (phone.isRunning() || watch.isRunning() || (!ending && !options.once)) {
-        pollfd ready[] = {{phone.output(), POLLIN, 0},
-                          {watch.output(), POLLIN, 0},
-                          {keyboard.there ? STDIN_FILENO : -1, POLLIN, 0},
-                          {services.output(), POLLIN, 0}};
-        poll(ready, std::size(ready), 500);
+        std::vector<pollfd> ready{{keyboard.there ? STDIN_FILENO : -1, POLLIN, 0}};
+        for (const Part* part : {&phone, &watch, &services})
+            for (const int descriptor : part->descriptors()) ready.push_back({descriptor, POLLIN, 0});
+        poll(ready.data(), ready.size(), 500);
         if (interrupted && !ending) end();
-        if (ready[0].revents) phone.read();
-        if (ready[1].revents) watch.read();
-        if (ready[3].revents) services.read();
+        for (Part* part : {&phone, &watch, &services}) part->readWhatIsThere();
         char key = 0;
-        if (ready[2].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
+        if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
         for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
             if (key == which) part->startOrStop();
         if (key == 'r') watch.signal(SIGUSR1);

@@ -36,6 +36,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     const bool ended = process.run(options.once ? patience : never, [&] { return end.status >= 0; });
     watch->invalidate();
     close(arriving);
+    process.end();
     if (!ended) say("gave up: nothing complete came about in a minute");
     return ended ? end.status.load() : 1;
 }

@@ -1,5 +1,6 @@
 #include "net/runtime/message_loop/descriptor_watch.h"
 
+#include <cerrno>
 #include <utility>
 
 #include "platform/dispatch/run_loop.h"
@@ -15,19 +16,25 @@ bool DescriptorWatch::Start(int descriptor, bool persistent, int mode, Watcher* 
     descriptor_ = descriptor;
     persistent_ = persistent;
     watcher_ = watcher;
-    // The watcher may destroy this, so it is called last.
+    // The watcher may destroy this, so it is called last. Writing is watched first: when both can be done, it is told first.
     dulm::RunLoop& loop = dulm::RunLoop::current();
+    if ((mode & kWrite) && !writable_) {
+        writable_ = loop.whenWritable(descriptor, [this] {
+            if (!persistent_) Stop(writable_);
+            watcher_->OnWritable(descriptor_);
+        });
+    }
     if ((mode & kRead) && !readable_) {
         readable_ = loop.whenReadable(descriptor, [this] {
             if (!persistent_) Stop(readable_);
             watcher_->OnReadable(descriptor_);
         });
     }
-    if ((mode & kWrite) && !writable_) {
-        writable_ = loop.whenWritable(descriptor, [this] {
-            if (!persistent_) Stop(writable_);
-            watcher_->OnWritable(descriptor_);
-        });
+    for (const auto& watch : {writable_, readable_}) {
+        if (!watch || !watch->error()) continue;
+        StopWatching();
+        errno = watch->error();
+        return false;
     }
     return true;
 }

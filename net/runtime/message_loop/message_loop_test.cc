@@ -1,6 +1,7 @@
 #include "net/runtime/message_loop/message_loop.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "net/runtime/threading/thread.h"
@@ -149,16 +150,16 @@ TEST(MessageLoop, ReleasesWhatItHasNotRun) {
                 })] { FAIL(); };
     };
     {
-        MessageLoop loop;
-        runner = loop.task_runner();
-        runner->PostDelayedTask(holding("3"), 2s);
-        runner->PostDelayedTask(holding("2"), 1s);
-        runner->PostTask(holding("1", [&] { EXPECT_TRUE(runner->PostTask(holding("4"))); }));
         struct : MessageLoop::DestructionObserver {
             void WillDestroyCurrentLoop() override { *died += "!"; }
             std::string* died;
         } observer;
         observer.died = &died;
+        MessageLoop loop;
+        runner = loop.task_runner();
+        runner->PostDelayedTask(holding("3"), 2s);
+        runner->PostDelayedTask(holding("2"), 1s);
+        runner->PostTask(holding("1", [&] { EXPECT_TRUE(runner->PostTask(holding("4"))); }));
         loop.AddDestructionObserver(&observer);
     }
     EXPECT_EQ(died, "1234!");
@@ -348,7 +349,31 @@ TEST(DescriptorWatch, TellsOfEachEventOnce) {
     loop.PostDelayedTask([&] { loop.QuitNow(); }, 20ms);
     loop.Run();
     EXPECT_EQ(reader.text, "abx");
-    close(ends[0]), close(ends[1]);
+    for (int end : ends) close(end);
+
+    world.expectComplaint("can't be watched");
+    EXPECT_FALSE(loop.WatchDescriptor(ends[0], true, DescriptorWatch::kRead, reading, &reader));
+    EXPECT_EQ(errno, EBADF);
+}
+
+TEST(DescriptorWatch, TellsWritableBeforeReadable) {
+    dulm::RealWorld world;
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    ASSERT_EQ(write(ends[1], "a", 1), 1);
+    MessageLoop loop(MessageLoop::kLoopIO);
+    struct : DescriptorWatch::Watcher {
+        void OnReadable(int) override { told += 'r'; }
+        void OnWritable(int) override { told += 'w'; }
+        std::string told;
+    } watcher;
+    {
+        DescriptorWatch watch;
+        EXPECT_TRUE(loop.WatchDescriptor(ends[0], false, DescriptorWatch::kRead | DescriptorWatch::kWrite, watch, &watcher));
+        EXPECT_TRUE(world.runUntil([&] { return watcher.told.size() == 2; }));
+    }
+    EXPECT_EQ(watcher.told, "wr");
+    for (int end : ends) close(end);
 }
 
 }  // namespace net

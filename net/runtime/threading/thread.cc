@@ -38,10 +38,10 @@ void ThreadEnd::Run(const Closure& main) {
 void ThreadEnd::Wait() {
     try {
         ended_.Wait();
-    } catch (const dulm::Ended&) {  // the thread's waits are left, too; locks are what still can be waited for
-        AutoLock running(running_);
-        is_given_up_ = true;  // in case that it hasn't begun
-    }
+    } catch (const dulm::Ended&) {}
+    // When the process ends, the wait is cut short. So are the thread's waits; locks are what still can be waited for.
+    AutoLock running(running_);
+    is_given_up_ = true;  // in case that it hasn't begun
 }
 
 // ---- Thread ----

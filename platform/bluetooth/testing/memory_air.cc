@@ -55,19 +55,19 @@ void MemoryRadio::schedule(Role role, uint64_t number, Duration after) {
     Ear& ear = ears_[role];
     const auto alive = ear.listener.lock();  // its queue may be gone with its process
     if (!alive) return;
-    ear.queue->after(after, weakly(this, [this, role, number, listener = ear.listener] {
-                         const auto alive = listener.lock();
-                         if (!alive) return;
-                         Event event;
-                         {
-                             std::lock_guard guard(air_->lock_);
-                             const auto found = ears_[role].untold.find(number);
-                             if (found == ears_[role].untold.end()) return;
-                             event = std::move(found->second);
-                             ears_[role].untold.erase(found);
-                         }
-                         event(*alive);
-                     }));
+    ear.queue->afterInOrder(after, weakly(this, [this, role, number, listener = ear.listener] {
+                                const auto alive = listener.lock();
+                                if (!alive) return;
+                                Event event;
+                                {
+                                    std::lock_guard guard(air_->lock_);
+                                    const auto found = ears_[role].untold.find(number);
+                                    if (found == ears_[role].untold.end()) return;
+                                    event = std::move(found->second);
+                                    ears_[role].untold.erase(found);
+                                }
+                                event(*alive);
+                            }));
 }
 
 void MemoryRadio::setPoweredOn(bool on) {

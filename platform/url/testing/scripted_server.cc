@@ -134,7 +134,7 @@ std::shared_ptr<Exchange> ScriptedServer::begin(ExchangeRequest request, std::we
     if (answer.delay == Duration())
         playing->go();
     else
-        URLLoading::current().queue->after(answer.delay, [playing] { playing->go(); });
+        URLLoading::current().queue->afterInOrder(answer.delay, [playing] { playing->go(); });
     return playing;
 }
 
