@@ -2,16 +2,52 @@
 
 #include <arpa/inet.h>
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
-
-#include <cstring>
 
 namespace dulm {
 
 namespace {
 
-NSError systemError(int code) { return NSError("NSPOSIXErrorDomain", code, {{NSError::localizedDescriptionKey, std::strerror(code)}}); }
+/// An address as the system's calls take and give it.
+struct SystemAddress {
+    union {
+        sockaddr any;
+        sockaddr_in v4;
+        sockaddr_in6 v6{};
+    };
+    socklen_t size = sizeof v6;
+
+    static std::optional<SystemAddress> from(const SocketAddress& address) {
+        SystemAddress made;
+        void* number = &made.v6.sin6_addr;
+        if (address.isIPv6()) {
+            made.v6 = {.sin6_family = AF_INET6, .sin6_port = htons(address.port)};
+        } else {
+            made.v4 = {.sin_family = AF_INET, .sin_port = htons(address.port)};
+            made.size = sizeof made.v4;
+            number = &made.v4.sin_addr;
+        }
+        if (::inet_pton(made.any.sa_family, address.address.c_str(), number) != 1) return std::nullopt;
+        return made;
+    }
+
+    SocketAddress plain() const { return {numberOf(any), ntohs(any.sa_family == AF_INET6 ? v6.sin6_port : v4.sin_port)}; }
+    bool isNobody() const { return any.sa_family == AF_INET6 ? IN6_IS_ADDR_UNSPECIFIED(&v6.sin6_addr) : v4.sin_addr.s_addr == INADDR_ANY; }
+
+    static std::string numberOf(const sockaddr& address) {
+        const void* number = &reinterpret_cast<const sockaddr_in&>(address).sin_addr;
+        if (address.sa_family == AF_INET6) number = &reinterpret_cast<const sockaddr_in6&>(address).sin6_addr;
+        char text[INET6_ADDRSTRLEN] = "";
+        ::inet_ntop(address.sa_family, number, text, sizeof text);
+        return text;
+    }
+};
+
+int newSocket(int family, int type) { return ::socket(family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
+bool mustWait() { return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR; }
+Result<> outcomeOfCall(int returned) { return returned == 0 ? Result<>() : socketError(errno); }
 
 /// Calls once, then watches no more.
 class Readiness {
@@ -19,50 +55,57 @@ public:
     ~Readiness() { stop(); }
     void stop() {
         if (watch_) watch_->invalidate();
+        if (atOnce_) atOnce_->invalidate();
         watch_ = nullptr;
+        atOnce_ = nullptr;
     }
-    void call(const QueueRef& queue, int descriptor, bool forWriting, Job job) {
+    /// Gives the error number when the descriptor can't be watched.
+    int call(const QueueRef& queue, int descriptor, bool forWriting, const Job& job) {
         stop();
-        auto once = [this, job = std::move(job)] {
+        auto once = [this, job] {
             const Job called = job;  // outlives the watch that holds it
             stop();
             called();
         };
         watch_ = forWriting ? queue->whenWritable(descriptor, once) : queue->whenReadable(descriptor, once);
+        return watch_->error();
+    }
+    void callAtOnce(const QueueRef& queue, Job job) {
+        stop();
+        atOnce_ = queue->after({}, std::move(job));
     }
 
 private:
     std::shared_ptr<DescriptorWatch> watch_;
+    std::shared_ptr<Timer> atOnce_;
 };
 
-class MachineConnection : public NetworkConnection {
+template <class Interface>
+class MachineSocket : public Interface {
 public:
-    /// With an error: a connection that fails as soon as it is used.
-    MachineConnection(int descriptor, QueueRef queue, int error = 0) : descriptor_(descriptor), queue_(std::move(queue)), error_(error) {}
-    ~MachineConnection() override { close(); }
-
-    Result<Data> read(size_t atMost) override {
-        if (error_) return systemError(error_);
-        std::string bytes(atMost, '\0');
-        const ssize_t count = ::recv(descriptor_, bytes.data(), bytes.size(), 0);
-        if (count == 0) return NSError(Network::errorDomain, Network::ClosedByOther);
-        if (count < 0) return mustWait() ? Result<Data>(Data()) : systemError(errno);
-        bytes.resize(size_t(count));
-        return Data(std::move(bytes));
-    }
-
-    Result<size_t> write(std::string_view bytes) override {
-        socklen_t size = sizeof error_;
-        if (!error_) ::getsockopt(descriptor_, SOL_SOCKET, SO_ERROR, &error_, &size);
-        if (error_) return systemError(error_);
-        if (bytes.empty()) return size_t(0);
-        const ssize_t count = ::send(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        if (count < 0) return mustWait() ? Result<size_t>(size_t(0)) : systemError(errno);
-        return size_t(count);
-    }
+    /// With an error: a socket that fails as soon as it is used.
+    MachineSocket(int descriptor, QueueRef queue, int error = 0) : descriptor_(descriptor), error_(error), queue_(std::move(queue)) {}
+    ~MachineSocket() override { MachineSocket::close(); }
 
     void whenReadable(Job job) override { call(readable_, false, std::move(job)); }
     void whenWritable(Job job) override { call(writable_, true, std::move(job)); }
+
+    Result<SocketAddress> localAddress() override {
+        SystemAddress local;
+        if (::getsockname(descriptor_, &local.any, &local.size) != 0) return socketError(errno);
+        return local.plain();
+    }
+
+    Result<> setOption(NetworkSocket::Option option, int value) override {
+        constexpr std::pair<int, int> levelsAndNames[] = {// in the order of the options
+                                                          {IPPROTO_TCP, TCP_NODELAY},
+                                                          {SOL_SOCKET, SO_KEEPALIVE},
+                                                          {IPPROTO_TCP, TCP_KEEPIDLE},
+                                                          {SOL_SOCKET, SO_RCVBUF},
+                                                          {SOL_SOCKET, SO_SNDBUF}};
+        const auto [level, name] = levelsAndNames[size_t(option)];
+        return outcomeOfCall(::setsockopt(descriptor_, level, name, &value, sizeof value));
+    }
 
     void close() override {
         readable_.stop();
@@ -70,17 +113,88 @@ public:
         if (descriptor_ >= 0) ::close(std::exchange(descriptor_, -1));
     }
 
+protected:
+    int descriptor_;
+    int error_;
+
 private:
-    static bool mustWait() { return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR; }
     void call(Readiness& readiness, bool forWriting, Job job) {
-        if (error_) return queue_->async(std::move(job));
-        readiness.call(queue_, descriptor_, forWriting, std::move(job));
+        if (descriptor_ < 0) return;
+        if (!error_) error_ = readiness.call(queue_, descriptor_, forWriting, job);
+        if (error_) readiness.callAtOnce(queue_, std::move(job));
     }
 
-    int descriptor_;
     const QueueRef queue_;
-    int error_;
     Readiness readable_, writable_;
+};
+
+class MachineConnection : public MachineSocket<NetworkConnection> {
+public:
+    using MachineSocket::MachineSocket;
+
+    Result<Data> read(size_t atMost) override { return receive(atMost, 0); }
+
+    Result<bool> peek() override {
+        const auto first = receive(1, MSG_PEEK);
+        if (!first) return first.error();
+        return !first->empty();
+    }
+
+    Result<size_t> write(std::string_view bytes) override {
+        socklen_t size = sizeof error_;
+        if (!error_) ::getsockopt(descriptor_, SOL_SOCKET, SO_ERROR, &error_, &size);
+        if (error_) return socketError(error_);
+        if (bytes.empty()) return size_t(0);
+        const ssize_t count = ::send(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (count < 0) return mustWait() ? Result<size_t>(size_t(0)) : socketError(errno);
+        return size_t(count);
+    }
+
+private:
+    Result<Data> receive(size_t atMost, int flags) {
+        if (error_) return socketError(error_);
+        std::string bytes(atMost, '\0');
+        const ssize_t count = ::recv(descriptor_, bytes.data(), bytes.size(), flags);
+        if (count == 0) return NSError(Network::errorDomain, Network::ClosedByOther);
+        if (count < 0 && mustWait()) return Data();
+        if (count < 0) return socketError(error_ = errno);  // the system tells it only once
+        bytes.resize(size_t(count));
+        return Data(std::move(bytes));
+    }
+};
+
+class MachineDatagramSocket : public MachineSocket<DatagramSocket> {
+public:
+    using MachineSocket::MachineSocket;
+
+    Result<> bind(const SocketAddress& local) override {
+        const auto at = SystemAddress::from(local);
+        return at ? outcomeOfCall(::bind(descriptor_, &at->any, at->size)) : socketError(EINVAL);
+    }
+
+    Result<> connect(const SocketAddress& peer) override {
+        const auto to = SystemAddress::from(peer);
+        return to ? outcomeOfCall(::connect(descriptor_, &to->any, to->size)) : socketError(EINVAL);
+    }
+
+    Result<bool> send(std::string_view bytes, const std::optional<SocketAddress>& peer) override {
+        if (error_) return socketError(error_);
+        const auto to = peer ? SystemAddress::from(*peer) : std::nullopt;
+        if (peer && !to) return socketError(EINVAL);
+        if (::sendto(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL, to ? &to->any : nullptr, to ? to->size : 0) >= 0) return true;
+        return mustWait() ? Result<bool>(false) : socketError(errno);
+    }
+
+    Result<std::optional<Datagram>> receive(size_t atMost) override {
+        if (error_) return socketError(error_);
+        std::string bytes(atMost, '\0');
+        SystemAddress from;
+        const ssize_t count = ::recvfrom(descriptor_, bytes.data(), bytes.size(), 0, &from.any, &from.size);
+        if (count < 0 && mustWait()) return std::optional<Datagram>();
+        if (count < 0) return socketError(errno);
+        bytes.resize(size_t(count));
+        return std::optional(Datagram{from.plain(), Data(std::move(bytes))});
+    }
 };
 
 struct MachineListener : NetworkListener {
@@ -93,58 +207,30 @@ struct MachineListener : NetworkListener {
     std::shared_ptr<DescriptorWatch> watch;
 };
 
-int newSocket() { return ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
-
-struct ProcessNetwork : NSObject {
-    Lock lock;
-    std::shared_ptr<Network> network;
-};
-
 }  // namespace
 
-std::shared_ptr<Network> Network::current() {
-    auto& process = shared<ProcessNetwork>();
-    std::lock_guard guard(process.lock);
-    if (!process.network) process.network = make<MachineNetwork>();
-    return process.network;
-}
-
-void Network::setCurrent(std::shared_ptr<Network> network) {
-    auto& process = shared<ProcessNetwork>();
-    std::lock_guard guard(process.lock);
-    process.network = std::move(network);
-}
-
 Result<std::shared_ptr<NetworkConnection>> MachineNetwork::connect(const std::string& address, uint16_t port, const QueueRef& queue) {
-    sockaddr_in to{};
-    to.sin_family = AF_INET;
-    to.sin_port = htons(port);
-    if (inet_pton(AF_INET, address.c_str(), &to.sin_addr) != 1 || port == 0) return systemError(EINVAL);
-    const int descriptor = newSocket();
-    if (descriptor < 0) return systemError(errno);
-    // 0.0.0.0 is nobody. Here it would be this very machine.
-    int error = to.sin_addr.s_addr == INADDR_ANY ? EHOSTUNREACH : 0;
-    if (!error && ::connect(descriptor, reinterpret_cast<sockaddr*>(&to), sizeof to) && errno != EINPROGRESS) error = errno;
+    const auto to = SystemAddress::from({address, port});
+    if (!to || port == 0) return socketError(EINVAL);
+    const int descriptor = newSocket(to->any.sa_family, SOCK_STREAM);
+    if (descriptor < 0) return socketError(errno);
+    int error = to->isNobody() ? EHOSTUNREACH : 0;  // here it would be this very machine
+    if (!error && ::connect(descriptor, &to->any, to->size) && errno != EINPROGRESS) error = errno;
     return std::shared_ptr<NetworkConnection>(make<MachineConnection>(descriptor, queue, error));
 }
 
 Result<std::shared_ptr<NetworkListener>> MachineNetwork::listen(uint16_t port, const QueueRef& queue, Accept accept) {
-    const int descriptor = newSocket();
-    if (descriptor < 0) return systemError(errno);
-    sockaddr_in at{};
-    at.sin_family = AF_INET;
-    at.sin_port = htons(port);
-    at.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof at;
+    const int descriptor = newSocket(AF_INET, SOCK_STREAM);
+    if (descriptor < 0) return socketError(errno);
+    SystemAddress at = *SystemAddress::from({"127.0.0.1", port});
     const int yes = 1;
     ::setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-    auto* address = reinterpret_cast<sockaddr*>(&at);
-    if (::bind(descriptor, address, size) || ::listen(descriptor, SOMAXCONN) || ::getsockname(descriptor, address, &size)) {
+    if (::bind(descriptor, &at.any, at.size) || ::listen(descriptor, SOMAXCONN) || ::getsockname(descriptor, &at.any, &at.size)) {
         const int code = errno;
         ::close(descriptor);
-        return systemError(code);
+        return socketError(code);
     }
-    const auto listener = make<MachineListener>(descriptor, ntohs(at.sin_port));
+    const auto listener = make<MachineListener>(descriptor, at.plain().port);
     listener->watch = queue->whenReadable(descriptor, [descriptor, queue, accept = std::move(accept)] {
         const int taken = ::accept4(descriptor, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (taken >= 0) accept(make<MachineConnection>(taken, queue));
@@ -152,20 +238,28 @@ Result<std::shared_ptr<NetworkListener>> MachineNetwork::listen(uint16_t port, c
     return std::shared_ptr<NetworkListener>(listener);
 }
 
-void MachineNetwork::resolve(const std::string& host, const QueueRef& queue, Resolved resolved) {
-    Process::current().global->async([host, queue, resolved = std::move(resolved)]() mutable {
-        addrinfo wanted{}, *found = nullptr;
-        wanted.ai_socktype = SOCK_STREAM;
-        std::vector<std::string> addresses;
-        if (::getaddrinfo(host.c_str(), nullptr, &wanted, &found) == 0) {
-            for (auto* one = found; one; one = one->ai_next) {
-                char text[INET6_ADDRSTRLEN];
-                if (!::getnameinfo(one->ai_addr, one->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST)) addresses.push_back(text);
-            }
-            ::freeaddrinfo(found);
-        }
-        queue->async([addresses, resolved = std::move(resolved)] { resolved(addresses); });
-    });
+Result<std::shared_ptr<DatagramSocket>> MachineNetwork::openDatagramSocket(IPVersion version, const QueueRef& queue) {
+    const int descriptor = newSocket(version == IPVersion::V6 ? AF_INET6 : AF_INET, SOCK_DGRAM);
+    if (descriptor < 0) return socketError(errno);
+    return std::shared_ptr<DatagramSocket>(make<MachineDatagramSocket>(descriptor, queue));
+}
+
+Result<HostAnswer> MachineNetwork::lookUp(const HostQuestion& question) {
+    constexpr int families[] = {AF_UNSPEC, AF_INET, AF_INET6};  // in the order of the versions
+    const addrinfo wanted{
+        .ai_flags = (question.wantsCanonicalName ? AI_CANONNAME : 0) | (question.onlyConfiguredVersions ? AI_ADDRCONFIG : 0),
+        .ai_family = families[size_t(question.version)],
+        .ai_socktype = SOCK_STREAM};
+    addrinfo* found = nullptr;
+    if (const int code = ::getaddrinfo(question.host.c_str(), nullptr, &wanted, &found)) return lookUpError(code);
+    HostAnswer answer;
+    if (found->ai_canonname) answer.canonicalName = found->ai_canonname;
+    for (auto* one = found; one; one = one->ai_next) {
+        const std::string address = SystemAddress::numberOf(*one->ai_addr);
+        if (std::count(answer.addresses.begin(), answer.addresses.end(), address) == 0) answer.addresses.push_back(address);
+    }
+    ::freeaddrinfo(found);
+    return answer;
 }
 
 }  // namespace dulm

@@ -92,7 +92,7 @@ TEST(Sockets, TellWhyNothingCameOfIt) {
     const auto server = make<End>();
     server->listen(*Network::current());
     const uint16_t port = server->listener->port;
-    for (auto address : {"1.2.3", "1.2.3.4.5", "", "localhost", "::1"}) EXPECT_FALSE(make<End>()->connect(address, port)) << address;
+    for (auto address : {"1.2.3", "1.2.3.4.5", "", "localhost", "::1::"}) EXPECT_FALSE(make<End>()->connect(address, port)) << address;
     EXPECT_FALSE(make<End>()->connect("127.0.0.1", 0));
     const auto nobody = make<End>(), refused = make<End>();
     ASSERT_TRUE(nobody->connect("0.0.0.0", port));
