@@ -26,7 +26,8 @@ void PBMutableArray::ensureAdditionalCapacity(uint64_t count) {
             const uint64_t needed = values.size() + count;
             if (values.capacity() >= needed) return;
             try {
-                values.reserve(values.capacity() == 0 ? needed : (needed + 32) / 32 * 32);
+                const uint64_t roomy = std::max<uint64_t>(needed, values.capacity() / 2 * 3);  // or adding one by one would be quadratic
+                values.reserve(values.capacity() == 0 ? needed : (roomy + 32) / 32 * 32);
             } catch (const std::exception&) {
                 throw NSException(prefix() + "ArrayAllocationFailureException",
                                   format("failed to allocate %lu bytes", needed * sizeof(values[0])));

@@ -62,7 +62,7 @@ struct PBElement<std::shared_ptr<M>> {
     static Kept in(const std::shared_ptr<M>& value) { return {value, reinterpret_cast<PBGeneratedMessage*>(value.get())}; }
 };
 
-/// The values of a repeated field, side by side in one block. Belongs to one message, which marks the field as present when
+/// The values of a repeated field, side by side in one block. Belongs to a message, which marks the field as present when
 /// the first element comes. Used by one thread at a time. Mostly seen through its typed face, PBArrayOf.
 ///
 /// Every operation names its element type, `array.at<int32_t>(2)`, and raises when the array holds another.
@@ -114,7 +114,7 @@ public:
     void appendArray(const PBMutableArray& other);
     void setArray(const PBMutableArray& other);
     void removeAllValues();
-    /// Makes room: exactly what is asked for at first, later up to the next multiple of 32 above it.
+    /// Makes room: exactly what is asked for at first, later at least half as much again, in multiples of 32.
     void ensureAdditionalCapacity(uint64_t count);
 
     /// Adds what valueAtIndex would answer.
@@ -153,6 +153,9 @@ private:
 ///     file->dependencyArray().add("x");
 ///     file->setDependencyArray({"x", "y"});
 ///
+/// A setter takes the array itself: after `b->setXArray(a->xArray())` both messages have the same one, as they would have
+/// the same child. `a->xArray().vector()` is a copy.
+///
 /// T is a number, an enum, std::string, Data or std::shared_ptr<SomeMessage>.
 template <class T>
 class PBArrayOf {
@@ -181,7 +184,10 @@ public:
         const PBMutableArray* array;
         size_t index;
         decltype(auto) operator*() const { return array->template at<T>(index); }
-        Iterator& operator++() { return ++index, *this; }
+        Iterator& operator++() {
+            ++index;
+            return *this;
+        }
         Iterator operator++(int) { return {array, index++}; }
         bool operator==(const Iterator& other) const { return index == other.index; }
     };

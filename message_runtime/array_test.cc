@@ -13,6 +13,16 @@ struct Listener : PBMutableArrayDelegate {
     void pbMutableArrayWillAddElements(PBMutableArray& array, uint64_t count) override { heard.push_back(count * 100 + array.count()); }
 };
 
+TEST(MutableArray, SeldomMovesWhileItGrowsOneByOne) {
+    auto array = make<PBMutableArray>(std::vector<std::string>());
+    std::set<uint64_t> capacities;
+    for (int i = 0; i < 100000; ++i) {
+        array->add<std::string>("text");
+        capacities.insert(array->capacity());
+    }
+    EXPECT_LT(capacities.size(), 30u);
+}
+
 TEST(MutableArray, GrowsExactlyThenToMultiplesOf32AndTellsBefore) {
     auto array = make<PBMutableArray>(std::vector<int32_t>());
     Listener listener;

@@ -224,6 +224,7 @@ std::shared_ptr<PBMutableArray> PBGeneratedMessage::arrayAt(uint32_t index) cons
 void PBGeneratedMessage::setArrayAt(uint32_t index, std::shared_ptr<PBMutableArray> array) {
     auto& present = slot<std::shared_ptr<PBMutableArray>>(descriptor_.fields[index].offset);
     if (present && present->delegate() == this) present->setDelegate(nullptr);
+    if (array) array->copy_ = descriptor_.copy;  // one made from a list of values couldn't know
     present.swap(array);
     if (present) return markPresent(index);
     markAbsent(index);

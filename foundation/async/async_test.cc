@@ -214,6 +214,23 @@ TEST(Stream, ObservesPropertiesAndNotifications) {
     EXPECT_EQ(rung, 2);
 }
 
+TEST(Stream, TellsWhenAnObservedPropertyBecomesNull) {
+    SimulatedWorld world;
+    using ThingRef = std::shared_ptr<Thing>;
+    struct Model : NSObject {
+        Property<ThingRef> preview{make<Thing>()};
+    };
+    auto model = make<Model>();
+    auto owner = make<Thing>(), otherOwner = make<Thing>();
+    std::string seen;
+    auto previews = Stream<ThingRef>::observing(model, model->preview);
+    previews.subscribe(owner.get(), [&](const ThingRef& preview) { seen += preview ? "some " : "none "; });
+    previews.filter([](const ThingRef& preview) { return !preview; }).subscribe(otherOwner.get(), [&](auto&&) { seen += "filtered"; });
+    model->preview = nullptr;
+    world.run(1s);
+    EXPECT_EQ(seen, "some none filtered");
+}
+
 TEST(Stream, AFilteredStreamReplaysThePresentValueOnce) {
     SimulatedWorld world;
     struct Model : NSObject {

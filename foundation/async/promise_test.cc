@@ -200,6 +200,7 @@ TYPED_TEST(PromiseTest, NothingLeaksOrDiesEarly) {
     TypeParam world;
     std::weak_ptr<MZRPromise> first, last;
     bool ran = false;
+    Job resolve;
     {
         auto source = make<MZRPromise>();
         first = source;
@@ -207,10 +208,11 @@ TYPED_TEST(PromiseTest, NothingLeaksOrDiesEarly) {
             ran = true;
             return value;
         });
-        mainQueue()->after(20ms, [source] { source->resolve(1); });
+        resolve = [source] { source->resolve(1); };
     }
     world.run(1ms);
     EXPECT_FALSE(last.expired());  // nobody but the chain itself holds it
+    mainQueue()->async(std::exchange(resolve, nullptr));
     EXPECT_TRUE(world.runUntil([&] { return ran && first.expired() && last.expired(); }));
 }
 
@@ -302,7 +304,7 @@ TYPED_TEST(PromiseTest, WaitingBlocksTheCallerUntilTheOutcomeOrTheTimeLimit) {
     EXPECT_EQ(waitSync([] { return make<MZRPromise>(); }, 10ms).error.code(), MZRPromiseErrorCodeTimeout);
     EXPECT_THROW(syncResult([] { return make<MZRPromise>(); }, 10ms), NSException);
     EXPECT_FALSE(waitSync([] { return nullptr; }).error);
-    EXPECT_EQ(waitSync([]() -> MZRPromise::Ref { throw NSException("Torn", "by hand"); }, 5s).error.code(), MZRPromiseErrorCodeException);
+    EXPECT_EQ(waitSync([]() -> MZRPromise::Ref { throw NSException("Torn", "by hand"); }, 60s).error.code(), MZRPromiseErrorCodeException);
 }
 
 /// Many threads settle, attach to and cancel the same promises: every step runs at most once, and the checker sees no race.

@@ -19,7 +19,10 @@ BXRStream::Subscriber BXRStream::add(NSObject* owner, Subscriber block, const Qu
 }
 
 void BXRMutableStream::publish(const Value& value) {
-    if (value.isNull()) return;
+    if (!value.isNull()) publishEvenNull(value);
+}
+
+void BXRMutableStream::publishEvenNull(const Value& value) {
     for (auto& subscriber : owners_->allValues())
         if (auto boxed = subscriber.object<Boxed<Subscriber>>()) boxed->value(value);
 }
@@ -39,7 +42,7 @@ std::shared_ptr<BXRStream> BXRStream::filter(std::function<bool(const Value&)> a
     add(
         filtered.get(),
         [stream = filtered.get(), admits](const Value& value) {
-            if (admits(value)) stream->publish(value);
+            if (admits(value)) stream->publishEvenNull(value);
         },
         Queue::serial("com.quemba.BXRStream.filter"));
     return filtered;

@@ -31,7 +31,8 @@ protected:
 
 class BXRMutableStream : public BXRStream {
 public:
-    void publish(const Value& value);  // null tells nobody
+    void publish(const Value& value);          // null tells nobody
+    void publishEvenNull(const Value& value);  // for a state that may be none
 };
 
 /// Publishes what `map` makes of every notification of that name (and sender); without it, the notification itself, boxed.
@@ -63,11 +64,11 @@ public:
     }
     Promise<T> next() const { return Promise<T>(core_->nextObject()); }
 
-    /// The values of a property of an object: the present one for every new subscriber, then every new one.
+    /// The values of a property of an object: the present one for every new subscriber, then every new one, null too.
     static Stream observing(const std::shared_ptr<NSObject>& object, Property<T>& property) {
         auto stream = make<BXRMutableStream>();
         stream->didAddSubscriberBlock = [object, &property](const BXRStream::Subscriber& added) { added(toValue(property.get())); };
-        property.watch(stream.get(), [stream = stream.get()](const T&, const T& now) { stream->publish(toValue(now)); });
+        property.watch(stream.get(), [stream = stream.get()](const T&, const T& now) { stream->publishEvenNull(toValue(now)); });
         return Stream(stream);
     }
 

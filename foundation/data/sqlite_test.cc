@@ -71,6 +71,15 @@ TEST(SQLite, KeepsWhatIsBound) {
     EXPECT_EQ(select->stepRow(), SQLiteDone);
 }
 
+TEST(SQLite, AKilledProcessCommitsNothing) {
+    SimulatedWorld world;
+    auto database = inMemory();
+    ASSERT_EQ(database->executeSQL("CREATE TABLE t (a)"), SQLiteOk);
+    world.phone.kill();
+    EXPECT_NE(database->executeSQL("INSERT INTO t VALUES (1)"), SQLiteOk);
+    EXPECT_EQ(prepare(database, "SELECT a FROM t")->stepRow(), SQLiteDone);
+}
+
 TEST(SQLite, AnswersMisuseWithItsOwnCodes) {
     auto database = inMemory();
     EXPECT_EQ(database->executeSQL(std::nullopt), SQLiteMisuse);

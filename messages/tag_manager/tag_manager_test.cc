@@ -39,6 +39,9 @@ TEST(TagManagerCopy, ArraysTakeNull) {
     EXPECT_TRUE(file->isInitialized());
     EXPECT_EQ(messageTextForm(*file), "message_type {\n}\n");
     EXPECT_TRUE(copyOf(*file)->isEqual(*file));
+    file->setMessageTypeArray({make<TAGPBDescriptorProto>()});
+    file->messageTypeArray().add(nullptr);
+    EXPECT_EQ(hex(file->data()), "22 00 22 00");
     EXPECT_EQ(raised([&] { make<TAGPBMutableArray>()->at<int32_t>(0); }),
               "TAGPBArrayTypeMismatchException: array value type mismatch (expected 'TAGPBArrayValueTypeInt32')");
 }

@@ -3,7 +3,9 @@
 #include <compare>
 #include <cstdint>
 #include <limits>
+#include <optional>
 #include <string>
+#include <utility>
 
 #include "platform/base/date.h"
 
@@ -40,7 +42,34 @@ public:
     friend constexpr auto operator<=>(Duration, Duration) = default;
     friend constexpr Duration operator+(Duration a, Duration b) { return Microseconds(SaturatedAddMicros(a.us_, b.us_)); }
     friend constexpr Duration operator-(Duration a, Duration b) { return Microseconds(SaturatedSubtractMicros(a.us_, b.us_)); }
+    friend constexpr Duration operator-(Duration a) { return Duration() - a; }
+    // Whole factors and divisors only: a fraction would be cut without a word.
+    template <std::integral Integer>
+    friend constexpr Duration operator*(Duration a, Integer factor) {
+        int64_t product = 0;
+        const bool is_positive = (a.us_ > 0) == (factor > 0);
+        return Microseconds(__builtin_mul_overflow(a.us_, factor, &product) ? Limit(is_positive) : product);
+    }
+    template <std::integral Integer>
+    friend constexpr Duration operator*(Integer factor, Duration a) {
+        return a * factor;
+    }
+    /// Cut towards zero. By 0, it is the longest of its sign.
+    template <std::integral Integer>
+    friend constexpr Duration operator/(Duration a, Integer divisor) {
+        return Microseconds(SaturatedDivide(a.us_, divisor));
+    }
+    friend constexpr int64_t operator/(Duration a, Duration b) { return SaturatedDivide(a.us_, b.us_); }
+    constexpr Duration& operator+=(Duration other) { return *this = *this + other; }
+    constexpr Duration& operator-=(Duration other) { return *this = *this - other; }
+    constexpr Duration& operator*=(std::integral auto factor) { return *this = *this * factor; }
+    constexpr Duration& operator/=(std::integral auto divisor) { return *this = *this / divisor; }
 
+    /// None when the product doesn't fit.
+    static constexpr std::optional<int64_t> CheckedMultiplyMicros(int64_t a, int64_t b) {
+        int64_t product = 0;
+        return __builtin_mul_overflow(a, b, &product) ? std::nullopt : std::optional(product);
+    }
     static constexpr int64_t SaturatedAddMicros(int64_t a, int64_t b) {
         int64_t sum = 0;
         return __builtin_add_overflow(a, b, &sum) ? Limit(a > 0) : sum;
@@ -54,6 +83,11 @@ private:
     // The least is never the most negative number, so that its opposite exists.
     static constexpr int64_t Limit(bool largest) {
         return largest ? std::numeric_limits<int64_t>::max() : -std::numeric_limits<int64_t>::max();
+    }
+    static constexpr int64_t SaturatedDivide(int64_t a, std::integral auto b) {
+        if (b == 0) return a == 0 ? 0 : Limit(a > 0);
+        if (std::cmp_greater(b, Limit(true))) return 0;
+        return int64_t(b) == -1 ? SaturatedSubtractMicros(0, a) : a / int64_t(b);
     }
     template <class Integer>
     Integer Whole(int64_t unit) const {

@@ -26,6 +26,22 @@ TEST(Duration, StopsAtTheEnds) {
     EXPECT_EQ(Duration(-1500ms).InSeconds(), -1);
 }
 
+TEST(Duration, MultipliesAndDividesWithoutOverflow) {
+    Duration duration = 2 * Duration(3s) / 4;
+    duration += 500ms;
+    duration *= size_t(3);
+    duration -= 2s;
+    duration /= -2;
+    EXPECT_EQ(duration, -Duration(2s));
+    EXPECT_EQ(Duration(7s) / Duration(2s), 3);
+    EXPECT_TRUE((Duration(1h) * kLargest).IsMax());
+    EXPECT_EQ(Duration(-1h) * UINT64_MAX, -Duration::Max());
+    EXPECT_TRUE((Duration(1s) / 0).IsMax());
+    EXPECT_TRUE((Duration::Microseconds(INT64_MIN) / -1).IsMax());
+    EXPECT_EQ(Duration::CheckedMultiplyMicros(-3, 1000000), -3000000);
+    EXPECT_EQ(Duration::CheckedMultiplyMicros(kLargest, -2), std::nullopt);
+}
+
 TEST(Time, ConvertsToUnixTime) {
     EXPECT_TRUE(Time::FromUnixSeconds(0).IsNull());
     EXPECT_EQ(Time::FromUnixSeconds(1), Time::UnixEpoch() + 1s);

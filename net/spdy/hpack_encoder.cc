@@ -1,12 +1,14 @@
 #include "net/spdy/hpack_encoder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "net/spdy/hpack_huffman_table.h"
 
 namespace net {
 
 std::string HpackEncoder::EncodeHeaders(const SpdyHeaderBlock& block) {
+    WriteTableSizeUpdates();
     std::vector<Field> pseudo_headers, regular;
     for (const auto& [name, value] : block) {
         if (name == "cookie")
@@ -29,10 +31,30 @@ std::string HpackEncoder::EncodeHeaders(const SpdyHeaderBlock& block) {
 }
 
 std::string HpackEncoder::EncodeHeadersUncompressed(const SpdyHeaderBlock& block) {
+    WriteTableSizeUpdates();
     huffman_allowed_ = false;
     for (const auto& [name, value] : block) WriteLiteralWithoutIndexing({name, value});
     huffman_allowed_ = true;
     return output_.Take();
+}
+
+void HpackEncoder::ApplyHeaderTableSizeSetting(uint64_t size) {
+    size = std::min(size, header_table_.settings_size_bound());
+    if (size == header_table_.max_size()) return;
+    header_table_.SetMaximumSize(size);
+    least_untold_size_ = std::min(size, least_untold_size_.value_or(size));
+}
+
+/// The least size too, so that the peer drops the same entries: RFC 7541, section 4.2.
+void HpackEncoder::WriteTableSizeUpdates() {
+    const auto least = std::exchange(least_untold_size_, std::nullopt);
+    if (!least) return;
+    const auto write = [this](uint64_t size) {
+        output_.WritePrefix(kTableSizeUpdate);
+        output_.WriteInteger(size);
+    };
+    if (*least < header_table_.max_size()) write(*least);
+    write(header_table_.max_size());
 }
 
 void HpackEncoder::SplitAtNul(const Field& field, std::vector<Field>* fields) {

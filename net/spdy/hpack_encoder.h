@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,9 @@ public:
     std::string EncodeHeaders(const SpdyHeaderBlock& block);
     /// Plain texts only; the table is neither used nor changed.
     std::string EncodeHeadersUncompressed(const SpdyHeaderBlock& block);
+    /// The peer's SETTINGS_HEADER_TABLE_SIZE. The table follows it, up to the 4096 bytes that it has at first, and the next
+    /// block opens by saying so.
+    void ApplyHeaderTableSizeSetting(uint64_t size);
     const HpackHeaderTable& header_table() const { return header_table_; }
 
 private:
@@ -29,6 +33,7 @@ private:
 
     static void SplitAtNul(const Field& field, std::vector<Field>* fields);
     static void SplitCookie(const Field& field, std::vector<Field>* fields);
+    void WriteTableSizeUpdates();
     bool WriteIfIndexed(const Field& field);
     void WriteLiteralWithIndexing(const Field& field);
     void WriteLiteralWithoutIndexing(const Field& field);
@@ -38,6 +43,7 @@ private:
     HpackHeaderTable header_table_;
     HpackOutputStream output_;
     bool huffman_allowed_ = true;
+    std::optional<uint64_t> least_untold_size_;  // of the table, since the last block
 };
 
 }  // namespace net

@@ -351,6 +351,25 @@ TEST(HpackEncoder, SendsEachCrumbOnce) {
     EXPECT_EQ(encoder.EncodeHeaders({{"cookie", "c=3; a=1"}}).size(), 2u);
 }
 
+TEST(HpackEncoder, FollowsThePeersTableSize) {
+    const struct {
+        std::vector<uint64_t> settings;
+        std::string opening;  // of the next block
+    } steps[] = {{{4096}, ""}, {{1024}, "3fe107"}, {{}, ""}, {{0, 100}, "203f45"}, {{0}, "20"}, {{65536}, "3fe11f"}};
+    HpackEncoder encoder(SharedHpackHuffmanTable());
+    HpackDecoder decoder(SharedHpackHuffmanTable());
+    const SpdyHeaderBlock block{{":method", "GET"}, {"a", std::string(1000, 'a')}, {"b", "b"}};
+    for (const auto& step : steps) {
+        for (const uint64_t size : step.settings) encoder.ApplyHeaderTableSizeSetting(size);
+        const std::string encoded = encoder.EncodeHeaders(block);
+        EXPECT_TRUE(ToHex(encoded).starts_with(step.opening + "82")) << step.opening;
+        EXPECT_EQ(Decode(&decoder, encoded), TextFromHeaderBlock(block));
+        EXPECT_EQ(decoder.header_table().size(), encoder.header_table().size());
+    }
+    encoder.ApplyHeaderTableSizeSetting(0);
+    EXPECT_EQ(ToHex(encoder.EncodeHeadersUncompressed({})), "20");
+}
+
 TEST(HpackEncoder, StaysInStepWithTheDecoder) {
     HpackEncoder encoder(SharedHpackHuffmanTable());
     HpackDecoder decoder(SharedHpackHuffmanTable());

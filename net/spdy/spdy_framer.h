@@ -94,6 +94,8 @@ public:
     void set_visitor(SpdyFramerVisitor* visitor) { visitor_ = visitor; }
     void set_debug_visitor(SpdyFramerDebugVisitor* visitor) { debug_visitor_ = visitor; }
     void set_enable_compression(bool enabled) { enable_compression_ = enabled; }
+    /// HTTP/2: for the peer's SETTINGS_HEADER_TABLE_SIZE, before it is acknowledged.
+    void ApplyHeaderTableSizeSetting(uint32_t size);
 
     /// Gives the number of bytes read: all of them, unless there was an error.
     size_t ProcessInput(std::string_view bytes);
@@ -170,6 +172,7 @@ private:
     bool SerializeHeaderBlock(const SpdyHeaderBlock& block, std::string* bytes);
     SpdySerializedFrame SerializeSpdyHeaderFrame(SpdyFrameType type, uint8_t flags, std::string_view fields,
                                                  const SpdyHeaderBlockRecord& record);
+    HpackEncoder& GetHpackEncoder();
     std::string EncodeHpackBlock(const SpdyHeaderBlock& block);
     SpdySerializedFrame SerializeHttp2HeaderFrame(SpdyFrameType type, uint8_t flags, std::string_view fields,
                                                   std::optional<uint8_t> padding, const SpdyHeaderBlockRecord& record);

@@ -255,9 +255,15 @@ SpdySerializedFrame SpdyFramer::ReportSent(SpdySerializedFrame frame, SpdyFrameT
 
 // Header blocks
 
-std::string SpdyFramer::EncodeHpackBlock(const SpdyHeaderBlock& block) {
+HpackEncoder& SpdyFramer::GetHpackEncoder() {
     if (!hpack_encoder_) hpack_encoder_ = std::make_unique<HpackEncoder>(SharedHpackHuffmanTable());
-    return enable_compression_ ? hpack_encoder_->EncodeHeaders(block) : hpack_encoder_->EncodeHeadersUncompressed(block);
+    return *hpack_encoder_;
+}
+
+void SpdyFramer::ApplyHeaderTableSizeSetting(uint32_t size) { GetHpackEncoder().ApplyHeaderTableSizeSetting(size); }
+
+std::string SpdyFramer::EncodeHpackBlock(const SpdyHeaderBlock& block) {
+    return enable_compression_ ? GetHpackEncoder().EncodeHeaders(block) : GetHpackEncoder().EncodeHeadersUncompressed(block);
 }
 
 SpdyHeaderCompressor* SpdyFramer::GetHeaderCompressor() {
