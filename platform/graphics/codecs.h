@@ -3,13 +3,31 @@
 
 namespace dulm {
 
-// One source file for each picture format and its library. For image.cc only.
+// One source file for each picture format and its library. For image.cc and image_source.cc only.
 
 Result<Bitmap> bitmapFromPng(const Data& data);
 Result<Bitmap> bitmapFromJpeg(const Data& data, UIImageOrientation& orientation);
-Result<Bitmap> bitmapFromGif(const Data& data);
 Result<Data> pngFromBitmap(const Bitmap& bitmap);
 Result<Data> jpegFromBitmap(const Bitmap& bitmap, int percent);
+
+/// Goes through a GIF from picture to picture. Each is painted over what the ones before it have left.
+class GifReader {
+public:
+    struct Contents {
+        std::vector<std::optional<double>> delays;  // one for each picture that is there whole
+        std::optional<uint64_t> loopCount;
+    };
+    static Contents contentsOf(const Data& data);  // decodes nothing
+
+    explicit GifReader(Data data);
+    ~GifReader();
+    Result<Bitmap> next();
+
+private:
+    struct File;
+    const std::unique_ptr<File> file_;
+    Bitmap canvas_;  // what the next picture is painted on
+};
 
 inline NSError imageError(std::string_view why) {
     return NSError("NSCocoaErrorDomain", 259, {{NSError::localizedDescriptionKey, "The picture can't be read: " + std::string(why)}});

@@ -33,6 +33,8 @@ static cairo_operator_t cairoOperator(CGBlendMode mode) {
             return CAIRO_OPERATOR_OVER;
         case kCGBlendModeMultiply:
             return CAIRO_OPERATOR_MULTIPLY;
+        case kCGBlendModeHue:
+            return CAIRO_OPERATOR_HSL_HUE;
         case kCGBlendModeCopy:
             return CAIRO_OPERATOR_SOURCE;
         case kCGBlendModeSourceIn:
@@ -286,7 +288,19 @@ static Bitmap cutOut(const Bitmap& bitmap, const CGRect& part) {
     return result;
 }
 
-void CGContext::drawPicture(const Bitmap& bitmap, const CGRect& part, const CGRect& rect) {
+/// A picture whose pixels are as large as the sheet's goes to the nearest whole one: it stays sharp, and is copied many times as fast
+/// as it would be mixed.
+static void snapToPixels(cairo_t* pen) {
+    constexpr double unseen = 1e-6;
+    cairo_matrix_t matrix;
+    cairo_get_matrix(pen, &matrix);
+    if (std::abs(matrix.xx - 1) + std::abs(matrix.yy - 1) + std::abs(matrix.xy) + std::abs(matrix.yx) > unseen) return;
+    cairo_matrix_init_translate(&matrix, std::floor(matrix.x0 + 0.5), std::floor(matrix.y0 + 0.5));
+    cairo_set_matrix(pen, &matrix);
+}
+
+/// The part of the bitmap, in the size of a tile, as often as it takes to fill the rectangle.
+void CGContext::drawPicture(const Bitmap& bitmap, const CGRect& part, const CGRect& rect, CGSize tile) {
     if (part.isEmpty() || rect.isEmpty()) return;
     const bool isWhole = part == CGRect(0, 0, bitmap.width, bitmap.height);
     const Bitmap cut = isWhole ? Bitmap() : cutOut(bitmap, part);
@@ -296,9 +310,10 @@ void CGContext::drawPicture(const Bitmap& bitmap, const CGRect& part, const CGRe
     trace(pen, UIBezierPath::bezierPathWithRect(rect));
     cairo_clip(pen);
     cairo_translate(pen, rect.x, rect.y);
-    cairo_scale(pen, rect.width / part.width, rect.height / part.height);
+    cairo_scale(pen, tile.width / part.width, tile.height / part.height);
+    snapToPixels(pen);
     cairo_set_source_surface(pen, surface, 0, 0);
-    cairo_pattern_set_extend(cairo_get_source(pen), CAIRO_EXTEND_PAD);  // else the edges fade
+    cairo_pattern_set_extend(cairo_get_source(pen), tile == rect.size() ? CAIRO_EXTEND_PAD : CAIRO_EXTEND_REPEAT);  // else the edges fade
     cairo_set_operator(pen, cairoOperator(state_.mode));
     cairo_paint_with_alpha(pen, state_.alpha);
     cairo_restore(pen);
@@ -317,14 +332,16 @@ void CGContext::drawImage(const UIImage& image, const CGRect& rect) {
     const CGSize size = image.size();
     if (size.isEmpty() || rect.isEmpty()) return;
     compose(true, [&] {
-        if (caps == UIEdgeInsets() || rect.size() == size) {
+        const bool tiles = image.resizingMode() == UIImageResizingModeTile;
+        if ((caps == UIEdgeInsets() && !tiles) || rect.size() == size) {
             cairo_save(sheet_->pen);
             const double scale = image.scale();
             concat(CGAffineTransform::scaling(rect.width / size.width / scale, rect.height / size.height / scale)
                        .then(CGAffineTransform::translation(rect.x, rect.y)));
             concat(turning(image.imageOrientation(), bitmap.width, bitmap.height));
             const CGRect whole(0, 0, bitmap.width, bitmap.height);
-            drawPicture(bitmap, whole, whole);
+            snapToPixels(sheet_->pen);
+            drawPicture(bitmap, whole, whole, whole.size());
             cairo_restore(sheet_->pen);
             return;
         }
@@ -333,9 +350,13 @@ void CGContext::drawImage(const UIImage& image, const CGRect& rect) {
         const auto fromY = cells(0, bitmap.height, pixels(caps.top), pixels(caps.bottom));
         const auto toX = cells(rect.x, rect.width, caps.left, caps.right), toY = cells(rect.y, rect.height, caps.top, caps.bottom);
         for (size_t y = 0; y < 3; ++y)
-            for (size_t x = 0; x < 3; ++x)
-                drawPicture(bitmap, {fromX[x], fromY[y], fromX[x + 1] - fromX[x], fromY[y + 1] - fromY[y]},
-                            {toX[x], toY[y], toX[x + 1] - toX[x], toY[y + 1] - toY[y]});
+            for (size_t x = 0; x < 3; ++x) {
+                const CGRect part(fromX[x], fromY[y], fromX[x + 1] - fromX[x], fromY[y + 1] - fromY[y]);
+                const CGRect place(toX[x], toY[y], toX[x + 1] - toX[x], toY[y + 1] - toY[y]);
+                const CGSize tile{tiles && x == 1 ? part.width / image.scale() : place.width,
+                                  tiles && y == 1 ? part.height / image.scale() : place.height};
+                drawPicture(bitmap, part, place, tile);
+            }
     });
 }
 
@@ -374,6 +395,23 @@ void CGContext::drawThroughMask(const UIImage& mask, const CGRect& rect, const s
     cairo_set_operator(pen, CAIRO_OPERATOR_ADD);
     cairo_mask_surface(pen, shape.surface, 0, 0);
     cairo_restore(pen);
+}
+
+void CGContext::drawAsOne(const CGRect& rect, double alpha, const std::function<void()>& draw) {
+    saveState();
+    clip(rect);
+    cairo_push_group(sheet_->pen);
+    const State outside = std::exchange(state_, State());
+    draw();
+    cairo_pop_group_to_source(sheet_->pen);
+    cairo_set_operator(sheet_->pen, cairoOperator(outside.mode));
+    cairo_paint_with_alpha(sheet_->pen, alpha * outside.alpha);
+    restoreState();
+}
+
+CGContext::Pixels CGContext::pixels() const {
+    cairo_surface_flush(sheet_->surface);
+    return {sheet_->row(0), sheet_->width(), sheet_->height()};
 }
 
 std::shared_ptr<UIImage> CGContext::image() const {

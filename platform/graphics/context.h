@@ -12,6 +12,7 @@ namespace dulm {
 enum CGBlendMode {
     kCGBlendModeNormal = 0,
     kCGBlendModeMultiply = 1,
+    kCGBlendModeHue = 12,  // the new one's hue, with the old one's saturation and luminosity
     kCGBlendModeCopy = 17,
     kCGBlendModeSourceIn = 18,       // the new, where there is something already
     kCGBlendModeDestinationIn = 22,  // the old, where the new is
@@ -61,7 +62,16 @@ public:
     /// What `draw` draws shows only where the mask does, stretched over the rectangle.
     void drawThroughMask(const UIImage& mask, const CGRect& rect, const std::function<void()>& draw);
 
+    /// What `draw` draws inside the rectangle is put together first, and then fades as one.
+    void drawAsOne(const CGRect& rect, double alpha, const std::function<void()>& draw);
+
     std::shared_ptr<UIImage> image() const;  // a copy of the sheet as it is now; null for an empty one
+    /// The sheet itself, laid out like a `Bitmap`. It shows what is drawn later, too, and goes with the context.
+    struct Pixels {
+        const uint32_t* first;
+        int width, height;
+    };
+    Pixels pixels() const;
 
 private:
     struct Sheet;
@@ -75,7 +85,7 @@ private:
     void compose(bool mindsModeAndAlpha, const std::function<void()>& draw);
     void drawOnLayer(Sheet& layer, const State& state, const std::function<void()>& draw);
     void paintShadow(const Sheet& layer);
-    void drawPicture(const Bitmap& bitmap, const CGRect& part, const CGRect& rect);
+    void drawPicture(const Bitmap& bitmap, const CGRect& part, const CGRect& rect, CGSize tile);
 
     const double scale_;
     const Kind kind_;

@@ -15,7 +15,7 @@ Result<std::shared_ptr<UIImage>> UIImage::imageWithData(const Data& data, double
     auto decoded = [&]() -> Result<Bitmap> {
         if (data.view().starts_with("\x89PNG")) return bitmapFromPng(data);
         if (data.view().starts_with("\xff\xd8")) return bitmapFromJpeg(data, orientation);
-        if (data.view().starts_with("GIF")) return bitmapFromGif(data);
+        if (data.view().starts_with("GIF")) return GifReader(data).next();
         return imageError("it is of no known kind");
     }();
     if (!decoded) return decoded.error();
@@ -57,8 +57,9 @@ std::shared_ptr<UIImage> UIImage::withTraits(Traits traits) const {
     return image;
 }
 
-std::shared_ptr<UIImage> UIImage::resizableImageWithCapInsets(const UIEdgeInsets& insets) const {
+std::shared_ptr<UIImage> UIImage::resizableImageWithCapInsets(const UIEdgeInsets& insets, UIImageResizingMode mode) const {
     Traits traits = traits_;
+    traits.resizingMode = mode;
     traits.capInsets = insets;
     return withTraits(traits);
 }
@@ -87,7 +88,7 @@ std::shared_ptr<UIImage> UIImage::imageWithTintColor(const UIColor& color) const
     context.setBlendMode(kCGBlendModeSourceIn);
     context.fill(CGRect({}, size()), color);
     const auto tinted = context.image();
-    return tinted ? tinted->resizableImageWithCapInsets(traits_.capInsets) : nullptr;
+    return tinted ? tinted->resizableImageWithCapInsets(traits_.capInsets, traits_.resizingMode) : nullptr;
 }
 
 std::shared_ptr<const Bitmap> UIImage::upright() const {

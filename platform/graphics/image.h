@@ -22,6 +22,7 @@ struct Bitmap {
     Bitmap(int width, int height) : width(width), height(height), pixels(size_t(width) * size_t(height)) {}
     static bool canBe(double width, double height) { return width >= 1 && height >= 1 && width * height <= mostPixels; }
     uint32_t at(int x, int y) const { return pixels[size_t(y) * size_t(width) + size_t(x)]; }
+    uint32_t& at(int x, int y) { return pixels[size_t(y) * size_t(width) + size_t(x)]; }
 };
 
 enum UIImageOrientation {  // where the top of the stored picture ends up, and whether it is mirrored
@@ -41,6 +42,8 @@ enum UIImageRenderingMode {
     UIImageRenderingModeAlwaysTemplate  // only its shape counts, in the tint colour of the view that shows it
 };
 
+enum UIImageResizingMode { UIImageResizingModeTile, UIImageResizingModeStretch };
+
 /// A picture that never changes. Its size in points is that of its pixels divided by the scale, as it stands upright.
 class UIImage : public NSObject {
 public:
@@ -59,8 +62,10 @@ public:
     UIImageOrientation imageOrientation() const { return orientation_; }
     CGSize size() const;
 
-    /// What lies inside the insets stretches when the image is drawn in another size; the border keeps its width.
-    std::shared_ptr<UIImage> resizableImageWithCapInsets(const UIEdgeInsets& insets) const;
+    /// What lies inside the insets is repeated or stretched when the image is drawn in another size; the border keeps its width.
+    std::shared_ptr<UIImage> resizableImageWithCapInsets(const UIEdgeInsets& insets,
+                                                         UIImageResizingMode mode = UIImageResizingModeTile) const;
+    UIImageResizingMode resizingMode() const { return traits_.resizingMode; }
     const UIEdgeInsets& capInsets() const { return traits_.capInsets; }
 
     // What views that show the picture go by.
@@ -78,6 +83,7 @@ public:
 private:
     struct Traits {
         UIEdgeInsets capInsets;
+        UIImageResizingMode resizingMode = UIImageResizingModeStretch;
         UIImageRenderingMode renderingMode = UIImageRenderingModeAutomatic;
         bool flipsForRightToLeft = false;
     };

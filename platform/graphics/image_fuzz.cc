@@ -1,4 +1,4 @@
-#include "platform/graphics/image.h"
+#include "platform/graphics/image_source.h"
 
 // Pictures come from servers and from other people: whatever the bytes are, there is a picture or an error.
 constexpr char gif[] =
@@ -8,6 +8,8 @@ constexpr char gif[] =
     "\0\xff\0"
     "\0\0\0"
     "!\xf9\4\1\0\0\2\0"
+    ",\0\0\0\0\1\0\4\0@"
+    "\2\3\x44\4\5\0"
     ",\0\0\0\0\1\0\4\0@"
     "\2\3\x44\4\5\0"
     ";";
@@ -26,5 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     const size_t at = file.empty() || size < 3 ? 0 : (bytes[1] * 256u + bytes[2]) % file.size();
     file.replace(at, std::min(size - 1, file.size() - at), std::string(reinterpret_cast<const char*>(bytes) + 1, size - 1));
     (void)dulm::UIImage::imageWithData(dulm::Data(file));
+    const auto source = dulm::make<dulm::CGImageSource>(dulm::Data(file));
+    if (source->count() > 1) (void)source->imageAtIndex(1);
     return 0;
 }

@@ -6,6 +6,7 @@ namespace dulm {
 
 constexpr size_t longestOneLiner = 200;  // a longer text is broken without trying first whether it fits one line
 constexpr double tolerance = 1e-6;       // a text fits the width that was measured for it
+constexpr std::string_view ellipsis = "…";
 
 static double widthOf(const NSAttributedString& text, NSRange range) {
     double width = 0;
@@ -31,8 +32,8 @@ static size_t lengthWithoutBlanksAtEnd(std::string_view text) { return text.find
 
 static bool truncates(NSLineBreakMode mode) { return mode >= NSLineBreakByTruncatingHead; }
 
-/// As much of the text as fits beside an ellipsis, which looks like the text around it.
-static NSAttributedString truncated(const NSAttributedString& text, double width, NSLineBreakMode mode) {
+/// As much of the text as fits beside the token.
+static NSAttributedString truncated(const NSAttributedString& text, double width, NSLineBreakMode mode, const NSAttributedString& token) {
     std::vector<size_t> ends{0};  // of its characters
     while (ends.back() < text.string().size()) ends.push_back(composedCharacterAt(text.string(), ends.back()).end());
     const size_t all = ends.size() - 1;
@@ -40,7 +41,10 @@ static NSAttributedString truncated(const NSAttributedString& text, double width
         const size_t atEnd = mode == NSLineBreakByTruncatingHead ? characters : mode == NSLineBreakByTruncatingMiddle ? characters / 2 : 0;
         const size_t from = ends[characters - atEnd], to = ends[all - atEnd];
         NSAttributedString result = text;
-        result.replaceCharacters({from, to - from}, "…");
+        if (token.empty())
+            result.replaceCharacters({from, to - from}, std::string(ellipsis));
+        else
+            result.replaceCharacters({from, to - from}, token);
         return result;
     };
     size_t fits = 0, tooMany = all + 1;
@@ -75,26 +79,28 @@ static size_t endOfLine(const NSAttributedString& text, size_t from, const std::
     return breaks.empty() ? nextBreak(from) : endOfLine(text, from, {}, room);
 }
 
-TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maximumNumberOfLines)
-    : width_(width), maximum_(maximumNumberOfLines ? maximumNumberOfLines : SIZE_MAX) {
+TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maximumNumberOfLines, NSAttributedString truncationToken)
+    : width_(width), maximum_(maximumNumberOfLines ? maximumNumberOfLines : SIZE_MAX), token_(std::move(truncationToken)) {
     for (size_t from = 0; from <= text.string().size() && !text.empty();) {
         if (lines_.size() == maximum_) {
             complete_ = false;
             return;
         }
         const size_t end = std::min(text.string().find('\n', from), text.string().size());
-        addParagraph(text.attributedSubstring({from, end - from}), end + 1 < text.string().size());
+        addParagraph(text.attributedSubstring({from, end - from}), from, end + 1 < text.string().size());
+        if (complete_ && end < text.string().size()) ++lines_.back().range.length;
         from = end + 1;
     }
 }
 
-void TextLayout::addParagraph(NSAttributedString text, bool moreFollows) {
+void TextLayout::addParagraph(NSAttributedString text, size_t start, bool moreFollows) {
     const NSParagraphStyle style =
         text.empty() ? NSParagraphStyle() : text.attributesAtIndex(0).paragraphStyle.value_or(NSParagraphStyle());
     const size_t length = text.string().size();
     auto fits = [&] { return widthOf(text, {0, lengthWithoutBlanksAtEnd(text.string())}) <= width_ + tolerance; };
     const bool tellsOfMore = moreFollows && lines_.size() + 1 == maximum_;
-    if (!tellsOfMore && (width_ == unlimited || (length <= longestOneLiner && fits()))) return addLine(std::move(text), style);
+    if (!tellsOfMore && (width_ == unlimited || (length <= longestOneLiner && fits())))
+        return addLine(std::move(text), {start, length}, style);
     const auto breaks = style.lineBreakMode == NSLineBreakByCharWrapping ? std::vector<size_t>() : lineBreaks(text.string());
     size_t from = 0;
     do {
@@ -102,16 +108,19 @@ void TextLayout::addParagraph(NSAttributedString text, bool moreFollows) {
         if (lines_.size() + 1 == maximum_ && (end < length || moreFollows)) {
             complete_ = false;
             const NSAttributedString rest = text.attributedSubstring({from, length - from});
-            if (truncates(style.lineBreakMode)) return addLine(truncated(rest, width_, style.lineBreakMode), style);
-            if (style.lineBreakMode == NSLineBreakByClipping) return addLine(rest, style);
-            return addLine(rest.attributedSubstring({0, end - from}), style);
+            if (style.lineBreakMode == NSLineBreakByClipping) return addLine(rest, {start + from, length - from}, style);
+            if (!truncates(style.lineBreakMode))
+                return addLine(rest.attributedSubstring({0, end - from}), {start + from, end - from}, style);
+            const NSAttributedString kept = truncated(rest, width_, style.lineBreakMode, token_);
+            const size_t shown = kept.string().size() - (token_.empty() ? ellipsis.size() : token_.string().size());
+            return addLine(kept, {start + from, style.lineBreakMode == NSLineBreakByTruncatingTail ? shown : length - from}, style);
         }
-        addLine(text.attributedSubstring({from, end - from}), style);
+        addLine(text.attributedSubstring({from, end - from}), {start + from, end - from}, style);
         from = end;
     } while (from < length);
 }
 
-void TextLayout::addLine(NSAttributedString text, const NSParagraphStyle& style) {
+void TextLayout::addLine(NSAttributedString text, NSRange range, const NSParagraphStyle& style) {
     // The blanks where a line was broken don't count; before the end of a text on one line they do.
     const size_t visible = width_ == unlimited ? text.string().size() : lengthWithoutBlanksAtEnd(text.string());
     if (visible < text.string().size()) text = text.attributedSubstring({0, visible});
@@ -131,7 +140,11 @@ void TextLayout::addLine(NSAttributedString text, const NSParagraphStyle& style)
     NSTextAlignment alignment = style.alignment;
     if (alignment == NSTextAlignmentNatural) alignment = beginsRightToLeft(text.string()) ? NSTextAlignmentRight : NSTextAlignmentLeft;
     if (alignment == NSTextAlignmentJustified) alignment = NSTextAlignmentLeft;
-    lines_.push_back({std::move(text), width, top, top + height - descent, height, alignment});
+    lines_.push_back({std::move(text), width, top, top + height - descent, height, alignment, range, ascent, descent});
+}
+
+double TextLayout::Line::offsetForIndex(size_t index) const {
+    return widthOf(text, {0, std::min(std::clamp(index, range.location, range.end()) - range.location, text.string().size())});
 }
 
 CGSize TextLayout::size() const {

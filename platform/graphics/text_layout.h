@@ -16,11 +16,17 @@ public:
         double width;
         double top, baseline, height;  // from the top of the whole
         NSTextAlignment alignment;     // left, centre or right
+        NSRange range;                 // in the whole text: with the blanks and the line feed at its end, without what is left out there
+        double ascent, descent;        // of its fonts, both above 0
+        double leading() const { return std::max(height - ascent - descent, 0.0); }
+        double offsetForIndex(size_t index) const;  // from the beginning of the line, of a place in the whole text
     };
     static constexpr double unlimited = std::numeric_limits<double>::max();
 
-    /// 0 lines: as many as it takes. Where lines are left out, the last one shows it as its line-break mode says.
-    explicit TextLayout(const NSAttributedString& text, double width = unlimited, size_t maximumNumberOfLines = 0);
+    /// 0 lines: as many as it takes. Where lines are left out, the last one shows it as its line-break mode says: by the
+    /// token, or without one by "…" in the looks of the text around it.
+    explicit TextLayout(const NSAttributedString& text, double width = unlimited, size_t maximumNumberOfLines = 0,
+                        NSAttributedString truncationToken = {});
 
     const std::vector<Line>& lines() const { return lines_; }
     CGSize size() const;  // of the box around the lines
@@ -28,10 +34,11 @@ public:
     bool isComplete() const { return complete_; }
 
 private:
-    void addParagraph(NSAttributedString text, bool moreFollows);
-    void addLine(NSAttributedString text, const NSParagraphStyle& style);
+    void addParagraph(NSAttributedString text, size_t start, bool moreFollows);
+    void addLine(NSAttributedString text, NSRange range, const NSParagraphStyle& style);
     double width_;
     size_t maximum_;
+    NSAttributedString token_;
     std::vector<Line> lines_;
     bool complete_ = true;
 };

@@ -5,7 +5,12 @@
 
 namespace dulm {
 
-/// Writes a picture of everything that screens are made of, as PNG. Makes a world of its own for that.
+class UIWindow;
+
+/// Everything that screens are made of, page by page, in a window of the running phone. Main thread.
+std::shared_ptr<UIWindow> showGallery();
+
+/// Writes a picture of all its pages side by side, as PNG. Makes a world of its own for that.
 Result<> saveGallery(const std::string& file);
 
 }  // namespace dulm

@@ -43,7 +43,7 @@ std::shared_ptr<UIImage> fue_imageWithBlendMode(const UIImage& image, int32_t bl
         context.fill(all, UIColor::colorWithWhite(1, color.alpha()));
     });
     const auto blended = context.image();
-    return blended ? blended->resizableImageWithCapInsets(image.capInsets()) : nullptr;
+    return blended ? blended->resizableImageWithCapInsets(image.capInsets(), image.resizingMode()) : nullptr;
 }
 
 std::shared_ptr<UIImage> imageByApplyingAlpha(double alpha, const UIImage& toImage) {
