@@ -16,6 +16,7 @@ inline constexpr const char* appStore = "apps.quemba.test";
 inline constexpr const char* calendar = "calendar.quemba.test";
 inline constexpr const char* content = "content.quemba.test";
 inline constexpr const char* displayAds = "display-ads.quemba.test";
+inline constexpr const char* mail = "mail.quemba.test";
 inline constexpr const char* maps = "maps.quemba.test";
 inline constexpr const char* mobileSearch = "m.quemba.test";
 inline constexpr const char* search = "www.quemba.test";
@@ -25,6 +26,9 @@ inline constexpr const char* socialTrial = "circles-test.quemba.test";
 inline constexpr const char* staticFiles = "static.quemba.test";
 inline constexpr const char* support = "support.quemba.test";
 inline constexpr const char* tagManager = "tags.quemba.test";
+
+/// What the addresses of the maker's mail service end in; the first is meant where a user leaves it out.
+inline constexpr const char* consumerMailDomains[] = {"zirpo.test", "quembamail.test"};
 
 /// Where the maker's own people try things out.
 inline constexpr const char* trialDomains[] = {"corp.quemba.test", "sandbox.quemba.test", "test.quemba.test"};

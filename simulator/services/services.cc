@@ -1,5 +1,7 @@
 #include "simulator/services/services.h"
 
+#include "simulator/services/accounts_service.h"
+#include "simulator/services/people_service.h"
 #include "simulator/services/static_files.h"
 
 namespace dulm::services {
@@ -8,6 +10,8 @@ constexpr uint32_t longestDelayByChance = 20'000;  // milliseconds
 
 static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
     return {
+        make<AccountsService>(all),
+        make<PeopleService>(all),
         make<StaticFiles>(all),
     };
 }
