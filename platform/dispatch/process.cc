@@ -179,6 +179,7 @@ void Process::end() {
         else
             pause(lookForQuietEvery);
     }
+    observes(&after_);
     if (!isQuiet()) complain("The process \"" + name + "\" ends with jobs that didn't finish in time.");
     stop();
 }
