@@ -1,6 +1,8 @@
 #include "simulator/services/services.h"
 
 #include "simulator/services/accounts_service.h"
+#include "simulator/services/calendar_service.h"
+#include "simulator/services/mail_service.h"
 #include "simulator/services/people_service.h"
 #include "simulator/services/static_files.h"
 
@@ -10,9 +12,7 @@ constexpr uint32_t longestDelayByChance = 20'000;  // milliseconds
 
 static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
     return {
-        make<AccountsService>(all),
-        make<PeopleService>(all),
-        make<StaticFiles>(all),
+        make<AccountsService>(all), make<PeopleService>(all), make<CalendarService>(all), make<MailService>(all), make<StaticFiles>(all),
     };
 }
 

@@ -1,0 +1,20 @@
+#pragma once
+#include "simulator/services/json_rpc_service.h"
+
+namespace dulm::services {
+
+/// The calendar, for reading. The sample user does the same every day, by the clock of this machine; other users have no plans.
+class CalendarService : public JSONRPCService {
+public:
+    explicit CalendarService(Services& all);
+    Value report() const override { return Dictionary{{"listsSent", listsSent_}}; }
+
+private:
+    bool knowsVersion(const std::string& apiVersion) const override { return apiVersion == "v3"; }
+    Result<Value> call(const std::string& email, const std::string& method, const Value& params) override;
+    Result<Value> listEvents(const std::string& email, const Value& params);
+
+    int listsSent_ = 0;
+};
+
+}  // namespace dulm::services
