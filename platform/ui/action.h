@@ -59,6 +59,13 @@ private:
     std::function<void(NSObject&, const UIEvent*)> call_;
 };
 
+/// A delegate's or a data source's answers, or those of its interface when there is none.
+template <class Interface, class T>
+std::shared_ptr<Interface> orStandardAnswers(const std::shared_ptr<T>& given) {
+    auto answers = std::dynamic_pointer_cast<Interface>(given);
+    return answers ? answers : std::make_shared<Interface>();
+}
+
 /// Calls a method of the first object that has it, from the first responder on. False when there is none.
 template <class T>
 bool sendActionToFirstResponder(void (T::*method)()) {

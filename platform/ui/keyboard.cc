@@ -11,10 +11,37 @@ CGRect UIKeyboard::frame() const {
     return {0, visible_ ? screen.height - height : screen.height, screen.width, height};
 }
 
+static UIKeyInput* inputThatTakesKeys(UIResponder* responder) {
+    auto* input = dynamic_cast<UIKeyInput*>(responder);
+    return input && input->wantsKeyboard() ? input : nullptr;
+}
+
+CGRect UIKeyboard::frameWithAccessory() const { return frame().insetBy({accessory_ ? -accessory_->bounds().height : 0, 0, 0, 0}); }
+
+/// In the first responder's window, from where it rises with the keys.
+void UIKeyboard::showAccessory(const std::shared_ptr<UIView>& accessory) {
+    if (const auto old = std::exchange(accessory_, accessory); old && old != accessory) old->removeFromSuperview();
+    const auto typedIn = std::dynamic_pointer_cast<UIView>(UIResponder::firstResponder());
+    const auto window = accessory && typedIn ? typedIn->window() : nullptr;
+    if (!window) return;
+    const CGSize size{window->bounds().width, accessory->bounds().height};
+    accessory->setFrame({{0, window->bounds().height}, size});
+    accessory->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleTopMargin;
+    window->addSubview(accessory);
+    const double top = window->layer()->convertRectFromLayer(frameWithAccessory(), nullptr).y;
+    UIView::animateWithDuration(animationDuration, [&] { accessory->setFrame({{0, top}, size}); });
+}
+
 void UIKeyboard::update() {
-    const bool wanted = dynamic_cast<UIKeyInput*>(UIResponder::firstResponder().get());
-    if (wanted == std::exchange(visible_, wanted)) return;
-    const Dictionary info{{UIKeyboardFrameEndUserInfoKey, toValue(frame())},
+    const auto responder = UIResponder::firstResponder();
+    const bool wanted = inputThatTakesKeys(responder.get());
+    const auto accessory = wanted ? responder->inputAccessoryView() : nullptr;
+    if (wanted == visible_ && accessory == accessory_) return;
+    const CGRect before = frameWithAccessory();
+    visible_ = wanted;
+    showAccessory(accessory);
+    const Dictionary info{{UIKeyboardFrameBeginUserInfoKey, toValue(before)},
+                          {UIKeyboardFrameEndUserInfoKey, toValue(frameWithAccessory())},
                           {UIKeyboardAnimationDurationUserInfoKey, animationDuration},
                           {UIKeyboardAnimationCurveUserInfoKey, int(UIViewAnimationCurveEaseInOut)}};
     auto& center = NSNotificationCenter::defaultCenter();
@@ -30,7 +57,7 @@ void UIKeyboard::update() {
 bool UIKeyboard::type(const std::string& text) {
     for (size_t at = 0; at < text.size();) {
         const auto responder = UIResponder::firstResponder();  // a key may change it
-        auto* input = dynamic_cast<UIKeyInput*>(responder.get());
+        auto* input = inputThatTakesKeys(responder.get());
         if (!input) return false;
         const size_t from = at;
         nextCodePoint(text, at);

@@ -10,7 +10,9 @@ inline constexpr const char* UIKeyboardDidShowNotification = "UIKeyboardDidShowN
 inline constexpr const char* UIKeyboardWillHideNotification = "UIKeyboardWillHideNotification";
 inline constexpr const char* UIKeyboardDidHideNotification = "UIKeyboardDidHideNotification";
 inline constexpr const char* UIKeyboardWillChangeFrameNotification = "UIKeyboardWillChangeFrameNotification";
-inline constexpr const char* UIKeyboardFrameEndUserInfoKey = "UIKeyboardFrameEndUserInfoKey";  // a CGRect, on the screen
+// The frames are CGRects on the screen, and take in the first responder's accessory view.
+inline constexpr const char* UIKeyboardFrameBeginUserInfoKey = "UIKeyboardFrameBeginUserInfoKey";
+inline constexpr const char* UIKeyboardFrameEndUserInfoKey = "UIKeyboardFrameEndUserInfoKey";
 inline constexpr const char* UIKeyboardAnimationDurationUserInfoKey = "UIKeyboardAnimationDurationUserInfoKey";
 inline constexpr const char* UIKeyboardAnimationCurveUserInfoKey = "UIKeyboardAnimationCurveUserInfoKey";
 
@@ -21,7 +23,7 @@ public:
     static constexpr double animationDuration = 0.25, height = 216;
 
     bool isVisible() const { return visible_; }
-    CGRect frame() const;  // on the screen; below it while the keyboard is hidden
+    CGRect frame() const;  // of its keys, on the screen; below it while the keyboard is hidden
     /// What the user types: character by character, "\n" for the return key and "\b" to delete. False when nobody takes it.
     bool type(const std::string& text);
 
@@ -37,6 +39,9 @@ public:
 
 private:
     void update();
+    CGRect frameWithAccessory() const;
+    void showAccessory(const std::shared_ptr<UIView>& accessory);
+    std::shared_ptr<UIView> accessory_;
     bool visible_ = false;
     int pauses_ = 0;
 };

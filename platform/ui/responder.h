@@ -91,6 +91,7 @@ public:
     virtual void insertText(const std::string& text) = 0;  // "\n" is the return key
     virtual void deleteBackward() = 0;
     virtual bool hasText() const = 0;
+    virtual bool wantsKeyboard() const { return true; }  // false: it is only read
 };
 
 }  // namespace dulm

@@ -61,13 +61,13 @@ public:
 protected:
     void didMake() override;
     void boundsDidChange(const CGRect& old) override;
-    CGPoint allowed(CGPoint offset) const;                        // the nearest offset at which it can rest
+    CGPoint allowed(CGPoint offset) const;  // the nearest offset at which it can rest
+    void pullBackIn();
     bool wasStoppedByFinger() const { return stoppedByFinger_; }  // the last one that came down
 
 private:
     friend class ScrollPan;
     CGRect allowedOffsets() const;
-    void pullBackIn();
     void fingerCame();
     void handlePan(UIPanGestureRecognizer& pan);
     void setDragging(bool dragging);

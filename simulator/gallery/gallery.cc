@@ -14,8 +14,7 @@ struct Entry {
 };
 
 constexpr Entry entries[] = {
-    {"Looks", looksPage},
-    {"Controls", controlsPage},
+    {"Looks", looksPage}, {"Controls", controlsPage}, {"Table", tablePage}, {"Collection", collectionPage}, {"Form", formPage},
 };
 
 static Page pageOf(const Entry& entry) {

@@ -9,5 +9,8 @@ using Page = std::shared_ptr<UIViewController>;
 
 Page looksPage();
 Page controlsPage();
+Page tablePage();
+Page collectionPage();
+Page formPage();
 
 }  // namespace dulm::gallery

@@ -1,4 +1,4 @@
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <random>
 
@@ -69,15 +69,8 @@ TEST(LinearSolver, OneHigherWishBeatsManyLowerOnes) {
     EXPECT_EQ(solver.value(x), 5);
 }
 
-std::vector<std::string> complaints;
-
 struct Constraints : testing::Test {
-    Constraints() {
-        Typesetter::use(make<FixedTypesetter>());
-        complaints.clear();
-        setComplaintListener([](const std::string& what) { complaints.push_back(what); });
-    }
-    ~Constraints() override { setComplaintListener(nullptr); }
+    Constraints() { Typesetter::use(make<FixedTypesetter>()); }
 
     template <class T = UIView>
     std::shared_ptr<T> add(const std::string& name, UIView* into = nullptr) {
@@ -118,7 +111,6 @@ TEST_F(Constraints, FollowTheSuperviewAndTheirConstants) {
     root->setFrame({0, 0, 200, 200});
     across.front()->setConstant(30);
     EXPECT_EQ(frameOf("b"), CGRect(109, 5, 71, 40));
-    EXPECT_THAT(complaints, testing::IsEmpty());
 }
 
 TEST_F(Constraints, FormatsThatCannotBeReadRaise) {
@@ -129,13 +121,14 @@ TEST_F(Constraints, FormatsThatCannotBeReadRaise) {
 
 TEST_F(Constraints, TheLaterOfTwoThatConflictWaitsUntilItCanHold) {
     add("a");
+    world.expectComplaint("UIView.width >= 80");
     const auto first = lay("[a(50)]");
     lay("[a(>=80)]");
     lay("[a(0@1)]");
     EXPECT_EQ(frameOf("a").width, 50);
     lay("V:[a(7)]");
     EXPECT_EQ(frameOf("a").height, 7);
-    EXPECT_THAT(complaints, testing::ElementsAre(testing::HasSubstr("UIView.width >= 80")));
+    EXPECT_EQ(world.complaints().size(), 1u);
     NSLayoutConstraint::deactivateConstraints(first);
     EXPECT_EQ(frameOf("a").width, 80);
 }

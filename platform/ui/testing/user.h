@@ -16,13 +16,18 @@ public:
 
     void tap(CGPoint point) { press(point, 50ms); }
     void tap(const UIView& view) { tap(middleOf(view)); }
-    bool tap(const std::string& name);  // false when there is no such view
+    /// Scrolls to it first, also to a row that has no cell yet. False, and nothing is touched, when there is no such view, or when a
+    /// finger can't reach it: it is off the screen, covered, or switched off.
+    bool tap(const std::string& name);
     void press(CGPoint point, Duration duration);
     /// In a straight line, sixty steps a second; rests at the end for as long as it is told.
     void drag(CGPoint from, CGPoint to, Duration duration = 200ms, Duration rest = 0ms);
     bool type(const std::string& text) { return UIKeyboard::current().type(text); }
     bool rotate(UIInterfaceOrientation to);  // and waits until all has turned
     static CGPoint middleOf(const UIView& view);
+
+private:
+    std::shared_ptr<UIView> leafThrough(UIView& view, const std::string& name);
 };
 
 }  // namespace dulm

@@ -2,6 +2,7 @@
 
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
+#include "platform/ui/table/table_view.h"
 
 namespace dulm {
 
@@ -14,6 +15,17 @@ std::shared_ptr<UIImage> GroupedCellBackground::backgroundImage(bool first, bool
     auto image = drawnBackground(first, last, highlighted, drawDivider);
     images_.setObject(image, key);
     return image;
+}
+
+void GroupedCellBackground::tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) {
+    const bool first = path.row() == 0, last = path.row() + 1 == table.numberOfRowsInSection(path.section());
+    const auto* appearance = dynamic_cast<const GroupedCellAppearance*>(&cell);
+    const bool divider = !appearance || appearance->drawsCellDivider();
+    const int tag = backgroundTagForFirst(first, last, divider);
+    if (cell.backgroundView() && cell.backgroundView()->tag == tag) return;
+    cell.setBackgroundView(make<UIImageView>(backgroundImage(first, last, false, divider)));
+    cell.setSelectedBackgroundView(make<UIImageView>(backgroundImage(first, last, true, divider)));
+    cell.backgroundView()->tag = tag;
 }
 
 std::shared_ptr<UIImage> GroupedCellBackground::drawnBackground(bool first, bool last, bool highlighted, bool drawDivider) const {

@@ -1,0 +1,240 @@
+#include "platform/ui/table/table_view.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/base/result.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/graphics/testing/fixed_typesetter.h"
+#include "platform/ui/testing/user.h"
+
+namespace dulm {
+namespace {
+
+using Texts = std::vector<std::string>;
+NSIndexPath at(size_t section, size_t row) { return NSIndexPath::forRow(row, section); }
+
+struct Rows : UITableViewDataSource, UITableViewDelegate {
+    size_t numberOfSectionsInTableView(UITableView&) override { return sections.size(); }
+    size_t tableViewNumberOfRowsInSection(UITableView&, size_t section) override { return sections.at(section).size(); }
+    std::shared_ptr<UITableViewCell> tableViewCellForRow(UITableView& table, const NSIndexPath& path) override {
+        auto cell = table.dequeueReusableCellWithIdentifier("row");
+        cellsMade += !cell;
+        if (!cell) cell = make<UITableViewCell>(UITableViewCellStyleDefault, "row");
+        cell->textLabel()->setText(textAt(path));
+        return cell;
+    }
+    std::string tableViewTitleForHeader(UITableView&, size_t) override { return header; }
+    std::optional<double> tableViewHeightForRow(UITableView&, const NSIndexPath& path) override {
+        return textAt(path) == "tall" ? std::optional(100.0) : std::nullopt;
+    }
+    std::optional<double> tableViewHeightForHeader(UITableView&, size_t) override { return header.empty() ? 0 : 20; }
+    void tableViewDidSelectRow(UITableView&, const NSIndexPath& path) override { calls.push_back("select " + textAt(path)); }
+    void tableViewDidDeselectRow(UITableView&, const NSIndexPath& path) override { calls.push_back("deselect " + textAt(path)); }
+    bool tableViewCanEditRow(UITableView&, const NSIndexPath& path) override { return textAt(path) != "fixed"; }
+    void tableViewCommitEditingStyle(UITableView& table, UITableViewCellEditingStyle, const NSIndexPath& path) override {
+        std::erase(sections[path.section()], textAt(path));
+        table.deleteRowsAtIndexPaths({path}, UITableViewRowAnimationLeft);
+    }
+    std::string textAt(const NSIndexPath& path) const { return sections.at(path.section()).at(path.row()); }
+
+    std::vector<Texts> sections;
+    std::string header;
+    Texts calls;
+    int cellsMade = 0;
+};
+
+struct Table : testing::Test {
+    Table() {
+        Typesetter::use(make<FixedTypesetter>());
+        window->makeKeyAndVisible();
+        window->addSubview(table);
+        table->setDataSource(rows);
+        table->setDelegate(rows);
+    }
+    void show(std::vector<Texts> sections) {
+        rows->sections = std::move(sections);
+        table->reloadData();
+        world.run(1ms);
+    }
+    static Texts numbered(size_t count) {
+        Texts texts;
+        while (texts.size() < count) texts.push_back("row " + std::to_string(texts.size()));
+        return texts;
+    }
+    Texts shown() {
+        Texts texts;
+        for (auto& cell : table->visibleCells()) texts.push_back(cell->textLabel()->text());
+        return texts;
+    }
+
+    SimulatedWorld world;
+    std::shared_ptr<UIWindow> window = make<UIWindow>();
+    std::shared_ptr<UITableView> table = make<UITableView>(CGRect(0, 100, 300, 440));
+    std::shared_ptr<Rows> rows = std::make_shared<Rows>();
+    User user;
+};
+
+TEST_F(Table, KnowsWhereEverythingIsRightAfterAReload) {
+    rows->header = "Title";
+    rows->sections = {{"a", "tall"}, {}, {"b"}};
+    table->setTableHeaderView(make<UIView>(CGRect(0, 0, 0, 10)));
+    table->reloadData();
+    EXPECT_EQ(table->contentSize(), (CGSize{300, 258}));
+    EXPECT_EQ(table->rectForRowAtIndexPath(at(0, 1)), CGRect(0, 74, 300, 100));
+    EXPECT_EQ(table->rectForSection(2), CGRect(0, 194, 300, 64));
+    EXPECT_EQ(table->rectForRowAtIndexPath(at(1, 0)), CGRect());
+    EXPECT_EQ(table->indexPathForRowAtPoint({5, 74}), at(0, 1));
+    EXPECT_EQ(table->indexPathForRowAtPoint({5, 180}), std::nullopt);
+    EXPECT_THROW(table->scrollToRowAtIndexPath(at(1, 0), UITableViewScrollPositionTop, false), NSException);
+}
+
+TEST_F(Table, MakesCellsForTheVisibleRowsOnly) {
+    show({numbered(10'000)});
+    for (int i = 0; i < 3; ++i) user.drag({100, 500}, {100, 150});
+    world.run(4s);
+    EXPECT_GT(table->contentOffset().y, 1000);
+    EXPECT_LE(rows->cellsMade, 11);
+    EXPECT_EQ(rows->calls, Texts());
+    show({numbered(3)});
+    EXPECT_EQ(table->contentOffset().y, 0);
+    EXPECT_EQ(shown(), numbered(3));
+}
+
+TEST_F(Table, ScrollsARowClearOfInsetsAndOfThePinnedHeader) {
+    rows->header = "Title";
+    show({numbered(100)});
+    table->setContentInset({30, 0, 100, 0});
+    const double top = 20 + 50 * 44;
+    for (auto [position, offset] : {std::pair(UITableViewScrollPositionNone, top + 44 - 340),
+                                    {UITableViewScrollPositionTop, top - 50},
+                                    {UITableViewScrollPositionNone, top - 50},
+                                    {UITableViewScrollPositionMiddle, top + 22 - 185}}) {
+        table->scrollToRowAtIndexPath(at(0, 50), position, false);
+        EXPECT_EQ(table->contentOffset().y, offset);
+        EXPECT_EQ(table->headerViewForSection(0)->frame().y, offset + 30);
+    }
+}
+
+TEST_F(Table, TellsOfTheUsersSelectionOnlyAndKeepsItThroughReuse) {
+    show({numbered(100)});
+    table->selectRowAtIndexPath(at(0, 1), false);
+    EXPECT_TRUE(user.tap("row 70"));
+    EXPECT_EQ(rows->calls, (Texts{"deselect row 1", "select row 70"}));
+    table->setContentOffset({});
+    for (auto& cell : table->visibleCells()) EXPECT_FALSE(cell->isSelected());
+    table->scrollToRowAtIndexPath(at(0, 70), UITableViewScrollPositionTop, false);
+    EXPECT_TRUE(table->cellForRowAtIndexPath(at(0, 70))->isSelected());
+}
+
+TEST_F(Table, ARowLightsUpOnlyUnderAFingerThatRests) {
+    show({numbered(100)});
+    const auto cell = table->cellForRowAtIndexPath(at(0, 2));
+    const auto touch = UITouchScreen::current().down(User::middleOf(*cell));
+    world.run(100ms);
+    EXPECT_FALSE(cell->isHighlighted());
+    world.run(100ms);
+    EXPECT_TRUE(cell->isHighlighted());
+    UITouchScreen::current().move(touch, {150, 150});
+    EXPECT_FALSE(cell->isHighlighted());
+    UITouchScreen::current().up(touch);
+    ASSERT_TRUE(table->isDecelerating());
+    user.tap(CGPoint{150, 300});  // only stops it
+    EXPECT_EQ(rows->calls, Texts());
+}
+
+TEST_F(Table, StaysTrueToItsDataThroughBlocksOfChanges) {
+    for (int seed = 0; seed < seeds(30); ++seed) {
+        std::mt19937 random(static_cast<unsigned>(seed));
+        show({numbered(8)});
+        table->selectRowAtIndexPath(at(0, 3), false);
+        Texts& texts = rows->sections[0];
+        for (int block = 0; block < 6; ++block) {
+            const Texts old = std::exchange(texts, {});
+            table->beginUpdates();
+            for (size_t row = 1; row < old.size(); ++row) {
+                if (random() % 4 == 0) {
+                    table->insertRowsAtIndexPaths({at(0, texts.size())}, UITableViewRowAnimationFade);
+                    texts.push_back("new " + std::to_string(random()));
+                }
+                if (random() % 4 == 0 && old[row] != "row 3")
+                    table->deleteRowsAtIndexPaths({at(0, row)}, UITableViewRowAnimationFade);
+                else
+                    texts.push_back(old[row]);
+            }
+            table->moveRowAtIndexPath(at(0, 0), at(0, texts.size()));
+            texts.push_back(old[0]);
+            table->endUpdates();
+            world.run(random() % 2 ? 100ms : 400ms);
+            ASSERT_EQ(shown(), Texts(texts.begin(), texts.begin() + std::min<ptrdiff_t>(10, std::ssize(texts)))) << seed;
+            ASSERT_EQ(rows->textAt(table->indexPathForSelectedRow().value()), "row 3");
+        }
+        world.run(1s);
+        ASSERT_EQ(table->subviews().size(), shown().size());
+        for (auto& cell : table->visibleCells()) {
+            ASSERT_EQ(cell->frame(), table->rectForRowAtIndexPath(*table->indexPathForCell(cell.get())));
+            ASSERT_EQ(cell->alpha(), 1);
+        }
+    }
+}
+
+TEST_F(Table, MovesRowsAfterAChangedSectionAndRefusesWrongCounts) {
+    show({{"a"}, {"b", "c"}});
+    const auto cell = table->cellForRowAtIndexPath(at(1, 1));
+    rows->sections.erase(rows->sections.begin());
+    table->deleteSections({0}, UITableViewRowAnimationFade);
+    EXPECT_EQ(table->indexPathForCell(cell.get()), at(0, 1));
+    world.run(150ms);
+    EXPECT_NEAR(cell->layer()->presentationLayer()->frame().y, 66, 2);
+    rows->sections[0] = {"b", "c", "d", "e"};
+    EXPECT_THROW(table->insertRowsAtIndexPaths({at(0, 2)}, UITableViewRowAnimationNone), NSException);
+    EXPECT_EQ(shown(), rows->sections[0]);
+}
+
+TEST_F(Table, DeletesByItsControlsOrAfterASwipe) {
+    show({{"fixed", "a", "b", "c"}});
+    table->setEditing(true);
+    EXPECT_FALSE(user.find("Delete fixed"));
+    EXPECT_TRUE(user.tap("c"));
+    EXPECT_TRUE(user.tap("Delete a"));
+    world.run(1s);
+    EXPECT_TRUE(user.tap("Delete"));
+    world.run(1s);
+    table->setEditing(false);
+    user.drag({250, 120}, {150, 120});
+    EXPECT_FALSE(user.find("Delete"));
+    user.drag({250, 165}, {150, 165});
+    world.run(1s);
+    EXPECT_TRUE(user.tap("Delete"));
+    EXPECT_EQ(shown(), (Texts{"fixed", "c"}));
+    EXPECT_EQ(rows->calls, Texts());
+}
+
+TEST_F(Table, TheUserFailsToTapWhatCannotBeReached) {
+    show({numbered(30)});
+    EXPECT_FALSE(user.tap("row 30"));
+    EXPECT_EQ(table->contentOffset().y, 0);
+    const auto cover = make<UIView>(window->bounds());
+    window->addSubview(cover);
+    EXPECT_FALSE(user.tap("row 1"));
+    cover->removeFromSuperview();
+    table->setFrame({400, 100, 300, 440});
+    EXPECT_FALSE(user.tap("row 1"));
+    EXPECT_EQ(rows->calls, Texts());
+}
+
+TEST_F(Table, ComesBackInWhenRoomShrinksAlsoAfterAGlide) {
+    show({numbered(100)});
+    table->setContentInset({0, 0, 200, 0});
+    table->scrollToRowAtIndexPath(at(0, 99), UITableViewScrollPositionBottom, false);
+    table->setContentInset({});
+    EXPECT_EQ(table->contentOffset().y, 4400 - 440);
+    table->setContentOffset({0, 3000}, true);
+    show({numbered(20)});
+    world.run(1s);
+    EXPECT_EQ(table->contentOffset().y, 440);
+}
+
+}  // namespace
+}  // namespace dulm
