@@ -1,10 +1,12 @@
-# Sourced by ./run and ./test: installs what is missing and builds. Says in plain words what it does.
+# Sourced by ./run, ./test and .ci/run: installs what is missing and builds. Says in plain words what it does.
 set -euo pipefail
+preset=plain
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
+# install_packages PACKAGE...
 install_packages() {
     local missing=()
-    for package in $(cat cmake/packages.txt); do
+    for package; do
         dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
     done
     [ ${#missing[@]} -gt 0 ] || return 0
@@ -23,14 +25,14 @@ install_packages() {
     fi
 }
 
-# build TARGET... : all of it when none is named
+# build TARGET... : all but the benchmarks when none is named
 build() {
-    install_packages
+    install_packages $(cat cmake/packages.txt)
     mkdir -p build
-    cmake --preset plain >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
+    cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
     local targets=()
     [ $# = 0 ] || targets=(--target "$@")
     local quietly=()
     [ -t 1 ] || quietly=(-- --quiet)  # a terminal shows the progress in one line
-    cmake --build --preset plain "${targets[@]}" "${quietly[@]}"
+    cmake --build --preset "$preset" "${targets[@]}" "${quietly[@]}"
 }

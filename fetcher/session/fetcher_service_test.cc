@@ -112,7 +112,7 @@ TEST(FetcherService, FetchersBeginOnManyThreadsWhileTheSessionIsReplaced) {
 }
 
 TEST(FetcherService, AStopCountsAlsoWhileTheFetchBegins) {
-    for (uint64_t seed = 1; seed <= 200; ++seed) {
+    for (int seed = 1; seed <= seeds(200); ++seed) {
         SimulatedWorld world(seed);
         ScriptedServer::install().on("https://quemba.test/", [](auto&) { return ServerAnswer{.delay = 30s}; });
         auto service = make<BVKSessionFetcherService>();

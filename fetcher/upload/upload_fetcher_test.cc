@@ -157,7 +157,7 @@ TEST(UploadFetcher, SaysWhatItWillSend) {
 const ServerAnswer lost{.breaksOffAfter = 0}, portal{.body = "<html>Please log in"};
 
 TEST(UploadFetcher, SurvivesAServerAndANetworkThatFail) {
-    for (unsigned seed = 0; seed < 200; ++seed) {
+    for (int seed = 0; seed < seeds(200); ++seed) {
         SCOPED_TRACE(seed);
         UploadFixture f;
         std::minstd_rand chance(seed + 1);

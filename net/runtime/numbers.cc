@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "net/runtime/strings.h"
+#include "platform/base/encoding.h"
 #include "platform/base/format.h"
 
 namespace net {
@@ -93,12 +94,7 @@ bool ParseDouble(const std::string& text, double& output) {
     return inRange && !text.empty() && end == text.c_str() + text.size() && kAsciiWhitespace.find(text[0]) == std::string_view::npos;
 }
 
-std::string EncodeHexUpper(std::string_view bytes) {
-    std::string text;
-    text.reserve(bytes.size() * 2);
-    for (unsigned char c : bytes) (text += "0123456789ABCDEF"[c >> 4]) += "0123456789ABCDEF"[c & 15];
-    return text;
-}
+std::string EncodeHexUpper(std::string_view bytes) { return dulm::uppercaseHex(bytes); }
 
 std::u16string FormatByteSize(int64_t bytes) {
     static constexpr const char* units[] = {" B", " kB", " MB", " GB", " TB", " PB"};

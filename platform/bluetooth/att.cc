@@ -1,5 +1,7 @@
 #include "platform/bluetooth/att.h"
 
+#include "platform/base/encoding.h"
+
 namespace dulm::att {
 
 static int hexDigit(char c) { return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1; }
@@ -32,12 +34,7 @@ uint16_t Reader::u16() {
 
 CBUUID Reader::uuid() {
     const auto raw = bytes(16);
-    std::string text;
-    for (size_t i = raw.size(); i-- > 0;) {
-        for (int digit : {uint8_t(raw[i]) >> 4, raw[i] & 15}) text += "0123456789abcdef"[digit];
-        if (i == 12 || i == 10 || i == 8 || i == 6) text += '-';
-    }
-    return CBUUID(text);
+    return raw.empty() ? CBUUID("") : CBUUID(uuidFromBytes(std::string(raw.rbegin(), raw.rend())));
 }
 
 }  // namespace dulm::att

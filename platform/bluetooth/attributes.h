@@ -43,6 +43,13 @@ enum CBAttributePermissions : unsigned {
     CBAttributePermissionsWriteEncryptionRequired = 0x08,
 };
 
-enum class CBATTError { Success = 0x00, InvalidHandle = 0x01, ReadNotPermitted = 0x02, WriteNotPermitted = 0x03, InvalidOffset = 0x07 };
+enum class CBATTError {
+    Success = 0x00,
+    InvalidHandle = 0x01,
+    ReadNotPermitted = 0x02,
+    WriteNotPermitted = 0x03,
+    InvalidOffset = 0x07,
+    UnlikelyError = 0x0e
+};
 
 }  // namespace dulm

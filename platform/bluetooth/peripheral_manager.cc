@@ -5,6 +5,8 @@
 
 namespace dulm {
 
+static_assert(CBCentral::maximumUpdateValueLength == att::largestValue);
+
 /// The services as a table of numbered attributes, as the connected devices see them.
 struct CBPeripheralManager::Implementation : NSObject, BluetoothRadioListener {
     struct Attribute {
@@ -81,18 +83,23 @@ struct CBPeripheralManager::Implementation : NSObject, BluetoothRadioListener {
         tell([](auto& listener, auto& self) { listener.peripheralManagerDidUpdateState(self); });
     }
 
-    void radioDidConnect(const std::string& device) override {
+    void radioDidConnect(const std::string& device) override { centralNamed(device); }
+
+    std::shared_ptr<CBCentral> centralNamed(const std::string& device) {
         auto& central = centrals[device];
         if (!central) central = make<CBCentral>(device);
+        return central;
     }
 
     void radioDidDisconnect(const std::string& device) override {
-        const auto central = centrals[device];
+        deliverWrites();
+        const auto central = centralNamed(device);
         centrals.erase(device);
         unsent.erase(device);
         const auto table = services;
         for (auto& service : table)
             for (auto& characteristic : service->characteristics) subscribe(central, characteristic, false);
+        tell([&](auto& listener, auto& self) { listener.centralDidDisconnect(self, central); });
         later([this] { offerRoom(); });  // nobody is left who had none
     }
 
@@ -151,7 +158,7 @@ struct CBPeripheralManager::Implementation : NSObject, BluetoothRadioListener {
                 if (!found || found->type) return refuse(uint8_t(CBATTError::InvalidHandle), handle);
                 if (!(found->characteristic->properties & CBCharacteristicPropertyRead))
                     return refuse(uint8_t(CBATTError::ReadNotPermitted), handle);
-                auto request = makeRequest(device, found->characteristic, opcode);
+                auto request = makeRequest(device, handle, opcode);
                 request->offset = opcode == att::ReadBlobRequest ? reader.u16() : 0;
                 return tell([&](auto& listener, auto& self) { listener.peripheralManagerDidReceiveReadRequest(self, request); });
             }
@@ -161,36 +168,43 @@ struct CBPeripheralManager::Implementation : NSObject, BluetoothRadioListener {
                 auto* found = attribute(handle);
                 const bool confirmed = opcode == att::WriteRequest;
                 if (found && found->type == att::ClientConfiguration) {
+                    const auto characteristic = found->characteristic;
                     if (confirmed) answer(device, att::Writer(att::WriteResponse));
-                    return subscribe(centrals[device], found->characteristic, reader.u16() & 1);
+                    deliverWrites();
+                    return subscribe(centralNamed(device), characteristic, reader.u16() & 1);
                 }
                 const unsigned writeable = CBCharacteristicPropertyWrite | CBCharacteristicPropertyWriteWithoutResponse;
                 if (!found || found->type || !(found->characteristic->properties & writeable)) {
                     if (confirmed) refuse(uint8_t(CBATTError::WriteNotPermitted), handle);
                     return;
                 }
-                auto request = makeRequest(device, found->characteristic, opcode);
+                auto request = makeRequest(device, handle, opcode);
                 request->value = Data(std::string(reader.rest()));
                 if (!confirmed) request->opcode = 0;
-                if (writes.empty())
-                    later([this] {
-                        const auto batch = std::exchange(writes, {});
-                        tell([&](auto& listener, auto& self) { listener.peripheralManagerDidReceiveWriteRequests(self, batch); });
-                    });
-                writes.push_back(std::move(request));
-                return;
+                return gather(std::move(request));
             }
             default:
                 if (!(opcode & 0x40)) refuse(att::RequestNotSupported);  // commands are never answered
         }
     }
 
-    std::shared_ptr<CBATTRequest> makeRequest(const std::string& device, const std::shared_ptr<CBMutableCharacteristic>& characteristic,
-                                              uint8_t opcode) {
+    /// The writes of one turn are told together, as long as they are one central's and only the first wants an answer.
+    void gather(std::shared_ptr<CBATTRequest> write) {
+        if (!writes.empty() && (write->opcode || write->central != writes[0]->central)) deliverWrites();
+        if (writes.empty()) later([this] { deliverWrites(); });
+        writes.push_back(std::move(write));
+    }
+
+    void deliverWrites() {
+        const auto batch = std::exchange(writes, {});
+        if (!batch.empty()) tell([&](auto& listener, auto& self) { listener.peripheralManagerDidReceiveWriteRequests(self, batch); });
+    }
+
+    std::shared_ptr<CBATTRequest> makeRequest(const std::string& device, uint16_t handle, uint8_t opcode) {
         auto request = make<CBATTRequest>();
-        radioDidConnect(device);
-        request->central = centrals[device];
-        request->characteristic = characteristic;
+        request->central = centralNamed(device);
+        request->characteristic = attribute(handle)->characteristic;
+        request->handle = handle;
         request->opcode = opcode;
         return request;
     }
@@ -270,13 +284,15 @@ void CBPeripheralManager::stopAdvertising() {
     implementation_->radio->stopAdvertising();
 }
 
-bool CBPeripheralManager::updateValue(const Data& value, const std::shared_ptr<CBMutableCharacteristic>& characteristic) {
+bool CBPeripheralManager::updateValue(const Data& value, const std::shared_ptr<CBMutableCharacteristic>& characteristic,
+                                      const std::optional<std::string>& onlyCentral) {
     auto& all = implementation_->attributes;
     auto place = std::find_if(all.begin(), all.end(), [&](auto& one) { return !one.type && one.characteristic == characteristic; });
     if (place == all.end()) return true;  // like a value without subscribers: told to all of them
     const Data packet =
         att::Writer(att::Notification).u16(uint16_t(place - all.begin() + 1)).bytes(value.view().substr(0, att::largestValue));
     for (auto& central : characteristic->subscribedCentrals) {
+        if (onlyCentral && central->identifier != *onlyCentral) continue;
         auto waiting = implementation_->unsent.find(central->identifier);
         const bool busy = waiting != implementation_->unsent.end() && !waiting->second.empty();
         if (busy || !implementation_->radio->send(BluetoothRadio::Peripheral, central->identifier, packet)) {
@@ -291,7 +307,8 @@ void CBPeripheralManager::respondToRequest(const std::shared_ptr<CBATTRequest>& 
     if (!request->opcode) return;  // a write that wants no answer
     const std::string& device = request->central->identifier;
     if (result != CBATTError::Success)
-        return implementation_->answer(device, att::Writer(att::ErrorResponse).u8(request->opcode).u16(0).u8(uint8_t(result)));
+        return implementation_->answer(device,
+                                       att::Writer(att::ErrorResponse).u8(request->opcode).u16(request->handle).u8(uint8_t(result)));
     att::Writer response(uint8_t(request->opcode + 1));
     if (request->opcode != att::WriteRequest) response.bytes(request->value.view().substr(0, att::mtu - 1));
     implementation_->answer(device, response);

@@ -10,7 +10,8 @@ class BluetoothRadio;
 /// A device that has connected to us.
 struct CBCentral : NSObject {
     explicit CBCentral(std::string identifier) : identifier(std::move(identifier)) {}
-    const std::string identifier;  // a UUID; the same for the same device, for ever
+    const std::string identifier;                            // a UUID; the same for the same device, for ever
+    static constexpr size_t maximumUpdateValueLength = 514;  // of a longer value the rest is lost
 };
 
 struct CBMutableCharacteristic : NSObject {
@@ -34,6 +35,7 @@ struct CBATTRequest : NSObject {
     std::shared_ptr<CBMutableCharacteristic> characteristic;
     size_t offset = 0;
     Data value;
+    uint16_t handle = 0;
     uint8_t opcode = 0;  // the packet's that asked; 0 when no answer is wanted
 };
 
@@ -48,7 +50,7 @@ public:
     virtual void peripheralManagerWillRestoreState(CBPeripheralManager&, const std::vector<std::shared_ptr<CBMutableService>>&) {}
     virtual void peripheralManagerDidAddService(CBPeripheralManager&, const std::shared_ptr<CBMutableService>&, const NSError&) {}
     virtual void peripheralManagerDidStartAdvertising(CBPeripheralManager&, const NSError&) {}
-    /// One answer, to the first of the batch.
+    /// All of one central. One answer, to the first of the batch.
     virtual void peripheralManagerDidReceiveWriteRequests(CBPeripheralManager&, const std::vector<std::shared_ptr<CBATTRequest>>&) {}
     virtual void peripheralManagerDidReceiveReadRequest(CBPeripheralManager&, const std::shared_ptr<CBATTRequest>&) {}
     /// One call a characteristic and central: a device that is lost gives several.
@@ -56,6 +58,8 @@ public:
                                                      const std::shared_ptr<CBMutableCharacteristic>&) {}
     virtual void centralDidUnsubscribeFromCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>&,
                                                          const std::shared_ptr<CBMutableCharacteristic>&) {}
+    /// After all that it wrote, and after its subscriptions have ended.
+    virtual void centralDidDisconnect(CBPeripheralManager&, const std::shared_ptr<CBCentral>&) {}
     /// Once, after `updateValue` has refused a value.
     virtual void peripheralManagerIsReadyToUpdateSubscribers(CBPeripheralManager&) {}
 };
@@ -76,8 +80,9 @@ public:
     void startAdvertising(const std::string& localName, const std::vector<CBUUID>& serviceUUIDs, const Data& manufacturerData = {});
     void stopAdvertising();
 
-    /// Tells all subscribers; false when there is no room: nobody was told, and `isReadyToUpdateSubscribers` follows.
-    bool updateValue(const Data& value, const std::shared_ptr<CBMutableCharacteristic>& characteristic);
+    /// Tells all subscribers, or the one with that identifier. False when there is no room: `isReadyToUpdateSubscribers` follows.
+    bool updateValue(const Data& value, const std::shared_ptr<CBMutableCharacteristic>& characteristic,
+                     const std::optional<std::string>& onlyCentral = std::nullopt);
     void respondToRequest(const std::shared_ptr<CBATTRequest>& request, CBATTError result);
 
 protected:

@@ -15,6 +15,7 @@
 namespace dulm {
 
 constexpr Duration lookInterval = 300ms;
+constexpr Duration restWithoutDescriptors = 1s;
 constexpr size_t roomForPackets = 8192;   // bytes that may wait on a connection before a send is refused
 constexpr size_t largestPacket = 0xffff;  // what the two bytes of a frame's length can say
 
@@ -144,7 +145,13 @@ void SocketRadio::advertise(const RadioAdvertisement& advertisement) {
         ::close(std::exchange(listening_, -1));
         return;
     }
-    accepting_ = queue_->whenReadable(listening_, weakly(this, [this] { accept(); }));
+    awaitConnections();
+}
+
+void SocketRadio::awaitConnections() {
+    std::lock_guard guard(lock_);
+    if (accepting_) accepting_->invalidate();
+    if (listening_ >= 0) accepting_ = queue_->whenReadable(listening_, weakly(this, [this] { accept(); }));
 }
 
 void SocketRadio::stopAdvertising() {
@@ -156,13 +163,17 @@ void SocketRadio::stopAdvertising() {
 }
 
 void SocketRadio::accept() {
+    std::lock_guard guard(lock_);
     const int descriptor = ::accept4(listening_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    if (descriptor < 0 && (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM)) {
+        accepting_->invalidate();  // the caller still waits, and would wake us again at once
+        queue_->after(restWithoutDescriptors, weakly(this, [this] { awaitConnections(); }));
+    }
     if (descriptor < 0) return;
     auto connection = std::make_shared<Connection>();
     connection->role = Peripheral;
     connection->descriptor = descriptor;
     add(connection);
-    std::lock_guard guard(lock_);
     write(*connection, textOfAdvertisement(advertisement_));
 }
 
@@ -256,7 +267,11 @@ void SocketRadio::handle(const ConnectionRef& connection, const std::string& pac
         return tell(connection->role, [device = connection->device, data = Data(packet)](auto& ear) { ear.radioDidReceive(device, data); });
     }
     if (connection->role == Peripheral) {  // the other side says who it is
-        connection->device = packet.substr(0, 64);
+        if (packet.empty()) return close(connection);
+        const std::string device = packet.substr(0, 64);
+        std::lock_guard guard(lock_);
+        if (const auto older = find(Peripheral, device)) close(older);  // whose end we haven't seen yet
+        connection->device = device;
     } else {
         const RadioAdvertisement advertisement = advertisementFromText(packet);
         tell(Central, [device = connection->device, advertisement](auto& ear) { ear.radioDidHear(device, advertisement); });
@@ -345,11 +360,7 @@ static std::string identifierOfThisDevice() {
     auto& files = NSFileManager::defaultManager();
     const std::string path = pathAppending(files.libraryFolder(), "bluetooth-identifier");
     if (auto kept = files.read(path)) return kept->string();
-    std::string uuid;
-    for (int i = 0; i < 32; ++i) {
-        if (i == 8 || i == 12 || i == 16 || i == 20) uuid += '-';
-        uuid += "0123456789abcdef"[randomBelow(16)];
-    }
+    const std::string uuid = lowercaseAscii(makeUUID());
     if (auto written = files.write(Data(uuid), path); !written)
         complain("This device's Bluetooth identifier isn't kept: " + written.error().description());
     return uuid;

@@ -35,6 +35,7 @@ private:
     void tell(Role role, F call);
     std::string socketOf(const std::string& device) const { return air_ + "/" + device + ".radio"; }
     void lookAround();
+    void awaitConnections();
     void accept();
     void open(const std::string& device);
     void add(const ConnectionRef& connection);

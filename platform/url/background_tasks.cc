@@ -1,3 +1,4 @@
+#include "platform/base/encoding.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/system/security.h"
@@ -9,15 +10,9 @@
 
 namespace dulm {
 
-static std::string hexadecimal(std::string_view bytes) {
-    std::string text;
-    for (const char byte : bytes) text += format("%02x", int(static_cast<uint8_t>(byte)));
-    return text;
-}
-
 static std::string fileOf(const std::string& identifier) {
     const std::string folder = pathAppending(NSFileManager::defaultManager().libraryFolder(), "URL Sessions");
-    return pathAppending(folder, hexadecimal(sha1(identifier)));
+    return pathAppending(folder, lowercaseHex(sha1(identifier)));
 }
 
 static Value noteOf(const URLLoad& load) {

@@ -5,6 +5,7 @@
 
 #include "net/cookies/cookie_rules.h"
 #include "net/url/percent_escape.h"
+#include "platform/base/encoding.h"
 #include "platform/storage/file_handle.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
@@ -207,16 +208,9 @@ void URLLoad::loadLocally(const NSURL& url) {
     }
     if (type.ends_with(";base64")) {
         type.resize(type.size() - 7);
-        std::erase_if(bytes, [](char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; });
-        while (bytes.ends_with('=')) bytes.pop_back();
-        const size_t padding = (4 - bytes.size() % 4) % 4;
-        bytes.append(padding, '=');
-        std::string decoded(bytes.size(), '\0');
-        const int length =
-            EVP_DecodeBlock(reinterpret_cast<uint8_t*>(decoded.data()), reinterpret_cast<const uint8_t*>(bytes.data()), int(bytes.size()));
-        if (length < 0 || padding == 3) return finish(urlError(NSURLErrorCannotDecodeContentData, url, "cannot decode raw data"));
-        decoded.resize(size_t(length) - padding);
-        bytes.swap(decoded);
+        const auto decoded = bytesFromBase64(bytes);
+        if (!decoded) return finish(urlError(NSURLErrorCannotDecodeContentData, url, "cannot decode raw data"));
+        bytes = *decoded;
     }
     if (type.empty() || type[0] == ';') type.insert(0, "text/plain");
     const NSHTTPURLResponse described(url, 0, "", {{"Content-Type", type}});

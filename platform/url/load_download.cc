@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include "platform/base/encoding.h"
 #include "platform/storage/file_handle.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
@@ -25,9 +26,7 @@ void NSURLSession::removeForgottenDownloads() {
 
 bool URLLoad::openFile(Partial& partial) {
     if (partial.path.empty()) {
-        static constexpr char digits[] = "0123456789abcdef";
-        std::string name = partialPrefix;
-        for (int i = 0; i < 16; ++i) name += digits[randomBelow(16)];
+        const std::string name = partialPrefix + lowercaseHex(randomBytes(8));
         partial.path = pathAppending(NSFileManager::defaultManager().temporaryFolder(), name + ".tmp");
     }
     auto file = NSFileHandle::open(partial.path, NSFileHandle::Open::Appending);

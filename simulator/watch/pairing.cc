@@ -1,5 +1,6 @@
 #include "simulator/watch/pairing.h"
 
+#include "platform/base/encoding.h"
 #include "platform/base/format.h"
 #include "platform/bluetooth/radio.h"
 #include "platform/storage/user_defaults.h"
@@ -10,12 +11,6 @@ namespace dulm::watch {
 constexpr const char* phoneKey = "phone";
 
 static NSUserDefaults& memory() { return NSUserDefaults::standardUserDefaults(); }
-
-static std::string digits(std::string_view bytes) {
-    std::string text;
-    for (char byte : bytes) text += format("%02x", uint8_t(byte));
-    return text;
-}
 
 void Pairing::didMake() {
     watch_->choice = weak(this);
@@ -31,7 +26,7 @@ void Pairing::didMake() {
 }
 
 void Pairing::show() {
-    RadioAdvertisement advertisement{watch_->name + " " + uppercaseAscii(digits(id_))};
+    RadioAdvertisement advertisement{watch_->name + " " + uppercaseHex(id_)};
     advertisement.manufacturerData = Data(manufacturerData());
     BluetoothRadio::current()->advertise(advertisement);
 }
@@ -42,7 +37,7 @@ void Pairing::cancel() {
 }
 
 bool Pairing::wants(const CBPeripheral& phone, const CBAdvertisement& advertisement) {
-    const CBUUID shownBack("00000000-0000-0000-0000-00" + digits(manufacturerData()));
+    const CBUUID shownBack("00000000-0000-0000-0000-00" + lowercaseHex(manufacturerData()));
     auto shows = [&](const CBUUID& uuid) {
         return std::count(advertisement.serviceUUIDs.begin(), advertisement.serviceUUIDs.end(), uuid) > 0;
     };
@@ -60,6 +55,7 @@ bool Pairing::accepts(const CBPeripheral& phone, const Data& answer) {
     }
     if (!yes) return false;
     memory().setObject(phone.identifier, phoneKey);
+    memory().synchronize();  // the phone won't look for a watch again
     if (onPaired) onPaired();
     return true;
 }

@@ -67,7 +67,8 @@ void Watch::peripheralDidDiscoverCharacteristics(CBPeripheral&, const std::share
         if (one->uuid == reconnectId) reconnect_ = one;
     }
     if (!fromPhone_ || !toPhone_ || !reset_ || !reconnect_) return tell("the phone's watch service is incomplete");
-    question_ ? phone_->readValue(question_) : subscribe();
+    if (question_) return phone_->readValue(question_);
+    subscribe();
 }
 
 void Watch::subscribe() {

@@ -1,11 +1,11 @@
 // Shows HTTP/2 header blocks as text, or makes blocks from text. All blocks belong to one direction of one connection.
-#include <charconv>
 #include <iostream>
 
 #include "net/spdy/frame_text.h"
 #include "net/spdy/hpack_constants.h"
 #include "net/spdy/hpack_decoder.h"
 #include "net/spdy/hpack_encoder.h"
+#include "platform/base/encoding.h"
 
 static int Usage() {
     std::cerr << "usage: header-blocks decode|encode\n"
@@ -23,14 +23,8 @@ static int Fail(const std::string& line) {
 static int Decode() {
     net::HpackDecoder decoder(net::SharedHpackHuffmanTable());
     for (std::string line; std::getline(std::cin, line);) {
-        std::string block;
-        for (size_t i = 0; i < line.size(); i += 2) {
-            uint8_t byte = 0;
-            const char* end = line.data() + i + 2;
-            if (i + 2 > line.size() || std::from_chars(end - 2, end, byte, 16).ptr != end) return Fail(line);
-            block += char(byte);
-        }
-        if (!decoder.AppendBlockData(block) || !decoder.DecodeBlock()) return Fail(line);
+        const auto block = dulm::bytesFromHex(line);
+        if (!block || !decoder.AppendBlockData(*block) || !decoder.DecodeBlock()) return Fail(line);
         std::cout << net::TextFromHeaderBlock(decoder.result_block()) << "\n";
     }
     return 0;
@@ -40,9 +34,7 @@ static int Encode() {
     net::HpackEncoder encoder(net::SharedHpackHuffmanTable());
     net::SpdyHeaderBlock block;
     const auto write = [&] {
-        static constexpr char digits[] = "0123456789abcdef";
-        for (unsigned char byte : encoder.EncodeHeaders(block)) std::cout << digits[byte >> 4] << digits[byte & 15];
-        std::cout << "\n";
+        std::cout << dulm::lowercaseHex(encoder.EncodeHeaders(block)) << "\n";
         block.clear();
     };
     for (std::string line; std::getline(std::cin, line);) {

@@ -3,6 +3,7 @@
 
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
 #include "watch_link/bluetooth/watch_replacement.h"
@@ -35,9 +36,14 @@ void BXRPeripheralController::handleDecommissionRequest(CBPeripheralManager& man
 void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request) {
     auto& settings = BXRSettingsManager::sharedInstance();
     settings.clearPreviousTessalineDeviceInformation();  // even if the read is refused
-    if (!request.offset) settings.setConnectedDeviceUUID(request.central->identifier);
+    if (request.offset) return answer(manager, request, flag(true));
+    settings.setConnectedDeviceUUID(request.central->identifier);
+    if (!NSUserDefaults::standardUserDefaults().synchronize()) {  // a watch that is told yes never asks again
+        logError("The new watch can't be remembered; refusing the pairing #ble");
+        settings.setConnectedDeviceUUID(std::nullopt);
+        return manager.respondToRequest(strong(&request), CBATTError::UnlikelyError);
+    }
     answer(manager, request, flag(true));
-    if (request.offset) return;
 
     NSNotificationCenter::defaultCenter().post("kJEUTessalinePairingUpdateStateNotification", nullptr,
                                                {{"kJEUTessalinePairingStateKey", true}});

@@ -1,5 +1,6 @@
 #include "watch_link/bluetooth/pairing_manager.h"
 
+#include "platform/base/encoding.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
@@ -111,9 +112,7 @@ void BXRPairingManager::retryPairingForMostRecentDevice() {
 
 /// The watch's data at the end of sixteen bytes, which travel as the identifier of a service.
 static std::string advertisedService(const Data& manufacturerData) {
-    std::string digits = "00000000-0000-0000-0000-00";
-    for (uint8_t byte : manufacturerData) digits += format("%02x", byte);
-    return digits;
+    return "00000000-0000-0000-0000-00" + lowercaseHex(manufacturerData.view());
 }
 
 void BXRPairingManager::pairDevice(const BXRPairingDeviceRef& device) {

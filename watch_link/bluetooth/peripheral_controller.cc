@@ -120,7 +120,9 @@ void BXRPeripheralController::peripheralManagerDidStartAdvertising(CBPeripheralM
 void BXRPeripheralController::sendReconnectSignal() {
     if (!reconnect_) return;  // nothing is published yet
     logError("Sending reconnect signal #ble");
-    sentReconnectSignal_ = peripheralManager_->updateValue(Data(std::string("reconnect")), reconnect_);
+    const bool ignoresOthers = BXRFlags::flags().ignoreUnknownTessalineDevices();  // then none of them may hold the signal up
+    const auto watch = ignoresOthers ? BXRSettingsManager::sharedInstance().connectedDeviceUUID() : std::nullopt;
+    sentReconnectSignal_ = peripheralManager_->updateValue(Data(std::string("reconnect")), reconnect_, watch);
     stopAwaitingReset();
     awaitingReset_ = BXRWearableService::sharedInstance().bluetoothQueue()->after(reconnectPatience, weakly(this, [this] {
                                                                                       if (!reconnect_->subscribedCentrals.empty())
@@ -147,6 +149,17 @@ void BXRPeripheralController::centralDidUnsubscribeFromCharacteristic(CBPeripher
     BXRWearableService::sharedInstance().setDisconnected();
 }
 
+/// For a watch that has opened the link without subscribing to anything.
+void BXRPeripheralController::centralDidDisconnect(CBPeripheralManager&, const std::shared_ptr<CBCentral>& central) {
+    if (gotResetSignal_ && central->identifier == linkCentral_) BXRWearableService::sharedInstance().setDisconnected();
+}
+
+/// A watch may offer more than the radio carries.
+static int32_t maxWriteLengthFromCharacteristic(const CBATTRequest& request) {
+    const int64_t packetSize = std::clamp<int64_t>(integerFromText(request.value.view()), 0, CBCentral::maximumUpdateValueLength);
+    return int32_t(packetSize) - linkHeaderSize;
+}
+
 void BXRPeripheralController::peripheralManagerDidReceiveWriteRequests(CBPeripheralManager& manager,
                                                                        const std::vector<std::shared_ptr<CBATTRequest>>& requests) {
     auto& settings = BXRSettingsManager::sharedInstance();
@@ -158,11 +171,10 @@ void BXRPeripheralController::peripheralManagerDidReceiveWriteRequests(CBPeriphe
             connectedDevice = settings.connectedDeviceUUID();
         }
         if (BXRFlags::flags().ignoreUnknownTessalineDevices() && request->central->identifier != connectedDevice) break;
-        if (request->characteristic == incoming_)
+        if (request->characteristic == incoming_ && request->central->identifier == linkCentral_)
             processIncomingData(request->value);
         else if (request->characteristic == reset_)
-            configureWithMaxWriteLength(int32_t(std::clamp<int64_t>(integerFromText(request->value.view()), 0, INT32_MAX)) -
-                                        linkHeaderSize);
+            configureWithMaxWriteLength(maxWriteLengthFromCharacteristic(*request), *request->central);
     }
     manager.respondToRequest(requests.at(0), CBATTError::Success);
 }
@@ -171,13 +183,14 @@ void BXRPeripheralController::processIncomingData(const Data& packet) {
     if (gotResetSignal_) processLinkPacket(packet, dataSenderDelegate_, *dataReceiver_);
 }
 
-void BXRPeripheralController::configureWithMaxWriteLength(int32_t maxWriteLength) {
+void BXRPeripheralController::configureWithMaxWriteLength(int32_t maxWriteLength, const CBCentral& central) {
     logError("Got write to reset state characteristic #ble");
     if (maxWriteLength < 1) {
         logError("The watch's packets have no room for data; asking it to open the link anew #ble");
         return sendReconnectSignal();
     }
     stopAwaitingReset();
+    linkCentral_ = central.identifier;
     ackQueue_.clear();
     dataQueue_.clear();
     auto& service = BXRWearableService::sharedInstance();

@@ -41,6 +41,7 @@ public:
                                              const std::shared_ptr<CBMutableCharacteristic>& characteristic) override;
     void centralDidUnsubscribeFromCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>& central,
                                                  const std::shared_ptr<CBMutableCharacteristic>& characteristic) override;
+    void centralDidDisconnect(CBPeripheralManager&, const std::shared_ptr<CBCentral>& central) override;
     void peripheralManagerIsReadyToUpdateSubscribers(CBPeripheralManager&) override;
 
 protected:
@@ -51,11 +52,11 @@ private:
     using Packets = std::deque<Data>;
     void initializeTessalineService();
     void processIncomingData(const Data& packet);
-    void configureWithMaxWriteLength(int32_t maxWriteLength);
+    void configureWithMaxWriteLength(int32_t maxWriteLength, const CBCentral& central);
     void stopAwaitingReset();
     void sendAck(int32_t packetId, bool positive);
     void addOrSendPayloads(const std::vector<Data>& payloads, Packets& queue);
-    bool notify(const Data& packet) { return peripheralManager_->updateValue(packet, outgoing_); }
+    bool notify(const Data& packet) { return peripheralManager_->updateValue(packet, outgoing_, linkCentral_); }
     bool processQueue(Packets& queue);
     bool processAckAndDataQueues();
 
@@ -73,6 +74,7 @@ private:
     bool sentReconnectSignal_ = false;
     std::shared_ptr<Timer> awaitingReset_;  // the watch's answer to the signal
     bool gotResetSignal_ = false;           // the link is open; else nothing is sent or heard
+    std::string linkCentral_;               // who has opened it; nobody else is told or heard
     bool alreadyRestoredState_ = false;
 };
 

@@ -59,6 +59,7 @@ public:
     Result<std::string> addAssetWithAppKey(const BFZAppKeyProto& appKey, const Data& bytes);
     void clearStorage();
     void clearItemsFromOldDevice();
+    void performGarbageCollection();  // removes the assets that no item names
 
     // Reading. What can't be read is as good as absent; the log has the reason.
     Item dataItemWithAppKey(const BFZAppKeyProto& appKey, const std::string& name,
@@ -124,7 +125,6 @@ private:
     void requestMissingAssets(const BXRDataItemRecord& record);
     Records inflated(Records records);
     void maybePerformGarbageCollection();
-    void performGarbageCollection();
 
     Listeners<BXRAssetProgressListener> assetProgressListeners_;
     Listeners<BXRDataItemListener> dataItemListeners_;

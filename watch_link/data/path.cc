@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/base/encoding.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 
@@ -18,18 +19,15 @@ struct URI {
 }  // namespace
 
 static std::optional<std::string> unescaped(std::string_view text) {
-    auto digit = [&](size_t at) {
-        return at < text.size() ? std::string_view("0123456789abcdef").find(char(text[at] | 32)) : std::string::npos;
-    };
     std::string bytes;
     for (size_t i = 0; i < text.size(); ++i) {
         if (text[i] != '%') {
             bytes += text[i];
             continue;
         }
-        const size_t high = digit(i + 1), low = digit(i + 2);
-        if (high == std::string::npos || low == std::string::npos) return std::nullopt;
-        bytes += char(high * 16 + low);
+        const auto byte = bytesFromHex(text.substr(i + 1, 2));
+        if (!byte || byte->empty()) return std::nullopt;
+        bytes += *byte;
         i += 2;
     }
     return textFromUtf8(bytes);

@@ -4,6 +4,7 @@
 
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/bluetooth/testing/memory_air.h"
+#include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/testing/folder.h"
 #include "simulator/watch/data_store.h"
@@ -226,7 +227,7 @@ void liveThrough(uint64_t seed) {
 struct ManySeeds : testing::TestWithParam<uint64_t> {};
 TEST_P(ManySeeds, SurviveWhateverHappens) {
     const char* one = std::getenv("SEED");
-    const uint64_t first = one ? std::stoull(one) : GetParam(), last = one ? first : first + 99;
+    const uint64_t first = one ? std::stoull(one) : GetParam(), last = one ? first : first + uint64_t(seeds(100)) - 1;
     for (uint64_t seed = first; seed <= last; ++seed) {
         liveThrough(seed);
         ASSERT_FALSE(HasFailure()) << "with seed " << seed;

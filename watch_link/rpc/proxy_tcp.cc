@@ -12,6 +12,7 @@ namespace dulm {
 constexpr size_t largestRead = 10000;
 constexpr Duration patience = 10s, extension = 5s;
 constexpr size_t mostUnwritten = 10'000'000;  // bytes of one stream, as many as wait for the watch at most
+constexpr size_t mostStreams = 200;           // each takes a descriptor, of which the rest of the program needs some, too
 constexpr int64_t usualPriority = 1, urgentPriority = 3;
 constexpr double priorityLifetime = 86400;  // seconds
 constexpr const char *priorityKey = "TessalineProxyPriority", *priorityTimeKey = "TessalineProxyPriorityLastUpdateTime";
@@ -73,6 +74,10 @@ void BXRProxyTcpHandler::openConnection(const BFZDataBundle& request) {
     const auto streamId = streamIdOf(request);
     if (!streamId) return;
     closeConnection(request);  // with all that an earlier connection of that number has left for the watch
+    if (openStreams() >= mostStreams) {
+        logError("The watch has too many connections; refusing stream %d", *streamId);
+        return sendTcpCloseOnStreamId(*streamId);
+    }
     const auto connection = make<BXRTCPUtil>(weak(this), *streamId);
     streamIdToStream_[*streamId] = {connection};
     connection->connectToAddress(BXRUtil::toIPAddressStringFromData(valueInBundle(request, "dstaddr")->valueByteArray()),

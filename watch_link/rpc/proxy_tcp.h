@@ -25,7 +25,7 @@ public:
     void connectToAddress(const std::string& address, int32_t port);
     void disconnect() { socket_->disconnect(); }
     void writeData(const Data& data);
-    void readData();  // once; the watch's speed decides when more is read
+    void readData();  // once
     size_t unwrittenBytes() const { return socket_->unwrittenBytes(); }
 
     void socketDidReadData(TcpSocket&, const Data& data, int64_t) override;

@@ -116,6 +116,15 @@ TEST(Proxy, AnEndlessDownloadIsCutWhenTheQueueIsFull) {
     EXPECT_LT(download.got.size(), 11'000'000u);
 }
 
+TEST(Proxy, RefusesAWatchThatOpensStreamsWithoutEnd) {
+    ProxyWorld world;
+    std::vector<Opened> all(203);
+    for (auto& one : all) world.connect(one);
+    ASSERT_TRUE(world.runUntil([&] { return all.back().closed; }, 9s));
+    EXPECT_EQ(BXRProxyTcpHandler::sharedInstance().openStreams(), 200u);
+    EXPECT_EQ(all[199].closed, 0);
+}
+
 /// Fifty at a time, each with its own bytes both ways; some servers are slow, some silent, some gone.
 TEST(Proxy, CarriesFiftyConnectionsAtOnce) {
     for (uint64_t seed = 1; seed <= 10; ++seed) {
@@ -123,8 +132,11 @@ TEST(Proxy, CarriesFiftyConnectionsAtOnce) {
         world.server->onData = [&](TcpSocket& socket, const Data& data) {
             const char kind = data.string().back();
             if (kind == 's') return;  // silent
-            const auto answer = [&socket, data] { socket.writeData(data, never, 0), socket.disconnectAfterWriting(); };
-            kind == 'l' ? void(mainQueue()->after(8s, answer)) : answer();  // late
+            const auto answer = [&socket, data] {
+                socket.writeData(data, never, 0);
+                socket.disconnectAfterWriting();
+            };
+            mainQueue()->after(kind == 'l' ? 8s : 0s, answer);  // late
         };
         std::vector<Opened> all(50);
         std::vector<std::string> sent(50);

@@ -7,7 +7,7 @@ namespace dulm {
 // Out
 
 std::shared_ptr<BFZMessage> BXRRpcTransport::buildMessage(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,
-                                                          const Data& data) {
+                                                          const std::optional<Data>& data) {
     auto message = make<BFZMessage>();
     const auto request = message->rpcRequest();
     request->setRequestId(++nextRequestId_);
@@ -16,12 +16,12 @@ std::shared_ptr<BFZMessage> BXRRpcTransport::buildMessage(const BFZAppKeyProto& 
     request->setTargetNodeId(node);
     request->setTargetType(0);
     request->setAction(action);
-    request->setData_p(data);
+    if (data) request->setData_p(*data);
     return message;
 }
 
 int32_t BXRRpcTransport::sendRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,
-                                           const Data& data, int64_t messageType, int32_t queueId) {
+                                           const std::optional<Data>& data, int64_t messageType, int32_t queueId) {
     const auto message = buildMessage(appKey, node, action, data);
     messageWriter_->writeMessage(message, queueId, messageType);
     return message->rpcRequest()->requestId();

@@ -28,8 +28,8 @@ public:
     static int32_t requestIdFromRawRequestId(int32_t rawRequestId, int32_t generation);
     void addRpcReceiver(std::weak_ptr<BXRRpcReceiver> receiver) { rpcReceivers_.push_back(std::move(receiver)); }
 
-    int32_t sendRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
-                              int64_t messageType, int32_t queueId);
+    int32_t sendRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,
+                              const std::optional<Data>& data, int64_t messageType, int32_t queueId);
     int32_t sendProxyRpcWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
                                    int64_t messageType, int32_t queueId, int32_t proxyStreamId, int64_t priority);
 
@@ -40,7 +40,7 @@ public:
 
 private:
     std::shared_ptr<BFZMessage> buildMessage(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,
-                                             const Data& data);
+                                             const std::optional<Data>& data);
     void didReceiveRpcRequest(const BFZRpcRequest& request);
 
     std::vector<std::weak_ptr<BXRRpcReceiver>> rpcReceivers_;
@@ -59,8 +59,9 @@ public:
     const std::shared_ptr<BXRRpcTransport>& rpcTransport() const { return rpcTransport_; }
     void setListener(std::shared_ptr<BXRRPCServiceListener> listener) { rpcServiceListener_ = std::move(listener); }
 
-    int32_t sendMessageWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,
-                                  int64_t messageType = BXRMessageTypeRpc, int32_t queueId = usualQueueId) {
+    int32_t sendMessageWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,
+                                  const std::optional<Data>& data, int64_t messageType = BXRMessageTypeRpc,
+                                  int32_t queueId = usualQueueId) {
         return rpcTransport_->sendRpcWithAppKey(appKey, node, action, data, messageType, queueId);
     }
     int32_t sendProxyMessageWithAppKey(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action, const Data& data,

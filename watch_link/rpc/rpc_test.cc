@@ -103,5 +103,13 @@ TEST(Rpc, RepliesOnTheSameActionWithTheInvocation) {
     EXPECT_TRUE(boolValue(*dataBundleFields(*fieldForFieldName(*answer, Util::resultField))[0]));
 }
 
+TEST(Rpc, ACallWithoutPayloadDiffersFromOneWithAnEmptyOne) {
+    RpcWorld world;
+    for (const auto& payload : {std::optional<Data>(), std::optional(Data())}) {
+        world.link.rpcService()->sendMessageWithAppKey(*world.home, BXRRpcService::otherNode, "/a", payload);
+        EXPECT_EQ(world.outbox->take().back().message->rpcRequest()->hasData_p(), payload.has_value());
+    }
+}
+
 }  // namespace
 }  // namespace dulm

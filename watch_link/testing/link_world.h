@@ -2,8 +2,8 @@
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/dispatch/testing/world.h"
-#include "watch_link/wearable_service.h"
 #include "simulator/watch/watch.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
@@ -25,7 +25,11 @@ struct LinkWorld : SimulatedWorld {
         shared<Sky>().air = air;  // made first, so it outlives all that has a radio
     }
     ~LinkWorld() {
-        if (watchProcess_) watchProcess_->main->sync([this] { watchParts.clear(), watch = nullptr; });
+        if (watchProcess_)
+            watchProcess_->main->sync([this] {
+                watchParts.clear();
+                watch = nullptr;
+            });
     }
 
     void open() {

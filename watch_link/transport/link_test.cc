@@ -94,7 +94,7 @@ TEST(Link, ThePhoneAsCentralWantsAWatchOfTheRightName) {
 /// whole, in order and no second time; without a cut everything arrives; and in the end the two always find together again.
 TEST(Link, AThousandSeeds) {
     int cutWorlds = 0;
-    for (uint64_t seed = 1; seed <= 1000; ++seed) {
+    for (int seed = 1; seed <= seeds(1000); ++seed) {
         TalkingWorld world(seed, seed % 4 == 0);
         auto chance = [&](uint64_t percent) { return world.engine.random() % 100 < percent; };
         const uint64_t loss = world.engine.random() % 15, doubles = world.engine.random() % 5;
@@ -133,7 +133,7 @@ TEST(Link, AThousandSeeds) {
             if (!cuts) { ASSERT_EQ(inbox->numbers.size(), 15u) << "seed " << seed; }
         }
     }
-    EXPECT_GT(cutWorlds, 300);
+    EXPECT_GT(cutWorlds, seeds(300));
 }
 
 TEST(Link, ASilentWatchEndsItAfterTenTimeoutsAndComesBack) {
@@ -205,7 +205,7 @@ TEST(Link, UrgentPiecesOvertakeALargeMessage) {
 /// Whatever the watch writes, on every characteristic: the phone doesn't crash or hang, and once the watch has come to its
 /// senses its messages arrive again.
 TEST(Link, SurvivesGarbage) {
-    for (uint64_t seed = 1; seed <= 200; ++seed) {
+    for (int seed = 1; seed <= seeds(200); ++seed) {
         TalkingWorld world(seed);
         bool dirty = true;
         world.air->tamper = [&](const std::string& value) -> std::string {

@@ -21,7 +21,7 @@ public:
     std::shared_ptr<BFZConnect> peerConnectedInfo() const override { return connectOfPeer_; }
     void setConnectOfPeer(std::shared_ptr<BFZConnect> connect) { connectOfPeer_ = std::move(connect); }
 
-    /// From ten megabytes on; the proxy then stops reading.
+    /// From ten megabytes on; the proxy then closes each stream that brings more.
     bool isQueueCapacityReached() const;
     /// Takes back what a closed stream of the proxy has not begun to send.
     void clearQueuesForProxyStreamId(int32_t proxyStreamId);

@@ -1,18 +1,11 @@
 #include "watch_link/transport/util.h"
 
 #include "foundation/data/digest.h"
-#include "foundation/data/string_encoding.h"
+#include "platform/base/encoding.h"
 
 namespace dulm {
 
-std::string BXRUtil::computeDigest(const Data& data) {
-    static const auto encoding = [] {
-        auto websafe = BVKStringEncoding::rfc4648Base64WebsafeStringEncoding();
-        websafe->setDoPad(false);
-        return websafe;
-    }();
-    return encoding->encode(SHA1Hash(data));
-}
+std::string BXRUtil::computeDigest(const Data& data) { return base64FromBytes(SHA1Hash(data).view(), Base64::webSafe, Padding::without); }
 
 std::string BXRUtil::toIPAddressStringFromData(const Data& data) {
     std::string text;

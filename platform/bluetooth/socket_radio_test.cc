@@ -1,0 +1,102 @@
+#include "platform/bluetooth/socket_radio.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "platform/bluetooth/att.h"
+#include "platform/bluetooth/peripheral_manager.h"
+#include "platform/dispatch/testing/world.h"
+
+namespace dulm {
+namespace {
+
+/// Offers one characteristic, and notes what comes.
+struct Offer : NSObject, CBPeripheralManagerDelegate {
+    std::shared_ptr<CBPeripheralManager> manager;
+    std::string log;
+
+    void didMake() override { manager = make<CBPeripheralManager>(weak(this), mainQueue()); }
+    void peripheralManagerDidUpdateState(CBPeripheralManager& self) override {
+        const auto service = make<CBMutableService>("675465da-ff3e-c5b7-1266-c58586f77889", true);
+        service->characteristics = {make<CBMutableCharacteristic>(service->uuid, CBCharacteristicPropertyWriteWithoutResponse, 0)};
+        self.addService(service);
+        self.startAdvertising("Phone", {});
+    }
+    void peripheralManagerDidReceiveWriteRequests(CBPeripheralManager&, const std::vector<std::shared_ptr<CBATTRequest>>& all) override {
+        for (const auto& request : all) log += request->value.string() + " ";
+    }
+    void centralDidDisconnect(CBPeripheralManager&, const std::shared_ptr<CBCentral>& central) override {
+        log += "-" + central->identifier + " ";
+    }
+};
+
+/// A watch's end of a connection, made by hand.
+struct Caller {
+    int descriptor = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ~Caller() { hangUp(); }
+    void call(const std::string& air) {
+        sockaddr_un address{.sun_family = AF_UNIX};
+        (air + "/phone.radio").copy(address.sun_path, sizeof address.sun_path - 1);
+        ASSERT_EQ(::connect(descriptor, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        send("watch");
+    }
+    void send(const std::string& packet) {
+        const std::string frame = std::string{0, char(packet.size())} + packet;
+        EXPECT_EQ(::write(descriptor, frame.data(), frame.size()), ssize_t(frame.size()));
+    }
+    void write(const std::string& value) { send(Data(att::Writer(att::WriteCommand).u16(3).bytes(value)).string()); }
+    void hangUp() { ::close(std::exchange(descriptor, -1)); }
+};
+
+struct RadioWorld : RealWorld {
+    const std::string air = makeTemporaryFolder();
+    std::shared_ptr<Offer> offer;
+    RadioWorld() {
+        BluetoothRadio::setCurrent(make<SocketRadio>(air, "phone"));
+        offer = make<Offer>();
+        runUntil([&] { return offer->manager->isAdvertising(); }, 60s);
+    }
+    ~RadioWorld() { EXPECT_TRUE(NSFileManager::defaultManager().remove(air)); }
+    std::string logOnceItEndsWith(const std::string& end) {
+        runUntil([&] { return offer->log.ends_with(end); }, 60s);
+        return offer->log;
+    }
+};
+
+TEST(SocketRadio, ADevicesNewerConnectionEndsItsOlderOne) {
+    RadioWorld world;
+    Caller older, newer;
+    older.call(world.air);
+    older.write("one");
+    world.logOnceItEndsWith("one ");
+    newer.call(world.air);
+    newer.write("two");
+    EXPECT_EQ(world.logOnceItEndsWith("two "), "one -watch two ");
+    older.hangUp();
+    newer.write("three");
+    newer.hangUp();
+    EXPECT_EQ(world.logOnceItEndsWith("-watch "), "one -watch two three -watch ");
+}
+
+TEST(SocketRadio, RestsWhileThereAreNoDescriptors) {
+    RadioWorld world;
+    Caller caller;
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{3, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    caller.call(world.air);
+    caller.write("one");
+    const std::clock_t before = std::clock();
+    world.run(500ms);
+    const double busy = double(std::clock() - before) / CLOCKS_PER_SEC;
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_LT(busy, 0.1) << "seconds of processor time";
+    EXPECT_EQ(world.logOnceItEndsWith("one "), "one ");
+}
+
+}  // namespace
+}  // namespace dulm
