@@ -13,21 +13,4 @@ int32_t BoolReader::ReadSignedBits(int count) {
     return ReadBit(128) ? -value : value;
 }
 
-void BoolReader::Load() {
-    constexpr int kBytesAtOnce = 7;
-    if (data_.size() - next_ >= kBytesAtOnce) {
-        for (int i = 0; i < kBytesAtOnce; ++i) value_ = value_ << 8 | data_[next_++];
-        bits_ += 8 * kBytesAtOnce;
-    } else if (next_ < data_.size()) {
-        value_ = value_ << 8 | data_[next_++];
-        bits_ += 8;
-    } else if (!is_past_end_) {
-        value_ <<= 8;
-        bits_ += 8;
-        is_past_end_ = true;
-    } else {
-        bits_ = 0;
-    }
-}
-
 }  // namespace net::webp

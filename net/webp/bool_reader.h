@@ -26,20 +26,51 @@ public:
         } else {
             range_ = split;
         }
-        const int shift = std::countl_zero(uint8_t(range_ + 1));
-        range_ = ((range_ + 1) << shift) - 1;
-        bits_ -= shift;
+        Normalise();
         return bit;
+    }
+
+    /// `value` or its negative, at even chances. Nobody can foresee those, so there is no branch.
+    int ReadSign(int value) {
+        if (bits_ < 0) Load();
+        const uint32_t split = range_ >> 1;
+        const int32_t is_negative = -int32_t(value_ >> bits_ > split);
+        value_ -= uint64_t((split + 1) & is_negative) << bits_;
+        range_ = is_negative ? range_ - split - 1 : split;
+        Normalise();
+        return (value ^ is_negative) - is_negative;
     }
 
     /// Even chances, the highest bit first. A sign follows the number.
     uint32_t ReadBits(int count);
     int32_t ReadSignedBits(int count);
 
+    size_t BytesLeft() const { return data_.size() - next_; }
     bool IsPastEnd() const { return is_past_end_; }
 
 private:
-    void Load();
+    void Normalise() {
+        const int shift = std::countl_zero(uint8_t(range_ + 1));
+        range_ = ((range_ + 1) << shift) - 1;
+        bits_ -= shift;
+    }
+
+    void Load() {
+        constexpr int kBytesAtOnce = 7;
+        if (BytesLeft() >= kBytesAtOnce) {
+            for (int i = 0; i < kBytesAtOnce; ++i) value_ = value_ << 8 | data_[next_++];
+            bits_ += 8 * kBytesAtOnce;
+        } else if (BytesLeft() > 0) {
+            value_ = value_ << 8 | data_[next_++];
+            bits_ += 8;
+        } else if (!is_past_end_) {
+            value_ <<= 8;
+            bits_ += 8;
+            is_past_end_ = true;
+        } else {
+            bits_ = 0;
+        }
+    }
 
     std::span<const uint8_t> data_;
     size_t next_ = 0;

@@ -4,46 +4,10 @@
 
 #include <random>
 #include <vector>
+#include "net/webp/testing/lossy_writer.h"
 
 namespace net::webp {
 namespace {
-
-// The encoder as RFC 6386 describes it.
-class BoolWriter {
-public:
-    void Write(bool bit, int probability) {
-        const uint32_t split = 1 + ((range_ - 1) * probability >> 8);
-        if (bit) {
-            bottom_ += split;
-            range_ -= split;
-        } else {
-            range_ = split;
-        }
-        for (; range_ < 128; range_ <<= 1) Shift();
-    }
-    std::vector<uint8_t> Finish() {
-        for (int i = 0; i < 32; ++i) Shift();
-        return bytes_;
-    }
-
-private:
-    void Shift() {
-        if (bottom_ >> 31) {
-            size_t last = bytes_.size();
-            while (bytes_[--last] == 255) bytes_[last] = 0;
-            ++bytes_[last];
-        }
-        bottom_ <<= 1;
-        if (--bits_to_byte_) return;
-        bytes_.push_back(uint8_t(bottom_ >> 24));
-        bottom_ &= 0xffffff;
-        bits_to_byte_ = 8;
-    }
-
-    std::vector<uint8_t> bytes_;
-    uint32_t range_ = 255, bottom_ = 0;
-    int bits_to_byte_ = 24;
-};
 
 TEST(BoolReader, ReadsWhatWasWritten) {
     for (int seed = 0; seed < 50; ++seed) {

@@ -15,17 +15,10 @@ constexpr size_t kChunkHeaderSize = 8;
 constexpr size_t kRiffHeaderSize = 12;
 constexpr size_t kExtendedHeaderSize = 10;
 constexpr uint64_t kLargestPayload = 0xFFFFFFF6;
-constexpr size_t kVp8FrameHeaderSize = 10;
 constexpr size_t kVp8lFrameHeaderSize = 5;
 constexpr uint8_t kVp8lMagicByte = 0x2f;
 
 constexpr uint8_t kAnimationFlag = 0x02, kFragmentsFlag = 0x01, kAlphaFlag = 0x10;
-
-uint32_t ReadLittleEndian(std::span<const uint8_t> data, size_t at, int bytes) {
-    uint32_t value = 0;
-    for (int i = 0; i < bytes; ++i) value |= uint32_t(data[at + i]) << 8 * i;
-    return value;
-}
 
 bool HasTag(std::span<const uint8_t> data, std::string_view tag) {
     return data.size() >= kTagSize && std::string_view(reinterpret_cast<const char*>(data.data()), kTagSize) == tag;
@@ -149,6 +142,12 @@ DecodeStatus ContainerParser::ParseImageChunkHeader() {
 
 }  // namespace
 
+uint32_t ReadLittleEndian(std::span<const uint8_t> data, size_t at, int bytes) {
+    uint32_t value = 0;
+    for (int i = 0; i < bytes; ++i) value |= uint32_t(data[at + i]) << 8 * i;
+    return value;
+}
+
 DecodeStatus ReadImageFeatures(std::span<const uint8_t> data, ImageFeatures& features) {
     features = {};
     return ContainerParser(data).Parse(features, nullptr);
@@ -163,7 +162,7 @@ DecodeStatus ParseHeadersForDecoding(std::span<const uint8_t> data, ContainerHea
 
 bool CheckVp8FrameHeader(std::span<const uint8_t> data, uint64_t chunk_size, int32_t& width, int32_t& height) {
     if (data.size() < kVp8FrameHeaderSize) return false;
-    if (ReadLittleEndian(data, 3, 3) != 0x2a019d) return false;
+    if (ReadLittleEndian(data, 3, 3) != kVp8StartCode) return false;
     const uint32_t frame_tag = ReadLittleEndian(data, 0, 3);
     const bool is_inter_frame = frame_tag & 1, is_shown = frame_tag >> 4 & 1;
     const uint32_t profile = frame_tag >> 1 & 7, first_partition_size = frame_tag >> 5;

@@ -32,6 +32,10 @@ DecodeStatus ReadImageFeatures(std::span<const uint8_t> data, ImageFeatures& fea
 /// Finds the compressed image. Animations are kUnsupported.
 DecodeStatus ParseHeadersForDecoding(std::span<const uint8_t> data, ContainerHeaders& headers);
 
+uint32_t ReadLittleEndian(std::span<const uint8_t> data, size_t at, int bytes);
+
+inline constexpr size_t kVp8FrameHeaderSize = 10;
+inline constexpr uint32_t kVp8StartCode = 0x2a019d;
 /// Whether a lossy key frame begins here that is shown and fits its chunk. Tells its size.
 bool CheckVp8FrameHeader(std::span<const uint8_t> data, uint64_t chunk_size, int32_t& width, int32_t& height);
 

@@ -6,8 +6,8 @@
 
 namespace net::webp {
 
-/// Decodes a whole picture under the config's options into its output buffer, and fills in its features. Lossy pictures
-/// are kUnsupported so far. kNeedMoreData when the file ends too early.
+/// Decodes a whole picture under the config's options into its output buffer, and fills in its features.
+/// kNeedMoreData when the file ends too early.
 DecodeStatus DecodePicture(std::span<const uint8_t> data, DecoderConfig& config);
 
 }  // namespace net::webp

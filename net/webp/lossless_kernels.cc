@@ -192,10 +192,10 @@ void ExpandColorIndexAlpha(const LosslessTransform& transform, int row_count, co
 
 void ConvertArgbPixels(const uint32_t* pixels, int count, OutputColorMode mode, uint8_t* out) {
     using Byte = uint8_t;
-    auto write = [&](auto bytes_of) {
-        for (int i = 0; i < count; ++i) {
+    auto write = [=](auto bytes_of) {
+        for (size_t i = 0; i < size_t(count); ++i) {
             const auto bytes = bytes_of(Byte(pixels[i] >> 24), Byte(pixels[i] >> 16), Byte(pixels[i] >> 8), Byte(pixels[i]));
-            std::memcpy(out + i * bytes.size(), bytes.data(), bytes.size());
+            for (size_t k = 0; k < bytes.size(); ++k) out[i * bytes.size() + k] = bytes[k];
         }
     };
     switch (mode) {

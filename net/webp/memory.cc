@@ -1,6 +1,7 @@
 #include "net/webp/memory.h"
 
 #include <cstdlib>
+#include <cstring>
 
 namespace net::webp {
 
@@ -12,5 +13,9 @@ void* SafeMalloc(uint64_t count, uint64_t size) {
 }
 
 void SafeFree::operator()(void* memory) const { std::free(memory); }
+
+void CopyPlane(const uint8_t* from, ptrdiff_t from_stride, uint8_t* to, ptrdiff_t to_stride, int width, int height) {
+    for (int y = 0; y < height; ++y) std::memcpy(to + y * to_stride, from + y * from_stride, size_t(width));
+}
 
 }  // namespace net::webp

@@ -20,4 +20,6 @@ OwnedArray<T> AllocateArray(uint64_t count) {
     return OwnedArray<T>(static_cast<T*>(SafeMalloc(count, sizeof(T))));
 }
 
+void CopyPlane(const uint8_t* from, ptrdiff_t from_stride, uint8_t* to, ptrdiff_t to_stride, int width, int height);
+
 }  // namespace net::webp

@@ -1,9 +1,13 @@
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
 
 #include "net/webp/decode.h"
 #include "net/webp/testing/lossless_writer.h"
+#include "net/webp/testing/lossy_writer.h"
+#include "platform/graphics/image.h"
 
 namespace net::webp {
 namespace {
@@ -63,6 +67,47 @@ void Decode(benchmark::State& state, const Picture& picture, const LosslessWrite
 BENCHMARK_CAPTURE(Decode, Photo, Photo(), {{LosslessTransform::kPredictor, LosslessTransform::kSubtractGreen}, 5, 0, false});
 BENCHMARK_CAPTURE(Decode, PhotoWithCache, Photo(), {{LosslessTransform::kSubtractGreen}, 5, 10, true});
 BENCHMARK_CAPTURE(Decode, Drawing, Drawing(), {{LosslessTransform::kColorIndexing}});
+
+// Lossy pictures beside the phone's JPEG decoder on the same pixels. WEBP_PICTURE names a real file in place of the made-up one.
+
+std::string LossyFile() {
+    if (const char* path = std::getenv("WEBP_PICTURE")) {
+        std::ifstream file(path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    std::mt19937 random(1);
+    return WrapLossyInRiff(WriteLossy({.width = kWidth, .height = kHeight}, random));
+}
+
+std::shared_ptr<dulm::Bitmap> LossyPixels(const std::string& file) {
+    const std::span bytes(reinterpret_cast<const uint8_t*>(file.data()), file.size());
+    DecoderConfig config;
+    ReadImageFeatures(bytes, config.features);
+    const auto bitmap = std::make_shared<dulm::Bitmap>(config.features.width, config.features.height);
+    config.output = {.color_mode = kModeBgraPremultiplied, .caller_memory = true};
+    config.output.rgba = {reinterpret_cast<uint8_t*>(bitmap->pixels.data()), bitmap->width * 4, bitmap->pixels.size() * 4};
+    if (DecodePicture(bytes, config) != DecodeStatus::kOk) std::abort();
+    return bitmap;
+}
+
+void CountMegapixels(benchmark::State& state, const dulm::Bitmap& bitmap) {
+    state.counters["megapixels"] = {double(bitmap.pixels.size()) / 1e6, benchmark::Counter::kIsIterationInvariantRate};
+}
+
+void DecodeLossy(benchmark::State& state) {
+    const std::string file = LossyFile();
+    for (auto _ : state) benchmark::DoNotOptimize(LossyPixels(file));
+    CountMegapixels(state, *LossyPixels(file));
+}
+BENCHMARK(DecodeLossy);
+
+void DecodeTheSameAsJpeg(benchmark::State& state) {
+    const auto bitmap = LossyPixels(LossyFile());
+    const dulm::Data jpeg = *dulm::UIImage(bitmap).jpegRepresentation(0.85);
+    for (auto _ : state) benchmark::DoNotOptimize(bool(dulm::UIImage::imageWithData(jpeg)));
+    CountMegapixels(state, *bitmap);
+}
+BENCHMARK(DecodeTheSameAsJpeg);
 
 }  // namespace
 }  // namespace net::webp

@@ -4,39 +4,37 @@
 #include <string>
 #include <vector>
 
-#include "net/webp/container.h"
-#include "net/webp/vp8l_decoder.h"
+#include "net/webp/incremental_decoder.h"
+#include "net/webp/testing/lossless_writer.h"
+#include "net/webp/testing/lossy_writer.h"
 
 using namespace net::webp;
 using enum DecodeStatus;
 
 namespace {
 
-// Gives the pixels, or the status where there are none. The stream comes in pieces, each time at another place.
-std::pair<DecodeStatus, std::vector<uint8_t>> Decode(std::span<const uint8_t> stream, size_t piece_size, OutputColorMode mode,
-                                                     const DecoderOptions& options) {
+// The pixels; none when the file is refused or ends too early.
+std::vector<uint8_t> Decode(const std::string& file, size_t piece_size, OutputColorMode mode, const DecoderOptions& options) {
     OutputBuffer output;
     output.color_mode = mode;
-    DecodeParams params{&output, &options};
-    Vp8lDecoder decoder;
-    RowIo io;
-    bool has_header = false;
+    IncrementalDecoder decoder(output, &options);
     DecodeStatus status = kPaused;
-    for (size_t size = 0; status == kPaused && size < stream.size();) {
-        size = std::min(stream.size(), size + piece_size);
-        const std::vector<uint8_t> piece(stream.begin(), stream.begin() + size);
-        decoder.SetBuffer(piece, size == stream.size());
-        if (!has_header) {
-            if (decoder.DecodeLosslessHeader(io) != kOk) continue;
-            has_header = true;
-            if (const DecodeStatus allocated = AllocateOutputBuffer(io.width, io.height, &options, output); allocated != kOk)
-                return {allocated, {}};
-        }
-        status = decoder.DecodeLosslessImage(params);
-    }
-    if (status != kOk) return {kCorruptData, {}};
+    for (size_t at = 0; status == kPaused && at < file.size(); at += piece_size)
+        status = decoder.AppendToDecoder({reinterpret_cast<const uint8_t*>(file.data()) + at, std::min(piece_size, file.size() - at)});
+    if (status != kOk) return {};
     const uint8_t* pixels = output.owned_block.get();
-    return {kOk, {pixels, pixels + (IsRgbMode(mode) ? output.rgba.size : output.y.size)}};
+    return {pixels, pixels + output.rgba.size + output.y.size + output.u.size + output.v.size + output.a.size};
+}
+
+// Any bytes are a lossy frame if there are enough of them, so they are repeated. Some stand for the alpha, too.
+std::string LossyFile(uint32_t width, uint32_t height, uint8_t kind, const std::string& bytes) {
+    std::string frame;
+    while (frame.size() < 1500) frame += bytes;
+    frame.replace(0, 10, LittleEndian(1 << 4 | 600 << 5, 3) + "\x9d\x01\x2a" + LittleEndian(width, 2) + LittleEndian(height, 2));
+    for (size_t i = 610; i < 631; ++i) frame[i] &= (i - 610) % 3 ? 0 : 63;  // the sizes of partitions
+    if (kind < 128) return WrapLossyInRiff(frame);
+    const bool is_raw = kind & 64;
+    return WrapLossyInRiff(frame, char((kind & 0x1c) | !is_raw) + (is_raw ? frame + frame + frame : bytes));
 }
 
 }  // namespace
@@ -49,11 +47,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     ReadImageFeatures({bytes, size}, features);
     ParseHeadersForDecoding({bytes, size}, headers);
 
-    // Most inputs get a good image header, of a small picture.
-    const uint32_t width = bytes[0] % 64, height = bytes[1] % 64;
-    const uint32_t header = width | height << 14;
-    std::vector<uint8_t> stream{0x2f, uint8_t(header), uint8_t(header >> 8), uint8_t(header >> 16), uint8_t(header >> 24)};
-    stream.insert(stream.end(), bytes + 5, bytes + size);
+    // The rest gets good headers, of a small picture.
+    const uint32_t width = 1 + bytes[0] % 64, height = 1 + bytes[1] % 64;
+    const std::string rest(bytes + 6, bytes + size);
+    const std::string file = bytes[5] & 1 ? LossyFile(width, height, bytes[5], rest)
+                                          : WrapInRiff("\x2f" + LittleEndian((width - 1) | (height - 1) << 14, 4) + rest);
 
     DecoderOptions options;
     options.crop_on = bytes[2] & 1;
@@ -62,9 +60,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     options.crop_w = int32_t(width / 2 + 1);
     options.crop_h = int32_t(height / 2 + 1);
     options.scale_on = bytes[2] & 2;
-    options.out_w = bytes[3];
-    options.out_h = bytes[4];
+    options.out_w = bytes[3] / 2;
+    options.out_h = bytes[4] / 2;
+    options.flip = bytes[3] & 1;
+    options.point_sampled_chroma = bytes[4] & 1;
+    options.alpha_dither_percent = bytes[4];
     const auto mode = OutputColorMode(bytes[2] / 4 % 13);
-    if (Decode(stream, stream.size(), mode, options) != Decode(stream, 1 + stream.size() / 5, mode, options)) std::abort();
+    if (Decode(file, file.size(), mode, options) != Decode(file, 1 + file.size() / (2 + bytes[0] / 8), mode, options)) std::abort();
     return 0;
 }

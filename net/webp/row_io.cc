@@ -34,4 +34,10 @@ bool ApplyOptionsToIo(const DecoderOptions* options, RowIo& io, OutputColorMode 
     return true;
 }
 
+bool FitsOutput(const RowIo& io, const OutputBuffer& output) {
+    const int32_t width = io.scale_on ? io.out_w : io.crop_x1 - io.crop_x0;
+    const int32_t height = io.scale_on ? io.out_h : io.crop_y1 - io.crop_y0;
+    return output.width == width && output.height == height && CheckOutputBuffer(output) == DecodeStatus::kOk;
+}
+
 }  // namespace net::webp

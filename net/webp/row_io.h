@@ -21,6 +21,9 @@ struct RowIo {
 /// even places only.
 bool ApplyOptionsToIo(const DecoderOptions* options, RowIo& io, OutputColorMode source_mode);
 
+/// Whether the buffer is sound, and as large as what goes out.
+bool FitsOutput(const RowIo& io, const OutputBuffer& output);
+
 /// Where the rows of one picture go.
 struct DecodeParams {
     OutputBuffer* output = nullptr;

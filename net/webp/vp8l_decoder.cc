@@ -4,6 +4,9 @@
 #include <array>
 #include <climits>
 #include <new>
+#include <utility>
+
+#include "net/webp/alpha_kernels.h"
 
 namespace net::webp {
 namespace {
@@ -90,8 +93,9 @@ inline Copy ReadCopy(uint32_t length_symbol, const CodeGroup& group, int width, 
 }
 
 // Copies may overlap what they write, and then repeat it.
-void CopyPixels(uint32_t* to, size_t distance, size_t count) {
-    const uint32_t* from = to - distance;
+template <class Pixel>
+void CopyPixels(Pixel* to, size_t distance, size_t count) {
+    const Pixel* from = to - distance;
     if (distance >= count) {
         std::copy_n(from, count, to);
     } else if (distance == 1) {
@@ -128,12 +132,15 @@ DecodeStatus Vp8lDecoder::ReadHeader(RowIo& io) {
     io_ = io;
     progress_.reader.ReadBits(kImageHeaderBits / 2);
     progress_.reader.ReadBits(kImageHeaderBits / 2);
+    return ReadTransformsAndCodes() ? kOk : kCorruptData;
+}
 
-    coded_width_ = io.width;
+bool Vp8lDecoder::ReadTransformsAndCodes() {
+    coded_width_ = io_.width;
     while (progress_.reader.ReadBits(1)) {
-        if (!ReadTransform(coded_width_, io.height)) return kCorruptData;
+        if (!ReadTransform(coded_width_, io_.height)) return false;
     }
-    return ReadPixelCodes(coded_width_, io.height, true, progress_, codes_) ? kOk : kCorruptData;
+    return ReadPixelCodes(coded_width_, io_.height, true, progress_, codes_);
 }
 
 bool Vp8lDecoder::ReadTransform(int& width, int height) {
@@ -199,18 +206,19 @@ bool Vp8lDecoder::ReadSubImage(int width, int height, std::vector<uint32_t>& pix
     return true;
 }
 
-DecodeStatus Vp8lDecoder::DecodePixels(const PixelCodes& codes, Progress& progress, uint32_t* const pixels, const int width,
-                                       const int height, const int last_row, const bool is_complete, const RowHook& row_hook) {
-    uint32_t* next = pixels + progress.pixels_decoded;
-    uint32_t* const end = pixels + size_t(width) * height;
-    uint32_t* const last = pixels + size_t(width) * last_row;
+template <class Pixel>
+DecodeStatus Vp8lDecoder::DecodePixels(const PixelCodes& codes, Progress& progress, Pixel* const pixels, const int width, const int height,
+                                       const int last_row, const bool is_complete, const RowHook& row_hook) {
+    Pixel* next = pixels + progress.pixels_decoded;
+    Pixel* const end = pixels + size_t(width) * height;
+    Pixel* const last = pixels + size_t(width) * last_row;
     int x = int(progress.pixels_decoded % width), y = int(progress.pixels_decoded / width);
     // A copy of our own stays in registers.
     LosslessBitReader reader = progress.reader;
 
     ColorCache& cache = progress.cache;
     const size_t cache_size = cache.Size();
-    const uint32_t* uncached = next;
+    const Pixel* uncached = next;
     auto fill_cache = [&] {
         if (!cache_size) return;
         while (uncached < next) cache.Insert(*uncached++);
@@ -232,10 +240,11 @@ DecodeStatus Vp8lDecoder::DecodePixels(const PixelCodes& codes, Progress& progre
             next_save = y + kRowsBetweenSaves;
         }
         if ((x & block_mask) == 0) group = &codes.codes.Group(codes.GroupIndex(x, y));
-        const uint32_t symbol = ReadPixel(*group, reader, *next);
+        uint32_t pixel = 0;
+        const uint32_t symbol = ReadPixel(*group, reader, pixel);
         if (symbol >= kLiteralCodes + kLengthCodes) {
             fill_cache();
-            *next = cache.Lookup(symbol - kLiteralCodes - kLengthCodes);
+            pixel = cache.Lookup(symbol - kLiteralCodes - kLengthCodes);
         } else if (symbol >= kLiteralCodes) {
             const auto [length, distance] = ReadCopy(symbol - kLiteralCodes, *group, width, reader);
             if (reader.IsPastEnd()) break;
@@ -249,7 +258,7 @@ DecodeStatus Vp8lDecoder::DecodePixels(const PixelCodes& codes, Progress& progre
             continue;
         }
         if (reader.IsPastEnd()) break;
-        ++next;
+        *next++ = Pixel(sizeof(Pixel) == 1 ? pixel >> 8 : pixel);
         if (++x == width) {
             end_rows();
             fill_cache();
@@ -272,19 +281,14 @@ DecodeStatus Vp8lDecoder::DecodeLosslessImage(DecodeParams& params) {
             if (const DecodeStatus status = SetUpImage(params); status != kOk) return status;
         }
         const DecodeStatus status = DecodePixels(codes_, progress_, pixels_.get(), coded_width_, io_.height, io_.crop_y1, is_complete_,
-                                                 [this](int end_row) { OutputRows(end_row); });
+                                                 [this](int end_row) { OutputRows(end_row, nullptr); });
         params.last_y = output_->RowsEmitted();
         return status;
     } catch (const std::bad_alloc&) { return kNoMemory; }
 }
 
 DecodeStatus Vp8lDecoder::SetUpImage(DecodeParams& params) {
-    if (!ApplyOptionsToIo(params.options, io_, kModeBgra)) return kBadArgument;
-    const int32_t width = io_.scale_on ? io_.out_w : io_.crop_x1 - io_.crop_x0;
-    const int32_t height = io_.scale_on ? io_.out_h : io_.crop_y1 - io_.crop_y0;
-    if (params.output->width != width || params.output->height != height) return kBadArgument;
-    if (const DecodeStatus status = CheckOutputBuffer(*params.output); status != kOk) return status;
-
+    if (!ApplyOptionsToIo(params.options, io_, kModeBgra) || !FitsOutput(io_, *params.output)) return kBadArgument;
     pixels_ = AllocateArray<uint32_t>(uint64_t(coded_width_) * io_.height);
     if (!pixels_) return kNoMemory;
     row_cache_.resize(size_t(io_.width) * (1 + kRowsAtOnce));
@@ -293,7 +297,7 @@ DecodeStatus Vp8lDecoder::SetUpImage(DecodeParams& params) {
     return kOk;
 }
 
-void Vp8lDecoder::OutputRows(int end_row) {
+void Vp8lDecoder::OutputRows(int end_row, uint8_t* alpha_plane) {
     uint32_t* const rows = row_cache_.data() + io_.width;
     while (rows_output_ < end_row) {
         const int batch_end = std::min(end_row, rows_output_ + kRowsAtOnce);
@@ -302,9 +306,41 @@ void Vp8lDecoder::OutputRows(int end_row) {
             ApplyInverseTransform(*transform, rows_output_, batch_end, finished, rows);
             finished = rows;
         }
-        output_->WriteRows(finished, rows_output_, batch_end);
+        if (alpha_plane) {
+            const uint8_t* const green = reinterpret_cast<const uint8_t*>(finished) + 1;
+            GatherAlpha(green, 0, io_.width * (batch_end - rows_output_), 1, alpha_plane + size_t(io_.width) * rows_output_, 0);
+        } else {
+            output_->WriteRows(finished, rows_output_, batch_end);
+        }
         rows_output_ = batch_end;
     }
+}
+
+// As the alpha of a lossy picture
+
+bool Vp8lDecoder::DecodeLosslessAlphaHeader(int width, int height) {
+    io_ = {.width = width, .height = height};
+    if (!ReadTransformsAndCodes()) return false;
+    const uint64_t count = uint64_t(coded_width_) * height;
+    if (transforms_.size() == 1 && transforms_[0].kind == LosslessTransform::kColorIndexing && !progress_.cache.Size()) {
+        indices_ = AllocateArray<uint8_t>(count);
+        return indices_ != nullptr;
+    }
+    row_cache_.resize(size_t(width) * (1 + kRowsAtOnce));
+    pixels_ = AllocateArray<uint32_t>(count);
+    return pixels_ != nullptr;
+}
+
+bool Vp8lDecoder::DecodeLosslessAlphaRows(int end_row, uint8_t* plane) {
+    const auto decode = [&](auto* pixels, const RowHook& row_hook) {
+        return DecodePixels(codes_, progress_, pixels, coded_width_, io_.height, end_row, true, row_hook) == kOk;
+    };
+    if (!indices_) return decode(pixels_.get(), [&](int rows) { OutputRows(rows, plane); });
+    if (!decode(indices_.get(), nullptr)) return false;
+    const size_t first_row = size_t(std::exchange(rows_output_, end_row));
+    ExpandColorIndexAlpha(transforms_[0], end_row - int(first_row), indices_.get() + first_row * coded_width_,
+                          plane + first_row * io_.width);
+    return true;
 }
 
 }  // namespace net::webp

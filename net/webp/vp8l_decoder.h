@@ -31,6 +31,10 @@ public:
     /// Writes finished rows to the output as it goes. The parameters must be the same each time.
     DecodeStatus DecodeLosslessImage(DecodeParams& params);
 
+    /// In place of those two, for a stream that holds a lossy picture's alpha in its green and doesn't tell its own size.
+    bool DecodeLosslessAlphaHeader(int width, int height);
+    bool DecodeLosslessAlphaRows(int end_row, uint8_t* plane);  // those that haven't been written yet
+
 private:
     // Where reading stands. A copy leads back there.
     struct Progress {
@@ -54,14 +58,16 @@ private:
     using RowHook = std::function<void(int end_row)>;
 
     DecodeStatus ReadHeader(RowIo& io);
+    bool ReadTransformsAndCodes();
     bool ReadTransform(int& width, int height);
     bool ReadPixelCodes(int width, int height, bool is_top, Progress& progress, PixelCodes& codes);
     bool ReadSubImage(int width, int height, std::vector<uint32_t>& pixels);
-    static DecodeStatus DecodePixels(const PixelCodes& codes, Progress& progress, uint32_t* pixels, int width, int height, int last_row,
+    template <class Pixel>  // a word, or only its green
+    static DecodeStatus DecodePixels(const PixelCodes& codes, Progress& progress, Pixel* pixels, int width, int height, int last_row,
                                      bool is_complete, const RowHook& row_hook);
 
     DecodeStatus SetUpImage(DecodeParams& params);
-    void OutputRows(int end_row);
+    void OutputRows(int end_row, uint8_t* alpha_plane);
 
     std::span<const uint8_t> data_;
     bool is_complete_ = false;
@@ -73,6 +79,7 @@ private:
 
     RowIo io_;
     OwnedArray<uint32_t> pixels_;
+    OwnedArray<uint8_t> indices_;      // in their place, for alpha that only has a palette
     std::vector<uint32_t> row_cache_;  // the row above, then rows on their way through the transforms
     int rows_output_ = 0;
     std::optional<LosslessOutput> output_;

@@ -7,6 +7,7 @@ namespace dulm {
 
 Result<Bitmap> bitmapFromPng(const Data& data);
 Result<Bitmap> bitmapFromJpeg(const Data& data, UIImageOrientation& orientation);
+Result<Bitmap> bitmapFromTiff(const Data& data);
 Result<Data> pngFromBitmap(const Bitmap& bitmap);
 Result<Data> jpegFromBitmap(const Bitmap& bitmap, int percent);
 

@@ -16,6 +16,7 @@ Result<std::shared_ptr<UIImage>> UIImage::imageWithData(const Data& data, double
         if (data.view().starts_with("\x89PNG")) return bitmapFromPng(data);
         if (data.view().starts_with("\xff\xd8")) return bitmapFromJpeg(data, orientation);
         if (data.view().starts_with("GIF")) return GifReader(data).next();
+        if (data.view().starts_with("II*")) return bitmapFromTiff(data);
         return imageError("it is of no known kind");
     }();
     if (!decoded) return decoded.error();

@@ -47,7 +47,7 @@ enum UIImageResizingMode { UIImageResizingModeTile, UIImageResizingModeStretch }
 /// A picture that never changes. Its size in points is that of its pixels divided by the scale, as it stands upright.
 class UIImage : public NSObject {
 public:
-    /// PNG, JPEG or the first picture of a GIF. Pictures come from outside: what is cut, wrong or too large is an error.
+    /// PNG, JPEG, plain TIFF or the first picture of a GIF. Pictures come from outside: what is cut, wrong or too large is an error.
     static Result<std::shared_ptr<UIImage>> imageWithData(const Data& data, double scale = 1);
 
     /// Prefers the finer picture beside it that suits the screen: "icon@2x.png" for "icon.png". Null when there is none.

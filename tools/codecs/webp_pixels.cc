@@ -25,14 +25,9 @@ int main(int count, char** arguments) {
     config.output.color_mode = kModeRgba;
     const DecodeStatus status = DecodePicture({reinterpret_cast<const uint8_t*>(data.data()), data.size()}, config);
     if (status != DecodeStatus::kOk) {
-        static constexpr const char* reasons[] = {"",
-                                                  "there is not enough memory",
-                                                  "the size does not fit",
-                                                  "the data is corrupt",
-                                                  "only lossless pictures are supported",
-                                                  "it paused",
-                                                  "it was aborted",
-                                                  "the file ends too early"};
+        static constexpr const char* reasons[] = {
+            "",          "there is not enough memory",  "the size does not fit",  "the data is corrupt", "animations are not supported",
+            "it paused", "its transparency is corrupt", "the file ends too early"};
         std::fprintf(stderr, "Cannot decode %s: %s\n", arguments[1], reasons[int(status)]);
         return 1;
     }

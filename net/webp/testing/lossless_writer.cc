@@ -398,14 +398,16 @@ std::string WriteLossless(const Picture& picture, const LosslessWriterOptions& o
     return writer.bytes;
 }
 
-std::string WrapInRiff(const std::string& stream) {
-    auto size = [](size_t value) {
-        std::string bytes;
-        for (int i = 0; i < 4; ++i) bytes += char(value >> 8 * i);
-        return bytes;
-    };
-    const std::string chunk = "VP8L" + size(stream.size()) + stream + std::string(stream.size() % 2, '\0');
-    return "RIFF" + size(4 + chunk.size()) + "WEBP" + chunk;
+std::string LittleEndian(uint64_t value, int count) {
+    std::string bytes;
+    for (int i = 0; i < count; ++i) bytes += char(value >> 8 * i);
+    return bytes;
 }
+
+std::string RiffChunk(const std::string& tag, const std::string& payload) {
+    return tag + LittleEndian(payload.size(), 4) + payload + std::string(payload.size() % 2, '\0');
+}
+
+std::string WrapInRiff(const std::string& stream) { return RiffChunk("RIFF", "WEBP" + RiffChunk("VP8L", stream)); }
 
 }  // namespace net::webp

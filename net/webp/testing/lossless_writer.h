@@ -39,4 +39,7 @@ std::string WriteLossless(const Picture& picture, const LosslessWriterOptions& o
 /// The same in a file.
 std::string WrapInRiff(const std::string& stream);
 
+std::string LittleEndian(uint64_t value, int count);
+std::string RiffChunk(const std::string& tag, const std::string& payload);
+
 }  // namespace net::webp
