@@ -1,7 +1,6 @@
 #pragma once
 #include "analytics/log.h"
 #include "analytics/tracker.h"
-#include "platform/base/property.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
@@ -46,8 +45,8 @@ public:
 private:
     void didMake() override;
 
-    Property<bool> optOut_;
     Lock lock_;  // guards what follows
+    bool optOut_ = false;
     std::weak_ptr<DZWTracker> defaultTracker_;
     bool trackUncaughtExceptions_ = false;
     std::shared_ptr<DZWBatchingDispatcher> dispatcher_;

@@ -35,6 +35,7 @@ inline constexpr const char* kDZWQueueTime = "&qt";
 inline constexpr const char* kDZWCacheBuster = "&z";
 inline constexpr const char* kDZWUseSecure = "useSecure";  // "0": over plain HTTP
 inline constexpr const char* kDZWStoredVersion = "dzwVersion";
+inline constexpr const char* kDZWTimestamp = "timestamp";  // a Date, for a hit that is not of now
 
 // Events, social actions, timings, exceptions
 inline constexpr const char* kDZWEventCategory = "&ec";

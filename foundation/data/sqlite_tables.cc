@@ -178,8 +178,9 @@ Result<std::vector<Array>> SQLiteTables::run(const std::string& sql, const Array
         Array& row = rows.emplace_back();
         for (int i = 0; i < statement.rowDataCount(); ++i) row.push_back(statement.resultFoundationObjectAtPosition(i));
     }
-    if (code != SQLiteDone) return tablesError(code, database_->lastErrorString());
-    return rows;
+    if (code == SQLiteDone) return rows;
+    statement.reset();  // only then does the database say why
+    return tablesError(database_->lastErrorCode() ? database_->lastErrorCode() : code, database_->lastErrorString());
 }
 
 }  // namespace dulm

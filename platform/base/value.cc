@@ -31,6 +31,7 @@ static std::string shortest(double value, int mostDigits, bool single) {
         std::snprintf(text, sizeof text, "%.*g", digits, value);
         if (single ? std::strtof(text, nullptr) == float(value) : std::strtod(text, nullptr) == value) break;
     }
+    if (std::abs(value) < 1e17 && std::strstr(text, "e+")) std::snprintf(text, sizeof text, "%.0f", value);  // "10", not "1e+01"
     return text;
 }
 

@@ -1,7 +1,9 @@
 #include "simulator/services/services.h"
 
 #include "simulator/services/accounts_service.h"
+#include "simulator/services/analytics_service.h"
 #include "simulator/services/calendar_service.h"
+#include "simulator/services/conversion_service.h"
 #include "simulator/services/mail_service.h"
 #include "simulator/services/people_service.h"
 #include "simulator/services/static_files.h"
@@ -12,7 +14,9 @@ constexpr uint32_t longestDelayByChance = 20'000;  // milliseconds
 
 static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
     return {
-        make<AccountsService>(all), make<PeopleService>(all), make<CalendarService>(all), make<MailService>(all), make<StaticFiles>(all),
+        make<AccountsService>(all), make<PeopleService>(all),   make<CalendarService>(all),  make<MailService>(all),
+        make<StaticFiles>(all),     make<AccountsService>(all), make<AnalyticsService>(all), make<ConversionService>(all),
+        make<PeopleService>(all),   make<StaticFiles>(all),
     };
 }
 

@@ -1,0 +1,70 @@
+#include "analytics/tracker_impl.h"
+
+#include "analytics/batching_dispatcher.h"
+#include "analytics/fields.h"
+#include "analytics/log.h"
+#include "analytics/usage_tracker.h"
+
+namespace dulm {
+
+constexpr double mostTrackingCredits = 60;
+constexpr double trackingCreditsPerSecond = 0.5;
+
+DZWTrackerImpl::DZWTrackerImpl(std::shared_ptr<DZWBatchingDispatcher> dispatcher, std::string name)
+    : dispatcher_(std::move(dispatcher)), name_(std::move(name)), model_(dispatcher_->dataStore()), trackingCredits_(mostTrackingCredits) {}
+
+void DZWTrackerImpl::set(const std::string& parameterName, const DZWText& value) {
+    DZWUsageTracker::trackAction(DZWUsage::TrackerSet);
+    dzw_set(parameterName, value);
+}
+
+void DZWTrackerImpl::dzw_set(const std::string& parameterName, const DZWText& value) {
+    std::lock_guard guard(lock_);
+    model_.setValue(value, parameterName);
+}
+
+DZWText DZWTrackerImpl::get(const std::string& parameterName) {
+    DZWUsageTracker::trackAction(DZWUsage::TrackerGet);
+    return DZWUtil::textOf(model().valueForKey(parameterName));
+}
+
+DZWTrackerModel DZWTrackerImpl::model() const {
+    std::lock_guard guard(lock_);
+    return model_;
+}
+
+bool DZWTrackerImpl::allowIDFACollection() const { return model().allowIDFACollection; }
+
+void DZWTrackerImpl::setAllowIDFACollection(bool allow) {
+    std::lock_guard guard(lock_);
+    model_.allowIDFACollection = allow;
+}
+
+void DZWTrackerImpl::send(const Dictionary& hit) {
+    DZWUsageTracker::trackAction(DZWUsage::TrackerSend);
+    dzw_send(hit);
+}
+
+void DZWTrackerImpl::dzw_send(const Dictionary& hit) {
+    const auto given = hit.find(kDZWHitType);
+    const Value ownType = given == hit.end() ? Value() : given->second;
+    if (ownType.string().empty()) dzw::warning("Bad or missing hit type.");
+    std::lock_guard guard(lock_);
+    if (ownType != kDZWTransaction && ownType != kDZWItem && shouldRateLimit())
+        return dzw::info("Excessive tracking detected and throttled.");
+    const Value type = ownType.isNull() ? model_.valueForKey(kDZWHitType) : ownType;
+    if (type.isNull() || type == kDZWAppView || type == kDZWScreenView) DZWTrackerModel::willSendScreenView();
+    model_.setValue(DZWUsageTracker::getUsageSequence(), kDZWUsage);
+    dispatcher_->queueModel(model_.copyWithOverride(hit));
+}
+
+bool DZWTrackerImpl::shouldRateLimit() {
+    const Date now = Date::now();
+    const double elapsed = std::max(0.0, now - std::exchange(lastTrackTime_, now));
+    trackingCredits_ = std::min(mostTrackingCredits, trackingCredits_ + elapsed * trackingCreditsPerSecond);
+    if (trackingCredits_ < 1) return true;
+    trackingCredits_ -= 1;
+    return false;
+}
+
+}  // namespace dulm
