@@ -72,4 +72,9 @@ std::optional<std::vector<std::string>> BXRFileManager::assetFilenames() {
     return *names;
 }
 
+std::optional<std::string> pathOfEntry(const std::string& folder, const std::string& name) {
+    if (name.empty() || name == "." || name == ".." || name.find_first_of(std::string("/\0", 2)) != std::string::npos) return std::nullopt;
+    return pathAppending(folder, name);
+}
+
 }  // namespace dulm

@@ -31,6 +31,9 @@ private:
     std::string libraryDir_, tessalineDir_, documentsDir_;
 };
 
+/// The path of something in that folder whose name came from outside; none for a name that would lead anywhere else.
+std::optional<std::string> pathOfEntry(const std::string& folder, const std::string& name);
+
 /// Small files of the watch link, by key: a name, or a name in its folder "assets". Names of assets come from the watch, so
 /// a key that would lead out of the link's folder is nobody's: nothing is saved, found or deleted there.
 class BXRFileManager {

@@ -1,0 +1,144 @@
+// The interactive sign-in:
+//
+//     idle → waiting for advice ─┬→ embedded page, in the delegate's hands ─┬→ finished, once
+//                                ├→ external browser (externalAuthState)   ─┤
+//                                └→ error dialog                           ─┘
+
+#include "accounts/oauth2/form.h"
+#include "accounts/oauth2/sign_in_internal.h"
+#include "fetcher/session/secrets.h"
+#include "foundation/categories/collections.h"
+#include "sso/error.h"
+#include "sso/identity_private.h"
+#include "sso/service.h"
+
+namespace dulm {
+
+void SSOServiceExternalAuthState::invokeCallback(const Result<SSOIdentity::Ref>& outcome) {
+    if (auto callback = std::exchange(signInCallback, nullptr)) mainQueue()->async([callback, outcome] { callback(outcome); });
+}
+
+NSError SSOService::errorForCancelWithDismissal(bool dismissed) {
+    return SSOError::error(dismissed ? SSOErrorCode::CanceledWithDismissal : SSOErrorCode::CanceledWithoutDismissal);
+}
+
+bool SSOService::isSignInCancelledError(const NSError& error) { return SSOError::is(error, SSOErrorCode::CanceledWithDismissal); }
+
+NSError SSOService::errorFromAuthAdvice(const SSOAuthAdvice& advice) {
+    if (advice.error.empty()) return {};
+    const NSError error = advice.error == "invalid_token"
+                              ? SSOError::error(SSOErrorCode::InvalidCredentials, SSOStringID::ErrorAccountUnknownError)
+                              : SSOError::unexpectedResponse();
+    Dictionary userInfo = error.userInfo();
+    userInfo.emplace("OAuth2ErrorCode", advice.error);
+    if (!advice.errorDescription.empty()) userInfo.emplace("AuthAdviceErrorDescription", advice.errorDescription);
+    if (advice.errorURI) userInfo.emplace("NSURL", advice.errorURI.absoluteString());
+    return NSError(error.domain(), error.code(), std::move(userInfo));
+}
+
+void SSOService::reauthenticateIdentity(const SSOIdentity& identity, const UIDelegate& delegate, SignInCallback callback) {
+    removeCachedAuthorizersForIdentity(identity);
+    reauthenticateUser(identity.userEmail(), delegate, std::move(callback));
+}
+
+namespace {
+/// What all ways to the end of one sign-in share.
+struct RunningSignIn {
+    SSOService::UIDelegate delegate;  // null once it has ended
+    SSOService::SignInCallback callback;
+
+    bool hasEnded() const { return !delegate; }
+    void finish(SSOService& service, const Result<SSOIdentity::Ref>& outcome) {
+        const RunningSignIn ended = std::exchange(*this, {});
+        if (ended.hasEnded() || !ended.callback) return;
+        ended.delegate->serviceWillInvokeSignInCallback(service);
+        ended.callback(outcome);
+    }
+};
+}  // namespace
+
+void SSOService::signInWithUserEmail(const std::string& email, const UIDelegate& delegate, SignInCallback callback) {
+    livesOn(mainQueue());
+    if (std::exchange(isSigningInWithController_, true)) {
+        // The delegate hears nothing: it may be showing the first sign-in.
+        if (callback) mainQueue()->async([callback] { callback(errorForCancelWithDismissal(false)); });
+        return;
+    }
+    const auto signIn = std::make_shared<RunningSignIn>(RunningSignIn{delegate, std::move(callback)});
+    const SignInCallback finish = weakly(this, [this, signIn](const Result<SSOIdentity::Ref>& outcome) { signIn->finish(*this, outcome); });
+    const auto identity = make<SSOIdentityPrivate>(configuration);
+
+    auto pageFinished = [=, this](const Dictionary& userProfile, const BVKOAuth2Authentication::Ref& auth, const NSError& error) {
+        if (signIn->hasEnded()) return;
+        const bool wasClosed = error && error.domain() == kBVKOAuth2ErrorDomain && error.code() == BVKOAuth2ErrorWindowClosed;
+        if (error) return finish(wasClosed ? errorForCancelWithDismissal(true) : error);
+        if (auth) auth->setScope(legacyLoginScope());
+        identity->setAuth(auth);
+        const auto admitted = admitIdentity(identity, email);
+        if (admitted) identity->saveServiceBits(Value(userProfile)["services"]);
+        finish(admitted);
+    };
+    mainQueue()->async(weakly(this, [=, this] { delegate->willBeginSignInWithCallback(*this, weakly(this, pageFinished)); }));
+
+    identity->requestAuthAdviceReauthenticating(email, weakly(this, [=, this](const Result<SSOAuthAdvice>& advice) {
+                                                    isSigningInWithController_ = false;
+                                                    if (!signIn->hasEnded()) followAdvice(advice, email, delegate, finish);
+                                                }));
+}
+
+void SSOService::followAdvice(const Result<SSOAuthAdvice>& advice, const std::string& email, const UIDelegate& delegate,
+                              const SignInCallback& finish) {
+    if (const NSError error = advice ? errorFromAuthAdvice(*advice) : advice.error()) {
+        const std::string title =
+            SSOResources::resources().stringForID(advice ? SSOStringID::ErrorServerError : SSOStringID::ErrorNetworkError);
+        return delegate->showDialogWithTitle(*this, title, error, [finish] { finish(errorForCancelWithDismissal(false)); });
+    }
+    if (advice->adviceCode == SSOAuthAdvice::External) {
+        finishExternalSignInWithError(errorForCancelWithDismissal(false));  // one that the user left in the browser
+        externalAuthState_ = std::make_shared<SSOServiceExternalAuthState>(SSOServiceExternalAuthState{advice->verifier, email, finish});
+    } else if (advice->adviceCode != SSOAuthAdvice::Embedded) {
+        return finish(SSOError::unexpectedResponse("Received unexpected advice code."));
+    }
+    delegate->startSignInWithAuthAdvice(*this, *advice);
+}
+
+Result<SSOIdentity::Ref> SSOService::admitIdentity(const Listed& identity, const std::string& expectedEmail) {
+    if (expectedEmail.empty() || SSOUtilities::isEmail(identity->userEmail(), expectedEmail)) return writeAndAuthorizeIdentity(identity);
+    const std::string text = SSOResources::resources().stringForID(SSOStringID::ErrorMismatchedEmail);
+    const Dictionary userInfo{{NSError::localizedDescriptionKey, format(text, identity->userEmail(), expectedEmail)}};
+    return SSOError::error(SSOErrorCode::MismatchedEmail, userInfo);
+}
+
+// Back from the external browser
+
+bool SSOService::handleExternalAuthOpenURL(const NSURL& url) {
+    if (!configuration->enableSafariVC || !externalAuthState_) return false;
+    if (!url.absoluteString().starts_with(configuration->callbackURLString())) return false;
+    continueAuthenticationForURL(url, std::exchange(externalAuthState_, nullptr));
+    return true;
+}
+
+void SSOService::continueAuthenticationForURL(const NSURL& url, const std::shared_ptr<SSOServiceExternalAuthState>& state) {
+    const auto code = stringForKey(dictionaryWithResponseString(url.query()), "authorization_code");
+    if (!code) {
+        const std::string details = format("Unable to handle URL: %@", withoutSecrets(url.absoluteString()));
+        return state->invokeCallback(SSOError::error(SSOErrorCode::UnexpectedResponse, SSOStringID::ErrorInternal, details));
+    }
+    if (state->verifier.empty()) {
+        const std::string details = "Callback received while in incorrect state";
+        return state->invokeCallback(SSOError::error(SSOErrorCode::IncorrectState, SSOStringID::ErrorInternal, details));
+    }
+    const auto identity = make<SSOIdentityPrivate>(configuration);
+    identity->authenticateWithCode(*code, state->verifier, [self = strong(this), identity, state](const NSError& error) {
+        if (error) return state->invokeCallback(error);
+        state->invokeCallback(self->admitIdentity(identity, state->expectedEmail));
+    });
+}
+
+bool SSOService::finishExternalSignInWithError(const NSError& error) {
+    const auto state = std::exchange(externalAuthState_, nullptr);
+    if (state) state->invokeCallback(error ? error : errorForCancelWithDismissal(true));
+    return state != nullptr;
+}
+
+}  // namespace dulm

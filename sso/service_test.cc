@@ -1,0 +1,262 @@
+#include <gmock/gmock.h>
+
+#include "platform/base/encoding.h"
+#include "platform/system/device.h"
+#include "sso/error.h"
+#include "sso/testing/sso_world.h"
+
+namespace dulm {
+namespace {
+
+using services::sampleUser;
+using services::secondUser;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Key;
+using testing::Not;
+
+struct SignInService : testing::Test, SSOWorld {
+    Heard<SSOIdentity::Ref> beginSignIn(const std::shared_ptr<PersonSigningIn>& person, const std::string& expectedEmail = "") {
+        Heard<SSOIdentity::Ref> heard;
+        service->signInWithUserEmail(expectedEmail, person, heard);
+        return heard;
+    }
+    Heard<> forget(const SSOIdentity::Ref& identity) {
+        Heard<> heard;
+        service->forgetIdentity(identity, heard);
+        return heard;
+    }
+    Heard<> authorize(const SSOIdentity::Ref& identity) {
+        Heard<> heard;
+        service->authorizationForIdentity(identity, {"s"})->authorizeRequest(requestTo(), heard);
+        run();
+        return heard;
+    }
+    static std::vector<std::string> storedFor(const services::User& user) {
+        Value found = Array();
+        SecItemCopyMatching({{kSecAttrAccount, user.id}, {kSecReturnAttributes, true}, {kSecMatchLimit, kSecMatchLimitAll}}, &found);
+        std::vector<std::string> names;
+        for (auto& item : fromValue<Array>(found)) names.push_back(item[kSecAttrService].string());
+        return names;
+    }
+    void useExternalBrowser() {
+        service->configuration->enableSafariVC = true;
+        UIDevice::current().systemVersion = "9.0";
+    }
+};
+
+// Signing in
+
+TEST_F(SignInService, SignsInAndRemembersOrderAndLastUse) {
+    {
+        Posted changes(kSSOAuthIdentityListDidChange);
+        const auto ben = signIn(secondUser());
+        const auto ada = signIn();
+        EXPECT_EQ(changes.last("userIDsAdded"), Array{ada->userID()});
+        EXPECT_THAT(service->identitiesSortedForDisplay(), ElementsAre(ben, ada));
+        EXPECT_THAT(requestsFor("authadvice").back().body, HasSubstr("client_state=seen-"));
+        EXPECT_EQ(requestsFor("programmatic_auth")[0].fields.value("X-IOS-Device-ID"), SSOService::deviceIdentifier());
+        service->markIdentityAsSelected(*ada);
+        run();
+        service->markIdentityAsSelected(*ben);
+    }
+    relaunch();
+    EXPECT_EQ(service->identitiesSortedForDisplay().at(0)->userID(), secondUser().id);
+    EXPECT_EQ(service->recentlySelectedIdentity()->userEmail(), secondUser().email);
+    EXPECT_EQ(service->identityForHashedUserID(SSOUtilities::hashedString(sampleUser().id))->userID(), sampleUser().id);
+}
+
+TEST_F(SignInService, SigningInAgainRenewsTheSameIdentityButTakesNoOtherAccount) {
+    const auto ada = signIn();
+    const std::string oldToken = ada->refreshToken();
+    const auto again = beginSignIn(make<PersonSigningIn>(sampleUser().email), "AdaSample");
+    run();
+    EXPECT_EQ(again.value(), ada);
+    EXPECT_NE(ada->refreshToken(), oldToken);
+
+    const auto other = beginSignIn(make<PersonSigningIn>(secondUser().email), sampleUser().email);
+    run();
+    EXPECT_EQ(other.code(), -205);
+    EXPECT_THAT(other.error().localizedDescription(), testing::ContainsRegex("ben@.*ada"));
+    EXPECT_THAT(storedFor(secondUser()), IsEmpty());
+}
+
+TEST_F(SignInService, ASignInThatFailsEndsOnce) {
+    struct Case {
+        const char* advice;
+        int status;
+        int64_t code;
+        std::vector<std::string> dialogs;
+    };
+    const Case cases[] = {
+        {R"({"advice_code": "KEYCHAIN"})", 200, -206, {}},
+        {R"({"advice_code": "EMBEDDED", "error": "invalid_token"})", 200, -212, {"Server error"}},
+        {"{}", 500, -212, {"No connection to the server"}},
+    };
+    const auto closesThePage = beginSignIn(make<PersonSigningIn>("stranger"));
+    const auto second = beginSignIn(make<PersonSigningIn>(sampleUser().email));
+    run();
+    EXPECT_EQ(closesThePage.code(), -204);
+    EXPECT_EQ(second.code(), -212);
+    for (auto& one : cases) {
+        answer("/oauth2/v3/authadvice", one.advice, one.status);
+        const auto person = make<PersonSigningIn>(sampleUser().email);
+        const auto heard = beginSignIn(person);
+        run();
+        EXPECT_EQ(heard.code(), one.code) << one.advice;
+        EXPECT_EQ(person->dialogsSeen, one.dialogs);
+    }
+    EXPECT_THAT(service->identities(), IsEmpty());
+    EXPECT_EQ(SSOService::errorFromAuthAdvice(SSOAuthAdvice(Dictionary{{"error", "invalid_token"}})).code(), -202);
+}
+
+TEST_F(SignInService, SignsInThroughTheExternalBrowser) {
+    useExternalBrowser();
+    const auto ada = signIn();
+    ASSERT_TRUE(ada);
+    EXPECT_THAT(requestsFor("/oauth2/v4/token").at(0).body, HasSubstr("code_verifier="));
+    run(2h);
+    EXPECT_EQ(authorize(ada).code(), 0);
+    EXPECT_THAT(requestsFor("/oauth2/v4/token").back().body, Not(HasSubstr("code_verifier=")));
+}
+
+TEST_F(SignInService, TakesFromTheBrowserOnlyWhatItWaitsFor) {
+    struct StaysInTheBrowser : PersonSigningIn {
+        using PersonSigningIn::PersonSigningIn;
+        void startSignInWithAuthAdvice(SSOService&, const SSOAuthAdvice&) override {}
+    };
+    useExternalBrowser();
+    answer("/oauth2/v3/authadvice", R"({"advice_code": "EXTERNAL"})");
+    const std::string back = service->configuration->callbackURLString();
+    EXPECT_EQ(back, "com.quemba.sso.12-app:/authCallback");
+    for (const auto& [query, code] : {std::pair("?error=no", -206), std::pair("?authorization_code=c", -203)}) {
+        const auto abandoned = beginSignIn(make<StaysInTheBrowser>(""));
+        run();
+        const auto heard = beginSignIn(make<StaysInTheBrowser>(""));
+        run();
+        EXPECT_FALSE(service->handleExternalAuthOpenURL(NSURL::fromString("other:/authCallback?authorization_code=c")));
+        EXPECT_TRUE(service->handleExternalAuthOpenURL(NSURL::fromString(back + query)));
+        EXPECT_FALSE(service->handleExternalAuthOpenURL(NSURL::fromString(back + query)));
+        run();
+        EXPECT_EQ(abandoned.code(), -212);
+        EXPECT_EQ(heard.code(), code);
+    }
+}
+
+// The list
+
+TEST_F(SignInService, FollowsWhatOtherApplicationsDoToTheKeychain) {
+    const auto ada = signIn();
+    Posted changes(kSSOAuthIdentityListDidChange);
+    const auto elsewhere = SSOKeychain::identitiesForConfiguration(service->configuration)->at(ada->userID());
+    elsewhere->auth()->setRefreshToken("renewed");
+    ASSERT_TRUE(SSOKeychain::writeIdentity(*elsewhere));
+    UIApplication::sharedApplication().enterBackground();
+    EXPECT_EQ(service->identityForUserID(ada->userID()), ada);
+    EXPECT_EQ(ada->refreshToken(), "renewed");
+    EXPECT_EQ(changes.count(), 0u);
+
+    ASSERT_TRUE(SSOKeychain::removeIdentity(*elsewhere));
+    UIApplication::sharedApplication().enterForeground();
+    EXPECT_THAT(service->identities(), IsEmpty());
+    EXPECT_EQ(changes.last("userIDsRemoved"), Array{ada->userID()});
+
+    PhoneWithServices::signIn(*anotherService(), secondUser());
+    EXPECT_THAT(service->identities(), ElementsAre(Key(secondUser().id)));
+}
+
+TEST_F(SignInService, KeepsItsListWhileTheKeychainCannotBeRead) {
+    const auto ada = signIn();
+    expectComplaint("keychain");
+    Keychain::keychain().folder = "/dev/null/locked";
+    service->setAreIdentitiesStale(true);
+    EXPECT_EQ(service->identitiesWithError().error().code(), errSecIO);
+    EXPECT_TRUE(service->isValidIdentity(ada));
+    EXPECT_FALSE(service->isValidUserID("other"));
+    UIApplication::sharedApplication().enterBackground();
+    EXPECT_TRUE(service->isValidUserID("other"));
+}
+
+TEST_F(SignInService, LearnsOfANewAddressAtARefresh) {
+    const auto ada = signIn();
+    const std::string claims = base64FromBytes(R"({"email": "new@x.test", "services": ["video"]})", Base64::webSafe);
+    const Dictionary reply{{"access_token", ada->auth()->accessToken()}, {"expires_in", 600}, {"id_token", "h." + claims + ".s"}};
+    network->on(ada->auth()->tokenURL().absoluteString(), [=](auto&) { return services::jsonAnswer(200, reply); });
+    ada->auth()->primeForRefresh();
+    authorize(ada);
+    EXPECT_EQ(anotherService()->identityForUserID(ada->userID())->userEmail(), "new@x.test");
+    EXPECT_EQ(ada->identityPropertyForKey("video"), true);
+}
+
+// Forgetting
+
+TEST_F(SignInService, ForgetsByRevokingDeletingNotifyingAndAnswering) {
+    const auto ada = signIn();
+    service->markIdentityAsSelected(*ada);
+    Posted changes(kSSOAuthIdentityListDidChange);
+    std::vector<size_t> noticesAtCallback;
+    for (int i = 0; i < 3; ++i)
+        service->forgetIdentity(ada, [&](const NSError& error) { noticesAtCallback.push_back(error ? 99 : changes.count()); });
+    run();
+    EXPECT_THAT(noticesAtCallback, ElementsAre(1, 1, 1));
+    EXPECT_EQ(changes.last("userIDsRemoved"), Array{sampleUser().id});
+    EXPECT_EQ(count("revocations"), 1);
+    EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
+    EXPECT_FALSE(ada->auth());
+    EXPECT_EQ(ada->userID(), sampleUser().id);
+}
+
+TEST_F(SignInService, KeepsAnIdentityWhoseTokenCouldNotBeRevoked) {
+    const auto ada = signIn();
+    network->failOn(hosts::https(hosts::accounts), NSURLErrorNotConnectedToInternet);
+    const auto heard = forget(ada);
+    run(10min);
+    EXPECT_EQ(heard.code(), NSURLErrorNotConnectedToInternet);
+    EXPECT_THAT(describe(heard.error().userInfo()), Not(HasSubstr(ada->refreshToken())));
+    EXPECT_TRUE(anotherService()->isValidIdentity(ada));
+    EXPECT_EQ(authorize(ada).code(), 0);
+}
+
+TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndCanBeForgottenLater) {
+    const auto ada = signIn();
+    run();
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    const auto refused = forget(ada);
+    run();
+    EXPECT_EQ(refused.code(), errSecIO);
+    const size_t sent = network->heard().size();
+    EXPECT_EQ(authorize(ada).code(), -202);
+    EXPECT_EQ(network->heard().size(), sent);
+
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto done = forget(ada);
+    run();
+    EXPECT_EQ(done.code(), 0);
+    EXPECT_THAT(service->identities(), IsEmpty());
+    EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
+}
+
+TEST_F(SignInService, ASlowRevocationLeavesTheNextSignInAlone) {
+    const auto ada = signIn();
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 30s, .path = "/o/oauth2/revoke"});
+    const auto heard = forget(ada);
+    EXPECT_EQ(signIn(), ada);
+    run(1min);
+    EXPECT_EQ(heard.code(), 0);
+    EXPECT_TRUE(anotherService()->isValidIdentity(ada));
+    EXPECT_EQ(authorize(ada).code(), 0);
+}
+
+TEST_F(SignInService, ForgetsWhomTheServerRefusesAndServesTheirNextSignIn) {
+    const auto ada = signIn();
+    const auto ben = signIn(secondUser());
+    accountsService()->revokeEverythingOf(sampleUser());
+    EXPECT_EQ(SSOError::errorCategoryForError(authorize(ada).error()), SSOError::SignInAgain);
+    EXPECT_THAT(service->identities(), ElementsAre(Key(ben->userID())));
+    EXPECT_EQ(authorize(ada).code(), -202);
+    EXPECT_EQ(authorize(signIn()).code(), 0);
+}
+
+}  // namespace
+}  // namespace dulm
