@@ -9,7 +9,7 @@ public:
     explicit UIImageView(const CGRect& frame = {}, std::shared_ptr<CALayer> layer = make<CALayer>());
     explicit UIImageView(std::shared_ptr<UIImage> image);  // as large as the picture
 
-    const std::shared_ptr<UIImage>& image() const { return image_; }
+    virtual const std::shared_ptr<UIImage>& image() const { return image_; }
     virtual void setImage(std::shared_ptr<UIImage> image);
     const std::shared_ptr<UIImage>& highlightedImage() const { return highlightedImage_; }
     void setHighlightedImage(std::shared_ptr<UIImage> image);
@@ -19,9 +19,9 @@ public:
     std::vector<std::shared_ptr<UIImage>> animationImages;
     double animationDuration = 0;     // 0: thirty pictures a second
     size_t animationRepeatCount = 0;  // 0: for ever
-    void startAnimating();
-    void stopAnimating();
-    bool isAnimating() const;
+    virtual void startAnimating();
+    virtual void stopAnimating();
+    virtual bool isAnimating() const;
 
     CGSize sizeThatFits(CGSize) const override { return image_ ? image_->size() : CGSize(); }
     CGSize intrinsicContentSize() const override;

@@ -127,7 +127,7 @@ public:
     virtual void setValueForKeyPath(const CAValue& value, const std::string& keyPath);
 
     // Animations. A new one takes the place of the old one under its key; without a key it joins the others.
-    void addAnimation(const CAAnimation& animation, const std::string& key = "");
+    virtual void addAnimation(const CAAnimation& animation, const std::string& key = "");
     void removeAnimationForKey(const std::string& key);
     void removeAllAnimations();
     std::shared_ptr<const CAAnimation> animationForKey(const std::string& key) const;
