@@ -1,5 +1,6 @@
 #include "app/launch.h"
 
+#include "app/application_module.h"
 #include "fetcher/config_fetch.h"
 #include "fetcher/start.h"
 #include "foundation/config/flags.h"
@@ -7,6 +8,7 @@
 #include "foundation/logging/logger.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
+#include "platform_utils/images/resource_loader.h"
 #include "ui/kit/core/registration.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/oem_customizations.h"
@@ -39,8 +41,10 @@ static void startConfigUpdates() {
 void launchApplication() {
     BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
     BXRLogComponent::loadLogToConsoleChangesFromUserDefaults();
+    BXRServiceLocator::sharedInstance().configureWithModules({make<JEUApplicationModule>()});
     followNotifications();
     registerKitClasses();
+    setupSearchBundleLoader(shared<VRNResourceLoaders>());
     UIApplication::sharedApplication().finishLaunching();
     startFetching();
     mainQueue()->after(configUpdatesAfterLaunch, startConfigUpdates);

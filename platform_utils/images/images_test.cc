@@ -9,11 +9,11 @@
 #include "platform/system/device.h"
 #include "platform/system/notification_center.h"
 #include "platform/url/testing/scripted_server.h"
+#include "platform_utils/images/image_download.h"
 #include "platform_utils/images/image_service_url.h"
 #include "platform_utils/images/network_image.h"
 #include "platform_utils/images/network_image_fetcher.h"
 #include "platform_utils/images/resource_loader.h"
-#include "platform_utils/images/image_download.h"
 
 namespace dulm {
 namespace {
@@ -57,7 +57,8 @@ TEST(ImageServiceURL, ReadsAndReplacesOptionsInBothForms) {
 TEST(ImageServiceURL, KnowsOnlyTheServicesOwnHosts) {
     const std::string host = hosts::content;
     for (auto& ours : {"https://" + host + "/a", "//p3." + host + "/a"}) EXPECT_TRUE(isDOKUUrl(url(ours))) << ours;
-    for (auto& other : {"https://" + host + ".evil.test/a", "https://x" + host + "/a", "https://evil.test/?//" + host + "/", "ftp://" + host + "/"})
+    for (auto& other :
+         {"https://" + host + ".evil.test/a", "https://x" + host + "/a", "https://evil.test/?//" + host + "/", "ftp://" + host + "/"})
         EXPECT_FALSE(isDOKUUrl(url(other))) << other;
 }
 
@@ -113,7 +114,9 @@ TEST_F(ResourceLoading, ThingsOfOneNameAreNotMistakenForEachOther) {
     put("one/a.png.js", "1");
     put("two/a.png.js", "2");
     const auto loader = make<VRNResourceLoader>(5, "Test.bundle");
-    const auto text = [&](const char* folder) { return loader->contentsOfFileNamed("a.png", "js", folder, *loader->bundleWithName("Test.bundle")); };
+    const auto text = [&](const char* folder) {
+        return loader->contentsOfFileNamed("a.png", "js", folder, *loader->bundleWithName("Test.bundle"));
+    };
     EXPECT_TRUE(loader->imageNamed("a.png"));
     EXPECT_EQ(text("one"), "1");
     EXPECT_EQ(text("two"), "2");
@@ -135,7 +138,9 @@ TEST_F(ResourceLoading, ServesTheSearchBundle) {
 
 ScriptedServer& servePictures() {
     auto& server = ScriptedServer::install();
-    const auto serve = [&](const char* name, ServerAnswer answer) { server.on(onServer(name).absoluteString(), [answer](auto&) { return answer; }); };
+    const auto serve = [&](const char* name, ServerAnswer answer) {
+        server.on(onServer(name).absoluteString(), [answer](auto&) { return answer; });
+    };
     serve("good", {.body = png(800, 400)});
     serve("small", {.body = png(4, 2)});
     serve("thin", {.body = png(800, 2)});
@@ -158,7 +163,8 @@ struct ImageFetching : testing::Test {
     Texts outcomes;
 
     void fetch(const std::string& name, std::shared_ptr<NSObject> owner = nullptr) {
-        fetcher->fetchImageURL(onServer(name), std::move(owner), [this](auto& image, auto& error) { outcomes.push_back(outcome(image, error)); });
+        fetcher->fetchImageURL(onServer(name), std::move(owner),
+                               [this](auto& image, auto& error) { outcomes.push_back(outcome(image, error)); });
     }
 };
 
@@ -169,7 +175,9 @@ TEST(ImageFetchingAfterRelaunch, ComesFromTheDisk) {
         NSFileManager::defaultManager().setHomeFolder(home);
         auto& server = servePictures();
         std::string got;
-        make<VRNNetworkImageFetcher>("pictures")->fetchImageURL(onServer("good"), nullptr, [&](auto& image, auto& error) { got = outcome(image, error); });
+        make<VRNNetworkImageFetcher>("pictures")->fetchImageURL(onServer("good"), nullptr, [&](auto& image, auto& error) {
+            got = outcome(image, error);
+        });
         world.run(20s);
         EXPECT_EQ(got, "800x400");
         EXPECT_EQ(server.heard().size(), requests);
@@ -179,8 +187,9 @@ TEST(ImageFetchingAfterRelaunch, ComesFromTheDisk) {
 
 TEST_F(ImageFetching, WhatIsNoWholePictureIsAnErrorAndIsNotKept) {
     fetcher->shouldValidateImageData = true;
-    const std::pair<const char*, const char*> cases[] = {{"small.png", "4x2"},   {"small.jpg", "-1017"}, {"small.JPG", "4x2"}, {"padded.png", "-1017"},
-                                                         {"padded.gif", "4x2"}, {"cut", "-1017"},       {"gone", "404"},      {"huge", "-1017"}};
+    const std::pair<const char*, const char*> cases[] = {{"small.png", "4x2"},    {"small.jpg", "-1017"}, {"small.JPG", "4x2"},
+                                                         {"padded.png", "-1017"}, {"padded.gif", "4x2"},  {"cut", "-1017"},
+                                                         {"gone", "404"},         {"huge", "-1017"}};
     for (auto [name, expected] : cases) {
         fetch(name);
         world.run(10s);
@@ -340,7 +349,8 @@ TEST_F(NetworkImage, ComesBackFromAnArchive) {
     const auto back = NSKeyedUnarchiver::unarchivedObject(*NSKeyedArchiver::archivedData(picture))->object<VRNNetworkImage>();
     EXPECT_TRUE(back->isEqual(*picture));
     EXPECT_FALSE(back->isEqual(*make<VRNNetworkImage>(onServer("good"), NSURL())));
-    EXPECT_EQ(std::tuple(back->index(), back->title(), back->subtitle(), back->cookieStorageMethod), std::tuple(7, "Title", std::nullopt, -1));
+    EXPECT_EQ(std::tuple(back->index(), back->title(), back->subtitle(), back->cookieStorageMethod),
+              std::tuple(7, "Title", std::nullopt, -1));
     EXPECT_TRUE(back->fetchFullImage());
 }
 

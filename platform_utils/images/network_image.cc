@@ -27,7 +27,9 @@ struct NetworkImageDefaults : NSObject {
 
 bool VRNNetworkImage::forcesSecureImageLoads() { return shared<NetworkImageDefaults>().forcesSecureLoads; }
 void VRNNetworkImage::setForcesSecureImageLoads(bool forces) { shared<NetworkImageDefaults>().forcesSecureLoads = forces; }
-std::shared_ptr<BVKSessionFetcherService> VRNNetworkImage::fallbackHTTPFetcherService() { return shared<NetworkImageDefaults>().fallbackService; }
+std::shared_ptr<BVKSessionFetcherService> VRNNetworkImage::fallbackHTTPFetcherService() {
+    return shared<NetworkImageDefaults>().fallbackService;
+}
 
 std::shared_ptr<BVKSessionFetcherService> VRNNetworkImage::defaultHTTPFetcherService() {
     const auto& chosen = shared<NetworkImageDefaults>().service;
@@ -79,7 +81,8 @@ static VRNNetworkImage::Text decodedTitle(NSKeyedUnarchiver& coder, const char* 
     return value.getIf<std::string>() ? std::optional(value.string()) : std::nullopt;
 }
 
-VRNNetworkImage::VRNNetworkImage(const Request& fullImage, const Request& thumbnail, NSURL contextURL, int64_t index, Text title, Text subtitle)
+VRNNetworkImage::VRNNetworkImage(const Request& fullImage, const Request& thumbnail, NSURL contextURL, int64_t index, Text title,
+                                 Text subtitle)
     : contextURL_(std::move(contextURL)), index_(index), title_(std::move(title)), subtitle_(std::move(subtitle)) {
     full_.request = requestWithSecureURLForRequest(fullImage);
     thumbnail_.request = requestWithSecureURLForRequest(thumbnail);
@@ -96,8 +99,9 @@ VRNNetworkImage::VRNNetworkImage(const NSURL& fullImage, const NSURL& thumbnail,
 }
 
 VRNNetworkImage::VRNNetworkImage(NSKeyedUnarchiver& coder)
-    : VRNNetworkImage(decodedURL(coder, archivedFullImageURL), decodedURL(coder, archivedThumbnailURL), decodedURL(coder, archivedContextURL),
-                      coder.decodeObject(archivedIndex).int64(), decodedTitle(coder, archivedTitle), decodedTitle(coder, archivedSubtitle)) {
+    : VRNNetworkImage(decodedURL(coder, archivedFullImageURL), decodedURL(coder, archivedThumbnailURL),
+                      decodedURL(coder, archivedContextURL), coder.decodeObject(archivedIndex).int64(), decodedTitle(coder, archivedTitle),
+                      decodedTitle(coder, archivedSubtitle)) {
     cookieStorageMethod = coder.decodeObject(archivedCookieMethod).int64();
 }
 

@@ -9,9 +9,9 @@ namespace dulm {
 ///
 ///     fetcher->fetchImageURL(url, strong(this), [this](auto& image, auto& error) { … });
 ///
-/// A fetch keeps its owner alive until it ends, so a view cancels its fetches when it leaves the screen: its destructor would come too late.
-/// Set it up first; then any thread that turns its loop may ask, and gets its handlers there. Decoding and the disk are the work of one
-/// serial queue that all fetchers share.
+/// A fetch keeps its owner alive until it ends, so a view cancels its fetches when it leaves the screen: its destructor would come too
+/// late. Set it up first; then any thread that turns its loop may ask, and gets its handlers there. Decoding and the disk are the work of
+/// one serial queue that all fetchers share.
 class VRNNetworkImageFetcher : public NSObject {
 public:
     using Handler = std::function<void(const std::shared_ptr<UIImage>& image, const NSError& error)>;

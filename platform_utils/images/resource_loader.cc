@@ -69,8 +69,8 @@ std::shared_ptr<UIImage> VRNResourceLoader::imageNamedInBundle(const std::string
     return bundleName.empty() ? UIImage::imageNamed(name) : sharedLoaderForBundleNamed(bundleName)->imageNamed(name);
 }
 
-std::shared_ptr<ResourceLoader> VRNResourceLoaders::makeLoader(int cacheSize, const std::string& bundleName, const std::string& iPhonePrefix,
-                                                               const std::string& iPadPrefix) {
+std::shared_ptr<ResourceLoader> VRNResourceLoaders::makeLoader(int cacheSize, const std::string& bundleName,
+                                                               const std::string& iPhonePrefix, const std::string& iPadPrefix) {
     auto made = std::make_shared<LoaderForFoundation>();
     made->loader = make<VRNResourceLoader>(cacheSize, bundleName, iPhonePrefix, iPadPrefix);
     return made;
@@ -152,8 +152,8 @@ static Result<std::string> textOfResource(const std::optional<std::string>& path
     return bytes->string();
 }
 
-std::optional<std::string> VRNResourceLoader::contentsOfFileNamed(const std::string& name, const std::string& type, const std::string& directory,
-                                                                  const NSBundle& bundle) {
+std::optional<std::string> VRNResourceLoader::contentsOfFileNamed(const std::string& name, const std::string& type,
+                                                                  const std::string& directory, const NSBundle& bundle) {
     const std::string place = join({bundle.resourcePath, directory, type}, "\n");
     if (const auto kept = cached(name).object<Boxed<CachedFileText>>(); kept && kept->value.place == place) return kept->value.text;
     const auto text = textOfResource(bundle.pathForResource(name, type, directory));

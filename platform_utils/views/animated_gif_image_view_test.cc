@@ -17,7 +17,11 @@ Data gif(const std::vector<int>& delays, int loops) {
     hex += "21ff0b" + lowercaseHex("NETSCAPE2.0") + format("0301%02x0000", loops);
     for (size_t frame = 0; frame < delays.size(); ++frame) {
         if (delays[frame] >= 0) hex += format("21f90400%02x000000", delays[frame]);
-        hex += format("2c000000000100010080" "0000%02x000000" "0202440100", frame);
+        hex += format(
+            "2c000000000100010080"
+            "0000%02x000000"
+            "0202440100",
+            frame);
     }
     return Data(*bytesFromHex(hex + "3b"));
 }

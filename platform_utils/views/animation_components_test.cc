@@ -32,7 +32,8 @@ TEST_F(AnimationComponents, RunInTheirOrderAndGiveBackWhatTheyPreserve) {
     mover->setupBlock = [&] { view->layer()->setCornerRadius(2); };
     mover->preserveFrameForView(view);
     mover->preserveValueForView(view, "layer.cornerRadius");
-    const auto all = make<VRNAnimationComponents>(VRNAnimationComponents::List{VRNBasicAnimationComponent::fadeOutComponentWithView(view), mover});
+    const auto all =
+        make<VRNAnimationComponents>(VRNAnimationComponents::List{VRNBasicAnimationComponent::fadeOutComponentWithView(view), mover});
     all->prepareForAnimation();
     for (double progress : {-0.5, 0.25, 1.5}) all->updateProgress(progress);
     all->animationComplete();

@@ -17,7 +17,8 @@ constexpr const char* equationPattern =
 constexpr const char* componentsOfGroups[] = {"first_item", "first_attr",  "relation",    "constant",
                                               "multiplier", "second_item", "second_attr", "constant"};
 
-constexpr std::pair<const char*, const char*> namedPriorities[] = {{"required", "1000"}, {"default", "1000"}, {"high", "750"}, {"low", "250"}};
+constexpr std::pair<const char*, const char*> namedPriorities[] = {
+    {"required", "1000"}, {"default", "1000"}, {"high", "750"}, {"low", "250"}};
 
 template <class... A>
 [[noreturn]] static void refuseEquation(std::string_view pattern, const A&... arguments) {
@@ -145,7 +146,8 @@ NSLayoutConstraints Parser::constraintsWithEquation(const std::string& equation,
     UIView* first = parseKeyPath(parts.at("first_item"), views);
     const auto attributes = parseAttribute(parts.at("first_attr"));
     UIView* second = parts.contains("second_item") ? secondItemOf(parts.at("second_item"), *first, views) : nullptr;
-    const auto secondAttributes = second ? parseAttribute(parts.at("second_attr")) : std::vector(attributes.size(), NSLayoutAttributeNotAnAttribute);
+    const auto secondAttributes =
+        second ? parseAttribute(parts.at("second_attr")) : std::vector(attributes.size(), NSLayoutAttributeNotAnAttribute);
     const NSLayoutRelation relation = parseRelation(parts.at("relation"));
 
     const auto multiplier = constantOf("multiplier", 1);
@@ -153,12 +155,14 @@ NSLayoutConstraints Parser::constraintsWithEquation(const std::string& equation,
     const auto constant = constantOf("constant", 0);
     const auto priority = constantOf("priority", UILayoutPriorityRequired);
     if (priority.liveMetric) refuseEquation("Live metric not supported for priority modifier: %@", equation);
-    if (!second && std::abs(multiplier.value() - 1) >= FLT_EPSILON) refuseEquation("Must have a second item if multiplier is present: %@", equation);
+    if (!second && std::abs(multiplier.value() - 1) >= FLT_EPSILON)
+        refuseEquation("Must have a second item if multiplier is present: %@", equation);
     if (secondAttributes.size() != attributes.size()) refuseEquation("Must have matching number of attributes, or no attributes at all");
 
     NSLayoutConstraints constraints;
     for (size_t i = 0; i < attributes.size(); ++i) {
-        auto constraint = make<VRNLayoutConstraint>(first, attributes[i], relation, second, secondAttributes[i], multiplier.value(), constant.value());
+        auto constraint =
+            make<VRNLayoutConstraint>(first, attributes[i], relation, second, secondAttributes[i], multiplier.value(), constant.value());
         constraint->setPriority(priority.value());
         if (constant.liveMetric) constraint->setLiveConstant(constant.liveMetric, constant.isNegated);
         constraints.push_back(std::move(constraint));
@@ -166,7 +170,8 @@ NSLayoutConstraints Parser::constraintsWithEquation(const std::string& equation,
     return constraints;
 }
 
-NSLayoutConstraints Parser::constraintsWithEquations(const std::vector<std::string>& equations, const Views& views, const Dictionary& metrics) {
+NSLayoutConstraints Parser::constraintsWithEquations(const std::vector<std::string>& equations, const Views& views,
+                                                     const Dictionary& metrics) {
     NSLayoutConstraints all;
     for (auto& equation : equations)
         for (auto& constraint : constraintsWithEquation(equation, views, metrics)) all.push_back(constraint);

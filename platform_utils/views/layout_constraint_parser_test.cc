@@ -24,7 +24,8 @@ struct LayoutEquations : testing::Test {
                                                                    {{"gap", 0.1}, {"live", live}, {"7", 70}});
     }
     std::string nameOf(UIView* view) {
-        const std::map<UIView*, const char*> names{{a.get(), "a"}, {b.get(), "b"}, {parent.get(), "p"}, {b->title.get(), "t"}, {nullptr, "-"}};
+        const std::map<UIView*, const char*> names{
+            {a.get(), "a"}, {b.get(), "b"}, {parent.get(), "p"}, {b->title.get(), "t"}, {nullptr, "-"}};
         return names.at(view);
     }
     /// The constraints in short, or why there are none.
@@ -32,8 +33,8 @@ struct LayoutEquations : testing::Test {
         std::vector<std::string> all;
         try {
             for (auto& one : parse({equation}))
-                all.push_back(format("%@%d %d %g*%@%d%+.9g @%g", nameOf(one->firstItem()), one->firstAttribute, one->relation, one->multiplier,
-                                     nameOf(one->secondItem()), one->secondAttribute, one->constant(), one->priority()));
+                all.push_back(format("%@%d %d %g*%@%d%+.9g @%g", nameOf(one->firstItem()), one->firstAttribute, one->relation,
+                                     one->multiplier, nameOf(one->secondItem()), one->secondAttribute, one->constant(), one->priority()));
         } catch (const NSException& exception) {
             EXPECT_EQ(exception.name(), NSException::internalInconsistency);
             return exception.reason();

@@ -12,8 +12,9 @@ using TagParser = VRNAttributedStringParser;
 constexpr double narrowestUsefulWidth = 10;
 
 TagParser::Tag TagParser::tagFromName(std::string_view name) {
-    constexpr std::pair<const char*, Tag> tags[] = {{"B", Bold},         {"STRONG", Bold}, {"I", Italic},     {"EM", Italic},   {"UL", UnorderedList},
-                                                    {"OL", OrderedList}, {"LI", ListItem}, {"DIV", Division}, {"P", Paragraph}, {"BR", LineBreak}};
+    constexpr std::pair<const char*, Tag> tags[] = {{"B", Bold},           {"STRONG", Bold},    {"I", Italic},    {"EM", Italic},
+                                                    {"UL", UnorderedList}, {"OL", OrderedList}, {"LI", ListItem}, {"DIV", Division},
+                                                    {"P", Paragraph},      {"BR", LineBreak}};
     for (auto [known, tag] : tags)
         if (equalIgnoringAsciiCase(known, name)) return tag;
     return None;

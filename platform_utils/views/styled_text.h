@@ -21,8 +21,8 @@ public:
     static Tag tagFromName(std::string_view name);
 
     /// Fonts that aren't given are the system's, as large as the base font. Bold wins over italics.
-    static VRNAttributedStringComponents decomposeRichText(std::string_view text, const UIFont& baseFont, std::optional<UIFont> boldFont = {},
-                                                           std::optional<UIFont> italicsFont = {});
+    static VRNAttributedStringComponents decomposeRichText(std::string_view text, const UIFont& baseFont,
+                                                           std::optional<UIFont> boldFont = {}, std::optional<UIFont> italicsFont = {});
 
 private:
     VRNAttributedStringParser(UIFont base, UIFont bold, UIFont italics)
@@ -53,7 +53,8 @@ public:
 
     std::string unstyledString() const;
     CGSize sizeWithFont(const UIFont& font) const;  // of all pieces side by side, in that font instead of their own
-    /// The pieces side by side, each cut short with "…" where it must be, until less than 10 points are left. Answers the part that it used.
+    /// The pieces side by side, each cut short with "…" where it must be, until less than 10 points are left. Answers the part that it
+    /// used.
     CGRect drawInRect(CGContext& context, const CGRect& rect, const UIColor& color = UIColor::blackColor()) const;
 };
 

@@ -163,6 +163,7 @@ int runBoth(const Options& options, bool showLog) {
             all = {"--home", *options.home + "/" + name};
         else if (std::string(name) != "phone")
             all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-" + name};
+        if (options.track) all.insert(all.end(), {"--track", *options.track});
         return all;
     };
     Part phone("phone", arguments("phone"), showLog), watch("watch", arguments("watch"), showLog);

@@ -12,6 +12,7 @@ static const char* usage = R"(dulm: the phone side of a smartwatch
 
   --once            takes a tour through all that the phone does and ends, with status 0 if all of it worked
   --home FOLDER     keeps all files there
+  --track FILE      moves the phone along that GPX track, in place of a short walk
   --log             shows the phone's log, too
 
   --screenshot FILE writes a picture of everything that screens are made of, as PNG, and ends
@@ -40,6 +41,8 @@ int main(int count, char** arguments) {
             showLog = true;
         else if (word == "--home" && i + 1 < count)
             options.home = arguments[++i];
+        else if (word == "--track" && i + 1 < count)
+            options.track = arguments[++i];
         else if (word == "--screenshot" && i + 1 < count)
             return screenshot(arguments[++i]);
         else if (part.empty() && (word == "phone" || word == "watch" || word == "services"))

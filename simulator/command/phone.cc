@@ -1,5 +1,8 @@
 #include "app/launch.h"
 #include "platform/graphics/image.h"
+#include "platform/location/location_service.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/bundle.h"
 #include "simulator/command/program.h"
 #include "simulator/tour/tour.h"
 #include "watch_link/bluetooth/pairing_manager.h"
@@ -61,8 +64,20 @@ static void greetWatch(BXRWearableService& service) {
         say("no greeting for the watch: " + stored.error().localizedDescription());
 }
 
+static bool setOutOnTrack(const std::optional<std::string>& chosen) {
+    const std::string path = chosen.value_or(NSBundle::mainBundle().resourcePath + "/Simulator/walk.gpx");
+    const auto gpx = NSFileManager::defaultManager().read(path);
+    const auto track = gpx ? trackFromGPX(*gpx) : gpx.error();
+    if (track)
+        LocationService::current().replay(*track);
+    else
+        say(path + ": " + track.error().localizedDescription());
+    return bool(track);
+}
+
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
+        if (!setOutOnTrack(options.track)) return endProgram(1);
         leadPhoneToServices();
         launchApplication();
         const auto reporter = make<LinkReporter>(options.once);

@@ -7,8 +7,9 @@
 namespace dulm {
 
 struct Options {
-    bool once = false;                // end after the first complete exchange
-    std::optional<std::string> home;  // where files are kept, in place of the user's own folder
+    bool once = false;                 // end after the first complete exchange
+    std::optional<std::string> home;   // where files are kept, in place of the user's own folder
+    std::optional<std::string> track;  // a GPX file along which the phone moves, in place of a short walk
 };
 
 /// Runs one program of its own until Ctrl-C, `kill`, or a call of `endProgram`. Gives its exit status.

@@ -5,9 +5,11 @@
 #include "platform/bluetooth/socket_radio.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/json.h"
+#include "platform/system/bundle.h"
 #include "platform/system/network_settings.h"
 #include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
+#include "simulator/services/static_files.h"
 
 namespace dulm {
 
@@ -40,10 +42,16 @@ struct RunningServices : NSObject {
     const HTTPServer secure{handler, {.authority = authority, .port = uint16_t(before["https"].int64()), .mostKept = largestRequest}};
 };
 
+static void putSampleFiles(services::StaticFiles& files) {
+    const auto picture = NSFileManager::defaultManager().read(NSBundle::mainBundle().resourcePath + "/Simulator/sun.png");
+    if (picture) files.put("/pictures/sun.png", picture->string(), "image/png");
+}
+
 int runServices(const Options& options) {
     return runProgram("services", {.home = options.home}, [] {
         auto& running = shared<RunningServices>();
         running.all.onEvent = say;
+        putSampleFiles(running.all.get<services::StaticFiles>().service);
         const Dictionary note{
             {"http", running.plain.port()}, {"https", running.secure.port()}, {"authority", running.authority.certificate()}};
         if (const auto written = NSFileManager::defaultManager().write(Data(*jsonFromValue(note)), noteOfServices()); !written) {

@@ -19,5 +19,7 @@ Value reportOf(const std::string& service);
 
 Seen pairing();
 Seen webServices();
+Seen pictures();
+Seen location();
 
 }  // namespace dulm::tour

@@ -21,6 +21,8 @@ struct Stop {
 constexpr Stop stops[] = {
     {"pairing", pairing},
     {"web services", webServices},
+    {"pictures", pictures},
+    {"location", location},
 };
 
 bool waitUntil(const std::function<bool()>& holds) {
