@@ -14,9 +14,9 @@ constexpr uint32_t longestDelayByChance = 20'000;  // milliseconds
 
 static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
     return {
-        make<AccountsService>(all), make<PeopleService>(all),   make<CalendarService>(all),  make<MailService>(all),
-        make<StaticFiles>(all),     make<AccountsService>(all), make<AnalyticsService>(all), make<ConversionService>(all),
-        make<PeopleService>(all),   make<StaticFiles>(all),
+        make<AccountsService>(all),  // one a line
+        make<PeopleService>(all),    make<CalendarService>(all),   make<MailService>(all),
+        make<AnalyticsService>(all), make<ConversionService>(all), make<StaticFiles>(all),
     };
 }
 
