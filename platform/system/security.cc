@@ -18,6 +18,8 @@ static std::string digest(const EVP_MD* kind, std::string_view bytes) {
 
 std::string sha1(std::string_view bytes) { return digest(EVP_sha1(), bytes); }
 std::string sha256(std::string_view bytes) { return digest(EVP_sha256(), bytes); }
+std::string sha384(std::string_view bytes) { return digest(EVP_sha384(), bytes); }
+std::string sha512(std::string_view bytes) { return digest(EVP_sha512(), bytes); }
 std::string md5(std::string_view bytes) { return digest(EVP_md5(), bytes); }
 
 // Sealed bytes are a nonce, a tag and the AES-256-GCM cipher text.

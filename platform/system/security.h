@@ -8,6 +8,8 @@ namespace dulm {
 
 std::string sha1(std::string_view bytes);    // 20 bytes
 std::string sha256(std::string_view bytes);  // 32 bytes
+std::string sha384(std::string_view bytes);  // 48 bytes
+std::string sha512(std::string_view bytes);  // 64 bytes
 std::string md5(std::string_view bytes);     // 16 bytes
 
 /// Encrypts with a key of 32 bytes, so that only its owner can read and nobody can change a bit unseen. Every call gives

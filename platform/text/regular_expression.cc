@@ -6,9 +6,6 @@
 
 namespace dulm {
 
-// A pattern that goes through all ways to match a text from outside gives up after about this many milliseconds.
-constexpr int longestMatch = 2000;
-
 struct NSRegularExpression::Pattern {
     std::unique_ptr<const icu::RegexPattern> compiled;
 };
@@ -50,7 +47,7 @@ std::vector<NSTextCheckingResult> NSRegularExpression::matches(std::string_view 
     utext_openUTF8(&input, text.data() ? text.data() : "", int64_t(text.size()), &status);
     const std::unique_ptr<icu::RegexMatcher> matcher(pattern_->compiled->matcher(status));
     mustSucceed(status, "match a regular expression");
-    matcher->setTimeLimit(longestMatch, status);
+    matcher->setTimeLimit(longestMatch_, status);
     matcher->reset(&input);
 
     std::vector<NSTextCheckingResult> results;

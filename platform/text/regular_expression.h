@@ -37,11 +37,15 @@ public:
     /// "$1" stands for the first group, "$0" for the whole match; a backslash takes the next character as it is.
     std::string stringByReplacingMatchesInString(std::string_view text, std::string_view replacement) const;
 
+    /// A search that goes through all ways to match a text gives up, and finds nothing more, after about this many milliseconds.
+    void setLongestMatch(int milliseconds) { longestMatch_ = milliseconds; }
+
 private:
     struct Pattern;
     NSRegularExpression() = default;
     std::vector<NSTextCheckingResult> matches(std::string_view text, size_t atMost) const;
     std::shared_ptr<const Pattern> pattern_;
+    int longestMatch_ = 2000;
 };
 
 }  // namespace dulm
