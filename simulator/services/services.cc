@@ -7,6 +7,8 @@
 #include "simulator/services/mail_service.h"
 #include "simulator/services/people_service.h"
 #include "simulator/services/static_files.h"
+#include "simulator/services/tag_containers.h"
+#include "simulator/services/tag_pixels.h"
 
 namespace dulm::services {
 
@@ -17,6 +19,8 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
         make<AccountsService>(all),  // one a line
         make<PeopleService>(all),    make<CalendarService>(all),   make<MailService>(all),
         make<AnalyticsService>(all), make<ConversionService>(all), make<StaticFiles>(all),
+        make<TagContainers>(all),
+        make<TagPixels>(all),
     };
 }
 

@@ -1,0 +1,90 @@
+#include "platform/base/text.h"
+#include "platform/dispatch/process.h"
+#include "tag_manager/base/log.h"
+#include "tag_manager/base/property_list_util.h"
+#include "tag_manager/base/value_escape_util.h"
+#include "tag_manager/functions/analytics_tag.h"
+#include "tag_manager/hits/dispatcher.h"
+
+namespace dulm {
+
+constexpr const char* firedPixelsFileName = "bvk_img_unrepeatable";
+
+namespace {
+/// The pixels that may fire only once in the life of the installation, and have.
+class FiredPixels : public NSObject {
+public:
+    /// True for the first to ask.
+    bool claim(const std::string& identifier) {
+        std::lock_guard guard(lock_);
+        if (!identifiers_) {
+            const Value saved = TAGPropertyListUtil::readPropertyList(firedPixelsFileName);
+            identifiers_ = saved.getIf<Dictionary>() ? *saved.getIf<Dictionary>() : Dictionary();
+        }
+        if (!identifiers_->emplace(identifier, "true").second) return false;
+        TAGPropertyListUtil::writePropertyListAsync(firedPixelsFileName, *identifiers_);
+        return true;
+    }
+
+private:
+    Lock lock_;
+    std::optional<Dictionary> identifiers_;
+};
+}  // namespace
+
+static std::optional<std::string> pixelUrlWithParameters(const std::string& url, const Value& additional) {
+    const auto* maps = additional.getIf<Array>();
+    if (!maps) {
+        TAGLog::warning(format("ArbitraryPixel: additional params not a list: not sending partial hit: %@", url));
+        return std::nullopt;
+    }
+    std::vector<std::string> pairs;
+    for (const auto& member : *maps) {
+        const auto* map = member.getIf<Dictionary>();
+        if (!map) {
+            TAGLog::warning(format("ArbitraryPixel: additional params contains non-map: not sending partial hit: %@", url));
+            return std::nullopt;
+        }
+        for (const auto& [key, value] : *map)
+            pairs.push_back(TAGValueEscapeUtil::urlEncode(key) + "=" + TAGValueEscapeUtil::urlEncode(TAGTypes::objectToString(value).value));
+    }
+    return url + (url.find('?') == url.npos ? "?" : "&") + join(pairs, "&");
+}
+
+static void TAGArbitraryPixel(TAGDataLayer&, const TAGArguments& arguments) {
+    std::optional<std::string> url = arguments.string("url");
+    if (const TAGValue additional = arguments["additional_params"]) url = pixelUrlWithParameters(*url, TAGTypes::valueToObject(additional));
+    if (!url) return;
+    if (arguments["unrepeatable"] && !shared<FiredPixels>().claim(arguments.string("unrepeatable"))) return;
+    TAGDispatcher::instance().sendHitToUrl(*url);
+}
+
+static void TAGDataLayerWrite(TAGDataLayer& dataLayer, const TAGArguments& arguments) {
+    const Value value = TAGTypes::valueToObject(arguments["value"]);
+    if (const auto* members = value.getIf<Array>()) {
+        for (const auto& member : *members) {
+            if (const auto* map = member.getIf<Dictionary>()) dataLayer.push(*map);
+        }
+    }
+    const auto prefix = TAGTypes::valueToString(arguments["clear_data_layer_prefix"]);
+    if (!prefix.isDefault) dataLayer.clearPersistentKeysWithPrefix(prefix.value);
+}
+
+std::vector<TAGFunctionCallImplementation> TAGTrackingTags(const std::shared_ptr<TAGDataLayer>& dataLayer, TAGCustomEvaluator evaluator) {
+    auto TAGTrackingTag = [&](const char* functionId, std::vector<std::string> requiredKeys,
+                              void (*evaluateTrackingTag)(TAGDataLayer&, const TAGArguments&)) {
+        auto evaluate = [dataLayer, evaluateTrackingTag](const TAGArguments& arguments) {
+            evaluateTrackingTag(*dataLayer, arguments);
+            return TAGTypes::defaultValue();
+        };
+        return TAGFunctionCallImplementation{functionId, std::move(requiredKeys), false, evaluate};
+    };
+    return {
+        TAGTrackingTag("_img", {"url"}, TAGArbitraryPixel),
+        TAGTrackingTag("_dlw", {"value"}, TAGDataLayerWrite),
+        TAGTrackingTag("_ta", {}, TAGTravenorAnalytics),
+        TAGCustomFunctionCall(std::move(evaluator)),
+    };
+}
+
+}  // namespace dulm
