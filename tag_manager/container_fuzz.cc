@@ -7,6 +7,7 @@ using services::ContainerWriter;
 
 namespace {
 
+constexpr const char* slowPattern = "a regular expression gave up";
 constexpr const char* names[] = {"a", "b", "c", "event"};
 constexpr const char* macros[] = {"_c", "_v", "_e", "_enc", "_hsh", "_jn", "_r", "_reg", "_btcr", "_func", "_t", "_eq"};
 constexpr const char* predicates[] = {"_cn", "_ew", "_eq", "_re", "_sw", "_ge", "_lt"};
@@ -31,6 +32,11 @@ public:
         return words[below(count)];
     }
 
+    int64_t number() {
+        const uint64_t bits = byte();
+        return int64_t(bits << below(64));
+    }
+
     std::string text() {
         if (below(8) < 7) return oneOf(texts);
         std::string made(below(24), ' ');
@@ -50,7 +56,7 @@ public:
     Value value(int depth, bool inContainer) {
         const size_t kind = below(depth > 0 ? 9 : 6);
         if (kind == 0 || kind == 1) return text();
-        if (kind == 2) return int64_t(uint64_t(byte()) << below(64));
+        if (kind == 2) return number();
         if (kind == 3) return below(2) == 0;
         if (kind < 6 && !inContainer) return kind == 4 ? Value() : Value(1e300);
         if (kind == 4) return ContainerWriter::macro(oneOf(names));
@@ -75,6 +81,19 @@ private:
     size_t at_ = 0;
 };
 
+std::shared_ptr<TAGPSupplemental> chosenExperiment(Choices& choose) {
+    const auto random = make<TAGPDzExperimentRandom>();
+    random->setKey(choose.text());
+    random->setMinRandom(choose.number());
+    random->setMaxRandom(choose.number());
+    random->setLifetimeInMilliseconds(choose.number());
+    const auto supplemental = make<TAGPSupplemental>();
+    supplemental->setName("dzExperiment:");
+    supplemental->experimentSupplemental()->experimentRandomArray().add(random);
+    supplemental->experimentSupplemental()->valueToPushArray().add(TAGTypes::objectToValue(choose.map(2, false)));
+    return supplemental;
+}
+
 std::string chosenReply(Choices& choose) {
     ContainerWriter container("chosen");
     for (size_t count = choose.below(12); count > 0; --count) {
@@ -95,6 +114,7 @@ std::string chosenReply(Choices& choose) {
     }
     const auto reply = make<TAGPSupplementedResource>();
     reply->setResource(container.resource);
+    if (choose.below(4) == 3) reply->supplementalArray().add(chosenExperiment(choose));
     std::string bytes = reply->data().string();
     for (size_t count = choose.below(8); count > 4; --count) {
         const size_t at = choose.byte() * bytes.size() / 256;
@@ -128,7 +148,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     const std::string_view input(reinterpret_cast<const char*>(bytes), size);
     Choices choose(input);
     TagWorld world;
-    world.allowComplaint("a regular expression gave up");
+    world.allowComplaint(slowPattern);
     auto beSilent = [] {
         TAGLog::setLogger(nullptr);
         TAGLog::logger()->setLogLevel(TAGLogger::None);
@@ -153,5 +173,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
     container = world.open();
     if (container->isDefault() || container->resourceVersion() != expected) fail("the last good version is lost");
+    for (const auto& complaint : world.complaints()) {
+        if (complaint.find(slowPattern) == complaint.npos) fail(complaint);
+    }
     return 0;
 }

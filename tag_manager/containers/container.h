@@ -82,7 +82,7 @@ private:
     void savedVersionFailed(TAGLoadFailure failure);
     void replyArrived(const TAGPSupplementedResource& reply);
     void fetchFailed(TAGLoadFailure failure);
-    void setSupplementals(const TAGPSupplementedResource& version);
+    bool setSupplementals(const TAGPSupplementedResource& version);
     void saveResourceToDisk(const Reply& version);
     void loadAfterDelay(Duration delay);
     void tellBegin(TAGRefreshType type);

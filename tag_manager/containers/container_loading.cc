@@ -34,8 +34,15 @@ void TAGContainer::loadAfterDelay(Duration delay) {
     if (state_ == Loading) networkLoadScheduler_->loadAfterDelay(delay, lastLoadedSupplementedResource_->fingerprint());
 }
 
-void TAGContainer::setSupplementals(const TAGPSupplementedResource& version) {
-    if (const auto runtime = runtime_.get()) runtime->setSupplementals(version.supplementalArray().vector());
+/// False when what they push sets the container's tags going round.
+bool TAGContainer::setSupplementals(const TAGPSupplementedResource& version) {
+    try {
+        if (const auto runtime = runtime_.get()) runtime->setSupplementals(version.supplementalArray().vector());
+        return true;
+    } catch (const NSException& exception) {
+        TAGLog::error(format("Caught exception: %@", exception.what()));
+        return false;
+    }
 }
 
 // From the disk
@@ -91,13 +98,15 @@ void TAGContainer::replyArrived(const TAGPSupplementedResource& reply) {
     guard.unlock();
 
     // No resource means "unchanged". A version that is refused must leave no trace: its fingerprint would bring that answer for ever.
+    const auto runtimeBefore = runtime_.get();
     const bool isUsable = reply.hasResource() ? setupEvaluatorsWithResource(*reply.resource()) : version->hasResource();
     if (!isUsable) return fetchFailed(TAGLoadFailure::ServerError);
-    if (reply.hasResource()) version->setResource(reply.resource());
-    if (!reply.supplementalArray().empty()) {
-        setSupplementals(reply);
-        version->setSupplementalArray(reply.supplementalArray().vector());
+    if (!setSupplementals(reply)) {
+        runtime_ = runtimeBefore;
+        return fetchFailed(TAGLoadFailure::ServerError);
     }
+    if (reply.hasResource()) version->setResource(reply.resource());
+    if (!reply.supplementalArray().empty()) version->setSupplementalArray(reply.supplementalArray().vector());
     version->setFingerprint(reply.fingerprint().empty() ? version->resource()->version() : reply.fingerprint());
 
     const double now = Date::now().since1970() * 1000;

@@ -79,6 +79,10 @@ TEST_F(TagContainer, ABadAnswerLeavesNoTraceAndIsFollowedByAnotherTryInAnHour) {
         spoil(writer);
         const auto reply = make<TAGPSupplementedResource>();
         reply->setResource(writer.resource);
+        const auto supplemental = make<TAGPSupplemental>();
+        supplemental->setName("dzExperiment:1");
+        supplemental->experimentSupplemental()->valueToPushArray().add(TAGTypes::objectToValue(Dictionary{{"event", "e"}}));
+        reply->supplementalArray().add(supplemental);
         return ServerAnswer{.body = reply->data().string()};
     };
     const std::pair<ServerAnswer, const char*> cases[] = {
@@ -88,6 +92,8 @@ TEST_F(TagContainer, ABadAnswerLeavesNoTraceAndIsFollowedByAnotherTryInAnHour) {
         {{.body = "\xff\xff"}, "failure1=4 "},
         {replyWith([](ContainerWriter& writer) { writer.addRule({.addTags = {7}}); }), "failure1=4 "},
         {replyWith([](ContainerWriter& writer) { writer.resource->valueArray().add(make<TAGPValue>()); }), "failure1=4 "},
+        {replyWith([](ContainerWriter& writer) { writer.fireOn("e", writer.addTag("_dlw", {{"value", Array{Dictionary{{"event", "e"}}}}})); }),
+         "failure1=4 "},
     };
     world.publish(versionSaying("good"));
     load();
