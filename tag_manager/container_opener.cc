@@ -60,8 +60,9 @@ bool canOpenContainer(const std::string& containerId, const std::shared_ptr<TAGM
 
 }  // namespace
 
-void TAGContainerOpener::openContainerWithId(const std::string& containerId, const std::shared_ptr<TAGManager>& tagManager, OpenType openType,
-                                             std::optional<Duration> timeout, std::shared_ptr<TAGContainerOpenerNotifier> notifier) {
+void TAGContainerOpener::openContainerWithId(const std::string& containerId, const std::shared_ptr<TAGManager>& tagManager,
+                                             OpenType openType, std::optional<Duration> timeout,
+                                             std::shared_ptr<TAGContainerOpenerNotifier> notifier) {
     if (!canOpenContainer(containerId, tagManager)) return;
     if (!notifier) return TAGLog::error("notifier must be non-nil");
     if (timeout >= excessiveOpenTimeout)
@@ -87,8 +88,8 @@ void TAGContainerOpener::openContainerWithId(const std::string& containerId, con
 }
 
 std::shared_ptr<TAGContainerFuture> TAGContainerOpener::openContainerWithId(const std::string& containerId,
-                                                                            const std::shared_ptr<TAGManager>& tagManager, OpenType openType,
-                                                                            std::optional<Duration> timeout) {
+                                                                            const std::shared_ptr<TAGManager>& tagManager,
+                                                                            OpenType openType, std::optional<Duration> timeout) {
     if (!canOpenContainer(containerId, tagManager)) return nullptr;
     auto future = make<TAGContainerFuture>();
     openContainerWithId(containerId, tagManager, openType, timeout, future);

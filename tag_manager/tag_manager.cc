@@ -59,7 +59,8 @@ std::shared_ptr<TAGContainer> TAGManager::containerById(const std::string& conta
     return make<TAGContainer>(containerId, dataLayer_, weak(this));
 }
 
-std::shared_ptr<TAGContainer> TAGManager::openContainerById(const std::string& containerId, std::shared_ptr<TAGContainerCallback> callback) {
+std::shared_ptr<TAGContainer> TAGManager::openContainerById(const std::string& containerId,
+                                                            std::shared_ptr<TAGContainerCallback> callback) {
     std::unique_lock guard(lock_);
     if (containers_.contains(containerId)) {
         TAGLog::error(format("Container id: %@ has already been opened", containerId));

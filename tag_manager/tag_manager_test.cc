@@ -59,8 +59,8 @@ TEST(TagContainerOpener, WaitsForWhatWasAskedOrTwoSeconds) {
         const char* version;
         double waits;
     } cases[] = {
-        {{}, PreferNonDefault, 1s, "new", 1},  {{}, PreferNonDefault, 9s, "", 2}, {13h, PreferNonDefault, 1s, "saved", 0},
-        {11h, PreferFresh, 1s, "saved", 0},    {13h, PreferFresh, 1s, "new", 1},  {13h, PreferFresh, 9s, "saved", 2},
+        {{}, PreferNonDefault, 1s, "new", 1}, {{}, PreferNonDefault, 9s, "", 2}, {13h, PreferNonDefault, 1s, "saved", 0},
+        {11h, PreferFresh, 1s, "saved", 0},   {13h, PreferFresh, 1s, "new", 1},  {13h, PreferFresh, 9s, "saved", 2},
     };
     for (const auto& one : cases) {
         TagWorld world;
@@ -119,10 +119,15 @@ TEST(TagManager, NoOrderOfCallersDeadlocks) {
         world.publish(ContainerWriter("2"), {supplemental});
 
         const Job callers[] = {
-            [&] { world.push({{"event", "e"}}); },
+            [&] {
+                world.push({{"event", "e"}});
+            },
             [&] { container->int64ForKey("pushes"); },
             [&] { container->refresh(); },
-            [&] { TAGManager::instance()->previewWithUrl(NSURL::fromString("tagmanager.c.x://preview/p?id=BVK-TEST&bvk_auth=a&bvk_preview=1")); },
+            [&] {
+                TAGManager::instance()->previewWithUrl(
+                    NSURL::fromString("tagmanager.c.x://preview/p?id=BVK-TEST&bvk_auth=a&bvk_preview=1"));
+            },
             [&] { container->close(); },
         };
         std::atomic<size_t> done = 0;

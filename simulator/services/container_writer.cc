@@ -1,6 +1,5 @@
 #include "simulator/services/container_writer.h"
 
-
 namespace dulm::services {
 
 namespace {

@@ -15,13 +15,19 @@ namespace dulm::services {
 constexpr uint32_t longestDelayByChance = 20'000;  // milliseconds
 
 static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
+    // clang-format off
     return {
-        make<AccountsService>(all),  // one a line
-        make<PeopleService>(all),    make<CalendarService>(all),   make<MailService>(all),
-        make<AnalyticsService>(all), make<ConversionService>(all), make<StaticFiles>(all),
+        make<AccountsService>(all),
+        make<PeopleService>(all),
+        make<CalendarService>(all),
+        make<MailService>(all),
+        make<AnalyticsService>(all),
+        make<ConversionService>(all),
+        make<StaticFiles>(all),
         make<TagContainers>(all),
         make<TagPixels>(all),
     };
+    // clang-format on
 }
 
 Services::Services() : services_(tableOfServices(*this)) {}

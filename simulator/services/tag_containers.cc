@@ -14,7 +14,8 @@ static std::shared_ptr<TAGPResource> containerOfTheApplication() {
     container.addMacro("action", "_v", {{"name", "action"}});
     container.addMacro("application", "_av");
     const Dictionary parameters{{"action", ContainerWriter::macro("action")}, {"app", ContainerWriter::macro("application")}};
-    const int32_t pixel = container.addTag("_img", {{"url", hosts::https(hosts::tagManager, "/pixel")}, {"additional_params", Array{parameters}}});
+    const int32_t pixel =
+        container.addTag("_img", {{"url", hosts::https(hosts::tagManager, "/pixel")}, {"additional_params", Array{parameters}}});
     container.fireOn("App Launched", pixel);
     container.fireOn("App First Launched", pixel);
     return container.resource;

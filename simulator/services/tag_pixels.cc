@@ -1,6 +1,5 @@
 #include "simulator/services/tag_pixels.h"
 
-
 namespace dulm::services {
 
 ServerAnswer TagPixels::answer(const Request& request) {

@@ -13,9 +13,7 @@ void invokeAsync(std::function<T()> work, std::function<void(const T&)> resultBl
         try {
             T result = work();
             if (resultBlock) mainQueue()->async([resultBlock, result = std::move(result)] { resultBlock(result); });
-        } catch (const NSException& exception) {
-            TAGLog::error(format("Caught exception: %@", exception.what()));
-        }
+        } catch (const NSException& exception) { TAGLog::error(format("Caught exception: %@", exception.what())); }
     });
 }
 

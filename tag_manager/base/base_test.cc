@@ -20,8 +20,8 @@ struct TagBase : testing::Test {
 
 TEST_F(TagBase, TextsBecomeNumbersOnlyAsAWhole) {
     const std::pair<const char*, std::optional<int64_t>> cases[] = {
-        {"0", 0},      {" 42", 42},   {"42 ", {}},          {"12abc", {}},         {"", {}},
-        {"3.9", 3},    {"-3.9", -3},  {"1e300", INT64_MAX}, {"-1e999", INT64_MIN}, {"99999999999999999999", INT64_MAX},
+        {"0", 0},   {" 42", 42},  {"42 ", {}},          {"12abc", {}},         {"", {}},
+        {"3.9", 3}, {"-3.9", -3}, {"1e300", INT64_MAX}, {"-1e999", INT64_MIN}, {"99999999999999999999", INT64_MAX},
         {"nan", {}}};
     for (const auto& [text, expected] : cases) {
         const auto number = valueToInt64(objectToValue(text));

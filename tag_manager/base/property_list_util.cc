@@ -35,7 +35,8 @@ static bool writeNow(const std::string& name, const Value& list) {
 
 static bool removeNow(const std::string& path) {
     const NSError error = NSFileManager::defaultManager().remove(path).error();
-    if (error && error.code() != NSFileManager::NoSuchFile) TAGLog::error(format("Error clearing out plist: %@ with error: %@", path, error));
+    if (error && error.code() != NSFileManager::NoSuchFile)
+        TAGLog::error(format("Error clearing out plist: %@ with error: %@", path, error));
     return !error;
 }
 

@@ -54,12 +54,18 @@ static Value templateToObject(const TAGPValue& value) {
 Value valueToObject(const TAGValue& value) {
     if (!value) return {};
     switch (value->type()) {
-        case TAGPValue_Type::String: return value->string();
-        case TAGPValue_Type::Integer: return value->integer();
-        case TAGPValue_Type::Boolean: return TAGBoolean::booleanWithBool(value->boolean());
-        case TAGPValue_Type::List: return listToObject(*value);
-        case TAGPValue_Type::Map: return mapToObject(*value);
-        case TAGPValue_Type::Template: return templateToObject(*value);
+        case TAGPValue_Type::String:
+            return value->string();
+        case TAGPValue_Type::Integer:
+            return value->integer();
+        case TAGPValue_Type::Boolean:
+            return TAGBoolean::booleanWithBool(value->boolean());
+        case TAGPValue_Type::List:
+            return listToObject(*value);
+        case TAGPValue_Type::Map:
+            return mapToObject(*value);
+        case TAGPValue_Type::Template:
+            return templateToObject(*value);
         case TAGPValue_Type::MacroReference:
             TAGLog::error("Trying to convert a macro reference to object");
             return {};
@@ -230,15 +236,24 @@ static uint64_t foldValueHashes(uint64_t hash, const PBArrayOf<TAGValue>& member
 static uint64_t hashOfValueContent(const TAGPValue& value) {
     const std::hash<std::string> hashOfText;
     switch (value.type()) {
-        case TAGPValue_Type::String: return hashOfText(value.string()) + 31;
-        case TAGPValue_Type::MacroReference: return hashOfText(value.macroReference()) + 31;
-        case TAGPValue_Type::FunctionId: return hashOfText(value.functionId()) + 31;
-        case TAGPValue_Type::Integer: return uint64_t(value.integer()) + 31;
-        case TAGPValue_Type::Boolean: return value.boolean() ? 32 : 31;
-        case TAGPValue_Type::List: return foldValueHashes(1, value.listItemArray());
-        case TAGPValue_Type::Template: return foldValueHashes(1, value.templateTokenArray());
-        case TAGPValue_Type::Map: return foldValueHashes(foldValueHashes(1, value.mapKeyArray()), value.mapValueArray());
-        default: return 1;
+        case TAGPValue_Type::String:
+            return hashOfText(value.string()) + 31;
+        case TAGPValue_Type::MacroReference:
+            return hashOfText(value.macroReference()) + 31;
+        case TAGPValue_Type::FunctionId:
+            return hashOfText(value.functionId()) + 31;
+        case TAGPValue_Type::Integer:
+            return uint64_t(value.integer()) + 31;
+        case TAGPValue_Type::Boolean:
+            return value.boolean() ? 32 : 31;
+        case TAGPValue_Type::List:
+            return foldValueHashes(1, value.listItemArray());
+        case TAGPValue_Type::Template:
+            return foldValueHashes(1, value.templateTokenArray());
+        case TAGPValue_Type::Map:
+            return foldValueHashes(foldValueHashes(1, value.mapKeyArray()), value.mapValueArray());
+        default:
+            return 1;
     }
 }
 

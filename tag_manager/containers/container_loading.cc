@@ -8,9 +8,12 @@ namespace dulm {
 static TAGRefreshFailure failureToRefreshFailure(TAGLoadFailure failure, TAGRefreshType type) {
     const bool saved = type == TAGRefreshType::Saved;
     switch (failure) {
-        case TAGLoadFailure::NotAvailable: return saved ? TAGRefreshFailure::NoSavedContainer : TAGRefreshFailure::NoNetwork;
-        case TAGLoadFailure::IoError: return saved ? TAGRefreshFailure::IoError : TAGRefreshFailure::NetworkError;
-        case TAGLoadFailure::ServerError: return TAGRefreshFailure::ServerError;
+        case TAGLoadFailure::NotAvailable:
+            return saved ? TAGRefreshFailure::NoSavedContainer : TAGRefreshFailure::NoNetwork;
+        case TAGLoadFailure::IoError:
+            return saved ? TAGRefreshFailure::IoError : TAGRefreshFailure::NetworkError;
+        case TAGLoadFailure::ServerError:
+            return TAGRefreshFailure::ServerError;
     }
     return TAGRefreshFailure::UnknownError;
 }
@@ -18,7 +21,8 @@ static TAGRefreshFailure failureToRefreshFailure(TAGLoadFailure failure, TAGRefr
 void TAGContainer::loadWithCallback(std::shared_ptr<TAGContainerCallback> callback) {
     {
         std::lock_guard guard(lock_);
-        if (state_ == Loading) throw NSException("ContainerAlreadyLoadedException", "Container already loaded: container Id:" + containerId_);
+        if (state_ == Loading)
+            throw NSException("ContainerAlreadyLoadedException", "Container already loaded: container Id:" + containerId_);
         if (state_ == Closed) return;
         state_ = Loading;
         callback_ = std::move(callback);

@@ -41,7 +41,9 @@ struct TagContainer : testing::Test {
     }
     size_t requests() { return world.network->heard().size(); }
     std::string greeting() { return container->stringForKey("greeting"); }
-    std::string savedFile() { return pathAppending(NSFileManager::defaultManager().libraryFolder(), "Application Support/Quemba/TagManager/resource_BVK-TEST"); }
+    std::string savedFile() {
+        return pathAppending(NSFileManager::defaultManager().libraryFolder(), "Application Support/Quemba/TagManager/resource_BVK-TEST");
+    }
     void answerWith(ServerAnswer answer) {
         world.network->on(hosts::https(hosts::tagManager, "/r"), [answer](auto&) { return answer; });
     }
@@ -92,7 +94,9 @@ TEST_F(TagContainer, ABadAnswerLeavesNoTraceAndIsFollowedByAnotherTryInAnHour) {
         {{.body = "\xff\xff"}, "failure1=4 "},
         {replyWith([](ContainerWriter& writer) { writer.addRule({.addTags = {7}}); }), "failure1=4 "},
         {replyWith([](ContainerWriter& writer) { writer.resource->valueArray().add(make<TAGPValue>()); }), "failure1=4 "},
-        {replyWith([](ContainerWriter& writer) { writer.fireOn("e", writer.addTag("_dlw", {{"value", Array{Dictionary{{"event", "e"}}}}})); }),
+        {replyWith([](ContainerWriter& writer) {
+             writer.fireOn("e", writer.addTag("_dlw", {{"value", Array{Dictionary{{"event", "e"}}}}}));
+         }),
          "failure1=4 "},
     };
     world.publish(versionSaying("good"));
@@ -205,7 +209,8 @@ TEST_F(TagContainer, AnswersTypedValuesUntilItIsClosed) {
 
 TEST_F(TagContainer, APreviewIsFetchedButNeverSavedNorItsCodeLogged) {
     auto preview = [](const char* rest) {
-        return TAGManager::instance()->previewWithUrl(NSURL::fromString(std::string("tagmanager.c.com.quemba.dulm://preview/p?id=") + rest));
+        return TAGManager::instance()->previewWithUrl(
+            NSURL::fromString(std::string("tagmanager.c.com.quemba.dulm://preview/p?id=") + rest));
     };
     world.publish(versionSaying("published"));
     world.services->get<TagContainers>()->offerPreview(world.id, versionSaying("draft").resource, "secret");

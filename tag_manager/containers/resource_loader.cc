@@ -54,7 +54,8 @@ void TAGResourceLoader::didFail(const NSError& error) const {
 void TAGResourceLoader::didFinishLoading(int64_t statusCode, const Data& body) const {
     if (statusCode == 200) return didReceiveReply(body);
     if (statusCode == 404) {
-        TAGLog::warning(format("No data was retrieved from the given url:%@. Make sure container_id:%@ is correct.", urlForLog, containerId));
+        TAGLog::warning(
+            format("No data was retrieved from the given url:%@. Make sure container_id:%@ is correct.", urlForLog, containerId));
         return callback.onFailure(TAGLoadFailure::ServerError);
     }
     TAGLog::warning(format("Error when loading resources from url: %@ status code = %ld", urlForLog, statusCode));
@@ -90,7 +91,8 @@ void TAGResourceLoaderScheduler::close() {
 
 void TAGResourceLoaderScheduler::requestResource(const std::string& previousVersion) {
     if (const auto origin = buwoServerAddress()) TAGLog::debug("Setting BUWO server address to " + *origin);
-    if (const auto path = buwoUrlPathAndQuery()) TAGLog::debug("Setting BUWO url path to " + TAGPreviewManager::withoutAuthorization(*path));
+    if (const auto path = buwoUrlPathAndQuery())
+        TAGLog::debug("Setting BUWO url path to " + TAGPreviewManager::withoutAuthorization(*path));
     const std::string text = buwoUrl(previousVersion);
     // The fingerprint is the service's and is saved: a character in it that no URL may hold would make every later fetch fail.
     const NSURL url = NSURL::fromString(hosts::https(hosts::tagManager)).resolve(text);

@@ -37,9 +37,7 @@ TAGResourceStorage::TAGTypeOrFailure TAGResourceStorage::loadResourceFromDisk() 
         const auto record = parseFromData<TAGPResourceWithMetadata>(*data, &TAGResourceUtil::extensionRegistry());
         if (record->isInitialized()) return record;
         TAGLog::warning("Resource from disk not initialized.");
-    } catch (const NSException& exception) {
-        TAGLog::warning(format("Error reading resource from disk%@", exception.what()));
-    }
+    } catch (const NSException& exception) { TAGLog::warning(format("Error reading resource from disk%@", exception.what())); }
     return TAGLoadFailure::IoError;
 }
 
@@ -91,8 +89,8 @@ std::shared_ptr<TAGPResource> TAGResourceStorage::loadResourceFromContainerFile(
     return nullptr;
 }
 
-std::shared_ptr<TAGExpandedResource> TAGResourceStorage::loadExpandedResource(const char* type,
-                                                                              std::shared_ptr<TAGExpandedResource> (*expand)(const Data&)) const {
+std::shared_ptr<TAGExpandedResource> TAGResourceStorage::loadExpandedResource(
+    const char* type, std::shared_ptr<TAGExpandedResource> (*expand)(const Data&)) const {
     const auto path = NSBundle::mainBundle().pathForResource(containerId_, type);
     if (!path) {
         TAGLog::warning(format("Cannot find resource file '%@.%@'.", containerId_, type));

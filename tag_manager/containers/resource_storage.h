@@ -1,8 +1,8 @@
 #pragma once
 #include "messages/tag_manager/resourcewithmetadata.proto.h"
+#include "messages/tag_manager/serving.proto.h"
 #include "tag_manager/containers/load_callback.h"
 #include "tag_manager/runtime/expanded_resource.h"
-#include "messages/tag_manager/serving.proto.h"
 
 namespace dulm {
 
@@ -31,7 +31,8 @@ private:
 
     TAGTypeOrFailure loadResourceFromDisk() const;
     bool saveResourceToDisk(const TAGPResourceWithMetadata& record) const;
-    std::shared_ptr<TAGExpandedResource> loadExpandedResource(const char* type, std::shared_ptr<TAGExpandedResource> (*expand)(const Data&)) const;
+    std::shared_ptr<TAGExpandedResource> loadExpandedResource(const char* type,
+                                                              std::shared_ptr<TAGExpandedResource> (*expand)(const Data&)) const;
 
     const std::string containerId_;
 };

@@ -81,7 +81,8 @@ void TAGBemtolkClickReferrerListener::changed(const Dictionary& update) {
         link = update.at("bvk")["url"].getIf<std::string>();
     if (!link) return;
     const NSURL url = NSURL::fromString(*link);
-    if (const auto referrer = TAGClickReferrerUtil::extractComponent("referrer", url.query())) TAGClickReferrerUtil::addClickReferrer(*referrer);
+    if (const auto referrer = TAGClickReferrerUtil::extractComponent("referrer", url.query()))
+        TAGClickReferrerUtil::addClickReferrer(*referrer);
 }
 
 }  // namespace dulm

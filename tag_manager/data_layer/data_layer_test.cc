@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "foundation/data/sqlite.h"
+#include "platform/ui/view_controller.h"
+#include "tag_manager/data_layer/auto_event_tracking.h"
 #include "tag_manager/data_layer/click_referrer.h"
 #include "tag_manager/data_layer/persistent_store.h"
 #include "tag_manager/testing/tag_world.h"
-#include "tag_manager/data_layer/auto_event_tracking.h"
-#include "platform/ui/view_controller.h"
 
 namespace dulm {
 
@@ -108,9 +108,18 @@ TEST(DataLayer, ReadsLifetimes) {
             lifetime = milliseconds;
         }
     };
-    const std::pair<Value, uint64_t> cases[] = {{"30", 30}, {3600000, 3'600'000}, {"5s", 5'000}, {"2m", 120'000}, {"2 h", 7'200'000},
-                                                {"7d", 604'800'000}, {"999999999999999d", INT64_MAX}, {"1D", 0}, {"1.5h", 0},
-                                                {"-5s", 0}, {"1 day", 0}, {"0", 0}};
+    const std::pair<Value, uint64_t> cases[] = {{"30", 30},
+                                                {3600000, 3'600'000},
+                                                {"5s", 5'000},
+                                                {"2m", 120'000},
+                                                {"2 h", 7'200'000},
+                                                {"7d", 604'800'000},
+                                                {"999999999999999d", INT64_MAX},
+                                                {"1D", 0},
+                                                {"1.5h", 0},
+                                                {"-5s", 0},
+                                                {"1 day", 0},
+                                                {"0", 0}};
     TagWorld world;
     for (const auto& [lifetime, expected] : cases) {
         const auto store = make<Store>();
@@ -122,7 +131,8 @@ TEST(DataLayer, ReadsLifetimes) {
 
 TEST(DataLayer, ValuesWithALifetimeComeBackUntilItEnds) {
     TagWorld world;
-    const Dictionary kinds{{"text", "a"}, {"real", 1.5}, {"flag", TAGBoolean::yes()}, {"none", Value()}, {"list", Array{1, Dictionary{{"k", Value()}}}}};
+    const Dictionary kinds{
+        {"text", "a"}, {"real", 1.5}, {"flag", TAGBoolean::yes()}, {"none", Value()}, {"list", Array{1, Dictionary{{"k", Value()}}}}};
     savedLayer()->push(lasting("1h", {{"kinds", kinds}}));
     savedLayer()->push(lasting("999999999999999d", {{"ever", 1}}));
     savedLayer()->push({{"bvk.lifetime", "1h"}, {"dotted", 1}});
@@ -194,8 +204,8 @@ TEST(ScreenEvents, ArePushedAsTheMaskSays) {
         screen->viewDidDisappear(false);
     }
     EXPECT_THAT(heard, testing::ElementsAre(
-        "{bvk = {activity_class_name = UIViewController, activity_screen_name = 0}, event = bvk.activity_started}",
-        "{bvk = {activity_class_name = UIViewController, activity_screen_name = 2}, event = bvk.activity_ended}"));
+                           "{bvk = {activity_class_name = UIViewController, activity_screen_name = 0}, event = bvk.activity_started}",
+                           "{bvk = {activity_class_name = UIViewController, activity_screen_name = 2}, event = bvk.activity_ended}"));
 }
 
 TEST(ClickReferrers, AreCaughtFromPushedLinksAndKept) {

@@ -68,7 +68,8 @@ bool DataLayerTable::createTableIfMissing() {
 }
 
 bool DataLayerTable::openDatabaseAndInitStatements(const std::string& databaseName) {
-    database_ = BVKSQLiteDatabase::databaseWithPath(pathAppending(NSFileManager::defaultManager().libraryFolder(), databaseName)).valueOr({});
+    database_ =
+        BVKSQLiteDatabase::databaseWithPath(pathAppending(NSFileManager::defaultManager().libraryFolder(), databaseName)).valueOr({});
     if (!database_) {
         TAGLog::error("Unable to open BVK database");
         return false;

@@ -23,11 +23,16 @@ public:
     DZWLogLevel logLevel() const override {
         switch (TAGLog::logLevel()) {
             case TAGLogger::Verbose:
-            case TAGLogger::Debug: return DZWLogLevel::Verbose;
-            case TAGLogger::Info: return DZWLogLevel::Info;
-            case TAGLogger::Warning: return DZWLogLevel::Warning;
-            case TAGLogger::Error: return DZWLogLevel::Error;
-            default: return DZWLogLevel::None;
+            case TAGLogger::Debug:
+                return DZWLogLevel::Verbose;
+            case TAGLogger::Info:
+                return DZWLogLevel::Info;
+            case TAGLogger::Warning:
+                return DZWLogLevel::Warning;
+            case TAGLogger::Error:
+                return DZWLogLevel::Error;
+            default:
+                return DZWLogLevel::None;
         }
     }
 
@@ -111,7 +116,8 @@ Value ecommerceMapForTag(const TAGDataLayer& dataLayer, const TAGArguments& argu
 AnalyticsHits hitsForTag(const TAGDataLayer& dataLayer, const TAGArguments& arguments) {
     const Dictionary fields = dzFieldsWithAnalyticsFields(arguments["analytics_fields"]);
     try {
-        if (checkBooleanProperty(arguments, "enable_ecommerce")) return {TAGEcommerce::enhancedHit(fields, ecommerceMapForTag(dataLayer, arguments))};
+        if (checkBooleanProperty(arguments, "enable_ecommerce"))
+            return {TAGEcommerce::enhancedHit(fields, ecommerceMapForTag(dataLayer, arguments))};
         if (checkBooleanProperty(arguments, "analytics_pass_through")) return {fields};
         if (checkBooleanProperty(arguments, "track_transaction")) return transactionHits(dataLayer, arguments, fields);
         TAGLog::warning("Ignoring unknown tag.");

@@ -23,7 +23,8 @@ Array getArrayOfDictionariesFromObject(const Value& object) {
     const auto* list = object.getIf<Array>();
     if (!list) throw NSException(TAGIllegalArgumentException, "Expected dictionary entry to be of type NSArray");
     for (const auto& member : *list) {
-        if (!member.getIf<Dictionary>()) throw NSException(TAGIllegalArgumentException, "Each element of the array should be of type NSDictionary");
+        if (!member.getIf<Dictionary>())
+            throw NSException(TAGIllegalArgumentException, "Each element of the array should be of type NSDictionary");
     }
     return *list;
 }
@@ -92,7 +93,8 @@ static void addProductAction(DZWDictionaryBuilder& builder, const Value& ecommer
     for (const char* name : productActions) {
         const Value& action = ecommerce[name];
         if (action.isNull()) continue;
-        for (const auto& product : getArrayOfDictionariesFromObject(action["products"])) builder.addProduct(productFromDataLayerDictionary(product));
+        for (const auto& product : getArrayOfDictionariesFromObject(action["products"]))
+            builder.addProduct(productFromDataLayerDictionary(product));
         builder.setProductAction(actionDataFromDataLayerDictionary(action["actionField"]).setAction(name));
         return;
     }

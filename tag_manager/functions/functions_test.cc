@@ -49,7 +49,8 @@ TEST_F(TagFunctions, Macros) {
         {"_enc", {{"arg0", ""}}, "default"},
         {"_hsh", {{"arg0", ""}}, "D41D8CD98F00B204E9800998ECF8427E"},
         {"_hsh", {{"arg0", "616263"}, {"input_format", "base16"}, {"algorithm", "SHA-1"}}, "A9993E364706816ABA3E25717850C26C9CD0D89D"},
-        {"_hsh", {{"arg0", "abc"}, {"algorithm", "SHA-384"}},
+        {"_hsh",
+         {{"arg0", "abc"}, {"algorithm", "SHA-384"}},
          "CB00753F45A35E8BB5A03D699AC65007272C32AB0EDED1631A8B605A43FF5BED8086072BA1E7CC2358BAECA134C825A7"},
         {"_hsh", {{"arg0", "zz"}, {"input_format", "base16"}}, "default", "illegal char"},
         {"_hsh", {{"arg0", "a"}, {"algorithm", "md5"}}, "default", "Unknown algorithm"},
@@ -105,7 +106,8 @@ TEST_F(TagFunctions, Predicates) {
         {"_re", of("a", "("), "false"},
         {"_re", of(std::string(60, 'a'), "(a+)+b"), "false"},
     };
-    for (const auto& one : cases) EXPECT_EQ(call(TAGPredicates(), one.id, one.arguments), one.expected) << one.id << Value(one.arguments).description();
+    for (const auto& one : cases)
+        EXPECT_EQ(call(TAGPredicates(), one.id, one.arguments), one.expected) << one.id << Value(one.arguments).description();
 }
 
 TEST_F(TagFunctions, APixelGoesWholeOrNotAtAll) {

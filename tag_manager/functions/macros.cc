@@ -86,7 +86,8 @@ static std::pair<double, double> boundsOfRandom(const TAGArguments& arguments) {
 static TAGValue TAGRandom(const TAGArguments& arguments) {
     const auto [least, most] = boundsOfRandom(arguments);
     const double range = std::round(most - least);
-    const double offset = range > UINT32_MAX ? std::round((most - least) * std::ldexp(double(randomBits()), -64)) : randomBelow(uint32_t(range));
+    const double offset =
+        range > UINT32_MAX ? std::round((most - least) * std::ldexp(double(randomBits()), -64)) : randomBelow(uint32_t(range));
     return TAGTypes::objectToValue(Number(least + offset).int64());
 }
 

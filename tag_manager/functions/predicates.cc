@@ -27,7 +27,8 @@ static bool TAGLessEquals(const Number& a, const Number& b) { return !(b < a); }
 static bool TAGLessThan(const Number& a, const Number& b) { return a < b; }
 
 /// No comparison holds when any property, also one that isn't compared, has no value.
-static TAGFunctionCallImplementation TAGPredicate(const char* functionId, std::function<bool(const TAGArguments&)> holds, uint64_t extraWork = 0) {
+static TAGFunctionCallImplementation TAGPredicate(const char* functionId, std::function<bool(const TAGArguments&)> holds,
+                                                  uint64_t extraWork = 0) {
     auto evaluate = [holds = std::move(holds)](const TAGArguments& arguments) {
         auto isDefault = [](const auto& parameter) { return parameter.second == TAGTypes::defaultValue(); };
         const bool answer = std::none_of(arguments.all.begin(), arguments.all.end(), isDefault) && holds(arguments);
@@ -54,14 +55,10 @@ static auto overNumbers(TAGNumberPredicate compare) {
 
 std::vector<TAGFunctionCallImplementation> TAGPredicates() {
     return {
-        TAGPredicate("_cn", overStrings(TAGContains)),
-        TAGPredicate("_ew", overStrings(TAGEndsWith)),
-        TAGPredicate("_eq", overStrings(TAGEquals)),
-        TAGPredicate("_re", overStrings(TAGRegex), TAGWorkOfAPattern),
-        TAGPredicate("_sw", overStrings(TAGStartsWith)),
-        TAGPredicate("_ge", overNumbers(TAGGreaterEquals)),
-        TAGPredicate("_gt", overNumbers(TAGGreaterThan)),
-        TAGPredicate("_le", overNumbers(TAGLessEquals)),
+        TAGPredicate("_cn", overStrings(TAGContains)),    TAGPredicate("_ew", overStrings(TAGEndsWith)),
+        TAGPredicate("_eq", overStrings(TAGEquals)),      TAGPredicate("_re", overStrings(TAGRegex), TAGWorkOfAPattern),
+        TAGPredicate("_sw", overStrings(TAGStartsWith)),  TAGPredicate("_ge", overNumbers(TAGGreaterEquals)),
+        TAGPredicate("_gt", overNumbers(TAGGreaterThan)), TAGPredicate("_le", overNumbers(TAGLessEquals)),
         TAGPredicate("_lt", overNumbers(TAGLessThan)),
     };
 }

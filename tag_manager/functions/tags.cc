@@ -46,7 +46,8 @@ static std::optional<std::string> pixelUrlWithParameters(const std::string& url,
             return std::nullopt;
         }
         for (const auto& [key, value] : *map)
-            pairs.push_back(TAGValueEscapeUtil::urlEncode(key) + "=" + TAGValueEscapeUtil::urlEncode(TAGTypes::objectToString(value).value));
+            pairs.push_back(TAGValueEscapeUtil::urlEncode(key) + "=" +
+                            TAGValueEscapeUtil::urlEncode(TAGTypes::objectToString(value).value));
     }
     return url + (url.find('?') == url.npos ? "?" : "&") + join(pairs, "&");
 }

@@ -105,7 +105,8 @@ TAGValue TAGJoinerMacro(const TAGArguments& arguments) {
     if (whole->type() == TAGPValue_Type::List) {
         for (auto&& item : whole->listItemArray()) items.push_back(textOf(item));
     } else if (whole->type() == TAGPValue_Type::Map) {
-        for (size_t i = 0; i < entries; ++i) items.push_back(textOf(whole->mapKeyArray()[i]) + keyValueSeparator + textOf(whole->mapValueArray()[i]));
+        for (size_t i = 0; i < entries; ++i)
+            items.push_back(textOf(whole->mapKeyArray()[i]) + keyValueSeparator + textOf(whole->mapValueArray()[i]));
     } else {
         items.push_back(textOf(whole));
     }

@@ -11,7 +11,8 @@ constexpr const char* tagHitTable = "TAGHit";
 void TAGDataProvider::didMake() {
     for (const char* name : {UIApplicationWillResignActiveNotification, UIApplicationWillTerminateNotification}) {
         // Every change is saved as it is made: it only remains to wait for those that are queued.
-        NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, [](auto&) { TAGDispatchUtil::thread().performAndWait([] {}); });
+        NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr,
+                                                          [](auto&) { TAGDispatchUtil::thread().performAndWait([] {}); });
     }
     TAGDispatchUtil::thread().perform(weakly(this, [this] { open(); }));
 }
@@ -48,7 +49,9 @@ void TAGDataProvider::deleteExcessHits() {
 }
 
 void TAGDataProvider::addHitWithURLString(std::string url) {
-    change([this, url = std::move(url)] { return context_->insert(tagHitTable, {{"dispatchURL", url}, {"timestamp", Date::now()}}).error(); });
+    change([this, url = std::move(url)] {
+        return context_->insert(tagHitTable, {{"dispatchURL", url}, {"timestamp", Date::now()}}).error();
+    });
 }
 
 void TAGDataProvider::deleteHits(Hits hits) {
@@ -61,7 +64,8 @@ void TAGDataProvider::updateFailedHits(Hits hits) {
     change([this, hits = std::move(hits)] {
         const Date now = Date::now();
         for (const auto& hit : hits) {
-            const auto updated = context_->update(tagHitTable, hit.id, {{"dispatchTime", hit.dispatchTime.value_or(now)}, {"lastDispatchTime", now}});
+            const auto updated =
+                context_->update(tagHitTable, hit.id, {{"dispatchTime", hit.dispatchTime.value_or(now)}, {"lastDispatchTime", now}});
             if (!updated) return updated;
         }
         return Result<>();
@@ -86,7 +90,8 @@ TAGDataProvider::Hits TAGDataProvider::fetch(const SQLiteTables::Selection& sele
 }
 
 void TAGDataProvider::fetchHitsWithLimit(uint64_t limit, Completion completion) {
-    TAGDispatchUtil::thread().perform(weakly(this, [this, limit, completion] { completion(fetch({.orderBy = "timestamp", .limit = limit})); }));
+    TAGDispatchUtil::thread().perform(
+        weakly(this, [this, limit, completion] { completion(fetch({.orderBy = "timestamp", .limit = limit})); }));
 }
 
 void TAGDataProvider::fetchNotRecentlyAttemptedHitsWithLimit(uint64_t limit, Completion completion) {
@@ -104,7 +109,8 @@ void TAGDataProvider::wakeUpWhenAHitIsDue() {
     const Date* failedAt = first.empty() ? nullptr : first[0].values.at("lastDispatchTime").getIf<Date>();
     if (!failedAt) return;
     const Duration delay = durationFromSeconds(failedAt->sinceNow() + seconds(pauseAfterFailure));
-    wakeUp_ = TAGDispatchUtil::thread().loop().after(std::clamp<Duration>(delay, 0s, pauseAfterFailure), weakly(this, [this] { hasHits = true; }));
+    wakeUp_ = TAGDispatchUtil::thread().loop().after(std::clamp<Duration>(delay, 0s, pauseAfterFailure),
+                                                     weakly(this, [this] { hasHits = true; }));
 }
 
 }  // namespace dulm

@@ -21,7 +21,8 @@ public:
     static constexpr Duration pauseAfterFailure = 120s;
 
     /// A limit of 0 is none.
-    explicit TAGDataProvider(uint64_t maxHitCount = 2000, Duration maxHitAge = 30 * 24h) : maxHitCount_(maxHitCount), maxHitAge_(maxHitAge) {}
+    explicit TAGDataProvider(uint64_t maxHitCount = 2000, Duration maxHitAge = 30 * 24h)
+        : maxHitCount_(maxHitCount), maxHitAge_(maxHitAge) {}
 
     void addHitWithURLString(std::string url);
     // Oldest first; a limit of 0 is none.

@@ -27,7 +27,8 @@ void TAGDispatcher::sendHitToUrl(std::string url) {
         if (const auto logger = logger_.get().lock()) logger->warning("Excessive tracking detected and throttled.");
         return;
     }
-    if (const auto wrapper = wrapper_.get()) url = format("%@?%@=%@", wrapper->url, wrapper->queryParameter, TAGValueEscapeUtil::urlEncode(url));
+    if (const auto wrapper = wrapper_.get())
+        url = format("%@?%@=%@", wrapper->url, wrapper->queryParameter, TAGValueEscapeUtil::urlEncode(url));
     TAGLog::verbose("Dispatch url: " + url);
     store_->addHitWithURLString(std::move(url));
 }

@@ -113,7 +113,8 @@ TEST_F(TagHits, TheStoreDropsTheOldestAndTheTooOld) {
 TEST_F(TagHits, AStoreOfTheVersionBeforeKeepsItsHits) {
     const std::string path = pathAppending(NSFileManager::defaultManager().libraryFolder(), "BVK.sql");
     {
-        const auto before = SQLiteTables::open(path, {{"TAGHit", {{"dispatchURL", SQLiteTables::Text}, {"timestamp", SQLiteTables::Time}}}});
+        const auto before =
+            SQLiteTables::open(path, {{"TAGHit", {{"dispatchURL", SQLiteTables::Text}, {"timestamp", SQLiteTables::Time}}}});
         ASSERT_TRUE((*before)->insert("TAGHit", {{"dispatchURL", world.pixelUrl()}, {"timestamp", Date::now()}}));
         ASSERT_TRUE((*before)->save());
     }

@@ -36,7 +36,8 @@ void TAGNetOperation::finish() {
 }
 
 void TAGNetworking::didMake() {
-    reachability_ = make<HostWatcher>(hosts::search, weakly(this, [this](HostStatus status) { isReachable = status != HostStatus::NotReachable; }));
+    reachability_ =
+        make<HostWatcher>(hosts::search, weakly(this, [this](HostStatus status) { isReachable = status != HostStatus::NotReachable; }));
     reachability_->start();
 }
 

@@ -14,9 +14,9 @@ using TAGParameters = std::map<std::string, TAGValue, std::less<>>;
 
 /// One macro, predicate or tag.
 struct TAGExpandedFunctionCall : NSObject {
-    static constexpr const char* functionKey = "function";                   // what to run
-    static constexpr const char* instanceNameKey = "instance_name";          // a macro's name
-    static constexpr const char* notDefaultMacroKey = "not_default_macro";   // true: only a rule can choose this macro
+    static constexpr const char* functionKey = "function";                  // what to run
+    static constexpr const char* instanceNameKey = "instance_name";         // a macro's name
+    static constexpr const char* notDefaultMacroKey = "not_default_macro";  // true: only a rule can choose this macro
 
     TAGParameters properties;    // the runtime replaces those that can't change by their evaluated values
     TAGValue pushAfterEvaluate;  // for the data layer, whenever the macro has been evaluated; may be null

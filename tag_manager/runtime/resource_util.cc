@@ -54,7 +54,8 @@ private:
 
 const ResourceExpansion::Expanded& ResourceExpansion::expandIthValue(int32_t position) {
     if (std::count(pendingExpansions_.begin(), pendingExpansions_.end(), position)) {
-        logAndThrow(format("Value cycle detected.  Current value reference: %lu.  Previous value references: %@.", position, pendingExpansions_));
+        logAndThrow(
+            format("Value cycle detected.  Current value reference: %lu.  Previous value references: %@.", position, pendingExpansions_));
     }
     Expanded& slot = objectWithBoundsCheck(expandedValues_, position, "value");
     if (pendingExpansions_.size() + slot.depth > deepestValue) logAndThrow(format("Value %lu is nested too deeply", position));
@@ -71,11 +72,13 @@ ResourceExpansion::Expanded ResourceExpansion::expandValue(const TAGValue& store
         case TAGPValue_Type::List:
         case TAGPValue_Type::Map:
         case TAGPValue_Type::MacroReference:
-        case TAGPValue_Type::Template: return expandComposedValue(stored);
+        case TAGPValue_Type::Template:
+            return expandComposedValue(stored);
         case TAGPValue_Type::String:
         case TAGPValue_Type::FunctionId:
         case TAGPValue_Type::Integer:
-        case TAGPValue_Type::Boolean: return {.value = stored, .bytes = bytesAroundAValue + stored->serializedSize()};
+        case TAGPValue_Type::Boolean:
+            return {.value = stored, .bytes = bytesAroundAValue + stored->serializedSize()};
         case TAGPValue_Type::TagReference:
             TAGLog::warning("Tag type of TagReference shouldn't be present");
             break;

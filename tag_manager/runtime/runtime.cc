@@ -176,7 +176,8 @@ TAGPValueAndStatic TAGRuntime::Evaluation::runImplementation(Call& call, const T
     if (!implementation.hasRequiredKeys(parameters)) {
         std::vector<std::string> keys;
         for (const auto& parameter : parameters) keys.push_back(parameter.first);
-        TAGLog::error(format("Incorrect keys for function %@ required %@ had %@", implementation.instanceFunctionId, implementation.requiredKeys, keys));
+        TAGLog::error(format("Incorrect keys for function %@ required %@ had %@", implementation.instanceFunctionId,
+                             implementation.requiredKeys, keys));
         return defaultResult();
     }
     spend(implementation.extraWork);
@@ -234,7 +235,8 @@ TAGPValueAndStatic TAGRuntime::Evaluation::expandMacroReferenceValue(const TAGPV
     const std::string& name = value.macroReference();
     if (std::count(pendingMacroExpansions_.begin(), pendingMacroExpansions_.end(), name)) {
         for (const auto& pending : pendingMacroExpansions_) spend(pending.size());
-        TAGLog::error(format("Macro cycle detected.  Current macro reference: %@.  Previous macro reference: %@.", name, pendingMacroExpansions_));
+        TAGLog::error(
+            format("Macro cycle detected.  Current macro reference: %@.  Previous macro reference: %@.", name, pendingMacroExpansions_));
         return defaultResult();
     }
     pendingMacroExpansions_.push_back(name);
@@ -256,23 +258,26 @@ static std::map<std::string, TAGFunctionCallImplementation, std::less<>> byFunct
     for (auto& implementation : all) {
         const std::string id = implementation.instanceFunctionId;
         if (id.empty()) throw NSException(TAGIllegalArgumentException, "instanceFunctionId should be set");
-        if (!map.emplace(id, std::move(implementation)).second) throw NSException(TAGIllegalArgumentException, "Duplicate function type name: " + id);
+        if (!map.emplace(id, std::move(implementation)).second)
+            throw NSException(TAGIllegalArgumentException, "Duplicate function type name: " + id);
     }
     return map;
 }
 
-std::shared_ptr<TAGRuntime> TAGRuntime::runtimeWithResource(std::shared_ptr<TAGExpandedResource> resource, std::shared_ptr<TAGDataLayer> dataLayer,
+std::shared_ptr<TAGRuntime> TAGRuntime::runtimeWithResource(std::shared_ptr<TAGExpandedResource> resource,
+                                                            std::shared_ptr<TAGDataLayer> dataLayer,
                                                             TAGCustomEvaluator functionCallMacroEvaluator,
                                                             TAGCustomEvaluator functionCallTagEvaluator) {
     if (!resource) {
         TAGLog::error("resource cannot be nil");
         return nullptr;
     }
-    return make<TAGRuntime>(std::move(resource), std::move(dataLayer), std::move(functionCallMacroEvaluator), std::move(functionCallTagEvaluator));
+    return make<TAGRuntime>(std::move(resource), std::move(dataLayer), std::move(functionCallMacroEvaluator),
+                            std::move(functionCallTagEvaluator));
 }
 
-TAGRuntime::TAGRuntime(std::shared_ptr<TAGExpandedResource> resource, std::shared_ptr<TAGDataLayer> dataLayer, TAGCustomEvaluator macroEvaluator,
-                       TAGCustomEvaluator tagEvaluator)
+TAGRuntime::TAGRuntime(std::shared_ptr<TAGExpandedResource> resource, std::shared_ptr<TAGDataLayer> dataLayer,
+                       TAGCustomEvaluator macroEvaluator, TAGCustomEvaluator tagEvaluator)
     : resource_(std::move(resource)),
       dataLayer_(std::move(dataLayer)),
       trackingTagMap_(byFunctionId(TAGTrackingTags(dataLayer_, std::move(tagEvaluator)))),
@@ -324,14 +329,13 @@ TAGPValueAndStatic TAGRuntime::evaluateMacroReference(const std::string& macroNa
     const auto held = dataLayer_->holdPushes();
     try {
         return Evaluation(*this).evaluateMacroReferenceWithCycleDetection(macroName);
-    } catch (const Evaluation::GivenUp&) {
-        return defaultResult();
-    }
+    } catch (const Evaluation::GivenUp&) { return defaultResult(); }
 }
 
 void TAGRuntime::setSupplementals(const std::vector<std::shared_ptr<TAGPSupplemental>>& supplementals) {
     for (const auto& supplemental : supplementals) {
-        if (supplemental->name().starts_with("dzExperiment:")) TAGExperimentMacroHelper::handleExperimentSupplemental(*dataLayer_, *supplemental);
+        if (supplemental->name().starts_with("dzExperiment:"))
+            TAGExperimentMacroHelper::handleExperimentSupplemental(*dataLayer_, *supplemental);
     }
 }
 

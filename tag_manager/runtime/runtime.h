@@ -22,7 +22,8 @@ struct TAGPValueAndStatic {
 class TAGRuntime : public NSObject {
 public:
     /// Null without a resource. The evaluators answer the container's calls into the application.
-    static std::shared_ptr<TAGRuntime> runtimeWithResource(std::shared_ptr<TAGExpandedResource> resource, std::shared_ptr<TAGDataLayer> dataLayer,
+    static std::shared_ptr<TAGRuntime> runtimeWithResource(std::shared_ptr<TAGExpandedResource> resource,
+                                                           std::shared_ptr<TAGDataLayer> dataLayer,
                                                            TAGCustomEvaluator functionCallMacroEvaluator,
                                                            TAGCustomEvaluator functionCallTagEvaluator);
 

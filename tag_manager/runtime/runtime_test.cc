@@ -96,7 +96,8 @@ TEST_F(TagRuntime, AFailureFailsWhatNeedsItUnlessItIsEscaped) {
 TEST_F(TagRuntime, GivesUpWhatWouldNeverEndAndCachesNothingOfIt) {
     auto chain = [&](const std::string& name, int length, const char* function, const std::function<Dictionary(const Value&)>& properties) {
         container.addMacro(name + "0", "_c", {{"value", "x"}});
-        for (int i = 1; i <= length; ++i) container.addMacro(name + std::to_string(i), function, properties(macro(name + std::to_string(i - 1))));
+        for (int i = 1; i <= length; ++i)
+            container.addMacro(name + std::to_string(i), function, properties(macro(name + std::to_string(i - 1))));
     };
     chain("deep", 1000, "_c", [](const Value& next) { return Dictionary{{"value", next}}; });
     chain("wide", 60, "_c", [](const Value& next) { return Dictionary{{"value", Array{next, next}}}; });
@@ -108,7 +109,9 @@ TEST_F(TagRuntime, GivesUpWhatWouldNeverEndAndCachesNothingOfIt) {
 }
 
 TEST_F(TagRuntime, RefusesAMalformedResource) {
-    auto links = [](ContainerWriter& writer, int32_t at) { return writer.resource->valueArray()[at]->getExtension(TAGPServingValue::ext()); };
+    auto links = [](ContainerWriter& writer, int32_t at) {
+        return writer.resource->valueArray()[at]->getExtension(TAGPServingValue::ext());
+    };
     auto tower = [&](ContainerWriter& writer, int height, int width) {
         for (int i = 0, below = writer.addValue(1); i < height; ++i, ++below)
             links(writer, writer.addValue(Array()))->setListItemArray(std::vector<int32_t>(width, below));
@@ -138,7 +141,7 @@ TEST_F(TagRuntime, AHandWrittenContainerHoldsConstants) {
     runtime = TAGRuntime::runtimeWithResource(resource, dataLayer, nullptr, nullptr);
     EXPECT_EQ(text("on") + " " + text("ratio") + " " + text("inner"), "true 0.5 {n=3}");
     EXPECT_THROW(TAGSerialization::expandResourceFromData(Data(R"({"list": []})")), NSException);
-    EXPECT_TRUE(TAGSerialization::expandResourceFromData(Data("{")) ->macros.empty());
+    EXPECT_TRUE(TAGSerialization::expandResourceFromData(Data("{"))->macros.empty());
 }
 
 TEST_F(TagRuntime, ExperimentsClearPushAndDraw) {
