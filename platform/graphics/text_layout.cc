@@ -87,6 +87,7 @@ TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maxi
             return;
         }
         const size_t end = std::min(text.string().find('\n', from), text.string().size());
+        lookOfEmptyLine_ = text.attributesAtIndex(std::min(end, text.string().size() - 1));
         addParagraph(text.attributedSubstring({from, end - from}), from, end + 1 < text.string().size());
         if (complete_ && end < text.string().size()) ++lines_.back().range.length;
         from = end + 1;
@@ -95,7 +96,7 @@ TextLayout::TextLayout(const NSAttributedString& text, double width, size_t maxi
 
 void TextLayout::addParagraph(NSAttributedString text, size_t start, bool moreFollows) {
     const NSParagraphStyle style =
-        text.empty() ? NSParagraphStyle() : text.attributesAtIndex(0).paragraphStyle.value_or(NSParagraphStyle());
+        (text.empty() ? lookOfEmptyLine_ : text.attributesAtIndex(0)).paragraphStyle.value_or(NSParagraphStyle());
     const size_t length = text.string().size();
     auto fits = [&] { return widthOf(text, {0, lengthWithoutBlanksAtEnd(text.string())}) <= width_ + tolerance; };
     const bool tellsOfMore = moreFollows && lines_.size() + 1 == maximum_;
@@ -130,7 +131,7 @@ void TextLayout::addLine(NSAttributedString text, NSRange range, const NSParagra
         descent = std::max(descent, -font.descender());
     };
     for (auto& run : text.runs()) makeRoomFor(run.attributes.fontOrDefault());
-    if (text.empty()) makeRoomFor(TextAttributes().fontOrDefault());
+    if (text.empty()) makeRoomFor(lookOfEmptyLine_.fontOrDefault());
 
     double height = std::max(ascent + descent, style.minimumLineHeight);
     if (style.maximumLineHeight > 0) height = std::min(height, style.maximumLineHeight);

@@ -39,6 +39,7 @@ private:
     double width_;
     size_t maximum_;
     NSAttributedString token_;
+    TextAttributes lookOfEmptyLine_;  // that of the line feed
     std::vector<Line> lines_;
     bool complete_ = true;
 };

@@ -127,7 +127,7 @@ TEST_F(TextInput, ATextViewWrapsAndFollowsTheCaret) {
     EXPECT_EQ(listener->heard, Texts{"aaaaaaaa bb\nbbbbbb"});
     user.type("\n\n\nx");
     world.run(1ms);
-    EXPECT_GT(view->contentOffset().y, 0);
+    EXPECT_EQ(view->contentSize().height, 8 + 5 * 12 + 8);
     EXPECT_NEAR(view->caretRect().maxY(), view->bounds().maxY(), 0.01);
     EXPECT_EQ(view->caretRect().x, 11);
 }
