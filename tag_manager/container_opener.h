@@ -3,12 +3,6 @@
 
 namespace dulm {
 
-class TAGContainerOpenerNotifier {
-public:
-    virtual ~TAGContainerOpenerNotifier() = default;
-    virtual void containerAvailable(const std::shared_ptr<TAGContainer>& container) = 0;
-};
-
 /// For those who would rather wait than be called.
 class TAGContainerFuture : public NSObject, public TAGContainerOpenerNotifier {
 public:

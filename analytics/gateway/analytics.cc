@@ -8,6 +8,7 @@
 #include "foundation/config/flags.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
+#include "tag_manager/container_opener.h"
 
 namespace dulm {
 
@@ -44,12 +45,16 @@ void JEUAnalytics::setCustomDimensionsForStoredExperiments() {
 }
 
 // By way of the queue and then the main thread, so that it comes behind all that the start has to say about phone and user.
-void JEUAnalytics::setContainer(std::shared_ptr<JEUAnalyticsContainer> container) {
-    const Job containerAvailable = weakly(this, [this] { dispatchQueue_->async(weakly(this, [this] { stopQueueing(); })); });
-    dispatchQueue_->async(weakly(this, [this, container, containerAvailable] {
-        container_ = container;
-        mainQueue()->async([container, containerAvailable] { container->open(applicationContainerId, containerAvailable); });
-    }));
+void JEUAnalytics::openContainer() {
+    const Job open = weakly(this, [this] {
+        TAGContainerOpener::openContainerWithId(applicationContainerId, TAGManager::instance(), TAGContainerOpener::PreferNonDefault,
+                                                std::nullopt, strong(this));
+    });
+    dispatchQueue_->async([open] { mainQueue()->async(open); });
+}
+
+void JEUAnalytics::containerAvailable(const std::shared_ptr<TAGContainer>&) {
+    dispatchQueue_->async(weakly(this, [this] { stopQueueing(); }));
 }
 
 void JEUAnalytics::setTracker(std::shared_ptr<DZWTracker> tracker) {
@@ -90,7 +95,7 @@ void JEUAnalytics::sendEvent(const std::string& category, const std::string& act
     tracker_->send(DZWDictionaryBuilder::createEventWithCategory(category, action, label, value).build());
     const auto forwarded = BXRFlags::flags().analyticsEventsForBVK();
     if (std::find(forwarded.begin(), forwarded.end(), action) == forwarded.end()) return;
-    container_->push(
+    TAGManager::instance()->dataLayer()->push(
         {{"event", action}, {"category", category}, {"action", action}, {"label", label.value_or("")}, {"value", value.value_or(0)}});
 }
 

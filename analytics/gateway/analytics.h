@@ -2,30 +2,23 @@
 #include "analytics/gateway/events.h"
 #include "analytics/gateway/facts.h"
 #include "analytics/tracker.h"
+#include "tag_manager/containers/container_callback.h"
 
 namespace dulm {
 
 class JEUExperiment;
-
-/// The tag manager, as far as the gateway needs it.
-class JEUAnalyticsContainer {
-public:
-    virtual ~JEUAnalyticsContainer() = default;
-    /// Called on the main thread; answers once, on any.
-    virtual void open(const std::string& containerId, Job containerAvailable) = 0;
-    virtual void push(const Dictionary& event) = 0;  // onto the data layer; called on the gateway's queue
-};
 
 /// The application's one way to analytics. Features call the named events of events.h: `JEUAnalytics::cookiesCleared()`. It keeps the
 /// tracker and the dimensions that describe phone and user, hands some events on to the tag manager, and sends what is stored when the
 /// user leaves.
 ///
 /// Any thread may call it, and nobody waits: all happens in the order of calling on the serial queue "Analytics". Events are held until
-/// the container is available; where nobody sets one, as in a feature's test, they stay held (see testing/recorded_events.h).
-class JEUAnalytics : public NSObject, public JEUAnalyticsEvents {
+/// the container is available; where nobody opens it, as in a feature's test, they stay held (see testing/recorded_events.h).
+class JEUAnalytics : public NSObject, public JEUAnalyticsEvents, public TAGContainerOpenerNotifier {
 public:
     static JEUAnalytics& sharedAnalytics() { return shared<JEUAnalytics>(); }
-    void setContainer(std::shared_ptr<JEUAnalyticsContainer> container);  // and opens it
+    void openContainer();  // the application's own; available within two seconds, if only as its default
+    void containerAvailable(const std::shared_ptr<TAGContainer>& container) override;
 
     static void logToAnalytics(const std::string& category, const std::string& action, const Label& label = {},
                                const DZWNumber& value = {});
@@ -63,7 +56,6 @@ private:
 
     const QueueRef dispatchQueue_ = Queue::serial("Analytics");  // on which what follows lives
     std::shared_ptr<DZWTracker> tracker_;
-    std::shared_ptr<JEUAnalyticsContainer> container_;
     bool shouldQueueTrackerRequests_ = true;
     std::vector<Job> queue_;
     std::vector<std::shared_ptr<NSObject>> helpers_;

@@ -7,30 +7,27 @@
 #include "analytics/testing/analytics_world.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/application.h"
+#include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
+#include "simulator/services/tag_containers.h"
+#include "simulator/services/tag_pixels.h"
+#include "tag_manager/tag_manager.h"
 
 namespace dulm {
 namespace {
 
 using namespace testing;
 
-struct SlowContainer : NSObject, JEUAnalyticsContainer {
-    Job becomeAvailable;
-    std::vector<Dictionary> pushed;
-    void open(const std::string&, Job containerAvailable) override { becomeAvailable = containerAvailable; }
-    void push(const Dictionary& event) override { pushed.push_back(event); }
-};
-
 struct Gateway : AnalyticsWorld {
-    const std::shared_ptr<SlowContainer> container = make<SlowContainer>();
     UIApplication& application = UIApplication::sharedApplication();
     explicit Gateway(int seed = 1) : AnalyticsWorld(seed) {
         NSUserDefaults::standardUserDefaults().setObject(Date::now(), "kJEUOtherQuembaAppsLastScanKey");
-        JEUAnalytics::sharedAnalytics().setContainer(container);
+        JEUAnalytics::sharedAnalytics();
         world.run(1ms);
     }
+    static void becomeAvailable() { JEUAnalytics::sharedAnalytics().containerAvailable(nullptr); }
     void leaveWithEvents(int count) {
-        container->becomeAvailable();
+        becomeAvailable();
         for (int i = 0; i < count; ++i) JEUAnalytics::cookiesCleared();
         application.enterBackground();
     }
@@ -43,22 +40,42 @@ TEST(Gateway, HoldsEventsInOrderUntilTheContainerIsAvailable) {
         JEUAnalytics::settingsChanged("1");
         JEUAnalytics::recordWQT("later");
         ASSERT_THAT(phone.deliver(), IsEmpty());
-        Process::current().global->async(phone.container->becomeAvailable);
+        Process::current().global->async(phone.becomeAvailable);
         for (const char* label : {"2", "3", "4"}) JEUAnalytics::settingsChanged(label);
         phone.world.run(21s);
         std::vector<std::string> seen;
         for (auto hit : phone.service()->hits) seen.push_back(hit["el"] + hit["cd9"]);
         ASSERT_THAT(seen, ElementsAre("later", "1later", "2later", "3later", "4later")) << "seed " << seed;
-        const char* action = "App First Launched";
-        ASSERT_THAT(
-            phone.container->pushed,
-            ElementsAre(Dictionary{{"event", action}, {"category", "App Switching"}, {"action", action}, {"label", ""}, {"value", 0}}));
+        ASSERT_EQ(TAGManager::instance()->dataLayer()->get("event"), std::make_optional<Value>("App First Launched"));
     }
+}
+
+TEST(Gateway, ForwardsEventsToTheContainerThatItHasOpened) {
+    Gateway phone;
+    JEUAnalytics::appFirstLaunched();
+    JEUAnalytics::sharedAnalytics().openContainer();
+    phone.world.run(5s);
+    const Value pixels = phone.services.get<services::TagPixels>()->report();
+    EXPECT_EQ(pixels.description(), format("({action = App First Launched, app = %@})", NSBundle::mainBundle().shortVersion));
+    const auto dataLayer = TAGManager::instance()->dataLayer();
+    EXPECT_EQ(format("%@|%@|%@", dataLayer->get("category"), dataLayer->get("label"), dataLayer->get("value")), "App Switching||0");
+}
+
+TEST(Gateway, StartsOnTheDefaultContainerWhenTheServiceIsSilentForTwoSeconds) {
+    Gateway phone;
+    phone.services.get<services::TagContainers>()->misbehave({.kind = services::Fault::Ignore});
+    JEUAnalytics::cookiesCleared();
+    JEUAnalytics::sharedAnalytics().openContainer();
+    phone.world.run(1900ms);
+    EXPECT_EQ(phone.storedHits(), 0);
+    phone.world.run(200ms);
+    EXPECT_EQ(phone.storedHits(), 1);
+    EXPECT_EQ(TAGManager::instance()->getContainerById("BVK-RZPTDH")->stringForKey("version"), "default");
 }
 
 TEST(Gateway, LoggingWaitsForNeitherItsQueueNorTheLibrary) {
     Gateway phone;
-    phone.container->becomeAvailable();
+    phone.becomeAvailable();
     const Job slowDisk = [] { Semaphore().wait(1h); };
     DZWThread::get().perform(slowDisk);
     JEUAnalytics::sharedAnalytics().dispatchQueue()->async(slowDisk);

@@ -20,4 +20,11 @@ public:
     virtual void containerRefreshFailure(const Container& container, TAGRefreshFailure failure, TAGRefreshType refreshType) = 0;
 };
 
+/// Hears, once, that the container which it asked TAGContainerOpener for can be used.
+class TAGContainerOpenerNotifier {
+public:
+    virtual ~TAGContainerOpenerNotifier() = default;
+    virtual void containerAvailable(const std::shared_ptr<TAGContainer>& container) = 0;
+};
+
 }  // namespace dulm

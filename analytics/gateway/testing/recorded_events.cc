@@ -4,11 +4,6 @@
 
 namespace dulm {
 
-struct ContainerThatIsThere : NSObject, JEUAnalyticsContainer {
-    void open(const std::string&, Job containerAvailable) override { containerAvailable(); }
-    void push(const Dictionary&) override {}
-};
-
 static std::string lineOfRecordedHit(const Value& hit) {
     const bool timing = hit[kDZWHitType] == kDZWTiming;
     std::string line = timing ? format("timing: %@ | %@", hit[kDZWTimingCategory], hit[kDZWTimingVar])
@@ -20,7 +15,7 @@ static std::string lineOfRecordedHit(const Value& hit) {
 
 RecordedEvents::RecordedEvents() {
     JEUAnalytics::sharedAnalytics().setTracker(tracker);
-    JEUAnalytics::sharedAnalytics().setContainer(make<ContainerThatIsThere>());
+    JEUAnalytics::sharedAnalytics().containerAvailable(nullptr);
     take();
 }
 
