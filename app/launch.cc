@@ -1,5 +1,7 @@
 #include "app/launch.h"
 
+#include "accounts/accounts_module.h"
+#include "app/accounts.h"
 #include "app/application_module.h"
 #include "fetcher/config_fetch.h"
 #include "fetcher/start.h"
@@ -41,12 +43,13 @@ static void startConfigUpdates() {
 void launchApplication() {
     BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
     BXRLogComponent::loadLogToConsoleChangesFromUserDefaults();
-    BXRServiceLocator::sharedInstance().configureWithModules({make<JEUApplicationModule>()});
+    BXRServiceLocator::sharedInstance().configureWithModules({make<JEUAccountsModule>(), make<JEUApplicationModule>()});
     followNotifications();
     registerKitClasses();
     setupSearchBundleLoader(shared<VRNResourceLoaders>());
     UIApplication::sharedApplication().finishLaunching();
     startFetching();
+    startAccounts();
     mainQueue()->after(configUpdatesAfterLaunch, startConfigUpdates);
     BXRWearableService::sharedInstance().initializeIfNecessary();
 }

@@ -19,6 +19,7 @@ Value reportOf(const std::string& service);
 
 Seen pairing();
 Seen webServices();
+Seen signingIn();
 Seen pictures();
 Seen location();
 

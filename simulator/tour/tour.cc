@@ -19,10 +19,7 @@ struct Stop {
 
 /// In the order of the visit.
 constexpr Stop stops[] = {
-    {"pairing", pairing},
-    {"web services", webServices},
-    {"pictures", pictures},
-    {"location", location},
+    {"pairing", pairing}, {"web services", webServices}, {"signing in", signingIn}, {"pictures", pictures}, {"location", location},
 };
 
 bool waitUntil(const std::function<bool()>& holds) {

@@ -1,0 +1,167 @@
+#pragma once
+#include "accounts/neighbours.h"
+#include "accounts/vey_session.h"
+#include "fetcher/session/fetcher_authorization.h"
+#include "fetcher/session/guarded.h"
+
+namespace dulm {
+
+// Notifications, with the account as sender, on the thread that changed it.
+inline constexpr const char* kJEUAccountProfilePictureURLChanged = "kJEUAccountProfilePictureURLChanged";
+inline constexpr const char* kJEUAccountDisplayNameChanged = "kJEUAccountDisplayNameChanged";
+inline constexpr const char* kJEUCurrentAccountVeyOptInStateDidChange = "kJEUCurrentAccountVeyOptInStateDidChange";
+
+class JEUAccountDelegate {
+public:
+    virtual ~JEUAccountDelegate() = default;
+    virtual void accountDataDidChange(const std::shared_ptr<JEUAccount>& account) = 0;
+};
+
+/// What the application remembers of one user, beside the sign-in library's identity of the same ID; and, while the account is the
+/// current one, what works for that user:
+///
+///     if (const auto account = JEUAccount::currentAccount()) fetcher->setAuthorizer(account->authorization());
+///
+/// Saved fields and authorisers may be used on any thread; its lock is held for no call to anybody. Signing in and out, opting in and the
+/// managers belong to the main thread. A text that isn't set is empty.
+class JEUAccount : public NSObject, private Guarded {
+public:
+    using Ref = std::shared_ptr<JEUAccount>;
+    using Authorizer = std::shared_ptr<BVKFetcherAuthorizationProtocol>;
+
+    static Ref currentAccount();  // null for the guest
+    static bool isSignedIn() { return currentAccount() != nullptr; }
+    static bool hasSelectedSSOAccount();  // ever, on this phone
+    static bool shouldPromptUserToSelectCurrentAccount();
+    static void didPromptUserToSelectCurrentAccount();
+    static std::string authenticationClientId();
+    static std::string authenticationDeviceId();
+    static std::optional<std::string> domainName(const std::string& email);
+
+    static Ref accountForIdentity(const SSOIdentity& identity) { return make<JEUAccount>(identity.userID()); }
+    static Ref accountFromDictionary(const Dictionary& saved);  // what has the wrong type counts as absent
+    explicit JEUAccount(const std::string& identityID);
+    ~JEUAccount() override;
+    Dictionary dictionaryRepresentation() const;
+    static std::vector<std::string> persistentKeyPaths();
+    std::shared_ptr<JEUAccountDelegate> delegate() const { return read(delegate_).lock(); }  // hears of each change of a saved field
+    void setDelegate(const std::shared_ptr<JEUAccountDelegate>& delegate) { write(delegate_, delegate); }
+    std::string description() const override;
+
+    // Who it is
+
+    std::string identityUserID() const { return saved(IdentityUserID).string(); }
+    void setIdentityUserID(const std::string& userID) { saveText(IdentityUserID, userID); }
+    SSOIdentity::Ref identity() const;  // null once the library has forgotten it
+    std::string username() const;       // the identity's address
+    std::string displayName() const;    // the address where the name is unknown, or somebody else's too
+    bool isCurrentAccount() const { return currentAccount().get() == this; }
+
+    // As last known.
+    void fetchUpdatedProfile();
+    std::string profileName() const { return saved(ProfileName).string(); }
+    void setProfileName(const std::string& name);
+    std::string profileNameGiven() const { return saved(ProfileNameGiven).string(); }
+    void setProfileNameGiven(const std::string& name) { saveText(ProfileNameGiven, name); }
+    NSURL profilePictureUrl() const { return NSURL::fromString(saved(ProfilePictureUrl).string()); }
+    void setProfilePictureUrl(const NSURL& url);
+
+    // From before the sign-in library.
+    std::string legacyUsername() const { return saved(LegacyUsername).string(); }
+    void setLegacyUsername(const std::string& name) { saveText(LegacyUsername, name); }
+    bool signedInPreSSO() const { return saved(SignedInPreSSO).boolean(); }
+    void setSignedInPreSSO(bool signedIn) { save(SignedInPreSSO, signedIn); }
+
+    // What only the current account has; null for others
+
+    void signInWithIdentity(const SSOIdentity& identity);  // these two are for JEUCurrentAccountManager
+    void signOut();
+    Authorizer authorization();
+    void setAuthorization(Authorizer authorizer) { write(authorization_, std::move(authorizer)); }
+    Authorizer searchCookieAuthorization();
+    void setSearchCookieAuthorization(Authorizer authorizer) { write(searchCookieAuthorization_, std::move(authorizer)); }
+    std::shared_ptr<NSObject> geofenceManager();
+    std::shared_ptr<NSObject> actionsManager();
+    void setupActionsManagerIfNecessary();
+    std::shared_ptr<NSObject> notificationManager();  // the next three also need the opt-in
+    std::shared_ptr<JEUReminderManagerProtocol> reminderManager() const { return reminderManager_; }
+    void setupReminderManagerIfNecessary();
+
+    // The assistant
+
+    bool isOptedInToVey() const { return saved(OptedInToVey).boolean(); }
+    void setOptedInToVey(bool optedIn);
+    bool onceOptedInToVey() const { return saved(OnceOptedInToVey).boolean(); }
+    void setOnceOptedInToVey(bool once) { save(OnceOptedInToVey, once || isOptedInToVey()); }
+    bool hasSeenVeyConsentScreen() const { return saved(HasSeenVeyConsentScreen).boolean(); }
+    void setHasSeenVeyConsentScreen(bool seen) { save(HasSeenVeyConsentScreen, seen); }
+    bool hasAnsweredWorldCupIcebreaker() const { return saved(HasAnsweredWorldCupIcebreaker).boolean(); }
+    void setHasAnsweredWorldCupIcebreaker(bool answered) { save(HasAnsweredWorldCupIcebreaker, answered); }
+    std::shared_ptr<JEUVeyAccountPreferencesProtocol> veyPreferences();  // null unless opted in
+    std::optional<JEUVeySession> lastUsedVeySession() const { return JEUVeySession::sessionFromDictionary(saved(LastUsedVeySession)); }
+    void setLastUsedVeySession(const std::optional<JEUVeySession>& session);
+    std::optional<JEUVeySession> veySessionRefreshedIfNecessary();  // none unless opted in
+
+    // The newest first. The list of messages leaves out what doesn't parse.
+    std::vector<Data> recentPlaceSuggestionsData() const;
+    void setRecentPlaceSuggestionsData(const std::vector<Data>& data);
+    void addRecentPlaceSuggestion(const Data& serializedSuggestion);
+    std::vector<std::shared_ptr<NSObject>> recentPlaceSuggestions();
+
+    // Location and search
+
+    bool isLocationReportingEnabled() const;  // by the user, the country and the flags alike
+    void setLocationReportingEnabled(bool enabled) { save(LocationReportingEnabled, enabled); }
+    bool locationReportingEnabledForLocale() const { return locationReportingEnabledForLocale_; }
+    void setLocationReportingEnabledForLocale(bool enabled);
+    bool isSearchHistoryPaused() const { return saved(SearchHistoryPaused).boolean(); }
+    void setSearchHistoryPaused(bool paused) { save(SearchHistoryPaused, paused); }
+    NSURL searchDomainCheckURL() const { return NSURL::fromString(saved(SearchDomainCheckURL).string()); }
+
+private:
+    enum Field {  // in the order of the table in account.cc
+        LegacyUsername,
+        IdentityUserID,
+        ProfilePictureUrl,
+        ProfileName,
+        ProfileNameGiven,
+        LastUsedVeySession,
+        RecentPlaceSuggestionsData,
+        SearchDomainCheckURL,
+        OptedInToVey,
+        OnceOptedInToVey,
+        SignedInPreSSO,
+        LocationReportingEnabled,
+        SearchHistoryPaused,
+        HasSeenVeyConsentScreen,
+        HasAnsweredWorldCupIcebreaker,
+        FieldCount
+    };
+
+    void didMake() override;
+    Value saved(Field field) const { return read(saved_[field]); }
+    bool save(Field field, const Value& value);  // false when it had that value already
+    bool saveText(Field field, const std::string& text) { return save(field, text.empty() ? Value() : Value(text)); }
+    void tellDelegate();
+    template <class Kind>
+    Authorizer authorizerIn(Authorizer& field);
+    void optIn();
+    void optOut();
+    void dropReminders();
+
+    std::atomic<bool> locationReportingEnabledForLocale_;
+
+    // Guarded by the lock.
+    std::array<Value, FieldCount> saved_;  // as the file has them
+    std::weak_ptr<JEUAccountDelegate> delegate_;
+    Authorizer authorization_, searchCookieAuthorization_;
+
+    // On the main thread.
+    std::shared_ptr<JEUVeyAccountPreferencesProtocol> veyPreferences_;
+    std::shared_ptr<JEUReminderManagerProtocol> reminderManager_;
+    std::shared_ptr<NSObject> notificationManager_, geofenceManager_, actionsManager_;
+    std::vector<Data> parsedSuggestionsData_;
+    std::vector<std::shared_ptr<NSObject>> parsedSuggestions_;
+};
+
+}  // namespace dulm

@@ -1,0 +1,231 @@
+#include <gmock/gmock.h>
+
+#include "accounts/testing/recorded_neighbours.h"
+#include "analytics/gateway/testing/recorded_events.h"
+#include "foundation/config/preference_keys.h"
+#include "platform/storage/property_list.h"
+#include "platform/text/region.h"
+#include "sso/keychain.h"
+
+namespace dulm {
+namespace {
+
+using services::sampleUser;
+using services::secondUser;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+struct Accounts : testing::Test, WorldWithNeighbours {
+    void relaunchWithFile(const Data& data) {
+        ASSERT_TRUE(NSFileManager::defaultManager().write(data, controller().storagePath));
+        relaunch();
+    }
+    void send() {
+        askWhoAmI(JEUAccount::currentAccount()->authorization());
+        run(2min);
+    }
+};
+
+// The account
+
+TEST_F(Accounts, RememberEverySavedField) {
+    Dictionary before;
+    {
+        const auto ada = signIn();
+        Posted changes(kJEUCurrentAccountPreferenceDidChange);
+        ada->setLegacyUsername("old");
+        ada->setSignedInPreSSO(true);
+        ada->setOptedInToVey(true);
+        ada->veySessionRefreshedIfNecessary();
+        ada->addRecentPlaceSuggestion(Data("place"));
+        ada->setLocationReportingEnabled(true);
+        ada->setSearchHistoryPaused(true);
+        ada->setHasSeenVeyConsentScreen(true);
+        ada->setHasAnsweredWorldCupIcebreaker(true);
+        const auto check = make<JEUSearchDomainCheckResponse>(NSURL::fromString("https://s.test/"), std::vector{sampleUser().id});
+        NSNotificationCenter::defaultCenter().post(
+            kSearchDomainCheckResponseNotification, nullptr,
+            {{kSearchDomainCheckResponseUserInfoKey, check}, {kSearchDomainCheckRequestURLHostUserInfoKey, "s.test"}});
+        EXPECT_EQ(changes.count(), 11u);
+        before = ada->dictionaryRepresentation();
+    }
+    EXPECT_EQ(before.size(), JEUAccount::persistentKeyPaths().size());
+    EXPECT_EQ(before.at("kAccountLastKnownProfileNameGiven"), "Ada");
+    phone->kill();
+    launchAgain();
+    EXPECT_EQ(JEUAccount::currentAccount()->dictionaryRepresentation(), before);
+}
+
+TEST_F(Accounts, TakeFromTheFileOnlyWhatHasTheRightType) {
+    const Dictionary wrong{
+        {"kAccountSSOIdentityUserID", "7"},
+        {"kAccountUsername", 5},
+        {"kAccountLastKnownProfilePictureUrl", "no address"},
+        {"kAccountQuembaVeySession", Array{}},
+        {"kAccountOptedInToVey", "YES"},
+        {"kAccountRecentPlaceSuggestionsData", Array{1, Data("place"), Data()}},
+    };
+    relaunchWithFile(*propertyListFromValue(Array{"text", wrong}));
+    EXPECT_THAT(log->lines(), ElementsAre("E Account is not a dictionary."));
+    ASSERT_EQ(controller().count(), 1u);
+    const auto account = controller().accountForIdentityID("7");
+    EXPECT_TRUE(account->isOptedInToVey() && account->legacyUsername().empty() && !account->profilePictureUrl() &&
+                !account->lastUsedVeySession());
+    EXPECT_EQ(account->recentPlaceSuggestions().size(), 1u);
+}
+
+TEST_F(Accounts, ADamagedFileIsSetAsideAndItsUserCanSignInAgain) {
+    const std::pair<Data, const char*> cases[] = {
+        {Data("bplist00 cut"), "Unable to read accounts"},
+        {*propertyListFromValue(Dictionary()), "Accounts is not an array."},
+    };
+    signIn();
+    expectComplaint("Accounts.plist.damaged");
+    for (auto& [bytes, line] : cases) {
+        relaunchWithFile(bytes);
+        EXPECT_THAT(log->lines(), Contains(HasSubstr(line)));
+        EXPECT_FALSE(NSFileManager::defaultManager().exists(controller().storagePath));
+        EXPECT_TRUE(signIn());
+    }
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    JEUAccount::currentAccount()->setSearchHistoryPaused(true);
+    EXPECT_THAT(log->lines().back(), HasSubstr("Unable to save accounts"));
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+}
+
+TEST_F(Accounts, NamesakesAreShownByTheirAddresses) {
+    const auto ben = signIn(secondUser());
+    const auto ada = signIn();
+    EXPECT_EQ(ada->displayName(), "Ada Sample");
+    Posted changes(kJEUAccountDisplayNameChanged);
+    ada->setProfileName("Ben Second");
+    EXPECT_EQ(ada->displayName(), sampleUser().email);
+    ada->setProfileName("");
+    EXPECT_EQ(changes.count(), 1u);
+    EXPECT_EQ(JEUAccount::domainName("a@b@c"), "c");
+    EXPECT_FALSE(JEUAccount::domainName("a@") || JEUAccount::domainName("a"));
+}
+
+TEST_F(Accounts, OptingInAndOutStartsAndStopsTheAssistant) {
+    const auto ada = signIn();
+    neighbours->take();
+    EXPECT_FALSE(ada->veyPreferences() || ada->notificationManager() || ada->veySessionRefreshedIfNecessary());
+    ada->setOptedInToVey(true);
+    const Date first = Date::now();
+    EXPECT_THAT(neighbours->take(), ElementsAre("send opt-in", "fetch settings", "refresh reminders"));
+    const std::string session = ada->veySessionRefreshedIfNecessary()->sessionId;
+    run(4 * 24h);
+    EXPECT_EQ(ada->veySessionRefreshedIfNecessary()->sessionId, session);
+    run(6 * 24h);
+    EXPECT_NE(ada->veySessionRefreshedIfNecessary()->sessionId, session);
+
+    ada->setOptedInToVey(false);
+    EXPECT_THAT(neighbours->take(), ElementsAre("save settings", "reminders off"));
+    ada->setOptedInToVey(true);
+    EXPECT_EQ(NSUserDefaults::standardUserDefaults().dateForKey(kJEUPrefQuembaVeyOptInDate), first);
+    EXPECT_TRUE(ada->notificationManager());
+    signIn(secondUser());
+    EXPECT_THAT(neighbours->take(), Contains("reminders off"));
+    EXPECT_FALSE(ada->notificationManager() || ada->geofenceManager() || ada->actionsManager() || ada->lastUsedVeySession());
+}
+
+TEST_F(Accounts, KeepFivePlacesAndFollowTheCountrysLaw) {
+    const auto ada = signIn();
+    for (auto* place : {"1", "2", "3", "4", "5", "6", "4"}) ada->addRecentPlaceSuggestion(Data(place));
+    EXPECT_THAT(ada->recentPlaceSuggestionsData(), ElementsAre(Data("4"), Data("6"), Data("5"), Data("3"), Data("2")));
+
+    ada->setLocationReportingEnabled(true);
+    EXPECT_TRUE(ada->isLocationReportingEnabled());
+    Posted changes(kJEUCurrentAccountPreferenceDidChange);
+    currentRegion() = Region{.locale = "ko_KR"};
+    EXPECT_FALSE(ada->isLocationReportingEnabled());
+    EXPECT_EQ(changes.count(), 1u);
+}
+
+// The current one
+
+TEST_F(Accounts, ASwitchIsAnnouncedOnceTheWebViewsHaveFollowed) {
+    RecordedEvents events;
+    const auto ada = signIn();
+    signIn(secondUser());
+    neighbours->take();
+    Posted changes(kJEUCurrentAccountDidChange);
+    int completions = 0;
+    manager().updateCurrentAccountWithIdentity(identityOf(secondUser()), JEUAccountSource::Settings, [&] { ++completions; });
+    EXPECT_EQ(completions, 1);
+
+    const auto ben = JEUAccount::currentAccount();
+    manager().updateCurrentAccountWithIdentity(ada->identity(), JEUAccountSource::Settings, [&] { ++completions; });
+    EXPECT_EQ(JEUAccount::currentAccount(), ada);
+    run(1500ms);
+    EXPECT_EQ(changes.count(), 0u);
+    run();
+    ASSERT_EQ(changes.count(), 1u);
+    EXPECT_EQ(changes.all[0].object, ben);
+    EXPECT_EQ(completions, 2);
+    EXPECT_THAT(neighbours->take(), ElementsAre("web sign-out", "web sign-in"));
+    EXPECT_THAT(events.take(), Contains("User Sign-In | Switched to Existing Account | Settings"));
+
+    neighbours->webViewError = NSError("web", 1);
+    signIn(secondUser());
+    EXPECT_THAT(neighbours->take(), ElementsAre("web sign-out"));
+    EXPECT_EQ(changes.count(), 2u);
+}
+
+TEST_F(Accounts, OnlyAGuestWhoDidNotChooseToBeOneIsPrompted) {
+    EXPECT_FALSE(manager().shouldPromptForCurrentAccount());
+    PhoneWithServices::signIn(*authService().ssoService, secondUser());
+    EXPECT_TRUE(manager().shouldPromptForCurrentAccount());
+    controller().removeDataForAccount(signIn(), JEUAccountSource::Settings);
+    EXPECT_FALSE(JEUAccount::isSignedIn() || manager().shouldPromptForCurrentAccount());
+    EXPECT_TRUE(manager().didSignOutFromAnAccount());
+    EXPECT_THAT(controller().accounts(), IsEmpty());
+
+    ASSERT_TRUE(SSOKeychain::removeIdentity(*signIn()->identity()));  // by another application
+    relaunch();
+    EXPECT_FALSE(JEUAccount::isSignedIn());
+    EXPECT_TRUE(manager().shouldPromptForCurrentAccount());
+}
+
+TEST_F(Accounts, ARefusedRefreshTokenSignsOut) {
+    RecordedEvents events;
+    for (const bool canRevoke : {true, false}) {
+        signIn();
+        events.take();
+        accountsService()->revokeEverythingOf(sampleUser());
+        if (!canRevoke) accountsService()->misbehave({.times = 99, .status = 500, .path = "/o/oauth2/revoke"});
+        send();
+        EXPECT_FALSE(JEUAccount::isSignedIn());
+        const std::string source = canRevoke ? "Identity Removed from SSO" : "OAuth Error: Invalid Grant";
+        EXPECT_THAT(events.take(), Contains("User Sign-In | Switched to Guest Account | " + source).Times(1));
+        EXPECT_EQ(manager().shouldPromptPreference(), canRevoke);
+    }
+}
+
+TEST_F(Accounts, ARefusedRefreshTokenSignsNobodyElseOut) {
+    signIn(secondUser());
+    signIn();
+    accountsService()->revokeEverythingOf(sampleUser());
+    accountsService()->misbehave({.kind = services::Fault::Delay, .times = 99, .delay = 50s, .path = "/o/oauth2/revoke"});
+    askWhoAmI(JEUAccount::currentAccount()->authorization());
+    run(20s);
+    const auto ben = signIn(secondUser());
+    run(5min);
+    EXPECT_FALSE(identityOf(sampleUser()));
+    EXPECT_EQ(JEUAccount::currentAccount(), ben);
+}
+
+TEST_F(Accounts, AnUpgradeFromBeforeIdentitiesLinksTheAccountThatWasSignedIn) {
+    PhoneWithServices::signIn(*authService().ssoService, secondUser());
+    relaunchWithFile(*propertyListFromValue(Array{Dictionary{{"kAccountUsername", "BEN@example.test"}, {"kAccountSignedIn", true}}}));
+    for (auto* version : {"3.1.1", "3.2", "10.0"}) manager().performUpgradeTasksFromVersion(version);
+    EXPECT_FALSE(JEUAccount::isSignedIn());
+    manager().performUpgradeTasksFromVersion("3.1.0");
+    EXPECT_EQ(JEUAccount::currentAccount()->username(), secondUser().email);
+    EXPECT_EQ(controller().count(), 1u);
+}
+
+}  // namespace
+}  // namespace dulm

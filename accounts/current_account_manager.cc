@@ -1,0 +1,170 @@
+#include "accounts/current_account_manager.h"
+
+#include "accounts/web/cookie_jars.h"
+#include "analytics/gateway/analytics.h"
+#include "foundation/categories/collections.h"
+#include "foundation/logging/log.h"
+#include "platform/text/unicode.h"
+
+namespace dulm {
+
+using Manager = JEUCurrentAccountManager;
+
+constexpr const char* currentIdentityIDKey = "kJEUCurrentAccountIdentityID";
+constexpr const char* shouldPromptKey = "kJEUShouldPromptForCurrentAccount";
+constexpr const char* didSignOutKey = "kJEUUserDidSignOutFromAnAccount";
+constexpr const char* firstVersionWithIdentities = "3.1.1";
+
+static void storeAtOnce(NSUserDefaults& defaults, const Value& value, const std::string& key) {
+    defaults.setObject(value, key);
+    defaults.synchronize();
+}
+
+Manager::JEUCurrentAccountManager()
+    : accountsController(serviceInstance<JEUAccountsController>()),
+      authService(serviceInstance<JEUAuthService>()),
+      userDefaults(strong(&NSUserDefaults::standardUserDefaults())),
+      wkWebViewAuth(BXRServiceLocator::sharedInstance().serviceForProtocol<JEUAccountWebViews>()) {}
+
+void Manager::didMake() {
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr,
+                       [this](auto&) { checkCurrentAccountValidityIfNecessary(); });
+    center.addObserver(this, kBVKOAuth2AccessTokenRefreshFailed, nullptr, [this](auto& notice) { accessTokenRefreshFailed(notice); });
+    center.addObserver(this, kSSOAuthIdentityListDidChange, nullptr, [this](auto& notice) { identityListDidChange(notice); });
+}
+
+JEUAccount::Ref Manager::currentAccount() const { return accountsController->accountForIdentityID(currentAccountID()); }
+
+std::string Manager::currentAccountID() const { return userDefaults->stringForKey(currentIdentityIDKey).value_or(""); }
+
+void Manager::setCurrentAccountID(const std::string& identityID) {
+    storeAtOnce(*userDefaults, identityID.empty() ? Value() : Value(identityID), currentIdentityIDKey);
+}
+
+// Switching
+
+void Manager::removeCurrentAccountFromSource(JEUAccountSource source, Job completion) {
+    updateCurrentAccountWithIdentity(nullptr, source, std::move(completion));
+}
+
+void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity, JEUAccountSource source, Job completion) {
+    if (!identity) setDidSignOutFromAnAccount(true);
+    const std::string identityID = identity ? identity->userID() : "";
+    const auto previous = currentAccount();
+    // An ID whose account was lost, with a damaged file for example, must not keep its user from signing in again.
+    if (identityID == currentAccountID() && (previous || !identity)) {
+        if (completion) completion();
+        return;
+    }
+    if (previous) previous->signOut();
+    setCurrentAccountID(identityID);
+    if (identity)
+        signInAccountOf(*identity, source);
+    else
+        JEUAnalytics::switchedToGuestAccountFromSource(int32_t(source));
+    setShouldPromptPreference(identity || source == JEUAccountSource::IdentityRemoved);
+
+    switchWebViews(identity, [previous, completion] {
+        mainQueue()->async([previous, completion] {
+            NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange, previous);
+            if (completion) completion();
+        });
+    });
+}
+
+JEUAccount::Ref Manager::existingAccountWithIdentity(const SSOIdentity& identity) const {
+    const auto account = currentAccount();
+    return account ? account : accountsController->accountForUsername(identity.userEmail());
+}
+
+void Manager::signInAccountOf(const SSOIdentity& identity, JEUAccountSource source) {
+    auto account = existingAccountWithIdentity(identity);
+    if (account) {
+        JEUAnalytics::switchedToExistingAccountFromSource(int32_t(source));
+    } else {
+        account = JEUAccount::accountForIdentity(identity);
+        accountsController->addAccount(account);
+        JEUAnalytics::switchedToNewAccountFromSource(int32_t(source));
+    }
+    account->signInWithIdentity(identity);
+}
+
+void Manager::switchWebViews(const SSOIdentity::Ref& identity, Job done) {
+    if (!wkWebViewAuth) return done();
+    wkWebViewAuth->signOutWithCompletion([weakViews = std::weak_ptr(wkWebViewAuth), identity, done](const NSError& signOutError) {
+        if (signOutError) logError("Error signing out in WKWebView: %@", signOutError);
+        const auto views = weakViews.lock();
+        if (signOutError || !identity || !views) return done();
+        views->signInToIdentity(identity, [done](const NSError& error) {
+            if (error) logError("Error signing in to WKWebView: %@", error);
+            done();
+        });
+    });
+}
+
+// Losing the identity
+
+void Manager::checkCurrentAccountValidityIfNecessary() {
+    const std::string identityID = currentAccountID();
+    if (!identityID.empty() && !authService->isValidIdentityID(identityID))
+        removeCurrentAccountFromSource(JEUAccountSource::IdentityRemoved);
+}
+
+void Manager::identityListDidChange(const NSNotification& notification) {
+    for (auto& userID : userIDsRemoved(notification)) JEUCookieJars::jars().clearAllCookiesForIdentityID(userID);
+    checkCurrentAccountValidityIfNecessary();
+}
+
+void Manager::accessTokenRefreshFailed(const NSNotification& notification) {
+    const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(notification.object);
+    const auto refused = authorization ? authorization->identity() : nullptr;
+    if (!refused || refused->userID() != currentAccountID()) return;
+    if (stringForKey(notification.userInfo, kBVKOAuth2ErrorMessageKey) != kBVKOAuth2InvalidGrant) return;
+    auto signOut = [this, refused](const NSError&) {
+        // The server may have taken its time, and the user have chosen another account, or signed in again.
+        const auto listed = authService->ssoService->identityForUserID(refused->userID());
+        if (refused->userID() == currentAccountID() && (!listed || listed == refused))
+            removeCurrentAccountFromSource(JEUAccountSource::InvalidGrant);
+    };
+    authService->forgetIdentity(refused, weakly(this, signOut));
+}
+
+// The prompt
+
+bool Manager::shouldPromptForCurrentAccount() const {
+    return !authService->identities().empty() && !currentAccount() && shouldPromptPreference();
+}
+
+bool Manager::shouldPromptPreference() const {
+    return userDefaults->objectForKey(shouldPromptKey).isNull() || userDefaults->boolForKey(shouldPromptKey);
+}
+
+void Manager::setShouldPromptPreference(bool prompt) { storeAtOnce(*userDefaults, prompt, shouldPromptKey); }
+
+bool Manager::didSignOutFromAnAccount() const { return NSUserDefaults::standardUserDefaults().boolForKey(didSignOutKey); }
+
+void Manager::setDidSignOutFromAnAccount(bool did) { storeAtOnce(NSUserDefaults::standardUserDefaults(), did, didSignOutKey); }
+
+// Upgrades
+
+void Manager::performUpgradeTasksFromVersion(const std::string& previousVersion) {
+    if (compare(previousVersion, firstVersionWithIdentities, kCFCompareNumerically) < 0) performKerpoltUpgradeTasks();
+}
+
+/// Links the account that was signed in before there were identities to the identity of the same address.
+void Manager::performKerpoltUpgradeTasks() {
+    if (!currentAccountID().empty()) return;
+    const auto accounts = accountsController->accounts();
+    const auto account = std::find_if(accounts.begin(), accounts.end(), [](auto& one) { return one->signedInPreSSO(); });
+    if (account == accounts.end()) return;
+    for (auto& [userID, identity] : authService->identities()) {
+        if (compare(identity->userEmail(), (*account)->legacyUsername(), kCFCompareCaseInsensitive) != 0) continue;
+        JEUAnalytics::accountConvertedSuccessfullyToSSO();
+        setCurrentAccountID(userID);
+        return (*account)->setIdentityUserID(userID);
+    }
+    JEUAnalytics::accountFailedToConvertToSSO();
+}
+
+}  // namespace dulm

@@ -1,0 +1,203 @@
+#include <gmock/gmock.h>
+
+#include "accounts/testing/recorded_neighbours.h"
+#include "accounts/web/cookie_jars.h"
+#include "accounts/web/private_data_manager.h"
+#include "accounts/web/search_cookie_authorization.h"
+#include "accounts/web/token_auth_url_authorizer.h"
+#include "analytics/gateway/testing/recorded_events.h"
+
+namespace dulm {
+namespace {
+
+using services::sampleUser;
+using services::secondUser;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+struct Cookies : testing::Test, WorldWithNeighbours {
+    Cookies() {
+        network->on(hosts::https(hosts::search, "/blank.html"), [](auto&) { return ServerAnswer{}; });
+    }
+    static JEUCookieJars& jars() { return JEUCookieJars::jars(); }
+    static void setCookie(const std::string& line) {
+        NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(*NSHTTPCookie::fromSetCookie(NSURL::fromString("https://a.test/"), line));
+    }
+    /// The names; for a session of the accounts service, its user's.
+    std::vector<std::string> live() {
+        std::vector<std::string> names;
+        for (auto& cookie : NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies()) {
+            const auto* user = accountsService()->userOfSessionCookie(cookie.value());
+            names.push_back(user ? user->givenName : cookie.name());
+        }
+        return names;
+    }
+    static bool isParked(const std::string& key) { return !jars().persistedCookiesForAccountKey(key)->isNull(); }
+
+    static Heard<> authorize(const JEUAccount::Authorizer& authorizer, const std::shared_ptr<NSMutableURLRequest>& request = requestTo()) {
+        Heard<> heard;
+        authorizer->authorizeRequest(request, heard);
+        return heard;
+    }
+    void hostSees(const std::vector<std::string>& userIDs, Duration thenRun = 5s) {
+        ASSERT_EQ(neighbours->checks.size(), 1u);
+        std::exchange(neighbours->checks,
+                      {})[0](make<JEUSearchDomainCheckResponse>(NSURL::fromString(hosts::https(hosts::search)), userIDs));
+        run(thenRun);
+    }
+};
+
+// Jars
+
+TEST_F(Cookies, AreParkedAndBroughtBackOnce) {
+    setCookie("old=1");
+    jars().persistCookiesForAccount(signIn());
+    setCookie("new=2; Secure; HttpOnly; Max-Age=9000");
+    jars().persistCookiesForAccount(JEUAccount::currentAccount());
+    relaunch();
+    setCookie("guest=3");
+    JEUPrivateDataManager::sharedPrivateDataManager().updateDataForSwitchToAccount(JEUAccount::currentAccount());
+    EXPECT_THAT(live(), ElementsAre("old", "new"));
+    EXPECT_TRUE(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies()[1].isHTTPOnly());
+    EXPECT_FALSE(isParked(sampleUser().id));
+}
+
+TEST_F(Cookies, WipedOnesStayWipedAndOthersAreLeftAlone) {
+    const auto ben = signIn(secondUser());
+    const auto ada = signIn();
+    setCookie("a=1");
+    jars().persistCookiesForAccount(ben);
+
+    const auto keyless = make<JEUAccount>("");
+    jars().persistCookiesForAccount(keyless);
+    EXPECT_TRUE(jars().persistedCookiesForAccount(*keyless)->isNull());
+    jars().clearPersistentCookiesForAccount(*keyless);
+    jars().persistCookiesForAccount(ada);
+    jars().clearPersistentCookiesForAccount(*ada);
+    run();
+    EXPECT_TRUE(isParked(secondUser().id) && !isParked(sampleUser().id));
+
+    authService().forgetIdentity(ben->identity(), {});
+    run();
+    EXPECT_FALSE(isParked(secondUser().id));
+    EXPECT_THAT(live(), ElementsAre("a"));
+    authService().forgetIdentity(ada->identity(), {});
+    run();
+    EXPECT_THAT(live(), IsEmpty());
+}
+
+TEST_F(Cookies, AnUpgradeMovesJarsFromNamesToIDsWhereThereIsRoom) {
+    setCookie("a=1");
+    for (const auto& user : services::allUsers()) {
+        signIn(user)->setLegacyUsername(user.givenName);
+        if (&user == &secondUser()) jars().persistCookiesForAccount(JEUAccount::currentAccount());
+        jars().persistCookiesForAccount(make<JEUAccount>(user.givenName));
+    }
+    for (auto* version : {"4.2.1", "4.10"}) jars().performUpgradeTasksFromPreviousVersion(version);
+    EXPECT_TRUE(isParked("Ada"));
+    jars().performUpgradeTasksFromPreviousVersion("4.2.0");
+    EXPECT_TRUE(!isParked("Ada") && isParked(sampleUser().id) && isParked("Ben"));
+    EXPECT_THAT(log->lines(), Contains(HasSubstr("Error saving cookie jar")));
+}
+
+TEST_F(Cookies, ThePromptNamesWhoseTheyAreAndClearsOnlyWhenConfirmed) {
+    using Prompt = JEUClearBrowsingDataPrompt;
+    EXPECT_EQ(Prompt::clearCookiesConfirmationString(), "Clear all cookies in this app?");
+    signIn(secondUser());
+    setCookie("a=1");
+    bool isDone = false;
+    Prompt::promptToClearCookiesWithCompletion([&] { isDone = true; });
+    EXPECT_EQ(neighbours->shown.subtitle, "Clear all cookies in this app for ben@example.test?");
+    EXPECT_THAT(live(), ElementsAre("a"));
+    neighbours->shown.destructiveAction();
+    run();
+    EXPECT_TRUE(isDone);
+    EXPECT_THAT(live(), ElementsAre("Ben")) << "the search's cookies come back by themselves";
+
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    Prompt::promptToClearHistoryWithCompletion({});
+    EXPECT_THAT(neighbours->shown.subtitle, HasSubstr("for the guest profile?"));
+    neighbours->shown.destructiveAction();
+    EXPECT_THAT(neighbours->take(), Contains("delete local storage"));
+}
+
+// For the search
+
+TEST_F(Cookies, ARequestGoesByWayOfTheAccountsServiceUnlessItIsStopped) {
+    EXPECT_FALSE(JEUTokenAuthURLAuthorizer::authorizerForCurrentAccount());
+    signIn();
+    const auto authorizer = JEUTokenAuthURLAuthorizer::authorizerForCurrentAccount();
+    const std::vector requests{requestTo(), requestTo(), requestTo()};
+    const Heard<> heard[] = {authorize(authorizer, requests[0]), authorize(authorizer, requests[1])};
+    authorizer->stopAuthorizationForRequest(requests[1]);
+    run();
+    accountsService()->misbehave({.status = 500});
+    const auto refused = authorize(authorizer, requests[2]);
+    run();
+    EXPECT_THAT(requests[0]->URL.absoluteString(), testing::ContainsRegex("/accounts/TokenAuth.*continue=https.*&sarp=1$"));
+    EXPECT_THAT((std::vector{heard[0].code(), int64_t(heard[1].calls()), refused.code()}), ElementsAre(0, 0, 500));
+    EXPECT_TRUE(isTokenAuthURL(*requests[0]) && !isTokenAuthURL(*requests[1]) && !isTokenAuthURL(*requests[2]));
+}
+
+TEST_F(Cookies, SearchRequestsWaitUntilTheCookiesAreTheirUsersAlone) {
+    const std::pair<std::vector<std::string>, std::vector<std::string>> cases[] = {
+        {{sampleUser().id}, {"other"}},
+        {{}, {"other", "Ada"}},
+        {{sampleUser().id, secondUser().id}, {"Ada"}},
+    };
+    const auto authorizer = signIn()->searchCookieAuthorization();
+    for (auto& [seen, cookies] : cases) {
+        jars().clearAllCookiesFromGlobalCookieJar();
+        setCookie("other=1");
+        authorizer->primeForRefresh();
+        const auto unwanted = requestTo();
+        const Heard<> heard[] = {authorize(authorizer), authorize(authorizer), authorize(authorizer, unwanted)};
+        authorizer->stopAuthorizationForRequest(unwanted);
+        EXPECT_EQ(heard[0].calls(), 0u);
+        hostSees(seen);
+        EXPECT_THAT((std::vector{heard[0].code(), heard[1].code(), int64_t(heard[2].calls())}), testing::Each(0));
+        EXPECT_EQ(live(), cookies);
+        EXPECT_EQ(authorize(authorizer).code(), 0) << "at once";
+    }
+}
+
+TEST_F(Cookies, ASearchRequestGoesWithoutThemWhenTheyCannotBeHad) {
+    RecordedEvents events;
+    const auto authorizer = signIn()->searchCookieAuthorization();
+    accountsService()->misbehave({.status = 500});
+    const auto heard = authorize(authorizer);
+    hostSees({});
+    EXPECT_EQ(heard.code(), 0);
+    EXPECT_FALSE(authorizer->isAuthorizedRequest(requestTo()));
+    EXPECT_THAT(events.take(), Contains("User Sign-In | Search Cookie Refresh Error"));
+}
+
+TEST_F(Cookies, ASearchRequestNeverGoesWithTheNextAccountsCookies) {
+    signIn(secondUser());
+    const auto confirmed = signIn()->searchCookieAuthorization();
+    authorize(confirmed);
+    hostSees({sampleUser().id});
+    const auto checking = signIn(secondUser())->searchCookieAuthorization();
+    const auto search = askWhoAmI(confirmed);
+    const auto duringCheck = authorize(checking);
+
+    const auto fetching = signIn()->searchCookieAuthorization();
+    setCookie("adas=1");
+    hostSees({sampleUser().id});
+    EXPECT_THAT(live(), ElementsAre("adas"));
+
+    const auto duringFetch = authorize(fetching);
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 20s, .path = "/accounts/TokenAuth"});
+    hostSees({});
+    const auto bens = signIn(secondUser())->searchCookieAuthorization();
+    authorize(bens);
+    hostSees({secondUser().id}, 1min);
+    EXPECT_FALSE(bens->isAuthorizedRequest(requestTo())) << "Ada's cookies have landed since";
+    EXPECT_THAT((std::vector{search->error, duringCheck.error(), duringFetch.error()}),
+                testing::Each(JEUSearchCookieAuthorizationError::invalidAccountError()));
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,50 @@
+#include "simulator/person/signing_in.h"
+
+#include "accounts/current_account_manager.h"
+#include "foundation/config/hosts.h"
+#include "platform/storage/json.h"
+#include "simulator/services/users.h"
+#include "simulator/tour/stops.h"
+#include "sso/profile.h"
+#include "watch_link/data/data_item_storage.h"
+
+namespace dulm::tour {
+
+/// Without the page where the phone still knows the user from an earlier run.
+static Result<SSOIdentity::Ref> identityOfSampleUser() {
+    if (const auto known = JEUAuthService::identityWithID(services::sampleUser().id)) return known;
+    const auto outcome = std::make_shared<std::optional<Result<SSOIdentity::Ref>>>();
+    const auto person = make<PersonSigningIn>(services::sampleUser().email);
+    serviceInstance<JEUAuthService>()->ssoService->signInWithUIDelegate(person, [outcome](auto& identity) { *outcome = identity; });
+    if (!waitUntil([&] { return outcome->has_value(); })) return wentWrong("the sign-in doesn't end");
+    return **outcome;
+}
+
+/// The address of the user whose token a request bears, as the people service sees it.
+static Seen whoSigns(const JEUAccount::Authorizer& authorizer) {
+    const auto outcome = std::make_shared<std::optional<Seen>>();
+    const auto fetcher = BVKSessionFetcher::fetcherWithURLString(hosts::https(hosts::apis, "/vorn/v2whitelisted/people/me?fields=emails"));
+    fetcher->setAuthorizer(authorizer);
+    fetcher->beginFetchWithCompletionHandler([outcome](auto& data, auto& error) {
+        const Value profile = valueFromJsonData(data.value_or(Data())).valueOr({});
+        *outcome = error ? Seen(error) : Seen(SSOProfileReader::primaryEmailForProfile(profile));
+    });
+    if (!waitUntil([&] { return outcome->has_value(); })) return wentWrong("a signed request doesn't end");
+    return **outcome;
+}
+
+Seen signingIn() {
+    const auto identity = identityOfSampleUser();
+    if (!identity) return identity.error();
+    serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(*identity, JEUAccountSource::PairingFlow);
+    const auto account = JEUAccount::currentAccount();
+    const auto signer = whoSigns(account->authorization());
+    if (!signer) return signer;
+    if (*signer != services::sampleUser().email) return wentWrong("a request was signed for somebody else");
+    if (BXRServiceLocator::sharedInstance().serviceForProtocol<BXRUserIdentity>()->currentAccountUserID() != services::sampleUser().id)
+        return wentWrong("the link doesn't know the user");
+    if (!waitUntil([&] { return !account->profileName().empty(); })) return wentWrong("the profile doesn't come");
+    return format("%@ is signed in, and the services take a request as coming from %@", account->displayName(), *signer);
+}
+
+}  // namespace dulm::tour
