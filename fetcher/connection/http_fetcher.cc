@@ -72,7 +72,7 @@ bool BVKHTTPFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
     {
         std::lock_guard guard(lock_);
         if (connection_) return true;  // it runs already
-        received_.clear();
+        received_ = {};
         hasReceived_ = false;
         downloadedLength_ = 0;
         if (!signedFor_) signedFor_ = request->URL;
@@ -271,7 +271,7 @@ void BVKHTTPFetcher::didReceiveResponse(const Connection& connection, const std:
     if (!isCurrent(connection)) return;
     {
         std::lock_guard guard(lock_);
-        received_.clear();
+        received_ = {};
         if (downloadFileHandle_) (void)downloadFileHandle_->truncate(0);
         downloadedLength_ = 0;
         response_ = response;
@@ -287,7 +287,7 @@ void BVKHTTPFetcher::didReceiveData(const Connection& connection, const Data& da
         if (downloadFileHandle_)
             written = downloadFileHandle_->write(data);
         else
-            received_ += data.view();
+            received_.append(data.view());
         downloadedLength_ += data.size();
     }
     if (!written)
@@ -340,7 +340,8 @@ bool BVKHTTPFetcher::substituteCachedData(const std::optional<Data>& cached) {
     std::lock_guard guard(lock_);
     downloadedLength_ = cached->size();
     if (!downloadFileHandle_) {
-        received_ = cached->string();
+        received_ = {};
+        received_.append(cached->view());
         return true;
     }
     return downloadFileHandle_->truncate(0) && downloadFileHandle_->write(*cached);
@@ -462,7 +463,7 @@ void BVKHTTPFetcher::backgroundFetchExpired() {
 
 std::optional<Data> BVKHTTPFetcher::downloadedData() const {
     std::lock_guard guard(lock_);
-    return hasReceived_ ? std::optional(Data(received_)) : std::nullopt;
+    return hasReceived_ ? std::optional(received_.data()) : std::nullopt;
 }
 
 HTTPHeaderFields BVKHTTPFetcher::responseHeaders() const {

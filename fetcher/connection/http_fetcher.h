@@ -2,6 +2,7 @@
 #include "fetcher/connection/fetch_history.h"
 #include "fetcher/session/fetcher_authorization.h"
 #include "fetcher/session/guarded.h"
+#include "platform/base/growing_data.h"
 #include "platform/storage/file_handle.h"
 #include "platform/system/application.h"
 #include "platform/url/connection.h"
@@ -217,7 +218,7 @@ private:
     std::shared_ptr<NSURLConnection> connection_;
     std::optional<Data> bodyData_;
     std::shared_ptr<NSInputStream> postStream_;
-    std::string received_;
+    GrowingData received_;
     bool hasReceived_ = false;  // even if there is nothing in it
     std::string downloadPath_, temporaryDownloadPath_;
     std::shared_ptr<NSFileHandle> downloadFileHandle_;

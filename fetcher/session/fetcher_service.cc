@@ -110,6 +110,7 @@ void BVKSessionFetcherService::stopAllFetchers() {
     {
         std::lock_guard guard(lock_);
         stoppedAllFetchersDate_ = Date::now();
+        ++timesStoppedAllFetchers_;
         delayed.swap(delayedFetchersByHost_);
         running.swap(runningFetchersByHost_);
     }

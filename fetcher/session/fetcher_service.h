@@ -34,6 +34,7 @@ public:
     SharedSession sessionForFetcherCreation() override;
     std::shared_ptr<NSURLSessionDelegate> sessionDelegate() override { return read(dispatcher_); }
     std::optional<Date> stoppedAllFetchersDate() override { return read(stoppedAllFetchersDate_); }
+    uint64_t timesStoppedAllFetchers() override { return timesStoppedAllFetchers_; }
 
     void stopAllFetchers();
     size_t numberOfFetchers() { return numberOfRunningFetchers() + numberOfDelayedFetchers(); }
@@ -120,6 +121,7 @@ private:
     Dispatcher dispatcher_;
     double unusedSessionTimeout_ = 60;
     std::optional<Date> stoppedAllFetchersDate_;
+    std::atomic<uint64_t> timesStoppedAllFetchers_ = 0;
     std::optional<std::vector<Fetcher>> stoppedFetchersToWaitFor_;
 
     std::shared_ptr<NSURLSessionConfiguration> configuration_;

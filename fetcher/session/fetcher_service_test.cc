@@ -33,6 +33,15 @@ struct ServiceFixture {
     }
 };
 
+TEST(FetcherService, AFetchBegunRightAfterStoppingAllCompletes) {
+    ServiceFixture f;
+    f.begin("https://quemba.test/before");
+    f.service->stopAllFetchers();
+    f.begin("https://quemba.test/after");
+    f.world.run(10s);
+    EXPECT_THAT(f.done, testing::AllOf(testing::HasSubstr("after"), Not(testing::HasSubstr("before"))));
+}
+
 TEST(FetcherService, LetsTenFetchFromOneHostAndThenTheMostUrgent) {
     ServiceFixture f;
     for (int i = 0; i < 10; ++i) f.begin("https://quemba.test/" + std::to_string(i));

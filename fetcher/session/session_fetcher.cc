@@ -85,7 +85,10 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
     const NSURL url = request ? request->URL : NSURL();
     {
         std::lock_guard guard(lock_);
-        if (!initialBeginFetchDate_) initialBeginFetchDate_ = Date::now();
+        if (!initialBeginFetchDate_) {
+            initialBeginFetchDate_ = Date::now();
+            if (const auto fetcherService = service()) timesStoppedAllBefore_ = fetcherService->timesStoppedAllFetchers();
+        }
         if (sessionTask_) return;  // it runs already
         if (!meantFor_) meantFor_ = url;
     }
@@ -414,10 +417,10 @@ void BVKSessionFetcher::invokeOnQueue(const QueueRef& queue, AfterStop afterStop
     callbackGroup_->async(queue, [self = strong(this), afterStop, block = std::move(block)] {
         if (afterStop == AfterStop::Skip) {
             const auto fetcherService = self->service();
-            const auto stoppedAll = fetcherService ? fetcherService->stoppedAllFetchersDate() : std::nullopt;
             std::lock_guard guard(self->lock_);
             if (self->userStoppedFetching_) return;
-            if (stoppedAll && self->initialBeginFetchDate_ && *self->initialBeginFetchDate_ <= *stoppedAll) return;
+            if (fetcherService && self->initialBeginFetchDate_ && fetcherService->timesStoppedAllFetchers() > self->timesStoppedAllBefore_)
+                return;
         }
         block();
     });

@@ -58,6 +58,7 @@ public:
     virtual SharedSession sessionForFetcherCreation() = 0;  // may wait for another fetcher that is making it
     virtual std::shared_ptr<NSURLSessionDelegate> sessionDelegate() = 0;
     virtual std::optional<Date> stoppedAllFetchersDate() = 0;
+    virtual uint64_t timesStoppedAllFetchers() = 0;  // tells what came first, even within one instant
     virtual QueueRef callbackQueue() = 0;
     virtual void setCallbackQueue(QueueRef queue) = 0;
     virtual bool reuseSession() = 0;
@@ -441,6 +442,7 @@ private:
     uint64_t retryCount_ = 0;
     std::shared_ptr<Timer> retryTimer_;
     std::optional<Date> initialBeginFetchDate_, initialRequestDate_;
+    uint64_t timesStoppedAllBefore_ = 0;  // it first began
 
     bool useBackgroundSession_ = false, usingBackgroundSession_ = false;
     bool didCreateSessionIdentifier_ = false, wasCreatedFromBackgroundSession_ = false, skipBackgroundTask_ = false;

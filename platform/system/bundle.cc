@@ -1,6 +1,8 @@
 #include "platform/system/bundle.h"
 
 #include <filesystem>
+#include "platform/storage/file_manager.h"
+#include "platform/storage/property_list.h"
 
 namespace dulm {
 
@@ -19,6 +21,18 @@ std::optional<std::string> NSBundle::pathForResource(const std::string& name, co
     std::error_code none;
     if (!std::filesystem::exists(path, none)) return std::nullopt;
     return path.string();
+}
+
+Dictionary NSBundle::infoDictionary() const {
+    Dictionary info{{"CFBundleIdentifier", bundleIdentifier},
+                    {"CFBundleVersion", bundleVersion},
+                    {"CFBundleShortVersionString", shortVersion},
+                    {"CFBundleName", bundleName},
+                    {"CFBundleDisplayName", bundleName}};
+    const auto path = pathForResource("Info", "plist");
+    const Data file = path ? NSFileManager::defaultManager().read(*path).valueOr({}) : Data();
+    info.merge(dictionaryFromPropertyList(file).valueOr({}));
+    return info;
 }
 
 }  // namespace dulm

@@ -21,6 +21,10 @@ public:
     std::string shortVersion = bundleVersion;  // "CFBundleShortVersionString"
     std::vector<std::string> localizations{"en"};
 
+    /// The names and versions above under their keys, and whatever "Info.plist" among the resources adds.
+    Dictionary infoDictionary() const;
+    Value objectForInfoDictionaryKey(const std::string& key) const { return Value(infoDictionary())[key]; }
+
     /// "Flags" and "plist", perhaps in a folder below the resources; none when there is no such file. Names with ".." or
     /// a leading "/" are nobody's.
     std::optional<std::string> pathForResource(const std::string& name, const std::string& type, const std::string& folder = "") const;

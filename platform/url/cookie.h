@@ -55,8 +55,8 @@ class NSHTTPCookieStorage : public NSObject {
 public:
     enum AcceptPolicy : uint64_t { AcceptAlways = 0, AcceptNever = 1, AcceptOnlyFromMainDocumentDomain = 2 };
 
-    /// The one for all who have none of their own.
-    static std::shared_ptr<NSHTTPCookieStorage> sharedHTTPCookieStorage() { return strong(&shared<NSHTTPCookieStorage>()); }
+    /// The one for all who have none of their own. It keeps cookies that have a date over a restart.
+    static std::shared_ptr<NSHTTPCookieStorage> sharedHTTPCookieStorage();
 
     virtual std::vector<NSHTTPCookie> cookies();
     virtual void setCookie(const NSHTTPCookie& cookie);  // one that has expired removes its namesake

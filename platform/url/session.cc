@@ -1,6 +1,6 @@
 #include "platform/url/session.h"
 
-#include "platform/url/load.h"
+#include "platform/url/loading/load.h"
 
 namespace dulm {
 
@@ -199,8 +199,8 @@ std::shared_ptr<NSURLRequest> NSURLSessionTask::originalRequest() const { return
 std::shared_ptr<NSURLRequest> NSURLSessionTask::currentRequest() const { return load_->status().currentRequest; }
 std::shared_ptr<NSURLResponse> NSURLSessionTask::response() const { return load_->status().response; }
 NSError NSURLSessionTask::error() const { return load_->status().error; }
-int64_t NSURLSessionTask::countOfBytesSent() const { return load_->sent; }
-int64_t NSURLSessionTask::countOfBytesReceived() const { return load_->received; }
+int64_t NSURLSessionTask::countOfBytesSent() const { return load_->bytesSent(); }
+int64_t NSURLSessionTask::countOfBytesReceived() const { return load_->bytesReceived(); }
 std::string NSURLSessionTask::taskDescription() const { return load_->status().description; }
 float NSURLSessionTask::priority() const { return load_->status().priority; }
 

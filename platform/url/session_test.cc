@@ -4,7 +4,12 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+
+#include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/sockets/tcp_socket.h"
+#include "platform/system/network_settings.h"
 #include "platform/system/security.h"
 #include "platform/url/connection.h"
 #include "platform/url/server/http_server.h"
@@ -72,7 +77,10 @@ TEST(Session, FetchesFromARealServer) {
 TEST(Session, AMethodHidesNoOtherRequest) {
     RealFixture f;
     std::string heard;
-    auto server = make<HTTPServer>([&](auto& request) { return heard += request.target, ServerAnswer{}; });
+    auto server = make<HTTPServer>([&](auto& request) {
+        heard += request.target;
+        return ServerAnswer{};
+    });
     for (const char* method : {"GET /secret HTTP/1.1\r\nHost: x\r\n\r\nGET", "DELETE /secret"})
         EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/"), method))), "complete -1000");
     EXPECT_EQ(heard, "");
@@ -95,13 +103,64 @@ TEST(Session, TrustsNoCertificateThatNobodyKnowsUnlessTheDelegateDoes) {
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "challenge 0, complete -1202");
 }
 
+/// Only the address checker sees it when this goes wrong.
+TEST(Session, AServerMayShakeHandsAnewDuringALaterRequest) {
+    RealFixture f;
+    const CertificateAuthority authority;
+    auto server =
+        make<HTTPServer>(always({.body = "again", .delay = 100ms}), HTTPServer::Options{.authority = authority, .renegotiates = true});
+    NetworkSettings::current().trustAuthority(authority.certificate());
+    NetworkSettings::current().lead("test", 443, {"127.0.0.1", server->port()});
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://quemba.test/"))), "response 200, data, complete");
+    EXPECT_EQ(server->connections(), 1);
+}
+
+/// A proxy that leads every tunnel to one port of this machine, for those who know its password.
+struct TunnelProxy : NSObject, TcpSocketDelegate {
+    explicit TunnelProxy(uint16_t serverPort) : serverPort(serverPort) {}
+    const uint16_t serverPort;
+    std::shared_ptr<NetworkListener> listener;
+    std::vector<std::shared_ptr<TcpSocket>> sockets;
+    std::map<TcpSocket*, TcpSocket*> otherEnd;
+
+    TcpSocket& newSocket() { return *sockets.emplace_back(make<TcpSocket>(weak(this), mainQueue())); }
+    void didMake() override {
+        listener = *Network::current()->listen(0, mainQueue(), [this](const auto& connection) { newSocket().begin(connection); });
+        setenv("https_proxy", format("http://127.0.0.1:%d", listener->port).c_str(), 1);
+    }
+    ~TunnelProxy() override { unsetenv("https_proxy"); }
+    void socketDidConnect(TcpSocket& socket) override { socket.readData(10000, never, 0); }
+    void socketDidReadData(TcpSocket& socket, const Data& data, int64_t) override {
+        socket.readData(10000, never, 0);
+        if (otherEnd.contains(&socket)) return otherEnd[&socket]->writeData(data, never, 0);
+        if (data.view().find(base64FromBytes("me:secret")) == std::string::npos)
+            return socket.writeData(Data(std::string("HTTP/1.1 407 Who\r\nProxy-Authenticate: Basic\r\nContent-Length: 0\r\n\r\n")), never,
+                                    0);
+        TcpSocket& onward = newSocket();
+        EXPECT_TRUE(onward.connectToHost("127.0.0.1", serverPort));
+        otherEnd[&onward] = &socket;
+        otherEnd[&socket] = &onward;
+        socket.writeData(Data(std::string("HTTP/1.1 200 Open\r\nVia: a proxy\r\n\r\n")), never, 0);
+    }
+};
+
+TEST(Session, WhatAProxySaysIsNotTheServersAnswer) {
+    RealFixture f;
+    const CertificateAuthority authority;
+    auto server = make<HTTPServer>(always({.status = 404, .body = "nothing"}), HTTPServer::Options{.authority = authority});
+    NetworkSettings::current().trustAuthority(authority.certificate());
+    const auto proxy = make<TunnelProxy>(server->port());
+    f.ear->onChallenge = [](auto& challenge, auto& completion) {
+        EXPECT_TRUE(challenge.protectionSpace.isProxy);
+        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>("me", "secret"));
+    };
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://quemba.test/"))), "challenge 0, response 404, data, complete");
+}
+
 TEST(Session, ProvesThatItKnowsAPasswordWithoutSayingIt) {
     RealFixture f;
-    auto md5Text = [](const std::string& text) {
-        std::string digits;
-        for (const char byte : md5(text)) digits += format("%02x", int(static_cast<uint8_t>(byte)));
-        return digits;
-    };
+    auto md5Text = [](const std::string& text) { return lowercaseHex(md5(text)); };
     auto server = make<HTTPServer>([&](auto& request) {
         const ServerAnswer who{
             .status = 401, .fields = {{"WWW-Authenticate", "Digest realm=\"home\", nonce=\"once\", qop=\"auth\""}}, .body = "who?"};
@@ -435,6 +494,53 @@ TEST(Session, BackgroundTasksOutliveTheProgram) {
     (void)NSFileManager::defaultManager().remove(home);
 }
 
+TEST(Session, WhatAPasswordHasFetchedIsNotCachedForOthers) {
+    PlayedFixture f;
+    f.servers.on("https://quemba.test/", [](const ServerRequest& request) {
+        if (request.fields.contains("Authorization")) return ServerAnswer{.body = "secret"};
+        return ServerAnswer{.status = 401, .fields = {{"WWW-Authenticate", "Basic"}}};
+    });
+    f.ear->onChallenge = [](auto&, auto& completion) {
+        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>("me", "mine"));
+    };
+    const auto request = requestTo("https://quemba.test/");
+    request->cachePolicy = NSMutableURLRequest::ReturnCacheDataElseLoad;
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(request)), "challenge 0, response 200, data, complete");
+    f.ear->onChallenge = nullptr;
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(request)), "challenge 0, response 401, complete");
+}
+
+TEST(Session, InTheBackgroundARedirectKeepsToHTTPS) {
+    PlayedFixture f;
+    f.servers.on("https://quemba.test/", always({.status = 302, .fields = {{"Location", "http://quemba.test/plain"}}}));
+    f.servers.on("https://quemba.test/plain", always({.body = "safe"}));
+    f.session = make<NSURLSession>(NSURLSessionConfiguration::backgroundSessionConfigurationWithIdentifier("songs"), f.ear, mainQueue());
+    f.finish(f.session->downloadTaskWithRequest(requestTo("https://quemba.test/")));
+    EXPECT_EQ(f.ear->file, "safe");
+}
+
+TEST(Cookies, TheSharedOnesThatLastAreThereAfterACrashAndNobodyCanReadThem) {
+    Simulation engine(1);
+    const std::string home = makeTemporaryFolder();
+    const NSURL url = NSURL::fromString("https://quemba.test/");
+    const auto live = [&](const std::vector<std::string>& lines) {
+        Process phone(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home);
+        const auto jar = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+        const std::string found = NSHTTPCookie::requestHeader(jar->cookiesForURL(url));
+        for (const auto& line : lines) jar->setCookie(*NSHTTPCookie::fromSetCookie(url, line));
+        phone.run(10s);
+        const auto file = NSFileManager::defaultManager().read(NSFileManager::defaultManager().libraryFolder() + "/Cookies/Cookies");
+        EXPECT_EQ(file->view().find("secret"), std::string::npos);
+        phone.kill();
+        return found;
+    };
+    EXPECT_EQ(live({"a=secret; Max-Age=1000; Secure", "b=session", "c=short; Max-Age=15", "d=gone; Max-Age=1000"}), "");
+    EXPECT_EQ(live({"d=; Max-Age=0"}), "a=secret; c=short; d=gone");
+    EXPECT_EQ(live({}), "a=secret");
+    std::filesystem::remove_all(home);
+}
+
 // The older way
 
 struct Local : NSURLProtocol {
@@ -457,6 +563,35 @@ TEST(Connection, AsksTheRegisteredProtocolsFirst) {
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("quemba://words"))), "complete -1002") << "sessions name theirs";
     NSURLProtocol::unregisterClass(typeid(Local));
     EXPECT_FALSE(dataWithContentsOfURL(NSURL::fromString("quemba://words")));
+}
+
+/// Fetches by a connection of its own, and goes on talking after it has redirected.
+struct Relay : NSURLProtocol, NSURLConnectionDelegate {
+    using NSURLProtocol::NSURLProtocol;
+    static bool canInitWithRequest(NSURLRequest& request) { return request.URL.scheme() == "relay"; }
+    void startLoading() override {
+        NSURLConnection::connectionWithRequest(requestTo("http://quemba.test/inner"),
+                                               std::shared_ptr<NSURLConnectionDelegate>(strong(this), this));
+    }
+    void stopLoading() override {}
+    void didReceiveData(const Connection&, const Data& data) override {
+        const auto load = client();
+        load->wasRedirectedToRequest(requestTo(data.string()), make<NSHTTPURLResponse>(request->URL, 302));
+        load->didReceiveResponse(make<NSURLResponse>(request->URL, "text/plain", -1));
+        load->didLoadData(Data(std::string("too late")));
+        load->didFinishLoading();
+    }
+};
+
+TEST(Connection, AProtocolHearsFromItsOwnConnectionAndIsNotHeardAfterItsRedirect) {
+    for (int seed = 0; seed < seeds(50); ++seed) {
+        SimulatedWorld world(seed);
+        auto& servers = ScriptedServer::install();
+        servers.on("http://quemba.test/inner", always({.body = "http://quemba.test/target"}));
+        servers.on("http://quemba.test/target", always({.body = "the target"}));
+        NSURLProtocol::registerClass(NSURLProtocol::classOf<Relay>());
+        ASSERT_EQ(dataWithContentsOfURL(NSURL::fromString("relay://it")), Data(std::string("the target")));
+    }
 }
 
 TEST(Connection, TellsItsDelegateOnTheThreadThatStartedIt) {

@@ -17,6 +17,9 @@ struct HTTPServer::Connection : NSObject {
         ssl = SSL_new(static_cast<SSL_CTX*>(server.tls_.get()));
         SSL_set_fd(ssl, descriptor);
         SSL_set_accept_state(ssl);
+        if (!server.options_.renegotiates) return;
+        SSL_set_max_proto_version(ssl, TLS1_2_VERSION);
+        SSL_set_options(ssl, SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION);
     }
     ~Connection() override {
         reading->invalidate();
@@ -128,6 +131,7 @@ void HTTPServer::Connection::readable() {
             const ServerAnswer said = server.handler_(std::exchange(request, {}));
             if (said.neverAnswers) return;
             if (said.hangsUp) return close();
+            if (server.options_.renegotiates && SSL_renegotiate(ssl)) SSL_do_handshake(ssl);
             if (said.delay == Duration())
                 answer(said);
             else

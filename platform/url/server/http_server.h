@@ -12,6 +12,7 @@ public:
         std::optional<CertificateAuthority> authority;  // with one it speaks TLS, and has a certificate for every name
         uint16_t port = 0;                              // any other when that one is taken
         size_t mostKept = 1 << 20;                      // of a request's body
+        bool renegotiates = false;                      // speaks TLS 1.2, and shakes hands anew at every request
     };
     explicit HTTPServer(ServerHandler handler) : HTTPServer(std::move(handler), Options()) {}
     HTTPServer(ServerHandler handler, Options options);

@@ -1,4 +1,4 @@
-#include "platform/url/event_line.h"
+#include "platform/url/loading/event_line.h"
 
 namespace dulm {
 
@@ -52,12 +52,23 @@ void EventLine::hearNext() {
     }
     if (event.told) {
         event.told();
-        deliverNext();
+        goOn();
     } else {
         event.asked([self = strong(this), answered] {
-            if (!answered->exchange(true)) self->deliverNext();
+            if (!answered->exchange(true)) self->goOn();
         });
     }
+}
+
+/// Wakes nobody for nothing.
+void EventLine::goOn() {
+    {
+        std::lock_guard guard(mutex_);
+        answered_ = nullptr;
+        busy_ = !events_.empty();
+        if (!busy_) return;
+    }
+    deliverNext();
 }
 
 }  // namespace dulm

@@ -1,4 +1,4 @@
-#include "platform/url/curl_transport.h"
+#include "platform/url/loading/curl_transport.h"
 
 #include <openssl/evp.h>
 #include <openssl/pem.h>
@@ -41,8 +41,8 @@ private:
     static size_t giveBytes(char* into, size_t one, size_t count, void* self);
     static int rewind(void* self, curl_off_t offset, int origin);
     static CURLcode prepareTLS(CURL*, void* context, void* self);
-    static int checkCertificate(X509_STORE_CTX* context, void* self);
     void headIsComplete();
+    void tellOfProxysChallenge();
     NSError errorOf(CURLcode code);
 
     CurlTransport& transport_;
@@ -55,7 +55,7 @@ private:
     ExchangeHead head_;
     bool headIsTold_ = false, paused_ = false;
     bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
-    std::string certificate_;     // that the server has shown
+    const std::shared_ptr<std::string> certificate_ = std::make_shared<std::string>();  // that the server has shown
     char message_[CURL_ERROR_SIZE] = "";
 };
 
@@ -90,6 +90,7 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_PATH_AS_IS, 1L);
     set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
     set(CURLOPT_BUFFERSIZE, 128L << 10);
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // what a proxy says is not the server's answer
     set(CURLOPT_HEADERFUNCTION, takeLine);
     set(CURLOPT_HEADERDATA, this);
     set(CURLOPT_WRITEFUNCTION, takeBytes);
@@ -150,20 +151,31 @@ static void addAuthority(const std::string& pem, X509_STORE* store) {
     if (certificate) X509_STORE_add_cert(store, certificate.get());
 }
 
+/// The library's own check, after a look at what the server shows.
+static int checkCertificate(X509_STORE_CTX* context, void* shown) {
+    uint8_t* bytes = nullptr;
+    const int length = i2d_X509(X509_STORE_CTX_get0_cert(context), &bytes);
+    if (length > 0) static_cast<std::string*>(shown)->assign(reinterpret_cast<char*>(bytes), size_t(length));
+    OPENSSL_free(bytes);
+    return X509_verify_cert(context);
+}
+
+/// For as long as the connection: it outlives the exchange that opened it, and its server may show a certificate again at any time.
+static void keepWithConnection(const std::shared_ptr<std::string>& shown, SSL_CTX* context) {
+    const auto release = [](void*, void* kept, CRYPTO_EX_DATA*, int, long, void*) {
+        delete static_cast<std::shared_ptr<std::string>*>(kept);
+    };
+    static const int place = SSL_CTX_get_ex_new_index(0, nullptr, nullptr, nullptr, release);
+    SSL_CTX_set_ex_data(context, place, new std::shared_ptr(shown));
+}
+
 CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* context, void* self) {
     for (const std::string& pem : NetworkSettings::current().trustedAuthorities())
         addAuthority(pem, SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(context)));
-    SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), checkCertificate, self);
+    const auto& shown = static_cast<CurlExchange*>(self)->certificate_;
+    keepWithConnection(shown, static_cast<SSL_CTX*>(context));
+    SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), checkCertificate, shown.get());
     return CURLE_OK;
-}
-
-/// The library's own check, after a look at what the server shows.
-int CurlTransport::CurlExchange::checkCertificate(X509_STORE_CTX* context, void* self) {
-    uint8_t* bytes = nullptr;
-    const int length = i2d_X509(X509_STORE_CTX_get0_cert(context), &bytes);
-    if (length > 0) static_cast<CurlExchange*>(self)->certificate_.assign(reinterpret_cast<char*>(bytes), size_t(length));
-    OPENSSL_free(bytes);
-    return X509_verify_cert(context);
 }
 
 size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, void* self) {
@@ -183,9 +195,6 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
 }
 
 void CurlTransport::CurlExchange::headIsComplete() {
-    long connects = 0;  // the answer of a proxy to CONNECT is a head, too
-    curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &connects);
-    if (connects == head_.status && connects != 0 && connects / 100 == 2 && !headIsTold_ && head_.fields.empty()) return;
     if (std::exchange(headIsTold_, true)) return;
     if (auto listener = listener_.lock()) listener->exchangeGotHead(std::move(head_));
 }
@@ -248,14 +257,28 @@ void CurlTransport::CurlExchange::cancel() {
     });
 }
 
+/// A proxy that wants a password before it opens a tunnel. Nothing else of its answer is passed on.
+void CurlTransport::CurlExchange::tellOfProxysChallenge() {
+    constexpr int proxyWantsPassword = 407;
+    long status = 0, methods = 0;
+    curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &status);
+    curl_easy_getinfo(handle_, CURLINFO_PROXYAUTH_AVAIL, &methods);
+    if (status != proxyWantsPassword) return;
+    head_ = {proxyWantsPassword, "HTTP/1.1", {{"Proxy-Authenticate", methods & CURLAUTH_DIGEST ? "Digest " : "Basic"}}};
+    headIsComplete();
+}
+
 void CurlTransport::CurlExchange::ended(CURLcode code) {
-    if (code == CURLE_OK) headIsComplete();
+    if (code == CURLE_OK)
+        headIsComplete();
+    else
+        tellOfProxysChallenge();
     const NSError error = code == CURLE_OK ? NSError() : errorOf(code);
-    const bool isUntrusted = code == CURLE_PEER_FAILED_VERIFICATION && !request_.accepted && !certificate_.empty();
+    const bool isUntrusted = code == CURLE_PEER_FAILED_VERIFICATION && !request_.accepted && !certificate_->empty();
     handle_ = nullptr;
     if (body_) body_->close();
     if (auto listener = listener_.lock())
-        listener->exchangeEnded(error, isUntrusted ? make<SecTrust>(Data(certificate_), kSecTrustResultRecoverableTrustFailure) : nullptr);
+        listener->exchangeEnded(error, isUntrusted ? make<SecTrust>(Data(*certificate_), kSecTrustResultRecoverableTrustFailure) : nullptr);
 }
 
 NSError CurlTransport::CurlExchange::errorOf(CURLcode code) {

@@ -35,6 +35,7 @@ private:
     };
     void add(Event event);
     void hearNext();
+    void goOn();
     void deliverNext() {
         deliver_([self = strong(this)] { self->hearNext(); });
     }

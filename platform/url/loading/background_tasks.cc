@@ -2,7 +2,7 @@
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/system/security.h"
-#include "platform/url/load.h"
+#include "platform/url/loading/load.h"
 #include "platform/url/sealed.h"
 
 // The tasks of background sessions, written down so that the next program can go on with them. Requests hold logins, so

@@ -1,0 +1,34 @@
+#pragma once
+#include "platform/url/url_protocol.h"
+
+namespace dulm {
+
+/// One protocol object at work for a load. The object lives on a thread with a run loop, where connections of its own can reach it; the
+/// load hears of it on the loading queue, where this lives. Once it has redirected, ended or been cancelled, nobody listens to it any more.
+class ProtocolRun : public NSObject, public NSURLProtocolClient {
+public:
+    ProtocolRun(const NSURLProtocolClass& protocolClass, const std::shared_ptr<NSURLRequest>& request,
+                std::weak_ptr<NSURLProtocolClient> load)
+        : makeProtocol_([make = protocolClass.make, request](auto client) { return make(request, client); }), load_(std::move(load)) {}
+
+    void start();  // again after a stop
+    void stop();
+    void cancel();
+
+private:
+    void wasRedirectedToRequest(const std::shared_ptr<NSURLRequest>& request, const std::shared_ptr<NSHTTPURLResponse>& response) override;
+    void didReceiveResponse(const std::shared_ptr<NSURLResponse>& response) override;
+    void didLoadData(const Data& data) override;
+    void didFinishLoading() override;
+    void didFailWithError(const NSError& error) override;
+
+    enum Word { NotTheLast, TheLast };
+    void pass(Word word, std::function<void(NSURLProtocolClient&)> call);
+
+    const std::function<std::shared_ptr<NSURLProtocol>(std::weak_ptr<NSURLProtocolClient>)> makeProtocol_;
+    std::weak_ptr<NSURLProtocolClient> load_;
+    bool isStarted_ = false;
+    std::shared_ptr<NSURLProtocol> protocol_;  // its thread's
+};
+
+}  // namespace dulm

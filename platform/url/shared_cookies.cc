@@ -1,0 +1,75 @@
+// The jar of all who have none of their own. Its lasting cookies outlive the program, sealed: many of them are logins.
+
+#include "platform/storage/file_manager.h"
+#include "platform/storage/property_list.h"
+#include "platform/url/cookie.h"
+#include "platform/url/sealed.h"
+
+namespace dulm {
+namespace {
+
+class SharedCookieStorage : public NSHTTPCookieStorage {
+public:
+    void setCookie(const NSHTTPCookie& cookie) override {
+        NSHTTPCookieStorage::setCookie(cookie);
+        saveSoon();
+    }
+    void deleteCookie(const NSHTTPCookie& cookie) override {
+        NSHTTPCookieStorage::deleteCookie(cookie);
+        saveSoon();
+    }
+
+protected:
+    void didMake() override {
+        const auto sealed = NSFileManager::defaultManager().read(path_);
+        const auto list = sealed ? unsealedForThisPhone(*sealed) : std::nullopt;
+        const Value notes = list ? valueFromPropertyList(*list).valueOr({}) : Value();
+        if (!notes.getIf<Array>()) return;
+        for (const Value& note : saved_ = *notes.getIf<Array>())
+            if (const auto cookie = note.getIf<Dictionary>() ? NSHTTPCookie::fromProperties(*note.getIf<Dictionary>()) : std::nullopt)
+                NSHTTPCookieStorage::setCookie(*cookie);
+    }
+
+private:
+    void saveSoon() {
+        if (!saveIsComing_.exchange(true)) queue_->async(weakly(this, [this] { save(); }));
+    }
+
+    Array notesOfLastingCookies() {
+        Array notes;
+        for (const NSHTTPCookie& cookie : cookies()) {
+            if (!cookie.expiresDate() || cookie.hasExpired()) continue;
+            Dictionary properties = cookie.properties();
+            properties.erase(NSHTTPCookieMaximumAge);  // it would begin anew with every launch
+            properties[NSHTTPCookieExpires] = *cookie.expiresDate();
+            notes.push_back(std::move(properties));
+        }
+        return notes;
+    }
+
+    void save() {
+        saveIsComing_ = false;
+        Array notes = notesOfLastingCookies();
+        if (notes == saved_) return;
+        auto& files = NSFileManager::defaultManager();
+        const auto list = propertyListFromValue(notes);
+        const auto sealed = list ? sealedForThisPhone(*list) : std::nullopt;
+        if (sealed && files.makeFolder(parentOfPath(path_)) && files.write(*sealed, path_)) {
+            saved_ = std::move(notes);
+            return;
+        }
+        (void)files.remove(path_);  // rather none than those of somebody who has signed out
+        saved_.clear();
+    }
+
+    const std::string path_ = pathAppending(NSFileManager::defaultManager().libraryFolder(), "Cookies/Cookies");
+    const QueueRef queue_ = Queue::serial("cookies");
+    std::atomic<bool> saveIsComing_ = false;
+    Array saved_;  // the queue's
+};
+
+}  // namespace
+
+std::shared_ptr<NSHTTPCookieStorage> NSHTTPCookieStorage::sharedHTTPCookieStorage() { return strong(&shared<SharedCookieStorage>()); }
+
+}  // namespace dulm
