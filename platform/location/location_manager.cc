@@ -22,7 +22,7 @@ bool CLLocationManager::isMonitoringAvailableForClass(Class regionClass) {
     return regionClass.isKindOf(typeid(CLCircularRegion)) && locationCapabilities().circularRegions;
 }
 
-CLLocationManager::CLLocationManager() : service_(strong(&LocationService::current())), thread_(strong(&Thread::current())) {}
+CLLocationManager::CLLocationManager() : service_(strong(&LocationService::current())), loop_(RunLoop::current().queue()) {}
 
 void CLLocationManager::didMake() {
     std::lock_guard guard(service_->lock_);
@@ -42,7 +42,7 @@ CLLocationManager::Activities CLLocationManager::activities() const {
 // Telling
 
 void CLLocationManager::tell(std::function<void(CLLocationManagerDelegate&, CLLocationManager&)> call) {
-    thread_->loop().perform(weakly(this, [this, call = std::move(call)] {
+    loop_->async(weakly(this, [this, call = std::move(call)] {
         if (const auto listener = delegate.get().lock()) call(*listener, *this);
     }));
 }
@@ -164,7 +164,7 @@ void CLLocationManager::allowDeferredLocationUpdatesUntilTraveled(double meters,
         std::lock_guard inner(service_->lock_);
         finishDeferral({});
     };
-    deferral_ = Deferral{meters, thread_->loop().after(durationFromSeconds(timeout), weakly(this, expire))};
+    deferral_ = Deferral{meters, loop_->after(durationFromSeconds(timeout), weakly(this, expire))};
 }
 
 void CLLocationManager::disallowDeferredLocationUpdates() {
@@ -213,7 +213,7 @@ void CLLocationManager::startRangingBeaconsInRegion(const std::shared_ptr<CLBeac
     std::lock_guard guard(service_->lock_);
     service_->askFor(kCLAuthorizationStatusAuthorizedAlways);
     ranged_[region->identifier] = region;
-    if (!ranging_) ranging_ = thread_->loop().after(rangingInterval, weakly(this, [this] { range(); }), rangingInterval);
+    if (!ranging_) ranging_ = loop_->after(rangingInterval, weakly(this, [this] { range(); }), rangingInterval);
 }
 
 void CLLocationManager::stopRangingBeaconsInRegion(const std::shared_ptr<CLBeaconRegion>& region) {

@@ -136,7 +136,7 @@ private:
     void range();
 
     const std::shared_ptr<LocationService> service_;  // its lock guards what follows
-    const std::shared_ptr<Thread> thread_;
+    const QueueRef loop_;                             // of the thread that made it
     bool updating_ = false, monitorsSignificantChanges_ = false, monitorsVisits_ = false;
     std::shared_ptr<CLLocation> lastUpdate_, lastSignificantChange_;
     std::optional<Deferral> deferral_;

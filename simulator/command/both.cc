@@ -190,6 +190,7 @@ int runBoth(const Options& options, bool showLog) {
         poll(ready.data(), ready.size(), 500);
         if (interrupted && !ending) end();
         for (Part* part : {&phone, &watch, &services}) part->readWhatIsThere();
+        if (options.once && phone.status.value_or(0) != 0 && !ending) end();  // the watch would wait for it in vain
         char key = 0;
         if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
         for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
