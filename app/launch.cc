@@ -1,6 +1,7 @@
 #include "app/launch.h"
 
 #include "accounts/accounts_module.h"
+#include "analytics/gateway/analytics.h"
 #include "app/accounts.h"
 #include "app/application_module.h"
 #include "fetcher/config_fetch.h"
@@ -50,6 +51,7 @@ void launchApplication() {
     UIApplication::sharedApplication().finishLaunching();
     startFetching();
     startAccounts();
+    JEUAnalytics::sharedAnalytics().openContainer();
     mainQueue()->after(configUpdatesAfterLaunch, startConfigUpdates);
     BXRWearableService::sharedInstance().initializeIfNecessary();
 }

@@ -19,7 +19,8 @@ struct Stop {
 
 /// In the order of the visit.
 constexpr Stop stops[] = {
-    {"pairing", pairing}, {"web services", webServices}, {"signing in", signingIn}, {"pictures", pictures}, {"location", location},
+    {"pairing", pairing},   {"web services", webServices}, {"signing in", signingIn},
+    {"pictures", pictures}, {"location", location},        {"tag manager", tagManager},
 };
 
 bool waitUntil(const std::function<bool()>& holds) {
