@@ -82,6 +82,7 @@ void SSOIdentityPrivate::issueToken(const Dictionary& fields, const std::shared_
     const auto fetcher = fetcherPostingForm(format("https://%@/oauth2/v2/IssueToken", BVKOAuth2SignInInternal::userInfoHost()), fields);
     fetcher->setAuthorizer(authorizer);
     fetcher->setComment(comment);
+    fetcher->setProperty(true, kBVKSessionFetcherResponseIsSecretKey);
     fetchJSON(fetcher, std::move(callback));
 }
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "fetcher/session/session_fetcher_log.h"
 #include "platform/base/encoding.h"
 #include "platform/system/device.h"
 #include "sso/error.h"
@@ -141,6 +142,33 @@ TEST_F(SignInService, TakesFromTheBrowserOnlyWhatItWaitsFor) {
         run();
         EXPECT_EQ(abandoned.code(), -212);
         EXPECT_EQ(heard.code(), code);
+    }
+}
+
+TEST_F(SignInService, TheRecordOfFetchesHoldsNoTokenOrCode) {
+    auto& record = shared<BVKSessionFetcherLog>();
+    record.setLoggingEnabled(true);
+    signIn(secondUser());
+    useExternalBrowser();
+    const auto ada = signIn();
+    run(2h);
+    authorize(ada);
+    service->requestAuthorizationCodeWithIdentity(ada, {"s"}, "server", "", {}, Heard<SSOAuthorizationCode>());
+    service->requestServiceTokenWithIdentity(ada, "mail", Heard<std::string>());
+    service->requestTokenAuthURLForIdentity(ada, NSURL::fromString("https://a.test/"), "", "", Heard<NSURL>());
+    run();
+    forget(ada);
+    run();
+
+    std::string all;
+    for (auto& name : *NSFileManager::defaultManager().list(record.logDirectoryForCurrentRun()))
+        all += NSFileManager::defaultManager().read(pathAppending(record.logDirectoryForCurrentRun(), name)).valueOr({}).string();
+    EXPECT_THAT(all, HasSubstr("OAuthLogin"));
+    const std::string verifier = services::parametersFrom(requestsFor("/oauth2/v4/token").at(0).body).at("code_verifier");
+    // The simulated services' tokens and codes all begin with their kind and "/Wy".
+    for (const std::string& secret : {std::string("/Wy"), std::string("%2FWy"), verifier, service->configuration->libraryClientSecret()}) {
+        const size_t found = all.find(secret);
+        EXPECT_EQ(found, std::string::npos) << all.substr(found - std::min<size_t>(found, 100), 120);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "accounts/oauth2/sign_in_internal.h"
 
 #include "accounts/oauth2/form.h"
+#include "fetcher/session/secrets.h"
 #include "foundation/config/hosts.h"
 #include "platform/base/property.h"
 #include "platform/system/bundle.h"
@@ -68,6 +69,7 @@ static void fetchText(const std::string& url, const Internal::Authorizer& author
     const auto fetcher = BVKSessionFetcher::fetcherWithURLString(url);
     fetcher->setAuthorizer(authorizer);
     fetcher->setComment(comment);
+    fetcher->setProperty(true, kBVKSessionFetcherResponseIsSecretKey);
     fetcher->beginFetchWithCompletionHandler([completion](auto& data, auto& error) {
         if (error) return completion(errorWithoutSecrets(error));
         completion(textFromUtf8(data.value_or(Data()).view()).value_or(""));

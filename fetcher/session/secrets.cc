@@ -15,9 +15,9 @@ static bool isOneOf(std::string_view name, const std::string_view (&names)[N]) {
 }
 
 static bool isSecretName(std::string_view spelled, bool inAddress) {
-    static constexpr std::string_view parts[]{"token",      "secret",     "passw",     "passphrase", "pwd",    "authorization",
-                                              "credential", "cookie",     "assertion", "signature",  "apikey", "api_key",
-                                              "api-key",    "session_id", "sessionid", "upload_id"};
+    static constexpr std::string_view parts[]{"token",      "secret",     "passw",     "passphrase", "pwd",     "authorization",
+                                              "credential", "cookie",     "assertion", "signature",  "apikey",  "api_key",
+                                              "api-key",    "session_id", "sessionid", "upload_id",  "verifier"};
     static constexpr std::string_view names[]{"auth", "sid", "lsid", "hsid", "ssid", "otp"};
     static constexpr std::string_view namesInAddresses[]{"code", "key", "sig", "pin"};
     const std::string name = lowercaseAscii(spelled);

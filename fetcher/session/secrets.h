@@ -5,6 +5,9 @@ namespace dulm {
 
 // For the records of fetches: what somebody could log in with becomes "_snip_", wherever it stands.
 
+/// A fetcher's property: true where the answer may be a secret that no name gives away. Then none of it is recorded.
+inline constexpr const char* kBVKSessionFetcherResponseIsSecretKey = "responseIsSecret";
+
 /// In addresses, forms, headers, XML and plain text, by the names of the values.
 std::string withoutSecrets(std::string_view text);
 /// In what a JSON text holds, at any depth.

@@ -1,6 +1,7 @@
 #include "fetcher/session/session_fetcher_log.h"
 
 #include "fetcher/mime/read_monitor_input_stream.h"
+#include "fetcher/session/secrets.h"
 #include "platform/storage/file_manager.h"
 
 namespace dulm {
@@ -88,6 +89,7 @@ void BVKSessionFetcherLog::logFetchWithError(BVKSessionFetcher& fetcher, const N
     const NSURL destination = fetcher.destinationFileURL();
     uint64_t ignored = 0;
     if (!record.responseData && destination) record.responseData = shortFile(destination, longestResponseFile, ignored);
+    if (fetcher.propertyForKey(kBVKSessionFetcherResponseIsSecretKey).boolean()) record.responseData.reset();
     record.responseBodyWords = format("<<%lld bytes>>", record.responseLength);
     if (destination) record.responseBodyWords += format("  to file %@", destination.path());
     if (record.response && record.responseLength > 0) fetcher.setLogResponseBody("");

@@ -20,6 +20,7 @@ Value reportOf(const std::string& service);
 Seen pairing();
 Seen webServices();
 Seen signingIn();
+Seen calendar();
 Seen tagManager();
 Seen pictures();
 Seen location();
