@@ -6,6 +6,7 @@
 
 #include "platform/base/value.h"
 #include "platform/dispatch/process.h"
+#include "platform/graphics/geometry.h"
 
 namespace dulm {
 
@@ -38,6 +39,21 @@ public:
     virtual uint64_t accessibilityTraits() const { return traits_; }
     virtual void setAccessibilityTraits(uint64_t traits) { traits_ = traits; }
 
+    virtual CGRect accessibilityFrame() const { return frame_; }  // on the screen; a view's own place unless it is given one
+    void setAccessibilityFrame(const CGRect& frame) { frame_ = frame; }
+
+    // What is read inside it, in this order. Without a list: a view's subviews. A class answers either the list or the two questions.
+    using Element = std::shared_ptr<UIAccessibility>;
+    using Elements = std::vector<Element>;
+    virtual std::optional<Elements> accessibilityElements() const { return elements_; }
+    void setAccessibilityElements(std::optional<Elements> elements) { elements_ = std::move(elements); }
+    virtual size_t accessibilityElementCount() const;
+    virtual Element accessibilityElementAtIndex(size_t index) const;  // null beyond the end
+    virtual std::optional<size_t> indexOfAccessibilityElement(const UIAccessibility* element) const;
+
+    /// The user scrubs with two fingers to get out of where they are. False: the next responder is asked.
+    virtual bool accessibilityPerformEscape() { return false; }
+
     bool accessibilityElementsHidden = false;  // nothing inside is told
     bool accessibilityViewIsModal = false;     // nothing beside it is told
 
@@ -45,6 +61,14 @@ private:
     bool isElement_ = false;
     std::optional<std::string> label_, value_, hint_, identifier_;
     uint64_t traits_ = UIAccessibilityTraitNone;
+    CGRect frame_;
+    std::optional<Elements> elements_;
+};
+
+/// Something to be read that isn't a view of its own, such as a link in a text.
+class UIAccessibilityElement : public NSObject, public UIAccessibility {
+public:
+    UIAccessibilityElement() { setIsAccessibilityElement(true); }
 };
 
 enum UIAccessibilityNotification {
@@ -63,6 +87,9 @@ public:
     };
     bool isRunning = false;
     std::vector<Event> events;
+
+    UIAccessibility::Elements elements() const;  // all that it would read, in that order. Main thread, like the next
+    bool performEscape() const;                  // from the first of them up; false when nobody has a way out
 };
 
 inline bool UIAccessibilityIsVoiceOverRunning() { return UIScreenReader::current().isRunning; }

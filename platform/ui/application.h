@@ -12,6 +12,10 @@ inline const std::vector<std::shared_ptr<UIWindow>>& windows(const UIApplication
 inline CGRect statusBarFrame(const UIApplication&) { return UIScreen::mainScreen().statusBarFrame(); }
 inline UIInterfaceOrientation statusBarOrientation(const UIApplication&) { return UIScreen::mainScreen().orientation(); }
 inline bool isStatusBarHidden(const UIApplication&) { return UIScreen::mainScreen().isStatusBarHidden(); }
+inline void setStatusBarHidden(UIApplication&, bool hidden) { UIScreen::mainScreen().setStatusBarHidden(hidden); }
+inline UIStatusBarStyle statusBarStyle(const UIApplication&) { return UIScreen::mainScreen().statusBarStyle(); }
+inline void setStatusBarStyle(UIApplication&, UIStatusBarStyle style) { UIScreen::mainScreen().setStatusBarStyle(style); }
+inline double statusBarOrientationAnimationDuration(const UIApplication&) { return UIScreen::rotationDuration; }
 
 enum UIUserInterfaceLayoutDirection { UIUserInterfaceLayoutDirectionLeftToRight, UIUserInterfaceLayoutDirectionRightToLeft };
 inline UIUserInterfaceLayoutDirection userInterfaceLayoutDirection(const UIApplication&) {

@@ -4,31 +4,7 @@
 
 namespace dulm {
 
-enum UIControlEvents : unsigned {
-    UIControlEventTouchDown = 1,
-    UIControlEventTouchDownRepeat = 2,
-    UIControlEventTouchDragInside = 4,
-    UIControlEventTouchDragOutside = 8,
-    UIControlEventTouchDragEnter = 16,
-    UIControlEventTouchDragExit = 32,
-    UIControlEventTouchUpInside = 64,
-    UIControlEventTouchUpOutside = 128,
-    UIControlEventTouchCancel = 256,
-    UIControlEventValueChanged = 4096,
-    UIControlEventEditingDidBegin = 1 << 16,
-    UIControlEventEditingChanged = 1 << 17,
-    UIControlEventEditingDidEnd = 1 << 18,
-    UIControlEventEditingDidEndOnExit = 1 << 19,
-    UIControlEventAllTouchEvents = 0xfff,
-    UIControlEventAllEvents = 0xffffffff
-};
 
-enum UIControlState : unsigned {
-    UIControlStateNormal = 0,
-    UIControlStateHighlighted = 1,
-    UIControlStateDisabled = 2,
-    UIControlStateSelected = 4
-};
 
 enum UIControlContentVerticalAlignment {
     UIControlContentVerticalAlignmentCenter,

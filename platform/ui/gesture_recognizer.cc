@@ -4,7 +4,7 @@
 
 namespace dulm {
 
-constexpr double tapMayMove = 10, panBeginsAfter = 10, secondTapWithin = 0.35;
+constexpr double tapMayMove = 10, panBeginsAfter = 10, secondTapWithin = 0.35, edgePanBeginsWithin = 20;
 
 static double distance(CGPoint a, CGPoint b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
@@ -30,6 +30,8 @@ void UIGestureRecognizer::cancel() {
     if (isActive()) {
         state_ = UIGestureRecognizerStateCancelled;
         tellTargets();
+    } else if (isUndecided()) {
+        setState(UIGestureRecognizerStateFailed);
     }
     for (auto& touch : touches_) std::erase(touch->recognizers_, alive);
     touches_.clear();
@@ -100,10 +102,7 @@ void UIGestureRecognizer::settle(UIGestureRecognizerState before) {
     if (recognises) {
         if (!mayBegin()) {
             state_ = UIGestureRecognizerStateFailed;
-        } else if (std::any_of(waitsFor_.begin(), waitsFor_.end(), [](auto& weak) {
-                       const auto other = weak.lock();
-                       return other && other->isEnabled() && other->isUndecided();
-                   })) {
+        } else if (mustWait()) {
             heldBack_ = std::exchange(state_, UIGestureRecognizerStatePossible);
             return;
         } else {
@@ -132,6 +131,22 @@ bool UIGestureRecognizer::mayBegin() {
     });
 }
 
+bool UIGestureRecognizer::mustWait() {
+    const auto mayStillCome = [](const auto& other) { return other && other->isEnabled() && other->isUndecided(); };
+    bool waits = std::any_of(waitsFor_.begin(), waitsFor_.end(), [&](auto& other) { return mayStillCome(other.lock()); });
+    const auto mine = delegate.lock();
+    for (auto& touch : UITouches(touches_))
+        for (auto& other : std::vector(touch->recognizers_)) {
+            if (other.get() == this || !mayStillCome(other)) continue;
+            const auto theirs = other->delegate.lock();
+            const bool comesFirst = (mine && mine->gestureRecognizerShouldRequireFailureOf(*this, *other)) ||
+                                    (theirs && theirs->gestureRecognizerShouldBeRequiredToFailBy(*other, *this));
+            if (comesFirst) other->waitingThisTime_.push_back(weak(this));
+            waits = waits || comesFirst;
+        }
+    return waits;
+}
+
 bool UIGestureRecognizer::goesWith(UIGestureRecognizer& other) {
     const auto mine = delegate.lock(), theirs = other.delegate.lock();
     return (mine && mine->gestureRecognizerShouldRecognizeSimultaneouslyWith(*this, other)) ||
@@ -151,7 +166,9 @@ void UIGestureRecognizer::stopOthers() {
 
 /// Those who waited for this one to fail may be recognised now, or must fail.
 void UIGestureRecognizer::letOthersGo() {
-    for (auto& weak : waiting_) {
+    auto waiting = std::exchange(waitingThisTime_, {});
+    waiting.insert(waiting.end(), waiting_.begin(), waiting_.end());
+    for (auto& weak : waiting) {
         const auto other = weak.lock();
         if (!other || !other->heldBack_) continue;
         const auto held = *std::exchange(other->heldBack_, std::nullopt);
@@ -269,6 +286,29 @@ CGPoint UIPanGestureRecognizer::velocityInView(const UIView* view) const {
     if (!view) return velocity_;
     const CGPoint from = view->convertPointFromView({0, 0}, nullptr), to = view->convertPointFromView(velocity_, nullptr);
     return {to.x - from.x, to.y - from.y};
+}
+
+void UIScreenEdgePanGestureRecognizer::touchesBegan(const UITouches& began, const UIEvent& event) {
+    UIPanGestureRecognizer::touchesBegan(began, event);
+    if (state() != UIGestureRecognizerStatePossible || !view()) return;
+    const CGRect inner = view()->bounds().insetBy({edgePanBeginsWithin, edgePanBeginsWithin, edgePanBeginsWithin, edgePanBeginsWithin});
+    const CGPoint at = locationInView(view().get());
+    const unsigned near = (at.y < inner.y) * UIRectEdgeTop | (at.x < inner.x) * UIRectEdgeLeft | (at.y > inner.maxY()) * UIRectEdgeBottom |
+                          (at.x > inner.maxX()) * UIRectEdgeRight;
+    edgesTouched_ = edges & near;
+    if (!edgesTouched_) setState(UIGestureRecognizerStateFailed);
+}
+
+static UIRectEdge edgeLeftBehind(CGPoint way) {
+    if (std::abs(way.x) >= std::abs(way.y)) return way.x > 0 ? UIRectEdgeLeft : UIRectEdgeRight;
+    return way.y > 0 ? UIRectEdgeTop : UIRectEdgeBottom;
+}
+
+void UIScreenEdgePanGestureRecognizer::touchesMoved(const UITouches& moved, const UIEvent& event) {
+    const CGPoint way = translationInView(view().get());
+    const bool isDecided = state() == UIGestureRecognizerStatePossible && distance(way, {}) >= panBeginsAfter;
+    if (isDecided && !(edgesTouched_ & edgeLeftBehind(way))) return setState(UIGestureRecognizerStateFailed);
+    UIPanGestureRecognizer::touchesMoved(moved, event);
 }
 
 }  // namespace dulm

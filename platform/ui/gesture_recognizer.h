@@ -4,15 +4,6 @@
 
 namespace dulm {
 
-enum UIGestureRecognizerState {
-    UIGestureRecognizerStatePossible,
-    UIGestureRecognizerStateBegan,
-    UIGestureRecognizerStateChanged,
-    UIGestureRecognizerStateEnded,
-    UIGestureRecognizerStateRecognized = UIGestureRecognizerStateEnded,
-    UIGestureRecognizerStateCancelled,
-    UIGestureRecognizerStateFailed
-};
 
 class UIGestureRecognizerDelegate {
 public:
@@ -20,6 +11,9 @@ public:
     virtual bool gestureRecognizerShouldBegin(UIGestureRecognizer&) { return true; }
     virtual bool gestureRecognizerShouldReceiveTouch(UIGestureRecognizer&, const UITouch&) { return true; }
     virtual bool gestureRecognizerShouldRecognizeSimultaneouslyWith(UIGestureRecognizer&, UIGestureRecognizer& /*other*/) { return false; }
+    // Which of two that follow the same finger must fail before the other may begin; asked each time.
+    virtual bool gestureRecognizerShouldRequireFailureOf(UIGestureRecognizer&, UIGestureRecognizer& /*other*/) { return false; }
+    virtual bool gestureRecognizerShouldBeRequiredToFailBy(UIGestureRecognizer&, UIGestureRecognizer& /*other*/) { return false; }
 };
 
 /// Follows the touches in a view and says when they make up a certain movement. A subclass gets the touches and sets the
@@ -64,6 +58,7 @@ private:
     void receive(const UITouches& touches, const UIEvent& event);
     void settle(UIGestureRecognizerState before);
     bool mayBegin();
+    bool mustWait();
     bool goesWith(UIGestureRecognizer& other);
     void stopOthers();
     void letOthersGo();
@@ -74,6 +69,7 @@ private:
     UIView* view_ = nullptr;  // owns the recogniser; taken back when it goes
     std::vector<UIAction> targets_;
     std::vector<std::weak_ptr<UIGestureRecognizer>> waitsFor_, waiting_;  // which must fail first, and for whom this one must
+    std::vector<std::weak_ptr<UIGestureRecognizer>> waitingThisTime_;  // because a delegate says so
     std::optional<UIGestureRecognizerState> heldBack_;                    // recognised, while another may still be
     UIGestureRecognizerState state_ = UIGestureRecognizerStatePossible;
     bool receiving_ = false, changed_ = false;
@@ -134,6 +130,19 @@ private:
     CGPoint start_, velocity_;
     CGPoint last_;
     double lastTime_ = 0;
+};
+
+/// A finger that comes in from an edge of the view.
+class UIScreenEdgePanGestureRecognizer : public UIPanGestureRecognizer {
+public:
+    unsigned edges = UIRectEdgeNone;
+
+protected:
+    void touchesBegan(const UITouches& touches, const UIEvent& event) override;
+    void touchesMoved(const UITouches& touches, const UIEvent& event) override;
+
+private:
+    unsigned edgesTouched_ = UIRectEdgeNone;
 };
 
 }  // namespace dulm

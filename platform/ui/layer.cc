@@ -84,9 +84,13 @@ CGAffineTransform CALayer::toOutermost() const {
 CGRect CALayer::frame() const { return rectAround(values_.bounds, toSuperlayer()); }
 
 void CALayer::setFrame(const CGRect& frame) {
-    if (frame.size() != bounds().size()) setBounds({bounds().origin(), frame.size()});
-    const CGPoint anchor = values_.anchorPoint;
-    setPosition({frame.x + anchor.x * frame.width - values_.transform.tx, frame.y + anchor.y * frame.height - values_.transform.ty});
+    const CGAffineTransform t = values_.transform;
+    const bool isUpright = t.b == 0 && t.c == 0 && t.a != 0 && t.d != 0;
+    const CGSize size = isUpright ? CGSize{frame.width / std::abs(t.a), frame.height / std::abs(t.d)} : frame.size();
+    if (size != bounds().size() && frame.size() != this->frame().size()) setBounds({bounds().origin(), size});
+    CGPoint anchor = values_.anchorPoint;
+    if (isUpright) anchor = {t.a < 0 ? 1 - anchor.x : anchor.x, t.d < 0 ? 1 - anchor.y : anchor.y};
+    setPosition({frame.x + anchor.x * frame.width - t.tx, frame.y + anchor.y * frame.height - t.ty});
 }
 
 CGPoint CALayer::convertPointToLayer(CGPoint point, const CALayer* layer) const {
@@ -397,10 +401,8 @@ void CALayer::schedule(const RunningRef& running) {
         const auto alive = std::static_pointer_cast<CALayer>(weak.lock());
         const RunningRef running = weakRunning.lock();
         if (!running) return;
-        if (alive && running->animation->removedOnCompletion) {
-            std::erase(alive->animations_, running);
-            alive->redraw();
-        }
+        if (alive && running->animation->removedOnCompletion) std::erase(alive->animations_, running);
+        if (alive) alive->redraw();
         running->end(true);
     });
 }
@@ -410,6 +412,16 @@ void CALayer::reschedule() {
         if (!running->over) schedule(running);
     for (auto& layer : sublayers_) layer->reschedule();
     if (mask_) mask_->reschedule();
+}
+
+/// Whether it will look different a moment later: not when its animations are over, or its clock stands.
+bool CALayer::isMoving() const {
+    const bool runs = std::any_of(animations_.begin(), animations_.end(), [](auto& running) { return !running->over; });
+    return runs && std::isfinite(convertTimeToLayer(0, nullptr));
+}
+
+bool CALayer::blocksTouches() const {
+    return std::any_of(animations_.begin(), animations_.end(), [](auto& running) { return !running->over && running->animation->blocksTouches; });
 }
 
 void CALayer::removeAnimationForKey(const std::string& key) {

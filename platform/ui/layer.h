@@ -62,7 +62,7 @@ public:
     void removeFromSuperlayer();
     UIView* view() const { return view_; }  // whose layer it is
 
-    // The place. `frame` is the rectangle around it in its superlayer; setting it is meant for layers that are only moved.
+    // The place. `frame` is the rectangle around it in its superlayer; setting it is meant for layers that aren't turned.
     const CGRect& bounds() const { return values_.bounds; }
     virtual void setBounds(const CGRect& bounds);
     CGPoint position() const { return values_.position; }
@@ -133,6 +133,7 @@ public:
     std::shared_ptr<const CAAnimation> animationForKey(const std::string& key) const;
     std::vector<std::string> animationKeys() const;
     bool isAnimating() const { return !animations_.empty(); }
+    bool blocksTouches() const;  // one of its animations does
     /// The layer as it shows at this moment: a copy, without sublayers.
     std::shared_ptr<CALayer> presentationLayer() const;
     CAValue presentedValueForKeyPath(const std::string& keyPath) const;
@@ -161,6 +162,7 @@ public:
     /// Draws the layer and all below it as they show now, its bounds' origin at the context's.
     virtual void renderInContext(CGContext& context);
     std::shared_ptr<UIImage> picture();  // of the same, as fine as the screen
+    bool needsDrawing() const { return changed_ || changedBelow_; }  // it or one below it looks otherwise than on the screen
 
 protected:
     struct Values {
@@ -217,6 +219,7 @@ private:
     RunningRef put(const CAAnimation& animation, const std::string& key);
     void schedule(const RunningRef& running);
     void reschedule();
+    bool isMoving() const;
     CGAffineTransform toSuperlayer() const;
     CGAffineTransform toOutermost() const;
     CGRect ownExtent(const CGAffineTransform& toSheet) const;
@@ -239,6 +242,8 @@ private:
     std::shared_ptr<UIImage> drawing_;  // what the layer has drawn itself
     std::shared_ptr<UIImage> shadow_;   // drawn with this radius
     double radiusOfShadow_ = 0;
+    std::shared_ptr<UIImage> still_;  // of it and all below it, while it slides or fades as a whole
+    CGPoint placeOfStill_;
 
     // What the screen remembers of its last picture
     bool changed_ = true, changedBelow_ = true;

@@ -34,11 +34,15 @@ void CALayer::drawInContext(CGContext& context) {
 void CALayer::redraw() {
     if (isPresentation_) return;
     changed_ = true;
+    still_ = nullptr;
     if (superlayer_) superlayer_->markBelow();
 }
 
 void CALayer::markBelow() {
-    for (CALayer* layer = this; layer && !layer->changedBelow_; layer = layer->superlayer_) layer->changedBelow_ = true;
+    for (CALayer* layer = this; layer && !layer->changedBelow_; layer = layer->superlayer_) {
+        layer->changedBelow_ = true;
+        layer->still_ = nullptr;
+    }
 }
 
 void CALayer::setNeedsDisplay() {
@@ -71,6 +75,8 @@ void LayerPainter::paint(CALayer& layer, const CGAffineTransform& outer) {
     if (shown.masksToBounds() && shown.shadowOpacity() < invisible && rectAround(shown.bounds(), toSheet).intersection(part_).isEmpty())
         return;
 
+    if (copy && paintStill(layer, shown, toSheet)) return;
+
     const auto* shape = dynamic_cast<CAShapeLayer*>(layer.mask_.get());
     const bool clips = shape && shape->path() && shape->fillColor() && shape->fillColor()->alpha() == 1 && !shape->strokeColor() &&
                        !shape->isAnimating() && shape->opacity() == 1 && shape->sublayers().empty();
@@ -92,26 +98,47 @@ void LayerPainter::paint(CALayer& layer, const CGAffineTransform& outer) {
     if (clips) context_.restoreState();
 }
 
+static bool onlySlidesOrFades(const CAAnimation& animation) {
+    const auto* property = dynamic_cast<const CAPropertyAnimation*>(&animation);
+    if (!property) return false;
+    const std::string& key = property->keyPath;
+    return key == "opacity" || key.starts_with("position") || key.starts_with("transform");
+}
+
+/// A screen that slides or fades while nothing in it changes is drawn once, and copied from then on. False when that can't be.
+bool LayerPainter::paintStill(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet) {
+    constexpr double largestArea = 1200 * 1200;
+    const bool keepsItsShape = toSheet.a == 1 && toSheet.b == 0 && toSheet.c == 0 && toSheet.d == 1;
+    if (!keepsItsShape || layer.sublayers_.empty() || layer.changedBelow_ || layer.mask_) return false;
+    for (auto& running : layer.animations_)
+        if (!onlySlidesOrFades(*running->animation)) return false;
+    if (!layer.still_) {
+        const CGRect place = layer.extent(shown, {}).integral();
+        if (place.isEmpty() || place.width * place.height > largestArea) return false;
+        CGContext sheet(place.size(), scale_);
+        LayerPainter(sheet, scale_, {{}, place.size()}).paintInside(layer, shown, CGAffineTransform::translation(-place.x, -place.y));
+        layer.still_ = sheet.image();
+        layer.placeOfStill_ = place.origin();
+        if (!layer.still_) return false;
+    }
+    context_.saveState();
+    context_.setAlpha(shown.opacity());
+    context_.drawImage(*layer.still_, toSheet.apply(layer.placeOfStill_));
+    context_.restoreState();
+    return true;
+}
+
 /// First on a sheet of its own, so that the layer and what lies on it fade as one, or show through a mask.
 void LayerPainter::paintGroup(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet) {
     const CGRect place = layer.extent(shown, toSheet).intersection(part_).integral();
     if (place.isEmpty()) return;
-    const CGAffineTransform toGroup = toSheet.then(CGAffineTransform::translation(-place.x, -place.y));
-    const CGRect all({}, place.size());
-    CGContext group(place.size(), scale_);
-    LayerPainter(group, scale_, all).paintInside(layer, shown, toGroup);
-    if (layer.mask_) {
-        CGContext mask(place.size(), scale_);
-        LayerPainter(mask, scale_, all).paint(*layer.mask_, toGroup);
-        group.setBlendMode(kCGBlendModeDestinationIn);
-        if (const auto image = mask.image()) group.drawImage(*image, all);
-    }
-    const auto image = group.image();
-    if (!image) return;
-    context_.saveState();
-    context_.setAlpha(shown.opacity());
-    context_.drawImage(*image, place);
-    context_.restoreState();
+    LayerPainter inside(context_, scale_, place);
+    context_.drawAsOne(place, shown.opacity(), [&] {
+        inside.paintInside(layer, shown, toSheet);
+        if (!layer.mask_) return;
+        context_.setBlendMode(kCGBlendModeDestinationIn);
+        context_.drawAsOne(place, 1, [&] { inside.paint(*layer.mask_, toSheet); });
+    });
 }
 
 void LayerPainter::paintInside(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet) {
@@ -245,22 +272,26 @@ void LayerDamage::add(CGRect rect) {
 }
 
 CGRect LayerDamage::visit(CALayer& layer, const CGAffineTransform& outer, const CGRect& clip, bool aroundChanged) {
-    const bool isAnimating = !layer.animations_.empty();
+    const bool isAnimating = !layer.animations_.empty(), isMoving = layer.isMoving();
     const CALayer* mask = layer.mask_.get();
-    const bool changed = layer.changed_ || isAnimating || (mask && (mask->changed_ || mask->changedBelow_ || !mask->animations_.empty()));
+    const bool changed = layer.changed_ || isMoving || (mask && mask->needsDrawing());
     if (!aroundChanged && !changed && !layer.changedBelow_) return layer.drawnAt_;
 
     const auto copy = isAnimating ? layer.presentationLayer() : nullptr;
     const CALayer& shown = copy ? *copy : layer;
     CGRect now;
-    bool staysChanged = isAnimating;
+    bool staysChanged = false;  // below it
     if (!shown.isHidden() && shown.opacity() >= invisible) {
         const CGAffineTransform toSheet = shown.toSuperlayer().then(outer);
         const CGRect inside = shown.masksToBounds() ? clip.intersection(rectAround(shown.bounds(), toSheet)) : clip;
         now = shown.ownExtent(toSheet).intersection(clip);
         for (auto& sublayer : layer.sublayers_) {
             now = joined(now, visit(*sublayer, toSheet, inside, aroundChanged || changed));
-            staysChanged = staysChanged || sublayer->changed_ || sublayer->changedBelow_;
+            staysChanged = staysChanged || sublayer->needsDrawing();
+        }
+        if (mask) {
+            visit(*layer.mask_, toSheet, {}, true);
+            staysChanged = staysChanged || mask->needsDrawing();
         }
     }
     if (changed && !aroundChanged) {
@@ -270,9 +301,8 @@ CGRect LayerDamage::visit(CALayer& layer, const CGAffineTransform& outer, const 
     add(layer.uncovered_);
     layer.uncovered_ = {};
     layer.drawnAt_ = now;
-    layer.changed_ = isAnimating;  // it will look different the next time
+    layer.changed_ = isMoving;  // it will look different the next time
     layer.changedBelow_ = staysChanged;
-    if (mask) layer.mask_->changed_ = layer.mask_->changedBelow_ = !mask->animations_.empty();
     return now;
 }
 

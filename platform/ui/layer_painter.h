@@ -11,6 +11,7 @@ public:
     void paintInside(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet);
 
 private:
+    bool paintStill(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet);
     void paintGroup(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet);
     void paintShadow(CALayer& layer, const CALayer& shown, const CGAffineTransform& toSheet);
     void paintSublayers(CALayer& layer, const CGAffineTransform& toSheet);

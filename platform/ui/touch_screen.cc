@@ -2,6 +2,7 @@
 
 #include "platform/ui/gesture_recognizer.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/ui/system_views/keyboard_layer.h"
 
 namespace dulm {
 
@@ -21,7 +22,8 @@ UITouches UITouchScreen::down(const std::vector<CGPoint>& points) {
     const double now = CACurrentMediaTime();
     UITouches all, began;
     for (CGPoint point : points) {
-        const auto window = windowAt(point);
+        const bool isSpent = !ignoring_.expired() || UIScreen::mainScreen().keyboardLayer().press(point);
+        const auto window = isSpent ? nullptr : windowAt(point);
         all.push_back(window ? make<UITouch>(window, window->layer()->convertPointFromLayer(point, nullptr)) : nullptr);
         if (!window) continue;
         const bool again =
@@ -34,6 +36,12 @@ UITouches UITouchScreen::down(const std::vector<CGPoint>& points) {
     touches_.insert(touches_.end(), began.begin(), began.end());
     if (!began.empty()) send(began);
     return all;
+}
+
+std::shared_ptr<NSObject> UITouchScreen::ignoreNewTouches() {
+    const auto held = ignoring_.expired() ? make<NSObject>() : ignoring_.lock();
+    ignoring_ = held;
+    return held;
 }
 
 void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {
@@ -83,6 +91,8 @@ void UITouchScreen::deliver(const UIEvent& event) {
 void UITouchScreen::findView(UITouch& touch, const UIEvent& event) {
     const auto view = touch.window_->hitTest(touch.location_, &event);
     if (!view) return;
+    for (auto above = view; above; above = above->superview())
+        if (above->layer()->blocksTouches()) return;
     for (auto& other : event.allTouches) {  // a view may want to be touched alone
         const auto& touched = other->view_;
         if (touched && touched != view && (touched->exclusiveTouch || view->exclusiveTouch)) return;

@@ -9,13 +9,16 @@ class UITouchScreen : public NSObject {
 public:
     static UITouchScreen& current() { return shared<UITouchScreen>(); }
 
-    /// Fingers that come down in one moment. Null for one that meets no window.
+    /// Fingers that come down in one moment. Null for one that meets no window, or the keyboard.
     UITouches down(const std::vector<CGPoint>& points);
     std::shared_ptr<UITouch> down(CGPoint point) { return down(std::vector{point}).front(); }
     void move(const std::shared_ptr<UITouch>& touch, CGPoint to);
     void up(const std::shared_ptr<UITouch>& touch) { end(touch, UITouchPhaseEnded); }
     void cancel(const std::shared_ptr<UITouch>& touch) { end(touch, UITouchPhaseCancelled); }
     const UITouches& touches() const { return touches_; }  // that are on the screen
+
+    /// Fingers that come down count for nothing as long as somebody holds what this gives.
+    [[nodiscard]] std::shared_ptr<NSObject> ignoreNewTouches();
 
     // For windows and recognisers
     void deliver(const UIEvent& event);
@@ -31,6 +34,7 @@ private:
     void tellViews(const UIEvent& event);
 
     UITouches touches_;
+    std::weak_ptr<NSObject> ignoring_;
     CGPoint lastTap_;
     double lastTapTime_ = -1;
     size_t taps_ = 0;

@@ -204,12 +204,17 @@ static void share(double gain, double& before, double& length, bool beforeGives,
 void UIView::resize(CGSize was, CGSize is) {
     if (autoresizingMask == UIViewAutoresizingNone || !translatesAutoresizingMaskIntoConstraints()) return;
     auto may = [&](unsigned part) { return (autoresizingMask & part) != 0; };
-    CGRect place = frame();
+    // As it would stand without its transform, which is for show only.
+    const bool isPlain = transform() == CGAffineTransform();
+    const CGPoint anchor = layer_->anchorPoint();
+    CGRect place = isPlain ? frame() : CGRect({center().x - anchor.x * bounds().width, center().y - anchor.y * bounds().height}, bounds().size());
     share(is.width - was.width, place.x, place.width, may(UIViewAutoresizingFlexibleLeftMargin), may(UIViewAutoresizingFlexibleWidth),
           may(UIViewAutoresizingFlexibleRightMargin), was.width);
     share(is.height - was.height, place.y, place.height, may(UIViewAutoresizingFlexibleTopMargin), may(UIViewAutoresizingFlexibleHeight),
           may(UIViewAutoresizingFlexibleBottomMargin), was.height);
-    setFrame(place);
+    if (isPlain) return setFrame(place);
+    setBounds({bounds().origin(), place.size()});
+    setCenter({place.x + anchor.x * place.width, place.y + anchor.y * place.height});
 }
 
 // Looks
@@ -263,6 +268,11 @@ void UIView::removeGestureRecognizer(const std::shared_ptr<UIGestureRecognizer>&
     removed->cancel();
     removed->view_ = nullptr;
     std::erase(recognizers_, removed);
+}
+
+CGRect UIView::accessibilityFrame() const {
+    const CGRect given = UIAccessibility::accessibilityFrame();
+    return given.isEmpty() ? layer_->convertRectToLayer(bounds(), nullptr) : given;
 }
 
 std::shared_ptr<UIResponder> UIView::nextResponder() const {

@@ -2,49 +2,22 @@
 #include "platform/ui/accessibility.h"
 #include "platform/ui/layer.h"
 #include "platform/ui/responder.h"
+#include "platform/ui/numbers.h"
 
 namespace dulm {
 
 class LayoutEngine;
 class NSLayoutConstraint;
+class NSKeyedArchiver;
+class NSKeyedUnarchiver;
 class UIViewController;
 struct LayoutItem;
 using NSLayoutConstraints = std::vector<std::shared_ptr<NSLayoutConstraint>>;
 
 enum UILayoutConstraintAxis { UILayoutConstraintAxisHorizontal, UILayoutConstraintAxisVertical };
 
-enum UIViewAutoresizing : unsigned {  // what gives way when the superview changes its size
-    UIViewAutoresizingNone = 0,
-    UIViewAutoresizingFlexibleLeftMargin = 1,
-    UIViewAutoresizingFlexibleWidth = 2,
-    UIViewAutoresizingFlexibleRightMargin = 4,
-    UIViewAutoresizingFlexibleTopMargin = 8,
-    UIViewAutoresizingFlexibleHeight = 16,
-    UIViewAutoresizingFlexibleBottomMargin = 32
-};
 
-enum UIViewAnimationCurve {
-    UIViewAnimationCurveEaseInOut,
-    UIViewAnimationCurveEaseIn,
-    UIViewAnimationCurveEaseOut,
-    UIViewAnimationCurveLinear
-};
 
-enum UIViewAnimationOptions : unsigned {
-    UIViewAnimationOptionLayoutSubviews = 1,
-    UIViewAnimationOptionAllowUserInteraction = 2,
-    UIViewAnimationOptionBeginFromCurrentState = 4,
-    UIViewAnimationOptionRepeat = 8,
-    UIViewAnimationOptionAutoreverse = 16,
-    UIViewAnimationOptionOverrideInheritedDuration = 32,
-    UIViewAnimationOptionOverrideInheritedCurve = 64,
-    UIViewAnimationOptionShowHideTransitionViews = 256,
-    UIViewAnimationOptionCurveEaseInOut = 0,  // a curve shifted by 16 bits
-    UIViewAnimationOptionCurveEaseIn = 1 << 16,
-    UIViewAnimationOptionCurveEaseOut = 2 << 16,
-    UIViewAnimationOptionCurveLinear = 3 << 16,
-    UIViewAnimationOptionTransitionCrossDissolve = 5 << 20
-};
 
 enum UISystemAnimation { UISystemAnimationDelete };
 
@@ -60,8 +33,8 @@ public:
     ~UIView() override;
     const std::shared_ptr<CALayer>& layer() const { return layer_; }
 
-    // The place. `frame` is in the superview, `bounds` in the view itself; setting the frame is meant for views that are only
-    // moved, not turned or scaled.
+    // The place. `frame` is in the superview, `bounds` in the view itself; setting the frame is meant for views that are
+    // moved or scaled, not turned.
     CGRect frame() const { return layer_->frame(); }
     virtual void setFrame(const CGRect& frame);
     const CGRect& bounds() const { return layer_->bounds(); }
@@ -170,10 +143,16 @@ public:
     std::shared_ptr<UIResponder> nextResponder() const override;
     /// The first responder gives that up, if it is this view or lies in it; by force, its delegate isn't asked.
     bool endEditing(bool force);
+    CGRect accessibilityFrame() const override;
+
+    // A view with a name keeps its state from one launch to the next (restoration.h).
     std::string restorationIdentifier;
+    virtual void encodeRestorableStateWithCoder(NSKeyedArchiver& /*coder*/) {}
+    virtual void decodeRestorableStateWithCoder(NSKeyedUnarchiver& /*coder*/) {}
 
     // Animation. The block sets the new values, which hold at once; what shows goes there in the given time. The completion
-    // comes later on the main thread, with false when something came between.
+    // comes later on the main thread, with false when something came between; while animations are switched off, it comes inside
+    // the call. A view that moves takes no touches, unless the options allow it.
     using Changes = std::function<void()>;
     using Completion = std::function<void(bool finished)>;
     static void animateWithDuration(double duration, const Changes& animations, Completion completion = {});

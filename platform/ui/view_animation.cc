@@ -55,6 +55,7 @@ static void applyOptions(CAAnimation& animation, const CALayer& layer, const Vie
     animation.timingFunction = CATransaction::animationTimingFunction().value_or(curveOf(block.options));
     if (block.options & UIViewAnimationOptionRepeat) animation.repeatCount = CAAnimation::forever;
     animation.autoreverses = block.options & UIViewAnimationOptionAutoreverse;
+    animation.blocksTouches = !(block.options & UIViewAnimationOptionAllowUserInteraction);
     if (block.delay <= 0) return;
     animation.beginTime = layer.currentTime() + block.delay;
     animation.fillMode = kCAFillModeBackwards;
@@ -83,6 +84,10 @@ void ViewAnimations::run(Block block, const UIView::Changes& changes, UIView::Co
         if (!(block.options & UIViewAnimationOptionOverrideInheritedDuration)) block.duration = outer.duration;
         if (!(block.options & UIViewAnimationOptionOverrideInheritedCurve))
             block.options = (block.options & ~(7u << 16)) | (outer.options & 7u << 16);
+    }
+    if (!enabled && completion) {
+        run(block, changes, nullptr);
+        return completion(true);
     }
     CATransaction::begin();
     if (completion)

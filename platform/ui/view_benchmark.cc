@@ -5,6 +5,7 @@
 #include "platform/ui/label.h"
 #include "platform/ui/scroll_view.h"
 #include "platform/ui/window.h"
+#include "platform/ui/navigation/navigation_controller.h"
 
 namespace dulm {
 
@@ -100,5 +101,41 @@ static void BM_ChangeOneText(benchmark::State& state) {
     }
 }
 BENCHMARK(BM_ChangeOneText)->Unit(benchmark::kMillisecond);
+
+static std::shared_ptr<UIViewController> screenOf(const Full& full) {
+    const auto controller = make<UIViewController>();
+    controller->view()->setBackgroundColor(UIColor::whiteColor());
+    controller->view()->addSubview(full.scroll);
+    return controller;
+}
+
+/// One frame of pushes and pops between two such screens, the dearer first frames included.
+static void BM_Push(benchmark::State& state) {
+    Full full;
+    const auto first = screenOf(full);
+    full.scroll = make<UIScrollView>(CGRect(0, 0, 375, 667));
+    full.cells.clear();
+    full.fill();
+    const auto second = screenOf(full);
+    const auto navigation = make<UINavigationController>(first);
+    full.window->setRootViewController(navigation);
+    for (auto _ : state) {
+        if (!navigation->transitionCoordinator() && !navigation->popViewControllerAnimated(true)) navigation->pushViewController(second, true);
+        full.world.run(CADisplayLink::frame);
+        full.screen.draw();
+    }
+}
+BENCHMARK(BM_Push)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
+
+/// One frame of the whole screen fading out and in, likewise.
+static void BM_Fade(benchmark::State& state) {
+    Full full;
+    for (auto _ : state) {
+        if (!full.scroll->layer()->isAnimating()) UIView::animateWithDuration(0.3, [&] { full.scroll->setAlpha(1 - full.scroll->alpha()); });
+        full.world.run(CADisplayLink::frame);
+        full.screen.draw();
+    }
+}
+BENCHMARK(BM_Fade)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 
 }  // namespace dulm

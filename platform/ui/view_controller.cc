@@ -1,5 +1,9 @@
 #include "platform/ui/view_controller.h"
 
+#include "platform/ui/navigation/navigation_controller.h"
+#include "platform/ui/presentation/presentation_controller.h"
+#include "platform/ui/presentation/transition_runner.h"
+
 namespace dulm {
 
 UIViewController::~UIViewController() {
@@ -30,29 +34,68 @@ std::shared_ptr<UIResponder> UIViewController::nextResponder() const {
 
 // Coming and going
 
-/// The controller and, after it, those for parts of its view.
-void UIViewController::tellAppearance(Appearance call, bool animated) {
-    const auto alive = strong(this);
-    (this->*call)(animated);
-    const auto children = children_;
-    for (auto& child : children)
-        if (child->isViewLoaded() && child->view_->isDescendantOfView(view_.get())) child->tellAppearance(call, animated);
+std::vector<std::shared_ptr<UIViewController>> UIViewController::childrenInSight() const {
+    auto children = children_;
+    std::erase_if(children, [&](auto& child) {
+        return !shouldAutomaticallyForwardAppearanceMethods() || !child->view_ || !child->view_->isDescendantOfView(view_.get());
+    });
+    return children;
 }
 
-/// Whether a transition tells it, and not the coming and going of its view.
+/// The controller and, after it, those for parts of its view. Nobody is told what they know already.
+void UIViewController::willChangeAppearance(bool appears, bool animated) {
+    if (appears == (appearance_ == Coming || appearance_ == There)) return;
+    const auto alive = strong(this);
+    view();
+    appearance_ = appears ? Coming : Going;
+    if (appears)
+        viewWillAppear(animated);
+    else
+        viewWillDisappear(animated);
+    for (auto& child : childrenInSight())
+        if (!appears || !child->appearanceIsAnimated_) child->willChangeAppearance(appears, animated);
+}
+
+void UIViewController::didChangeAppearance(bool appears, bool animated) {
+    const auto alive = strong(this);
+    willChangeAppearance(appears, animated);
+    if (appearance_ != (appears ? Coming : Going)) return;
+    appearance_ = appears ? There : Gone;
+    if (appears)
+        viewDidAppear(animated);
+    else
+        viewDidDisappear(animated);
+    for (auto& child : childrenInSight())
+        if (!appears || !child->appearanceIsAnimated_) child->didChangeAppearance(appears, animated);
+}
+
+void UIViewController::beginAppearanceTransition(bool appearing, bool animated) {
+    appearanceIsAnimated_ = animated;
+    willChangeAppearance(appearing, animated);
+}
+
+void UIViewController::endAppearanceTransition() {
+    const auto animated = std::exchange(appearanceIsAnimated_, std::nullopt);
+    if (animated) didChangeAppearance(appearance_ == Coming || appearance_ == There, *animated);
+}
+
+/// Whether a transition or its parent tells it, and not the coming and going of its view.
 bool UIViewController::isInTransition() const {
-    const UIViewController* controller = this;
-    while (controller && !controller->inTransition_) controller = controller->parent_;
-    return controller;
+    if (appearanceIsAnimated_) return true;
+    if (!parent_) return false;
+    return !parent_->shouldAutomaticallyForwardAppearanceMethods() || (parent_->isInTransition() && view_ && view_->isDescendantOfView(parent_->view_.get()));
 }
 
 void UIViewController::viewMoves(bool comes, bool did) {
     if (isInTransition()) return;
     if (did)
-        comes ? viewDidAppear(false) : viewDidDisappear(false);
+        didChangeAppearance(comes, false);
     else
-        comes ? viewWillAppear(false) : viewWillDisappear(false);
+        willChangeAppearance(comes, false);
 }
+
+bool UIViewController::isBeingPresented() const { return presentation_ && presentation_->isComing_; }
+bool UIViewController::isBeingDismissed() const { return presentation_ && presentation_->isGoing_; }
 
 // Children
 
@@ -72,9 +115,77 @@ void UIViewController::removeFromParentViewController() {
     didMoveToParentViewController(nullptr);
 }
 
+void UIViewController::willMoveToParentViewController(UIViewController* parent) {
+    movingToParent_ = parent != nullptr;
+    movingFromParent_ = !parent;
+}
+
+void UIViewController::didMoveToParentViewController(UIViewController*) { movingToParent_ = movingFromParent_ = false; }
+
+void UIViewController::transitionFromViewController(const std::shared_ptr<UIViewController>& from, const std::shared_ptr<UIViewController>& to, double duration, unsigned options, const UIView::Changes& animations, UIView::Completion completion) {
+    if (from->parent_ != this || to->parent_ != this) throw NSException("NSInvalidArgumentException", "a transition is between two children of one parent");
+    if (const auto running = childTransition_) running->completeTransition(true);
+    const auto container = from->view()->superview() ? from->view()->superview() : view();
+    const bool isSeen = container->window() != nullptr;
+    const bool dissolves = (options & UIViewAnimationOptionTransitionCrossDissolve) == UIViewAnimationOptionTransitionCrossDissolve;
+    const std::weak_ptr<UIView> leaving = from->view(), coming = to->view();
+    const double alpha = to->view()->alpha();
+    const auto before = [=](auto& context) {
+        context.containerView()->addSubview(coming.lock());
+        if (dissolves) coming.lock()->setAlpha(0);
+    };
+    const auto changes = [=, &animations](auto&) {  // runs inside this call
+        if (dissolves) coming.lock()->setAlpha(alpha);
+        if (animations) animations();
+    };
+    const auto transition = childTransition_ = make<TransitionRunner>(TransitionRunner::Plan{
+        .container = container,
+        .from = {from, from->view()->frame(), {}, isSeen},
+        .to = {to, {}, to->view()->frame(), isSeen},
+        .animator = std::make_shared<BlockAnimator>(duration, options, before, changes),
+        .arrange = [=](bool) {
+            if (const auto view = leaving.lock(); view && view != coming.lock()) view->removeFromSuperview();
+        },
+        .conclude = weakly(this, [this, completion](bool completed) {
+            childTransition_ = nullptr;
+            if (completion) completion(completed);
+        })});
+    transition->start();
+}
+
+// In a navigation controller
+
+std::shared_ptr<UINavigationController> UIViewController::navigationController() const {
+    for (UIViewController* around = parent_; around; around = around->parent_)
+        if (auto* navigation = dynamic_cast<UINavigationController*>(around)) return backTo(navigation);
+    return nullptr;
+}
+
+bool UIViewController::automaticallyAdjustsScrollViewInsets() const {
+    const auto navigation = navigationController();
+    return adjustsInsets_ && (!navigation || navigation->adjustsScrollViewInsetsOfChildren());
+}
+
+double UIViewController::topLayoutGuideLength() const {
+    if (!view_) return 0;
+    const auto navigation = navigationController();
+    if (!navigation) return heightUnderStatusBar(*view_);
+    const bool isInside = view_->isDescendantOfView(navigation->view_.get());
+    const double top = isInside ? view_->convertRectToView(view_->bounds(), navigation->view_.get()).y : view_->frame().y;
+    return std::max(navigation->bottomOfBars() - top, 0.0);
+}
+
+// Its size
+
+UITraitCollection UIViewController::traitCollection() const {
+    const auto presentation = outermost().presentationController();
+    return presentation ? UITraitCollection::forSize(presentation->frameOfPresentedViewInContainerView().size()) : UIScreen::mainScreen().traitCollection();
+}
+
 void UIViewController::setPreferredContentSize(CGSize size) {
     if (preferredContentSize_ == size) return;
     preferredContentSize_ = size;
+    if (presenting_) presentation_->containerView()->setNeedsLayout();
     if (auto around = parent_ ? parentViewController() : presentingViewController()) around->preferredContentSizeDidChangeForChild(*this);
 }
 
@@ -94,134 +205,75 @@ std::shared_ptr<UIViewController> UIViewController::presentingViewController() c
 }
 
 std::shared_ptr<UIViewControllerTransitionCoordinator> UIViewController::transitionCoordinator() const {
+    for (const UIViewController* around = this; around; around = around->parent_)
+        if (around->childTransition_) return around->childTransition_->coordinator();
     const UIViewController& outer = outermost();
-    const auto transition = outer.transition_ || !outer.presented_ ? outer.transition_ : outer.presented_->transition_;
-    return transition ? transition->coordinator : nullptr;
+    for (const UIViewController* presented : {&outer, static_cast<const UIViewController*>(outer.presented_.get())})
+        if (presented && presented->presentation_ && presented->presentation_->transition_) return presented->presentation_->transition_->coordinator();
+    return nullptr;
 }
 
-/// How a controller comes when it has no way of its own: from below, and back there.
-class SlidingUp : public UIViewControllerAnimatedTransitioning {
-public:
-    double transitionDuration(UIViewControllerContextTransitioning&) override { return 0.4; }
-    void animateTransition(const std::shared_ptr<UIViewControllerContextTransitioning>& context) override {
-        const auto moving = context->isPresentation ? context->toView : context->fromView;
-        const CGRect place = context->finalFrame, below = place.movedBy(0, context->containerView->bounds().height);
-        if (context->isPresentation) {
-            moving->setFrame(below);
-            context->containerView->addSubview(moving);
-        }
-        UIView::animateWithDuration(
-            transitionDuration(*context), [&] { moving->setFrame(context->isPresentation ? place : below); },
-            [context](bool) { context->completeTransition(!context->transitionWasCancelled()); });
-    }
-};
+const std::shared_ptr<UIPopoverPresentationController>& UIViewController::popoverPresentationController() {
+    if (!popover_) popover_ = make<UIPopoverPresentationController>();
+    return popover_;
+}
 
-static bool coversAll(UIModalPresentationStyle style) {
-    return style == UIModalPresentationFullScreen || style == UIModalPresentationPageSheet || style == UIModalPresentationCurrentContext;
+std::shared_ptr<UIPresentationController> UIViewController::makePresentationController() {
+    const auto delegate = presentationStyle_ == UIModalPresentationCustom ? transitioningDelegate.lock() : nullptr;
+    if (auto own = delegate ? delegate->presentationControllerForPresentedViewController(*this) : nullptr) return own;
+    const auto standard = UIPresentationController::forStyle(presentationStyle_);
+    return std::dynamic_pointer_cast<UIPopoverPresentationController>(standard) ? popoverPresentationController() : standard;
+}
+
+/// The job runs after the transition, unless its owner is gone by then.
+static void afterTransition(TransitionRunner& transition, UIViewController& owner, Job job) {
+    transition.coordinator()->animateAlongsideTransition({}, weakly(&owner, [job = std::move(job)](auto&) { job(); }));
 }
 
 void UIViewController::presentViewController(const std::shared_ptr<UIViewController>& controller, bool animated, Job completion) {
     livesOn(mainQueue());
     UIViewController& presenter = outermost();
+    const auto again = [=, this] { UIViewController::presentViewController(controller, animated, completion); };
+    if (presenter.isBeingPresented()) return afterTransition(*presenter.presentation_->transition_, *this, again);
+    for (const auto& going : {presenter.presented_, controller})
+        if (going && going->isBeingDismissed()) return afterTransition(*going->presentation_->transition_, *this, again);
+
     const auto window = presenter.view()->window();
-    if (!window || presenter.presented_ || controller->presenting_)
+    const bool isTaken = presenter.presented_ || controller->presenting_ || controller->parent_ || controller.get() == &presenter;
+    if (isTaken || !window || presenter.isBeingDismissed())
         return complain(Class(typeid(*this)).name() + " can't present " + controller->isa().name() +
-                        (window ? ": one of them is presenting or presented already" : ": its view is in no window"));
+                        (isTaken ? ": one of them is presenting or shown already" : ": its view is in no window, or is leaving it"));
+    const auto presentation = controller->presentation_ = controller->makePresentationController();
+    presentation->begin(*controller, presenter, *window);
     presenter.presented_ = controller;
     controller->presenting_ = &presenter;
-    controller->container_ = make<UIView>(window->bounds());
-    controller->container_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
-    window->addSubview(controller->container_);
-    controller->runTransition(true, animated, std::move(completion));
+    presentation->run(true, animated, *this, std::move(completion));
 }
 
 void UIViewController::dismissViewControllerAnimated(bool animated, Job completion) {
     livesOn(mainQueue());
-    UIViewController& inner = outermost();
-    if (!inner.presented_) {  // then it is the one to go
-        if (const auto presenting = presentingViewController()) presenting->dismissViewControllerAnimated(animated, std::move(completion));
-        return;
-    }
-    const auto leaving = inner.presented_;
-    if (leaving->transition_) {  // it is still coming
-        leaving->transition_->coordinator->animateAlongsideTransition({}, [this, alive = strong(this), animated, completion](auto&) {
-            mainQueue()->async([this, alive, animated, completion] { dismissViewControllerAnimated(animated, completion); });
-        });
-        return;
-    }
-    if (leaving->presented_) leaving->dismissViewControllerAnimated(false);
-    leaving->runTransition(false, animated, std::move(completion));
+    UIViewController& outer = outermost();
+    if (outer.presented_) return outer.dismiss(outer.presented_, animated, std::move(completion));
+    if (const auto presenting = presentingViewController()) presenting->dismissViewControllerAnimated(animated, std::move(completion));
 }
 
-/// Of a presented controller: it comes or goes.
-void UIViewController::runTransition(bool comes, bool animated, Job completion) {
-    const auto self = strong(this), presenter = strong(presenting_);
-    const auto& from = comes ? presenter : self;
-    const auto& to = comes ? self : presenter;
-    const bool covers = coversAll(modalPresentationStyle);
-    for (auto& controller : {presenter, self}) controller->inTransition_ = true;
-
-    auto context = make<UIViewControllerContextTransitioning>();
-    context->containerView = container_;
-    context->fromViewController = from;
-    context->toViewController = to;
-    context->fromView = from->view();
-    context->toView = to->view();
-    context->finalFrame = container_->bounds();
-    context->isPresentation = comes;
-    context->coordinator = make<UIViewControllerTransitionCoordinator>();
-    transition_ = context;
-
-    if (covers || !comes) from->tellAppearance(&UIViewController::viewWillDisappear, animated);
-    if (covers || comes) to->tellAppearance(&UIViewController::viewWillAppear, animated);
-    if (covers && !comes && covered_) covered_->insertSubview(presenter->view(), 0);
-
-    const auto delegate = transitioningDelegate.lock();
-    std::shared_ptr<UIViewControllerAnimatedTransitioning> animator;
-    if (delegate)
-        animator = comes ? delegate->animationControllerForPresentedController(*self, *presenter)
-                         : delegate->animationControllerForDismissedController(*self);
-    if (!animator) animator = std::make_shared<SlidingUp>();
-    context->coordinator->transitionDuration = animated ? animator->transitionDuration(*context) : 0;
-
-    context->whenComplete = [=, this, completion = std::move(completion)](bool did) {
-        const bool isThere = comes == did;
-        transition_ = nullptr;
-        if (isThere && covers) {
-            covered_ = presenter->view()->superview();
-            presenter->view()->removeFromSuperview();
-        }
-        if (!isThere) {
-            view()->removeFromSuperview();
-            container_->removeFromSuperview();
-            presenter->presented_ = nullptr;
-            presenting_ = nullptr;
-        }
-        if (!did) {  // all as it was
-            if (covers || comes) to->tellAppearance(&UIViewController::viewWillDisappear, animated);
-            if (covers || !comes) from->tellAppearance(&UIViewController::viewWillAppear, animated);
-        }
-        const auto& gone = did ? from : to;
-        const auto& shown = did ? to : from;
-        if (covers || !isThere) gone->tellAppearance(&UIViewController::viewDidDisappear, animated);
-        if (covers || isThere) shown->tellAppearance(&UIViewController::viewDidAppear, animated);
-        for (auto& controller : {presenter, self}) controller->inTransition_ = false;
-        UIScreen::mainScreen().updateStatusBar();
-        if (animated) animator->animationEnded(did);
-        context->coordinator->end(!did);
+/// That one, with all that it has presented, and never another one: however often it is asked for.
+void UIViewController::dismiss(const std::shared_ptr<UIViewController>& presented, bool animated, Job completion) {
+    const auto leaving = presented;
+    if (!leaving || leaving != presented_) {
         if (completion) completion();
-    };
-    if (animated) {
-        animator->animateTransition(context);
-        context->coordinator->run();
         return;
     }
-    if (comes) {
-        view()->setFrame(context->finalFrame);
-        container_->addSubview(view());
-    }
-    context->coordinator->run();
-    context->completeTransition(true);
+    for (auto above = leaving; above; above = above->presented_)
+        if (const auto transition = above->presentation_->transition_)
+            return afterTransition(*transition, *this, [=, this, later = std::weak_ptr(leaving)] { dismiss(later.lock(), animated, completion); });
+    leaving->dismiss(leaving->presented_, false, nullptr);
+    const auto presentation = leaving->presentation_;
+    presentation->run(false, animated, *this, std::move(completion));
+}
+
+void UIViewController::leavePresenter() {
+    if (presenting_) std::exchange(presenting_, nullptr)->presented_ = nullptr;
 }
 
 // Turning

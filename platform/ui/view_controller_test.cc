@@ -4,6 +4,10 @@
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/ui/testing/user.h"
+#include "platform/ui/presentation/alert_controller.h"
+#include "platform/ui/presentation/alert_view.h"
+#include "platform/ui/presentation/presentation_controller.h"
+#include "platform/system/notification_center.h"
 
 namespace dulm {
 
@@ -75,14 +79,13 @@ TEST_F(Controllers, ShowOthersOverThemselves) {
 TEST_F(Controllers, MayComeInTheirOwnWay) {
     struct Animator : UIViewControllerAnimatedTransitioning, UIViewControllerTransitioningDelegate, std::enable_shared_from_this<Animator> {
         explicit Animator(Calls& calls) : calls(calls) {}
-        std::shared_ptr<UIViewControllerAnimatedTransitioning> animationControllerForPresentedController(UIViewController&,
-                                                                                                         UIViewController&) override {
+        UITransitionAnimator animationControllerForPresentedController(UIViewController&, UIViewController&, UIViewController&) override {
             return shared_from_this();
         }
         double transitionDuration(UIViewControllerContextTransitioning&) override { return 1; }
         void animateTransition(const std::shared_ptr<UIViewControllerContextTransitioning>& now) override {
             context = now;
-            context->containerView->addSubview(context->toView);
+            context->containerView()->addSubview(context->viewForKey(UITransitionContextToKey));
         }
         void animationEnded(bool completed) override { calls.push_back(completed ? "ended" : "called off"); }
         Calls& calls;
@@ -90,7 +93,7 @@ TEST_F(Controllers, MayComeInTheirOwnWay) {
     };
     const auto animator = std::make_shared<Animator>(calls);
     other->transitioningDelegate = animator;
-    other->modalPresentationStyle = UIModalPresentationCustom;
+    other->setModalPresentationStyle(UIModalPresentationCustom);
     root->presentViewController(other, true);
     told();
     animator->context->completeTransition(false);
@@ -114,6 +117,115 @@ TEST_F(Controllers, TurnWithThePhone) {
     root->orientations = UIInterfaceOrientationMaskLandscape;
     EXPECT_FALSE(user.rotate(UIInterfaceOrientationPortrait));
     EXPECT_EQ(root->view()->frame().width, 667);
+}
+
+TEST_F(Controllers, CloseOnlyWhatWasAskedForHoweverOften) {
+    const auto third = make<Screen>("third", calls), fourth = make<Screen>("fourth", calls);
+    root->presentViewController(other, true);
+    other->presentViewController(third, true);  // waits
+    world.run(1s);
+    int completions = 0;
+    for (int i = 0; i < 2; ++i) third->dismissViewControllerAnimated(true, [&] { ++completions; });
+    EXPECT_TRUE(third->isBeingDismissed());
+    other->presentViewController(fourth, true);  // waits, too
+    world.run(2s);
+    EXPECT_EQ(completions, 2);
+    EXPECT_EQ(root->presentedViewController(), other);
+    EXPECT_EQ(other->presentedViewController(), fourth);
+    root->dismissViewControllerAnimated(true);
+    world.run(1s);
+    EXPECT_EQ(window->subviews(), std::vector{root->view()});
+}
+
+TEST_F(Controllers, TurnInOrderAlsoWhenCoveredOrInsideAnother) {
+    struct Child : UIViewController {
+        explicit Child(Calls& calls) : calls(calls) {}
+        void willRotateToInterfaceOrientation(UIInterfaceOrientation, double) override { note("will"); }
+        void willAnimateRotationToInterfaceOrientation(UIInterfaceOrientation, double) override { note("animate"); }
+        void didRotateFromInterfaceOrientation(UIInterfaceOrientation) override { note("did"); }
+        void note(const std::string& call) { calls.push_back(call + " " + std::to_string(interfaceOrientation())); }
+        Calls& calls;
+    };
+    Calls order;
+    const auto child = make<Child>(order);
+    root->addChildViewController(child);
+    root->view()->addSubview(child->view());
+    root->presentViewController(other, false);
+    for (auto name : {UIApplicationWillChangeStatusBarOrientationNotification, UIApplicationWillChangeStatusBarFrameNotification, UIApplicationDidChangeStatusBarOrientationNotification})
+        NSNotificationCenter::defaultCenter().addObserver(child.get(), name, nullptr, [&](auto&) { child->note("notice"); });
+    User().rotate(UIInterfaceOrientationLandscapeLeft);
+    EXPECT_EQ(order, (Calls{"will 1", "notice 1", "notice 1", "animate 4", "notice 4", "did 4"}));
+    EXPECT_EQ(other->view()->frame().width, 667);
+    other->dismissViewControllerAnimated(false);
+    EXPECT_EQ(root->view()->frame(), CGRect(0, 0, 667, 375));
+
+    other->orientations = UIInterfaceOrientationMaskPortrait;
+    root->presentViewController(other, false);
+    EXPECT_EQ(other->view()->frame().width, 375);
+}
+
+TEST_F(Controllers, ChangeOneChildForAnother) {
+    const auto next = make<Screen>("next", calls);
+    root->addChildViewController(other);
+    root->addChildViewController(next);
+    root->view()->addSubview(other->view());
+    told();
+    root->transitionFromViewController(other, next, 0.3, 0, [&] { calls.push_back("block"); }, [&](bool) { calls.push_back("done"); });
+    world.run(1s);
+    EXPECT_EQ(told(), (Calls{"next loads", "other goes slowly", "next comes slowly", "block", "other is gone slowly", "next is there slowly", "done"}));
+    EXPECT_EQ(root->view()->subviews(), std::vector{next->view()});
+}
+
+TEST_F(Controllers, AlertsAreAnsweredOnceTheyHaveGone) {
+    User user;
+    for (const auto style : {UIAlertControllerStyleAlert, UIAlertControllerStyleActionSheet}) {
+        told();
+        const auto alert = make<UIAlertController>("Sure?", "", style);
+        alert->addAction({"No", UIAlertActionStyleCancel, [&] { calls.push_back(root->presentedViewController() ? "too early" : "no"); }});
+        root->presentViewController(alert, true);
+        world.run(1s);
+        user.tap(CGPoint{5, 100});  // closes only the sheet
+        world.run(1s);
+        EXPECT_EQ(user.tap("No"), style == UIAlertControllerStyleAlert);
+        world.run(1s);
+        EXPECT_EQ(told(), Calls{"no"});
+    }
+
+    struct Asker : UIAlertViewDelegate {
+        void alertViewClickedButtonAtIndex(UIAlertView&, size_t index) override { answer = index; }
+        std::optional<size_t> answer;
+    };
+    const auto asker = std::make_shared<Asker>();
+    make<UIAlertView>("Update", "", asker, "Not now", Calls{"Upgrade"})->show();
+    world.run(1s);
+    EXPECT_EQ(UIScreenReader::current().elements().size(), 3u);
+    EXPECT_TRUE(user.tap("Upgrade"));
+    world.run(1s);
+    EXPECT_EQ(asker->answer, 1u);
+    EXPECT_EQ(UIScreen::mainScreen().windows(), std::vector{window});
+}
+
+TEST(Tablet, ShowsFormSheetsAndPopoversAsPanels) {
+    SimulatedWorld world;
+    UIDevice::current().screenWidth = 768;
+    UIDevice::current().screenHeight = 1024;
+    const auto window = make<UIWindow>();
+    const auto root = make<UIViewController>(), form = make<UIViewController>(), popover = make<UIViewController>();
+    window->setRootViewController(root);
+    window->makeKeyAndVisible();
+    form->setModalPresentationStyle(UIModalPresentationFormSheet);
+    root->presentViewController(form, true);
+    world.run(1s);
+    EXPECT_EQ(form->view()->frame(), CGRect(114, 202, 540, 620));
+    EXPECT_EQ(root->view()->window(), window);
+    EXPECT_EQ(root->traitCollection().horizontalSizeClass, UIUserInterfaceSizeClassRegular);
+    EXPECT_EQ(form->traitCollection().horizontalSizeClass, UIUserInterfaceSizeClassCompact);
+
+    popover->setModalPresentationStyle(UIModalPresentationPopover);
+    popover->popoverPresentationController()->sourceView = form->view();
+    popover->popoverPresentationController()->sourceRect = {260, 600, 20, 20};
+    form->presentViewController(popover, false);
+    EXPECT_EQ(popover->view()->frame(), CGRect(224, 312, 320, 480));  // no room below
 }
 
 }  // namespace dulm

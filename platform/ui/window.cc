@@ -4,8 +4,19 @@
 #include "platform/ui/layer_painter.h"
 #include "platform/ui/touch_screen.h"
 #include "platform/ui/view_controller.h"
+#include "platform/ui/system_views/keyboard_layer.h"
+#include "platform/ui/system_views/status_bar_layer.h"
+#include "platform/ui/presentation/presentation_controller.h"
 
 namespace dulm {
+
+constexpr double statusBarThickness = 20, keyboardLevel = 1e7;
+
+UITraitCollection UITraitCollection::forSize(CGSize size) {
+    constexpr double leastRegularWidth = 736, leastRegularHeight = 480;
+    const auto classOf = [](bool isRegular) { return isRegular ? UIUserInterfaceSizeClassRegular : UIUserInterfaceSizeClassCompact; };
+    return {classOf(size.width >= leastRegularWidth), classOf(size.height >= leastRegularHeight)};
+}
 
 UIWindow::UIWindow(const CGRect& frame) : UIView(frame.isEmpty() ? UIScreen::mainScreen().bounds() : frame) { UIView::setHidden(true); }
 
@@ -77,70 +88,146 @@ void UIWindow::sendEvent(const UIEvent& event) { UITouchScreen::current().delive
 void UIScreen::didMake() {
     livesOn(mainQueue());
     layer_->setFrame(bounds());
+    statusBar_ = make<StatusBarLayer>();
+    statusBar_->setZPosition(UIWindowLevelStatusBar);
+    layer_->addSublayer(statusBar_);
+    keyboard_ = make<KeyboardLayer>();
+    keyboard_->setZPosition(keyboardLevel);
+    layer_->addSublayer(keyboard_);
     RunLoop::current().observe(RunLoop::BeforeWaiting, this, [this] { layoutIfNeeded(); });
 }
 
-CGRect UIScreen::bounds() const {
+CGRect UIScreen::bounds() const { return boundsFor(orientation_); }
+
+CGRect UIScreen::boundsFor(UIInterfaceOrientation orientation) const {
     const UIDevice& device = UIDevice::current();
-    return isLandscape(orientation_) ? CGRect(0, 0, device.screenHeight, device.screenWidth)
+    return isLandscape(orientation) ? CGRect(0, 0, device.screenHeight, device.screenWidth)
                                      : CGRect(0, 0, device.screenWidth, device.screenHeight);
 }
 
 void UIScreen::layoutIfNeeded() {
     constexpr int mostRounds = 10;  // layouts that ask for another; a circle of them must not stop the program
     for (int round = 0; round < mostRounds && layer_->needsLayoutBelow(); ++round) layer_->layoutIfNeeded();
+    const bool hasScreens = std::any_of(windows_.begin(), windows_.end(), [](auto& window) { return window->rootViewController(); });
+    statusBar_->show(hasScreens ? statusBarFrame() : CGRect(), statusBarStyle_);
+    keyboard_->followKeyboard();
 }
 
 /// Who is asked about the status bar and the orientation.
 std::shared_ptr<UIViewController> UIScreen::frontController() const {
     const auto window = keyWindow() ? keyWindow() : windows_.empty() ? nullptr : windows_.front();
     auto controller = window ? window->rootViewController() : nullptr;
-    while (controller && controller->presentedViewController()) controller = controller->presentedViewController();
+    for (auto above = controller; above; above = above->presentedViewController())
+        if (above->presentationController() && above->presentationController()->shouldRemovePresentersView()) controller = above;
     return controller;
 }
 
-void UIScreen::updateStatusBar() {
-    auto controller = frontController();
-    if (!controller) return;
-    while (const auto inner = controller->childViewControllerForStatusBar()) controller = inner;
-    statusBarHidden_ = controller->prefersStatusBarHidden();
-    statusBarStyle_ = controller->preferredStatusBarStyle();
+// The status bar
+
+CGRect UIScreen::statusBarFrameFor(UIInterfaceOrientation orientation, bool hidden) const {
+    return hidden ? CGRect() : CGRect(0, 0, boundsFor(orientation).width, statusBarThickness);
 }
+
+double heightUnderStatusBar(const UIView& view) {
+    const double thickness = UIScreen::mainScreen().statusBarFrame().height;
+    const double top = view.window() ? view.layer()->convertRectToLayer(view.bounds(), nullptr).y : 0;
+    return std::clamp(thickness - top, 0.0, thickness);
+}
+
+static void changeStatusBarFrame(const CGRect& from, const CGRect& to, const Job& change) {
+    if (from == to) return change();
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.post(UIApplicationWillChangeStatusBarFrameNotification, nullptr, {{UIApplicationStatusBarFrameUserInfoKey, toValue(to)}});
+    change();
+    center.post(UIApplicationDidChangeStatusBarFrameNotification, nullptr, {{UIApplicationStatusBarFrameUserInfoKey, toValue(from)}});
+}
+
+void UIScreen::setStatusBarHidden(bool hidden) {
+    if (hidden != isStatusBarHidden()) changeStatusBarFrame(statusBarFrame(), statusBarFrameFor(orientation_, hidden), [&] { statusBarHidden_ = hidden; });
+}
+
+void UIScreen::updateStatusBar() {
+    auto forStyle = frontController(), forHidden = forStyle;
+    if (!forStyle) return;
+    while (const auto inner = forStyle->childViewControllerForStatusBarStyle()) forStyle = inner;
+    while (const auto inner = forHidden->childViewControllerForStatusBarHidden()) forHidden = inner;
+    setStatusBarStyle(forStyle->preferredStatusBarStyle());
+    setStatusBarHidden(forHidden->prefersStatusBarHidden());
+}
+
+// Turning
 
 bool UIScreen::rotate(UIInterfaceOrientation to) {
     livesOn(mainQueue());
-    if (to == orientation_) return true;
+    heldIn_ = to;
     const auto front = frontController();
-    if (front && (!front->shouldAutorotate() || !(front->supportedInterfaceOrientations() & 1u << to))) return false;
+    if (!front || (front->shouldAutorotate() && front->supportedInterfaceOrientations() & 1u << to)) turn(to);
+    return to == orientation_;
+}
 
+void UIScreen::updateOrientation() {
+    const auto front = frontController();
+    if (front && !(front->supportedInterfaceOrientations() & 1u << orientation_)) {
+        const UIInterfaceOrientation preferred = front->preferredInterfaceOrientationForPresentation();
+        for (const auto candidate : {heldIn_, preferred, UIInterfaceOrientationPortrait, UIInterfaceOrientationLandscapeRight, UIInterfaceOrientationLandscapeLeft})
+            if (front->supportedInterfaceOrientations() & 1u << candidate) return turn(candidate);
+    }
+    rotate(heldIn_);
+}
+
+static void addWithChildren(std::vector<std::shared_ptr<UIViewController>>& all, const std::shared_ptr<UIViewController>& controller) {
+    all.push_back(controller);
+    if (!controller->shouldAutomaticallyForwardRotationMethods()) return;
+    for (auto& child : controller->childViewControllers())
+        if (child->isViewLoaded()) addWithChildren(all, child);
+}
+
+void UIScreen::turn(UIInterfaceOrientation to) {
     const UIInterfaceOrientation before = orientation_;
+    if (to == before) return;
     const CGRect old = bounds();
-    orientation_ = to;
-    const auto coordinator = make<UIViewControllerTransitionCoordinator>();
-    coordinator->transitionDuration = rotationDuration;
-    std::vector<std::shared_ptr<UIViewController>> controllers;
     const auto windows = windows_;
+    std::vector<std::shared_ptr<UIViewController>> outermost, all;
     for (auto& window : windows)
-        for (auto controller = window->rootViewController(); controller; controller = controller->presentedViewController())
-            controllers.push_back(controller);
-    for (auto& controller : controllers) controller->viewWillTransitionToSize(bounds().size(), *coordinator);
+        for (auto controller = window->rootViewController(); controller; controller = controller->presentedViewController()) {
+            outermost.push_back(controller);
+            addWithChildren(all, controller);
+        }
+
+    const auto coordinator = make<UIViewControllerTransitionCoordinator>(rotationDuration);
+    for (auto& controller : outermost) controller->viewWillTransitionToSize(boundsFor(to).size(), *coordinator);
+    for (auto& controller : all) controller->willRotateToInterfaceOrientation(to, rotationDuration);
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.post(UIApplicationWillChangeStatusBarOrientationNotification, nullptr, {{UIApplicationStatusBarOrientationUserInfoKey, int(to)}});
+    changeStatusBarFrame(statusBarFrame(), statusBarFrameFor(to, isStatusBarHidden()), [&] { orientation_ = to; });
+    UIApplication::sharedApplication().interfaceIsLandscape = isLandscape(to);
+    CATransaction::begin();
+    CATransaction::setDisableActions(true);
     layer_->setFrame(bounds());
+    CATransaction::commit();
     UIView::animateWithDuration(
         rotationDuration,
         [&] {
             for (auto& window : windows)
                 if (window->frame() == old) window->setFrame(bounds());
-            for (auto& controller : controllers) controller->willAnimateRotationToInterfaceOrientation(to, rotationDuration);
+            for (auto& controller : all) controller->willAnimateRotationToInterfaceOrientation(to, rotationDuration);
+            coordinator->run();
             layoutIfNeeded();
         },
-        [controllers, coordinator, before](bool) {
-            for (auto& controller : controllers) controller->didRotateFromInterfaceOrientation(before);
-            coordinator->end(false);
+        [all, coordinator, before](bool) {
+            for (auto& controller : all) controller->didRotateFromInterfaceOrientation(before);
+            coordinator->end();
         });
-    coordinator->run();
-    UIApplication::sharedApplication().interfaceIsLandscape = isLandscape(to);
-    NSNotificationCenter::defaultCenter().post(UIApplicationDidChangeStatusBarOrientationNotification);
-    return true;
+    center.post(UIApplicationDidChangeStatusBarOrientationNotification, nullptr, {{UIApplicationStatusBarOrientationUserInfoKey, int(before)}});
+}
+
+// Drawing
+
+void UIScreen::whenChanged(NSObject* owner, Job job) {
+    isWatched_ = true;
+    RunLoop::current().observe(RunLoop::BeforeWaiting, owner, [this, job = std::move(job)] {
+        if (needsDrawing()) job();
+    });
 }
 
 std::vector<CGRect> UIScreen::draw() {
@@ -164,8 +251,16 @@ std::vector<CGRect> UIScreen::draw() {
 }
 
 std::shared_ptr<UIImage> UIScreen::picture() {
+    layoutIfNeeded();
+    if (isWatched_) return layer_->picture();  // who shows the sheet would never learn what has been drawn on it here
     draw();
     return sheet_->image();
+}
+
+std::shared_ptr<UIView> UIScreen::snapshotView() {
+    auto view = make<UIView>(bounds());
+    view->layer()->setContents(picture());
+    return view;
 }
 
 }  // namespace dulm

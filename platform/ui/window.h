@@ -2,31 +2,34 @@
 #include "platform/system/application.h"
 #include "platform/system/device.h"
 #include "platform/ui/view.h"
+#include "platform/base/property.h"
 
 namespace dulm {
+
+class KeyboardLayer;
+class StatusBarLayer;
 
 inline constexpr const char* UIWindowDidBecomeVisibleNotification = "UIWindowDidBecomeVisibleNotification";
 inline constexpr const char* UIWindowDidBecomeHiddenNotification = "UIWindowDidBecomeHiddenNotification";
 inline constexpr const char* UIWindowDidBecomeKeyNotification = "UIWindowDidBecomeKeyNotification";
 inline constexpr const char* UIWindowDidResignKeyNotification = "UIWindowDidResignKeyNotification";
+inline constexpr const char* UIApplicationWillChangeStatusBarOrientationNotification = "UIApplicationWillChangeStatusBarOrientationNotification";
+inline constexpr const char* UIApplicationWillChangeStatusBarFrameNotification = "UIApplicationWillChangeStatusBarFrameNotification";
+inline constexpr const char* UIApplicationDidChangeStatusBarFrameNotification = "UIApplicationDidChangeStatusBarFrameNotification";
+// Before a change they hold what will be, after it what was.
+inline constexpr const char* UIApplicationStatusBarOrientationUserInfoKey = "UIApplicationStatusBarOrientationUserInfoKey";
+inline constexpr const char* UIApplicationStatusBarFrameUserInfoKey = "UIApplicationStatusBarFrameUserInfoKey";  // a CGRect
 
 constexpr double UIWindowLevelNormal = 0, UIWindowLevelStatusBar = 1000, UIWindowLevelAlert = 2000;
 
-enum UIInterfaceOrientation {  // where the home button is, seen from the user: below, above, right, left
-    UIInterfaceOrientationPortrait = 1,
-    UIInterfaceOrientationPortraitUpsideDown = 2,
-    UIInterfaceOrientationLandscapeRight = 3,
-    UIInterfaceOrientationLandscapeLeft = 4
-};
 constexpr bool isLandscape(UIInterfaceOrientation orientation) { return orientation >= UIInterfaceOrientationLandscapeRight; }
-enum UIInterfaceOrientationMask : unsigned {
-    UIInterfaceOrientationMaskPortrait = 1 << 1,
-    UIInterfaceOrientationMaskLandscape = 1 << 3 | 1 << 4,
-    UIInterfaceOrientationMaskAllButUpsideDown = 1 << 1 | 1 << 3 | 1 << 4,
-    UIInterfaceOrientationMaskAll = 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4
-};
 
-enum UIStatusBarStyle { UIStatusBarStyleDefault = 0, UIStatusBarStyleLightContent = 1 };
+
+/// How much room there is, roughly.
+struct UITraitCollection {
+    UIUserInterfaceSizeClass horizontalSizeClass = UIUserInterfaceSizeClassUnspecified, verticalSizeClass = UIUserInterfaceSizeClassUnspecified;
+    static UITraitCollection forSize(CGSize size);
+};
 
 /// The outermost view. The screen holds the windows that are visible; one of them is the key window.
 class UIWindow : public UIView {
@@ -67,36 +70,59 @@ public:
     /// Under which the windows' layers hang: its clock is theirs.
     const std::shared_ptr<CALayer>& layer() const { return layer_; }
 
+    UITraitCollection traitCollection() const { return UITraitCollection::forSize(bounds().size()); }
+
     UIInterfaceOrientation orientation() const { return orientation_; }
     /// The user turns the phone. What shows turns along when the front-most controller allows it: false when it doesn't.
     bool rotate(UIInterfaceOrientation to);
+    void updateOrientation();  // another controller is in front, which may allow other ones
     static constexpr double rotationDuration = 0.4;
 
     bool isStatusBarHidden() const { return statusBarHidden_; }
+    void setStatusBarHidden(bool hidden);  // holds until a controller is asked again, like the style
+    void watchStatusBarHidden(NSObject* owner, Property<bool>::Watcher watcher) { statusBarHidden_.watch(owner, std::move(watcher)); }
     UIStatusBarStyle statusBarStyle() const { return statusBarStyle_; }
-    CGRect statusBarFrame() const { return isStatusBarHidden() ? CGRect() : CGRect(0, 0, bounds().width, 20); }
-    void updateStatusBar();  // asks the front-most controller
+    void setStatusBarStyle(UIStatusBarStyle style) { statusBarStyle_ = style; }
+    CGRect statusBarFrame() const { return statusBarFrameFor(orientation_, isStatusBarHidden()); }
+    void updateStatusBar();  // asks the front-most controller that fills the screen
+    KeyboardLayer& keyboardLayer() const { return *keyboard_; }
 
     void layoutIfNeeded();
     /// What is on the screen.
     std::shared_ptr<UIImage> picture();
+    std::shared_ptr<UIView> snapshotView();  // the same, as a view
+
+    // For whoever shows the screen to a person
+    /// Calls whenever the main thread has nothing else to do and there is something to draw, until the owner is gone.
+    void whenChanged(NSObject* owner, Job job);
+    bool needsDrawing() const { return layer_->needsDrawing(); }
     /// Draws what has changed since the last time, and says where.
     std::vector<CGRect> draw();
+    CGContext::Pixels pixels() const { return sheet_ ? sheet_->pixels() : CGContext::Pixels{}; }  // until the next `draw`
 
 protected:
     void didMake() override;
 
 private:
     friend class UIWindow;
+    CGRect boundsFor(UIInterfaceOrientation orientation) const;
+    CGRect statusBarFrameFor(UIInterfaceOrientation orientation, bool hidden) const;
     std::shared_ptr<UIViewController> frontController() const;
+    void turn(UIInterfaceOrientation to);
     std::vector<std::shared_ptr<UIWindow>> windows_;
     std::weak_ptr<UIWindow> keyWindow_;
     const std::shared_ptr<CALayer> layer_ = make<CALayer>();
-    UIInterfaceOrientation orientation_ = UIInterfaceOrientationPortrait;
-    bool statusBarHidden_ = false;
+    std::shared_ptr<StatusBarLayer> statusBar_;
+    std::shared_ptr<KeyboardLayer> keyboard_;
+    UIInterfaceOrientation orientation_ = UIInterfaceOrientationPortrait, heldIn_ = orientation_;
+    Property<bool> statusBarHidden_ = false;
     UIStatusBarStyle statusBarStyle_ = UIStatusBarStyleDefault;
     std::unique_ptr<CGContext> sheet_;
     CGSize sheetSize_;
+    bool isWatched_ = false;
 };
+
+/// How much of a view lies under the status bar. One that is in no window yet is taken to fill the screen.
+double heightUnderStatusBar(const UIView& view);
 
 }  // namespace dulm

@@ -177,7 +177,7 @@ int runBoth(const Options& options, bool showLog) {
     services.read();  // their first line says that they can be found
     phone.start();
     watch.start();
-    bool ending = false;
+    bool ending = false, phoneWasStopped = false;
     auto end = [&] {
         ending = true;
         phone.signal(SIGTERM);
@@ -193,10 +193,12 @@ int runBoth(const Options& options, bool showLog) {
         if (options.once && phone.status.value_or(0) != 0 && !ending) end();  // the watch would wait for it in vain
         char key = 0;
         if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
+        if (key == 'p') phoneWasStopped = phone.isRunning();
         for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
             if (key == which) part->startOrStop();
         if (key == 'r') watch.signal(SIGUSR1);
-        if (key == 'q' && !ending) end();
+        const bool windowWasClosed = !options.once && !phone.isRunning() && phone.status == 0 && !phoneWasStopped;
+        if ((key == 'q' || windowWasClosed) && !ending) end();
     }
     services.signal(SIGTERM);
     while (services.isRunning()) services.read();

@@ -9,6 +9,9 @@
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/wearable_service.h"
+#include "simulator/gallery/gallery.h"
+#include "simulator/window/phone_window.h"
+#include "platform/ui/window.h"
 
 namespace dulm {
 
@@ -75,6 +78,13 @@ static bool setOutOnTrack(const std::optional<std::string>& chosen) {
     return bool(track);
 }
 
+/// With the gallery in it, as long as the application has no screens.
+static void showPhone() {
+    if (!openPhoneWindow([] { endProgram(0); })) return;
+    say("the screen shows in a window: the mouse is the finger, Escape goes back, F2 turns the phone");
+    if (UIScreen::mainScreen().windows().empty()) showGallery();
+}
+
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
         if (!setOutOnTrack(options.track)) return endProgram(1);
@@ -92,6 +102,7 @@ int runPhone(const Options& options) {
         const auto pairing = make<FirstWatch>();
         Process::current().hold(pairing);
         if (!BXRPairingManager::isPairedToTessalineDevice()) pairing->look();
+        if (!options.once) showPhone();
         if (options.once && !takeTour(say)) endProgram(1);
     });
 }

@@ -5,6 +5,10 @@
 #include "ui/kit/core/thumb_track.h"
 #include "ui/kit/dialogs/activity_indicator.h"
 #include "ui/kit/dialogs/sprited_animation_view.h"
+#include "platform/ui/controls/activity_indicator_view.h"
+#include "platform/ui/controls/slider.h"
+#include "platform/ui/controls/switch.h"
+#include "platform/ui/gradient_layer.h"
 
 namespace dulm::gallery {
 
@@ -91,6 +95,28 @@ void showAnimations(Sheet& sheet) {
     }
 }
 
+void showSystemControls(Sheet& sheet) {
+    sheet.heading("The system's own");
+    const auto spinner = make<UIActivityIndicatorView>(UIActivityIndicatorViewStyleGray);
+    spinner->startAnimating();
+    const auto toggle = make<UISwitch>();
+    toggle->setOn(true);
+    toggle->setAccessibilityLabel("Spin");
+    const auto follow = [spinner = spinner.get(), toggle = toggle.get()] {
+        if (toggle->isOn()) return spinner->startAnimating();
+        spinner->stopAnimating();
+    };
+    toggle->addTarget({spinner.get(), follow}, UIControlEventValueChanged);
+    const auto slider = make<UISlider>();
+    slider->setValue(0.4);
+    const auto gradient = make<CAGradientLayer>();
+    gradient->setColors({UIColor::colorWithRed(0.2, 0.5, 0.9), UIColor::colorWithRed(0.2, 0.5, 0.9, 0)});
+    sheet.add(toggle);
+    sheet.add(spinner);
+    sheet.add(slider);
+    sheet.add(make<UIView>(CGRect(0, 0, 60, 31), gradient));
+}
+
 }  // namespace
 
 Page controlsPage() {
@@ -98,6 +124,7 @@ Page controlsPage() {
     showButtons(*sheet);
     showTracks(*sheet);
     showAnimations(*sheet);
+    showSystemControls(*sheet);
     return sheet;
 }
 

@@ -5,6 +5,7 @@
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
 #include "ui/kit/core/registration.h"
+#include "platform/ui/navigation/navigation_controller.h"
 
 namespace dulm::gallery {
 
@@ -14,7 +15,7 @@ struct Entry {
 };
 
 constexpr Entry entries[] = {
-    {"Looks", looksPage}, {"Controls", controlsPage}, {"Table", tablePage}, {"Collection", collectionPage}, {"Form", formPage},
+    {"Looks", looksPage}, {"Controls", controlsPage}, {"Screens", screensPage}, {"Table", tablePage}, {"Collection", collectionPage}, {"Form", formPage},
 };
 
 static Page pageOf(const Entry& entry) {
@@ -23,12 +24,23 @@ static Page pageOf(const Entry& entry) {
     return page;
 }
 
+static Page contentsPage() {
+    const auto sheet = make<Sheet>();
+    sheet->setTitle("Gallery");
+    for (const Entry& entry : entries) {
+        sheet->addButton(entry.title, [&entry, from = sheet.get()] { from->navigationController()->pushViewController(pageOf(entry), true); });
+        sheet->endRow();
+    }
+    return sheet;
+}
+
 }  // namespace dulm::gallery
 
 namespace dulm {
 
 std::shared_ptr<UIWindow> showGallery() {
     const auto window = make<UIWindow>();
+    window->setRootViewController(make<UINavigationController>(gallery::contentsPage()));
     window->makeKeyAndVisible();
     return window;
 }
@@ -44,9 +56,9 @@ Result<> saveGallery(const std::string& file) {
     UIScreen& screen = UIScreen::mainScreen();
     const CGSize cell{screen.bounds().width + between, screen.bounds().height + between};
     CGContext sheet({cell.width * columns - between, cell.height * rows - between}, screen.scale());
-    const auto window = showGallery();
+    const auto navigation = std::static_pointer_cast<UINavigationController>(showGallery()->rootViewController());
     for (size_t i = 0; i < std::size(gallery::entries); ++i) {
-        window->setRootViewController(gallery::pageOf(gallery::entries[i]));
+        navigation->setViewControllers({navigation->viewControllers().front(), gallery::pageOf(gallery::entries[i])});
         process.run(650ms);
         sheet.drawImage(*screen.picture(), CGPoint{cell.width * double(i % columns), cell.height * double(i / columns)});
     }

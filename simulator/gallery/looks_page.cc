@@ -23,6 +23,13 @@ void showType(Sheet& sheet) {
     sheet.addText("Caption", NRVTypography::captionFont(), NRVTypography::captionFontOpacity());
 }
 
+/// Each shows where the machine has a font for it.
+void showScripts(Sheet& sheet) {
+    sheet.heading("Scripts");
+    for (const char* text : {"Часы", "Ρολόι", "ساعة", "שעון", "腕時計", "手表", "시계", "นาฬิกาข้อมือที่นี่", "घड़ी", "ঘড়ি", "கடிகாரம்"})
+        sheet.addText(text, UIFont::systemFontOfSize(17), 0.87);
+}
+
 /// A colour group a row, each tone with a letter in the colour that can be read on it.
 void showColors(Sheet& sheet) {
     sheet.heading("Colours");
@@ -78,6 +85,7 @@ void showCards(Sheet& sheet) {
 Page looksPage() {
     const auto sheet = make<Sheet>();
     showType(*sheet);
+    showScripts(*sheet);
     showIcons(*sheet);
     showCards(*sheet);
     showColors(*sheet);

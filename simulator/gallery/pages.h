@@ -9,6 +9,7 @@ using Page = std::shared_ptr<UIViewController>;
 
 Page looksPage();
 Page controlsPage();
+Page screensPage();
 Page tablePage();
 Page collectionPage();
 Page formPage();

@@ -18,6 +18,7 @@ NSError wentWrong(const std::string& what);
 Value reportOf(const std::string& service);
 
 Seen pairing();
+Seen screens();
 Seen webServices();
 Seen signingIn();
 Seen calendar();

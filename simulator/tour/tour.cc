@@ -19,7 +19,7 @@ struct Stop {
 
 /// In the order of the visit.
 constexpr Stop stops[] = {
-    {"pairing", pairing},   {"web services", webServices}, {"signing in", signingIn},   {"calendar", calendar},
+    {"pairing", pairing},   {"screens", screens}, {"web services", webServices}, {"signing in", signingIn},   {"calendar", calendar},
     {"pictures", pictures}, {"location", location},        {"tag manager", tagManager},
 };
 

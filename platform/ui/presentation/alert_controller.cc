@@ -1,0 +1,115 @@
+#include "platform/ui/presentation/alert_controller.h"
+
+#include "platform/ui/button.h"
+#include "platform/ui/presentation/presentation_controller.h"
+#include "platform/ui/scroll_view.h"
+
+namespace dulm {
+
+constexpr double alertWidth = 270, widestActionSheet = 355, alertPadding = 16, alertButtonHeight = 44;
+
+class AlertPresentation : public UIPanelPresentationController {
+    UITransitionAnimator standardAnimator(bool comes) const override { return fadingAnimator(comes); }
+};
+
+class ActionSheetPresentation : public UIPanelPresentationController {
+    CGRect frameOfPresentedViewInContainerView() const override {
+        return placeOfContents(sizeOfPanel({}), containerView()->bounds().insetBy({0, 0, margin, 0}), UIViewContentModeBottom);
+    }
+    void veilWasTapped() override { presentedViewController()->accessibilityPerformEscape(); }
+};
+
+static bool cancelsAlert(const UIAlertAction& action) { return action.style == UIAlertActionStyleCancel; }
+
+UIAlertController::UIAlertController(const std::string& title, std::string message, UIAlertControllerStyle style)
+    : message_(std::move(message)), style_(style) {
+    navigationItem()->title = title;
+}
+
+void UIAlertController::addAction(UIAlertAction action) {
+    if (cancelsAlert(action) && std::any_of(actions_.begin(), actions_.end(), cancelsAlert))
+        throw NSException("NSInternalInconsistencyException", "an alert can have only one cancel action");
+    actions_.push_back(std::move(action));
+}
+
+bool UIAlertController::isPopover() const {
+    return style_ == UIAlertControllerStyleActionSheet && UIScreen::mainScreen().traitCollection().horizontalSizeClass == UIUserInterfaceSizeClassRegular;
+}
+
+std::shared_ptr<UIPresentationController> UIAlertController::makePresentationController() {
+    if (isPopover()) return popoverPresentationController();
+    if (style_ == UIAlertControllerStyleAlert) return make<AlertPresentation>();
+    return make<ActionSheetPresentation>();
+}
+
+/// It scrolls when the screen is too low for it.
+void UIAlertController::loadView() {
+    const double room = std::min(UIDevice::current().screenWidth - 20, widestActionSheet);
+    const double width = style_ == UIAlertControllerStyleAlert ? alertWidth : room;
+    const auto paper = make<UIScrollView>(CGRect(0, 0, width, 0));
+    paper->setBackgroundColor(UIColor::colorWithWhite(0.97));
+    double y = addText(*paper, title(), UIFont::boldSystemFontOfSize(17), 0);
+    y = addText(*paper, message_, UIFont::systemFontOfSize(13), y);
+    y = addButtons(*paper, y > 0 ? y + alertPadding : 0);
+    paper->setContentSize({width, y});
+    setView(paper);
+    setPreferredContentSize({width, std::max(y, alertButtonHeight)});
+}
+
+double UIAlertController::addText(UIView& paper, const std::string& text, const UIFont& font, double y) const {
+    if (text.empty()) return y;
+    const auto label = make<UILabel>();
+    label->setText(text);
+    label->setFont(font);
+    label->setNumberOfLines(0);
+    label->setTextAlignment(NSTextAlignmentCenter);
+    const double width = paper.bounds().width - 2 * alertPadding;
+    label->setFrame({alertPadding, y > 0 ? y + 4 : alertPadding, width, std::ceil(sizeOfText(text, font, width).height)});
+    paper.addSubview(label);
+    return label->frame().maxY();
+}
+
+/// One below the other with the cancel action last; an alert's two side by side with the cancel action first.
+double UIAlertController::addButtons(UIView& paper, double y) {
+    const bool sideBySide = style_ == UIAlertControllerStyleAlert && actions_.size() == 2;
+    std::vector<size_t> order;
+    for (const bool cancels : {sideBySide, !sideBySide})
+        for (size_t i = 0; i < actions_.size(); ++i)
+            if (cancelsAlert(actions_[i]) == cancels && !(cancels && isPopover())) order.push_back(i);
+    CGRect place(0, y, paper.bounds().width / (sideBySide ? 2 : 1), alertButtonHeight);
+    for (const size_t index : order) {
+        addButton(paper, index, place);
+        y = place.maxY();
+        place = sideBySide ? place.movedBy(place.width, 0) : place.movedBy(0, place.height);
+    }
+    return y;
+}
+
+void UIAlertController::addButton(UIView& paper, size_t index, const CGRect& place) {
+    const UIAlertAction& action = actions_[index];
+    const UIColor ink = action.style == UIAlertActionStyleDestructive ? UIColor::colorWithRed(0.9, 0.2, 0.2) : paper.tintColor();
+    const auto button = make<UIButton>(place);
+    button->setTitle(action.title, UIControlStateNormal);
+    button->setTitleColor(ink, UIControlStateNormal);
+    button->setTitleColor(ink.colorWithAlphaComponent(0.4), UIControlStateHighlighted);
+    button->titleLabel()->setFont(cancelsAlert(action) ? UIFont::boldSystemFontOfSize(17) : UIFont::systemFontOfSize(17));
+    button->layer()->setBorderColor(UIColor::colorWithWhite(0.82));
+    button->layer()->setBorderWidth(0.25);
+    button->addTarget({this, [this, index] { choose(index); }}, UIControlEventTouchUpInside);
+    paper.addSubview(button);
+}
+
+void UIAlertController::choose(size_t index) {
+    const auto presenting = presentingViewController();
+    if (!presenting || isBeingDismissed()) return;
+    presenting->dismissViewControllerAnimated(true, actions_[index].handler);
+}
+
+bool UIAlertController::accessibilityPerformEscape() {
+    const auto cancel = std::find_if(actions_.begin(), actions_.end(), cancelsAlert);
+    if (cancel == actions_.end()) return false;
+    choose(size_t(cancel - actions_.begin()));
+    return true;
+}
+
+}  // namespace dulm

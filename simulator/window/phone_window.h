@@ -1,0 +1,11 @@
+#pragma once
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+/// Shows the phone's screen in a window of this machine's display until the process ends, and lets a person use it: the mouse is
+/// the finger, the wheel scrolls, keys type, Escape is the way out of a screen, F2 turns the phone. It draws only what has changed,
+/// and sleeps while nothing does. False when there is no display that it can use. Main thread, real engine.
+bool openPhoneWindow(Job whenClosed);
+
+}  // namespace dulm
