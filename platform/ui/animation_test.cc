@@ -212,9 +212,9 @@ TEST_F(Animations, OfViewsCanBeSwitchedOff) {
         1, [&] { view->setAlpha(0.1); }, noting("off"));
     UIView::setAnimationsEnabled(true);
     EXPECT_FALSE(layer->isAnimating());
-    EXPECT_EQ(calls, Calls());
+    EXPECT_EQ(calls, Calls{"off"});
     world.run(1ms);
-    EXPECT_EQ(calls, (Calls{"no time", "without", "off"}));
+    EXPECT_EQ(calls, (Calls{"off", "no time", "without"}));
 }
 
 TEST_F(Animations, OfViewsWaitAndSpring) {
