@@ -48,7 +48,8 @@ void ScreenReading::read(const UIAccessibility::Element& element) {
 }
 
 void ScreenReading::readViews(const std::vector<std::shared_ptr<UIView>>& views) {
-    const auto modal = std::find_if(views.rbegin(), views.rend(), [](auto& view) { return view->accessibilityViewIsModal && isThereToBeRead(*view); });
+    const auto modal =
+        std::find_if(views.rbegin(), views.rend(), [](auto& view) { return view->accessibilityViewIsModal && isThereToBeRead(*view); });
     if (modal != views.rend()) return read(*modal);
     auto sorted = views;
     const auto placeOf = [](auto& view) { return std::pair(view->frame().y, view->frame().x); };

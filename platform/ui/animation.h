@@ -77,7 +77,7 @@ public:
     bool autoreverses = false;
     CAMediaTimingFillMode fillMode = kCAFillModeRemoved;
     bool removedOnCompletion = true;
-    bool blocksTouches = false;  // of the layer's view and all inside it
+    bool blocksTouches = false;                           // of the layer's view and all inside it
     std::optional<CAMediaTimingFunction> timingFunction;  // none: as the transaction says, else linear
     std::shared_ptr<CAAnimationDelegate> delegate;
 

@@ -4,8 +4,6 @@
 
 namespace dulm {
 
-
-
 enum UIControlContentVerticalAlignment {
     UIControlContentVerticalAlignmentCenter,
     UIControlContentVerticalAlignmentTop,

@@ -4,7 +4,6 @@
 
 namespace dulm {
 
-
 class UIGestureRecognizerDelegate {
 public:
     virtual ~UIGestureRecognizerDelegate() = default;
@@ -69,7 +68,7 @@ private:
     UIView* view_ = nullptr;  // owns the recogniser; taken back when it goes
     std::vector<UIAction> targets_;
     std::vector<std::weak_ptr<UIGestureRecognizer>> waitsFor_, waiting_;  // which must fail first, and for whom this one must
-    std::vector<std::weak_ptr<UIGestureRecognizer>> waitingThisTime_;  // because a delegate says so
+    std::vector<std::weak_ptr<UIGestureRecognizer>> waitingThisTime_;     // because a delegate says so
     std::optional<UIGestureRecognizerState> heldBack_;                    // recognised, while another may still be
     UIGestureRecognizerState state_ = UIGestureRecognizerStatePossible;
     bool receiving_ = false, changed_ = false;

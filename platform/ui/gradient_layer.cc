@@ -14,7 +14,8 @@ void CAGradientLayer::drawContents(CGContext& context, double scale) {
     if (!count || bounds().isEmpty()) return;
     CGGradient gradient;
     for (size_t i = 0; i < count; ++i)
-        gradient.stops.push_back({locations().size() == count ? locations()[i] : double(i) / std::max(double(count - 1), 1.0), colors()[i]});
+        gradient.stops.push_back(
+            {locations().size() == count ? locations()[i] : double(i) / std::max(double(count - 1), 1.0), colors()[i]});
     context.saveState();
     context.clip(UIBezierPath::bezierPathWithRoundedRect(bounds(), cornerRadius()));
     context.translate(bounds().x, bounds().y);

@@ -421,7 +421,8 @@ bool CALayer::isMoving() const {
 }
 
 bool CALayer::blocksTouches() const {
-    return std::any_of(animations_.begin(), animations_.end(), [](auto& running) { return !running->over && running->animation->blocksTouches; });
+    return std::any_of(animations_.begin(), animations_.end(),
+                       [](auto& running) { return !running->over && running->animation->blocksTouches; });
 }
 
 void CALayer::removeAnimationForKey(const std::string& key) {

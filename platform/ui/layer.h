@@ -161,7 +161,7 @@ public:
     void setNeedsDisplay();
     /// Draws the layer and all below it as they show now, its bounds' origin at the context's.
     virtual void renderInContext(CGContext& context);
-    std::shared_ptr<UIImage> picture();  // of the same, as fine as the screen
+    std::shared_ptr<UIImage> picture();                              // of the same, as fine as the screen
     bool needsDrawing() const { return changed_ || changedBelow_; }  // it or one below it looks otherwise than on the screen
 
 protected:

@@ -17,7 +17,14 @@ enum UIViewAutoresizing : unsigned {  // what gives way when the superview chang
     UIViewAutoresizingFlexibleBottomMargin = 32
 };
 
-enum UIRectEdge : unsigned { UIRectEdgeNone = 0, UIRectEdgeTop = 1, UIRectEdgeLeft = 2, UIRectEdgeBottom = 4, UIRectEdgeRight = 8, UIRectEdgeAll = 15 };
+enum UIRectEdge : unsigned {
+    UIRectEdgeNone = 0,
+    UIRectEdgeTop = 1,
+    UIRectEdgeLeft = 2,
+    UIRectEdgeBottom = 4,
+    UIRectEdgeRight = 8,
+    UIRectEdgeAll = 15
+};
 
 enum UIViewAnimationCurve {
     UIViewAnimationCurveEaseInOut,
@@ -99,7 +106,11 @@ enum UIInterfaceOrientationMask : unsigned {
 enum UIStatusBarStyle { UIStatusBarStyleDefault = 0, UIStatusBarStyleLightContent = 1 };
 
 enum UIStatusBarAnimation { UIStatusBarAnimationNone = 0, UIStatusBarAnimationFade = 1, UIStatusBarAnimationSlide = 2 };
-enum UIUserInterfaceSizeClass { UIUserInterfaceSizeClassUnspecified = 0, UIUserInterfaceSizeClassCompact = 1, UIUserInterfaceSizeClassRegular = 2 };
+enum UIUserInterfaceSizeClass {
+    UIUserInterfaceSizeClassUnspecified = 0,
+    UIUserInterfaceSizeClassCompact = 1,
+    UIUserInterfaceSizeClassRegular = 2
+};
 
 // Controllers
 
@@ -122,6 +133,10 @@ enum UIPopoverArrowDirection : unsigned {
     UIPopoverArrowDirectionAny = 15
 };
 
-enum UINavigationControllerOperation { UINavigationControllerOperationNone = 0, UINavigationControllerOperationPush = 1, UINavigationControllerOperationPop = 2 };
+enum UINavigationControllerOperation {
+    UINavigationControllerOperationNone = 0,
+    UINavigationControllerOperationPush = 1,
+    UINavigationControllerOperationPop = 2
+};
 
 }  // namespace dulm

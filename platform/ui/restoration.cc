@@ -93,7 +93,8 @@ static T savedPart(const Value& value) {
 /// First all controllers are made and put in their places; then each reads its state.
 class UIStateRestoration::Rebuilding {
 public:
-    Rebuilding(const UIStateRestoration& restoration, UIStateRestorationDelegate& delegate) : restoration_(restoration), delegate_(delegate) {}
+    Rebuilding(const UIStateRestoration& restoration, UIStateRestorationDelegate& delegate)
+        : restoration_(restoration), delegate_(delegate) {}
 
     RestoredController rebuild(const Value& record, UIRestorationPath path, const std::vector<RestoredController>& existing) {
         if (record["identifier"].string().empty()) return nullptr;

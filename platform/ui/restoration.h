@@ -22,7 +22,10 @@ public:
     virtual bool applicationShouldSaveApplicationState(NSKeyedArchiver&) { return false; }
     virtual bool applicationShouldRestoreApplicationState(NSKeyedUnarchiver&) { return false; }
     /// For a controller without a restoration class. Null: the one that has that path already, if there is one.
-    virtual std::shared_ptr<UIViewController> applicationViewControllerWithRestorationIdentifierPath(const UIRestorationPath&, NSKeyedUnarchiver&) { return nullptr; }
+    virtual std::shared_ptr<UIViewController> applicationViewControllerWithRestorationIdentifierPath(const UIRestorationPath&,
+                                                                                                     NSKeyedUnarchiver&) {
+        return nullptr;
+    }
 };
 
 /// Brings the screens back as the user left them. A controller takes part when it and all around it have a restoration identifier;

@@ -103,11 +103,16 @@ class UIViewControllerTransitioningDelegate {
 public:
     virtual ~UIViewControllerTransitioningDelegate() = default;
     /// The source is the one that was asked to present; the presenting one is the outermost around it.
-    virtual UITransitionAnimator animationControllerForPresentedController(UIViewController& /*presented*/, UIViewController& /*presenting*/, UIViewController& /*source*/) { return nullptr; }
+    virtual UITransitionAnimator animationControllerForPresentedController(UIViewController& /*presented*/,
+                                                                           UIViewController& /*presenting*/, UIViewController& /*source*/) {
+        return nullptr;
+    }
     virtual UITransitionAnimator animationControllerForDismissedController(UIViewController& /*dismissed*/) { return nullptr; }
     virtual UITransitionInteractor interactionControllerForPresentation(const UITransitionAnimator&) { return nullptr; }
     virtual UITransitionInteractor interactionControllerForDismissal(const UITransitionAnimator&) { return nullptr; }
-    virtual std::shared_ptr<UIPresentationController> presentationControllerForPresentedViewController(UIViewController& /*presented*/) { return nullptr; }
+    virtual std::shared_ptr<UIPresentationController> presentationControllerForPresentedViewController(UIViewController& /*presented*/) {
+        return nullptr;
+    }
 };
 
 }  // namespace dulm

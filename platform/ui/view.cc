@@ -207,7 +207,8 @@ void UIView::resize(CGSize was, CGSize is) {
     // As it would stand without its transform, which is for show only.
     const bool isPlain = transform() == CGAffineTransform();
     const CGPoint anchor = layer_->anchorPoint();
-    CGRect place = isPlain ? frame() : CGRect({center().x - anchor.x * bounds().width, center().y - anchor.y * bounds().height}, bounds().size());
+    CGRect place =
+        isPlain ? frame() : CGRect({center().x - anchor.x * bounds().width, center().y - anchor.y * bounds().height}, bounds().size());
     share(is.width - was.width, place.x, place.width, may(UIViewAutoresizingFlexibleLeftMargin), may(UIViewAutoresizingFlexibleWidth),
           may(UIViewAutoresizingFlexibleRightMargin), was.width);
     share(is.height - was.height, place.y, place.height, may(UIViewAutoresizingFlexibleTopMargin), may(UIViewAutoresizingFlexibleHeight),

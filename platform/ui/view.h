@@ -1,8 +1,8 @@
 #pragma once
 #include "platform/ui/accessibility.h"
 #include "platform/ui/layer.h"
-#include "platform/ui/responder.h"
 #include "platform/ui/numbers.h"
+#include "platform/ui/responder.h"
 
 namespace dulm {
 
@@ -15,9 +15,6 @@ struct LayoutItem;
 using NSLayoutConstraints = std::vector<std::shared_ptr<NSLayoutConstraint>>;
 
 enum UILayoutConstraintAxis { UILayoutConstraintAxisHorizontal, UILayoutConstraintAxisVertical };
-
-
-
 
 enum UISystemAnimation { UISystemAnimationDelete };
 

@@ -3,9 +3,9 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/ui/image_view.h"
 #include "platform/ui/label.h"
+#include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/scroll_view.h"
 #include "platform/ui/window.h"
-#include "platform/ui/navigation/navigation_controller.h"
 
 namespace dulm {
 
@@ -120,7 +120,8 @@ static void BM_Push(benchmark::State& state) {
     const auto navigation = make<UINavigationController>(first);
     full.window->setRootViewController(navigation);
     for (auto _ : state) {
-        if (!navigation->transitionCoordinator() && !navigation->popViewControllerAnimated(true)) navigation->pushViewController(second, true);
+        if (!navigation->transitionCoordinator() && !navigation->popViewControllerAnimated(true))
+            navigation->pushViewController(second, true);
         full.world.run(CADisplayLink::frame);
         full.screen.draw();
     }
@@ -131,7 +132,8 @@ BENCHMARK(BM_Push)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 static void BM_Fade(benchmark::State& state) {
     Full full;
     for (auto _ : state) {
-        if (!full.scroll->layer()->isAnimating()) UIView::animateWithDuration(0.3, [&] { full.scroll->setAlpha(1 - full.scroll->alpha()); });
+        if (!full.scroll->layer()->isAnimating())
+            UIView::animateWithDuration(0.3, [&] { full.scroll->setAlpha(1 - full.scroll->alpha()); });
         full.world.run(CADisplayLink::frame);
         full.screen.draw();
     }

@@ -83,7 +83,8 @@ void UIViewController::endAppearanceTransition() {
 bool UIViewController::isInTransition() const {
     if (appearanceIsAnimated_) return true;
     if (!parent_) return false;
-    return !parent_->shouldAutomaticallyForwardAppearanceMethods() || (parent_->isInTransition() && view_ && view_->isDescendantOfView(parent_->view_.get()));
+    return !parent_->shouldAutomaticallyForwardAppearanceMethods() ||
+           (parent_->isInTransition() && view_ && view_->isDescendantOfView(parent_->view_.get()));
 }
 
 void UIViewController::viewMoves(bool comes, bool did) {
@@ -122,8 +123,11 @@ void UIViewController::willMoveToParentViewController(UIViewController* parent) 
 
 void UIViewController::didMoveToParentViewController(UIViewController*) { movingToParent_ = movingFromParent_ = false; }
 
-void UIViewController::transitionFromViewController(const std::shared_ptr<UIViewController>& from, const std::shared_ptr<UIViewController>& to, double duration, unsigned options, const UIView::Changes& animations, UIView::Completion completion) {
-    if (from->parent_ != this || to->parent_ != this) throw NSException("NSInvalidArgumentException", "a transition is between two children of one parent");
+void UIViewController::transitionFromViewController(const std::shared_ptr<UIViewController>& from,
+                                                    const std::shared_ptr<UIViewController>& to, double duration, unsigned options,
+                                                    const UIView::Changes& animations, UIView::Completion completion) {
+    if (from->parent_ != this || to->parent_ != this)
+        throw NSException("NSInvalidArgumentException", "a transition is between two children of one parent");
     if (const auto running = childTransition_) running->completeTransition(true);
     const auto container = from->view()->superview() ? from->view()->superview() : view();
     const bool isSeen = container->window() != nullptr;
@@ -138,18 +142,20 @@ void UIViewController::transitionFromViewController(const std::shared_ptr<UIView
         if (dissolves) coming.lock()->setAlpha(alpha);
         if (animations) animations();
     };
-    const auto transition = childTransition_ = make<TransitionRunner>(TransitionRunner::Plan{
-        .container = container,
-        .from = {from, from->view()->frame(), {}, isSeen},
-        .to = {to, {}, to->view()->frame(), isSeen},
-        .animator = std::make_shared<BlockAnimator>(duration, options, before, changes),
-        .arrange = [=](bool) {
-            if (const auto view = leaving.lock(); view && view != coming.lock()) view->removeFromSuperview();
-        },
-        .conclude = weakly(this, [this, completion](bool completed) {
-            childTransition_ = nullptr;
-            if (completion) completion(completed);
-        })});
+    const auto transition = childTransition_ =
+        make<TransitionRunner>(TransitionRunner::Plan{.container = container,
+                                                      .from = {from, from->view()->frame(), {}, isSeen},
+                                                      .to = {to, {}, to->view()->frame(), isSeen},
+                                                      .animator = std::make_shared<BlockAnimator>(duration, options, before, changes),
+                                                      .arrange =
+                                                          [=](bool) {
+                                                              if (const auto view = leaving.lock(); view && view != coming.lock())
+                                                                  view->removeFromSuperview();
+                                                          },
+                                                      .conclude = weakly(this, [this, completion](bool completed) {
+                                                          childTransition_ = nullptr;
+                                                          if (completion) completion(completed);
+                                                      })});
     transition->start();
 }
 
@@ -179,7 +185,8 @@ double UIViewController::topLayoutGuideLength() const {
 
 UITraitCollection UIViewController::traitCollection() const {
     const auto presentation = outermost().presentationController();
-    return presentation ? UITraitCollection::forSize(presentation->frameOfPresentedViewInContainerView().size()) : UIScreen::mainScreen().traitCollection();
+    return presentation ? UITraitCollection::forSize(presentation->frameOfPresentedViewInContainerView().size())
+                        : UIScreen::mainScreen().traitCollection();
 }
 
 void UIViewController::setPreferredContentSize(CGSize size) {
@@ -209,7 +216,8 @@ std::shared_ptr<UIViewControllerTransitionCoordinator> UIViewController::transit
         if (around->childTransition_) return around->childTransition_->coordinator();
     const UIViewController& outer = outermost();
     for (const UIViewController* presented : {&outer, static_cast<const UIViewController*>(outer.presented_.get())})
-        if (presented && presented->presentation_ && presented->presentation_->transition_) return presented->presentation_->transition_->coordinator();
+        if (presented && presented->presentation_ && presented->presentation_->transition_)
+            return presented->presentation_->transition_->coordinator();
     return nullptr;
 }
 
@@ -266,7 +274,8 @@ void UIViewController::dismiss(const std::shared_ptr<UIViewController>& presente
     }
     for (auto above = leaving; above; above = above->presented_)
         if (const auto transition = above->presentation_->transition_)
-            return afterTransition(*transition, *this, [=, this, later = std::weak_ptr(leaving)] { dismiss(later.lock(), animated, completion); });
+            return afterTransition(*transition, *this,
+                                   [=, this, later = std::weak_ptr(leaving)] { dismiss(later.lock(), animated, completion); });
     leaving->dismiss(leaving->presented_, false, nullptr);
     const auto presentation = leaving->presentation_;
     presentation->run(false, animated, *this, std::move(completion));

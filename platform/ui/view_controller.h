@@ -8,7 +8,6 @@ namespace dulm {
 class UINavigationController;
 class UIPopoverPresentationController;
 
-
 /// Looks after one screen, or a part of one: makes its view when it is first needed, and is told when it comes and goes.
 /// Controllers may hold others for parts of their view, and may show another one over everything.
 class UIViewController : public UIResponder, public UIAccessibility {
@@ -50,10 +49,12 @@ public:
     virtual void willMoveToParentViewController(UIViewController* parent);  // who overrides these two calls them, too
     virtual void didMoveToParentViewController(UIViewController* parent);
     /// From one child to another: the view of the second joins that of the first, which is taken out at the end.
-    void transitionFromViewController(const std::shared_ptr<UIViewController>& from, const std::shared_ptr<UIViewController>& to, double duration, unsigned options, const UIView::Changes& animations, UIView::Completion completion = {});
+    void transitionFromViewController(const std::shared_ptr<UIViewController>& from, const std::shared_ptr<UIViewController>& to,
+                                      double duration, unsigned options, const UIView::Changes& animations,
+                                      UIView::Completion completion = {});
 
     // In a navigation controller
-    std::shared_ptr<UINavigationController> navigationController() const;  // the nearest around it
+    std::shared_ptr<UINavigationController> navigationController() const;       // the nearest around it
     virtual unsigned edgesForExtendedLayout() const { return extendedEdges_; }  // with the top one, its view lies under a translucent bar
     virtual void setEdgesForExtendedLayout(unsigned edges) { extendedEdges_ = edges; }
     bool extendedLayoutIncludesOpaqueBars = false, wantsFullScreenLayout = false;
@@ -95,7 +96,7 @@ public:
     virtual bool prefersStatusBarHidden() const { return false; }
     virtual UIStatusBarStyle preferredStatusBarStyle() const { return UIStatusBarStyleDefault; }
     virtual UIStatusBarAnimation preferredStatusBarUpdateAnimation() const { return UIStatusBarAnimationFade; }  // a wish
-    virtual std::shared_ptr<UIViewController> childViewControllerForStatusBarStyle() const { return nullptr; }  // whom to ask instead
+    virtual std::shared_ptr<UIViewController> childViewControllerForStatusBarStyle() const { return nullptr; }   // whom to ask instead
     virtual std::shared_ptr<UIViewController> childViewControllerForStatusBarHidden() const { return nullptr; }
     void setNeedsStatusBarAppearanceUpdate() { UIScreen::mainScreen().updateStatusBar(); }
 

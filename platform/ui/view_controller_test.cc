@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "platform/dispatch/testing/world.h"
-#include "platform/ui/testing/user.h"
+#include "platform/system/notification_center.h"
 #include "platform/ui/presentation/alert_controller.h"
 #include "platform/ui/presentation/alert_view.h"
 #include "platform/ui/presentation/presentation_controller.h"
-#include "platform/system/notification_center.h"
+#include "platform/ui/testing/user.h"
 
 namespace dulm {
 
@@ -151,7 +151,8 @@ TEST_F(Controllers, TurnInOrderAlsoWhenCoveredOrInsideAnother) {
     root->addChildViewController(child);
     root->view()->addSubview(child->view());
     root->presentViewController(other, false);
-    for (auto name : {UIApplicationWillChangeStatusBarOrientationNotification, UIApplicationWillChangeStatusBarFrameNotification, UIApplicationDidChangeStatusBarOrientationNotification})
+    for (auto name : {UIApplicationWillChangeStatusBarOrientationNotification, UIApplicationWillChangeStatusBarFrameNotification,
+                      UIApplicationDidChangeStatusBarOrientationNotification})
         NSNotificationCenter::defaultCenter().addObserver(child.get(), name, nullptr, [&](auto&) { child->note("notice"); });
     User().rotate(UIInterfaceOrientationLandscapeLeft);
     EXPECT_EQ(order, (Calls{"will 1", "notice 1", "notice 1", "animate 4", "notice 4", "did 4"}));
@@ -170,9 +171,11 @@ TEST_F(Controllers, ChangeOneChildForAnother) {
     root->addChildViewController(next);
     root->view()->addSubview(other->view());
     told();
-    root->transitionFromViewController(other, next, 0.3, 0, [&] { calls.push_back("block"); }, [&](bool) { calls.push_back("done"); });
+    root->transitionFromViewController(
+        other, next, 0.3, 0, [&] { calls.push_back("block"); }, [&](bool) { calls.push_back("done"); });
     world.run(1s);
-    EXPECT_EQ(told(), (Calls{"next loads", "other goes slowly", "next comes slowly", "block", "other is gone slowly", "next is there slowly", "done"}));
+    EXPECT_EQ(told(), (Calls{"next loads", "other goes slowly", "next comes slowly", "block", "other is gone slowly",
+                             "next is there slowly", "done"}));
     EXPECT_EQ(root->view()->subviews(), std::vector{next->view()});
 }
 

@@ -2,11 +2,11 @@
 
 #include "platform/system/notification_center.h"
 #include "platform/ui/layer_painter.h"
-#include "platform/ui/touch_screen.h"
-#include "platform/ui/view_controller.h"
+#include "platform/ui/presentation/presentation_controller.h"
 #include "platform/ui/system_views/keyboard_layer.h"
 #include "platform/ui/system_views/status_bar_layer.h"
-#include "platform/ui/presentation/presentation_controller.h"
+#include "platform/ui/touch_screen.h"
+#include "platform/ui/view_controller.h"
 
 namespace dulm {
 
@@ -102,7 +102,7 @@ CGRect UIScreen::bounds() const { return boundsFor(orientation_); }
 CGRect UIScreen::boundsFor(UIInterfaceOrientation orientation) const {
     const UIDevice& device = UIDevice::current();
     return isLandscape(orientation) ? CGRect(0, 0, device.screenHeight, device.screenWidth)
-                                     : CGRect(0, 0, device.screenWidth, device.screenHeight);
+                                    : CGRect(0, 0, device.screenWidth, device.screenHeight);
 }
 
 void UIScreen::layoutIfNeeded() {
@@ -143,7 +143,8 @@ static void changeStatusBarFrame(const CGRect& from, const CGRect& to, const Job
 }
 
 void UIScreen::setStatusBarHidden(bool hidden) {
-    if (hidden != isStatusBarHidden()) changeStatusBarFrame(statusBarFrame(), statusBarFrameFor(orientation_, hidden), [&] { statusBarHidden_ = hidden; });
+    if (hidden != isStatusBarHidden())
+        changeStatusBarFrame(statusBarFrame(), statusBarFrameFor(orientation_, hidden), [&] { statusBarHidden_ = hidden; });
 }
 
 void UIScreen::updateStatusBar() {
@@ -169,7 +170,8 @@ void UIScreen::updateOrientation() {
     const auto front = frontController();
     if (front && !(front->supportedInterfaceOrientations() & 1u << orientation_)) {
         const UIInterfaceOrientation preferred = front->preferredInterfaceOrientationForPresentation();
-        for (const auto candidate : {heldIn_, preferred, UIInterfaceOrientationPortrait, UIInterfaceOrientationLandscapeRight, UIInterfaceOrientationLandscapeLeft})
+        for (const auto candidate : {heldIn_, preferred, UIInterfaceOrientationPortrait, UIInterfaceOrientationLandscapeRight,
+                                     UIInterfaceOrientationLandscapeLeft})
             if (front->supportedInterfaceOrientations() & 1u << candidate) return turn(candidate);
     }
     rotate(heldIn_);
@@ -198,7 +200,8 @@ void UIScreen::turn(UIInterfaceOrientation to) {
     for (auto& controller : outermost) controller->viewWillTransitionToSize(boundsFor(to).size(), *coordinator);
     for (auto& controller : all) controller->willRotateToInterfaceOrientation(to, rotationDuration);
     auto& center = NSNotificationCenter::defaultCenter();
-    center.post(UIApplicationWillChangeStatusBarOrientationNotification, nullptr, {{UIApplicationStatusBarOrientationUserInfoKey, int(to)}});
+    center.post(UIApplicationWillChangeStatusBarOrientationNotification, nullptr,
+                {{UIApplicationStatusBarOrientationUserInfoKey, int(to)}});
     changeStatusBarFrame(statusBarFrame(), statusBarFrameFor(to, isStatusBarHidden()), [&] { orientation_ = to; });
     UIApplication::sharedApplication().interfaceIsLandscape = isLandscape(to);
     CATransaction::begin();
@@ -218,7 +221,8 @@ void UIScreen::turn(UIInterfaceOrientation to) {
             for (auto& controller : all) controller->didRotateFromInterfaceOrientation(before);
             coordinator->end();
         });
-    center.post(UIApplicationDidChangeStatusBarOrientationNotification, nullptr, {{UIApplicationStatusBarOrientationUserInfoKey, int(before)}});
+    center.post(UIApplicationDidChangeStatusBarOrientationNotification, nullptr,
+                {{UIApplicationStatusBarOrientationUserInfoKey, int(before)}});
 }
 
 // Drawing

@@ -1,8 +1,8 @@
 #pragma once
+#include "platform/base/property.h"
 #include "platform/system/application.h"
 #include "platform/system/device.h"
 #include "platform/ui/view.h"
-#include "platform/base/property.h"
 
 namespace dulm {
 
@@ -13,7 +13,8 @@ inline constexpr const char* UIWindowDidBecomeVisibleNotification = "UIWindowDid
 inline constexpr const char* UIWindowDidBecomeHiddenNotification = "UIWindowDidBecomeHiddenNotification";
 inline constexpr const char* UIWindowDidBecomeKeyNotification = "UIWindowDidBecomeKeyNotification";
 inline constexpr const char* UIWindowDidResignKeyNotification = "UIWindowDidResignKeyNotification";
-inline constexpr const char* UIApplicationWillChangeStatusBarOrientationNotification = "UIApplicationWillChangeStatusBarOrientationNotification";
+inline constexpr const char* UIApplicationWillChangeStatusBarOrientationNotification =
+    "UIApplicationWillChangeStatusBarOrientationNotification";
 inline constexpr const char* UIApplicationWillChangeStatusBarFrameNotification = "UIApplicationWillChangeStatusBarFrameNotification";
 inline constexpr const char* UIApplicationDidChangeStatusBarFrameNotification = "UIApplicationDidChangeStatusBarFrameNotification";
 // Before a change they hold what will be, after it what was.
@@ -24,10 +25,10 @@ constexpr double UIWindowLevelNormal = 0, UIWindowLevelStatusBar = 1000, UIWindo
 
 constexpr bool isLandscape(UIInterfaceOrientation orientation) { return orientation >= UIInterfaceOrientationLandscapeRight; }
 
-
 /// How much room there is, roughly.
 struct UITraitCollection {
-    UIUserInterfaceSizeClass horizontalSizeClass = UIUserInterfaceSizeClassUnspecified, verticalSizeClass = UIUserInterfaceSizeClassUnspecified;
+    UIUserInterfaceSizeClass horizontalSizeClass = UIUserInterfaceSizeClassUnspecified,
+                             verticalSizeClass = UIUserInterfaceSizeClassUnspecified;
     static UITraitCollection forSize(CGSize size);
 };
 

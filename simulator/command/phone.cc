@@ -3,15 +3,15 @@
 #include "platform/location/location_service.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
+#include "platform/ui/window.h"
 #include "simulator/command/program.h"
+#include "simulator/gallery/gallery.h"
 #include "simulator/tour/tour.h"
+#include "simulator/window/phone_window.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/wearable_service.h"
-#include "simulator/gallery/gallery.h"
-#include "simulator/window/phone_window.h"
-#include "platform/ui/window.h"
 
 namespace dulm {
 

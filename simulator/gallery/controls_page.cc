@@ -1,3 +1,7 @@
+#include "platform/ui/controls/activity_indicator_view.h"
+#include "platform/ui/controls/slider.h"
+#include "platform/ui/controls/switch.h"
+#include "platform/ui/gradient_layer.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
 #include "ui/kit/core/button.h"
@@ -5,10 +9,6 @@
 #include "ui/kit/core/thumb_track.h"
 #include "ui/kit/dialogs/activity_indicator.h"
 #include "ui/kit/dialogs/sprited_animation_view.h"
-#include "platform/ui/controls/activity_indicator_view.h"
-#include "platform/ui/controls/slider.h"
-#include "platform/ui/controls/switch.h"
-#include "platform/ui/gradient_layer.h"
 
 namespace dulm::gallery {
 

@@ -2,10 +2,10 @@
 
 #include "platform/dispatch/process.h"
 #include "platform/storage/file_manager.h"
+#include "platform/ui/navigation/navigation_controller.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
 #include "ui/kit/core/registration.h"
-#include "platform/ui/navigation/navigation_controller.h"
 
 namespace dulm::gallery {
 
@@ -15,7 +15,8 @@ struct Entry {
 };
 
 constexpr Entry entries[] = {
-    {"Looks", looksPage}, {"Controls", controlsPage}, {"Screens", screensPage}, {"Table", tablePage}, {"Collection", collectionPage}, {"Form", formPage},
+    {"Looks", looksPage}, {"Controls", controlsPage},     {"Screens", screensPage},
+    {"Table", tablePage}, {"Collection", collectionPage}, {"Form", formPage},
 };
 
 static Page pageOf(const Entry& entry) {
@@ -28,7 +29,8 @@ static Page contentsPage() {
     const auto sheet = make<Sheet>();
     sheet->setTitle("Gallery");
     for (const Entry& entry : entries) {
-        sheet->addButton(entry.title, [&entry, from = sheet.get()] { from->navigationController()->pushViewController(pageOf(entry), true); });
+        sheet->addButton(entry.title,
+                         [&entry, from = sheet.get()] { from->navigationController()->pushViewController(pageOf(entry), true); });
         sheet->endRow();
     }
     return sheet;

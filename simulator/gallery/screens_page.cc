@@ -19,7 +19,10 @@ class ScreensPage : public Sheet, public UIAlertViewDelegate {
         heading("Questions");
         addButton("Alert", [this] { ask(UIAlertControllerStyleAlert); });
         addButton("Action sheet", [this] { ask(UIAlertControllerStyleActionSheet); });
-        addButton("Alert view", [this] { make<UIAlertView>("A new version", "It is ready to be installed.", weak(this), "Not now", std::vector<std::string>{"Upgrade"})->show(); });
+        addButton("Alert view", [this] {
+            make<UIAlertView>("A new version", "It is ready to be installed.", weak(this), "Not now", std::vector<std::string>{"Upgrade"})
+                ->show();
+        });
     }
     void viewWillDisappear(bool animated) override {
         if (const auto navigation = navigationController()) navigation->setNavigationBarHidden(false, animated);

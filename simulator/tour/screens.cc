@@ -16,12 +16,13 @@ static Seen walkThroughGallery(const UIViewController& root) {
     struct Step {
         const char *tap, *thenShows;
     };
-    constexpr Step steps[] = {{"Screens", "Questions"}, {"Present", "Presented"},    {"Done", "Gallery"},
-                              {"Alert", "Forget the watch?"}, {"Forget", "Forgotten"}};
+    constexpr Step steps[] = {
+        {"Screens", "Questions"}, {"Present", "Presented"}, {"Done", "Gallery"}, {"Alert", "Forget the watch?"}, {"Forget", "Forgotten"}};
     User user;
     for (const Step& step : steps) {
         if (!user.tap(step.tap)) return wentWrong(format("there is no \"%@\" to tap", step.tap));
-        if (!waitUntil([&] { return screenRestsWith(root, step.thenShows); })) return wentWrong(format("\"%@\" didn't lead to \"%@\"", step.tap, step.thenShows));
+        if (!waitUntil([&] { return screenRestsWith(root, step.thenShows); }))
+            return wentWrong(format("\"%@\" didn't lead to \"%@\"", step.tap, step.thenShows));
     }
     user.drag({2, 400}, {300, 400});
     if (!waitUntil([&] { return screenRestsWith(root, "Gallery") && root.childViewControllers().size() == 1; }))

@@ -1,9 +1,9 @@
 #include "simulator/window/phone_window.h"
 
+#include "platform/base/text.h"
 #include "platform/ui/display_link.h"
 #include "platform/ui/keyboard.h"
 #include "simulator/window/mouse_finger.h"
-#include "platform/base/text.h"
 
 // Last, because they take plain words for their macros.
 #include <X11/Xlib.h>
@@ -90,7 +90,8 @@ void PhoneWindow::create() {
     closeMessage_ = XInternAtom(display_, "WM_DELETE_WINDOW", False);
     XSetWMProtocols(display_, window_, &closeMessage_, 1);
     inputMethod_ = XOpenIM(display_, nullptr, nullptr, nullptr);
-    if (inputMethod_) input_ = XCreateIC(inputMethod_, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window_, nullptr);
+    if (inputMethod_)
+        input_ = XCreateIC(inputMethod_, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window_, nullptr);
     fitScreen();
     XMapWindow(display_, window_);
 }
@@ -151,7 +152,8 @@ void PhoneWindow::handleKey(XKeyEvent& event) {
     char bytes[64];
     KeySym key = NoSymbol;
     Status status = 0;
-    const int length = input_ ? Xutf8LookupString(input_, &event, bytes, sizeof bytes, &key, &status) : XLookupString(&event, bytes, sizeof bytes, &key, nullptr);
+    const int length = input_ ? Xutf8LookupString(input_, &event, bytes, sizeof bytes, &key, &status)
+                              : XLookupString(&event, bytes, sizeof bytes, &key, nullptr);
     const std::string text(bytes, status == XBufferOverflow ? 0 : size_t(length));
     const bool isPrintable = !text.empty() && uint8_t(text[0]) >= ' ' && text[0] != '\x7f' && isValidUtf8(text);
     if (key == XK_Escape)
@@ -200,7 +202,8 @@ void PhoneWindow::show(const CGRect& part) {
         rows = shrunk.data();
     }
     const int number = DefaultScreen(display_), stride = shrink_ > 1 ? width : sheet.width;
-    XImage* image = XCreateImage(display_, DefaultVisual(display_, number), 24, ZPixmap, 0, reinterpret_cast<char*>(const_cast<uint32_t*>(rows)), unsigned(width), unsigned(height), 32, stride * 4);
+    XImage* image = XCreateImage(display_, DefaultVisual(display_, number), 24, ZPixmap, 0,
+                                 reinterpret_cast<char*>(const_cast<uint32_t*>(rows)), unsigned(width), unsigned(height), 32, stride * 4);
     if (!image) return;
     XPutImage(display_, window_, DefaultGC(display_, number), image, 0, 0, left, top, unsigned(width), unsigned(height));
     image->data = nullptr;  // not the library's to free

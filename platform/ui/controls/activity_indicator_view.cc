@@ -11,7 +11,8 @@ static CGRect frameOfSpinner(UIActivityIndicatorViewStyle style) {
     return {0, 0, side, side};
 }
 
-UIActivityIndicatorView::UIActivityIndicatorView(UIActivityIndicatorViewStyle style) : UIView(frameOfSpinner(style)), wheel_(make<UIView>(bounds())) {
+UIActivityIndicatorView::UIActivityIndicatorView(UIActivityIndicatorViewStyle style)
+    : UIView(frameOfSpinner(style)), wheel_(make<UIView>(bounds())) {
     UIView::setUserInteractionEnabled(false);
     UIView::setHidden(true);
     setIsAccessibilityElement(true);

@@ -3,7 +3,11 @@
 
 namespace dulm {
 
-enum UIActivityIndicatorViewStyle { UIActivityIndicatorViewStyleWhiteLarge, UIActivityIndicatorViewStyleWhite, UIActivityIndicatorViewStyleGray };
+enum UIActivityIndicatorViewStyle {
+    UIActivityIndicatorViewStyleWhiteLarge,
+    UIActivityIndicatorViewStyleWhite,
+    UIActivityIndicatorViewStyleGray
+};
 
 /// The system's spinner: a wheel of spokes in the middle of the view.
 class UIActivityIndicatorView : public UIView {

@@ -1,7 +1,7 @@
 #include "platform/ui/navigation/navigation_bar.h"
 
-#include "platform/ui/toolbar.h"
 #include "platform/system/device.h"
+#include "platform/ui/toolbar.h"
 
 namespace dulm {
 
@@ -47,11 +47,13 @@ void UINavigationBar::showItem() {
         };
         (properties.watch(watcher_.get(), weakly(this, changed)), ...);
     };
-    watch(item.title, item.titleView, item.leftBarButtonItems, item.rightBarButtonItems, item.hidesBackButton, item.leftItemsSupplementBackButton);
+    watch(item.title, item.titleView, item.leftBarButtonItems, item.rightBarButtonItems, item.hidesBackButton,
+          item.leftItemsSupplementBackButton);
     if (const auto before = backItem()) watch(before->title, before->backBarButtonItem);
 
     UINavigationItem::Items left = item.leftBarButtonItems;
-    if (backItem() && !item.hidesBackButton && (left.empty() || item.leftItemsSupplementBackButton)) left.insert(left.begin(), backButtonItem());
+    if (backItem() && !item.hidesBackButton && (left.empty() || item.leftItemsSupplementBackButton))
+        left.insert(left.begin(), backButtonItem());
     left_ = viewsOf(left);
     title_ = item.titleView.get() ? item.titleView.get() : titleLabel();
     addSubview(title_);

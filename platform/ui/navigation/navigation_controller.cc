@@ -6,14 +6,15 @@
 namespace dulm {
 
 constexpr double pushDuration = 0.35, barHidingDuration = 0.2;
-constexpr double lowerScreenGivesWay = 0.3;                 // of its width
+constexpr double lowerScreenGivesWay = 0.3;                      // of its width
 constexpr double popsBeyondPercent = 0.5, popsAboveSpeed = 300;  // points a second
 
 class UINavigationController::EdgePanRules : public UIGestureRecognizerDelegate {
 public:
     explicit EdgePanRules(const UINavigationController& owner) : owner_(owner) {}
     bool gestureRecognizerShouldReceiveTouch(UIGestureRecognizer&, const UITouch&) override {
-        return owner_.stack_.size() > 1 && !owner_.childTransition_ && !owner_.barIsHidden_ && !owner_.stack_.back()->navigationItem()->hidesBackButton;
+        return owner_.stack_.size() > 1 && !owner_.childTransition_ && !owner_.barIsHidden_ &&
+               !owner_.stack_.back()->navigationItem()->hidesBackButton;
     }
     bool gestureRecognizerShouldBeRequiredToFailBy(UIGestureRecognizer&, UIGestureRecognizer& other) override {
         return dynamic_cast<UIPanGestureRecognizer*>(&other);
@@ -176,7 +177,8 @@ void UINavigationController::prepareTransition(bool animated) {
     old->setFrame(bar_->frame());
     view()->addSubview(old);
     showItems();
-    childTransition_->coordinator()->animateAlongsideTransition([old](auto&) { old->setAlpha(0); }, [old](auto&) { old->removeFromSuperview(); });
+    childTransition_->coordinator()->animateAlongsideTransition([old](auto&) { old->setAlpha(0); },
+                                                                [old](auto&) { old->removeFromSuperview(); });
 }
 
 void UINavigationController::arrangeAfterTransition(bool completed) {
@@ -219,6 +221,7 @@ void UINavigationController::viewWillAppear(bool animated) {
 }
 
 void UINavigationController::viewDidAppear(bool animated) {
+    UIViewController::viewDidAppear(animated);
     const Controller shown = shown_;
     if (!std::exchange(owesDidShow_, false) || !shown || childTransition_) return;
     if (const auto told = delegate_.lock()) told->navigationControllerDidShowViewController(*this, *shown, animated);

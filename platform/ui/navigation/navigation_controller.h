@@ -11,10 +11,20 @@ public:
     virtual void navigationControllerWillShowViewController(UINavigationController&, UIViewController&, bool /*animated*/) {}
     virtual void navigationControllerDidShowViewController(UINavigationController&, UIViewController&, bool /*animated*/) {}
     virtual std::optional<unsigned> navigationControllerSupportedInterfaceOrientations(const UINavigationController&) { return {}; }
-    virtual std::optional<UIInterfaceOrientation> navigationControllerPreferredInterfaceOrientationForPresentation(const UINavigationController&) { return {}; }
+    virtual std::optional<UIInterfaceOrientation> navigationControllerPreferredInterfaceOrientationForPresentation(
+        const UINavigationController&) {
+        return {};
+    }
     /// Null: the screens slide sideways.
-    virtual UITransitionAnimator navigationControllerAnimationControllerForOperation(UINavigationController&, UINavigationControllerOperation, UIViewController& /*from*/, UIViewController& /*to*/) { return nullptr; }
-    virtual UITransitionInteractor navigationControllerInteractionControllerForAnimationController(UINavigationController&, const UITransitionAnimator&) { return nullptr; }
+    virtual UITransitionAnimator navigationControllerAnimationControllerForOperation(UINavigationController&,
+                                                                                     UINavigationControllerOperation,
+                                                                                     UIViewController& /*from*/, UIViewController& /*to*/) {
+        return nullptr;
+    }
+    virtual UITransitionInteractor navigationControllerInteractionControllerForAnimationController(UINavigationController&,
+                                                                                                   const UITransitionAnimator&) {
+        return nullptr;
+    }
 };
 
 /// A stack of screens under a bar, of which the top one shows. Main thread.

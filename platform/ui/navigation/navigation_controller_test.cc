@@ -15,10 +15,10 @@ using Calls = std::vector<std::string>;
 using Stack = UINavigationController::Controllers;
 
 struct Page : UIViewController {
-    Page(const std::string& name, Calls& calls) : calls(calls) { 
+    Page(const std::string& name, Calls& calls) : calls(calls) {
         restorationIdentifier = name;
         navigationItem()->title = name;
- }
+    }
     void loadView() override { setView(scroll); }
     void viewWillAppear(bool) override { calls.push_back(title() + " comes"); }
     void viewDidAppear(bool) override { calls.push_back(title() + " is there"); }
@@ -33,9 +33,15 @@ struct Page : UIViewController {
 
 struct Listener : NSObject, UINavigationControllerDelegate, UIViewControllerAnimatedTransitioning {
     explicit Listener(Calls& calls) : calls(calls) {}
-    void navigationControllerWillShowViewController(UINavigationController&, UIViewController& page, bool) override { calls.push_back("will show " + page.title()); }
-    void navigationControllerDidShowViewController(UINavigationController&, UIViewController& page, bool) override { calls.push_back("did show " + page.title()); }
-    UITransitionAnimator navigationControllerAnimationControllerForOperation(UINavigationController&, UINavigationControllerOperation operation, UIViewController&, UIViewController&) override {
+    void navigationControllerWillShowViewController(UINavigationController&, UIViewController& page, bool) override {
+        calls.push_back("will show " + page.title());
+    }
+    void navigationControllerDidShowViewController(UINavigationController&, UIViewController& page, bool) override {
+        calls.push_back("did show " + page.title());
+    }
+    UITransitionAnimator navigationControllerAnimationControllerForOperation(UINavigationController&,
+                                                                             UINavigationControllerOperation operation, UIViewController&,
+                                                                             UIViewController&) override {
         if (!animates) return nullptr;
         calls.push_back("animator for " + std::to_string(operation));
         return strong(this);
@@ -87,9 +93,11 @@ TEST_F(Navigation, AsksInsideTheCallAndRunsAfterIt) {
     navigation->pushViewController(b, true);
     EXPECT_EQ(told(), Calls{"animator for 1"});
     EXPECT_EQ(navigation->viewControllers(), (Stack{a, b}));
-    a->transitionCoordinator()->animateAlongsideTransition([&](auto&) { calls.push_back("along"); }, [&](auto&) { calls.push_back("complete"); });
+    a->transitionCoordinator()->animateAlongsideTransition([&](auto&) { calls.push_back("along"); },
+                                                           [&](auto&) { calls.push_back("complete"); });
     world.run(1s);
-    EXPECT_EQ(told(), (Calls{"a goes", "b comes", "will show b", "animate", "along", "a is gone", "b is there", "ended", "did show b", "complete"}));
+    EXPECT_EQ(told(), (Calls{"a goes", "b comes", "will show b", "animate", "along", "a is gone", "b is there", "ended", "did show b",
+                             "complete"}));
     EXPECT_EQ(b->view()->window(), window);
     EXPECT_EQ(a->view()->window(), nullptr);
 }
@@ -192,7 +200,9 @@ TEST_F(Navigation, ComesBackAsItWasLeft) {
             coder.encodeObject(account, "account");
             return true;
         }
-        bool applicationShouldRestoreApplicationState(NSKeyedUnarchiver& coder) override { return coder.decodeObject("account").string() == account; }
+        bool applicationShouldRestoreApplicationState(NSKeyedUnarchiver& coder) override {
+            return coder.decodeObject("account").string() == account;
+        }
         std::string account = "first";
     };
     const auto application = std::make_shared<Application>();

@@ -33,7 +33,8 @@ void UIAlertController::addAction(UIAlertAction action) {
 }
 
 bool UIAlertController::isPopover() const {
-    return style_ == UIAlertControllerStyleActionSheet && UIScreen::mainScreen().traitCollection().horizontalSizeClass == UIUserInterfaceSizeClassRegular;
+    return style_ == UIAlertControllerStyleActionSheet &&
+           UIScreen::mainScreen().traitCollection().horizontalSizeClass == UIUserInterfaceSizeClassRegular;
 }
 
 std::shared_ptr<UIPresentationController> UIAlertController::makePresentationController() {

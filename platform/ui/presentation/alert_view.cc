@@ -4,7 +4,8 @@
 
 namespace dulm {
 
-UIAlertView::UIAlertView(std::string title, std::string message, std::weak_ptr<UIAlertViewDelegate> delegate, std::optional<std::string> cancelButtonTitle, std::vector<std::string> otherButtonTitles)
+UIAlertView::UIAlertView(std::string title, std::string message, std::weak_ptr<UIAlertViewDelegate> delegate,
+                         std::optional<std::string> cancelButtonTitle, std::vector<std::string> otherButtonTitles)
     : title(std::move(title)), message(std::move(message)), delegate(std::move(delegate)), buttonTitles_(std::move(otherButtonTitles)) {
     if (!cancelButtonTitle) return;
     buttonTitles_.insert(buttonTitles_.begin(), std::move(*cancelButtonTitle));

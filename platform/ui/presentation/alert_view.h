@@ -15,7 +15,8 @@ public:
 /// button, if there is one, has the index 0. Main thread.
 class UIAlertView : public NSObject {
 public:
-    UIAlertView(std::string title, std::string message, std::weak_ptr<UIAlertViewDelegate> delegate, std::optional<std::string> cancelButtonTitle, std::vector<std::string> otherButtonTitles = {});
+    UIAlertView(std::string title, std::string message, std::weak_ptr<UIAlertViewDelegate> delegate,
+                std::optional<std::string> cancelButtonTitle, std::vector<std::string> otherButtonTitles = {});
 
     const std::string title, message;
     std::weak_ptr<UIAlertViewDelegate> delegate;

@@ -79,7 +79,8 @@ void UIPresentationController::run(bool comes, bool animated, UIViewController& 
         plan.animator = comes ? delegate->animationControllerForPresentedController(*presented, *presenting, source)
                               : delegate->animationControllerForDismissedController(*presented);
         if (plan.animator)
-            plan.interactor = comes ? delegate->interactionControllerForPresentation(plan.animator) : delegate->interactionControllerForDismissal(plan.animator);
+            plan.interactor = comes ? delegate->interactionControllerForPresentation(plan.animator)
+                                    : delegate->interactionControllerForDismissal(plan.animator);
     }
     const bool placesItself = plan.animator && comes;
     if (animated && !plan.animator) plan.animator = standardAnimator(comes);
@@ -120,7 +121,8 @@ void UIPresentationController::arrange(bool isThere) {
     }
     if (!view->isDescendantOfView(container_.get())) container_->addSubview(view);
     if (view->frame() == container_->bounds()) view->autoresizingMask = growsWithContainer;
-    if (const auto presenting = presentingViewController(); presenting && shouldRemovePresentersView()) presenting->view()->removeFromSuperview();
+    if (const auto presenting = presentingViewController(); presenting && shouldRemovePresentersView())
+        presenting->view()->removeFromSuperview();
 }
 
 void UIPresentationController::conclude(bool comes, bool completed) {
@@ -190,9 +192,7 @@ UITransitionAnimator UIPanelPresentationController::fadingAnimator(bool comes) c
         fading.lock()->setAlpha(0);
         context.containerView()->addSubview(fading.lock());
     };
-    const auto fade = [=](auto&) {
-        fading.lock()->setAlpha(comes ? 1 : 0);
-    };
+    const auto fade = [=](auto&) { fading.lock()->setAlpha(comes ? 1 : 0); };
     return std::make_shared<BlockAnimator>(panelFadeDuration, 0, before, fade);
 }
 

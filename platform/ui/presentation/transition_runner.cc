@@ -97,7 +97,8 @@ void TransitionRunner::completeTransition(bool didComplete) {
 void BlockAnimator::animateTransition(const UITransitionContext& context) {
     UIView::performWithoutAnimation([&] { before_(*context); });
     UIView::animateWithDuration(
-        duration_, 0, options_, [&] { changes_(*context); }, [context](bool) { context->completeTransition(!context->transitionWasCancelled()); });
+        duration_, 0, options_, [&] { changes_(*context); },
+        [context](bool) { context->completeTransition(!context->transitionWasCancelled()); });
 }
 
 }  // namespace dulm

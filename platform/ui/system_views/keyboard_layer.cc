@@ -34,7 +34,8 @@ std::vector<KeyboardLayer::Key> KeyboardLayer::keys() const {
     double row = 0;
     for (const std::string_view characters : keysOfPlanes[plane_]) {
         double column = (keysInRow - double(characters.size())) / 2;
-        for (const char character : characters) keys.push_back({{character}, {character}, plane_ == Signs ? Signs : Letters, at(column++, row, 1)});
+        for (const char character : characters)
+            keys.push_back({{character}, {character}, plane_ == Signs ? Signs : Letters, at(column++, row, 1)});
         ++row;
     }
     return keys;
@@ -62,7 +63,8 @@ void KeyboardLayer::drawInContext(CGContext& context) {
         context.fill(UIBezierPath::bezierPathWithRoundedRect(cap, 5), UIColor::colorWithWhite(isCharacter || key.text == " " ? 1 : 0.7));
         const UIFont font = UIFont::systemFontOfSize(isCharacter ? 22 : 16);
         const NSParagraphStyle centred{.alignment = NSTextAlignmentCenter};
-        context.drawText(NSAttributedString(key.label, {.font = font, .paragraphStyle = centred}), cap.movedBy(0, (cap.height - font.lineHeight()) / 2), 1);
+        context.drawText(NSAttributedString(key.label, {.font = font, .paragraphStyle = centred}),
+                         cap.movedBy(0, (cap.height - font.lineHeight()) / 2), 1);
     }
 }
 
