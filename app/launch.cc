@@ -1,8 +1,8 @@
 #include "app/launch.h"
 
 #include "accounts/accounts_module.h"
-#include "analytics/gateway/analytics.h"
 #include "app/accounts.h"
+#include "app/analytics.h"
 #include "app/application_module.h"
 #include "fetcher/config_fetch.h"
 #include "fetcher/start.h"
@@ -45,13 +45,14 @@ void launchApplication() {
     BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
     BXRLogComponent::loadLogToConsoleChangesFromUserDefaults();
     BXRServiceLocator::sharedInstance().configureWithModules({make<JEUAccountsModule>(), make<JEUApplicationModule>()});
+    prepareAnalytics();
     followNotifications();
     registerKitClasses();
     setupSearchBundleLoader(shared<VRNResourceLoaders>());
     UIApplication::sharedApplication().finishLaunching();
     startFetching();
     startAccounts();
-    JEUAnalytics::sharedAnalytics().openContainer();
+    reportLaunch();
     mainQueue()->after(configUpdatesAfterLaunch, startConfigUpdates);
     BXRWearableService::sharedInstance().initializeIfNecessary();
 }

@@ -118,7 +118,6 @@ struct SomePhone : JEUAnalyticsFacts {
     bool signedIn = false;
     bool hasCurrentAccount() override { return signedIn; }
     bool hasAnyAccount() override { return true; }
-    double outputVolume() override { return 0.5; }
     std::vector<OtherApp> appsInIntentsKit() override { return {{"Maps", "maps", 5}}; }
     std::vector<OtherApp> appsNotInIntentsKit() override { return {{"Dialer", "tel", 6}, {"Browser", "http", 0}}; }
 };
@@ -157,8 +156,7 @@ TEST(Gateway, LooksForOtherApplicationsOnceAWeek) {
 TEST(Events, SayWhatTheirArgumentsMean) {
     using A = JEUAnalytics;
     SimulatedWorld world;
-    A::logToAnalytics("before", "the start");
-    JEUAnalyticsFacts::install(make<SomePhone>());
+    UIDevice::current().outputVolume = 0.5;
     RecordedEvents events;
     const NSError error("D", 3, {{NSError::underlyingErrorKey, NSError("E", 9)}});
     const std::pair<Job, std::vector<std::string>> cases[] = {

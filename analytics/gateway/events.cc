@@ -118,7 +118,7 @@ void Events::pageLoadedFrom(const std::string& source, const Label& scheme) {
 }
 
 void Events::voiceQuerySubmitted() {
-    const double percent = JEUAnalyticsFacts::current()->outputVolume() * 100;
+    const double percent = UIDevice::current().outputVolume * 100;
     JEUAnalytics::logToAnalytics(Category::search, "Voice Query Submitted", format("Output Volume %0.0f%%", percent));
 }
 

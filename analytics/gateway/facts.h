@@ -12,7 +12,6 @@ public:
 
     // Asked on any thread.
     virtual std::string authenticationDeviceId() { return ""; }
-    virtual double outputVolume() { return 0; }  // 0 to 1
     virtual bool isConnected() { return false; }
 
     // Asked on the main thread.

@@ -17,6 +17,7 @@ NSError wentWrong(const std::string& what);
 /// What the simulated service of that name has seen or holds; null when it can't be asked.
 Value reportOf(const std::string& service);
 
+Seen analytics();
 Seen pairing();
 Seen screens();
 Seen webServices();
