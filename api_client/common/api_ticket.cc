@@ -13,7 +13,22 @@ APITicket::APITicket(const std::shared_ptr<APIService>& service)
       retryEnabled_(service->isRetryEnabled()),
       maxRetryInterval_(service->maxRetryInterval()) {}
 
-// The fetcher's blocks hold the ticket weakly, since the ticket holds the fetcher. The process holds the ticket.
+/// The process holds the ticket until the last copy of the answer is gone, or until it ends itself.
+static std::shared_ptr<void> holdInProcess(const std::shared_ptr<APITicket>& ticket) {
+    struct Hold : NSObject {
+        Process& process = Process::current();
+        std::shared_ptr<APITicket> ticket;
+    };
+    const auto hold = make<Hold>();
+    hold->ticket = ticket;
+    hold->process.hold(hold);
+    return {nullptr, [held = std::weak_ptr(hold)](void*) {
+                if (const auto hold = held.lock()) hold->process.letGo(hold.get());
+            }};
+}
+
+// The fetcher's blocks hold the ticket weakly, since the ticket holds the fetcher. However a fetch ends, the fetcher drops its
+// completion, and the process's hold goes with that.
 bool APITicket::beginFetch(const Fetcher& fetcher, std::function<void(const FetchedReply&)> didFetch) {
     if (allowInsecureQueries_) {
         fetcher->setAllowLocalhostRequest(true);
@@ -28,13 +43,11 @@ bool APITicket::beginFetch(const Fetcher& fetcher, std::function<void(const Fetc
         std::lock_guard guard(lock_);
         if (cancelled_) return false;
         objectFetcher_ = fetcher;
-        Process::current().hold(strong(this));
     }
     updateObjectFetcherProgressCallbacks();
-    fetcher->beginFetchWithCompletionHandler(
-        weakly(this, [fetcher = fetcher.get(), didFetch = std::move(didFetch)](const std::optional<Data>& data, const NSError& error) {
-            didFetch(FetchedReply(*fetcher, data, error));
-        }));
+    auto completion = [fetcher = fetcher.get(), didFetch, hold = holdInProcess(strong(this))](
+                          const std::optional<Data>& data, const NSError& error) { didFetch(FetchedReply(*fetcher, data, error)); };
+    fetcher->beginFetchWithCompletionHandler(weakly(this, std::move(completion)));
     if (isCancelled()) fetcher->stopFetching();  // by another thread, before there was anything to stop
     return true;
 }
@@ -45,10 +58,7 @@ void APITicket::stopFetch() {
     write(objectFetcher_, nullptr);
     write(ticketProperties_, {});
     write(service_, nullptr);
-    callIsOver();
 }
-
-void APITicket::callIsOver() { Process::current().letGo(this); }
 
 void APITicket::updateObjectFetcherProgressCallbacks() {
     const Fetcher fetcher = objectFetcher();

@@ -43,7 +43,6 @@ protected:
     /// Gives the fetcher the ticket's settings and begins it, unless the ticket was cancelled.
     bool beginFetch(const Fetcher& fetcher, std::function<void(const FetchedReply&)> didFetch);
     void stopFetch();  // the beginning of every cancelling
-    void callIsOver();
     void updateObjectFetcherProgressCallbacks();
 
     virtual bool hasRetryBlock() const = 0;

@@ -167,9 +167,11 @@ std::shared_ptr<PWXService> PWXService::mockServiceWithFakedObject(ObjectRef obj
 }
 
 Result<PWXService::ObjectRef> PWXService::waitForTicket(const TicketRef& ticket, double seconds) {
+    const NSError timedOut(PWXServiceErrorDomain, PWXServiceErrorWaitTimedOut);
+    if (!ticket) return timedOut;  // a call that never began never calls back
     const bool hasCalledBack = waitUntil([&] { return ticket->hasCalledCallback(); }, seconds, true);
     if (const NSError error = ticket->fetchError()) return error;
-    if (!hasCalledBack) return NSError(PWXServiceErrorDomain, PWXServiceErrorWaitTimedOut);
+    if (!hasCalledBack) return timedOut;
     return ticket->fetchedObject();
 }
 

@@ -125,6 +125,7 @@ TEST(RPCService, BeginsNothingThatCannotBeSent) {
     for (auto& query : queries) {
         world.execute(query);
         EXPECT_FALSE(world.ticket);
+        EXPECT_FALSE(PWXService::waitForTicket(world.ticket, 1));
     }
     EXPECT_TRUE(world.network.heard().empty());
 }
@@ -243,8 +244,8 @@ TEST(RPCService, UploadsInChunksAndCanPause) {
     world.takeUpload(JSONAnswer(R"({"result": {"id": "sent"}})"));
     world.service->setRpcUploadURL(NSURL::fromString("https://a.test/upload"));
     world.service->setServiceUploadChunkSize(1000);
-    uint64_t delivered = 0;
-    world.service->setUploadProgressBlock([&](auto&, uint64_t sent, uint64_t) { delivered = sent; });
+    std::vector<uint64_t> left;
+    world.service->setUploadProgressBlock([&](auto&, uint64_t sent, uint64_t total) { left.push_back(total - sent); });
     auto upload = PWXUploadParameters::uploadParametersWithData(Data(std::string(120000, 'm')), "message/rfc822");
     upload.slug = "letter";
     Outcome<PWXObject> outcome;
@@ -260,7 +261,8 @@ TEST(RPCService, UploadsInChunksAndCanPause) {
     ASSERT_TRUE(outcome.object) << outcome.error.description();
     EXPECT_EQ(outcome.as<PWXZirpoMessage>()->identifier(), "sent");
     EXPECT_EQ(world.uploaded, upload.data->string());
-    EXPECT_GE(delivered, 120000u);
+    EXPECT_FALSE(left.empty());
+    EXPECT_THAT(left, testing::IsSubsetOf({120000u, 70000u, 20000u, 0u})) << "a chunk's end may overtake its report";
     const auto heard = world.network.heard();
     EXPECT_EQ(heard[0].request.fields.value("Slug"), "letter");
     EXPECT_EQ(parsedJSON(heard[0].request.body)["method"], "zirpo.users.messages.send");
@@ -279,6 +281,37 @@ TEST(RPCService, NothingCallsBackAfterACancelAndNothingIsLeft) {
             EXPECT_EQ(outcome.calls, 0) << moment;
             EXPECT_TRUE(ticket.expired());
         }
+}
+
+TEST(RPCService, ACancelInsideOneCallbackSilencesTheOthers) {
+    for (const bool isBatch : {false, true})
+        for (const bool isCanned : {false, true}) {
+            RPCWorld world;
+            if (isCanned) world.service = PWXService::mockServiceWithFakedObject(nullptr, {});
+            const auto first = world.list(), second = world.list();
+            Outcome<PWXObject> later;
+            first->setCompletionBlock([](auto& ticket, auto&&...) { ticket->cancelTicket(); });
+            second->setCompletionBlock(later.completion());
+            if (isBatch)
+                world.service->executeQuery(PWXBatchQuery::batchQueryWithQueries({first, second}), later.completion());
+            else
+                world.service->executeQuery(first, later.completion());
+            world.run(1min);
+            EXPECT_EQ(later.calls, 0) << isBatch << isCanned;
+        }
+}
+
+TEST(RPCService, ACallWhoseFetcherIsStoppedLetsGoOfItsService) {
+    RPCWorld world;
+    world.alwaysAnswer({.neverAnswers = true});
+    const std::weak_ptr<PWXServiceTicket> ticket = world.service->executeQuery(world.list());
+    const auto fetchers = world.service->fetcherService();
+    const std::weak_ptr<PWXService> service = std::exchange(world.service, nullptr);
+    world.run(1s);
+    EXPECT_FALSE(ticket.expired());
+    fetchers->stopAllFetchers();
+    world.run(1s);
+    EXPECT_TRUE(ticket.expired() && service.expired());
 }
 
 TEST(RPCService, CallsBackWhereItWasToldEvenIfNobodyHoldsTheService) {

@@ -161,9 +161,9 @@ void PWXServiceTicket::handleParsedObject(const Completion& completion, Parsed p
     setExecutingQuery(originalQuery());
     if (goesOn) return;
 
-    callIsOver();
     invokeQueryCompletions(object, parsed.error);
     if (const auto query = originalQuery()) query->executionDidStop();
+    if (isCancelled()) return;
     if (completion) completion(strong(this), object, parsed.error);
     write(hasCalledCallback_, true);
     releaseTicketCallbacks();
@@ -184,6 +184,7 @@ void PWXServiceTicket::simulate(PWXService& service, const Fetch& fetch, const T
             if (self->isCancelled()) return;
             self->simulateFetch(fetch.body.value_or(Data()), fetch.query ? fetch.query->uploadParameters() : nullptr, error);
             self->invokeQueryCompletions(object, error);
+            if (self->isCancelled()) return;
             if (fetch.completion) fetch.completion(self, object, error);
             self->write(self->hasCalledCallback_, true);
             if (fetch.query) fetch.query->executionDidStop();

@@ -188,7 +188,7 @@ std::shared_ptr<PWXDService> PWXDService::mockServiceWithFakedObject(ObjectRef o
 }
 
 bool PWXDService::waitForTicket(const TicketRef& ticket, double seconds) {
-    return waitUntil([&] { return ticket->hasCalledCallback(); }, seconds, true);
+    return ticket && waitUntil([&] { return ticket->hasCalledCallback(); }, seconds, true);
 }
 
 }  // namespace dulm

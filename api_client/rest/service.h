@@ -58,7 +58,7 @@ public:
     TestBlock testBlock() const { return read(testBlock_); }
     void setTestBlock(TestBlock block) { write(testBlock_, std::move(block)); }
     static std::shared_ptr<PWXDService> mockServiceWithFakedObject(ObjectRef object, NSError error);
-    /// Turns the caller's loop until the ticket has called back; false when the time ran out.
+    /// Turns the caller's loop until the ticket has called back; false when the time ran out, or there is no ticket.
     static bool waitForTicket(const TicketRef& ticket, double seconds);
 
 protected:

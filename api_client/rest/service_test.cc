@@ -97,6 +97,7 @@ TEST(RESTService, SendsNothingWhenTheBodyCannotBeMade) {
     for (auto& members : {PWXDBatchQuery::Queries{}, {twice, twice}, {twice, world.update({}, "\xff")}}) {
         world.execute(PWXDBatchQuery::batchQueryWithQueries(members));
         EXPECT_FALSE(world.ticket);
+        EXPECT_FALSE(PWXDService::waitForTicket(world.ticket, 1));
     }
     EXPECT_TRUE(world.network.heard().empty());
 }
@@ -160,13 +161,17 @@ TEST(RESTService, UploadsResumablyAndDownloads) {
     world.service->setServiceUploadChunkSize(60000);
     const auto upload = PWXDUploadParameters::uploadParametersWithData(Data(std::string(100000, 'p')), "image/png");
     const auto query = world.update(upload);
-    uint64_t delivered = 0;
-    query->executionParameters().uploadProgressBlock = [&](auto&, uint64_t sent, uint64_t) { delivered = isMainThread() ? sent : 0; };
+    std::vector<uint64_t> left;
+    query->executionParameters().uploadProgressBlock = [&](auto&, uint64_t sent, uint64_t total) {
+        EXPECT_TRUE(isMainThread());
+        left.push_back(total - sent);
+    };
     EXPECT_EQ(world.execute(query).as<Note>()->identifier(), "n");
     EXPECT_EQ(world.network.heard().at(0).url, "https://a.test/resumable/v1/notes/n");
     EXPECT_EQ(world.network.heard().size(), 3u);
     EXPECT_EQ(world.uploaded, upload.data->string());
-    EXPECT_GE(delivered, 100000u);
+    EXPECT_FALSE(left.empty());
+    EXPECT_THAT(left, testing::IsSubsetOf({100000u, 40000u, 0u})) << "a chunk's end may overtake its report";
 
     world.alwaysAnswer(JSONAnswer("{not parsed"));
     world.service->setPrettyPrintQueryParameterNames({"prettyPrint"});
@@ -294,6 +299,54 @@ TEST(RESTService, ACancelAtAnyMomentSilencesTheCallAndLeavesNothing) {
         EXPECT_EQ(outcome.calls, callsAtCancel) << seed;
         EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u) << seed;
         EXPECT_EQ(ticket.use_count(), 1) << seed;
+    }
+}
+
+TEST(RESTService, ACancelInsideOneCallbackSilencesTheOthers) {
+    RESTWorld world;
+    const auto first = world.update(), second = world.update();
+    Outcome<PWXDObject> later;
+    first->setCompletionBlock([](auto& ticket, auto&&...) { ticket->cancelTicket(); });
+    second->setCompletionBlock(later.completion());
+    world.service->executeQuery(PWXDBatchQuery::batchQueryWithQueries({first, second}), later.completion());
+    world.run(1min);
+    EXPECT_EQ(later.calls, 0);
+    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u);
+}
+
+TEST(RESTService, AResumableUploadWithNothingToReadFails) {
+    for (auto& upload : {PWXDUploadParameters::uploadParametersWithFileURL(NSURL::fileURL("/no/such/file"), "text/plain"),
+                         PWXDUploadParameters::uploadParametersWithFileHandle(nullptr, "text/plain")}) {
+        RESTWorld world;
+        world.takeUpload(JSONAnswer("{}"));
+        EXPECT_TRUE(world.execute(world.update(upload)).error) << upload.fileURL.description();
+    }
+}
+
+TEST(RESTService, ACallThatNobodyHoldsLastsOverPagesAndChunksButNotBeyondTheProcess) {
+    for (int seed = 0; seed < seeds(20); ++seed) {
+        std::weak_ptr<PWXDServiceTicket> unanswered;
+        {
+            RESTWorld world(seed);
+            world.takeUpload(JSONAnswer("{}"));
+            world.service->setServiceUploadChunkSize(50000);
+            world.service->setShouldFetchNextPages(true);
+            Outcome<PWXDObject> outcome;
+            const auto upload = PWXDUploadParameters::uploadParametersWithData(Data(std::string(60000, 'p')), "image/png");
+            const std::weak_ptr<PWXDServiceTicket> uploading = world.service->executeQuery(world.update(upload), outcome.completion());
+            world.run(1min);
+            world.alwaysAnswer(JSONAnswer(R"({"notes": [{}], "nextPageToken": "t"})"));
+            const std::weak_ptr<PWXDServiceTicket> paging =
+                world.service->executeQuery(NotesQuery::queryForList("f"), outcome.completion());
+            world.run(1min);
+            EXPECT_EQ(outcome.calls, 2);
+            EXPECT_TRUE(uploading.expired() && paging.expired());
+
+            world.alwaysAnswer({.neverAnswers = true});
+            unanswered = world.service->executeQuery(world.update());
+            world.run(1s);
+        }
+        EXPECT_TRUE(unanswered.expired());
     }
 }
 

@@ -152,10 +152,10 @@ void PWXDServiceTicket::handleParsedObject(const Fetch& fetch, const Result<Obje
     if (goesOn) return;
 
     callbackQueue_->async([self = strong(this), completion = fetch.completion, object, error] {
-        if (!self->isCancelled()) self->invokeCompletions(completion, object, error);
+        if (!self->isCancelled()) self->invokeQueryCompletions(object, error);
+        if (!self->isCancelled()) self->invokeCompletion(completion, object, error);
         self->finish();
     });
-    callIsOver();
 }
 
 static std::shared_ptr<PWXDQuery> nextRESTPageQuery(const PWXDQuery& query, const PWXDObject& result) {
@@ -185,13 +185,16 @@ bool PWXDServiceTicket::fetchNextPage(const Completion& completion, const PWXDOb
 
 // Calling back, on the callback queue
 
-void PWXDServiceTicket::invokeCompletions(const Completion& completion, const ObjectRef& object, const NSError& error) {
+void PWXDServiceTicket::invokeQueryCompletions(const ObjectRef& object, const NSError& error) {
     const auto self = strong(this);
     if (const auto batch = std::dynamic_pointer_cast<PWXDBatchQuery>(originalQuery()))
         invokeBatchCompletionsWithTicket(self, *batch, dynamic_cast<PWXDBatchResult*>(object.get()), error, PWXDServiceErrorDomain);
     else if (const Completion own = std::static_pointer_cast<PWXDQuery>(originalQuery())->completionBlock())
         own(self, object, error);
-    if (completion) completion(self, object, error);
+}
+
+void PWXDServiceTicket::invokeCompletion(const Completion& completion, const ObjectRef& object, const NSError& error) {
+    if (completion) completion(strong(this), object, error);
     write(hasCalledCallback_, true);
 }
 
@@ -212,7 +215,8 @@ void PWXDServiceTicket::simulate(const Fetch& fetch, const TestBlock& testBlock)
                 self->postOnMainThread(kPWXDServiceTicketParsingStartedNotification);
                 self->postOnMainThread(kPWXDServiceTicketParsingStoppedNotification);
             }
-            self->invokeCompletions(fetch.completion, object, error);
+            self->invokeQueryCompletions(object, error);
+            self->invokeCompletion(fetch.completion, object, error);
             self->finish();
         });
     });

@@ -14,7 +14,7 @@ inline constexpr const char* kPWXDServiceTicketParsingStoppedNotification = "kPW
 /// This one on the parse queue, at once.
 inline constexpr const char* kPWXDServiceTicketParsingStartedForTestNotification = "kPWXDServiceTicketParsingStartedForTestNotification";
 
-/// One call of a PWXDService, over all its pages. Cancel it on its callback queue, and no callback runs.
+/// One call of a PWXDService, over all its pages. Cancel it on its callback queue, and no callback runs; only a canned reply still comes.
 ///
 ///     fetching ──▶ parsing and paging (parse queue) ──▶ callbacks (callback queue)
 ///        ▲                     │                    a background task lasts from the end of a fetch
@@ -58,7 +58,8 @@ private:
     Result<ObjectRef> parse(const Fetch& fetch, const FetchedReply& reply, bool isWrapped) const;
     void handleParsedObject(const Fetch& fetch, const Result<ObjectRef>& parsed);
     bool fetchNextPage(const Completion& completion, const PWXDObject& result);
-    void invokeCompletions(const Completion& completion, const ObjectRef& object, const NSError& error);
+    void invokeQueryCompletions(const ObjectRef& object, const NSError& error);
+    void invokeCompletion(const Completion& completion, const ObjectRef& object, const NSError& error);
     void finish();
     void invalidate(const std::shared_ptr<PWXDQueryProtocol>& query);
 
