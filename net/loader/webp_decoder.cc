@@ -1,5 +1,6 @@
 #include "net/loader/webp_decoder.h"
 
+#include "net/runtime/metrics/histogram_site.h"
 #include "platform/graphics/image.h"
 
 namespace net::webp_transcode {
@@ -10,6 +11,8 @@ constexpr int32_t kLargestSide = 16384;  // only animations claim more
 constexpr int kMostPixelsAsTiff = 4096;
 constexpr double kJpegQuality = 0.85;
 constexpr uint32_t kBitsPerSampleAt = 194, kResolutionAt = 202, kTiffHeaderSize = 210;
+
+const HistogramSite kDecodedImageFormat = HistogramSite::Enumeration("WebP.DecodedImageFormat", kTiff + 1);
 
 static void WriteTiffHeader(uint32_t width, uint32_t height, bool has_alpha, uint8_t* out) {
     enum Type : uint16_t { kNone, kShort = 3, kLong = 4, kRational = 5 };
@@ -107,6 +110,7 @@ bool WebpDecoder::Send() {
         file = format == kPng ? (*image)->pngRepresentation() : (*image)->jpegRepresentation(kJpegQuality);
         if (!file) return false;
     }
+    kDecodedImageFormat.Add(format);
     delegate_->SetImageFeatures(file->size(), format);
     delegate_->OnDataDecoded(*file);
     return true;

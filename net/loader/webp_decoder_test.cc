@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "net/runtime/testing/recorded_samples.h"
 #include "net/webp/testing/lossless_writer.h"
 #include "net/webp/testing/lossy_writer.h"
+#include "platform/dispatch/testing/world.h"
 #include "platform/graphics/image.h"
 
 namespace net::webp_transcode {
@@ -57,6 +59,13 @@ TEST(WebpTranscoding, GivesAFileThatThePhoneShows) {
         EXPECT_EQ(Transcoded(file, 1).file, sink.file) << log;
     }
     EXPECT_EQ(Transcoded(Grey(5, 3, false), 7).size, 210u + 3 * 5 * 3);
+}
+
+TEST(WebpTranscoding, CountsTheFormatsThatItSends) {
+    dulm::SimulatedWorld world;
+    StatisticsRecorder::Initialize();
+    for (const std::string& file : {Grey(8, 8, false), Grey(8, 8, true), Grey(241, 17, false), std::string("no picture")}) Transcoded(file, 100);
+    EXPECT_EQ(RecordedSamples("WebP.DecodedImageFormat"), (CountsByBucket{{kJpeg, 1}, {kTiff, 2}}));
 }
 
 TEST(WebpTranscoding, FailsOnce) {

@@ -3,10 +3,10 @@
 #include <atomic>
 #include <cstdlib>
 #include <string_view>
-#include <system_error>
 
 #include <unistd.h>
 
+#include "net/runtime/system.h"
 #include "platform/base/format.h"
 #include "platform/text/calendar.h"
 
@@ -32,7 +32,7 @@ void SetLogListener(void (*listener)(const std::string& text)) { log_listener = 
 
 LogRecord::~LogRecord() {
     if (severity_ < kMinimumLogSeverity) return;
-    if (system_error_) stream_ << ": " << std::generic_category().message(system_error_);
+    if (system_error_) stream_ << ": " << SafeStrerror(system_error_);
     if (const auto listener = log_listener.load()) {
         listener(stream_.str());
     } else {

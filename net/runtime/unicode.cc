@@ -3,6 +3,7 @@
 #include <unicode/normalizer2.h>
 #include <unicode/uclean.h>
 #include <unicode/ucnv.h>
+#include <unicode/ucsdet.h>
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
@@ -112,6 +113,21 @@ bool ConvertFromCodepageToUTF8(std::string_view text, const std::string& charact
     if (U_FAILURE(error)) return false;
     const icu::UnicodeString normal = normalizer->normalize({false, units.data(), int32_t(units.size())}, error);
     return U_SUCCESS(error) && ConvertUTF16ToUTF8String({normal.getBuffer(), size_t(normal.length())}, output);
+}
+
+bool DetectCharacterEncoding(std::string_view text, std::string& encoding) {
+    if (IsAsciiText(text)) {
+        encoding.clear();
+        return true;
+    }
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::LocalUCharsetDetectorPointer detector(ucsdet_open(&status));
+    ucsdet_setText(detector.getAlias(), text.data(), int32_t(std::min<size_t>(text.size(), INT32_MAX)), &status);
+    const UCharsetMatch* match = ucsdet_detect(detector.getAlias(), &status);
+    const char* name = match ? ucsdet_getName(match, &status) : nullptr;
+    if (!name || U_FAILURE(status)) return false;
+    encoding = name;
+    return true;
 }
 
 bool InitializeICU() {

@@ -36,6 +36,10 @@ std::string NarrowAsciiToString(std::u16string_view text);
 bool ConvertFromCodepageToUTF16(std::string_view text, const std::string& characterSet, std::u16string& output);
 bool ConvertFromCodepageToUTF8(std::string_view text, const std::string& characterSet, std::string& output);
 
+/// Guesses the character set of a text, by the Unicode library's name for it; an empty name for ASCII. False, and the name stays, when
+/// there is no guess.
+bool DetectCharacterEncoding(std::string_view text, std::string& encoding);
+
 /// Whether the Unicode library has its data. The network stack can't start without.
 bool InitializeICU();
 

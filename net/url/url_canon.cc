@@ -386,7 +386,14 @@ bool ParseIPv6Literal(std::string_view bracketed, uint8_t address[16]) {
     return true;
 }
 
-static void AppendIPv6Address(const std::array<uint8_t, 16>& address, CanonicalizerOutput& output) {
+void AppendIPv4Address(const uint8_t address[4], CanonicalizerOutput& output) {
+    for (int i = 0; i < 4; ++i) {
+        if (i > 0) output.Append('.');
+        output.Append(std::to_string(address[i]));
+    }
+}
+
+void AppendIPv6Address(const uint8_t address[16], CanonicalizerOutput& output) {
     const auto group = [&](int i) { return address[2 * i] << 8 | address[2 * i + 1]; };
     int longest = 0, contracted = 8;  // the first of the longest runs of zeros, if there are two at least
     for (int i = 0; i < 8; ++i) {
@@ -411,15 +418,12 @@ HostCanonInfo CanonIPAddress(std::string_view host, CanonicalizerOutput& output)
     const int32_t begin = output.Length();
     info.family = ParseIPv4Literal(host, info.address.data(), info.ipv4_components);
     if (info.family == HostFamily::kIPv4) {
-        for (int i = 0; i < 4; ++i) {
-            if (i > 0) output.Append('.');
-            output.Append(std::to_string(info.address[i]));
-        }
+        AppendIPv4Address(info.address.data(), output);
     } else if (info.family == HostFamily::kNeutral) {
         if (ParseIPv6Literal(host, info.address.data())) {
             info.family = HostFamily::kIPv6;
             output.Append('[');
-            AppendIPv6Address(info.address, output);
+            AppendIPv6Address(info.address.data(), output);
             output.Append(']');
         } else if (host.find_first_of("[]:") != std::string_view::npos) {
             info.family = HostFamily::kBroken;

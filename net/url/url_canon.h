@@ -87,6 +87,8 @@ HostCanonInfo CanonIPAddress(std::string_view host, CanonicalizerOutput& output)
 /// One to four numbers, decimal, octal or hexadecimal; the last fills what is left. Neutral when it is a name instead.
 HostFamily ParseIPv4Literal(std::string_view host, uint8_t address[4], int& component_count);
 bool ParseIPv6Literal(std::string_view bracketed, uint8_t address[16]);
+void AppendIPv4Address(const uint8_t address[4], CanonicalizerOutput& output);
+void AppendIPv6Address(const uint8_t address[16], CanonicalizerOutput& output);  // without brackets
 
 bool CanonStandardURL(const URLComponentSources& sources, CanonicalizerOutput& output, Parsed& parsed);
 bool CanonFileURL(const URLComponentSources& sources, CanonicalizerOutput& output, Parsed& parsed);
