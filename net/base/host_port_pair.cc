@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/runtime/logging.h"
 #include "net/runtime/numbers.h"
 #include "net/runtime/strings.h"
 
@@ -14,7 +15,14 @@ HostPortPair HostPortPair::Parse(std::string_view text) {
     return {std::string(pieces[0]), uint16_t(port)};
 }
 
-std::string HostPortPair::BracketedHost() const { return host.find(':') == std::string::npos ? host : "[" + host + "]"; }
+std::string HostPortPair::BracketedHost() const {
+    if (host.find('\0') != std::string::npos) {
+        std::string shown = host;
+        ReplaceAllAfterOffset(shown, 0, std::string_view("\0", 1), "%00");
+        LogError("Host has a null char: " + shown);
+    }
+    return host.find(':') == std::string::npos ? host : "[" + host + "]";
+}
 
 bool HostMappingRules::RewriteHost(HostPortPair& endpoint) const {
     const auto matches = [&](const std::string& pattern) { return MatchWildcardPattern(endpoint.host, pattern); };

@@ -4,6 +4,8 @@
 #include <string_view>
 #include <vector>
 
+#include "net/base/ip_address.h"
+
 namespace net {
 
 /// Where a connection goes. An IPv6 address stands without its brackets.
@@ -13,6 +15,7 @@ struct HostPortPair {
 
     /// Reads "host:port". The default pair for anything else, and so for an IPv6 address.
     static HostPortPair Parse(std::string_view text);
+    static HostPortPair FromIPAndPort(const IPAndPort& endpoint) { return {endpoint.AddressText(), endpoint.port}; }
     std::string BracketedHost() const;  // as it stands in a URL
     std::string Text() const { return BracketedHost() + ":" + std::to_string(port); }
 

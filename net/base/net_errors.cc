@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "net/runtime/logging.h"
+#include "net/runtime/system.h"
 
 namespace net {
 
@@ -51,7 +52,7 @@ NetError MapPosixErrorToNetError(int system_error) {
         case ECANCELED: return ERR_ABORTED;
     }
     // clang-format on
-    LogRecord(kLogWarning) << "Unknown error " << system_error << " mapped to net::ERR_FAILED";
+    LogRecord(kLogWarning) << "Unknown error " << PhoneErrorNumber(system_error) << " mapped to net::ERR_FAILED";
     return ERR_FAILED;
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <string>
 
 namespace net {
@@ -11,6 +12,9 @@ enum NetError : int {
 #include "net/base/net_error_list.inc"
 #undef NET_ERROR
 };
+
+/// Told the result of what was ERR_IO_PENDING.
+using CompletionCallback = std::function<void(int result)>;
 
 std::string NetErrorShortName(int error);   // ERR_CONNECTION_RESET
 std::string FormatNetErrorName(int error);  // net::ERR_CONNECTION_RESET, for log lines

@@ -1,15 +1,14 @@
 #pragma once
 #include <cstdint>
-#include <functional>
 #include <memory>
+#include <vector>
 
 #include "net/base/io_buffer.h"
 #include "net/base/net_errors.h"
 
 namespace net {
 
-/// Told the result of what was ERR_IO_PENDING.
-using CompletionCallback = std::function<void(int result)>;
+class UploadElementReader;
 
 /// The body of a request, read piece by piece: initialise it, then read until it is at its end. Where the bytes come from is
 /// up to each kind of body. Lives on the network thread.
@@ -31,6 +30,8 @@ public:
     uint64_t Position() const { return position_; }
     int64_t Identifier() const { return identifier_; }  // the same body has the same one
     virtual bool IsBodyInMemory() const { return false; }
+    /// Null unless the body is made of such parts.
+    virtual const std::vector<std::unique_ptr<UploadElementReader>>* GetElementReaderList() const { return nullptr; }
 
 protected:
     // A body that answers ERR_IO_PENDING calls the matching completion later.

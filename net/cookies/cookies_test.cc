@@ -2,6 +2,7 @@
 
 #include "net/cookies/canonical_cookie.h"
 #include "net/cookies/cookie_rules.h"
+#include "net/cookies/cookie_store.h"
 
 namespace net {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "net/runtime/threading/sequenced_worker_pool.h"
 #include "net/runtime/threading/lock.h"
+#include "net/runtime/threading/sequenced_worker_pool.h"
 #include "platform/dispatch/testing/world.h"
 
 namespace net {

@@ -64,7 +64,8 @@ TEST(WebpTranscoding, GivesAFileThatThePhoneShows) {
 TEST(WebpTranscoding, CountsTheFormatsThatItSends) {
     dulm::SimulatedWorld world;
     StatisticsRecorder::Initialize();
-    for (const std::string& file : {Grey(8, 8, false), Grey(8, 8, true), Grey(241, 17, false), std::string("no picture")}) Transcoded(file, 100);
+    for (const std::string& file : {Grey(8, 8, false), Grey(8, 8, true), Grey(241, 17, false), std::string("no picture")})
+        Transcoded(file, 100);
     EXPECT_EQ(RecordedSamples("WebP.DecodedImageFormat"), (CountsByBucket{{kJpeg, 1}, {kTiff, 2}}));
 }
 

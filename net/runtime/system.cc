@@ -14,10 +14,10 @@ namespace net {
 
 // Those that differ, of all that the stack tells apart.
 constexpr std::pair<int, int> kPhoneErrorNumbers[] = {
-    {EDEADLK, 11},      {EAGAIN, 35},       {EINPROGRESS, 36},   {EMSGSIZE, 40}, {ENOTSUP, 45},     {EAFNOSUPPORT, 47}, {EADDRINUSE, 48},
-    {EADDRNOTAVAIL, 49}, {ENETDOWN, 50},    {ENETUNREACH, 51},   {ENETRESET, 52}, {ECONNABORTED, 53}, {ECONNRESET, 54},  {ENOBUFS, 55},
-    {EISCONN, 56},      {ENOTCONN, 57},     {ETIMEDOUT, 60},     {ECONNREFUSED, 61}, {ENAMETOOLONG, 63}, {EHOSTDOWN, 64}, {EHOSTUNREACH, 65},
-    {EUSERS, 68},       {EDQUOT, 69},       {ENOLCK, 77},        {ENOSYS, 78},   {ECANCELED, 89},
+    {EDEADLK, 11},       {EAGAIN, 35},   {EINPROGRESS, 36}, {EMSGSIZE, 40},     {ENOTSUP, 45},      {EAFNOSUPPORT, 47}, {EADDRINUSE, 48},
+    {EADDRNOTAVAIL, 49}, {ENETDOWN, 50}, {ENETUNREACH, 51}, {ENETRESET, 52},    {ECONNABORTED, 53}, {ECONNRESET, 54},   {ENOBUFS, 55},
+    {EISCONN, 56},       {ENOTCONN, 57}, {ETIMEDOUT, 60},   {ECONNREFUSED, 61}, {ENAMETOOLONG, 63}, {EHOSTDOWN, 64},    {EHOSTUNREACH, 65},
+    {EUSERS, 68},        {EDQUOT, 69},   {ENOLCK, 77},      {ENOSYS, 78},       {ECANCELED, 89},
 };
 
 std::string SafeStrerror(int system_error) {

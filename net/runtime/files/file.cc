@@ -119,12 +119,14 @@ int64_t File::Seek(Whence whence, int64_t offset) {
 }
 
 int File::Read(int64_t offset, char* buffer, int size) {
-    return TransferAll(size, [&](int done) { return CallSystem([&] { return pread(descriptor_, buffer + done, size - done, offset + done); }); });
+    return TransferAll(size,
+                       [&](int done) { return CallSystem([&] { return pread(descriptor_, buffer + done, size - done, offset + done); }); });
 }
 
 int File::Write(int64_t offset, const char* data, int size) {
     if (fcntl(descriptor_, F_GETFL) & O_APPEND) return WriteAtCurrentPos(data, size);
-    return TransferAll(size, [&](int done) { return ChangeDisk([&] { return pwrite(descriptor_, data + done, size - done, offset + done); }); });
+    return TransferAll(size,
+                       [&](int done) { return ChangeDisk([&] { return pwrite(descriptor_, data + done, size - done, offset + done); }); });
 }
 
 int File::WriteAtCurrentPos(const char* data, int size) {

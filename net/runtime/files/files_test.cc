@@ -57,7 +57,8 @@ struct Files : testing::Test, SampleFiles {
     Names Tree(std::string_view name) const {
         Names found;
         DirectoryEnumerator entries(Path(name), true, DirectoryEnumerator::kFiles | DirectoryEnumerator::kShowSymbolicLinks);
-        for (FilePath path = entries.Next(); !path.empty(); path = entries.Next()) found.push_back(path.value().substr(Path(name).value().size()));
+        for (FilePath path = entries.Next(); !path.empty(); path = entries.Next())
+            found.push_back(path.value().substr(Path(name).value().size()));
         return found;
     }
 };

@@ -148,7 +148,8 @@ static Histogram* GetOrCreateSpacedHistogram(std::string_view name, HistogramTyp
 static Histogram* GetOrCreateListedHistogram(std::string_view name, HistogramType type, const std::vector<int32_t>& bounds, int32_t flags) {
     return LookUpOrMakeHistogram(name, flags, [&](StatisticsRecorder& recorder) {
         const auto ranges = recorder.RegisterOrDropDuplicateRanges(BucketRanges::FromList(bounds));
-        return std::make_unique<BucketedHistogram>(std::string(name), type, ranges->range(1), ranges->range(ranges->bucket_count() - 1), ranges);
+        return std::make_unique<BucketedHistogram>(std::string(name), type, ranges->range(1), ranges->range(ranges->bucket_count() - 1),
+                                                   ranges);
     });
 }
 
@@ -157,7 +158,8 @@ Histogram* GetOrCreateHistogram(std::string_view name, int32_t minimum, int32_t 
 }
 
 Histogram* GetOrCreateTimeHistogram(std::string_view name, Duration minimum, Duration maximum, size_t bucket_count, int32_t flags) {
-    return GetOrCreateHistogram(name, NearestSample(minimum.InMilliseconds()), NearestSample(maximum.InMilliseconds()), bucket_count, flags);
+    return GetOrCreateHistogram(name, NearestSample(minimum.InMilliseconds()), NearestSample(maximum.InMilliseconds()), bucket_count,
+                                flags);
 }
 
 Histogram* GetOrCreateLinearHistogram(std::string_view name, int32_t minimum, int32_t maximum, size_t bucket_count, int32_t flags,

@@ -56,8 +56,8 @@ TEST_F(Histograms, AreDrawnAsBars) {
                   " (0 = 0.0%) {66.7%}\n5  " + Bar(36) + " (1 = 33.3%) {66.7%}\n6  ... \n");
     EXPECT_EQ(TextOf(GetOrCreateHistogram("none", 1, 100, 10, 0), {}), "Histogram: none recorded 0 samples\n0 ... \n");
     EXPECT_EQ(TextOf(GetOrCreateHistogram("hex", 1, 100, 10, 0x8001), {0, 20}),
-              "Histogram: hex recorded 2 samples, average = 10.0 (flags = 0x1)\n0     " + Bar(72) + " (1 = 50.0%)\n0x1   ... \n0x10  " + Bar(14) +
-                  " (1 = 50.0%) {50.0%}\n0x1d  ... \n");
+              "Histogram: hex recorded 2 samples, average = 10.0 (flags = 0x1)\n0     " + Bar(72) + " (1 = 50.0%)\n0x1   ... \n0x10  " +
+                  Bar(14) + " (1 = 50.0%) {50.0%}\n0x1d  ... \n");
     EXPECT_EQ(TextOf(GetOrCreateLinearHistogram("named", 1, 2, 3, 0, {{0, "no"}, {1, "yes"}, {2, "other"}}), {1}),
               "Histogram: named recorded 1 samples, average = 1.0\nyes  " + Bar(72) + " (1 = 100.0%) {0.0%}\n");
     EXPECT_EQ(TextOf(GetOrCreateSparseHistogram("s", 0), {7, -1, 7, 7}),
@@ -82,7 +82,8 @@ TEST_F(Histograms, DescribeThemselves) {
     description.Set("z", buckets);
     std::string json;
     WriteValueAsJSON(description, json);
-    EXPECT_EQ(json, R"({"bucket_count":2,"max":5,"min":5,"type":"CUSTOM_HISTOGRAM","z":[{"count":1,"high":5,"low":0},{"count":1,"low":5}]})");
+    EXPECT_EQ(json,
+              R"({"bucket_count":2,"max":5,"min":5,"type":"CUSTOM_HISTOGRAM","z":[{"count":1,"high":5,"low":0},{"count":1,"low":5}]})");
     EXPECT_EQ(sum, 10);
 }
 

@@ -60,7 +60,8 @@ private:
     };
 
     Pending::iterator FirstFreeTask() {
-        return std::find_if(pending_.begin(), pending_.end(), [&](const auto& task) { return !running_sequences_.contains(task.second.token); });
+        return std::find_if(pending_.begin(), pending_.end(),
+                            [&](const auto& task) { return !running_sequences_.contains(task.second.token); });
     }
 
     void WakeWorkers() {

@@ -1,0 +1,32 @@
+#include "net/http/header_logging.h"
+
+#include <algorithm>
+
+#include "net/http/auth_challenge_tokenizer.h"
+#include "net/runtime/strings.h"
+
+namespace net {
+
+static bool IsAnyOfIgnoringCase(std::string_view name, std::initializer_list<std::string_view> names) {
+    return std::any_of(names.begin(), names.end(), [&](std::string_view one) { return EqualsIgnoringAsciiCase(name, one); });
+}
+
+/// A view into the value, or empty.
+static std::string_view SensitivePartOfHeader(std::string_view name, std::string_view value) {
+    if (IsAnyOfIgnoringCase(name, {"set-cookie", "set-cookie2", "cookie", "authorization", "proxy-authorization"})) return value;
+    if (!IsAnyOfIgnoringCase(name, {"www-authenticate", "proxy-authenticate"})) return {};
+    // Only schemes of several rounds have secrets in their challenges, and those are base64, which has no commas.
+    const AuthChallengeTokenizer challenge(value);
+    if (value.find(',') != value.npos || IsAnyOfIgnoringCase(challenge.Scheme(), {"basic", "digest"})) return {};
+    return challenge.Parameters();
+}
+
+std::string StripSensitiveHeaderValueForLog(NetLogDetailLevel detail_level, std::string_view name, std::string_view value) {
+    std::string shown(value);
+    const std::string_view secret = detail_level.IncludesCredentials() ? "" : SensitivePartOfHeader(name, value);
+    if (secret.empty()) return shown;
+    return shown.replace(size_t(secret.data() - value.data()), secret.size(),
+                         "[" + std::to_string(secret.size()) + " bytes were stripped]");
+}
+
+}  // namespace net

@@ -1,0 +1,57 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+
+#include "net/base/io_buffer.h"
+#include "net/base/load_timing_info.h"
+#include "net/base/log/net_log.h"
+#include "net/base/net_errors.h"
+#include "net/base/request_priority.h"
+
+namespace net {
+
+class HttpNetworkSession;
+class HttpRequestHeaders;
+struct HttpRequestInfo;
+struct HttpResponseInfo;
+struct SSLCertRequestInfo;
+struct SSLInfo;
+
+struct UploadProgress {
+    uint64_t position = 0, size = 0;
+};
+
+/// Sends one request and reads its response, whatever carries them. Lives on the network thread.
+class HttpStreamBase {
+public:
+    virtual ~HttpStreamBase() = default;
+
+    // In this order. Each answers at once, or ERR_IO_PENDING and calls back. Request and response must outlive the stream.
+    virtual int InitializeStream(const HttpRequestInfo* request, PriorityLevel priority, const BoundNetLog& net_log,
+                                 CompletionCallback callback) = 0;
+    virtual int SendRequest(const HttpRequestHeaders& headers, HttpResponseInfo* response, CompletionCallback callback) = 0;
+    virtual int ReadResponseHeaders(CompletionCallback callback) = 0;
+    virtual int ReadResponseBody(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) = 0;  // 0 at the end
+    virtual void Close(bool not_reusable) = 0;
+
+    virtual bool IsResponseBodyComplete() const = 0;
+    virtual bool CanFindEndOfResponse() const = 0;  // other than by the end of the connection
+    virtual bool IsConnectionReused() const = 0;
+    virtual void SetConnectionReused() = 0;
+    virtual bool IsConnectionReusable() const = 0;
+    virtual bool IsSpdyHttpStream() const = 0;
+
+    virtual int64_t GetTotalReceivedBytes() const = 0;
+    virtual UploadProgress GetUploadProgress() const = 0;
+    virtual bool GetLoadTimingInfo(LoadTimingInfo& timing) const = 0;
+    virtual void GetSSLInfo(SSLInfo& info) = 0;
+    virtual void GetSSLCertRequestInfo(SSLCertRequestInfo& info) = 0;
+
+    /// Reads and drops the rest of the body, so that the connection can serve again.
+    virtual void Drain(HttpNetworkSession& session) = 0;
+    virtual void SetPriority(PriorityLevel priority) = 0;
+    /// A fresh stream on the same connection, for the next round of authentication; null where there can be none.
+    virtual std::unique_ptr<HttpStreamBase> RenewStreamForAuth() = 0;
+};
+
+}  // namespace net

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include "net/http/auth_scheme_registry.h"
+#include "net/http/chunk_size.h"
+#include "net/http/header_logging.h"
+#include "net/http/redirect_only_http_stream.h"
+
+namespace net {
+namespace {
+
+TEST(HeaderLogging, HidesSecretsUnlessTheyAreAskedFor) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"Cookie", "a=b;c=d", "[7 bytes were stripped]"},
+        {"SET-COOKIE2", "a", "[1 bytes were stripped]"},
+        {"Proxy-Authorization", "Basic abc", "[9 bytes were stripped]"},
+        {"Authorization", "", ""},
+        {"WWW-Authenticate", " Negotiate \tabcd ", " Negotiate \t[4 bytes were stripped] "},
+        {"WWW-Authenticate", "BASIC realm=a", "BASIC realm=a"},
+        {"WWW-Authenticate", "NTLM", "NTLM"},
+        {"Proxy-Authenticate", "NTLM , Negotiate", "NTLM , Negotiate"},
+        {"Cookies", "a=b", "a=b"},
+    };
+    for (const auto& [name, value, shown] : cases) {
+        EXPECT_EQ(StripSensitiveHeaderValueForLog(NetLogDetailLevel::Default(), name, value), shown);
+        EXPECT_EQ(StripSensitiveHeaderValueForLog({1}, name, value), value);
+    }
+}
+
+TEST(ChunkSize, IsHexadecimalDigitsAndNothingElse) {
+    const std::pair<const char*, int32_t> cases[] = {
+        {"2a", 42},       {"2A   ", 42}, {"000000002a", 42}, {"7fffffff", INT32_MAX},
+        {"80000000", -1}, {"", -1},      {"  ", -1},         {" 2a", -1},
+        {"+2a", -1},      {"-0", -1},    {"0x2a", -1},       {"2a\t", -1},
+        {"2a;b", -1},
+    };
+    for (const auto& [text, expected] : cases) {
+        int32_t size = -1;
+        EXPECT_EQ(ParseChunkSize(text, size), expected != -1) << text;
+        EXPECT_EQ(size, expected) << text;
+    }
+}
+
+TEST(AuthChallengeTokenizer, DropsPaddingThatIsTooMuch) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"abcdef==", "abcdef=="}, {"abcde==", "abcde"}, {"abcdefg==", "abcdefg="}, {"=====", "===="}, {"=", ""}, {"", ""}};
+    for (const auto& [sent, taken] : cases) EXPECT_EQ(AuthChallengeTokenizer("NTLM " + sent).Base64Parameter(), taken);
+}
+
+struct AnsweringFactory : AuthSchemeHandlerFactory {
+    explicit AnsweringFactory(int answer) : answer(answer) {}
+    int CreateHandler(const AuthChallengeTokenizer&, AuthTarget, const QURL&, Reason, int, const BoundNetLog&,
+                      std::unique_ptr<AuthSchemeHandler>& handler) override {
+        handler = std::make_unique<AuthSchemeHandler>();
+        return answer;
+    }
+    const int answer;
+};
+
+TEST(AuthSchemeRegistry, AsksTheFactoryOfTheScheme) {
+    AuthSchemeRegistry registry;
+    registry.RegisterScheme("basic", std::make_unique<AnsweringFactory>(ERR_FAILED));
+    registry.RegisterScheme("Basic", std::make_unique<AnsweringFactory>(OK));
+    registry.RegisterScheme("ntlm", std::make_unique<AnsweringFactory>(OK));
+    registry.RegisterScheme("NTLM", nullptr);
+    const std::pair<const char*, int> cases[] = {{"BASIC realm=a", OK}, {"NTLM", ERR_UNSUPPORTED_AUTH_SCHEME}, {" ", ERR_INVALID_RESPONSE}};
+    for (const auto& [challenge, result] : cases) {
+        auto handler = std::make_unique<AuthSchemeHandler>();
+        EXPECT_EQ(registry.CreateHandler(AuthChallengeTokenizer(challenge), AuthTarget::kServer, {}, {}, 1, {}, handler), result);
+        EXPECT_EQ(handler != nullptr, result == OK);
+    }
+}
+
+TEST(RedirectOnlyHttpStream, TellsTheTimingThatItWasGiven) {
+    LoadTimingInfo timing;
+    EXPECT_FALSE(RedirectOnlyHttpStream(std::nullopt).GetLoadTimingInfo(timing));
+    EXPECT_TRUE(RedirectOnlyHttpStream(LoadTimingInfo{.socket_log_id = 7}).GetLoadTimingInfo(timing));
+    EXPECT_EQ(timing.socket_log_id, 7u);
+}
+
+}  // namespace
+}  // namespace net
