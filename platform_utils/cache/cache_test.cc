@@ -134,21 +134,57 @@ TEST_F(PersistentCache, EntriesExpireAfterTheirLastAccess) {
     EXPECT_EQ(cache->allKeys(), Keys{"new"});
 }
 
-TEST_F(PersistentCache, IsWholeWheneverTheProgramIsKilledAndWhateverWriteFails) {
-    auto& engine = Process::current().engine;
-    int looks = 0;
-    const auto look = [&] {
-        const auto found = reopened();
-        uint64_t sum = 0;
-        for (auto& key : found->allKeys()) {
-            const auto data = found->cachedDataForKey(key);
-            ASSERT_TRUE(data) << key;
-            EXPECT_EQ(*data, bytes(data->size(), key[0]));
-            sum += data->size();
-            ++looks;
+/// Every entry that the folder's list names is there, with the bytes of its key. Answers how many there are.
+size_t expectWhole(const std::string& folder) {
+    const auto found = make<VRNPersistentCache>(folder);
+    const Keys keys = found->allKeys();
+    uint64_t sum = 0;
+    for (auto& key : keys) {
+        const Data data = found->cachedDataForKey(key).value_or(Data());
+        EXPECT_TRUE(data.size() > 0 && data == bytes(data.size(), key[0])) << key;
+        sum += data.size();
+    }
+    EXPECT_EQ(found->currentDiskUsage(), sum);
+    return keys.size();
+}
+
+TEST(PersistentCaches, AreWholeAtWhateverWriteTheProgramIsKilled) {
+    bool wasKilled = true;
+    size_t entriesFound = 0;
+    for (int lastWrite = 1; wasKilled; ++lastWrite) {
+        SCOPED_TRACE(lastWrite);
+        const std::string home = makeTemporaryFolder();
+        {
+            int writes = 0;
+            SimulatedWorld world;
+            NSFileManager::defaultManager().setHomeFolder(home);
+            const auto first = VRNPersistentCache::sharedCacheWithName("1"), second = VRNPersistentCache::sharedCacheWithName("2");
+            NSFileManager::defaultManager().setWriteFault([&](auto&) {
+                if (++writes == lastWrite) world.phone.kill();
+                return 0;
+            });
+            first->setDiskCapacity(100);
+            for (const char* key : {"a", "b", "a", "c&<é"}) {
+                first->storeCachedData(bytes(40, key[0]), key);
+                second->storeCachedData(bytes(10, key[0]), key);
+                world.run(20s);
+            }
+            first->mergeCache(*second);
+            first->removeAllCachedData();
+            wasKilled = writes >= lastWrite;
         }
-        EXPECT_EQ(found->currentDiskUsage(), sum);
-    };
+        SimulatedWorld world;
+        NSFileManager::defaultManager().setHomeFolder(home);
+        for (const char* name : {"1", "2"}) entriesFound += expectWhole(VRNPersistentCache::persistentCachePathWithName(name));
+        EXPECT_TRUE(NSFileManager::defaultManager().remove(home));
+    }
+    EXPECT_GT(entriesFound, 20u);
+}
+
+TEST_F(PersistentCache, IsWholeWhateverWriteFails) {
+    auto& engine = Process::current().engine;
+    size_t looks = 0;
+    const auto look = [&] { looks += expectWhole(folder); };
     cache->setDiskCapacity(300);
     files.setWriteFault([&](auto&) { return engine.random() % 3 ? 0 : ENOSPC; });
     for (int step = 0; step < 300; ++step) {
@@ -159,7 +195,7 @@ TEST_F(PersistentCache, IsWholeWheneverTheProgramIsKilledAndWhateverWriteFails) 
         if (step % 3 == 0) cache->saveMetaDataToDiskIfNeeded();
         look();
     }
-    EXPECT_GT(looks, 300);
+    EXPECT_GT(looks, 300u);
 
     files.setWriteFault(nullptr);
     cache->saveMetaDataToDiskIfNeeded();

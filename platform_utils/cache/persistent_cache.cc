@@ -284,23 +284,23 @@ void VRNPersistentCache::removeAllCachedData() {
 void VRNPersistentCache::mergeCache(VRNPersistentCache& other) {
     if (&other == this) return;
     std::lock_guard oneAtATime(shared<SharedPersistentCaches>().merging), ours(lock_), theirs(other.lock_);
-    for (auto& [key, record] : std::exchange(other.records_, {})) {
-        removeCachedDataForKey(key);
-        const auto from = other.pathForMetaData(record);
-        if (from && NSFileManager::defaultManager().move(*from, *pathForMetaData(record)))
-            diskUsage_ += record.size;
-        else
-            record.fileName.clear();
-        if (const auto inMemory = other.memory_.extract(key)) keepInMemory(inMemory.mapped(), key);
-        sequenceNumber_ = std::max(sequenceNumber_, record.lastAccessSequence);
-        records_[key] = std::move(record);
-        dropRecordWithoutData(key);
-    }
-    other.memoryUsage_ = 0;
-    other.diskUsage_ = 0;
+    for (auto& [key, record] : other.records_) takeOver(record, other);
     pruneCachesForIncomingData(0, Incoming::IsNew);
-    other.saveMetaDataToDisk();
     saveMetaDataToDisk();
+    other.removeAllCachedData();
+}
+
+/// The file is copied, not moved: the other cache's list names it until that has been saved.
+void VRNPersistentCache::takeOver(Record record, const VRNPersistentCache& other) {
+    removeCachedDataForKey(record.key);
+    if (const auto path = other.pathForMetaData(record)) {
+        record.fileName.clear();
+        if (const auto data = NSFileManager::defaultManager().read(*path)) writeDataFile(*data, record);
+    }
+    if (other.memory_.contains(record.key)) keepInMemory(other.memory_.at(record.key), record.key);
+    sequenceNumber_ = std::max(sequenceNumber_, record.lastAccessSequence);
+    records_[record.key] = record;
+    dropRecordWithoutData(record.key);
 }
 
 // Settings

@@ -85,6 +85,7 @@ private:
     void removeEntryFromMemoryCache(const std::string& key);
     bool removeEntryFromDiskCache(const std::string& key);
     void dropRecordWithoutData(const std::string& key);
+    void takeOver(Record record, const VRNPersistentCache& other);
     bool applyNewLimit();
 
     void markMetaDataAsDirty();
