@@ -9,6 +9,12 @@ constexpr double trackAccuracyInMeters = 5;
 
 static NSUserDefaults& locationMemory() { return NSUserDefaults::suiteNamed("LocationService"); }
 
+/// At once: the service is no part of the application, and forgets nothing when that crashes.
+static void rememberForLocation(const Value& value, const std::string& key) {
+    locationMemory().setObject(value, key);
+    locationMemory().synchronize();
+}
+
 static CLAuthorizationStatus knownStatus(int64_t status) {
     return status >= 0 && status <= kCLAuthorizationStatusAuthorizedWhenInUse ? CLAuthorizationStatus(status)
                                                                               : kCLAuthorizationStatusDenied;
@@ -30,6 +36,7 @@ void LocationService::add(CLLocationManager& manager) {
     std::erase_if(managers_, [](auto& one) { return one.expired(); });
     managers_.push_back(weak(&manager));
     tellAuthorization(manager);
+    lookAtRegions();
 }
 
 std::vector<std::shared_ptr<CLLocationManager>> LocationService::managers() {
@@ -62,7 +69,7 @@ void LocationService::setAuthorization(int32_t status) {
     std::lock_guard guard(lock_);
     isPrompting_ = false;
     if (authorization_.exchange(knownStatus(status)) == knownStatus(status)) return;
-    locationMemory().setObject(int(knownStatus(status)), "authorization");
+    rememberForLocation(int(knownStatus(status)), "authorization");
     for (auto& manager : managers()) {
         tellAuthorization(*manager);
         manager->tellHowThingsStand();
@@ -191,7 +198,9 @@ void LocationService::lookAtRegions() {
     for (auto& [identifier, monitored] : regions_) {
         const std::optional<bool> inside = isInside(*monitored.region);
         if (!inside || inside == monitored.inside) continue;
-        const bool isCrossing = std::exchange(monitored.inside, inside).has_value();
+        const bool isCrossing = monitored.inside.has_value();
+        if (isCrossing && managers().empty()) continue;  // the next manager hears of it, as after a launch for that purpose
+        monitored.inside = inside;
         saveRegions();
         if (!isCrossing || !(*inside ? monitored.region->notifyOnEntry : monitored.region->notifyOnExit)) continue;
         const auto crossed =
@@ -209,7 +218,7 @@ void LocationService::saveRegions() {
         if (monitored.inside) fields["inside"] = *monitored.inside;
         saved.emplace_back(std::move(fields));
     }
-    locationMemory().setObject(saved, "regions");
+    rememberForLocation(saved, "regions");
 }
 
 }  // namespace dulm

@@ -4,7 +4,6 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/location/location_service.h"
 #include "platform/location/motion.h"
-#include "platform/storage/user_defaults.h"
 
 namespace dulm {
 namespace {
@@ -176,6 +175,15 @@ TEST_F(Location, RegionsAreEnteredAndLeftForEveryManager) {
     EXPECT_EQ(other->heard(), (Events{"status 4", "no bed 4"}));
 }
 
+TEST_F(Location, ACrossingWaitsUntilTheApplicationHasAManager) {
+    allowAtHome();
+    listen()->manager->startMonitoringForRegion(make<CLCircularRegion>(home, 100, "home"));
+    service.moveTo(north(200));
+    world.run(1s);
+    EXPECT_EQ(make<Listener>()->heard(), (Events{"status 3", "exit home"}));
+    EXPECT_EQ(make<Listener>()->heard(), Events{"status 3"});
+}
+
 TEST_F(Location, BeaconsMakeRegionsAndAreRangedOnceASecond) {
     allowAtHome();
     auto listener = listen();
@@ -192,27 +200,29 @@ TEST_F(Location, BeaconsMakeRegionsAndAreRangedOnceASecond) {
     EXPECT_EQ(listener->heard(), (Events{"beacons 0", "enter shop", "beacons 2", "exit shop"}));
 }
 
-TEST(LocationAfterRelaunch, PermissionAndRegionsAreRemembered) {
-    const std::string folder = makeTemporaryFolder();
-    {
+TEST(LocationAfterRelaunch, PermissionAndRegionsOutlastACrash) {
+    for (int seed = 0; seed < seeds(10); ++seed) {
+        const std::string folder = makeTemporaryFolder();
+        {
+            SimulatedWorld world(seed);
+            NSFileManager::defaultManager().setHomeFolder(folder);
+            LocationService::current().moveTo(home);
+            auto listener = listen();
+            listener->manager->startMonitoringForRegion(make<CLCircularRegion>(home, 100, "home"));
+            listener->heard();
+            listener->manager->startMonitoringForRegion(make<CLBeaconRegion>(beaconId, 7, 65535, "shop"));
+            world.phone.kill();
+        }
         SimulatedWorld world;
         NSFileManager::defaultManager().setHomeFolder(folder);
-        LocationService::current().moveTo(home);
-        auto listener = listen();
-        listener->manager->startMonitoringForRegion(make<CLCircularRegion>(home, 100, "home"));
-        listener->manager->startMonitoringForRegion(make<CLBeaconRegion>(beaconId, 7, 65535, "shop"));
-        world.run(1s);
+        auto listener = make<Listener>();
+        LocationService::current().moveTo(north(200));
+        EXPECT_EQ(listener->heard(), (Events{"status 3", "exit home"}));
+        const auto regions = listener->manager->monitoredRegions();
+        ASSERT_EQ(regions.size(), 2u);
+        EXPECT_EQ(dynamic_cast<CLBeaconRegion&>(*regions[1]).minor, 65535);
+        EXPECT_TRUE(NSFileManager::defaultManager().remove(folder));
     }
-    SimulatedWorld world;
-    NSFileManager::defaultManager().setHomeFolder(folder);
-    auto listener = make<Listener>();
-    LocationService::current().moveTo(north(200));
-    EXPECT_EQ(listener->heard(), (Events{"status 3", "exit home"}));
-    const auto regions = listener->manager->monitoredRegions();
-    ASSERT_EQ(regions.size(), 2u);
-    EXPECT_EQ(dynamic_cast<CLBeaconRegion&>(*regions[1]).minor, 65535);
-    EXPECT_TRUE(NSUserDefaults::suiteNamed("LocationService").synchronize());
-    EXPECT_TRUE(NSFileManager::defaultManager().remove(folder));
 }
 
 TEST_F(Location, AFixComesBackFromAnArchive) {
@@ -283,6 +293,19 @@ TEST_F(Location, MotionIsToldOnTheGivenQueueAndOnlyWithPermission) {
     motion.moveAtSpeed(0);
     world.run(1s);
     EXPECT_EQ(told, (Events{"walking", "other", "0, error 105"}));
+}
+
+TEST_F(Location, WhatAMotionHandlerHoldsMayStopOtherManagersAsItDies) {
+    const auto first = make<CMMotionActivityManager>(), second = make<CMMotionActivityManager>(), third = make<CMMotionActivityManager>();
+    Events told;
+    std::shared_ptr<void> owner(nullptr, [&](void*) { second->stopActivityUpdates(); });
+    second->startActivityUpdatesToQueue(mainQueue(), [&](auto&) { told.push_back("second"); });
+    first->startActivityUpdatesToQueue(mainQueue(), [owner = std::move(owner)](auto&) {});
+    third->startActivityUpdatesToQueue(mainQueue(), [&](auto&) { told.push_back("third"); });
+    first->stopActivityUpdates();
+    MotionService::current().moveAtSpeed(1);
+    world.run(1s);
+    EXPECT_EQ(told, Events{"third"});
 }
 
 }  // namespace

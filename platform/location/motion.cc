@@ -18,6 +18,7 @@ void CMMotionActivityManager::startActivityUpdatesToQueue(QueueRef queue, Handle
 void CMMotionActivityManager::stopActivityUpdates() {
     auto& service = MotionService::current();
     std::lock_guard guard(service.lock_);
+    const auto before = service.listeners_;  // so that what a handler holds dies when the list is whole again
     std::erase_if(service.listeners_, [this](auto& one) { return one.manager.expired() || one.manager.lock().get() == this; });
 }
 
