@@ -53,9 +53,7 @@ void VRNAnimatedImage::encodeWithCoder(NSKeyedArchiver& coder) const {
 }
 
 std::shared_ptr<UIImage> VRNAnimatedImage::imageForFrameAtIndex(size_t index, double* duration) {
-    // A small file can hold thousands of large frames: those are decoded again each time round.
-    const bool allFramesFit = frameCount() * bitmap()->pixels.size() <= Bitmap::mostPixels;
-    const auto frame = source_->imageAtIndex(index, allFramesFit);
+    const auto frame = source_->imageAtIndex(index, true);
     if (!frame) {
         logError("Unable to create frame image ref.");
         return nullptr;

@@ -58,6 +58,20 @@ TEST_F(AnimationComponents, ASnapshotTakesTheViewsPlaceWithItsShadow) {
     }
 }
 
+TEST_F(AnimationComponents, AGrownSnapshotIsStretchedAndStillThrowsAShadow) {
+    const auto leftHalf = make<UIView>(CGRect(0, 0, 20, 30));
+    leftHalf->setBackgroundColor(UIColor::colorWithRed(0, 0, 1));
+    view->addSubview(leftHalf);
+    view->layer()->setShadowOpacity(1);
+    view->layer()->setShadowRadius(1);
+    view->layer()->setShadowOffset({0, 20});
+    const auto at = [&](int x, int y) { return container->layer()->picture()->bitmap()->at(x * 2, y * 2); };
+    component->prepareForAnimation();
+    EXPECT_EQ(at(130, 160), 0xff000000);
+    component->snapshot()->setFrame({0, 0, 80, 30});
+    EXPECT_EQ(std::tuple(at(30, 15), at(50, 15), at(70, 40)), std::tuple(0xff0000ff, 0xffff0000, 0xff000000));
+}
+
 TEST_F(AnimationComponents, AHiddenViewStaysSoAndNobodyWaitsInTheBackground) {
     const auto log = RecordedLog::install();
     UIApplication::sharedApplication().enterBackground();

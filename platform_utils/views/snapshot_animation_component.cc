@@ -21,7 +21,15 @@ void VRNAnimationComponentSnapshotLayer::addAnimation(const CAAnimation& animati
 void VRNAnimationComponentSnapshotLayer::setBounds(const CGRect& bounds) {
     const auto before = animationForKey("bounds");
     CALayer::setBounds(bounds);
-    if (const auto now = animationForKey("bounds"); now && now != before) letShadowFollow(*now);
+    if (const auto now = animationForKey("bounds"); now && now != before)
+        letShadowFollow(*now);
+    else if (radiusOfOutline_)
+        throwShadowOfOutline(*radiusOfOutline_);
+}
+
+void VRNAnimationComponentSnapshotLayer::throwShadowOfOutline(double cornerRadius) {
+    radiusOfOutline_ = cornerRadius;
+    SnapshotComponent::performWithoutAnimation([&] { setShadowPath(UIBezierPath::bezierPathWithRoundedRect(bounds(), cornerRadius)); });
 }
 
 void VRNAnimationComponentSnapshotLayer::letShadowFollow(const CAAnimation& ofBounds) {
@@ -72,16 +80,19 @@ std::shared_ptr<UIView> SnapshotComponent::takeSnapshot(const CGRect& bounds) co
             view->layoutIfNeeded();
     }
     auto picture = renderSnapshotForView(*view, bounds);
-    if (snapshotStrategy != Rendered && picture->image()) picture->setImage(picture->image()->resizableImageWithCapInsets(capInsets));
+    if (snapshotStrategy != Rendered && picture->image())
+        picture->setImage(picture->image()->resizableImageWithCapInsets(capInsets, UIImageResizingModeStretch));
     return picture;
 }
 
-static void copyShadow(const CALayer& from, CALayer& to) {
+static void copyShadow(const CALayer& from, VRNAnimationComponentSnapshotLayer& to) {
     to.setShadowOpacity(from.shadowOpacity());
     to.setShadowColor(from.shadowColor());
     to.setShadowOffset(from.shadowOffset());
     to.setShadowPath(from.shadowPath());
     to.setShadowRadius(from.shadowRadius());
+    // Without a path it is the background that throws the shadow, and a snapshot has none.
+    if (!from.shadowPath() && from.backgroundColor()) to.throwShadowOfOutline(from.cornerRadius());
 }
 
 void SnapshotComponent::prepareForAnimation() {
@@ -105,7 +116,7 @@ void SnapshotComponent::prepareForAnimation() {
         content->setFrame(bounds);
         content->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
     }
-    copyShadow(*view->layer(), *snapshot_->layer());
+    copyShadow(*view->layer(), static_cast<VRNAnimationComponentSnapshotLayer&>(*snapshot_->layer()));
     containerView->addSubview(snapshot_);
     view->setHidden(true);
 }

@@ -9,9 +9,12 @@ class VRNAnimationComponentSnapshotLayer : public CALayer {
 public:
     void addAnimation(const CAAnimation& animation, const std::string& key = "") override;
     void setBounds(const CGRect& bounds) override;
+    void throwShadowOfOutline(double cornerRadius);  // whatever size it gets from now on
 
 private:
     void letShadowFollow(const CAAnimation& ofBounds);
+
+    std::optional<double> radiusOfOutline_;
 };
 
 /// Holds a snapshot, or nothing.
