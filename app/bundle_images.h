@@ -5,7 +5,7 @@
 namespace dulm {
 
 /// The pictures that go to the watch in data bundles: from the network, by way of a cache on the disk, and from the application's own
-/// resources. Handlers come on the asking thread.
+/// resources. Anybody may ask; handlers come on the main thread.
 class BundleImages : public NSObject, public BXRBundleImages {
 public:
     BundleImages();
