@@ -15,8 +15,8 @@ struct Entry {
 };
 
 constexpr Entry entries[] = {
-    {"Looks", looksPage}, {"Controls", controlsPage},     {"Screens", screensPage},
-    {"Table", tablePage}, {"Collection", collectionPage}, {"Form", formPage},
+    {"Looks", looksPage},           {"Controls", controlsPage}, {"Screens", screensPage},     {"Table", tablePage},
+    {"Collection", collectionPage}, {"Form", formPage},         {"Utilities", utilitiesPage},
 };
 
 static Page pageOf(const Entry& entry) {

@@ -13,5 +13,6 @@ Page screensPage();
 Page tablePage();
 Page collectionPage();
 Page formPage();
+Page utilitiesPage();
 
 }  // namespace dulm::gallery
