@@ -46,10 +46,10 @@ TEST_F(Profiles, AreFetchedOnceForAllWhoAskWithPicturesOfTheRightSize) {
     EXPECT_EQ(heard[0].value(), heard[1].value());
     EXPECT_EQ(SSOProfileSource::primaryGivenNameForProfile(heard[0].value()), "Ada");
     EXPECT_EQ(ada()->userFullName(), "Ada Sample");
-    EXPECT_EQ(picture.value()->size(), CGSize(40, 40));
+    EXPECT_EQ(picture.value()->size(), (CGSize{40, 40}));
     EXPECT_EQ(pictures.last(kSSOProfileSourceNewProfileImage), picture.value());
     EXPECT_EQ(SSOProfileSource::imageForProfile(source().cachedProfileForIdentity(*ada())), picture.value());
-    EXPECT_EQ(source().cachedCoverImageForIdentity(*ada())->size(), CGSize(320, 180));
+    EXPECT_EQ(source().cachedCoverImageForIdentity(*ada())->size(), (CGSize{320, 180}));
     EXPECT_THAT(files(), ElementsAre("Cover.png", "Profile-40.png", "Profile.plist"));
 
     source().setProfileImageWidth(30);
@@ -58,7 +58,7 @@ TEST_F(Profiles, AreFetchedOnceForAllWhoAskWithPicturesOfTheRightSize) {
     fetch(true);
     run();
     EXPECT_THAT(network->heard().back().url, EndsWith("/s128-c/photo.png"));
-    EXPECT_EQ(source().defaultSizeProfileImageForIdentity(*ada())->size(), CGSize(40, 40));
+    EXPECT_EQ(source().defaultSizeProfileImageForIdentity(*ada())->size(), (CGSize{40, 40}));
 }
 
 TEST_F(Profiles, AreThereAtOnceAfterARestartAndRefreshedOnceALaunchThenHourly) {

@@ -98,25 +98,30 @@ void BVKSessionFetcher::beginRetryTimer() {
         double interval = nextRetryIntervalUnsynchronized();
         if (maxRetryInterval_ > 0) interval = std::min(interval, maxRetryInterval_);
         lastRetryInterval_ = interval;
-        retryTimer_ = RunLoop::current().after(durationFromSeconds(interval), [self = strong(this)] {
-            self->destroyRetryTimer();
+        const auto retry = weakly(this, [this] {
+            destroyRetryTimer();
             {
-                std::lock_guard guard(self->lock_);
-                ++self->retryCount_;
+                std::lock_guard countGuard(lock_);
+                ++retryCount_;
             }
-            self->sessionDelegateQueue()->async([self] { self->retryFetch(); });
+            sessionDelegateQueue()->async([self = strong(this)] { self->retryFetch(); });
         });
+        process_.hold(strong(this));  // not by its own timer: if the process ended first, the two would keep each other for ever
+        retryTimer_ = RunLoop::current().after(durationFromSeconds(interval), retry);
     }
     postOnMainThread(kBVKSessionFetcherRetryDelayStartedNotification);
 }
 
 void BVKSessionFetcher::destroyRetryTimer() {
+    std::shared_ptr<BVKSessionFetcher> self;
     std::shared_ptr<Timer> timer;
     {
         std::lock_guard guard(lock_);
         timer.swap(retryTimer_);
+        if (!timer) return;
+        self = strong(this);
+        process_.letGo(this);
     }
-    if (!timer) return;
     timer->invalidate();
     postOnMainThread(kBVKSessionFetcherRetryDelayStoppedNotification);
 }
