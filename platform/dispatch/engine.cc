@@ -59,7 +59,8 @@ static Duration clockNow(clockid_t clock) {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-Duration RealEngine::nowWithSleep() { return now() + clockNow(CLOCK_BOOTTIME) - clockNow(CLOCK_MONOTONIC); }
+// One reading of one clock: a sum of several goes backwards when the thread is held up between them.
+Duration RealEngine::nowWithSleep() { return clockNow(CLOCK_BOOTTIME) - began_.time_since_epoch(); }
 Date RealEngine::wallClock() { return Date::since1970(seconds(clockNow(CLOCK_REALTIME))); }
 
 uint64_t RealEngine::random() {
