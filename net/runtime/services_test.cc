@@ -2,6 +2,7 @@
 
 #include "net/runtime/metrics/field_trial.h"
 #include "net/runtime/power_state_monitor.h"
+#include "net/runtime/supports_user_data.h"
 #include "net/runtime/synthetic_delay.h"
 #include "net/runtime/system.h"
 #include "net/runtime/unicode.h"
@@ -48,6 +49,14 @@ TEST(SyntheticDelays, ShareOneBeyondTheLimit) {
     EXPECT_EQ(SyntheticDelayLookup("34").settings().target_duration, 33s);
     ResetSyntheticDelays();
     EXPECT_EQ(SyntheticDelayLookup("32").settings().target_duration, 0s);
+}
+
+TEST(SupportsUserData, KnowsAKeyByItsAddress) {
+    static const char key[] = "WebSocket", same_text[] = "WebSocket";
+    SupportsUserData carrier;
+    carrier.SetUserData(key, std::make_unique<SupportsUserData::Data>());
+    EXPECT_NE(carrier.Find(key), nullptr);
+    EXPECT_EQ(carrier.Find(same_text), nullptr);
 }
 
 TEST(Environment, IsAskedInTheOtherCaseToo) {
