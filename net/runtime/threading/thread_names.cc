@@ -9,6 +9,9 @@ namespace net {
 
 namespace {
 
+// Needs no registry: destructors of older single instances still ask on which thread they are.
+constexpr uint32_t kMainThreadId = 1;
+
 class ThreadNameRegistry : public dulm::NSObject {
 public:
     uint32_t NewId() { return ++last_id_; }
@@ -27,16 +30,18 @@ public:
     }
 
 private:
-    std::atomic<uint32_t> last_id_ = 0;
+    std::atomic<uint32_t> last_id_ = kMainThreadId;
     Lock lock_;
     std::map<uint32_t, std::string> names_;
 };
 
 /// What each thread keeps.
 struct Identity {
-    const std::shared_ptr<ThreadNameRegistry> registry = dulm::strong(&dulm::shared<ThreadNameRegistry>());
+    std::shared_ptr<ThreadNameRegistry> registry;  // once it has a name
     uint32_t id = 0;
-    ~Identity() { registry->RemoveName(id); }
+    ~Identity() {
+        if (registry) registry->RemoveName(id);
+    }
 };
 
 }  // namespace
@@ -47,7 +52,7 @@ uint32_t NewThreadId() { return dulm::shared<ThreadNameRegistry>().NewId(); }
 
 uint32_t CurrentThreadId() {
     Identity& mine = Mine();
-    if (!mine.id) mine.id = mine.registry->NewId();
+    if (!mine.id) mine.id = dulm::isMainThread() ? kMainThreadId : NewThreadId();
     return mine.id;
 }
 
@@ -56,7 +61,11 @@ void AdoptThreadId(uint32_t id, const std::string& name) {
     SetCurrentThreadName(name);
 }
 
-void SetCurrentThreadName(const std::string& name) { Mine().registry->SetName(CurrentThreadId(), name); }
+void SetCurrentThreadName(const std::string& name) {
+    Identity& mine = Mine();
+    if (!mine.registry) mine.registry = dulm::strong(&dulm::shared<ThreadNameRegistry>());
+    mine.registry->SetName(CurrentThreadId(), name);
+}
 
 std::string GetThreadName(uint32_t id) { return dulm::shared<ThreadNameRegistry>().GetName(id); }
 

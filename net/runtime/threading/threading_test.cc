@@ -159,6 +159,36 @@ TEST(WorkerPool, IsSharedByTheProcess) {
     EXPECT_TRUE(replied);
 }
 
+// With a copy left on the worker, a task and its reply could die there instead of where they came from.
+TEST(WorkerPool, KeepsNoCopyOfATask) {
+    long holders = 0;
+    dulm::SimulatedWorld world;
+    PostTaskToWorkerPool([&, held = std::make_shared<int>()] { holders = held.use_count(); }, false);
+    world.run(1s);
+    EXPECT_EQ(holders, 1);
+}
+
+/// A single instance that is older than all that the stack keeps in the process, and so outlives it.
+struct OldestInstance : dulm::NSObject {
+    Closure at_its_end;
+    ~OldestInstance() override { at_its_end(); }
+};
+
+TEST(WorkerPool, RefusesWhatComesAfterItsEnd) {
+    dulm::SimulatedWorld world;
+    dulm::shared<OldestInstance>().at_its_end = [] { EXPECT_FALSE(PostTaskToWorkerPool([] {}, false)); };
+    EXPECT_TRUE(PostTaskToWorkerPool([] {}, false));
+    world.run(1s);
+}
+
+TEST(TaskRunner, KnowsItsThreadToTheEndOfTheProcess) {
+    dulm::SimulatedWorld world;
+    OldestInstance& oldest = dulm::shared<OldestInstance>();
+    Thread thread("Network");
+    thread.Start();
+    oldest.at_its_end = [runner = thread.task_runner()] { EXPECT_FALSE(runner->RunsTasksOnCurrentThread()); };
+}
+
 struct Observer {
     explicit Observer(Closure c = {}) : then(std::move(c)) {}
     void OnChange(int change) {

@@ -13,7 +13,7 @@ OnDemandThreadPool::OnDemandThreadPool(std::string name_prefix, Duration idle_ti
 void OnDemandThreadPool::AddTask(Closure task, TrackedLocation from) {
     AutoLock guard(lock_);
     if (is_terminated_) return;
-    pending_tasks_.push_back([task = std::move(task), from] { PostedTaskTracer().Run({task, from}); });
+    pending_tasks_.push_back([posted = PostedTask{std::move(task), from}] { PostedTaskTracer().Run(posted); });
     if (idle_threads_ >= pending_tasks_.size()) return has_task_.wakeAll();
     const uint32_t id = NewThreadId();
     launch_(name_prefix_ + "/" + std::to_string(id), id, [self = shared_from_this()] { self->ThreadMain(); });
@@ -83,6 +83,7 @@ private:
 }  // namespace
 
 bool PostTaskToWorkerPool(Closure task, bool, TrackedLocation from) {
+    if (dulm::Process::current().isEnding()) return false;  // the pool may be gone before whoever posts from a destructor
     dulm::shared<WorkerPool>().threads->AddTask(std::move(task), from);
     return true;
 }

@@ -32,7 +32,7 @@ private:
     bool is_terminated_ = false;
 };
 
-// The pool that the whole network stack shares. `task_is_slow` is a hint.
+// The pool that the whole network stack shares. `task_is_slow` is a hint. False while the process ends.
 bool PostTaskToWorkerPool(Closure task, bool task_is_slow, TrackedLocation from = TrackedLocation::Here());
 bool PostTaskToWorkerPoolAndReply(Closure task, Closure reply, bool task_is_slow, TrackedLocation from = TrackedLocation::Here());
 bool IsWorkerPoolThread();
