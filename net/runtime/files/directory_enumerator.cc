@@ -30,12 +30,14 @@ static DirectoryEntryInfo DescribeDirectoryEntry(const FilePath& path, const std
 
 void DirectoryEnumerator::ReadFolder() {
     auto names = dulm::NSFileManager::defaultManager().list(folder_.value());  // sorted, so that a seed's run is the same on every disk
+    has_missed_ |= !names;
     if (!names) return;
     if (types_ & kIncludeDotDot) names->push_back("..");
     for (const std::string& name : *names) {
         const FilePath path = folder_.AppendPathComponent(name);
         if (!pattern_.empty() && fnmatch(pattern_.c_str(), path.c_str(), FNM_NOESCAPE) != 0) continue;
         DirectoryEntryInfo entry = DescribeDirectoryEntry(path, name, !(types_ & kShowSymbolicLinks));
+        has_missed_ |= entry.mode == 0;
         if (recursive_ && entry.is_directory && name != "..") unread_folders_.push_back(path);
         if (types_ & (entry.is_directory ? kFolders : kFiles)) entries_.push_back(std::move(entry));
     }

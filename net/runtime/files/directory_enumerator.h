@@ -29,6 +29,8 @@ public:
 
     FilePath Next();  // empty at the end
     const DirectoryEntryInfo& GetInfo() const { return current_; }
+    /// Whether, so far, a folder couldn't be read or the system wouldn't tell what an entry is.
+    bool HasMissedAnything() const { return has_missed_; }
 
 private:
     void ReadFolder();
@@ -40,6 +42,7 @@ private:
     FilePath folder_;
     std::deque<DirectoryEntryInfo> entries_;  // of that folder, still to come
     DirectoryEntryInfo current_;
+    bool has_missed_ = false;
 };
 
 }  // namespace net

@@ -154,7 +154,8 @@ private:
 };
 
 bool FilePathWatcher::Watch(const FilePath& path, bool recursive, Callback callback) {
-    Check(!core_ && MessageLoop::ForCurrentThread(), "it watches once, on a thread with a loop");
+    const MessageLoop* loop = MessageLoop::ForCurrentThread();  // a simulated world would get along with any; the real one doesn't
+    Check(!core_ && loop && loop->IsType(MessageLoop::kLoopIO), "it watches once, on the thread of an IO loop");
     if (recursive) LogError("Not implemented reached in FilePathWatcher::Watch: a whole tree can't be watched");
     if (recursive || path.empty()) return false;
     core_ = std::make_shared<Core>(path, std::move(callback));

@@ -168,7 +168,7 @@ static bool MayCopyTree(const FilePath& from, const FilePath& to) {
 
 static bool CopyTreeEntry(const FilePath& entry, mode_t mode, const FilePath& base, FilePath target) {
     if (entry != base && !base.AppendRelativePath(entry, &target)) return false;
-    if (S_ISDIR(mode)) return MakeOneFolder(target, (mode & 01777) | S_IRWXU) == 0;
+    if (S_ISDIR(mode)) return !AreTheSameFile(entry, target) && MakeOneFolder(target, (mode & 01777) | S_IRWXU) == 0;
     return !S_ISREG(mode) || CopyFilePath(entry, target);
 }
 
@@ -177,12 +177,13 @@ bool CopyDirectoryTree(const FilePath& from, const FilePath& to, bool recursive)
     if (!MayCopyTree(from, to) || stat(from.c_str(), &status) != 0) return false;
     const FilePath base = recursive && DirectoryExists(to) ? from.GetDirName() : from;
     if (!CopyTreeEntry(from, status.st_mode, base, to)) return false;
+    if (!S_ISDIR(status.st_mode)) return true;
 
     const int types = DirectoryEnumerator::kFiles | DirectoryEnumerator::kShowSymbolicLinks;
     DirectoryEnumerator entries(from, recursive, recursive ? types | DirectoryEnumerator::kFolders : types);
     for (FilePath entry = entries.Next(); !entry.empty(); entry = entries.Next())
         if (!CopyTreeEntry(entry, entries.GetInfo().mode, base, to)) return false;
-    return true;
+    return !entries.HasMissedAnything();  // or a move would go on to delete what has no copy
 }
 
 }  // namespace net

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <climits>
+
 #include <unistd.h>
 
 #include "net/runtime/files/directory_enumerator.h"
@@ -157,6 +159,25 @@ TEST_F(Files, AreCopiedAndMovedInTrees) {
     FileError error = FileOk;
     EXPECT_FALSE(CreateDirectoryAndGetError(Path("flat/f/below"), &error));
     EXPECT_EQ(error, FileErrorExists);
+}
+
+TEST_F(Files, AreNotLostByAMoveToWhereTheyAre) {
+    ASSERT_TRUE(CreateDirectoryPath(Path("a/empty")));
+    ASSERT_EQ(symlink("anywhere", Path("a/link").c_str()), 0);
+    EXPECT_FALSE(MoveFilePath(Path("a"), Path("")));
+    EXPECT_EQ(Tree(""), Names{"/a/link"});
+}
+
+TEST_F(Files, AreNotCalledCopiedWhenSomeCouldNotBeReached) {
+    std::string deep = "a";
+    while (Path(deep).value().size() < PATH_MAX - 200) deep += "/" + std::string(100, 'd');
+    Write(deep + "/f");
+    const FilePath too_long = Path(std::string(250, 'a'));  // for what lies deepest in it
+    ASSERT_TRUE(ReplaceFilePath(Path("a"), too_long, nullptr));
+    EXPECT_FALSE(CopyDirectoryTree(too_long, Path("b"), true));
+    ASSERT_TRUE(ReplaceFilePath(too_long, Path("a"), nullptr));
+    EXPECT_TRUE(CopyDirectoryTree(Path("a"), Path("c"), true));
+    EXPECT_TRUE(CopyDirectoryTree(Write("f"), Path("g"), true));  // a file is no folder that can't be read
 }
 
 TEST_F(Files, StayAsTheyAreOnceTheProcessIsKilled) {
