@@ -50,7 +50,8 @@ public:
     /// Gives the next position.
     iterator EraseAt(iterator position) {
         const auto found = index_.find(position->first);
-        Check(found != index_.end() && found->second == position, "found->second == position");
+        Check(found != index_.end() && found->second == position,
+              "found->second == position. Inconsisent iterator for map and list, or the iterator is invalid");
         index_.erase(found);
         return list_.erase(position);
     }

@@ -36,8 +36,8 @@ bool ReplaceFilePath(const FilePath& from, const FilePath& to, FileError* error)
 bool MoveFileUnsafe(const FilePath& from, const FilePath& to);
 bool MoveFilePath(const FilePath& from, const FilePath& to);  // the same; no ".."
 bool CopyFilePath(const FilePath& from, const FilePath& to);  // the bytes only; no ".."
-/// Files and folders, but no links, and not into or onto the source itself. Recursively into a folder that exists, the source becomes a folder
-/// in it; else its content becomes the destination's.
+/// Files and folders, but no links, and not into or onto the source itself. Recursively into a folder that exists, the source becomes a
+/// folder in it; else its content becomes the destination's.
 bool CopyDirectoryTree(const FilePath& from, const FilePath& to, bool recursive);
 
 }  // namespace net
