@@ -510,6 +510,19 @@ TEST(Simulation, ADelayedCallTakenBackByAnotherThreadDoesNotRunAfterwards) {
     }
 }
 
+TEST(Simulation, AThreadThatADestructorLaunchesAtTheEndDoesNotOutliveItsProcess) {
+    struct Late : NSObject {
+        ~Late() override {
+            Thread::launch("late", [] { ADD_FAILURE() << "runs in a process that has gone"; });
+        }
+    };
+    SimulatedWorld world;
+    auto other = Process::launch(world.engine, "other", [] { shared<Late>(); });
+    world.run(1s);
+    other = nullptr;
+    world.run(1s);
+}
+
 TEST(Simulation, WhoSyncsStaysUntilTheJobIsOverEvenAtTheEnd) {
     for (uint64_t seed = 1; seed <= 100; ++seed) {
         SimulatedWorld world(seed);

@@ -129,6 +129,7 @@ std::shared_ptr<Thread> Thread::launch(std::string name, Job body) {
     auto thread = make<Thread>(std::move(name), process);
     publishes(thread.get());
     Kernel kernel(process.engine);
+    if (process.ending_) return thread;  // nobody would wait for it any more
     process.start(thread.get(), [thread, body = std::move(body)]() mutable {
         char outer[16] = "";
         pthread_getname_np(pthread_self(), outer, sizeof outer);
