@@ -8,6 +8,8 @@
 
 namespace dulm {
 
+constexpr Duration restAfterFailedAccept = 1s;
+
 namespace {
 
 /// An address as the system's calls take and give it.
@@ -152,9 +154,10 @@ public:
 
 private:
     Result<Data> receive(size_t atMost, int flags) {
-        if (error_) return socketError(error_);
+        if (atMost == 0) return Data();  // the system's answer would look like the end
         std::string bytes(atMost, '\0');
         const ssize_t count = ::recv(descriptor_, bytes.data(), bytes.size(), flags);
+        if (count <= 0 && error_) return socketError(error_);  // what came before a write failed is still read
         if (count == 0) return NSError(Network::errorDomain, Network::ClosedByOther);
         if (count < 0 && mustWait()) return Data();
         if (count < 0) return socketError(error_ = errno);  // the system tells it only once
@@ -197,14 +200,37 @@ public:
     }
 };
 
-struct MachineListener : NetworkListener {
-    MachineListener(int descriptor, uint16_t port) : NetworkListener(port), descriptor(descriptor) {}
+class MachineListener : public NetworkListener {
+public:
+    MachineListener(int descriptor, uint16_t port, QueueRef queue, Network::Accept accept)
+        : NetworkListener(port), descriptor_(descriptor), queue_(std::move(queue)), accept_(std::move(accept)) {}
     ~MachineListener() override {
-        if (watch) watch->invalidate();
-        ::close(descriptor);
+        watch_->invalidate();
+        ::close(descriptor_);
     }
-    const int descriptor;
-    std::shared_ptr<DescriptorWatch> watch;
+
+protected:
+    void didMake() override { awaitConnections(); }
+
+private:
+    void awaitConnections() {
+        std::lock_guard guard(lock_);
+        watch_ = queue_->whenReadable(descriptor_, weakly(this, [this] { takeConnection(); }));
+    }
+    void takeConnection() {
+        const int taken = ::accept4(descriptor_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (taken >= 0) return accept_(make<MachineConnection>(taken, queue_));
+        if (mustWait() || errno == ECONNABORTED) return;
+        std::lock_guard guard(lock_);
+        watch_->invalidate();  // the caller still waits, and would wake us again at once
+        queue_->after(restAfterFailedAccept, weakly(this, [this] { awaitConnections(); }));
+    }
+
+    const int descriptor_;
+    const QueueRef queue_;
+    const Network::Accept accept_;
+    Lock lock_;  // the first watch is set from any queue
+    std::shared_ptr<DescriptorWatch> watch_;
 };
 
 }  // namespace
@@ -230,12 +256,7 @@ Result<std::shared_ptr<NetworkListener>> MachineNetwork::listen(uint16_t port, c
         ::close(descriptor);
         return socketError(code);
     }
-    const auto listener = make<MachineListener>(descriptor, at.plain().port);
-    listener->watch = queue->whenReadable(descriptor, [descriptor, queue, accept = std::move(accept)] {
-        const int taken = ::accept4(descriptor, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (taken >= 0) accept(make<MachineConnection>(taken, queue));
-    });
-    return std::shared_ptr<NetworkListener>(listener);
+    return std::shared_ptr<NetworkListener>(make<MachineListener>(descriptor, at.plain().port, queue, std::move(accept)));
 }
 
 Result<std::shared_ptr<DatagramSocket>> MachineNetwork::openDatagramSocket(IPVersion version, const QueueRef& queue) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <netdb.h>
+#include <sys/resource.h>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/machine_network.h"
@@ -55,6 +56,33 @@ TYPED_TEST(BothNetworks, AConnectionTellsIdleFromUnreadFromEnded) {
     ASSERT_TRUE(world.await(*client));
     EXPECT_EQ(client->peek().error().code(), Network::ClosedByOther);
     EXPECT_TRUE(world.runUntil([&] { return client->write("x").error().code() == EPIPE; }));
+}
+
+TYPED_TEST(BothNetworks, TheLastWordsOfWhoeverHangsUpAreReadEvenAfterAWriteHasFailed) {
+    auto& world = this->world;
+    const auto listener = *world.network->listen(0, mainQueue(), [](auto server) { EXPECT_TRUE(server->write("too large")); });
+    const auto client = *world.network->connect("127.0.0.1", listener->port, mainQueue());
+    ASSERT_TRUE(world.await(*client));
+    EXPECT_TRUE(client->read(0)) << "asking for nothing is no end";
+    ASSERT_TRUE(world.runUntil([&] { return !client->write("more"); }));
+    EXPECT_EQ(client->read(100).valueOr({}).view(), "too large");
+    EXPECT_FALSE(client->read(100));
+}
+
+TEST(MachineNetwork, AListenerRestsWhileThereAreNoDescriptors) {
+    Connected<RealWorld, MachineNetwork> world;
+    bool accepted = false;
+    const auto listener = *world.network->listen(0, mainQueue(), [&](auto) { accepted = true; });
+    const auto client = *world.network->connect("127.0.0.1", listener->port, mainQueue());
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{3, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    int turns = 0;
+    world.phone.run(300ms, [&] { return ++turns == 100; });
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_LT(turns, 100);
+    EXPECT_TRUE(world.runUntil([&] { return accepted; }));
 }
 
 TYPED_TEST(BothNetworks, DatagramsKeepTheirBordersAndTellTheirSender) {
