@@ -26,7 +26,14 @@ struct Server : NSObject, CBPeripheralManagerDelegate {
         queue->sync([&] { taken = manager->updateValue(Data(value), out); });
         return taken;
     }
-    void start(const std::string& restoreIdentifier = "") { manager = make<CBPeripheralManager>(weak(this), queue, restoreIdentifier); }
+    std::string logSoFar() {
+        std::string copy;
+        queue->sync([&] { copy = log; });
+        return copy;
+    }
+    void start(const std::string& restoreIdentifier = "") {
+        queue->sync([&] { manager = make<CBPeripheralManager>(weak(this), queue, restoreIdentifier); });
+    }
     void peripheralManagerDidUpdateState(CBPeripheralManager& self) override {
         if (self.state() != CBManagerState::PoweredOn) return void(log += "off ");
         if (out) return;  // restored
@@ -40,7 +47,9 @@ struct Server : NSObject, CBPeripheralManagerDelegate {
     }
     void peripheralManagerWillRestoreState(CBPeripheralManager&, const std::vector<std::shared_ptr<CBMutableService>>& services) override {
         auto& all = services.at(0)->characteristics;
-        out = all[0], in = all[1], readable = all[2];
+        out = all[0];
+        in = all[1];
+        readable = all[2];
         log += "restored" + std::to_string(out->subscribedCentrals.size()) + " ";
     }
     void peripheralManagerDidAddService(CBPeripheralManager& self, const std::shared_ptr<CBMutableService>&, const NSError&) override {
@@ -71,11 +80,14 @@ struct Server : NSObject, CBPeripheralManagerDelegate {
 struct Client : NSObject, CBCentralManagerDelegate, CBPeripheralDelegate {
     std::shared_ptr<CBCentralManager> manager;
     std::shared_ptr<CBPeripheral> peripheral;
-    std::vector<std::string> got;
+    std::vector<std::string> got;  // others may read as many as `count` says, while no more come
     std::atomic<int> count = 0;
     std::atomic<bool> read = false, gone = false;
 
-    void start() { manager = make<CBCentralManager>(weak(this), Queue::serial("client")); }
+    void start() {
+        const QueueRef queue = Queue::serial("client");
+        queue->sync([&] { manager = make<CBCentralManager>(weak(this), queue); });
+    }
     void centralManagerDidUpdateState(CBCentralManager& self) override { self.scanForPeripherals({serviceId}); }
     void centralManagerDidDiscoverPeripheral(CBCentralManager& self, const std::shared_ptr<CBPeripheral>& found,
                                              const CBAdvertisement& heard) override {
@@ -119,66 +131,67 @@ struct Client : NSObject, CBCentralManagerDelegate, CBPeripheralDelegate {
     }
 };
 
+/// Its one client is made before this returns, and ends with it.
+std::unique_ptr<Process> launchWatch(Engine& engine, const std::function<std::shared_ptr<BluetoothRadio>()>& makeRadio) {
+    auto watch = Process::launch(engine, "watch", [] {});
+    watch->main->sync([&] {
+        BluetoothRadio::setCurrent(makeRadio());
+        shared<Client>().start();
+    });
+    return watch;
+}
+
+Client& clientIn(Process& watch) { return watch.shared<Client>(); }
+
 TEST(Bluetooth, TwoDevicesMeetExchangeAndPart) {
     SimulatedWorld world;
     auto air = make<MemoryAir>();
     BluetoothRadio::setCurrent(air->radio("phone"));
     auto server = make<Server>();
     server->start();
-    std::shared_ptr<Client> client;
-    auto watch = Process::launch(world.engine, "watch", [&] {
-        BluetoothRadio::setCurrent(air->radio("watch"));
-        client = make<Client>();
-        client->start();
-    });
-    EXPECT_TRUE(world.runUntil([&] { return client && client->read; }));
+    const auto watch = launchWatch(world.engine, [&] { return air->radio("watch"); });
+    Client& client = clientIn(*watch);
+    EXPECT_TRUE(world.runUntil([&] { return client.read.load(); }));
     world.run(1s);
-    EXPECT_EQ(server->log, "+ one two ");
+    EXPECT_EQ(server->logSoFar(), "+ one two ");
 
     int sent = 0;
     while (server->send(std::to_string(sent))) ++sent;
     EXPECT_EQ(sent, int(air->room));
     world.run(1s);
-    EXPECT_EQ(client->count, sent);
-    EXPECT_EQ(client->got.back(), std::to_string(sent - 1));
+    EXPECT_EQ(client.count, sent);
+    EXPECT_EQ(client.got.back(), std::to_string(sent - 1));
     EXPECT_EQ(server->ready, 1);
 
     air->setReachable("watch", false);
     world.run(1s);
-    EXPECT_TRUE(client->gone);
-    EXPECT_EQ(server->log, "+ one two - ");
-    watch->main->sync([&] { client = nullptr; });
+    EXPECT_TRUE(client.gone);
+    EXPECT_EQ(server->logSoFar(), "+ one two - ");
 }
 
 TEST(Bluetooth, TheSystemKeepsServicesAndSubscribersOfAProgramThatIsAway) {
     Simulation engine;
     auto air = std::make_unique<std::shared_ptr<MemoryAir>>();
     std::unique_ptr<Process> watch;
-    std::shared_ptr<Client> client;
     {
         Process phone(engine, "phone");
         *air = make<MemoryAir>();
         BluetoothRadio::setCurrent((*air)->radio("phone"));
         auto server = make<Server>();
         server->start("restore me");
-        watch = Process::launch(engine, "watch", [&] {
-            BluetoothRadio::setCurrent((*air)->radio("watch"));
-            client = make<Client>();
-            client->start();
-        });
+        watch = launchWatch(engine, [&] { return (*air)->radio("watch"); });
         phone.run(5s);
-        EXPECT_TRUE(client->read);
+        EXPECT_TRUE(clientIn(*watch).read);
     }
     Process phone(engine, "phone");
     BluetoothRadio::setCurrent((*air)->radio("phone"));
     auto server = make<Server>();
     server->start("restore me");
     phone.run(1s);
-    EXPECT_EQ(server->log, "restored1 ");
+    EXPECT_EQ(server->logSoFar(), "restored1 ");
     EXPECT_TRUE(server->send("again"));
     phone.run(1s);
-    EXPECT_EQ(client->count, 1);
-    watch->main->sync([&] { client = nullptr; });
+    EXPECT_EQ(clientIn(*watch).count, 1);
     watch = nullptr;
 }
 
@@ -188,16 +201,9 @@ TEST(Bluetooth, WorksOverLocalSockets) {
     BluetoothRadio::setCurrent(make<SocketRadio>(folder, "phone"));
     auto server = make<Server>();
     server->start();
-    std::atomic<Client*> client = nullptr;
-    auto watch = Process::launch(world.engine, "watch", [&] {
-        BluetoothRadio::setCurrent(make<SocketRadio>(folder, "watch"));
-        struct Holder : NSObject {
-            std::shared_ptr<Client> client = make<Client>();
-        };
-        shared<Holder>().client->start();
-        client = shared<Holder>().client.get();
-    });
-    EXPECT_TRUE(world.runUntil([&] { return client && client.load()->read; }));
+    auto watch = launchWatch(world.engine, [&] { return make<SocketRadio>(folder, "watch"); });
+    Client& client = clientIn(*watch);
+    EXPECT_TRUE(world.runUntil([&] { return client.read.load(); }));
     constexpr int values = 2000;
     for (int sent = 0; sent < values;) {
         if (server->send(std::string(150, 'x')))
@@ -205,11 +211,11 @@ TEST(Bluetooth, WorksOverLocalSockets) {
         else
             world.run(1ms);
     }
-    EXPECT_TRUE(world.runUntil([&] { return client.load()->count == values; }));
+    EXPECT_TRUE(world.runUntil([&] { return client.count == values; }));
     BluetoothRadio::setCurrent(nullptr);
     watch = nullptr;
-    EXPECT_TRUE(world.runUntil([&] { return server->log.ends_with("- "); }));
-    server = nullptr;
+    EXPECT_TRUE(world.runUntil([&] { return server->logSoFar().ends_with("- "); }));
+    server->queue->sync([&] { server->manager = nullptr; });
     EXPECT_TRUE(NSFileManager::defaultManager().remove(folder));
 }
 

@@ -217,8 +217,7 @@ void SocketRadio::open(const std::string& device) {
     const int descriptor = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     const sockaddr_un address = addressOf(socketOf(device));
     if (::connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
-        if (errno == ECONNREFUSED) ::unlink(socketOf(device).c_str());  // nobody is there any more
-        ::close(descriptor);
+        ::close(descriptor);  // its socket stays: one that a killed program has left looks like one that is just being made
         return;
     }
     auto connection = std::make_shared<Connection>();

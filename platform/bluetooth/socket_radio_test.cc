@@ -33,14 +33,19 @@ struct Offer : NSObject, CBPeripheralManagerDelegate {
     }
 };
 
+sockaddr_un addressOfSocket(const std::string& path) {
+    sockaddr_un address{.sun_family = AF_UNIX};
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    return address;
+}
+
 /// A watch's end of a connection, made by hand.
 struct Caller {
     int descriptor = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     ~Caller() { hangUp(); }
     void call(const std::string& air) {
-        sockaddr_un address{.sun_family = AF_UNIX};
-        (air + "/phone.radio").copy(address.sun_path, sizeof address.sun_path - 1);
-        ASSERT_EQ(::connect(descriptor, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        const sockaddr_un address = addressOfSocket(air + "/phone.radio");
+        ASSERT_EQ(::connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
         send("watch");
     }
     void send(const std::string& packet) {
@@ -48,6 +53,14 @@ struct Caller {
         EXPECT_EQ(::write(descriptor, frame.data(), frame.size()), ssize_t(frame.size()));
     }
     void write(const std::string& value) { send(Data(att::Writer(att::WriteCommand).u16(3).bytes(value)).string()); }
+    bool awaitByte() {
+        char byte = 0;
+        return ::read(descriptor, &byte, 1) > 0;
+    }
+    void hangUpAndWait() {
+        ::shutdown(descriptor, SHUT_WR);
+        while (awaitByte()) {}
+    }
     void hangUp() { ::close(std::exchange(descriptor, -1)); }
 };
 
@@ -68,7 +81,7 @@ struct RadioWorld : RealWorld {
 
 TEST(SocketRadio, ADevicesNewerConnectionEndsItsOlderOne) {
     RadioWorld world;
-    Caller older, newer;
+    Caller older, newer, next;
     older.call(world.air);
     older.write("one");
     world.logOnceItEndsWith("one ");
@@ -77,8 +90,27 @@ TEST(SocketRadio, ADevicesNewerConnectionEndsItsOlderOne) {
     EXPECT_EQ(world.logOnceItEndsWith("two "), "one -watch two ");
     older.hangUp();
     newer.write("three");
-    newer.hangUp();
+    newer.hangUpAndWait();
+    next.call(world.air);
+    next.awaitByte();  // the radio has gone on, so the last write and the end wait for one turn
     EXPECT_EQ(world.logOnceItEndsWith("-watch "), "one -watch two three -watch ");
+}
+
+TEST(SocketRadio, LookingAroundTakesNobodysSocketAwayBeforeItListens) {
+    struct Ear : NSObject, BluetoothRadioListener {
+        bool heard = false;
+        void radioDidHear(const std::string&, const RadioAdvertisement&) override { heard = true; }
+    };
+    RadioWorld world;
+    const Caller early;
+    const sockaddr_un address = addressOfSocket(world.air + "/early.radio");  // is tried before the phone's
+    ASSERT_EQ(::bind(early.descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    const auto ear = make<Ear>();
+    const auto scanner = make<SocketRadio>(world.air, "scanner");
+    scanner->setListener(BluetoothRadio::Central, ear, mainQueue());
+    scanner->scan(true);
+    ASSERT_TRUE(world.runUntil([&] { return ear->heard; }));
+    EXPECT_EQ(::access(address.sun_path, F_OK), 0);
 }
 
 TEST(SocketRadio, RestsWhileThereAreNoDescriptors) {
