@@ -13,6 +13,8 @@
 
 namespace dulm {
 
+constexpr const char* postPairingTasksAreDueKey = "TessalinePostPairingTasksAreDue";
+
 static Data flag(bool value) { return Data(std::string(1, value ? '\1' : '\0')); }
 
 static void answer(CBPeripheralManager& manager, CBATTRequest& request, const Data& value) {
@@ -38,9 +40,12 @@ void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& man
     settings.clearPreviousTessalineDeviceInformation();  // even if the read is refused
     if (request.offset) return answer(manager, request, flag(true));
     settings.setConnectedDeviceUUID(request.central->identifier);
-    if (!NSUserDefaults::standardUserDefaults().synchronize()) {  // a watch that is told yes never asks again
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    defaults.setObject(true, postPairingTasksAreDueKey);
+    if (!defaults.synchronize()) {  // a watch that is told yes never asks again
         logError("The new watch can't be remembered; refusing the pairing #ble");
         settings.setConnectedDeviceUUID(std::nullopt);
+        defaults.removeObject(postPairingTasksAreDueKey);
         return manager.respondToRequest(strong(&request), CBATTError::UnlikelyError);
     }
     answer(manager, request, flag(true));
@@ -49,7 +54,13 @@ void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& man
                                                {{"kJEUTessalinePairingStateKey", true}});
     stopAdvertising();
     startAdvertising({});
-    mainQueue()->async(weakly(this, [this] { doPostPairingTasks(); }));
+    doPostPairingTasksIfDue();
+}
+
+/// Also at the start: the program may have been killed between the pairing and its consequences.
+void BXRPeripheralController::doPostPairingTasksIfDue() {
+    if (NSUserDefaults::standardUserDefaults().boolForKey(postPairingTasksAreDueKey))
+        mainQueue()->async(weakly(this, [this] { doPostPairingTasks(); }));
 }
 
 static void saveQuembaFitState() {
@@ -78,6 +89,9 @@ void BXRPeripheralController::doPostPairingTasks() {
     NSNotificationCenter::defaultCenter().post("kTessalineClearOEMCustomizationsNotification", strong(this));
     if (replacement) replacement->clearCachedFrameImage();
     saveQuembaFitState();
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    defaults.removeObject(postPairingTasksAreDueKey);
+    (void)defaults.synchronize();  // done again after a later kill, they would clear what the new watch has sent
 }
 
 }  // namespace dulm

@@ -25,6 +25,7 @@ void processLinkPacket(const Data& packet, const std::weak_ptr<BXEDataSenderDele
 
 void BXRPeripheralController::start() {
     peripheralManager_ = make<CBPeripheralManager>(weak(this), BXRWearableService::sharedInstance().bluetoothQueue(), restoreIdentifier);
+    doPostPairingTasksIfDue();
 }
 
 void BXRPeripheralController::didMake() {

@@ -63,6 +63,7 @@ private:
     // Pairing, in pairing_confirmation.cc.
     void handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request);
     void handleDecommissionRequest(CBPeripheralManager& manager, CBATTRequest& request);
+    void doPostPairingTasksIfDue();
     void doPostPairingTasks();
 
     std::shared_ptr<CBPeripheralManager> peripheralManager_;

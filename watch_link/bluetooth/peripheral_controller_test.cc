@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "messages/link/set_asset.proto.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/notification_center.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/transport/handshake.h"
@@ -116,6 +119,37 @@ TEST(PeripheralController, TheWatchIsOnTheDiskBeforeItIsToldYes) {
     world.run(1s);
     EXPECT_EQ(world.device->heard.back(), Data(att::Writer(att::ReadResponse).u8(1)));
     NSFileManager::defaultManager().setWriteFault(nullptr);
+}
+
+TEST(PeripheralController, APhoneThatIsKilledAsItSaysYesKnowsItsWatchAndLetsGoOfTheOldOneOnce) {
+    const Witness witness;
+    Simulation engine;
+    const std::string home = makeTemporaryFolder();
+    const auto timesLettingGo = [&](bool pairs) {
+        Process phone(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home);
+        const auto air = make<MemoryAir>();
+        BluetoothRadio::setCurrent(air->radio("phone-radio"));
+        BXRWearableService::sharedInstance().initializeIfNecessary();
+        int times = 0;
+        const auto ear = make<NSObject>();
+        auto& center = NSNotificationCenter::defaultCenter();
+        center.addObserver(ear.get(), "kTessalineClearOEMCustomizationsNotification", nullptr, [&](auto&) { ++times; });
+        center.addObserver(ear.get(), "kJEUTessalinePairingUpdateStateNotification", nullptr, [&](auto&) { phone.kill(); });
+        const auto device = make<Device>(*air, "device");
+        phone.run(pairs ? 2s : 1ms);
+        if (pairs) {
+            device->send(att::Writer(att::ReadRequest).u16(Confirmation));
+            phone.run(1s);
+        }
+        EXPECT_EQ(BXRSettingsManager::sharedInstance().connectedDeviceUUID(), "device");
+        phone.kill();
+        return times;
+    };
+    EXPECT_EQ(timesLettingGo(true), 0);
+    EXPECT_EQ(timesLettingGo(false), 1);
+    EXPECT_EQ(timesLettingGo(false), 0);
+    std::filesystem::remove_all(home);
 }
 
 }  // namespace
