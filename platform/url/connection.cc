@@ -13,31 +13,35 @@ std::shared_ptr<NSURLConnection> NSURLConnection::connectionWithRequest(const st
 }
 
 void NSURLConnection::start() {
+    std::unique_lock guard(lock_);
+    if (task_ || !delegate_) return;  // started twice, or cancelled before
     auto configuration = NSURLSessionConfiguration::defaultSessionConfiguration();
     configuration->protocolClasses = NSURLProtocol::registeredClasses();
     NSURLSession::Deliver deliver;
     if (!queue_) deliver = [thread = strong(&Thread::current())](Job job) { thread->loop().perform(std::move(job)); };
-    std::shared_ptr<NSURLSessionDelegate> self(strong(this), this);
-    auto session = make<NSURLSession>(configuration, std::move(self), queue_, std::move(deliver));
-    auto task = session->dataTaskWithRequest(request_);
+    // Delegates hold their connections. When the session lets go of us, even because the process ends, we let go of ours.
+    std::shared_ptr<NSURLSessionDelegate> forSession(static_cast<NSURLSessionDelegate*>(this),
+                                                     [self = strong(this)](auto*) mutable { std::exchange(self, nullptr)->dropDelegate(); });
+    const auto session = make<NSURLSession>(configuration, std::move(forSession), queue_, std::move(deliver));
+    const auto task = task_ = session->dataTaskWithRequest(request_);
+    guard.unlock();
     session->finishTasksAndInvalidate();
-    {
-        std::lock_guard guard(lock_);
-        if (task_ || !delegate_) return task->cancel();  // started twice, or cancelled before
-        task_ = task;
-    }
     task->resume();
 }
 
 void NSURLConnection::cancel() {
-    std::shared_ptr<NSURLConnectionDelegate> gone;  // outside the lock
-    std::shared_ptr<NSURLSessionTask> task;
-    {
-        std::lock_guard guard(lock_);
-        gone.swap(delegate_);
-        task = task_;
-    }
+    const auto self = strong(this);
+    dropDelegate();
+    std::unique_lock guard(lock_);
+    const auto task = task_;
+    guard.unlock();
     if (task) task->cancel();
+}
+
+void NSURLConnection::dropDelegate() {
+    std::shared_ptr<NSURLConnectionDelegate> gone;  // outside the lock
+    std::lock_guard guard(lock_);
+    gone.swap(delegate_);
 }
 
 std::shared_ptr<NSURLRequest> NSURLConnection::currentRequest() const {
@@ -88,9 +92,7 @@ void NSURLConnection::willCacheResponse(const Session&, const Task&, const NSCac
 void NSURLConnection::didCompleteWithError(const Session&, const Task&, const NSError& error) {
     const auto self = strong(this);
     tell([&](auto& hearing) { error ? hearing.didFailWithError(self, error) : hearing.connectionDidFinishLoading(self); });
-    std::shared_ptr<NSURLConnectionDelegate> gone;
-    std::lock_guard guard(lock_);
-    gone.swap(delegate_);
+    dropDelegate();
 }
 
 // Whole answers

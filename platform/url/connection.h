@@ -55,6 +55,7 @@ public:
 
 private:
     std::shared_ptr<NSURLConnectionDelegate> delegate();
+    void dropDelegate();
     template <class F>
     void tell(F call) {
         if (auto hearing = delegate()) call(*hearing);

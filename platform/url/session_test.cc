@@ -537,7 +537,8 @@ TEST(Cookies, TheSharedOnesThatLastAreThereAfterACrashAndNobodyCanReadThem) {
     };
     EXPECT_EQ(live({"a=secret; Max-Age=1000; Secure", "b=session", "c=short; Max-Age=15", "d=gone; Max-Age=1000"}), "");
     EXPECT_EQ(live({"d=; Max-Age=0"}), "a=secret; c=short; d=gone");
-    EXPECT_EQ(live({}), "a=secret");
+    EXPECT_EQ(live({"e=\xff; Max-Age=1000", "f=long; Max-Age=999999999999"}), "a=secret");
+    EXPECT_EQ(live({}), "a=secret; f=long");
     std::filesystem::remove_all(home);
 }
 
@@ -592,6 +593,42 @@ TEST(Connection, AProtocolHearsFromItsOwnConnectionAndIsNotHeardAfterItsRedirect
         NSURLProtocol::registerClass(NSURLProtocol::classOf<Relay>());
         ASSERT_EQ(dataWithContentsOfURL(NSURL::fromString("relay://it")), Data(std::string("the target")));
     }
+}
+
+/// Holds the connection whose delegate it is, as one that can be stopped must.
+struct Keeper : NSURLProtocol, NSURLConnectionDelegate {
+    using NSURLProtocol::NSURLProtocol;
+    static inline std::weak_ptr<NSObject> last;
+    std::shared_ptr<NSURLConnection> connection;
+    static bool canInitWithRequest(NSURLRequest& request) { return request.URL.scheme() == "keep"; }
+    void startLoading() override {
+        last = weak(this);
+        connection = NSURLConnection::connectionWithRequest(requestTo("http://quemba.test/"), strong(this));
+    }
+    void stopLoading() override { connection->cancel(); }
+};
+
+TEST(Connection, AProtocolInTheMiddleOfItsOwnLoadGoesWithTheProcess) {
+    for (int seed = 0; seed < seeds(30); ++seed) {
+        {
+            SimulatedWorld world(seed);
+            ScriptedServer::install().on("http://quemba.test/", always({.neverAnswers = true}));
+            NSURLProtocol::registerClass(NSURLProtocol::classOf<Keeper>());
+            NSURLConnection::sendAsynchronousRequest(requestTo("keep://it"), mainQueue(), [](auto&&...) { ADD_FAILURE(); });
+            world.run(1s);
+            EXPECT_FALSE(Keeper::last.expired());
+            if (seed % 3 == 1) world.phone.end();
+            if (seed % 3 == 2) world.phone.kill();
+        }
+        ASSERT_TRUE(Keeper::last.expired());
+    }
+}
+
+TEST(Connection, AProtocolThatCannotBeMadeFailsItsLoad) {
+    PlayedFixture f;
+    NSURLProtocol::registerClass({typeid(Keeper), Keeper::canInitWithRequest, [](auto, auto) { return nullptr; }});
+    EXPECT_EQ(NSURLConnection::sendSynchronousRequest(requestTo("keep://it")).error().code(), NSURLErrorUnsupportedURL);
+    f.world.run(1s);
 }
 
 TEST(Connection, TellsItsDelegateOnTheThreadThatStartedIt) {

@@ -41,8 +41,8 @@ private:
             if (!cookie.expiresDate() || cookie.hasExpired()) continue;
             Dictionary properties = cookie.properties();
             properties.erase(NSHTTPCookieMaximumAge);  // it would begin anew with every launch
-            properties[NSHTTPCookieExpires] = *cookie.expiresDate();
-            notes.push_back(std::move(properties));
+            properties[NSHTTPCookieExpires] = std::min(*cookie.expiresDate(), Date::distantFuture());
+            if (propertyListFromValue(properties)) notes.push_back(std::move(properties));  // one that is no text mustn't cost the others
         }
         return notes;
     }

@@ -1,7 +1,5 @@
 #include "platform/url/loading/download_file.h"
 
-#include <unistd.h>
-
 #include "platform/base/encoding.h"
 #include "platform/storage/file_handle.h"
 #include "platform/storage/file_manager.h"
@@ -50,7 +48,7 @@ Result<> DownloadFile::write(std::string_view bytes, const NSURL& source) {
 }
 
 void DownloadFile::remove() {
-    if (!path_.empty()) ::unlink(path_.c_str());
+    if (!path_.empty()) (void)NSFileManager::defaultManager().remove(path_);
 }
 
 // Going on

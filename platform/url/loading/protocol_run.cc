@@ -1,6 +1,7 @@
 #include "platform/url/loading/protocol_run.h"
 
 #include "platform/url/transport.h"
+#include "platform/url/url_error.h"
 
 namespace dulm {
 
@@ -15,13 +16,17 @@ static void onProtocolThread(Job job) { shared<ProtocolThread>().thread->loop().
 void ProtocolRun::start() {
     if (std::exchange(isStarted_, true)) return;
     onProtocolThread([self = strong(this), client = std::weak_ptr<NSURLProtocolClient>(weak(this))] {
-        if (!self->protocol_) self->protocol_ = self->makeProtocol_(client);
+        if (!self->protocol_) self->protocol_ = self->class_.make(self->request_, client);
+        if (!self->protocol_) return self->didFailWithError(urlError(NSURLErrorUnsupportedURL, self->request_->URL, "unsupported URL"));
         self->protocol_->startLoading();
     });
 }
 
 void ProtocolRun::stop() {
-    if (std::exchange(isStarted_, false)) onProtocolThread([self = strong(this)] { self->protocol_->stopLoading(); });
+    if (!std::exchange(isStarted_, false)) return;
+    onProtocolThread([self = strong(this)] {
+        if (self->protocol_) self->protocol_->stopLoading();
+    });
 }
 
 void ProtocolRun::cancel() {

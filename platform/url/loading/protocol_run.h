@@ -5,11 +5,11 @@ namespace dulm {
 
 /// One protocol object at work for a load. The object lives on a thread with a run loop, where connections of its own can reach it; the
 /// load hears of it on the loading queue, where this lives. Once it has redirected, ended or been cancelled, nobody listens to it any more.
+/// When the process ends first, the object is released without being stopped, on the thread that ends it.
 class ProtocolRun : public NSObject, public NSURLProtocolClient {
 public:
-    ProtocolRun(const NSURLProtocolClass& protocolClass, const std::shared_ptr<NSURLRequest>& request,
-                std::weak_ptr<NSURLProtocolClient> load)
-        : makeProtocol_([make = protocolClass.make, request](auto client) { return make(request, client); }), load_(std::move(load)) {}
+    ProtocolRun(NSURLProtocolClass protocolClass, std::shared_ptr<NSURLRequest> request, std::weak_ptr<NSURLProtocolClient> load)
+        : class_(std::move(protocolClass)), request_(std::move(request)), load_(std::move(load)) {}
 
     void start();  // again after a stop
     void stop();
@@ -25,7 +25,8 @@ private:
     enum Word { NotTheLast, TheLast };
     void pass(Word word, std::function<void(NSURLProtocolClient&)> call);
 
-    const std::function<std::shared_ptr<NSURLProtocol>(std::weak_ptr<NSURLProtocolClient>)> makeProtocol_;
+    const NSURLProtocolClass class_;
+    const std::shared_ptr<NSURLRequest> request_;
     std::weak_ptr<NSURLProtocolClient> load_;
     bool isStarted_ = false;
     std::shared_ptr<NSURLProtocol> protocol_;  // its thread's
