@@ -152,7 +152,11 @@ int runBoth(const Options& options, bool showLog) {
     std::string place;  // with --once, an air and homes of their own: nothing of earlier runs counts
     if (options.once) {
         char folder[] = "/tmp/dulm-XXXXXX";
-        place = mkdtemp(folder);
+        if (!mkdtemp(folder)) {
+            say(std::string("No folder for the tour can be made: ") + std::strerror(errno));
+            return 1;
+        }
+        place = folder;
         setenv("DULM_AIR", place.c_str(), 1);
     }
     auto arguments = [&](const char* name) {

@@ -42,7 +42,8 @@ int runProgram(const std::string& name, const Options& options, const Job& start
 }
 
 void endProgram(int status) {
-    shared<ProgramEnd>().status = status;
+    auto& outcome = shared<ProgramEnd>().status;
+    for (int before = outcome; before <= 0 && !outcome.compare_exchange_weak(before, status);) {}  // a failure stays one
     mainQueue()->async([] {});  // so that the loop looks
 }
 
