@@ -172,7 +172,8 @@ TEST(UploadFetcher, SurvivesAServerAndANetworkThatFail) {
                 case 2:
                     return ServerAnswer{.status = command == "query" ? 504 : 400, .fields = {{"X-Quvo-Upload-Status", "active"}}};
                 case 3:
-                    return honest(), lost;  // the bytes have arrived, but nobody knows
+                    honest();
+                    return lost;  // the bytes have arrived, but nobody knows
                 default:
                     return honest();
             }

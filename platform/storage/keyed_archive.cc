@@ -148,12 +148,18 @@ Value NSKeyedUnarchiver::valueFrom(const Value& form) {
 
 std::shared_ptr<NSObject> NSKeyedUnarchiver::objectAt(int64_t index) {
     if (error_) return nullptr;
-    if (index < 0 || size_t(index) >= places_.size()) return fail("an object is missing"), nullptr;
+    if (index < 0 || size_t(index) >= places_.size()) {
+        fail("an object is missing");
+        return nullptr;
+    }
     Place& place = places_[size_t(index)];
     if (place.object) return place.object;
     const Value& object = (*archive_["$objects"].getIf<Array>())[size_t(index)];
     const std::string name = object["$class"].string();
-    if (place.making || depth_ >= deepest) return fail(place.making ? "an object holds itself" : "objects nested too deeply"), nullptr;
+    if (place.making || depth_ >= deepest) {
+        fail(place.making ? "an object holds itself" : "objects nested too deeply");
+        return nullptr;
+    }
 
     Factory factory;
     {
@@ -161,7 +167,10 @@ std::shared_ptr<NSObject> NSKeyedUnarchiver::objectAt(int64_t index) {
         std::lock_guard guard(classes.lock);
         if (auto found = classes.factories.find(name); found != classes.factories.end()) factory = found->second;
     }
-    if (!factory) return fail("the class “" + name.substr(0, 100) + "” isn’t known"), nullptr;
+    if (!factory) {
+        fail("the class “" + name.substr(0, 100) + "” isn’t known");
+        return nullptr;
+    }
 
     place.making = true;
     const Turn turn(fields_, object.getIf<Dictionary>(), depth_);

@@ -20,8 +20,8 @@ void NSURLConnection::start() {
     NSURLSession::Deliver deliver;
     if (!queue_) deliver = [thread = strong(&Thread::current())](Job job) { thread->loop().perform(std::move(job)); };
     // Delegates hold their connections. When the session lets go of us, even because the process ends, we let go of ours.
-    std::shared_ptr<NSURLSessionDelegate> forSession(static_cast<NSURLSessionDelegate*>(this),
-                                                     [self = strong(this)](auto*) mutable { std::exchange(self, nullptr)->dropDelegate(); });
+    std::shared_ptr<NSURLSessionDelegate> forSession(
+        static_cast<NSURLSessionDelegate*>(this), [self = strong(this)](auto*) mutable { std::exchange(self, nullptr)->dropDelegate(); });
     const auto session = make<NSURLSession>(configuration, std::move(forSession), queue_, std::move(deliver));
     const auto task = task_ = session->dataTaskWithRequest(request_);
     guard.unlock();

@@ -44,7 +44,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
 void endProgram(int status) {
     auto& outcome = shared<ProgramEnd>().status;
     for (int before = outcome; before <= 0 && !outcome.compare_exchange_weak(before, status);) {}  // a failure stays one
-    mainQueue()->async([] {});  // so that the loop looks
+    mainQueue()->async([] {});                                                                     // so that the loop looks
 }
 
 void say(const std::string& what) {

@@ -126,7 +126,10 @@ Result<> Storage::save(const Record* records, size_t count, const char* intent) 
     for (size_t i = 0; i < count; ++i) {
         const BXRDataItemRecord& record = *records[i];
         auto archive = NSKeyedArchiver::archivedData(records[i]);
-        if (!archive) return logError("Unable to %@: %@", intent, archive.error()), archive.error();
+        if (!archive) {
+            logError("Unable to %@: %@", intent, archive.error());
+            return archive.error();
+        }
         sql += i ? ", (?, ?, ?, ?, ?, ?, ?, ?, ?)" : "(?, ?, ?, ?, ?, ?, ?, ?, ?)";
         for (Value value : std::initializer_list<Value>{buildKeyForDataItemRecord(record), int(record.isDeleted()), int32_t(now),
                                                         std::move(*archive), userId, pathOfURI(record.dataItem()->path()), record.seqId(),

@@ -177,7 +177,10 @@ static void announceBugReport(const std::string& uri) {
 Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKeyProto>& appKey, const Item& item,
                                                   const std::string& sourceNodeId, bool deleted) {
     auto stored = dataItemStorage_->fetchDataItemWithPath(item->path(), *appKey);
-    if (!stored) return synchroniseAgainLater(), stored.error();
+    if (!stored) {
+        synchroniseAgainLater();
+        return stored.error();
+    }
     const Record record = *stored ? *stored : make<BXRDataItemRecord>(appKey);
     if (deleted ? record->isDeleted() : equal(item, record->dataItem())) return {};
     if (deleted) tombstoneDataItem(*item);
@@ -185,7 +188,10 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     record->setDataItem(item);
     record->setSourceNodeId(sourceNodeId);
     record->setIsDeleted(deleted);
-    if (const auto saved = save({record}); !saved) return synchroniseAgainLater(), saved.error();
+    if (const auto saved = save({record}); !saved) {
+        synchroniseAgainLater();
+        return saved.error();
+    }
     requestMissingAssets(*record);
     notifyListeners({record}, true);
     return {};
@@ -207,7 +213,10 @@ void BXRDataService::onPeerConnecting() {
 
 Result<> BXRDataService::addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) {
     if (assetDigests_.contains(asset->digest())) return {};
-    if (auto kept = keepAsset(asset); !kept) return synchroniseAgainLater(), kept;
+    if (auto kept = keepAsset(asset); !kept) {
+        synchroniseAgainLater();
+        return kept;
+    }
     for (auto& record : fetchNonDeletedDataItemsHavingAssets())
         for (auto& [name, one] : BXRDataItemInternal::Assets(record->dataItem()->assets()))
             if (one->digest() == asset->digest()) notifyListeners({record}, true);
