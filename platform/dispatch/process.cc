@@ -63,6 +63,7 @@ void Process::start(const void* publishedAs, Job body) {
         } catch (const Ended&) {}
         context.releases = true;
         body = nullptr;
+        if (thread) thread->loop().queue()->dropItems();
         thread = nullptr;
         context = outer;
         publishes(&after_);

@@ -53,7 +53,7 @@ void Queue::post(Job job, LoopMode mode) {
     publishes(item.get());
     {
         Kernel kernel(process_.engine);
-        if (!process_.ending_)
+        if (!process_.ending_ && !closed_)
             enqueue(std::move(item));
         else if (process_.takesLastJobs_ && (kind_ != Loop || this == process_.main.get()) && context.process == &process_)
             process_.lastJobs_.push_back([self = strong(this), item = std::move(item)]() mutable { self->perform(std::move(item), true); });
@@ -62,6 +62,7 @@ void Queue::post(Job job, LoopMode mode) {
 }
 
 void Queue::enqueue(ItemRef item) {
+    if (closed_) return process_.takenBack_.push_back([item = std::move(item)] {});  // a timer's: nothing may die in the kernel
     ++process_.unfinishedJobs_;
     const void* published = item.get();
     if (kind_ == Concurrent && workers_ < mostSideBySide) {
@@ -125,12 +126,13 @@ void Queue::handOn() {
         process_.start(this, [self = strong(this)] { self->drain(); });
 }
 
-/// Releases the jobs of a loop that nobody will turn again.
+/// Releases the jobs of a loop that nobody will turn again, and from now on those that are posted to it.
 void Queue::dropItems() {
     Releasing releasing;
     std::deque<ItemRef> dropped;
     {
         Kernel kernel(process_.engine);
+        closed_ = true;
         dropped.swap(items_);
         process_.unfinishedJobs_ -= int64_t(dropped.size());
     }

@@ -124,6 +124,8 @@ Thread& Thread::current() {
     return *context.thread;
 }
 
+Thread& Thread::main() { return *Process::current().mainThread_; }
+
 std::shared_ptr<Thread> Thread::launch(std::string name, Job body) {
     Process& process = Process::current();
     auto thread = make<Thread>(std::move(name), process);

@@ -68,9 +68,12 @@ public:
     /// Runs the body, which usually turns the loop: `Thread::launch("TAGThread", [] { RunLoop::current().run(); })`.
     static std::shared_ptr<Thread> launch(std::string name, Job body);
     static Thread& current();
+    static Thread& main();
 
     Thread(std::string name, Process& process, QueueRef loop = nullptr);
     RunLoop& loop() { return loop_; }
+    /// Its body has returned, or its queue has run dry. What is on its loop then, or is put there later, is released without running.
+    bool isFinished() const { return loop_.queue_->closed_; }
     /// The thread's own T, made on first use: for what is costly to make and must not be shared between threads.
     template <class T>
     T& local() {

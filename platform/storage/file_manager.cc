@@ -284,6 +284,12 @@ Result<> NSFileManager::setProtection(const std::string& path, const std::string
     return {};
 }
 
+Result<> NSFileManager::excludeFromBackup(const std::string& path) {
+    constexpr std::string_view no = "false";
+    if (::setxattr(path.c_str(), "user.xdg.robots.backup", no.data(), no.size(), 0) == 0 || errno == ENOTSUP) return {};
+    return fileError(errno, path, true);
+}
+
 // Damage
 
 void NSFileManager::setAside(const std::string& path, const NSError& reason) {

@@ -82,6 +82,7 @@ public:
 
     Result<FileAttributes> attributes(const std::string& path);
     Result<> setProtection(const std::string& path, const std::string& protection);
+    Result<> excludeFromBackup(const std::string& path);  // nothing to do on a disk that keeps no attributes
 
     /// Reads a file that this application wrote earlier. One that `decode` refuses is damaged: it is moved aside, so that the
     /// next write can't destroy what may still be saved from it, and logged. One that only can't be read now stays. So after a

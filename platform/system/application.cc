@@ -53,6 +53,7 @@ double UIApplication::backgroundTimeRemaining() const {
 }
 
 UIApplication::BackgroundTask UIApplication::beginBackgroundTask(std::string name, Job expirationHandler) {
+    if (!grantsBackgroundTime) return UIBackgroundTaskInvalid;
     std::lock_guard guard(lock_);
     tasks_[++tasksBegun_] = {std::move(name), std::move(expirationHandler)};
     return tasksBegun_;

@@ -64,6 +64,7 @@ public:
     static constexpr Duration backgroundTimeLimit = 180s;
     BackgroundTask beginBackgroundTask(std::string name, Job expirationHandler);
     void endBackgroundTask(BackgroundTask task);
+    std::atomic<bool> grantsBackgroundTime = true;
     size_t backgroundTasks();                // that are still running
     double backgroundTimeRemaining() const;  // seconds; the largest number while no time is running out
 

@@ -20,6 +20,7 @@ public:
     std::string bundleName = "Dulm";
     std::string shortVersion = bundleVersion;  // "CFBundleShortVersionString"
     std::vector<std::string> localizations{"en"};
+    std::set<std::string> backgroundModes;  // "UIBackgroundModes": what may go on behind other applications, such as "location"
 
     /// The names and versions above under their keys, and whatever "Info.plist" among the resources adds.
     Dictionary infoDictionary() const;
