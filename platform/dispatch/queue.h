@@ -119,8 +119,8 @@ private:
     Process& process_;
     const QueueRef target_;
     std::deque<ItemRef> items_;
-    int workers_ = 0;               // threads that run its jobs; a serial queue has at most one
-    Waiter* loopWaiter_ = nullptr;  // the loop's thread, while it waits for a job
+    int workers_ = 0;                   // threads that run its jobs; a serial queue has at most one
+    Waiter* loopWaiter_ = nullptr;      // the loop's thread, while it waits for a job
     std::atomic<bool> closed_ = false;  // a loop that nobody will turn again
     const uint64_t id_;
     std::set<uint64_t> waitedFor_;  // ids of the queues whose jobs have waited for this one

@@ -1,0 +1,54 @@
+#pragma once
+#include "platform/base/format.h"
+
+namespace dulm {
+
+// The location library's errors: made, logged and tracked where they arise, then handed to the caller. For any thread.
+
+inline constexpr const char* ULRErrorDomain = "com.quemba.UserLocation";
+// Where an error was made: keys of its user information.
+inline constexpr const char* ULRErrorFunctionKey = "func";
+inline constexpr const char* ULRErrorLineKey = "line";
+
+enum ULRErrorCode {
+    ULRErrorMisuse = 1,
+    ULRErrorBlockRaised = 700,
+    ULRErrorThreadStopped = 701,
+    ULRErrorWouldDeadlock = 702,
+    ULRErrorCacheFileSystem = 1501,
+    ULRErrorCacheInputOutput = 1503,
+    ULRErrorCacheSerialization = 1504,
+    ULRErrorCacheMalformed = 1505,
+    ULRErrorCacheIdentifierMismatch = 1506,
+    ULRErrorCachedLocationInvalid = 1900,
+    ULRErrorLocationPromptNotAllowed = 5500,
+    ULRErrorMotionHistory = 6200,
+};
+
+/// Who sends the library's errors to analytics. Called on any thread, also with locks held.
+class ULRErrorTracker {
+public:
+    virtual ~ULRErrorTracker() = default;
+    virtual void trackError(const NSError& error, const std::string& function, int line) = 0;
+};
+
+// Nobody writes the function and the line: the compiler fills in the caller's.
+
+/// No error at all for an empty domain.
+NSError ULRErrorCreate(const std::string& domain, int64_t code, const std::optional<std::string>& description,
+                       const NSError& underlying = {}, std::string_view function = __builtin_FUNCTION(), int line = __builtin_LINE());
+/// One of the library's own domain.
+inline NSError ULRError(int64_t code, const std::string& description, const NSError& underlying = {},
+                        std::string_view function = __builtin_FUNCTION(), int line = __builtin_LINE()) {
+    return ULRErrorCreate(ULRErrorDomain, code, description, underlying, function, line);
+}
+
+NSError ULRUnderlyingError(const NSError& error);
+void ULRLogError(const NSError& error);  // one line, with all its causes
+void ULRTrackError(ULRErrorTracker* tracker, const NSError& error, const char* function = __builtin_FUNCTION(),
+                   int line = __builtin_LINE());
+/// Both; gives the error back.
+NSError ULRLogAndTrackError(ULRErrorTracker* tracker, const NSError& error, const char* function = __builtin_FUNCTION(),
+                            int line = __builtin_LINE());
+
+}  // namespace dulm
