@@ -7,7 +7,6 @@ using services::ContainerWriter;
 
 namespace {
 
-constexpr const char* slowPattern = "a regular expression gave up";
 constexpr const char* names[] = {"a", "b", "c", "event"};
 constexpr const char* macros[] = {"_c", "_v", "_e", "_enc", "_hsh", "_jn", "_r", "_reg", "_btcr", "_func", "_t", "_eq"};
 constexpr const char* predicates[] = {"_cn", "_ew", "_eq", "_re", "_sw", "_ge", "_lt"};
@@ -194,7 +193,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     const std::string_view input(reinterpret_cast<const char*>(bytes), size);
     Choices choose(input);
     TagWorld world;
-    world.allowComplaint(slowPattern);
     auto beSilent = [] {
         TAGLog::setLogger(nullptr);
         TAGLog::logger()->setLogLevel(TAGLogger::None);
@@ -219,8 +217,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
     container = world.open();
     if (container->isDefault() || container->resourceVersion() != expected) fail("the last good version is lost");
-    for (const auto& complaint : world.complaints()) {
-        if (complaint.find(slowPattern) == complaint.npos) fail(complaint);
-    }
+    for (const auto& complaint : world.complaints()) fail(complaint);
     return 0;
 }

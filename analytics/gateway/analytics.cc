@@ -95,7 +95,7 @@ void JEUAnalytics::sendEvent(const std::string& category, const std::string& act
     tracker_->send(DZWDictionaryBuilder::createEventWithCategory(category, action, label, value).build());
     const auto forwarded = BXRFlags::flags().analyticsEventsForBVK();
     if (std::find(forwarded.begin(), forwarded.end(), action) == forwarded.end()) return;
-    TAGManager::instance()->dataLayer()->push(
+    TAGManager::instance()->dataLayer()->pushAndGoOn(
         {{"event", action}, {"category", category}, {"action", action}, {"label", label.value_or("")}, {"value", value.value_or(0)}});
 }
 

@@ -9,6 +9,7 @@
 #include "platform/system/application.h"
 #include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
+#include "simulator/services/container_writer.h"
 #include "simulator/services/tag_containers.h"
 #include "simulator/services/tag_pixels.h"
 #include "tag_manager/tag_manager.h"
@@ -59,6 +60,20 @@ TEST(Gateway, ForwardsEventsToTheContainerThatItHasOpened) {
     EXPECT_EQ(pixels.description(), format("({action = App First Launched, app = %@})", NSBundle::mainBundle().shortVersion));
     const auto dataLayer = TAGManager::instance()->dataLayer();
     EXPECT_EQ(format("%@|%@|%@", dataLayer->get("category"), dataLayer->get("label"), dataLayer->get("value")), "App Switching||0");
+}
+
+TEST(Gateway, LosesNoHeldEventToAContainerThatLoops) {
+    Gateway phone;
+    services::ContainerWriter looping("1");
+    looping.addRule({.addTags = {looping.addTag("_dlw", {{"value", Array{Dictionary{{"event", "again"}}}}})}});
+    phone.services.get<services::TagContainers>()->publish("BVK-RZPTDH", looping.resource);
+    JEUAnalytics::appFirstLaunched();
+    JEUAnalytics::cookiesCleared();
+    JEUAnalytics::sharedAnalytics().openContainer();
+    phone.world.run(5s);
+    DZW::sharedInstance().dispatch();
+    phone.world.run(5s);
+    EXPECT_EQ(phone.service()->hits.size(), 2u);
 }
 
 TEST(Gateway, StartsOnTheDefaultContainerWhenTheServiceIsSilentForTwoSeconds) {

@@ -6,6 +6,8 @@
 
 namespace dulm {
 
+constexpr int mostRoundsOfASearch = 2000;
+
 struct NSRegularExpression::Pattern {
     std::unique_ptr<const icu::RegexPattern> compiled;
 };
@@ -41,13 +43,18 @@ NSRegularExpression::NSRegularExpression(std::string_view pattern, unsigned opti
     *this = std::move(*made);
 }
 
-std::vector<NSTextCheckingResult> NSRegularExpression::matches(std::string_view text, size_t atMost) const {
+static UBool askWhetherSearchGoesOn(const void* mayGoOn, int32_t) { return (*static_cast<const NSRegularExpression::MayGoOn*>(mayGoOn))(); }
+
+std::vector<NSTextCheckingResult> NSRegularExpression::matches(std::string_view text, size_t atMost, const MayGoOn& mayGoOn) const {
     UErrorCode status = U_ZERO_ERROR;
     UText input = UTEXT_INITIALIZER;  // reads UTF-8 as it is, so that places are in bytes
     utext_openUTF8(&input, text.data() ? text.data() : "", int64_t(text.size()), &status);
     const std::unique_ptr<icu::RegexMatcher> matcher(pattern_->compiled->matcher(status));
     mustSucceed(status, "match a regular expression");
-    matcher->setTimeLimit(longestMatch_, status);
+    if (mayGoOn)
+        matcher->setMatchCallback(askWhetherSearchGoesOn, &mayGoOn, status);
+    else
+        matcher->setTimeLimit(mostRoundsOfASearch, status);
     matcher->reset(&input);
 
     std::vector<NSTextCheckingResult> results;
@@ -62,15 +69,19 @@ std::vector<NSTextCheckingResult> NSRegularExpression::matches(std::string_view 
         }
         results.push_back(std::move(result));
     }
-    if (U_FAILURE(status)) complain(std::string("a regular expression gave up: ") + u_errorName(status));
+    if (U_FAILURE(status) && !mayGoOn) complain(std::string("a regular expression gave up: ") + u_errorName(status));
     utext_close(&input);
     return results;
 }
 
-std::vector<NSTextCheckingResult> NSRegularExpression::matchesInString(std::string_view text) const { return matches(text, SIZE_MAX); }
+std::vector<NSTextCheckingResult> NSRegularExpression::matchesInString(std::string_view text) const { return matches(text, SIZE_MAX, nullptr); }
 
 std::optional<NSTextCheckingResult> NSRegularExpression::firstMatchInString(std::string_view text) const {
-    auto found = matches(text, 1);
+    return firstMatchInString(text, nullptr);
+}
+
+std::optional<NSTextCheckingResult> NSRegularExpression::firstMatchInString(std::string_view text, const MayGoOn& mayGoOn) const {
+    auto found = matches(text, 1, mayGoOn);
     if (found.empty()) return std::nullopt;
     return std::move(found.front());
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -37,15 +38,16 @@ public:
     /// "$1" stands for the first group, "$0" for the whole match; a backslash takes the next character as it is.
     std::string stringByReplacingMatchesInString(std::string_view text, std::string_view replacement) const;
 
-    /// A search that goes through all ways to match a text gives up, and finds nothing more, after about this many milliseconds.
-    void setLongestMatch(int milliseconds) { longestMatch_ = milliseconds; }
+    /// For a pattern from outside, whose search may go through all ways to match a text. It asks after every 10,000 tries, each of
+    /// which may read all of the text, and finds nothing once the answer is no. (The others complain and stop after 2,000 such rounds.)
+    using MayGoOn = std::function<bool()>;
+    std::optional<NSTextCheckingResult> firstMatchInString(std::string_view text, const MayGoOn& mayGoOn) const;
 
 private:
     struct Pattern;
     NSRegularExpression() = default;
-    std::vector<NSTextCheckingResult> matches(std::string_view text, size_t atMost) const;
+    std::vector<NSTextCheckingResult> matches(std::string_view text, size_t atMost, const MayGoOn& mayGoOn) const;
     std::shared_ptr<const Pattern> pattern_;
-    int longestMatch_ = 2000;
 };
 
 }  // namespace dulm

@@ -10,6 +10,8 @@ namespace dulm::TAGPropertyListUtil {
 namespace {
 struct PropertyListFiles : NSObject {
     const QueueRef queue = Queue::serial("com.quemba.tagmanager.property-lists");
+    std::mutex mutex;  // a leaf
+    std::map<std::string, Value> unwritten;  // by name: only the latest is kept, however fast they come
 };
 }  // namespace
 
@@ -52,8 +54,20 @@ bool writePropertyList(const std::string& name, const Value& list) {
     return written;
 }
 
+static void writeLatest(const std::string& name) {
+    auto& files = shared<PropertyListFiles>();
+    std::unique_lock guard(files.mutex);
+    const auto latest = files.unwritten.extract(name);
+    guard.unlock();
+    writeNow(name, latest.mapped());
+}
+
 void writePropertyListAsync(const std::string& name, Value list) {
-    shared<PropertyListFiles>().queue->async([name, list = std::move(list)] { writeNow(name, list); });
+    auto& files = shared<PropertyListFiles>();
+    std::unique_lock guard(files.mutex);
+    const bool isQueued = !files.unwritten.insert_or_assign(name, std::move(list)).second;
+    guard.unlock();
+    if (!isQueued) files.queue->async([name] { writeLatest(name); });
 }
 
 bool removePropertyList(const std::string& name) {

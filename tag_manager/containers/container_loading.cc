@@ -38,7 +38,7 @@ void TAGContainer::loadAfterDelay(Duration delay) {
     if (state_ == Loading) networkLoadScheduler_->loadAfterDelay(delay, lastLoadedSupplementedResource_->fingerprint());
 }
 
-/// False when what they push sets the container's tags going round.
+/// False when what they push sets the container's tags going round, or takes too much work.
 bool TAGContainer::setSupplementals(const TAGPSupplementedResource& version) {
     try {
         if (const auto runtime = runtime_.get()) runtime->setSupplementals(version.supplementalArray().vector());

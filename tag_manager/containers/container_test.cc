@@ -98,6 +98,10 @@ TEST_F(TagContainer, ABadAnswerLeavesNoTraceAndIsFollowedByAnotherTryInAnHour) {
              writer.fireOn("e", writer.addTag("_dlw", {{"value", Array{Dictionary{{"event", "e"}}}}}));
          }),
          "failure1=4 "},
+        {replyWith([](ContainerWriter& writer) {
+             for (int i = 0; i < 10; ++i) writer.fireOn("e", writer.addTag("_dlw", {{"value", std::string(1'000'000, 'x')}}));
+         }),
+         "failure1=4 "},
     };
     world.publish(versionSaying("good"));
     load();

@@ -22,7 +22,7 @@ struct TAGAutoEventDataLayerAdapter : NSObject {
             if (!layer || !(mask & bit)) return;
             const Dictionary screen{{"activity_screen_name", notification.userInfo.at(UIViewControllerTitleKey)},
                                     {"activity_class_name", notification.object->isa().name()}};
-            layer->push({{"event", event}, {"bvk", screen}});
+            layer->pushAndGoOn({{"event", event}, {"bvk", screen}});
         });
     }
 };

@@ -93,15 +93,25 @@ void TAGDataLayer::unregisterListener(const std::shared_ptr<TAGDataLayerListener
 
 void TAGDataLayer::push(Dictionary update) { enqueue({std::move(update), std::nullopt}); }
 
+void TAGDataLayer::pushAndGoOn(Dictionary update) {
+    try {
+        push(std::move(update));
+    } catch (const NSException& exception) { TAGLog::error(format("Caught exception: %@", exception.what())); }
+}
+
 void TAGDataLayer::clearPersistentKeysWithPrefix(const std::string& prefix) { enqueue({Dictionary{{prefix, Value()}}, prefix}); }
 
-std::unique_lock<Lock> TAGDataLayer::holdPushes() {
+TAGDataLayer::Hold::Hold(TAGDataLayer& layer) : layer_(layer), guard_(layer.pushLock_) {
+    if (layer_.holds_++ == 0) layer_.budget_ = {};
+}
+
+TAGDataLayer::Hold TAGDataLayer::holdPushes() {
     {
         std::lock_guard guard(loadingLock_);
         persistentStoreLoadingCondition_.wait(loadingLock_, never,
                                               [this] { return persistentStoreLoaded_ || replayingThread_ == Process::threadIdentity(); });
     }
-    return std::unique_lock(pushLock_);
+    return Hold(*this);
 }
 
 void TAGDataLayer::enqueue(Update update) {
@@ -193,12 +203,9 @@ void TAGDataLayer::onKeyValuesLoaded(const std::vector<TAGKeyValue>& keyValues) 
         std::lock_guard guard(loadingLock_);
         replayingThread_ = Process::threadIdentity();
     }
-    for (const auto& entry : keyValues) {
-        try {
-            pushValue(entry.value, entry.key);
-        } catch (const NSException& exception) {  // all other threads wait for the end of this loop
-            TAGLog::error(format("Caught exception: %@", exception.what()));
-        }
+    {
+        const auto held = holdPushes();  // one budget for all: any of them may be an event
+        for (const auto& entry : keyValues) pushAndGoOn(expandKey(entry.key, entry.value));
     }
     std::lock_guard guard(loadingLock_);
     persistentStoreLoaded_ = true;

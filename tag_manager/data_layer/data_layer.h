@@ -4,6 +4,7 @@
 
 #include "platform/base/value.h"
 #include "platform/dispatch/lock.h"
+#include "tag_manager/base/work_budget.h"
 
 namespace dulm {
 
@@ -58,6 +59,8 @@ public:
 
     /// Waits until the saved entries have been replayed. Raises "TAGListenerPushLoop" when listeners keep pushing.
     void push(Dictionary update);
+    /// Logs that failure instead: for callers in the middle of other work, which no container should be able to cut short.
+    void pushAndGoOn(Dictionary update);
     void pushValue(Value value, std::string_view key) { push(expandKey(key, std::move(value))); }
     void clearPersistentKeysWithPrefix(const std::string& prefix);
 
@@ -67,9 +70,20 @@ public:
     void registerListener(std::shared_ptr<TAGDataLayerListener> listener);
     void unregisterListener(const std::shared_ptr<TAGDataLayerListener>& listener);
 
-    /// Keeps other threads from pushing for as long as the answer lives. For code that runs both inside listeners and outside, and may
-    /// push: with a lock of its own it would take the two in both orders.
-    std::unique_lock<Lock> holdPushes();
+    /// Keeps other threads from pushing for as long as it lives. For code that runs both inside listeners and outside, and may push:
+    /// with a lock of its own it would take the two in both orders.
+    class Hold {
+    public:
+        explicit Hold(TAGDataLayer& layer);
+        ~Hold() { --layer_.holds_; }
+        /// One for all holds inside each other, and every push is one: so it bounds how long other threads are kept waiting.
+        TAGWorkBudget& budget() const { return layer_.budget_; }
+
+    private:
+        TAGDataLayer& layer_;
+        const std::lock_guard<Lock> guard_;
+    };
+    Hold holdPushes();  // waits for the replay, as a push does
 
     /// "a.b" and 1 give {a: {b: 1}}.
     static Dictionary expandKey(std::string_view key, Value value);
@@ -94,7 +108,9 @@ private:
     bool persistentStoreLoaded_ = false;
     const void* replayingThread_ = nullptr;
 
-    Lock pushLock_;  // held while listeners run; guards the next two
+    Lock pushLock_;  // held while listeners run; guards the next four
+    int holds_ = 0;
+    TAGWorkBudget budget_;
     std::deque<Update> updateQueue_;
     bool isDraining_ = false;
 

@@ -206,6 +206,10 @@ TEST(ScreenEvents, ArePushedAsTheMaskSays) {
     EXPECT_THAT(heard, testing::ElementsAre(
                            "{bvk = {activity_class_name = UIViewController, activity_screen_name = 0}, event = bvk.activity_started}",
                            "{bvk = {activity_class_name = UIViewController, activity_screen_name = 2}, event = bvk.activity_ended}"));
+
+    listen(*TAGManager::instance()->dataLayer(), [&](const Dictionary& update) { world.push(update); });
+    EXPECT_NO_THROW(screen->viewDidDisappear(false));
+    EXPECT_EQ(world.log->count("infinite loop"), 1);
 }
 
 TEST(ClickReferrers, AreCaughtFromPushedLinksAndKept) {

@@ -83,7 +83,7 @@ void addParam(const std::string& name, const Value& value, Dictionary& hit) {
 }
 
 AnalyticsHits transactionHits(const TAGDataLayer& dataLayer, const TAGArguments& arguments, const Dictionary& fields) {
-    auto pushed = [&](const std::string& key) { return dataLayer.get(key).value_or(Value()); };
+    auto pushed = [&](const std::string& key) { return TAGReadDataLayer(dataLayer, key, arguments.budget).value_or(Value()); };
     const Value transactionId = pushed("transactionId");
     if (transactionId.isNull()) {
         TAGLog::error("Cannot find transactionId in data layer.");
@@ -104,12 +104,15 @@ AnalyticsHits transactionHits(const TAGDataLayer& dataLayer, const TAGArguments&
         item["&t"] = "item";
         addParam("&ti", transactionId, item);
         for (const auto& [key, parameter] : itemFields) addParam(parameter.string(), product[key], item);
+        arguments.budget.spend(TAGWorkBudget::workOfAnEffect);
+        arguments.budget.spendOn(itemFields);
+        arguments.budget.spendOn(item);
     }
     return hits;
 }
 
 Value ecommerceMapForTag(const TAGDataLayer& dataLayer, const TAGArguments& arguments) {
-    if (checkBooleanProperty(arguments, "ecommerce_use_data_layer")) return dataLayer.get("ecommerce").value_or(Value());
+    if (checkBooleanProperty(arguments, "ecommerce_use_data_layer")) return TAGReadDataLayer(dataLayer, "ecommerce", arguments.budget).value_or(Value());
     return TAGTypes::valueToObject(arguments["ecommerce_macro_data"])["ecommerce"];
 }
 

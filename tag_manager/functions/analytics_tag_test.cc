@@ -21,7 +21,8 @@ struct AnalyticsTag : Test {
     std::vector<services::Parameters> fire(const Dictionary& arguments) {
         TAGParameters parameters;
         for (const auto& [key, object] : arguments) parameters[key] = TAGTypes::objectToValue(object);
-        TAGTravenorAnalytics(*dataLayer, parameters);
+        TAGWorkBudget budget;
+        TAGTravenorAnalytics(*dataLayer, {parameters, budget});
         EXPECT_FALSE(DZW::sharedInstance().defaultTracker());
         TAGManager::instance()->dispatch();
         world.run(5s);

@@ -4,7 +4,9 @@
 
 namespace dulm {
 
-constexpr int longestContainerMatchMs = 20;
+constexpr uint64_t mostRoundsOfAContainersSearch = 20;
+constexpr uint64_t leastWorkOfASearchRound = 1 << 10;
+constexpr uint64_t workOfACharacterSet = 16 << 10;  // a large one takes milliseconds to compile when case is ignored
 
 TAGValue TAGArguments::operator[](std::string_view key) const {
     const auto found = all.find(key);
@@ -43,10 +45,30 @@ TAGFunctionCallImplementation TAGCustomFunctionCall(TAGCustomEvaluator evaluator
     return {"_func", {"function_call_macro_name"}, false, std::move(evaluate)};
 }
 
-Result<NSRegularExpression> TAGCompilePattern(std::string_view pattern, bool ignoreCase) {
-    auto compiled = NSRegularExpression::regularExpressionWithPattern(pattern, ignoreCase ? NSRegularExpressionCaseInsensitive : 0u);
-    if (compiled) compiled->setLongestMatch(longestContainerMatchMs);
-    return compiled;
+std::optional<Value> TAGReadDataLayer(const TAGDataLayer& dataLayer, std::string_view key, TAGWorkBudget& budget) {
+    auto object = dataLayer.get(key);
+    if (object) budget.spendOn(*object);
+    return object;
+}
+
+static uint64_t workOfCompiling(std::string_view pattern) {
+    uint64_t sets = std::count(pattern.begin(), pattern.end(), '[');
+    for (size_t at = 1; at < pattern.size(); ++at) sets += pattern[at - 1] == '\\' && (pattern[at] == 'p' || pattern[at] == 'P');
+    return sets * workOfACharacterSet;
+}
+
+Result<std::optional<NSTextCheckingResult>> TAGFirstMatch(std::string_view pattern, bool ignoreCase, std::string_view text,
+                                                          TAGWorkBudget& budget) {
+    const uint64_t workOfARound = leastWorkOfASearchRound + TAGWorkBudget::workOfAStep * (pattern.size() + text.size());
+    budget.spend(workOfCompiling(pattern) + workOfARound);
+    const auto compiled = NSRegularExpression::regularExpressionWithPattern(pattern, ignoreCase ? NSRegularExpressionCaseInsensitive : 0u);
+    if (!compiled) return compiled.error();
+
+    uint64_t moreRounds = 0;
+    auto mayGoOn = [&] { return ++moreRounds < mostRoundsOfAContainersSearch && moreRounds * workOfARound <= budget.left(); };
+    auto match = compiled->firstMatchInString(text, mayGoOn);
+    budget.spend(moreRounds * workOfARound);
+    return match;
 }
 
 }  // namespace dulm

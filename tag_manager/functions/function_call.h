@@ -10,14 +10,10 @@ namespace dulm {
 // The functions that containers can call. Each is a line in one of three tables: macros.cc, predicates.cc, tags.cc. They run on the
 // evaluating thread, and answer the default value for what they can't do.
 
-/// How much one event, or one value that the application asks for, may cost: the bytes of all values that pass, and a little for each step.
-inline constexpr uint64_t TAGMostWorkOfOneEvaluation = 8 << 20;
-inline constexpr uint64_t TAGWorkOfAPattern = 8 << 10;
-
 /// The evaluated properties of a call, as a function reads them.
 class TAGArguments {
 public:
-    TAGArguments(const TAGParameters& parameters) : all(parameters) {}
+    TAGArguments(const TAGParameters& parameters, TAGWorkBudget& work) : all(parameters), budget(work) {}
 
     TAGValue operator[](std::string_view key) const;  // null when it is absent
     bool hasValue(std::string_view key) const;        // neither absent nor the default value
@@ -25,6 +21,7 @@ public:
     bool boolean(std::string_view key) const;  // false when it is absent
 
     const TAGParameters& all;
+    TAGWorkBudget& budget;  // the arguments have been paid for; a function pays for what costs more than reading them
 };
 
 struct TAGFunctionCallImplementation {
@@ -32,7 +29,6 @@ struct TAGFunctionCallImplementation {
     std::vector<std::string> requiredKeys;
     bool isCacheable;  // the same arguments always give the same answer
     std::function<TAGValue(const TAGArguments&)> evaluate;
-    uint64_t extraWork = 0;
 
     bool hasRequiredKeys(const TAGParameters& parameters) const;
 };
@@ -49,7 +45,11 @@ std::vector<TAGFunctionCallImplementation> TAGTrackingTags(const std::shared_ptr
 /// "_func", which is both a macro and a tag.
 TAGFunctionCallImplementation TAGCustomFunctionCall(TAGCustomEvaluator evaluator);
 
-/// A container's pattern. A search that takes unreasonably long counts as no match.
-Result<NSRegularExpression> TAGCompilePattern(std::string_view pattern, bool ignoreCase);
+/// What the data layer has under a key, paid for.
+std::optional<Value> TAGReadDataLayer(const TAGDataLayer& dataLayer, std::string_view key, TAGWorkBudget& budget);
+
+/// The first match of a container's pattern, or an error when that doesn't compile. A search that takes unreasonably long finds none.
+Result<std::optional<NSTextCheckingResult>> TAGFirstMatch(std::string_view pattern, bool ignoreCase, std::string_view text,
+                                                          TAGWorkBudget& budget);
 
 }  // namespace dulm

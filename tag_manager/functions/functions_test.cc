@@ -16,7 +16,8 @@ struct TagFunctions : testing::Test {
         for (const auto& [key, object] : arguments) parameters[key] = TAGTypes::objectToValue(object);
         for (const auto& function : functions) {
             if (function.instanceFunctionId != id) continue;
-            const TAGValue value = function.evaluate(parameters);
+            TAGWorkBudget budget;
+            const TAGValue value = function.evaluate({parameters, budget});
             return value == TAGTypes::defaultValue() ? "default" : TAGTypes::valueToString(value).value;
         }
         return "unknown";
@@ -84,7 +85,6 @@ TEST_F(TagFunctions, Macros) {
 }
 
 TEST_F(TagFunctions, Predicates) {
-    world.expectComplaint("a regular expression gave up");
     auto of = [](Value a, Value b) { return Dictionary{{"arg0", a}, {"arg1", b}}; };
     const Case cases[] = {
         {"_cn", of("", ""), "true"},

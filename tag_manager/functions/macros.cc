@@ -60,11 +60,13 @@ static TAGValue TAGTime(const TAGArguments&) { return TAGTypes::objectToValue(in
 
 static TAGValue TAGBemtolkClickReferrer(const TAGArguments& arguments) {
     const auto component = arguments["component"] ? std::optional(arguments.string("component")) : std::nullopt;
-    return textOrDefaultValue(TAGClickReferrerUtil::clickReferrerForConversionId(arguments.string("conversion_id"), component));
+    const std::string conversionId = arguments.string("conversion_id");
+    arguments.budget.spend(TAGClickReferrerUtil::clickReferrerForConversionId(conversionId, std::nullopt).value_or("").size());
+    return textOrDefaultValue(TAGClickReferrerUtil::clickReferrerForConversionId(conversionId, component));
 }
 
 static TAGValue TAGDataLayerMacro(const TAGDataLayer& dataLayer, const TAGArguments& arguments) {
-    const auto object = dataLayer.get(arguments.string("name"));
+    const auto object = TAGReadDataLayer(dataLayer, arguments.string("name"), arguments.budget);
     if (object && !object->isNull()) return TAGTypes::objectToValue(*object);
     return !object && arguments["default_value"] ? arguments["default_value"] : TAGTypes::defaultValue();
 }
@@ -118,7 +120,7 @@ std::vector<TAGFunctionCallImplementation> TAGMacros(const std::shared_ptr<TAGDa
         {"_ov", {}, cached, TAGOsVersion},
         {"_p", {}, cached, TAGPlatform},
         {"_r", {}, everyTime, TAGRandom},
-        {"_reg", {"arg0", "arg1"}, cached, TAGRegexGroup, TAGWorkOfAPattern},
+        {"_reg", {"arg0", "arg1"}, cached, TAGRegexGroup},
         {"_rs", {}, cached, TAGResolution},
         {"_rv", {}, cached, TAGRuntimeVersion},
         {"_sv", {}, cached, TAGOsVersion},

@@ -17,8 +17,8 @@ static bool TAGEquals(const std::string& a, const std::string& b, const TAGArgum
 static bool TAGRegex(const std::string& text, const std::string& pattern, const TAGArguments& arguments) {
     const bool ignoreCase = arguments.boolean("ignore_case");
     if (pattern.empty()) return true;
-    const auto compiled = TAGCompilePattern(pattern, ignoreCase);
-    return compiled && compiled->firstMatchInString(text);
+    const auto match = TAGFirstMatch(pattern, ignoreCase, text, arguments.budget);
+    return match && match->has_value();
 }
 
 static bool TAGGreaterEquals(const Number& a, const Number& b) { return !(a < b); }
@@ -27,14 +27,13 @@ static bool TAGLessEquals(const Number& a, const Number& b) { return !(b < a); }
 static bool TAGLessThan(const Number& a, const Number& b) { return a < b; }
 
 /// No comparison holds when any property, also one that isn't compared, has no value.
-static TAGFunctionCallImplementation TAGPredicate(const char* functionId, std::function<bool(const TAGArguments&)> holds,
-                                                  uint64_t extraWork = 0) {
+static TAGFunctionCallImplementation TAGPredicate(const char* functionId, std::function<bool(const TAGArguments&)> holds) {
     auto evaluate = [holds = std::move(holds)](const TAGArguments& arguments) {
         auto isDefault = [](const auto& parameter) { return parameter.second == TAGTypes::defaultValue(); };
         const bool answer = std::none_of(arguments.all.begin(), arguments.all.end(), isDefault) && holds(arguments);
         return TAGTypes::objectToValue(TAGBoolean::booleanWithBool(answer));
     };
-    return {functionId, {"arg0", "arg1"}, true, std::move(evaluate), extraWork};
+    return {functionId, {"arg0", "arg1"}, true, std::move(evaluate)};
 }
 
 static auto overStrings(TAGStringPredicate compare) {
@@ -56,7 +55,7 @@ static auto overNumbers(TAGNumberPredicate compare) {
 std::vector<TAGFunctionCallImplementation> TAGPredicates() {
     return {
         TAGPredicate("_cn", overStrings(TAGContains)),    TAGPredicate("_ew", overStrings(TAGEndsWith)),
-        TAGPredicate("_eq", overStrings(TAGEquals)),      TAGPredicate("_re", overStrings(TAGRegex), TAGWorkOfAPattern),
+        TAGPredicate("_eq", overStrings(TAGEquals)),      TAGPredicate("_re", overStrings(TAGRegex)),
         TAGPredicate("_sw", overStrings(TAGStartsWith)),  TAGPredicate("_ge", overNumbers(TAGGreaterEquals)),
         TAGPredicate("_gt", overNumbers(TAGGreaterThan)), TAGPredicate("_le", overNumbers(TAGLessEquals)),
         TAGPredicate("_lt", overNumbers(TAGLessThan)),

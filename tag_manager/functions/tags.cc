@@ -15,13 +15,15 @@ namespace {
 class FiredPixels : public NSObject {
 public:
     /// True for the first to ask.
-    bool claim(const std::string& identifier) {
+    bool claim(const std::string& identifier, TAGWorkBudget& budget) {
         std::lock_guard guard(lock_);
         if (!identifiers_) {
             const Value saved = TAGPropertyListUtil::readPropertyList(firedPixelsFileName);
             identifiers_ = saved.getIf<Dictionary>() ? *saved.getIf<Dictionary>() : Dictionary();
         }
-        if (!identifiers_->emplace(identifier, "true").second) return false;
+        if (identifiers_->contains(identifier)) return false;
+        budget.spendOn(*identifiers_);  // all are written again
+        identifiers_->emplace(identifier, "true");
         TAGPropertyListUtil::writePropertyListAsync(firedPixelsFileName, *identifiers_);
         return true;
     }
@@ -56,7 +58,7 @@ static void TAGArbitraryPixel(TAGDataLayer&, const TAGArguments& arguments) {
     std::optional<std::string> url = arguments.string("url");
     if (const TAGValue additional = arguments["additional_params"]) url = pixelUrlWithParameters(*url, TAGTypes::valueToObject(additional));
     if (!url) return;
-    if (arguments["unrepeatable"] && !shared<FiredPixels>().claim(arguments.string("unrepeatable"))) return;
+    if (arguments["unrepeatable"] && !shared<FiredPixels>().claim(arguments.string("unrepeatable"), arguments.budget)) return;
     TAGDispatcher::instance().sendHitToUrl(*url);
 }
 
@@ -64,7 +66,10 @@ static void TAGDataLayerWrite(TAGDataLayer& dataLayer, const TAGArguments& argum
     const Value value = TAGTypes::valueToObject(arguments["value"]);
     if (const auto* members = value.getIf<Array>()) {
         for (const auto& member : *members) {
-            if (const auto* map = member.getIf<Dictionary>()) dataLayer.push(*map);
+            const auto* map = member.getIf<Dictionary>();
+            if (!map) continue;
+            arguments.budget.spendOnPush(*map);
+            dataLayer.push(*map);
         }
     }
     const auto prefix = TAGTypes::valueToString(arguments["clear_data_layer_prefix"]);
@@ -75,6 +80,7 @@ std::vector<TAGFunctionCallImplementation> TAGTrackingTags(const std::shared_ptr
     auto TAGTrackingTag = [&](const char* functionId, std::vector<std::string> requiredKeys,
                               void (*evaluateTrackingTag)(TAGDataLayer&, const TAGArguments&)) {
         auto evaluate = [dataLayer, evaluateTrackingTag](const TAGArguments& arguments) {
+            arguments.budget.spend(TAGWorkBudget::workOfAnEffect);
             evaluateTrackingTag(*dataLayer, arguments);
             return TAGTypes::defaultValue();
         };

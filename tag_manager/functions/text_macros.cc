@@ -99,7 +99,7 @@ TAGValue TAGJoinerMacro(const TAGArguments& arguments) {
     const TAGValue whole = arguments["arg0"];
     const size_t entries = std::min(whole->mapKeyArray().size(), whole->mapValueArray().size());
     const uint64_t separators = (whole->listItemArray().size() + entries) * (itemSeparator.size() + keyValueSeparator.size());
-    if (separators > TAGMostWorkOfOneEvaluation) return macroFails("Joiner: the result would be too long");
+    if (separators > TAGWorkBudget::whole) return macroFails("Joiner: the result would be too long");
 
     std::vector<std::string> items;
     if (whole->type() == TAGPValue_Type::List) {
@@ -122,9 +122,9 @@ TAGValue TAGRegexGroup(const TAGArguments& arguments) {
 
     const std::string text = arguments.string("arg0");
     const std::string pattern = arguments.string("arg1");
-    const auto compiled = TAGCompilePattern(pattern, ignoreCase);
-    if (!compiled) return macroFails(format("Invalid regex pattern: %@", pattern));
-    const auto match = compiled->firstMatchInString(text);
+    const auto searched = TAGFirstMatch(pattern, ignoreCase, text, arguments.budget);
+    if (!searched) return macroFails(format("Invalid regex pattern: %@", pattern));
+    const auto& match = *searched;
     if (!match || group.value >= std::ssize(match->ranges)) return TAGTypes::defaultValue();
     const NSRange range = match->ranges[group.value];
     if (!range.found()) return macroFails(format("Group %ld took no part in the match of %@", group.value, pattern));

@@ -6,17 +6,22 @@
 
 namespace dulm::TAGExperimentMacroHelper {
 
-static void clearKeys(TAGDataLayer& dataLayer, const TAGPDzExperimentSupplemental& experiment) {
-    for (auto&& key : experiment.valueToClearArray()) dataLayer.clearPersistentKeysWithPrefix(TAGTypes::valueToString(key).value);
+static void clearKeys(TAGDataLayer& dataLayer, const TAGPDzExperimentSupplemental& experiment, TAGWorkBudget& budget) {
+    for (auto&& key : experiment.valueToClearArray()) {
+        budget.spend(TAGWorkBudget::workOfAnEffect);
+        dataLayer.clearPersistentKeysWithPrefix(TAGTypes::valueToString(key).value);
+    }
 }
 
-static void pushValues(TAGDataLayer& dataLayer, const TAGPDzExperimentSupplemental& experiment) {
+static void pushValues(TAGDataLayer& dataLayer, const TAGPDzExperimentSupplemental& experiment, TAGWorkBudget& budget) {
     for (auto&& value : experiment.valueToPushArray()) {
         const Value object = TAGTypes::valueToObject(value);
-        if (const auto* map = object.getIf<Dictionary>())
+        if (const auto* map = object.getIf<Dictionary>()) {
+            budget.spendOnPush(*map);
             dataLayer.push(*map);
-        else
+        } else {
             TAGLog::warning(format("value: %@ is not a map value, ignored.", object));
+        }
     }
 }
 
@@ -39,23 +44,25 @@ static void addLifetime(Dictionary& update, int64_t milliseconds) {
         TAGLog::warning("DzExperimentRandom: bvk not a map");
 }
 
-static void setRandomValue(TAGDataLayer& dataLayer, const TAGPDzExperimentRandom& random) {
+static void setRandomValue(TAGDataLayer& dataLayer, const TAGPDzExperimentRandom& random, TAGWorkBudget& budget) {
     if (!random.hasKey()) return TAGLog::warning("DzExperimentRandom: No key");
-    const auto value = keepOrDraw(dataLayer.get(random.key()).value_or(Value()), random);
+    const Value current = dataLayer.get(random.key()).value_or(Value());
+    budget.spendOn(current);
+    const auto value = keepOrDraw(current, random);
     if (!value) return;
-    dataLayer.clearPersistentKeysWithPrefix(random.key());
     Dictionary update = TAGDataLayer::expandKey(random.key(), *value);
     if (random.lifetimeInMilliseconds() > 0) addLifetime(update, random.lifetimeInMilliseconds());
+    budget.spendOnPush(update);
+    dataLayer.clearPersistentKeysWithPrefix(random.key());
     dataLayer.push(std::move(update));
 }
 
-void handleExperimentSupplemental(TAGDataLayer& dataLayer, const TAGPSupplemental& supplemental) {
+void handleExperimentSupplemental(TAGDataLayer& dataLayer, const TAGPSupplemental& supplemental, TAGWorkBudget& budget) {
     if (!supplemental.hasExperimentSupplemental()) return TAGLog::warning("supplemental missing experimentSupplemental");
     const auto experiment = supplemental.experimentSupplemental();
-    const auto held = dataLayer.holdPushes();  // waits for the saved values, too: the user must stay in the group drawn last time
-    clearKeys(dataLayer, *experiment);
-    pushValues(dataLayer, *experiment);
-    for (auto&& random : experiment->experimentRandomArray()) setRandomValue(dataLayer, *random);
+    clearKeys(dataLayer, *experiment, budget);
+    pushValues(dataLayer, *experiment, budget);
+    for (auto&& random : experiment->experimentRandomArray()) setRandomValue(dataLayer, *random, budget);
 }
 
 }  // namespace dulm::TAGExperimentMacroHelper

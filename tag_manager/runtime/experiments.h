@@ -4,8 +4,8 @@
 
 namespace dulm::TAGExperimentMacroHelper {
 
-/// Sets the data layer up for an experiment that came with a container: clears keys, pushes maps, and draws random variables. May wait
-/// and raise as any push does.
-void handleExperimentSupplemental(TAGDataLayer& dataLayer, const TAGPSupplemental& supplemental);
+/// Sets the data layer up for an experiment that came with a container: clears keys, pushes maps, and draws random variables. The caller
+/// holds pushes. May raise as any push does.
+void handleExperimentSupplemental(TAGDataLayer& dataLayer, const TAGPSupplemental& supplemental, TAGWorkBudget& budget);
 
 }  // namespace dulm::TAGExperimentMacroHelper

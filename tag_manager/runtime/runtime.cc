@@ -11,16 +11,14 @@ namespace dulm {
 
 constexpr uint64_t tagCacheCostLimit = 1'048'576;
 constexpr int deepestTagEvaluation = 200;  // values inside values, and macros inside those
-constexpr uint64_t workOfOneStep = 64;     // counted like bytes
+constexpr uint64_t workOfOneStep = TAGWorkBudget::workOfAStep;
 
 static TAGPValueAndStatic defaultResult() { return {TAGTypes::defaultValue(), true, true}; }
 
 /// One question to the runtime, from its start to its answer.
 class TAGRuntime::Evaluation {
 public:
-    struct GivenUp {};  // leaves everything at once, so that no half result is cached
-
-    explicit Evaluation(TAGRuntime& runtime) : runtime_(runtime) {}
+    Evaluation(TAGRuntime& runtime, TAGWorkBudget& budget) : runtime_(runtime), budget_(budget) {}
 
     void fireTags();
     TAGPValueAndStatic evaluateMacroReferenceWithCycleDetection(const std::string& name);
@@ -43,21 +41,14 @@ private:
     TAGPValueAndStatic expandComposedValue(const TAGPValue& value);
     TAGPValueAndStatic expandMacroReferenceValue(const TAGPValue& value);
     void pushUnevaluatedValueToDataLayer(const TAGValue& value);
-    void spend(uint64_t work);
+    void push(const Dictionary& update);
+    void spend(uint64_t work) { budget_.spend(work); }
 
     TAGRuntime& runtime_;
+    TAGWorkBudget& budget_;
     std::vector<std::string> pendingMacroExpansions_;
     int depth_ = 0;
-    uint64_t workLeft_ = TAGMostWorkOfOneEvaluation;
 };
-
-void TAGRuntime::Evaluation::spend(uint64_t work) {
-    if (work > workLeft_ || depth_ > deepestTagEvaluation) {
-        TAGLog::error("Giving up an evaluation that is nested too deeply or takes too much work.");
-        throw GivenUp();
-    }
-    workLeft_ -= work;
-}
 
 // Rules
 
@@ -130,15 +121,20 @@ void TAGRuntime::Evaluation::pushUnevaluatedValueToDataLayer(const TAGValue& val
     const auto evaluated = expandMacrosForValue(value);
     if (evaluated.isDefaultResult) return;
     const Value object = TAGTypes::valueToObject(evaluated.value);
-    if (const auto* map = object.getIf<Dictionary>()) return runtime_.dataLayer_->push(*map);
+    if (const auto* map = object.getIf<Dictionary>()) return push(*map);
     const auto* list = object.getIf<Array>();
     if (!list) return;
     for (const auto& member : *list) {
         if (const auto* map = member.getIf<Dictionary>())
-            runtime_.dataLayer_->push(*map);
+            push(*map);
         else
             TAGLog::warning("pushAfterEvaluate: value not a Map or List");
     }
+}
+
+void TAGRuntime::Evaluation::push(const Dictionary& update) {
+    budget_.spendOnPush(update);
+    runtime_.dataLayer_->push(update);
 }
 
 // Function calls
@@ -180,8 +176,7 @@ TAGPValueAndStatic TAGRuntime::Evaluation::runImplementation(Call& call, const T
                              implementation.requiredKeys, keys));
         return defaultResult();
     }
-    spend(implementation.extraWork);
-    return {implementation.evaluate(parameters), inputsAreStatic && implementation.isCacheable};
+    return {implementation.evaluate({parameters, budget_}), inputsAreStatic && implementation.isCacheable};
 }
 
 // Values
@@ -191,7 +186,7 @@ TAGPValueAndStatic TAGRuntime::Evaluation::expandMacrosForValue(TAGValue value) 
         spend(value->serializedSize());
         return {value, true};
     }
-    ++depth_;
+    if (++depth_ > deepestTagEvaluation) budget_.giveUp();
     spend(workOfOneStep + value->macroReference().size() + value->escapingArray().size());
     const auto result = value->type() == TAGPValue_Type::MacroReference ? expandMacroReferenceValue(*value) : expandComposedValue(*value);
     --depth_;
@@ -319,8 +314,8 @@ void TAGRuntime::evaluateTags(const std::string& eventName) {
         ~DuringEvent() { name = std::move(before); }
     } during{currentEventName_, std::exchange(currentEventName_, eventName)};
     try {
-        Evaluation(*this).fireTags();
-    } catch (const Evaluation::GivenUp&) {
+        Evaluation(*this, held.budget()).fireTags();
+    } catch (const TAGWorkBudget::GivenUp&) {
         // It has been logged; the tags that have fired can't be taken back.
     }
 }
@@ -328,15 +323,23 @@ void TAGRuntime::evaluateTags(const std::string& eventName) {
 TAGPValueAndStatic TAGRuntime::evaluateMacroReference(const std::string& macroName) {
     const auto held = dataLayer_->holdPushes();
     try {
-        return Evaluation(*this).evaluateMacroReferenceWithCycleDetection(macroName);
-    } catch (const Evaluation::GivenUp&) { return defaultResult(); }
+        return Evaluation(*this, held.budget()).evaluateMacroReferenceWithCycleDetection(macroName);
+    } catch (const TAGWorkBudget::GivenUp&) { return defaultResult(); }
 }
 
 void TAGRuntime::setSupplementals(const std::vector<std::shared_ptr<TAGPSupplemental>>& supplementals) {
-    for (const auto& supplemental : supplementals) {
-        if (supplemental->name().starts_with("dzExperiment:"))
-            TAGExperimentMacroHelper::handleExperimentSupplemental(*dataLayer_, *supplemental);
+    auto experiments = supplementals;
+    std::erase_if(experiments, [](const auto& supplemental) { return !supplemental->name().starts_with("dzExperiment:"); });
+    if (experiments.empty()) return;  // the main thread calls, and has nothing to wait for
+
+    const auto held = dataLayer_->holdPushes();  // waits for the saved values, too: the user must stay in the group drawn last time
+    try {
+        for (const auto& experiment : experiments)
+            TAGExperimentMacroHelper::handleExperimentSupplemental(*dataLayer_, *experiment, held.budget());
+    } catch (const TAGWorkBudget::GivenUp&) {
+        // The tags that an experiment fires may spend the budget as well.
     }
+    if (held.budget().isSpent()) throw NSException("TAGTooMuchWork", "The experiments take too much work.");
 }
 
 }  // namespace dulm

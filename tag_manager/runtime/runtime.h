@@ -18,7 +18,7 @@ struct TAGPValueAndStatic {
 ///
 /// For any thread. Evaluations happen inside pushes and may push themselves, so the data layer's own lock is what guards them.
 ///
-/// A container is a downloaded program. One evaluation may nest only so deep and do only so much; then it is given up.
+/// A container is a downloaded program. It may nest only so deep and do only what the TAGWorkBudget allows; then it is given up.
 class TAGRuntime : public NSObject {
 public:
     /// Null without a resource. The evaluators answer the container's calls into the application.
@@ -29,6 +29,7 @@ public:
 
     void evaluateTags(const std::string& eventName);
     TAGPValueAndStatic evaluateMacroReference(const std::string& macroName);
+    /// Raises when the experiments among them start a loop of pushes or spend the budget.
     void setSupplementals(const std::vector<std::shared_ptr<TAGPSupplemental>>& supplementals);
 
     const std::shared_ptr<TAGExpandedResource>& resource() const { return resource_; }

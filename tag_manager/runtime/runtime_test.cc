@@ -108,6 +108,61 @@ TEST_F(TagRuntime, GivesUpWhatWouldNeverEndAndCachesNothingOfIt) {
     for (int i = 100; i <= 1000; i += 100) EXPECT_EQ(text("deep" + std::to_string(i)), "x");
 }
 
+TEST(TagWork, IsBoundedForAllThatOneQuestionSetsGoing) {
+    const Dictionary event{{"event", "e"}};
+    const std::string large(1'000'000, 'x');
+    auto write = [](ContainerWriter& w, const Value& map) { return w.addTag("_dlw", {{"value", Array{map}}}); };
+    auto search = [](ContainerWriter& w, const std::string& text, const std::string& pattern) {
+        for (int i = 0; i < 200; ++i) w.addRule({.when = {w.addPredicate("_re", {{"arg0", text}, {"arg1", pattern}})}});
+    };
+    auto manyLeaves = [](Dictionary leaves) {
+        for (int i = 0; i < 100; ++i) leaves[std::to_string(i)] = i;
+        return leaves;
+    };
+    // Each is small enough to end without a bound, too; its larger kin would take minutes, or all memory.
+    const std::pair<const char*, std::function<void(ContainerWriter&)>> cases[] = {
+        {"a loop of heavy events", [&](auto& w) { w.addRule({.addTags = {write(w, event), write(w, large)}}); }},
+        {"a macro that pushes many events",
+         [&](ContainerWriter& w) {
+             w.addMacro("asked", "_c", {{"value", 1}, {"push_after_evaluate", Array(100, event)}});
+             w.addRule({.addTags = {write(w, large)}});
+         }},
+        {"patterns that backtrack", [&](auto& w) { search(w, std::string(60, 'a'), "(a+)+b"); }},
+        {"patterns whose steps are long", [&](auto& w) { search(w, std::string(2000, 'a'), std::string(200, 'a') + "b"); }},
+        {"patterns that are slow to compile", [&](auto& w) { search(w, "a", R"((?i)[\S][\S]\p{L}\P{L})"); }},
+        {"a long path over many leaves",
+         [&](auto& w) {
+             const Dictionary saved{{"bvk", Dictionary{{"lifetime", "1d"}}}, {std::string(100'000, 'k'), manyLeaves({})}};
+             w.addRule({.addTags = {write(w, saved)}});
+         }},
+        {"a large entry that is read in vain",
+         [&](ContainerWriter& w) {
+             TAGManager::instance()->dataLayer()->push({{"entry", Array{large, Value()}}});
+             w.addMacro("entry", "_v", {{"name", "entry"}});
+             w.addRule({.addTags = {write(w, Array(100, macro("entry")))}});
+         }},
+        {"large fields for each of many products",
+         [&](ContainerWriter& w) {
+             const Array products(100, Dictionary{{"name", "n"}});
+             TAGManager::instance()->dataLayer()->push({{"transactionId", 1}, {"transactionProducts", products}});
+             const Dictionary fields{{"&el", std::string(100'000, 'x')}};
+             w.addRule({.addTags = {w.addTag("_ta", {{"track_transaction", true}, {"analytics_fields", fields}})}});
+         }},
+    };
+    for (const auto& [name, makeHostile] : cases) {
+        TagWorld world;
+        ContainerWriter writer("1");
+        writer.addMacro("calm", "_c", {{"value", "fine"}});
+        writer.addMacro("asked", "_c", {{"value", 1}, {"push_after_evaluate", event}});
+        makeHostile(writer);
+        world.publish(writer);
+        const auto container = world.open();
+        container->int64ForKey("asked");
+        EXPECT_EQ(world.log->count("Giving up"), 1) << name;
+        EXPECT_EQ(container->stringForKey("calm"), "fine") << name;
+    }
+}
+
 TEST_F(TagRuntime, RefusesAMalformedResource) {
     auto links = [](ContainerWriter& writer, int32_t at) {
         return writer.resource->valueArray()[at]->getExtension(TAGPServingValue::ext());
