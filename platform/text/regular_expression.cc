@@ -74,7 +74,9 @@ std::vector<NSTextCheckingResult> NSRegularExpression::matches(std::string_view 
     return results;
 }
 
-std::vector<NSTextCheckingResult> NSRegularExpression::matchesInString(std::string_view text) const { return matches(text, SIZE_MAX, nullptr); }
+std::vector<NSTextCheckingResult> NSRegularExpression::matchesInString(std::string_view text) const {
+    return matches(text, SIZE_MAX, nullptr);
+}
 
 std::optional<NSTextCheckingResult> NSRegularExpression::firstMatchInString(std::string_view text) const {
     return firstMatchInString(text, nullptr);

@@ -10,7 +10,7 @@ namespace dulm::TAGPropertyListUtil {
 namespace {
 struct PropertyListFiles : NSObject {
     const QueueRef queue = Queue::serial("com.quemba.tagmanager.property-lists");
-    std::mutex mutex;  // a leaf
+    std::mutex mutex;                        // a leaf
     std::map<std::string, Value> unwritten;  // by name: only the latest is kept, however fast they come
 };
 }  // namespace

@@ -112,7 +112,8 @@ AnalyticsHits transactionHits(const TAGDataLayer& dataLayer, const TAGArguments&
 }
 
 Value ecommerceMapForTag(const TAGDataLayer& dataLayer, const TAGArguments& arguments) {
-    if (checkBooleanProperty(arguments, "ecommerce_use_data_layer")) return TAGReadDataLayer(dataLayer, "ecommerce", arguments.budget).value_or(Value());
+    if (checkBooleanProperty(arguments, "ecommerce_use_data_layer"))
+        return TAGReadDataLayer(dataLayer, "ecommerce", arguments.budget).value_or(Value());
     return TAGTypes::valueToObject(arguments["ecommerce_macro_data"])["ecommerce"];
 }
 

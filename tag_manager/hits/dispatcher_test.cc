@@ -31,6 +31,21 @@ struct TagHits : testing::Test {
     }
 };
 
+TEST_F(TagHits, OneThatLeadsNowhereHoldsNoOtherBack) {
+    for (const char* url : {"", "no url", "file:///dev/zero", "mailto:a@b"}) TAGDispatcher::instance().sendHitToUrl(url);
+    send();
+    world.run(3s);
+    EXPECT_EQ(arrived(), 1u);
+    EXPECT_EQ(world.log->count("Failed to send hit"), 4);
+}
+
+TEST_F(TagHits, AnAnswerThatIsCutOffStillCounts) {
+    TAGDispatcher::instance().setDispatchInterval(0s);
+    world.network->on(world.pixelUrl(), [](auto&) { return ServerAnswer{.body = std::string(3'000'000, 'x')}; });
+    send();
+    EXPECT_THAT(dispatchOne(), testing::ElementsAre(TAGDispatchResult::Good));
+}
+
 TEST_F(TagHits, GoOutOneAtATimeFortyAPassAndSixtyInABurst) {
     send(61);
     world.run(3s);

@@ -1,8 +1,11 @@
 #include "tag_manager/hits/networking.h"
 
 #include "foundation/config/hosts.h"
+#include "platform/base/text.h"
 
 namespace dulm {
+
+constexpr size_t longestAnswerToAHit = 1 << 20;
 
 void TAGNetOperation::start() {
     if (isExecuting() || isFinished()) return;
@@ -24,6 +27,13 @@ void TAGNetOperation::didReceiveResponse(const Connection&, const std::shared_pt
     data_.clear();
 }
 
+void TAGNetOperation::didReceiveData(const Connection&, const Data& data) {
+    data_ += data.view();
+    if (data_.size() <= longestAnswerToAHit || !connection_) return;
+    connection_->cancel();  // the status is known, and an answer without an end would hold back all other hits
+    finish();
+}
+
 void TAGNetOperation::didFailWithError(const Connection&, const NSError& error) {
     error_ = error;
     finish();
@@ -42,7 +52,9 @@ void TAGNetworking::didMake() {
 }
 
 std::shared_ptr<NSURLRequest> TAGNetworking::requestWithURL(const NSURL& url) {
-    const auto request = make<NSMutableURLRequest>(url);
+    // A container chooses the address: one that names a file of the phone fails like one that is none.
+    const bool isOnTheWeb = equalIgnoringAsciiCase(url.scheme(), "https") || equalIgnoringAsciiCase(url.scheme(), "http");
+    const auto request = make<NSMutableURLRequest>(isOnTheWeb ? url : NSURL());
     request->cachePolicy = NSMutableURLRequest::ReloadIgnoringLocalCacheData;
     request->setValue(TAGDispatchUtil::userAgentString(), "User-Agent");
     return request;

@@ -28,7 +28,7 @@ public:
 
 private:
     void didReceiveResponse(const Connection&, const std::shared_ptr<NSURLResponse>& response) override;
-    void didReceiveData(const Connection&, const Data& data) override { data_ += data.view(); }
+    void didReceiveData(const Connection&, const Data& data) override;
     std::optional<NSCachedURLResponse> willCacheResponse(const Connection&, const NSCachedURLResponse&) override { return std::nullopt; }
     void connectionDidFinishLoading(const Connection&) override { finish(); }
     void didFailWithError(const Connection&, const NSError& error) override;

@@ -121,7 +121,10 @@ TEST(TagWork, IsBoundedForAllThatOneQuestionSetsGoing) {
     };
     // Each is small enough to end without a bound, too; its larger kin would take minutes, or all memory.
     const std::pair<const char*, std::function<void(ContainerWriter&)>> cases[] = {
-        {"a loop of heavy events", [&](auto& w) { w.addRule({.addTags = {write(w, event), write(w, large)}}); }},
+        {"a loop of heavy events",
+         [&](auto& w) {
+             w.addRule({.addTags = {write(w, event), write(w, large)}});
+         }},
         {"a macro that pushes many events",
          [&](ContainerWriter& w) {
              w.addMacro("asked", "_c", {{"value", 1}, {"push_after_evaluate", Array(100, event)}});
