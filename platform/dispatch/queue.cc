@@ -258,6 +258,7 @@ void Timer::arm(Duration at) {
     item->job = queue_->target_ ? Job([self = strong(this)] { self->queue_->async([self] { self->fire(); }); })
                                 : [self = strong(this)] { self->fire(); };
     publishes(item.get());
+    publishes(this);
     Kernel kernel(queue_->process_.engine);
     if (queue_->process_.ending_ || !block_) return;
     auto ring = [this, &posts, item = std::move(item)]() mutable {
@@ -294,9 +295,12 @@ void Timer::repeat() {
 void Timer::invalidate() {
     std::shared_ptr<Job> block;
     Job alarm;  // both die outside the kernel
-    Kernel kernel(queue_->process_.engine);
-    block.swap(block_);
-    if (alarm_) alarm = kernel.engine.cancelAlarm(*std::exchange(alarm_, std::nullopt));
+    {
+        Kernel kernel(queue_->process_.engine);
+        block.swap(block_);
+        if (alarm_) alarm = kernel.engine.cancelAlarm(*std::exchange(alarm_, std::nullopt));
+    }
+    if (alarm) observes(this);  // whoever armed it has made what dies here
 }
 
 bool Timer::isValid() const {
@@ -321,6 +325,7 @@ void DescriptorWatch::arm() {
     auto item = std::make_shared<Queue::Item>();
     item->job = [self = strong(this)] { self->fire(); };
     publishes(item.get());
+    publishes(this);
     {
         Kernel kernel(queue_->process_.engine);
         if (queue_->process_.ending_ || !block_) return;
@@ -354,9 +359,12 @@ void DescriptorWatch::fire() {
 void DescriptorWatch::invalidate() {
     std::shared_ptr<Job> block;
     Job watch;  // both die outside the kernel
-    Kernel kernel(queue_->process_.engine);
-    block.swap(block_);
-    if (watch_) watch = kernel.engine.unwatch(std::exchange(watch_, 0));
+    {
+        Kernel kernel(queue_->process_.engine);
+        block.swap(block_);
+        if (watch_) watch = kernel.engine.unwatch(std::exchange(watch_, 0));
+    }
+    if (watch) observes(this);  // whoever armed it has made what dies here
 }
 
 // Groups
