@@ -59,9 +59,9 @@ private:
                 while (at_ < text_.size() && peek() != '\n') take();
             } else if (peek() == '/' && peek(1) == '*') {
                 const Place begin = place_;
-                for (take(), take(); peek() != '*' || peek(1) != '/'; take())
-                    if (at_ >= text_.size()) throw Error(begin, "this comment has no end");
-                take(), take();
+                const size_t end = text_.find("*/", at_ + 2);
+                if (end == std::string::npos) throw Error(begin, "this comment has no end");
+                while (at_ < end + 2) take();
             } else {
                 return;
             }
@@ -270,10 +270,13 @@ private:
             if (name == "java_outer_classname") file_->root = value.text;
             return;
         }
-        if (accept("message")) return file_->messages.push_back(parseMessage(place)), void();
-        if (accept("enum")) return file_->enums.push_back(parseEnum(place)), void();
+        if (accept("message")) return file_->messages.push_back(parseMessage(place));
+        if (accept("enum")) return file_->enums.push_back(parseEnum(place));
         if (accept("extend")) return parseExtend(file_->extensions, file_->messages);
-        if (accept("service")) return expectName("the name of a service"), skipBraces();
+        if (accept("service")) {
+            expectName("the name of a service");
+            return skipBraces();
+        }
         failExpecting("\"message\", \"enum\", \"extend\", \"import\", \"option\" or \"package\"");
     }
 
