@@ -1,5 +1,7 @@
 #include "net/loader/webp_decoder.h"
 
+#include <new>
+
 #include "net/runtime/metrics/histogram_site.h"
 #include "platform/graphics/image.h"
 
@@ -59,8 +61,12 @@ static void WriteTiffHeader(uint32_t width, uint32_t height, bool has_alpha, uin
 }
 
 void WebpDecoder::FeedData(const dulm::Data& data) {
-    if (state_ == kAwaitingHeader) return ReadHeader(data);
-    if (state_ == kDecoding) Decode({data.bytes(), data.size()});
+    try {
+        if (state_ == kAwaitingHeader) return ReadHeader(data);
+        if (state_ == kDecoding) Decode({data.bytes(), data.size()});
+    } catch (const std::bad_alloc&) {
+        EndOfInput();  // a small file can be a large picture, and that is copied on its way out
+    }
 }
 
 void WebpDecoder::EndOfInput() {
@@ -69,7 +75,7 @@ void WebpDecoder::EndOfInput() {
 
 void WebpDecoder::ReadHeader(const dulm::Data& data) {
     input_buffer_.insert(input_buffer_.end(), data.begin(), data.end());
-    const DecodeStatus status = webp::ReadImageFeatures(input_buffer_, config_.features);
+    const DecodeStatus status = webp::ReadImageFeatures(input_buffer_, config_.features, &chunks_);
     if (status == DecodeStatus::kNeedMoreData) return;
     if (status != DecodeStatus::kOk || !PrepareOutput()) return Finish(false);
     state_ = kDecoding;

@@ -37,6 +37,7 @@ private:
     DecoderState state_ = kAwaitingHeader;
     webp::DecoderConfig config_;
     std::vector<uint8_t> input_buffer_;        // until the header can be read
+    webp::OptionalChunks chunks_;              // in it
     webp::OwnedArray<uint8_t> output_buffer_;  // a TIFF file: the pixels are decoded straight behind its header
     std::optional<webp::IncrementalDecoder> incremental_decoder_;
 };

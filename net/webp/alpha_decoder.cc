@@ -36,12 +36,12 @@ const uint8_t* AlphaDecoder::DecodeAlphaRows(std::span<const uint8_t> chunk, int
         const size_t done = rows_decoded_ * width;
         CopyPlane(chunk.data() + 1 + done, io_.width, plane_.get() + done, io_.width, io_.width, end_row - rows_decoded_);
     }
-    if (filter_) kPlaneUnfilters[filter_](io_.width, io_.width, rows_decoded_, end_row - rows_decoded_, plane_.get());
+    if (filter_) PlaneUnfilters[filter_](io_.width, io_.width, rows_decoded_, end_row - rows_decoded_, plane_.get());
     rows_decoded_ = end_row;
     if (end_row == io_.crop_y1) lossless_decoder_.reset();
     if (level_smoothing_) {
         uint8_t* const wanted = plane_.get() + io_.crop_y0 * width + io_.crop_x0;
-        SmoothAlphaLevels(wanted, io_.crop_x1 - io_.crop_x0, io_.crop_y1 - io_.crop_y0, io_.width, std::clamp(smoothing_, 0, 100));
+        SmoothAlphaLevels(wanted, io_.crop_x1 - io_.crop_x0, io_.crop_y1 - io_.crop_y0, io_.width, std::clamp(alpha_dithering_, 0, 100));
     }
     return plane_.get();
 }

@@ -9,8 +9,8 @@ namespace net::webp {
 /// rows than it is asked for.
 class AlphaDecoder {
 public:
-    /// `smoothing`, 0 to 100, is for planes whose encoder has reduced them to few levels.
-    AlphaDecoder(const RowIo& io, int smoothing) : io_(io), smoothing_(smoothing) {}
+    /// `alpha_dithering`, 0 to 100, is for planes whose encoder has reduced them to few levels.
+    AlphaDecoder(const RowIo& io, int alpha_dithering) : io_(io), alpha_dithering_(alpha_dithering) {}
 
     /// `chunk` is the whole payload each time, wherever it lies by then. Answers the plane, with rows as long as the picture is wide,
     /// finished up to `end_row`. Null when the chunk is damaged or there is no memory.
@@ -20,7 +20,7 @@ private:
     bool Begin(std::span<const uint8_t> chunk);
 
     const RowIo io_;
-    const int smoothing_;
+    const int alpha_dithering_;
     int filter_ = 0;
     bool level_smoothing_ = false;
     std::optional<Vp8lDecoder> lossless_decoder_;

@@ -25,6 +25,6 @@ void UnfilterVertical(int width, ptrdiff_t stride, int first_row, int row_count,
 void UnfilterGradient(int width, ptrdiff_t stride, int first_row, int row_count, uint8_t* plane);
 
 /// By the number that stands in the alpha plane's header.
-inline constexpr PlaneUnfilter kPlaneUnfilters[] = {nullptr, UnfilterHorizontal, UnfilterVertical, UnfilterGradient};
+inline constexpr PlaneUnfilter PlaneUnfilters[] = {nullptr, UnfilterHorizontal, UnfilterVertical, UnfilterGradient};
 
 }  // namespace net::webp

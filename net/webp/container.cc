@@ -27,7 +27,8 @@ bool HasTag(std::span<const uint8_t> data, std::string_view tag) {
 /// Walks the chunks of a file up to the compressed image.
 class ContainerParser {
 public:
-    explicit ContainerParser(std::span<const uint8_t> data) : data_(data), rest_(data) {}
+    ContainerParser(std::span<const uint8_t> data, OptionalChunks* chunks)
+        : data_(data), rest_(data), chunks_(chunks ? *chunks : own_chunks_) {}
 
     DecodeStatus Parse(ImageFeatures& features, ContainerHeaders* headers);
 
@@ -39,6 +40,8 @@ private:
     DecodeStatus ParseImageChunkHeader();
 
     std::span<const uint8_t> data_, rest_;
+    OptionalChunks own_chunks_;
+    OptionalChunks& chunks_;
     ContainerHeaders headers_;
     struct Canvas {
         uint32_t width, height;
@@ -105,23 +108,24 @@ DecodeStatus ContainerParser::ParseImage(ImageFeatures& features) {
     if (canvas_ && (uint32_t(width) != canvas_->width || uint32_t(height) != canvas_->height)) return kCorruptData;
     features.width = width;
     features.height = height;
-    features.alpha_present |= headers_.alpha_data.data() != nullptr;
+    features.alpha_present |= chunks_.alpha_data.has_value();
     headers_.offset = data_.size() - rest_.size();
     return kOk;
 }
 
 DecodeStatus ContainerParser::SkipOptionalChunks() {
-    uint64_t total = kTagSize + kChunkHeaderSize + kExtendedHeaderSize;
+    rest_ = rest_.subspan(chunks_.size);
     for (;;) {
         if (rest_.size() < kChunkHeaderSize) return kNeedMoreData;
         const uint64_t payload = ReadLittleEndian(rest_, kTagSize, 4);
         if (payload > kLargestPayload) return kCorruptData;
         const uint64_t padded_size = (kChunkHeaderSize + payload + 1) & ~uint64_t(1);
-        total += padded_size;
+        const uint64_t total = kTagSize + kChunkHeaderSize + kExtendedHeaderSize + chunks_.size + padded_size;
         if (headers_.riff_size && total > headers_.riff_size) return kCorruptData;
         if (HasTag(rest_, "VP8 ") || HasTag(rest_, "VP8L")) return kOk;
         if (rest_.size() < padded_size) return kNeedMoreData;
-        if (HasTag(rest_, "ALPH")) headers_.alpha_data = rest_.subspan(kChunkHeaderSize, payload);
+        if (HasTag(rest_, "ALPH")) chunks_.alpha_data = {data_.size() - rest_.size() + kChunkHeaderSize, payload};
+        chunks_.size += padded_size;
         rest_ = rest_.subspan(padded_size);
     }
 }
@@ -148,15 +152,15 @@ uint32_t ReadLittleEndian(std::span<const uint8_t> data, size_t at, int bytes) {
     return value;
 }
 
-DecodeStatus ReadImageFeatures(std::span<const uint8_t> data, ImageFeatures& features) {
+DecodeStatus ReadImageFeatures(std::span<const uint8_t> data, ImageFeatures& features, OptionalChunks* chunks) {
     features = {};
-    return ContainerParser(data).Parse(features, nullptr);
+    return ContainerParser(data, chunks).Parse(features, nullptr);
 }
 
-DecodeStatus ParseHeadersForDecoding(std::span<const uint8_t> data, ContainerHeaders& headers) {
+DecodeStatus ParseHeadersForDecoding(std::span<const uint8_t> data, ContainerHeaders& headers, OptionalChunks* chunks) {
     ImageFeatures features;
     headers = {};
-    const DecodeStatus status = ContainerParser(data).Parse(features, &headers);
+    const DecodeStatus status = ContainerParser(data, chunks).Parse(features, &headers);
     return (status == kOk || status == kNeedMoreData) && features.animated ? kUnsupported : status;
 }
 

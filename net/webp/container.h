@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "net/webp/decode_status.h"
@@ -18,19 +19,28 @@ struct ImageFeatures {
 
 /// Where the pieces of a picture lie in the data it was read from.
 struct ContainerHeaders {
-    size_t offset = 0;                    // of the compressed image
-    uint64_t compressed_size = 0;         // announced; the data may end before it
-    std::span<const uint8_t> alpha_data;  // of a lossy picture
-    uint64_t riff_size = 0;               // 0 without a container
+    size_t offset = 0;             // of the compressed image
+    uint64_t compressed_size = 0;  // announced; the data may end before it
+    uint64_t riff_size = 0;        // 0 without a container
     bool is_lossless = false;
+};
+
+/// The chunks before the compressed image, as far as they have come. Who asks again with more of the same data hands in the same one, and
+/// they aren't walked again: there may be any number of them.
+struct OptionalChunks {
+    struct Place {
+        size_t offset, size;
+    };
+    size_t size = 0;                  // of all of them
+    std::optional<Place> alpha_data;  // of a lossy picture
 };
 
 /// Reads the features of a WebP file, or of a bare lossy or lossless stream, of which at least the beginning is there.
 /// kNeedMoreData: the beginning is too short.
-DecodeStatus ReadImageFeatures(std::span<const uint8_t> data, ImageFeatures& features);
+DecodeStatus ReadImageFeatures(std::span<const uint8_t> data, ImageFeatures& features, OptionalChunks* chunks = nullptr);
 
 /// Finds the compressed image. Animations are kUnsupported.
-DecodeStatus ParseHeadersForDecoding(std::span<const uint8_t> data, ContainerHeaders& headers);
+DecodeStatus ParseHeadersForDecoding(std::span<const uint8_t> data, ContainerHeaders& headers, OptionalChunks* chunks = nullptr);
 
 uint32_t ReadLittleEndian(std::span<const uint8_t> data, size_t at, int bytes);
 

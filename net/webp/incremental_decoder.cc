@@ -41,10 +41,9 @@ DecodeStatus IncrementalDecoder::Step() {
 
 DecodeStatus IncrementalDecoder::ReadContainer() {
     ContainerHeaders headers;
-    if (const DecodeStatus status = ParseHeadersForDecoding(data_, headers); status != kOk) return status;
+    if (const DecodeStatus status = ParseHeadersForDecoding(data_, headers, &chunks_); status != kOk) return status;
     image_offset_ = headers.offset;
     chunk_size_ = headers.compressed_size;
-    if (headers.alpha_data.data()) alpha_ = {size_t(headers.alpha_data.data() - data_.data()), headers.alpha_data.size()};
     if (headers.is_lossless)
         lossless_ = std::make_unique<Vp8lDecoder>();
     else
@@ -56,7 +55,8 @@ DecodeStatus IncrementalDecoder::ReadContainer() {
 void IncrementalDecoder::ShowData() {
     const std::span<const uint8_t> all = data_, image = all.subspan(image_offset_);
     if (lossless_) return lossless_->SetBuffer(image.first(std::min<uint64_t>(image.size(), chunk_size_)), image.size() >= chunk_size_);
-    lossy_->SetBuffer(image, alpha_ ? std::optional(all.subspan(alpha_->offset, alpha_->size)) : std::nullopt);
+    const auto& alpha = chunks_.alpha_data;
+    lossy_->SetBuffer(image, alpha ? std::optional(all.subspan(alpha->offset, alpha->size)) : std::nullopt);
 }
 
 DecodeStatus IncrementalDecoder::ReadVp8Partition0() {
@@ -65,17 +65,19 @@ DecodeStatus IncrementalDecoder::ReadVp8Partition0() {
     return status == kOk ? BeginPixels(io, kDecodeVp8Rows) : status;
 }
 
-/// The header can only be read from its beginning, and an end too early looks like damage: so it isn't tried before it may be there.
+/// The header can only be read from its beginning, and an end too early looks like damage: so it is tried once for each eighth of the
+/// picture.
 DecodeStatus IncrementalDecoder::ReadVp8lHeader() {
     const size_t arrived = data_.size() - image_offset_;
-    if (arrived < chunk_size_ / 8) return kPaused;
+    if (arrived < std::min(header_tried_with_ + chunk_size_ / 8, chunk_size_)) return kPaused;
+    header_tried_with_ = arrived;
     RowIo io;
     const DecodeStatus status = lossless_->DecodeLosslessHeader(io);
     if (status == kCorruptData && arrived < chunk_size_) return kPaused;
     return status == kOk ? BeginPixels(io, kDecodeVp8lData) : status;
 }
 
-DecodeStatus IncrementalDecoder::BeginPixels(const RowIo& io, State state) {
+DecodeStatus IncrementalDecoder::BeginPixels(const RowIo& io, IncrementalState state) {
     state_ = state;
     return AllocateOutputBuffer(io.width, io.height, params_.options, *params_.output);
 }

@@ -19,8 +19,8 @@ public:
     explicit IncrementalDecoder(OutputBuffer& output, const DecoderOptions* options = nullptr);
     ~IncrementalDecoder();
 
-    /// Copies the piece and decodes as far as it can. kOk: the picture is complete; kPaused: it needs more. After any other answer but
-    /// kNoMemory it is of no more use.
+    /// Copies the piece and decodes as far as it can. kOk: the picture is complete; kPaused: it needs more. After any other answer it is
+    /// of no more use, but for a kNoMemory that only means the copy: that piece may be given again.
     DecodeStatus AppendToDecoder(std::span<const uint8_t> piece);
 
     struct DecodedRgb {
@@ -34,25 +34,23 @@ public:
 private:
     //  kReadContainer ─┬─ kReadVp8Partition0 ── kDecodeVp8Rows ──┬─ kDone        and from each: kError
     //                  └─ kReadVp8lHeader ───── kDecodeVp8lData ─┘
-    enum State { kReadContainer, kReadVp8Partition0, kDecodeVp8Rows, kReadVp8lHeader, kDecodeVp8lData, kDone, kError };
+    enum IncrementalState { kReadContainer, kReadVp8Partition0, kDecodeVp8Rows, kReadVp8lHeader, kDecodeVp8lData, kDone, kError };
 
     DecodeStatus Step();
     DecodeStatus ReadContainer();
     DecodeStatus ReadVp8Partition0();
     DecodeStatus ReadVp8lHeader();
-    DecodeStatus BeginPixels(const RowIo& io, State state);
+    DecodeStatus BeginPixels(const RowIo& io, IncrementalState state);
     DecodeStatus FinishIfDone(DecodeStatus status);
     void ShowData();
 
-    State state_ = kReadContainer;
+    IncrementalState state_ = kReadContainer;
     DecodeParams params_;
     std::vector<uint8_t> data_;  // it moves as it grows, so everybody keeps offsets
     size_t image_offset_ = 0;
     uint64_t chunk_size_ = 0;
-    struct Place {
-        size_t offset, size;
-    };
-    std::optional<Place> alpha_;
+    OptionalChunks chunks_;
+    uint64_t header_tried_with_ = 0;  // bytes of a lossless picture
     std::unique_ptr<Vp8Decoder> lossy_;
     std::unique_ptr<Vp8lDecoder> lossless_;
 };

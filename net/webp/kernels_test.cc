@@ -96,8 +96,8 @@ TEST(Kernels, UndoFiltersOfAlphaPlanes) {
                 filtered[y * kWidth + x] = uint8_t(*at - prediction);
             }
         }
-        kPlaneUnfilters[filter](kWidth, kWidth, 0, 3, filtered.data());
-        kPlaneUnfilters[filter](kWidth, kWidth, 3, kHeight - 3, filtered.data());
+        PlaneUnfilters[filter](kWidth, kWidth, 0, 3, filtered.data());
+        PlaneUnfilters[filter](kWidth, kWidth, 3, kHeight - 3, filtered.data());
         EXPECT_EQ(filtered, plane) << filter;
     }
 }
@@ -116,9 +116,9 @@ TEST(Rescaler, KeepsAnEvenColor) {
                     int rows = 0;
                     Bytes out(out_width);
                     for (int y = 0; y < in_height; ++y) {
-                        rescaler.ImportRow(row.data());
+                        rescaler.ImportRescalerRow(row.data());
                         for (; rescaler.HasPendingOutput(); ++rows) {
-                            rescaler.ExportRow(out.data());
+                            rescaler.ExportRescalerRow(out.data());
                             const auto [least, most] = std::minmax_element(out.begin(), out.end());
                             ASSERT_NEAR(*least, 200, 1) << in_width << "x" << in_height << " to " << out_width << "x" << out_height;
                             ASSERT_NEAR(*most, 200, 1) << in_width << "x" << in_height << " to " << out_width << "x" << out_height;
@@ -131,13 +131,29 @@ TEST(Rescaler, KeepsAnEvenColor) {
     }
 }
 
+TEST(Rescaler, WhiteStaysWhite) {
+    // Rounding that goes beyond 255, and sums so large that their factor has few bits.
+    const std::array<int, 4> cases[] = {{1, 8, 1, 7}, {1, 10, 2, 9}, {2, 1000, 42'530, 1}};
+    for (const auto& [in_width, in_height, out_width, out_height] : cases) {
+        Rescaler rescaler(in_width, in_height, out_width, out_height, 1);
+        Bytes out(out_width);
+        for (int y = 0; y < in_height; ++y) {
+            rescaler.ImportRescalerRow(Bytes(in_width, 255).data());
+            while (rescaler.HasPendingOutput()) {
+                rescaler.ExportRescalerRow(out.data());
+                EXPECT_GE(*std::min_element(out.begin(), out.end()), 254) << in_height;
+            }
+        }
+    }
+}
+
 TEST(Rescaler, Interpolates) {
     Rescaler rescaler(2, 2, 5, 3, 1);
     Bytes out(5), all;
     for (const Bytes& row : {Bytes{0, 100}, Bytes{100, 200}}) {
-        rescaler.ImportRow(row.data());
+        rescaler.ImportRescalerRow(row.data());
         while (rescaler.HasPendingOutput()) {
-            rescaler.ExportRow(out.data());
+            rescaler.ExportRescalerRow(out.data());
             all.insert(all.end(), out.begin(), out.end());
         }
     }

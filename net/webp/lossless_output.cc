@@ -30,9 +30,9 @@ void LosslessOutput::WriteRows(const uint32_t* pixels, int first_row, int end_ro
 void LosslessOutput::ScaleRow(const uint32_t* pixels) {
     std::copy_n(pixels, unscaled_row_.size(), unscaled_row_.begin());
     MultiplyArgbRow(unscaled_row_.data(), int(unscaled_row_.size()), false);
-    rescaler_->ImportRow(reinterpret_cast<const uint8_t*>(unscaled_row_.data()));
+    rescaler_->ImportRescalerRow(reinterpret_cast<const uint8_t*>(unscaled_row_.data()));
     while (rescaler_->HasPendingOutput()) {
-        rescaler_->ExportRow(reinterpret_cast<uint8_t*>(scaled_row_.data()));
+        rescaler_->ExportRescalerRow(reinterpret_cast<uint8_t*>(scaled_row_.data()));
         MultiplyArgbRow(scaled_row_.data(), int(scaled_row_.size()), true);
         EmitRow(scaled_row_.data());
     }

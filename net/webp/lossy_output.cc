@@ -8,7 +8,7 @@
 
 namespace net::webp {
 
-static int ChromaLength(int length) { return (length + 1) / 2; }
+static int ChromaLength(int length) { return length - length / 2; }
 
 LossyOutput::LossyOutput(const RowIo& io, OutputBuffer& output)
     : io_(io),
@@ -94,8 +94,8 @@ void LossyOutput::EmitPacked(const Row& row) {
 // Scaling
 
 void LossyOutput::ScaledPlane::Import(const uint8_t* row) {
-    rescaler.ImportRow(row);
-    while (rescaler.HasPendingOutput()) rescaler.ExportRow(finished.emplace_back(width).data());
+    rescaler.ImportRescalerRow(row);
+    while (rescaler.HasPendingOutput()) rescaler.ExportRescalerRow(finished.emplace_back(width).data());
 }
 
 /// Empty when there is none.

@@ -201,6 +201,66 @@ TEST(Lossy, ShortTransformsAgreeWithTheFullOne) {
     }
 }
 
+TEST(Lossy, SubBlocksArePredictedAlongTheirDirections) {
+    // The neighbours from the bottom left to the top right, and two that repeat the ends.
+    const int e[] = {200, 200, 3, 90, 41, 255, 17, 130, 66, 240, 9, 180, 101, 33, 33};
+    enum { L = 1, K, J, I, X, A, B, C, D, E, F, G, H };
+    const auto two = [&](int a, int b) { return uint8_t((e[a] + e[b] + 1) >> 1); };
+    const auto three = [&](int a, int b, int c) { return uint8_t((e[a] + 2 * e[b] + e[c] + 2) >> 2); };
+    const uint8_t last = two(L, L);
+    // clang-format off
+    const std::pair<PredictionMode, Samples> cases[] = {
+        {B_VR_PRED, {two(X, A), two(A, B), two(B, C), two(C, D),
+                     three(I, X, A), three(X, A, B), three(A, B, C), three(B, C, D),
+                     three(J, I, X), two(X, A), two(A, B), two(B, C),
+                     three(K, J, I), three(I, X, A), three(X, A, B), three(A, B, C)}},
+        {B_VL_PRED, {two(A, B), two(B, C), two(C, D), two(D, E),
+                     three(A, B, C), three(B, C, D), three(C, D, E), three(D, E, F),
+                     two(B, C), two(C, D), two(D, E), three(E, F, G),
+                     three(B, C, D), three(C, D, E), three(D, E, F), three(F, G, H)}},
+        {B_HD_PRED, {two(I, X), three(I, X, A), three(X, A, B), three(A, B, C),
+                     two(J, I), three(J, I, X), two(I, X), three(I, X, A),
+                     two(K, J), three(K, J, I), two(J, I), three(J, I, X),
+                     two(L, K), three(L, K, J), two(K, J), three(K, J, I)}},
+        {B_HU_PRED, {two(I, J), three(I, J, K), two(J, K), three(J, K, L),
+                     two(J, K), three(J, K, L), two(K, L), three(K, L, L),
+                     two(K, L), three(K, L, L), last, last,
+                     last, last, last, last}}};
+    // clang-format on
+    const auto predicted = [&](PredictionMode mode) {
+        Samples buffer(5 * kReconStride), samples;
+        uint8_t* const block = &buffer[kReconStride + 1];
+        for (int y = 0; y < 4; ++y) block[y * kReconStride - 1] = uint8_t(e[I - y]);
+        for (int x = -1; x < 8; ++x) block[x - kReconStride] = uint8_t(e[A + x]);
+        Intra4x4Predictors[mode](block);
+        for (int i = 0; i < 16; ++i) samples.push_back(block[i / 4 * kReconStride + i % 4]);
+        return samples;
+    };
+    for (const auto& [mode, samples] : cases) EXPECT_EQ(predicted(mode), samples) << int(mode);
+    for (int i = 0; i < 16; ++i) {
+        const auto around = [&](int place) { return three(place - 1, place, place + 1); };
+        const int x = i % 4, y = i / 4;
+        EXPECT_EQ(predicted(B_VE_PRED)[i], around(A + x));
+        EXPECT_EQ(predicted(B_HE_PRED)[i], around(I - y));
+        EXPECT_EQ(predicted(B_RD_PRED)[i], around(X + x - y));
+        EXPECT_EQ(predicted(B_LD_PRED)[i], around(B + x + y));
+    }
+}
+
+/// Our writer knows no pixels, so these sums were recorded, from a decoder whose real pictures had been looked at. They notice a change
+/// in what no other test sees: quantisers, filter strengths, the borders of predictions.
+TEST(Lossy, FramesKeepTheirSamples) {
+    uint32_t sums[3] = {};  // by filter
+    for (int seed = 0; seed < 60; ++seed) {
+        std::mt19937 random(seed);
+        const LossyWriterOptions frame = AnyFrame(random);
+        const OutputBuffer planes = Decoded(WrapLossyInRiff(WriteLossy(frame, random)), kModeYuv);
+        for (const Plane& plane : {planes.y, planes.u, planes.v})
+            for (const uint8_t sample : SamplesOf(plane)) sums[frame.filter] = sums[frame.filter] * 31 + sample;
+    }
+    EXPECT_EQ(std::vector(sums, sums + 3), (std::vector<uint32_t>{3520026756, 730023831, 1001595617}));
+}
+
 /// One place of one edge, step by step as RFC 6386 tells it.
 void FilterOnePlace(uint8_t* q0, int step, bool simple, bool outer, FilterStrength strength) {
     const auto at = [&](int i) { return q0[i * step] - 128; };
@@ -244,7 +304,7 @@ TEST(Lossy, FiltersAgreeWithThePlainFormulas) {
         auto expected = planes;
         for (int plane = 0; plane < (simple ? 1 : 3); ++plane)
             for (const auto& [across, along, outer] : {std::tuple(1, kStride, edges.left), std::tuple(kStride, 1, edges.top)})
-                for (int size = plane ? 8 : 16, edge = outer ? 0 : 4; edge < (edges.inner ? size : 4); edge += 4)
+                for (int size = plane ? 8 : 16, edge = outer ? 0 : 4; edge < (edges.inner_edges ? size : 4); edge += 4)
                     for (int i = 0; i < size; ++i)
                         FilterOnePlace(&expected[plane][kCorner + edge * across + i * along], across, simple, edge == 0, strength);
         if (simple)

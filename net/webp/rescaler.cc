@@ -1,5 +1,6 @@
 #include "net/webp/rescaler.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace net::webp {
@@ -7,8 +8,12 @@ namespace {
 
 constexpr uint64_t kOne = uint64_t(1) << 32;
 constexpr uint64_t kHalf = kOne / 2;
+constexpr uint64_t kLargestDivisorAsFactor = kOne >> 10;
 
 uint64_t Multiply(uint64_t value, uint32_t fraction) { return fraction ? (value * fraction + kHalf) >> 32 : value; }
+
+/// Roundings add up, and may carry white beyond 255.
+uint8_t ScaledByte(uint64_t value) { return uint8_t(std::min<uint64_t>(value, 255)); }
 
 }  // namespace
 
@@ -35,11 +40,12 @@ Rescaler::Rescaler(int32_t in_width, int32_t in_height, int32_t out_width, int32
       scale_x_(grow_x_ ? 0 : uint32_t(kOne / step_out_x_)),
       scale_y_(uint32_t(kOne / (grow_y_ ? step_in_x_ : step_out_y_))),
       scale_xy_(grow_y_ ? 0 : uint32_t(out_height * kOne / (uint64_t(step_in_x_) * step_in_y_))),
+      divisor_xy_(uint64_t(step_in_x_) * step_in_y_ / out_height),
       accum_y_(grow_y_ ? step_out_y_ : step_in_y_),
       acc_row_(size_t(out_width) * channels),
       cur_row_(acc_row_.size()) {}
 
-void Rescaler::ImportRow(const uint8_t* row) {
+void Rescaler::ImportRescalerRow(const uint8_t* row) {
     if (grow_y_) std::swap(acc_row_, cur_row_);
     if (grow_x_)
         ImportRowGrow(row);
@@ -93,7 +99,7 @@ void Rescaler::ImportRowShrink(const uint8_t* row) {
     }
 }
 
-void Rescaler::ExportRow(uint8_t* out) {
+void Rescaler::ExportRescalerRow(uint8_t* out) {
     if (!HasPendingOutput()) return;
     if (grow_y_)
         ExportRowGrow(out);
@@ -107,7 +113,7 @@ void Rescaler::ExportRowGrow(uint8_t* out) const {
     const uint64_t before = uint64_t(-accum_y_) * kOne / step_out_y_;  // the weight of the row before
     for (size_t x = 0; x < cur_row_.size(); ++x) {
         const uint64_t value = before ? ((kOne - before) * cur_row_[x] + before * acc_row_[x] + kHalf) >> 32 : cur_row_[x];
-        out[x] = uint8_t(Multiply(value, scale_y_));
+        out[x] = ScaledByte(Multiply(value, scale_y_));
     }
 }
 
@@ -116,7 +122,8 @@ void Rescaler::ExportRowShrink(uint8_t* out) {
     const uint32_t excess_part = scale_y_ * uint32_t(-accum_y_);
     for (size_t x = 0; x < acc_row_.size(); ++x) {
         const uint64_t excess = excess_part ? Multiply(cur_row_[x], excess_part) : 0;
-        out[x] = uint8_t(Multiply(acc_row_[x] - excess, scale_xy_));
+        const uint64_t sum = acc_row_[x] - excess;
+        out[x] = ScaledByte(divisor_xy_ > kLargestDivisorAsFactor ? (sum + divisor_xy_ / 2) / divisor_xy_ : Multiply(sum, scale_xy_));
         acc_row_[x] = excess;
     }
 }

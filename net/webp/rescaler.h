@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -14,9 +15,9 @@ public:
     /// `channels` bytes make a pixel.
     Rescaler(int32_t in_width, int32_t in_height, int32_t out_width, int32_t out_height, int channels);
 
-    void ImportRow(const uint8_t* row);
+    void ImportRescalerRow(const uint8_t* row);
     bool HasPendingOutput() const { return out_row_ < out_height_ && accum_y_ <= 0; }
-    void ExportRow(uint8_t* out);
+    void ExportRescalerRow(uint8_t* out);
 
 private:
     void ImportRowGrow(const uint8_t* row);
@@ -30,6 +31,7 @@ private:
     const int64_t step_in_x_, step_out_x_, step_in_y_, step_out_y_;
     // Factors that bring sums back to bytes, as fractions of 2^32. One itself doesn't fit and is 0.
     const uint32_t scale_x_, scale_y_, scale_xy_;
+    const uint64_t divisor_xy_;  // what `scale_xy_` stands for; taken instead where that has too few bits
     int64_t accum_y_;
     int32_t out_row_ = 0;
     std::vector<uint64_t> acc_row_, cur_row_;  // the sum so far or the row before, and the last imported row

@@ -88,12 +88,12 @@ void FilterEdges(Line* first, int size, FilterStrength strength, bool outer, boo
 template <EdgeKind kOuter, EdgeKind kInner>
 void FilterRows(Halves area, int size, FilterStrength strength, FilteredEdges edges) {
     constexpr int kReach = kOuter == kSimpleEdge ? 2 : 4;  // no more rows lie above
-    if (!edges.top && !edges.inner) return;
+    if (!edges.top && !edges.inner_edges) return;
     Line lines[4 + 16] = {};
-    const int begin = edges.top ? -kReach : 0, end = edges.inner ? size : 4;
+    const int begin = edges.top ? -kReach : 0, end = edges.inner_edges ? size : 4;
     for (int y = begin; y < end; ++y)
         for (int half = 0; half < 2; ++half) std::memcpy(lines[4 + y] + 8 * half, area.half[half] + y * area.stride, 8);
-    FilterEdges<kOuter, kInner>(lines + 4, size, strength, edges.top, edges.inner);
+    FilterEdges<kOuter, kInner>(lines + 4, size, strength, edges.top, edges.inner_edges);
     for (int y = begin; y < end; ++y)
         for (int half = 0; half < 2; ++half) std::memcpy(area.half[half] + y * area.stride, lines[4 + y] + 8 * half, 8);
 }
@@ -113,7 +113,8 @@ void WithColumns(Halves area, int x, auto filter) {
 template <EdgeKind kOuter, EdgeKind kInner, int kSize>
 void FilterColumns(Halves area, FilterStrength strength, FilteredEdges edges) {
     if (edges.left) WithColumns<8>(area, -4, [&](Line* lines) { FilterEdges<kOuter, kInner>(lines + 4, kSize, strength, true, false); });
-    if (edges.inner) WithColumns<kSize>(area, 0, [&](Line* lines) { FilterEdges<kOuter, kInner>(lines, kSize, strength, false, true); });
+    if (edges.inner_edges)
+        WithColumns<kSize>(area, 0, [&](Line* lines) { FilterEdges<kOuter, kInner>(lines, kSize, strength, false, true); });
 }
 
 template <EdgeKind kOuter, EdgeKind kInner>

@@ -13,7 +13,7 @@ struct FilterStrength {
 };
 
 struct FilteredEdges {
-    bool left, top, inner;
+    bool left, top, inner_edges;
 };
 
 /// One macroblock, in place. Up to four rows above it and columns to its left are read, and three changed.

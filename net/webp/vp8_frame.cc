@@ -124,7 +124,7 @@ void Vp8Frame::FilterRow(int mb_y, std::span<const Macroblock> row) {
         const FilterStrength strength = filter_strengths_[macroblock.segment_id][macroblock.uses_4x4];
         if (!strength.edge_limit) continue;
         const bool has_residual = std::any_of(macroblock.shapes, std::end(macroblock.shapes), [](BlockShape shape) { return shape; });
-        const FilteredEdges edges{.left = mb_x > 0, .top = mb_y > 0, .inner = macroblock.uses_4x4 || has_residual};
+        const FilteredEdges edges{.left = mb_x > 0, .top = mb_y > 0, .inner_edges = macroblock.uses_4x4 || has_residual};
         if (filter_type_ == Vp8Headers::kSimpleFilter)
             FilterSimply(y_.Row(0) + 16 * mb_x, y_.stride, strength, edges);
         else

@@ -76,10 +76,10 @@ BlockShape ShapeOfBlock(int end, int16_t dc) {
 }  // namespace
 
 MacroblockParser::MacroblockParser(const Vp8Headers& headers)
-    : headers_(headers), row_blocks_(size_t(headers.mb_w)), top_modes_(row_blocks_.size()), top_contexts_(row_blocks_.size()) {}
+    : headers_(headers), row_blocks_(size_t(headers.mb_w)), top_modes_(row_blocks_.size()), nz_context_(row_blocks_.size()) {}
 
 bool MacroblockParser::ParseIntraModeRow(BoolReader& modes) {
-    left_context_ = {};
+    left_nz_context_ = {};
     EdgeModes left_modes{};
     for (size_t mb_x = 0; mb_x < row_blocks_.size(); ++mb_x) ParseIntraMode(modes, row_blocks_[mb_x], top_modes_[mb_x], left_modes);
     return !modes.IsPastEnd();
@@ -104,19 +104,19 @@ void MacroblockParser::ParseIntraMode(BoolReader& reader, Macroblock& block, Edg
 
 bool MacroblockParser::DecodeMacroblock(int mb_x, BoolReader& tokens) {
     Macroblock& block = row_blocks_[mb_x];
-    EdgeContext top = top_contexts_[mb_x], left = left_context_;
+    EdgeContext top = nz_context_[mb_x], left = left_nz_context_;
     if (block.no_coeffs) {
         std::memset(block.shapes, kEmptyBlock, sizeof block.shapes);
-        top = {.second_order = block.uses_4x4 && top.second_order};
-        left = {.second_order = block.uses_4x4 && left.second_order};
+        top = {.dc_nonzero = block.uses_4x4 && top.dc_nonzero};
+        left = {.dc_nonzero = block.uses_4x4 && left.dc_nonzero};
     } else {
         BoolReader reader = tokens;
         ParseResiduals(reader, block, top, left);
         if (reader.IsPastEnd()) return false;
         tokens = reader;
     }
-    top_contexts_[mb_x] = top;
-    left_context_ = left;
+    nz_context_[mb_x] = top;
+    left_nz_context_ = left;
     return true;
 }
 
@@ -131,7 +131,7 @@ void MacroblockParser::ParseResiduals(BoolReader& reader, Macroblock& block, Edg
     std::memset(block.coefficients, 0, sizeof block.coefficients);
     if (!block.uses_4x4) {
         int16_t dc_values[16] = {};
-        if (read(kSecondOrder, top.second_order, left.second_order, quant.second_order, dc_values) != kEmptyBlock)
+        if (read(kSecondOrder, top.dc_nonzero, left.dc_nonzero, quant.second_order, dc_values) != kEmptyBlock)
             InverseWht(dc_values, block.coefficients);
     }
     const BlockType luma = block.uses_4x4 ? kLumaWithDc : kLumaWithoutDc;

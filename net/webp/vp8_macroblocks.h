@@ -35,7 +35,7 @@ public:
 private:
     /// Which of the blocks along a macroblock's edge had coefficients. Their neighbours are likely to have some, too.
     struct EdgeContext {
-        bool luma[4] = {}, u[2] = {}, v[2] = {}, second_order = false;
+        bool luma[4] = {}, u[2] = {}, v[2] = {}, dc_nonzero = false;  // the last is the block of the second order
     };
     using EdgeModes = std::array<PredictionMode, 4>;
 
@@ -45,8 +45,8 @@ private:
     const Vp8Headers& headers_;
     std::vector<Macroblock> row_blocks_;
     std::vector<EdgeModes> top_modes_;
-    std::vector<EdgeContext> top_contexts_;
-    EdgeContext left_context_;
+    std::vector<EdgeContext> nz_context_;  // of the row above
+    EdgeContext left_nz_context_;
 };
 
 }  // namespace net::webp

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <climits>
 #include <new>
 #include <utility>
 
@@ -13,8 +12,8 @@ namespace {
 
 using enum DecodeStatus;
 
-constexpr int kRowsAtOnce = 16;       // that go through the transforms
-constexpr int kRowsBetweenSaves = 8;  // of the place to which a pause leads back
+constexpr int kRowsAtOnce = 16;                            // that go through the transforms
+constexpr int kMostBitsOfAPixel = 4 * kLongestPrefixCode;  // a copy takes fewer
 constexpr int kImageHeaderBits = 8 + 14 + 14 + 1 + 3;
 constexpr int kLargestColorCacheBits = 11;
 
@@ -230,14 +229,16 @@ DecodeStatus Vp8lDecoder::DecodePixels(const PixelCodes& codes, Progress& progre
         }
     };
 
+    // A pause leads back to the first pixel for which the data might not have been enough.
     Progress saved;
-    int next_save = is_complete ? INT_MAX : y;
+    bool must_save = !is_complete;
     const int block_mask = codes.group_map.empty() ? ~0 : (1 << codes.map_bits) - 1;
     const CodeGroup* group = next < last ? &codes.codes.Group(codes.GroupIndex(x, y)) : nullptr;
     while (next < last) {
-        if (y >= next_save) {
+        if (must_save && reader.BitsLeft() < kMostBitsOfAPixel) {
+            fill_cache();
             saved = {reader, size_t(next - pixels), cache};
-            next_save = y + kRowsBetweenSaves;
+            must_save = false;
         }
         if ((x & block_mask) == 0) group = &codes.codes.Group(codes.GroupIndex(x, y));
         uint32_t pixel = 0;
