@@ -70,6 +70,7 @@ TEST(Descriptions, NestByTabs) {
     ReportingWorld world;
     EXPECT_EQ(ulrDescription(Array{Dictionary{{"a", "one\ntwo"}}, Dictionary{}, Array{}, Value()}),
               "(\n\t{\n\t\ta = one\n\t\t\ttwo;\n\t},\n\t{ },\n\t( ),\n\t(null)\n)");
+    EXPECT_EQ(ulrDescription(Date(1e300)), "(no date)");  // a damaged file can bring a fix of any time
     EXPECT_EQ(ulrSetDescription({}), "{( )}");
     EXPECT_EQ(ulrKeychainMetadataDescription({{"a", *NSKeyedArchiver::archivedData("text")}, {"b", Data("\x01")}}),
               "{\n\ta = text;\n\tb = <01>;\n}");

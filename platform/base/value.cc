@@ -153,10 +153,9 @@ std::string Value::description() const {
             return text + ">";
         }
         std::string operator()(Date v) {  // as the platform shows it: UTC
-            const auto total = int64_t(std::floor(v.since1970()));
-            const std::time_t time = total;
+            const std::time_t time = Number(std::floor(v.since1970())).int64();
             std::tm parts{};
-            gmtime_r(&time, &parts);
+            if (std::isnan(v.since1970()) || !gmtime_r(&time, &parts)) return "(no date)";
             char text[64];
             std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S +0000", &parts);
             return text;
