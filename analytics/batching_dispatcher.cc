@@ -6,6 +6,7 @@
 #include "analytics/hit_util.h"
 #include "analytics/properties_store.h"
 #include "analytics/thread.h"
+#include "platform/base/text.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
@@ -27,6 +28,13 @@ static bool isSampledOut(const Dictionary& hit) {
     const auto read = std::from_chars(text.data(), text.data() + text.size(), percent);
     if (read.ec != std::errc() || read.ptr != text.data() + text.size()) return false;
     return DZWHitUtil::dzHash(parameterOf(hit, kDZWClientId).string()) % 10000 >= percent * 100;
+}
+
+/// The store refuses a zero byte and what isn't UTF-8; one such dimension would cost every later hit of its tracker.
+static void mendUnstorableTexts(Dictionary& hit) {
+    for (auto& [key, value] : hit)
+        if (const auto* text = value.getIf<std::string>())
+            value = replaceAll(utf8FromUtf16(utf16FromUtf8(*text)), std::string(1, '\0'), "\uFFFD");
 }
 
 void DZWBatchingDispatcher::didMake() {
@@ -51,11 +59,17 @@ void DZWBatchingDispatcher::setSettings(Settings settings) {
     onThread([this, settings = std::move(settings)] { settings_ = settings; });
 }
 
+void DZWBatchingDispatcher::setUrlConnectionClass(DZWConnectionClass connectionClass) {
+    onThread([this, connectionClass = std::move(connectionClass)] { urlConnectionClass_ = connectionClass; });
+}
+
 void DZWBatchingDispatcher::close() {
     reachability_->stop();
     onThread([this] {
         change(closed_, true);
-        if (connection_) connection_->cancel();
+        if (!connection_) return;
+        connection_->cancel();
+        finishRequest(DZWDispatchResult::Error);  // now: we may be gone before the connection answers
     });
     dataStore_->close();
 }
@@ -77,6 +91,7 @@ void DZWBatchingDispatcher::queueDispatch(Dictionary hit) {
 }
 
 void DZWBatchingDispatcher::store(Dictionary hit) {
+    mendUnstorableTexts(hit);
     if (isSampledOut(hit)) return;
     if (const std::string trackingId = parameterOf(hit, kDZWTrackingId).string(); !trackingId.empty()) {
         const std::string clientId = parameterOf(hit, kDZWClientId).string();
@@ -124,10 +139,13 @@ void DZWBatchingDispatcher::dispatchOnce(const DZWDispatchHandler& handler) {
         return finishDispatch(handler, deleteHits(hits) ? DZWDispatchResult::Good : DZWDispatchResult::Error);
     }
     dzw::verbose("Sending hit(s) %@: %@", request->HTTPMethod, request->URL.absoluteString());
-    connection_ = make<DZWURLConnection>(
-        request, mainQueue(), weakly(this, [this, hits, handler](auto& response, auto&, auto& error) {
-            onThread([this, hits, handler, response, error] { finishDispatch(handler, didSendHits(hits, response, error)); });
-        }));
+    const DZWConnection::Handler answered = weakly(this, [this, hits](auto& response, auto&, auto& error) {
+        onThread([this, hits, response, error] {
+            if (!closed_) finishRequest(didSendHits(hits, response, error));
+        });
+    });
+    handlerOfConnection_ = handler;
+    connection_ = urlConnectionClass_.connect(request, mainQueue(), answered);
 }
 
 std::vector<DZWHit> DZWBatchingDispatcher::nextPendingHits() {
@@ -179,7 +197,6 @@ std::shared_ptr<NSURLRequest> DZWBatchingDispatcher::requestForHits(const Batch&
 
 DZWDispatchResult DZWBatchingDispatcher::didSendHits(const Batch& hits, const std::shared_ptr<NSURLResponse>& response,
                                                      const NSError& error) {
-    connection_ = nullptr;
     const bool answered = statusCodeOf(response) != 0;
     const int64_t status = answered && hits.size() > 1 ? statusCodeOf(response) : -1;
     if (std::count(std::begin(statusesAgainstBatches), std::end(statusesAgainstBatches), status)) {
@@ -187,13 +204,18 @@ DZWDispatchResult DZWBatchingDispatcher::didSendHits(const Batch& hits, const st
         dzw::info("Hit(s) not dispatched, falling back to non-batching mode: HTTP status %ld", status);
         return DZWDispatchResult::Error;
     }
-    const bool deleted = answered && !closed_ && deleteHits(hits);
+    const bool deleted = answered && deleteHits(hits);
     if (answered) dzw::info("%lu hit(s) sent", hits.size());
     if (error)
         dzw::info("Dispatch error: %@", error);
     else
         dzw::info("Hit(s) dispatched: HTTP status %ld", status);
     return deleted && !error ? DZWDispatchResult::Good : DZWDispatchResult::Error;
+}
+
+void DZWBatchingDispatcher::finishRequest(DZWDispatchResult result) {
+    connection_ = nullptr;
+    finishDispatch(std::exchange(handlerOfConnection_, nullptr), result);
 }
 
 void DZWBatchingDispatcher::finishDispatch(const DZWDispatchHandler& handler, DZWDispatchResult result) {

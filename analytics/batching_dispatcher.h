@@ -1,10 +1,10 @@
 #pragma once
 #include "analytics/batch.h"
 #include "analytics/campaign_attribution.h"
+#include "analytics/dispatch_sender.h"
 #include "analytics/reachability_checker.h"
 #include "analytics/request_builder.h"
 #include "analytics/tracker.h"
-#include "analytics/tracker_model.h"
 #include "analytics/url_connection.h"
 #include "foundation/config/hosts.h"
 
@@ -16,7 +16,7 @@ inline constexpr const char* DZWWillDispatchNotification = "DZWWillDispatchNotif
 /// the service has answered, whatever it says; only a batch that meets 302, 404 or 502 stays, and hits then go one by one for an hour.
 ///
 /// Any thread may call it and only `clientId` waits; the work and all state belong to the library's thread.
-class DZWBatchingDispatcher : public NSObject {
+class DZWBatchingDispatcher : public NSObject, public DZWDispatchSender {
 public:
     struct Settings {
         uint64_t maxHitsPerDispatch = 20;
@@ -32,9 +32,10 @@ public:
         std::string httpBatchURL = hosts::http(hosts::analytics, "/batch");
     };
     void setSettings(Settings settings);
+    void setUrlConnectionClass(DZWConnectionClass connectionClass);
 
-    void queueModel(DZWTrackerModel model);
-    void queueDispatch(Dictionary hit);
+    void queueModel(DZWTrackerModel model) override;
+    void queueDispatch(Dictionary hit) override;
 
     void dispatch();  // goes on while requests succeed
     /// One request, or none when another is under way. The handler is called once, on the main queue. Stops the timer.
@@ -44,8 +45,8 @@ public:
 
     void setOptOut(bool optOut);
     std::string clientId() { return dataStore_->clientId(); }
-    const std::shared_ptr<DZWDataStore>& dataStore() const { return dataStore_; }
-    void close();
+    const std::shared_ptr<DZWDataStore>& dataStore() const override { return dataStore_; }
+    void close();  // a request that is under way ends as an error
 
 private:
     using Batch = std::vector<DZWEncodedHit>;
@@ -59,6 +60,7 @@ private:
     Batch hitsForDispatch();
     std::shared_ptr<NSURLRequest> requestForHits(const Batch& hits) const;
     DZWDispatchResult didSendHits(const Batch& hits, const std::shared_ptr<NSURLResponse>& response, const NSError& error);
+    void finishRequest(DZWDispatchResult result);
     void finishDispatch(const DZWDispatchHandler& handler, DZWDispatchResult result);
     template <class Hits>
     bool deleteHits(const Hits& hits);
@@ -78,10 +80,12 @@ private:
     std::atomic<bool> optOut_ = false;
 
     Settings settings_;
+    DZWConnectionClass urlConnectionClass_ = DZWURLConnection::connectionClass();
     bool hasHits_ = true, hostReachable_ = true;  // until we know better
     bool closed_ = false;
     std::optional<Date> batchFailedTime_;  // while the service takes no batches
-    std::shared_ptr<DZWURLConnection> connection_;
+    std::shared_ptr<DZWConnection> connection_;
+    DZWDispatchHandler handlerOfConnection_;
     std::shared_ptr<Timer> timer_;
 };
 

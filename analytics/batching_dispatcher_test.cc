@@ -131,6 +131,58 @@ TEST_F(Dispatcher, ADryRunNeverTouchesTheNetwork) {
     EXPECT_THAT(requests(), IsEmpty());
 }
 
+TEST_F(Dispatcher, AnotherKindOfConnectionGetsTheRequestsAndTheDryRunAlsoAfterAReset) {
+    struct Silent : NSObject, DZWConnection {
+        void cancel() override {}
+    };
+    std::vector<std::string> told;
+    const auto connect = [&](auto request, auto, auto) {
+        told.push_back(request->HTTPMethod);
+        return make<Silent>();
+    };
+    library.setDryRun(true);
+    library.setUrlConnectionClass({connect, [&](bool dry) { told.push_back(dry ? "dry" : "real"); }});
+    library.setDryRun(false);
+    for (const int count : {1, 2}) {
+        tracker = library.trackerWithTrackingId("QA-1-1");
+        sendEvents(count);
+        deliver();
+        library.reset();
+    }
+    EXPECT_THAT(told, ElementsAre("dry", "real", "GET", "POST"));
+    EXPECT_THAT(requests(), IsEmpty());
+}
+
+TEST_F(Dispatcher, AResetAnswersWhoeverWaitsForARequest) {
+    service()->misbehave({.kind = Fault::Ignore});
+    sendEvents(1);
+    tracker = nullptr;  // with it goes the last owner of the dispatcher
+    askOnce();
+    world.run(1s);
+    library.reset();
+    world.run(2min);
+    EXPECT_THAT(results, ElementsAre(Error));
+}
+
+TEST_F(Dispatcher, KeepsTheHitsOfAFileThatSomebodyElseHasLocked) {
+    sendEvents(3);
+    ASSERT_EQ(storedHits(), 3);
+    const auto other = *BVKSQLiteDatabase::databaseWithPath(DZWDataStore::databaseFullPath(DZWDataStore::fileName));
+    ASSERT_EQ(other->executeSQL("BEGIN EXCLUSIVE"), SQLiteOk);
+    EXPECT_FALSE(make<DZWDataStore>()->hitCount());
+    ASSERT_TRUE(other->rollback());
+    EXPECT_EQ(*make<DZWDataStore>()->hitCount(), 3);
+}
+
+TEST_F(Dispatcher, OddTextsCostNoHit) {
+    tracker->set("&sf", "100");
+    for (const std::string& odd : {std::string("a\0b", 3), std::string("\xff\xfe"), std::string("x\xe2\x82"), std::string("a\nb")}) {
+        tracker->set("&cid", "c" + odd);
+        tracker->send(event("e" + odd));
+    }
+    EXPECT_THAT(deliver(), ElementsAre("ea\uFFFDb", "e\uFFFD\uFFFD", "ex\uFFFD\uFFFD", "ea\nb"));
+}
+
 TEST(DispatcherAtLaunch, TriesAgainWhenItsFirstAttemptFails) {
     services::Services services;
     SimulatedWorld world;

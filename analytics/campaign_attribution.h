@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/base/property.h"
+#include "platform/base/value.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {

@@ -12,6 +12,7 @@
 namespace dulm {
 
 void DZW::didMake() {
+    trackerImplClass_ = DZWTrackerImpl::trackerWithDispatcher;
     auto& defaults = NSUserDefaults::standardUserDefaults();
     if (defaults.objectForKey(DZWFirstInitTimeStamp).isNull()) {
         defaults.setObject(Date::now(), DZWFirstInitTimeStamp);
@@ -24,6 +25,7 @@ std::shared_ptr<DZWBatchingDispatcher> DZW::dispatcher() {
     std::lock_guard guard(lock_);
     if (!dispatcher_) {
         dispatcher_ = make<DZWBatchingDispatcher>();
+        dispatcher_->setUrlConnectionClass(urlConnectionClass_);
         dispatcher_->setOptOut(optOut_);
     }
     return dispatcher_;
@@ -38,7 +40,8 @@ std::shared_ptr<DZWTracker> DZW::trackerWithName(const std::string& name, const 
     DZWUsageTracker::trackAction(DZWUsage::TrackerWithName);
     std::lock_guard guard(lock_);
     if (const auto known = trackers_.find(trimmed); known != trackers_.end()) return known->second;
-    const auto tracker = make<DZWTrackerImpl>(dispatcher(), trimmed);
+    const auto tracker = trackerImplClass_(dispatcher(), trimmed);
+    if (!tracker) return nullptr;
     tracker->dzw_set(kDZWTrackingId, trackingId);
     trackers_[trimmed] = tracker;
     if (defaultTracker_.expired()) defaultTracker_ = tracker;
@@ -108,12 +111,28 @@ void DZW::setOptOut(bool optOut) {
 
 bool DZW::dryRun() {
     DZWUsageTracker::trackAction(DZWUsage::DryRun);
-    return DZWURLConnection::dryRun();
+    std::lock_guard guard(lock_);
+    return dryRun_;
 }
 
 void DZW::setDryRun(bool dryRun) {
     DZWUsageTracker::trackAction(DZWUsage::SetDryRun);
-    DZWURLConnection::setDryRun(dryRun);
+    std::lock_guard guard(lock_);
+    dryRun_ = dryRun;
+    urlConnectionClass_.setDryRun(dryRun);
+}
+
+void DZW::setTrackerImplClass(TrackerClass trackerClass) {
+    std::lock_guard guard(lock_);
+    trackerImplClass_ = std::move(trackerClass);
+}
+
+// The dispatcher follows, or a dry run would be told to one class while another sends.
+void DZW::setUrlConnectionClass(DZWConnectionClass connectionClass) {
+    std::lock_guard guard(lock_);
+    urlConnectionClass_ = std::move(connectionClass);
+    urlConnectionClass_.setDryRun(dryRun_);
+    dispatcher()->setUrlConnectionClass(urlConnectionClass_);
 }
 
 void DZW::setLogger(std::shared_ptr<DZWLogger> logger) {
@@ -125,11 +144,12 @@ void DZW::setLogger(std::shared_ptr<DZWLogger> logger) {
 // All on the library's thread, behind what is queued there: no store can open between the closing and the deleting.
 void DZW::reset() {
     DZWThread::get().performAndWait([this] {
-        std::lock_guard guard(lock_);
-        setDispatchInterval(-1);
+        std::unique_lock guard(lock_);
         trackers_.clear();
         defaultTracker_.reset();
-        std::exchange(dispatcher_, nullptr)->close();
+        const auto old = std::exchange(dispatcher_, nullptr);
+        guard.unlock();  // nobody who wants a tracker waits for the disk
+        if (old) old->close();
         for (const char* name : {DZWDataStore::oldFileName, DZWDataStore::fileName})
             (void)NSFileManager::defaultManager().remove(DZWDataStore::databaseFullPath(name));
     });

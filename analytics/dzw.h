@@ -1,11 +1,13 @@
 #pragma once
 #include "analytics/log.h"
 #include "analytics/tracker.h"
+#include "analytics/url_connection.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
 
 class DZWBatchingDispatcher;
+class DZWDispatchSender;
 
 /// The door of the analytics library: its trackers by name, its switches, and when stored hits are sent. Any thread may call it; only
 /// `clientId` and `reset` wait for the library's thread, and neither under a lock.
@@ -38,6 +40,11 @@ public:
     static std::shared_ptr<DZWLogger> sharedLogger() { return dzw::logger(); }
     void setLogger(std::shared_ptr<DZWLogger> logger);
 
+    // In place of the library's own, for the trackers and requests that are made from now on.
+    using TrackerClass = std::function<std::shared_ptr<DZWTracker>(std::shared_ptr<DZWDispatchSender>, std::string name)>;
+    void setTrackerImplClass(TrackerClass trackerClass);
+    void setUrlConnectionClass(DZWConnectionClass connectionClass);
+
     std::shared_ptr<DZWBatchingDispatcher> dispatcher();
     /// Forgets the trackers, and deletes the stored hits and the client id.
     void reset();
@@ -46,7 +53,9 @@ private:
     void didMake() override;
 
     Lock lock_;  // guards what follows
-    bool optOut_ = false;
+    bool optOut_ = false, dryRun_ = false;
+    TrackerClass trackerImplClass_;
+    DZWConnectionClass urlConnectionClass_ = DZWURLConnection::connectionClass();
     std::weak_ptr<DZWTracker> defaultTracker_;
     bool trackUncaughtExceptions_ = false;
     std::shared_ptr<DZWBatchingDispatcher> dispatcher_;

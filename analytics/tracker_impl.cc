@@ -1,6 +1,5 @@
 #include "analytics/tracker_impl.h"
 
-#include "analytics/batching_dispatcher.h"
 #include "analytics/fields.h"
 #include "analytics/log.h"
 #include "analytics/usage_tracker.h"
@@ -10,7 +9,13 @@ namespace dulm {
 constexpr double mostTrackingCredits = 60;
 constexpr double trackingCreditsPerSecond = 0.5;
 
-DZWTrackerImpl::DZWTrackerImpl(std::shared_ptr<DZWBatchingDispatcher> dispatcher, std::string name)
+std::shared_ptr<DZWTracker> DZWTrackerImpl::trackerWithDispatcher(std::shared_ptr<DZWDispatchSender> dispatcher, std::string name) {
+    if (dispatcher) return make<DZWTrackerImpl>(std::move(dispatcher), std::move(name));
+    dzw::error("initialization failed: dispatcher is required.");
+    return nullptr;
+}
+
+DZWTrackerImpl::DZWTrackerImpl(std::shared_ptr<DZWDispatchSender> dispatcher, std::string name)
     : dispatcher_(std::move(dispatcher)), name_(std::move(name)), model_(dispatcher_->dataStore()), trackingCredits_(mostTrackingCredits) {}
 
 void DZWTrackerImpl::set(const std::string& parameterName, const DZWText& value) {

@@ -1,16 +1,16 @@
 #pragma once
+#include "analytics/dispatch_sender.h"
 #include "analytics/tracker.h"
-#include "analytics/tracker_model.h"
 #include "platform/dispatch/lock.h"
 
 namespace dulm {
 
-class DZWBatchingDispatcher;
-
 /// The library's tracker. It lets 60 hits pass at once and then one every two seconds; those of a purchase always pass.
 class DZWTrackerImpl : public NSObject, public DZWTracker {
 public:
-    DZWTrackerImpl(std::shared_ptr<DZWBatchingDispatcher> dispatcher, std::string name);
+    /// Null without a dispatcher.
+    static std::shared_ptr<DZWTracker> trackerWithDispatcher(std::shared_ptr<DZWDispatchSender> dispatcher, std::string name);
+    DZWTrackerImpl(std::shared_ptr<DZWDispatchSender> dispatcher, std::string name);
 
     void set(const std::string& parameterName, const DZWText& value) override;
     DZWText get(const std::string& parameterName) override;
@@ -25,7 +25,7 @@ private:
     DZWTrackerModel model() const;
     bool shouldRateLimit();
 
-    const std::shared_ptr<DZWBatchingDispatcher> dispatcher_;
+    const std::shared_ptr<DZWDispatchSender> dispatcher_;
     const std::string name_;
     mutable Lock lock_;  // guards what follows; the library's thread takes it too, so nobody waits under it
     DZWTrackerModel model_;

@@ -84,6 +84,7 @@ Value DZWTrackerModel::idfa() const {
     const auto& source = ASIdentifierManager::sharedManager();
     if (!allowIDFACollection || !source.isAvailable) return {};
     const std::string identifier = source.advertisingIdentifier;
+    if (identifier.empty()) return {};
     const std::string known = dataStore_->hashedIdfa();
     if (known == DZWHitUtil::hashIdfa(identifier, dataStore_->clientId())) return identifier;
     if (!known.empty()) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "analytics/testing/analytics_world.h"
+#include "analytics/tracker_impl.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/advertising.h"
 #include "platform/system/system_log.h"
@@ -23,6 +24,13 @@ TEST_F(Tracker, IsKnownByItsTrimmedNameAndTheFirstIsTheDefault) {
     EXPECT_EQ(library.defaultTracker(), nullptr);
     const auto next = library.trackerWithTrackingId("QA-1-3");
     EXPECT_EQ(library.defaultTracker(), next);
+}
+
+TEST_F(Tracker, OneThatItsClassRefusesIsNotRegistered) {
+    library.setTrackerImplClass([](auto, auto name) { return DZWTrackerImpl::trackerWithDispatcher(nullptr, name); });
+    EXPECT_EQ(library.trackerWithTrackingId("QA-1-2"), nullptr);
+    library.setTrackerImplClass(DZWTrackerImpl::trackerWithDispatcher);
+    EXPECT_NE(library.trackerWithTrackingId("QA-1-2"), nullptr);
 }
 
 TEST_F(Tracker, AHitCarriesWhatWasSetWhenItWasSent) {
@@ -73,6 +81,15 @@ TEST_F(Tracker, ANewAdvertisingIdentifierIsANewClientInThatVeryHit) {
     for (auto hit : service()->hits)
         seen.push_back(format("%@ _crc=%@ _s=%@", hit["cid"] == first ? "old" : "new", hit["_crc"], hit["_s"]));
     EXPECT_THAT(seen, ElementsAre("old _crc=0 _s=0", "old _crc=0 _s=1", "new _crc=1 _s=0", "new _crc=0 _s=1"));
+}
+
+TEST_F(Tracker, AMissingAdvertisingIdentifierIsNoChange) {
+    tracker->setAllowIDFACollection(true);
+    sendEvents(1);
+    const auto first = library.clientId();
+    ASIdentifierManager::sharedManager().advertisingIdentifier = "";
+    sendEvents(1);
+    EXPECT_THAT(deliver("cid"), ElementsAre(*first, *first));
 }
 
 TEST_F(Tracker, TheSampleIsChosenByClientId) {

@@ -11,6 +11,10 @@ struct DZWDryRun : NSObject {
 void DZWURLConnection::setDryRun(bool dryRun) { shared<DZWDryRun>().isOn = dryRun; }
 bool DZWURLConnection::dryRun() { return shared<DZWDryRun>().isOn; }
 
+DZWConnectionClass DZWURLConnection::connectionClass() {
+    return {[](auto request, auto queue, auto handler) { return make<DZWURLConnection>(request, queue, handler); }, setDryRun};
+}
+
 void DZWURLConnection::didMake() {
     DZWThread::get().loop().perform([self = strong(this)] { self->start(); });
 }
@@ -19,7 +23,7 @@ void DZWURLConnection::start() {
     if (!completionHandler_) return;  // cancelled already
     if (dryRun()) {
         response_ = make<NSHTTPURLResponse>(NSURL(), 200, "");
-        data_ = Data();
+        data_.emplace();
         return finish({});
     }
     connection_ = NSURLConnection::connectionWithRequest(request_, strong(this));
@@ -37,11 +41,15 @@ void DZWURLConnection::didReceiveResponse(const Connection&, const std::shared_p
     data_.reset();
 }
 
-void DZWURLConnection::didReceiveData(const Connection&, const Data& data) { data_ = data_ ? Data(data_->string() + data.string()) : data; }
+void DZWURLConnection::didReceiveData(const Connection&, const Data& data) {
+    if (!data_) data_.emplace();
+    *data_ += data.view();
+}
 
 void DZWURLConnection::finish(const NSError& error) {
+    const auto data = data_ ? std::optional(Data(*data_)) : std::nullopt;
     if (auto handler = std::exchange(completionHandler_, nullptr))
-        completionQueue_->async([handler, response = response_, data = data_, error] { handler(response, data, error); });
+        completionQueue_->async([handler, response = response_, data, error] { handler(response, data, error); });
 }
 
 }  // namespace dulm

@@ -3,15 +3,28 @@
 
 namespace dulm {
 
-/// One request of the library. It starts by itself, runs on the library's thread, follows redirects, caches nothing, and calls its
-/// handler once, on the given queue, with whatever has arrived.
-class DZWURLConnection : public NSObject, public NSURLConnectionDelegate {
+/// One request of the library. It starts by itself and calls its handler once, on the given queue, with whatever has arrived.
+class DZWConnection {
 public:
     using Handler = NSURLConnection::AnswerHandler;
+    virtual ~DZWConnection() = default;
+    virtual void cancel() = 0;  // on the library's thread; the handler gets neither data nor an error
+};
+
+/// A kind of connection, for whoever wants the hits to take another way out.
+struct DZWConnectionClass {
+    std::function<std::shared_ptr<DZWConnection>(std::shared_ptr<NSURLRequest>, QueueRef completionQueue, DZWConnection::Handler)> connect;
+    std::function<void(bool)> setDryRun;
+};
+
+/// The usual kind: it runs on the library's thread, follows redirects and caches nothing.
+class DZWURLConnection : public NSObject, public DZWConnection, public NSURLConnectionDelegate {
+public:
+    static DZWConnectionClass connectionClass();
     DZWURLConnection(std::shared_ptr<NSURLRequest> request, QueueRef completionQueue, Handler handler)
         : request_(std::move(request)), completionQueue_(std::move(completionQueue)), completionHandler_(std::move(handler)) {}
 
-    void cancel();  // on the library's thread; the handler gets neither data nor an error
+    void cancel() override;
 
     /// While it is set nothing is sent, and every request is answered with 200.
     static void setDryRun(bool dryRun);
@@ -32,7 +45,7 @@ private:
     Handler completionHandler_;
     std::weak_ptr<NSURLConnection> connection_;  // holds us while it runs
     std::shared_ptr<NSURLResponse> response_;
-    std::optional<Data> data_;
+    std::optional<std::string> data_;
 };
 
 }  // namespace dulm

@@ -4,13 +4,12 @@
 #include "analytics/conversion/automated_usage_tracker.h"
 #include "analytics/conversion/search_ads.h"
 #include "analytics/gateway/analytics.h"
-#include "analytics/gateway/network_monitor.h"
+#include "foundation/config/reachability.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "platform/location/location_manager.h"
 #include "platform/system/application.h"
-#include "platform_utils/device/device.h"
 
 namespace dulm {
 
@@ -20,21 +19,20 @@ constexpr struct {
 } launchConversions[] = {{"3758210643", "tUb5KxPa7nHeYr4WdLz"}, {"482630815", "GhT3nRbk_XeZq8sPwJc"}};
 
 class ApplicationFacts : public JEUAnalyticsFacts {
-    bool isConnected() override {
-        const auto monitor = serviceInstance<JEUNetworkConnectionMonitor>();
-        return monitor && monitor->isConnected();
-    }
     std::string authenticationDeviceId() override { return JEUAccount::authenticationDeviceId(); }
     bool hasCurrentAccount() override { return JEUAccount::isSignedIn(); }
     bool isOptedInToVey() override {
         const auto account = JEUAccount::currentAccount();
         return account && account->isOptedInToVey();
     }
+    bool isLocationReportingEnabled() override {
+        const auto account = JEUAccount::currentAccount();
+        return account && account->isLocationReportingEnabled();
+    }
     bool hasAnyAccount() override {
         const auto controller = serviceInstance<JEUAccountsController>();
         return controller && controller->count() > 0;
     }
-    std::string deviceGeneration() override { return VRNDevice::currentDevice().generation(); }
     int64_t lastKnownAuthorizationStatus() override { return CLLocationManager::authorizationStatus(); }
     bool isRegionMonitoringAvailable() override { return CLLocationManager::isMonitoringAvailableForClass(typeid(CLCircularRegion)); }
 };

@@ -61,9 +61,22 @@ void JEUAnalytics::setTracker(std::shared_ptr<DZWTracker> tracker) {
     dispatchQueue_->async(weakly(this, [this, tracker] { tracker_ = tracker; }));
 }
 
+void JEUAnalytics::queueTrackerRequestsUntil(Date deadline) {
+    dispatchQueue_->async(weakly(this, [this, deadline] {
+        if (!queueDeadline_ || *queueDeadline_ <= deadline) setQueueDeadline(deadline);
+    }));
+}
+
+void JEUAnalytics::setQueueDeadline(std::optional<Date> deadline) {
+    if (const auto timer = std::exchange(queueTimer_, nullptr)) timer->invalidate();
+    queueDeadline_ = deadline;
+    if (!deadline || *deadline >= Date::distantFuture()) return;
+    queueTimer_ = dispatchQueue_->after(durationFromSeconds(std::max(0.0, deadline->sinceNow())), weakly(this, [this] { stopQueueing(); }));
+}
+
 void JEUAnalytics::sendOrHold(Job request) {
     dispatchQueue_->async(weakly(this, [this, request = std::move(request)] {
-        if (shouldQueueTrackerRequests_)
+        if (queueDeadline_)
             queue_.push_back(request);
         else
             request();
@@ -72,7 +85,7 @@ void JEUAnalytics::sendOrHold(Job request) {
 
 // In one job: an event that is on its way must not overtake the held ones.
 void JEUAnalytics::stopQueueing() {
-    shouldQueueTrackerRequests_ = false;
+    setQueueDeadline(std::nullopt);
     for (const auto& request : std::exchange(queue_, {})) request();
 }
 

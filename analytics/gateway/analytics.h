@@ -20,6 +20,9 @@ public:
     void openContainer();  // the application's own; available within two seconds, if only as its default
     void containerAvailable(const std::shared_ptr<TAGContainer>& container) override;
 
+    /// Holds events again, until then or until a container becomes available. A later deadline that is in force stays.
+    void queueTrackerRequestsUntil(Date deadline);
+
     static void logToAnalytics(const std::string& category, const std::string& action, const Label& label = {},
                                const DZWNumber& value = {});
     /// An event whose value is that time in milliseconds, and then a timing of the same.
@@ -49,6 +52,7 @@ private:
     void didMake() override;
     void startTracker();
     void setCustomDimensionsForStoredExperiments();
+    void setQueueDeadline(std::optional<Date> deadline);
     void sendOrHold(Job request);
     void stopQueueing();
     void sendEvent(const std::string& category, const std::string& action, const Label& label, const DZWNumber& value);
@@ -56,7 +60,8 @@ private:
 
     const QueueRef dispatchQueue_ = Queue::serial("Analytics");  // on which what follows lives
     std::shared_ptr<DZWTracker> tracker_;
-    bool shouldQueueTrackerRequests_ = true;
+    std::optional<Date> queueDeadline_ = Date::distantFuture();  // while events are held
+    std::shared_ptr<Timer> queueTimer_;
     std::vector<Job> queue_;
     std::vector<std::shared_ptr<NSObject>> helpers_;
 };

@@ -8,6 +8,7 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/system/application.h"
 #include "platform/system/bundle.h"
+#include "platform/system/device.h"
 #include "platform/system/notification_center.h"
 #include "simulator/services/container_writer.h"
 #include "simulator/services/tag_containers.h"
@@ -49,6 +50,22 @@ TEST(Gateway, HoldsEventsInOrderUntilTheContainerIsAvailable) {
         ASSERT_THAT(seen, ElementsAre("later", "1later", "2later", "3later", "4later")) << "seed " << seed;
         ASSERT_EQ(TAGManager::instance()->dataLayer()->get("event"), std::make_optional<Value>("App First Launched"));
     }
+}
+
+TEST(Gateway, HoldsEventsUntilTheLatestDeadline) {
+    Gateway phone;
+    auto holdFor = [](double seconds) { JEUAnalytics::sharedAnalytics().queueTrackerRequestsUntil(Date::now() + seconds); };
+    JEUAnalytics::cookiesCleared();
+    holdFor(1);  // doesn't cut short the wait for the container
+    phone.world.run(2s);
+    EXPECT_EQ(phone.storedHits(), 0);
+    phone.becomeAvailable();
+    for (const double seconds : {2, 6, 4}) holdFor(seconds);
+    JEUAnalytics::cookiesCleared();
+    phone.world.run(5s);
+    EXPECT_EQ(phone.storedHits(), 1);
+    phone.world.run(2s);
+    EXPECT_EQ(phone.storedHits(), 2);
 }
 
 TEST(Gateway, ForwardsEventsToTheContainerThatItHasOpened) {
@@ -149,7 +166,7 @@ TEST(Gateway, DimensionsFollowPhoneAndUser) {
             all.push_back(events.tracker->get(DZWFields::customDimensionForIndex(index)).value_or(""));
         return join(all, "|");
     };
-    EXPECT_EQ(dimensions(), "|Signed Out|Not Installed|Installed|Available|Portrait|iPhone7,2 - 375 x 667 Zoomed");
+    EXPECT_EQ(dimensions(), "|Signed Out|Not Installed|Installed|Available|Portrait|iPhone 6 - 375 x 667 Zoomed");
     facts->signedIn = true;
     UIApplication::sharedApplication().interfaceIsLandscape = true;
     UIApplication::sharedApplication().setBackgroundRefreshStatus(UIBackgroundRefreshStatusDenied);

@@ -5,6 +5,7 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
+#include "platform_utils/device/device.h"
 
 namespace dulm {
 
@@ -35,7 +36,7 @@ void JEUAnalyticsDimensions::didMake() {
 }
 
 void JEUAnalyticsDimensions::start() {
-    writeDimension(JEUAnalytics::DeviceGeneration, JEUAnalyticsFacts::current()->deviceGeneration());
+    writeDimension(JEUAnalytics::DeviceGeneration, VRNDevice::currentDevice().generation());
     determineBackgroundFetchStatus();
     determineLogicalScreenSize();
     determineOrientation();
@@ -58,8 +59,8 @@ void JEUAnalyticsDimensions::determineLogicalScreenSize() {
     const double nativeScale = device.screenNativeScale.value_or(device.screenScale);
     const bool zoomed =
         (PhoneScreenIs667() && device.screenScale > nativeScale) || (PhoneScreenIs568() && device.screenScale < nativeScale);
-    writeDimension(JEUAnalytics::LogicalScreenSize, format("%@ - %.0f x %.0f%@", JEUAnalyticsFacts::current()->deviceGeneration(),
-                                                           ScreenShortSide(), ScreenLongSide(), zoomed ? " Zoomed" : ""));
+    writeDimension(JEUAnalytics::LogicalScreenSize, format("%@ - %.0f x %.0f%@", VRNDevice::currentDevice().generation(), ScreenShortSide(),
+                                                           ScreenLongSide(), zoomed ? " Zoomed" : ""));
 }
 
 void JEUAnalyticsDimensions::determineOrientation() { writeDimension(JEUAnalytics::Orientation, descriptionForInterfaceOrientation()); }

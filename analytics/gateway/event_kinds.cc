@@ -1,6 +1,8 @@
 #include "analytics/gateway/event_kinds.h"
 
 #include "analytics/gateway/analytics.h"
+#include "analytics/gateway/network_monitor.h"
+#include "foundation/config/service_locator.h"
 
 namespace dulm {
 
@@ -66,6 +68,9 @@ std::string Kinds::stripGlyphPrefix(const std::string& glyph) {
     return glyph.substr(glyph.starts_with(glyphPrefix) ? glyphPrefix.size() : 0);
 }
 
-std::string Kinds::networkConnectionStatusLabel() { return JEUAnalyticsFacts::current()->isConnected() ? "Connected" : "Not connected"; }
+std::string Kinds::networkConnectionStatusLabel() {
+    const auto monitor = serviceInstance<JEUNetworkConnectionMonitor>();
+    return monitor && monitor->isConnected() ? "Connected" : "Not connected";
+}
 
 }  // namespace dulm

@@ -4,6 +4,7 @@
 #include "foundation/categories/errors.h"
 #include "foundation/config/reachability.h"
 #include "platform/storage/file_manager.h"
+#include "platform/system/device.h"
 
 namespace dulm {
 

@@ -4,9 +4,11 @@
 
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/locale_facts.h"
+#include "foundation/config/service_locator.h"
 #include "foundation/config/user_preferences.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/security.h"
+#include "platform_utils/time/clock.h"
 
 namespace dulm {
 
@@ -59,7 +61,8 @@ size_t JEUExperiment::cohortForDraw(uint32_t draw, const Array& weights) {
 }
 
 bool JEUExperiment::isNowBefore(const std::optional<Date>& end) const {
-    const Date now = Date::now();
+    const auto clock = serviceInstance<VRNClock>();
+    const Date now = clock ? clock->now() : Date::now();
     return cohortStartDate && end && *cohortStartDate <= now && now < *end;
 }
 

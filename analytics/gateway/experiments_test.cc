@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "analytics/gateway/testing/recorded_events.h"
+#include "foundation/config/service_locator.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/text/locale.h"
+#include "platform_utils/time/clock.h"
 
 namespace dulm {
 namespace {
@@ -50,6 +52,19 @@ TEST_F(Experiments, AParticipationOutlivesWindowAndUpdatesUntilItExpires) {
     world.run(30min);
     EXPECT_EQ(manager.getValueForShowWebPaneClose(), "Outside");
     EXPECT_TRUE(NSUserDefaults::standardUserDefaults().objectForKey(kExperimentsDictionary).isNull());
+}
+
+struct ClockThatIsADayAhead : VRNClock {
+    Date now() const override { return Date::now() + 86400; }
+};
+struct ModuleWithThatClock : ServiceModule {
+    void configure() override { bindObject<VRNClock>(make<ClockThatIsADayAhead>()); }
+};
+
+TEST_F(Experiments, GoByTheApplicationsClock) {
+    BXRServiceLocator::sharedInstance().configureWithModules({make<ModuleWithThatClock>()});
+    define();
+    EXPECT_EQ(manager.getValueForShowWebPaneClose(), "Outside");
 }
 
 TEST_F(Experiments, SomePhonesStayOutside) {

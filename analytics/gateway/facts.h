@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/system/device.h"
+#include "platform/dispatch/process.h"
 
 namespace dulm {
 
@@ -12,10 +12,8 @@ public:
 
     // Asked on any thread.
     virtual std::string authenticationDeviceId() { return ""; }
-    virtual bool isConnected() { return false; }
 
     // Asked on the main thread.
-    virtual std::string deviceGeneration() { return UIDevice::current().machine; }
     virtual bool hasCurrentAccount() { return false; }
     virtual bool isOptedInToVey() { return false; }
     virtual bool hasAnyAccount() { return false; }

@@ -42,7 +42,7 @@ static Value valueOfStoredForm(const Value& stored, SQLiteTables::Type type) {
 Result<std::shared_ptr<SQLiteTables>> SQLiteTables::open(const std::string& path, const std::vector<Table>& tables,
                                                          const std::function<void(const NSError&)>& damaged) {
     auto file = openAsItIs(path, tables);
-    if (file) return file;
+    if (file || file.error().code() == SQLITE_BUSY || file.error().code() == SQLITE_FULL) return file;
     (void)NSFileManager::defaultManager().remove(path);
     if (damaged) damaged(file.error());
     return openAsItIs(path, tables);
