@@ -159,7 +159,7 @@ public:
     virtual bool drawsItself() const;
     virtual void drawInContext(CGContext& context);
     void setNeedsDisplay();
-    /// Draws the layer and all below it as they show now, its bounds' origin at the context's.
+    /// Draws the layer and all below it as they show now, in its own coordinates: a scrolled one lies at its offset.
     virtual void renderInContext(CGContext& context);
     std::shared_ptr<UIImage> picture();                              // of the same, as fine as the screen
     bool needsDrawing() const { return changed_ || changedBelow_; }  // it or one below it looks otherwise than on the screen

@@ -309,14 +309,15 @@ CGRect LayerDamage::visit(CALayer& layer, const CGAffineTransform& outer, const 
 void CALayer::renderInContext(CGContext& context) {
     layoutIfNeeded();
     const auto shown = presentationLayer();
-    const CGAffineTransform toSheet = CGAffineTransform::translation(-bounds().x, -bounds().y);
     constexpr double everywhere = 1e6;
-    LayerPainter painter(context, UIDevice::current().screenScale, {-everywhere, -everywhere, 2 * everywhere, 2 * everywhere});
-    painter.paintInside(*this, *shown, toSheet);
+    LayerPainter painter(context, UIDevice::current().screenScale, bounds().insetBy({-everywhere, -everywhere, -everywhere, -everywhere}));
+    painter.paintInside(*this, *shown, {});
 }
 
 std::shared_ptr<UIImage> CALayer::picture() {
+    layoutIfNeeded();
     CGContext context(bounds().size(), UIDevice::current().screenScale);
+    context.translate(-bounds().x, -bounds().y);
     renderInContext(context);
     return context.image();
 }

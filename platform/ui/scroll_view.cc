@@ -74,7 +74,9 @@ void UIScrollView::setContentSize(CGSize size) {
 void UIScrollView::setContentInset(const UIEdgeInsets& inset) {
     const UIEdgeInsets old = std::exchange(contentInset_, inset);
     if (contentOffset().y == -old.top && old.top != inset.top) setContentOffset({contentOffset().x, -inset.top});
-    if (old != inset) pullBackIn();
+    if (old == inset) return;
+    setNeedsLayout();
+    pullBackIn();
 }
 
 /// A finger that lets go brings it back anyway.

@@ -22,7 +22,7 @@ UITouches UITouchScreen::down(const std::vector<CGPoint>& points) {
     const double now = CACurrentMediaTime();
     UITouches all, began;
     for (CGPoint point : points) {
-        const bool isSpent = !ignoring_.expired() || UIScreen::mainScreen().keyboardLayer().press(point);
+        const bool isSpent = ignoresNewTouches() || UIScreen::mainScreen().keyboardLayer().press(point);
         const auto window = isSpent ? nullptr : windowAt(point);
         all.push_back(window ? make<UITouch>(window, window->layer()->convertPointFromLayer(point, nullptr)) : nullptr);
         if (!window) continue;

@@ -19,6 +19,7 @@ public:
 
     /// Fingers that come down count for nothing as long as somebody holds what this gives.
     [[nodiscard]] std::shared_ptr<NSObject> ignoreNewTouches();
+    bool ignoresNewTouches() const { return !ignoring_.expired(); }
 
     // For windows and recognisers
     void deliver(const UIEvent& event);

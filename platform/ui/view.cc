@@ -143,7 +143,7 @@ void UIView::sendSubviewToBack(const std::shared_ptr<UIView>& view) {
 void UIView::removeFromSuperview() {
     if (!superview_) return;
     const auto alive = weak_from_this().lock();
-    const auto above = superview();
+    const auto above = superview_->layer_;  // the view may still be in its constructor, and has no owner then
     const bool leavesWindow = findWindow() != nullptr;
     endEditing(true);
     willMoveToSuperview(nullptr);
@@ -170,6 +170,7 @@ std::shared_ptr<UIView> UIView::viewWithTag(int64_t wanted) {
 // Layout
 
 void UIView::layout() {
+    const auto alive = backTo(this);
     const auto controller = backTo(controller_);
     if (controller) controller->viewWillLayoutSubviews();
     layOutByConstraints();

@@ -64,7 +64,7 @@ void SnapshotComponent::performWithoutAnimation(const Job& changes) {
 
 std::shared_ptr<UIImageView> SnapshotComponent::renderSnapshotForView(UIView& view, const CGRect& bounds) {
     CGContext context(bounds.size(), UIDevice::current().screenScale);
-    context.translate(view.bounds().x - bounds.x, view.bounds().y - bounds.y);
+    context.translate(-bounds.x, -bounds.y);
     view.layer()->renderInContext(context);
     auto picture = make<UIImageView>(context.image());
     picture->setFrame(bounds.movedBy(view.frame().x, view.frame().y));

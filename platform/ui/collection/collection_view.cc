@@ -27,11 +27,6 @@ void UICollectionView::setDataSource(std::weak_ptr<UICollectionViewDataSource> d
     UIListView::reloadData();
 }
 
-void UICollectionView::setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) {
-    UIListView::setDelegate(std::move(delegate));
-    invalidateLayout();
-}
-
 void UICollectionView::setContentInset(const UIEdgeInsets& inset) {
     if (inset != contentInset()) invalidateLayout();
     UIListView::setContentInset(inset);

@@ -56,7 +56,6 @@ public:
     void setCollectionViewLayout(std::shared_ptr<UICollectionViewLayout> layout);
     std::shared_ptr<UICollectionViewDataSource> dataSource() const { return dataSource_.lock(); }
     virtual void setDataSource(std::weak_ptr<UICollectionViewDataSource> dataSource);
-    void setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) override;
     void setContentInset(const UIEdgeInsets& inset) override;
 
     // Views. To dequeue one whose class hasn't been registered raises NSInternalInconsistencyException.

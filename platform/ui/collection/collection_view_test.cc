@@ -34,13 +34,16 @@ struct Grid : UICollectionViewController {
         return view.dequeueReusableSupplementaryViewOfKind(kind, "header", path);
     }
     std::optional<CGSize> collectionViewSizeForItem(UICollectionView&, const NSIndexPath& path) override {
-        return sizes.empty() ? std::nullopt : std::optional(sizes.at(path.row()));
+        const auto size = sizes.empty() ? std::nullopt : std::optional(sizes.at(path.row()));
+        if (whenAskedForSize) std::exchange(whenAskedForSize, nullptr)();
+        return size;
     }
     void collectionViewDidSelectItem(UICollectionView&, const NSIndexPath& path) override { told += "+" + std::to_string(path.row()); }
     void collectionViewDidDeselectItem(UICollectionView&, const NSIndexPath& path) override { told += "-" + std::to_string(path.row()); }
     std::vector<size_t> counts;
     std::vector<CGSize> sizes;
     std::string told;
+    std::function<void()> whenAskedForSize;
 };
 
 struct Collection : testing::Test {
@@ -142,6 +145,21 @@ TEST_F(Collection, RefusesBatchesThatDoNotAddUp) {
         EXPECT_THROW(view->performBatchUpdates(change), NSException) << &one - cases;
     }
     EXPECT_THROW(view->dequeueReusableCellWithReuseIdentifier("unknown", at(0, 0)), NSException);
+}
+
+TEST_F(Collection, MayBeReloadedAndScrolledWhileItAsksForSizes) {
+    grid->sizes.assign(9, {200, 10});
+    grid->whenAskedForSize = [&] {
+        grid->sizes.assign(5, {200, 100});
+        grid->counts = {5};
+        view->reloadData();
+        view->scrollToItemAtIndexPath(at(0, 2), UICollectionViewScrollPositionTop, false);
+    };
+    show({9});
+    EXPECT_EQ(view->contentSize().height, 540);
+    EXPECT_EQ(view->contentOffset().y, 220);
+    EXPECT_EQ(view->indexPathsForVisibleItems(), (NSIndexPaths{at(0, 2), at(0, 3), at(0, 4)}));
+    EXPECT_EQ(frameAt(0, 0).height, 100);
 }
 
 }  // namespace

@@ -46,9 +46,9 @@ double UICollectionViewFlowLayout::addItems(size_t section, const CGRect& room, 
     UICollectionView& view = *collectionView();
     const double lineGap = delegate.collectionViewMinimumLineSpacingForSection(view, section).value_or(minimumLineSpacing);
     const double leastGap = delegate.collectionViewMinimumInteritemSpacingForSection(view, section).value_or(minimumInteritemSpacing);
-    std::vector<CGSize> sizes(view.numberOfItemsInSection(section));
-    for (size_t item = 0; item < sizes.size(); ++item)
-        sizes[item] = turned(delegate.collectionViewSizeForItem(view, NSIndexPath::forRow(item, section)).value_or(itemSize));
+    std::vector<CGSize> sizes;
+    for (size_t item = 0; item < view.numberOfItemsInSection(section); ++item)
+        sizes.push_back(turned(delegate.collectionViewSizeForItem(view, NSIndexPath::forRow(item, section)).value_or(itemSize)));
     const bool isGrid = std::adjacent_find(sizes.begin(), sizes.end(), std::not_equal_to<>()) == sizes.end();
 
     double y = room.y;

@@ -5,10 +5,12 @@
 #include "platform/base/result.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/graphics/testing/fixed_typesetter.h"
+#include "platform/text/region.h"
 #include "platform/ui/constraints/layout_constraint.h"
 #include "platform/ui/constraints/solver.h"
 #include "platform/ui/label.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/ui/text/text_view.h"
 
 namespace dulm {
 namespace {
@@ -211,6 +213,56 @@ TEST_F(Constraints, AreUpdatedOnceAndSeeTheAlignmentRectangle) {
     card->setNeedsUpdateConstraints();
     root->layoutIfNeeded();
     EXPECT_EQ(card->updates, 2);
+}
+
+TEST_F(Constraints, NoViewGetsLessThanNoRoom) {
+    const auto scroll = make<UIScrollView>(root->bounds());
+    root->addSubview(scroll);
+    add("unsized", scroll.get());
+    add("page", scroll.get());
+    lay("V:|[unsized]-24-[page(900)]|");
+    EXPECT_EQ(frameOf("page").y, 24);
+    EXPECT_EQ(scroll->contentSize().height, 924);
+
+    addLabel("weak", "aaaaa");
+    addLabel("strong", std::string(60, 'b'))->setContentCompressionResistancePriority(751, UILayoutConstraintAxisHorizontal);
+    lay("H:|[weak][strong]|");
+    EXPECT_EQ(frameOf("strong").x, 0);
+    EXPECT_EQ(frameOf("strong").width, 300);
+}
+
+TEST_F(Constraints, MirrorLeadingAndTrailingForLanguagesFromTheRight) {
+    currentRegion() = Region{.languages = {"he"}};
+    const auto centred = add("centred");
+    add("first");
+    lay("H:|-margin-[first(20)]");
+    lay("[centred(20)]");
+    make<NSLayoutConstraint>(centred.get(), NSLayoutAttributeLeading, NSLayoutRelationEqual, root.get(), NSLayoutAttributeCenterX, 1, 5)
+        ->setActive(true);
+    EXPECT_EQ(frameOf("first").x, 270);
+    EXPECT_EQ(frameOf("centred").x, 125);
+}
+
+TEST_F(Constraints, FollowAlignmentInsetsAtTheNextLayout) {
+    struct Spaced : UIView {
+        UIEdgeInsets alignmentRectInsets() const override { return {0, -margin, 0, 0}; }
+        double margin = 0;
+    };
+    const auto spaced = add<Spaced>("spaced");
+    lay("H:|[spaced]|");
+    EXPECT_EQ(frameOf("spaced").x, 0);
+    spaced->margin = 7;
+    spaced->setNeedsLayout();
+    EXPECT_EQ(frameOf("spaced").x, 7);
+}
+
+TEST_F(Constraints, ATextViewThatDoesNotScrollIsAsHighAsItsLines) {
+    const auto text = add<UITextView>("text");
+    text->scrollEnabled = false;
+    text->setFont(UIFont::systemFontOfSize(10));
+    text->setText("aaaaa bbbbb ccccc");
+    lay("|[text(60)]");
+    EXPECT_EQ(frameOf("text").height, 8 + 36 + 8);
 }
 
 }  // namespace

@@ -3,9 +3,12 @@
 #include "platform/system/device.h"
 #include "platform/ui/application.h"
 #include "platform/ui/label.h"
-#include "platform/ui/scroll_view.h"
+#include "platform/ui/text/text_view.h"
 
 namespace dulm {
+
+// Above every wish, but not required: margins in a view that has no size yet are no conflict.
+constexpr double priorityOfHavingRoom = LinearSolver::required - 0.001;
 
 uint64_t LayoutItem::nextSerial() {
     struct LayoutSerials : NSObject {
@@ -30,7 +33,8 @@ void LayoutEngine::invalidate(UIView& view) {
 
 void LayoutEngine::layOut(UIView& view) {
     const auto& engineOfRoot = outermost(view).layoutItem()->engine;
-    if (engineOfRoot && view.layoutItem()->solvedBy.lock() == engineOfRoot) return;
+    const LayoutItem& item = *view.layoutItem();
+    if (engineOfRoot && item.solvedBy.lock() == engineOfRoot && item.alignmentInsets == view.alignmentRectInsets()) return;
     outermost(view).updateConstraintsIfNeeded();
     UIView& root = outermost(view);
     if (!root.layoutItem()->engine) root.layoutItem()->engine = std::make_shared<LayoutEngine>();
@@ -62,12 +66,13 @@ void LayoutEngine::solve(UIView& root, const std::function<void()>& addMore) {
     const auto solveOnce = [&] {
         ++round_;
         items_.clear();
+        wanted_.clear();
         gather(root);
         if (addMore) addMore();
         tellSolver();
     };
     solveOnce();
-    if (wrapLabels()) solveOnce();
+    if (wrapTexts()) solveOnce();
 }
 
 // The rules
@@ -85,8 +90,10 @@ void LayoutEngine::gather(UIView& view) {
     if (const auto& item = view.layoutItem_) {
         items_.push_back(item);
         item->givenFrame = view.frame();
+        item->alignmentInsets = view.alignmentRectInsets();
         if (isPlaced(view)) wantIntrinsicSize(*item);
         for (auto& constraint : item->constraints) want(*constraint, view);
+        if (isPlaced(view)) wantRoom(*item);
     }
     for (auto& subview : view.subviews()) gather(*subview);
 }
@@ -104,27 +111,38 @@ void LayoutEngine::wantIntrinsicSize(LayoutItem& item) {
     }
 }
 
+/// No length is less than 0. A view that no rule names gets none now, and so keeps its frame.
+void LayoutEngine::wantRoom(LayoutItem& item) {
+    const auto found = unknowns_.find(item.serial);
+    if (found == unknowns_.end() || found->second.round != round_) return;
+    for (int axis : {0, 1}) wantLength(item, 5 + axis, axis, LinearSolver::AtLeast, 0, priorityOfHavingRoom);
+}
+
 void LayoutEngine::wantLength(LayoutItem& item, int number, int axis, LinearSolver::Relation relation, double length, double priority) {
     LinearSolver::Rule rule{{}, -length, relation, priority};
     addQuantity(rule, 1, item.view, Quantity(Width + axis));
     wanted_.push_back({{item.serial, number}, std::move(rule), nullptr});
 }
 
+static bool followsWriting(NSLayoutAttribute attribute) {
+    return attribute == NSLayoutAttributeLeading || attribute == NSLayoutAttributeTrailing;
+}
+
 void LayoutEngine::want(const NSLayoutConstraint& constraint, UIView& holder) {
     UIView *first = constraint.firstItem(), *second = constraint.secondItem();
     LinearSolver::Rule rule{{}, -constraint.constant(), LinearSolver::Relation(constraint.relation), constraint.priority()};
-    addAttribute(rule, 1, *first, constraint.firstAttribute, second, holder);
-    if (second) addAttribute(rule, -constraint.multiplier, *second, constraint.secondAttribute, first, holder);
+    const bool isMirrored = rightToLeft_ && (followsWriting(constraint.firstAttribute) || followsWriting(constraint.secondAttribute));
+    const double sign = isMirrored ? -1 : 1;
+    addAttribute(rule, sign, *first, constraint.firstAttribute, second, holder);
+    if (second) addAttribute(rule, -sign * constraint.multiplier, *second, constraint.secondAttribute, first, holder);
     wanted_.push_back({{constraint.serial_, 0}, std::move(rule), &constraint});
 }
 
 /// An attribute of the view's alignment rectangle, measured from the holder's corner.
 void LayoutEngine::addAttribute(LinearSolver::Rule& rule, double factor, UIView& view, NSLayoutAttribute attribute, const UIView* other,
                                 UIView& holder) {
-    if (attribute == NSLayoutAttributeLeading || attribute == NSLayoutAttributeTrailing) {
+    if (followsWriting(attribute))
         attribute = (attribute == NSLayoutAttributeLeading) != rightToLeft_ ? NSLayoutAttributeLeft : NSLayoutAttributeRight;
-        if (rightToLeft_) factor = -factor;
-    }
     const bool isLength = attribute == NSLayoutAttributeWidth || attribute == NSLayoutAttributeHeight;
     const bool isCenter = attribute == NSLayoutAttributeCenterX || attribute == NSLayoutAttributeCenterY;
     const bool isStart = attribute == NSLayoutAttributeLeft || attribute == NSLayoutAttributeTop;
@@ -192,19 +210,24 @@ void LayoutEngine::tellSolver() {
         const NSLayoutConstraint* constraint = wanted_[i].constraint;
         complain("Constraints conflict; left out: " + (constraint ? constraint->description() : "the size of a view's content"));
     }
-    wanted_.clear();
 }
 
-/// A label of several lines learns its width from the solution, and only then knows its height. True when one has changed.
-bool LayoutEngine::wrapLabels() {
+static bool wrapsAtAnyWidth(const UIView& view) {
+    if (const auto* label = dynamic_cast<const UILabel*>(&view))
+        return label->numberOfLines() != 1 && label->preferredMaxLayoutWidth() <= 0;
+    const auto* text = dynamic_cast<const UITextView*>(&view);
+    return text && !text->scrollEnabled;
+}
+
+/// A text of several lines learns its width from the solution, and only then knows its height. True when one has changed.
+bool LayoutEngine::wrapTexts() {
     bool changed = false;
     for (auto& item : items_) {
-        const auto* label = dynamic_cast<UILabel*>(&item->view);
-        if (!label || !isPlaced(*label) || label->numberOfLines() == 1 || label->preferredMaxLayoutWidth() > 0) continue;
+        if (!isPlaced(item->view) || !wrapsAtAnyWidth(item->view)) continue;
         const double width = onPixel(valueOf(item->view, Width));
         if (std::exchange(item->wrappedAt, width) == width) continue;
-        const double height = label->sizeThatFits({width, 0}).height;
-        changed |= std::exchange(item->intrinsicSize->height, height) != height;
+        const double height = item->view.sizeThatFits({width, 0}).height;
+        changed |= item->intrinsicSize && std::exchange(item->intrinsicSize->height, height) != height;
     }
     return changed;
 }

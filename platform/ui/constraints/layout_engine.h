@@ -19,7 +19,8 @@ struct LayoutItem {
     std::array<double, 2> resistance{UILayoutPriorityDefaultHigh, UILayoutPriorityDefaultHigh};
     std::optional<CGSize> intrinsicSize;  // as last asked
     double wrappedAt = -1;                // the width for which that height was measured
-    CGRect givenFrame;                    // as last solved with
+    CGRect givenFrame;                    // as last solved with, like the next
+    UIEdgeInsets alignmentInsets;
 
     std::shared_ptr<LayoutEngine> engine;  // of the outermost item only
     std::weak_ptr<LayoutEngine> solvedBy;  // none after a change
@@ -58,13 +59,14 @@ private:
     void solve(UIView& root, const std::function<void()>& addMore = {});
     void gather(UIView& view);
     void wantIntrinsicSize(LayoutItem& item);
+    void wantRoom(LayoutItem& item);
     void wantLength(LayoutItem& item, int number, int axis, LinearSolver::Relation relation, double length, double priority);
     void want(const NSLayoutConstraint& constraint, UIView& holder);
     void addAttribute(LinearSolver::Rule& rule, double factor, UIView& view, NSLayoutAttribute attribute, const UIView* other,
                       UIView& holder);
     void addQuantity(LinearSolver::Rule& rule, double factor, UIView& view, Quantity quantity);
     void tellSolver();
-    bool wrapLabels();
+    bool wrapTexts();
     void apply();
     Unknowns& unknownsOf(UIView& view);
     double valueOf(UIView& view, Quantity quantity) { return solver_.value(unknownsOf(view).variables[quantity]); }

@@ -6,6 +6,7 @@
 namespace dulm {
 
 constexpr double farthestMoveOfATap = 10;
+constexpr int mostLayoutAttempts = 10;  // against a delegate that reloads whenever it is asked
 
 namespace {
 
@@ -23,27 +24,39 @@ private:
 
 // What there is
 
+ListUpdate::Counts UIListView::countAnew() {
+    const RaisedFlag counting(counting_);
+    return askCounts();
+}
+
 const ListUpdate::Counts& UIListView::counts() {
     if (!counts_) {
         counts_.emplace();  // for a data source that asks back
-        counts_ = askCounts();
+        counts_ = countAnew();
     }
     return *counts_;
 }
 
 void UIListView::requireItem(const NSIndexPath& path) {
-    if (path.row() >= numberOfItems(path.section()))
-        throw NSException("NSRangeException", format("there is no item %zu in section %zu", path.row(), path.section()));
+    if (!exists(path)) throw NSException("NSRangeException", format("there is no item %zu in section %zu", path.row(), path.section()));
+}
+
+void UIListView::setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) {
+    UIScrollView::setDelegate(std::move(delegate));
+    if (this->delegate()) invalidateLayout();
 }
 
 void UIListView::reloadData() {
+    const auto alive = backTo(this);
     ++reloads_;
     counts_.reset();
     changes_.clear();
     selection_.clear();
     highlighted_.reset();
     invalidateLayout();
-    for (auto& [key, shown] : std::exchange(shown_, {})) retire(shown);
+    // The last first: then each item gets its view back, and a field or a switch that is in use stays in its row.
+    const auto old = std::exchange(shown_, {});
+    for (auto entry = old.rbegin(); entry != old.rend(); ++entry) retire(entry->second);
 }
 
 void UIListView::invalidateLayout() {
@@ -52,12 +65,23 @@ void UIListView::invalidateLayout() {
 }
 
 void UIListView::prepareIfNeeded() {
-    if (openBatches_ && counts_ && !changes_.empty()) return;  // the data source is ahead of the counts
-    counts();
-    if (!std::exchange(prepared_, true)) setContentSize(prepareLayout());
+    if (counting_ || (openBatches_ && counts_ && !changes_.empty())) return;  // the data source is ahead of the counts
+    const auto alive = backTo(this);
+    const RaisedFlag preparing(preparing_);
+    for (int attempt = 0; attempt < mostLayoutAttempts; ++attempt) {
+        counts();
+        if (std::exchange(prepared_, true)) return;
+        const uint64_t reloads = reloads_;
+        const CGSize size = prepareLayout();
+        if (reloads == reloads_)
+            setContentSize(size);
+        else
+            prepared_ = false;
+    }
 }
 
 void UIListView::boundsDidChange(const CGRect& old) {
+    const auto alive = backTo(this);
     if (needsNewLayout(old)) invalidateLayout();
     const bool grew = bounds().width > old.width || bounds().height > old.height;
     UIScrollView::boundsDidChange(old);
@@ -89,6 +113,7 @@ static void placeElement(UIView& view, const UICollectionViewLayoutAttributes& a
 
 void UIListView::tile() {
     if (tiling_ || openBatches_) return;
+    if (counting_ || preparing_) return setNeedsLayout();
     const auto alive = backTo(this);
     const RaisedFlag tiling(tiling_);
     prepareIfNeeded();
@@ -122,15 +147,15 @@ void UIListView::show(const Attributes& attributes) {
     if (!view) return;
     performWithoutAnimation([&] {
         placeElement(*view, attributes);
-        const auto cell = attributes.isCell() ? listCellAt(attributes.indexPath) : nullptr;
-        if (cell && cell->isSelected() != isSelected(attributes.indexPath)) cell->setSelected(!cell->isSelected());
         const auto above = std::find_if(subviews().begin(), subviews().end(), [&](auto& other) {
             return std::any_of(shown_.begin(), shown_.end(), [&](auto& entry) {
                 return entry.second.view == other && entry.second.attributes.zIndex > attributes.zIndex;
             });
         });
         insertSubview(view, size_t(above - subviews().begin()));
-        willShow(*view, attributes);
+        const auto cell = attributes.isCell() ? listCellAt(attributes.indexPath) : nullptr;
+        if (cell && cell->isSelected() != isSelected(attributes.indexPath)) cell->setSelected(!cell->isSelected());
+        if (reloads == reloads_) willShow(*view, attributes);
     });
 }
 
@@ -236,11 +261,11 @@ void UIListView::endChanges(Completion completion) {
 
 void UIListView::applyChanges(const std::vector<Change>& changes, Completion completion) {
     const auto alive = backTo(this);
-    if (!counts_ || tiling_) {  // there is no settled state that they could be changes to
+    if (!counts_ || tiling_ || preparing_) {  // there is no settled state that they could be changes to
         UIListView::reloadData();
         return animateWithDuration(0, {}, std::move(completion));
     }
-    const auto after = askCounts();
+    const auto after = countAnew();
     std::optional<ListUpdate> update;
     try {
         update.emplace(changes, *counts_, after);
@@ -326,12 +351,16 @@ void UIListView::deselect(const NSIndexPath& path, bool animated) {
 }
 
 void UIListView::touchesBegan(const UITouches& touches, const UIEvent&) {
-    if (highlighted_ || wasStoppedByFinger()) return;
+    const auto first = finger_.lock();
+    if (highlighted_ && first && first->phase() < UITouchPhaseEnded) return;
+    unhighlight();  // the end of a touch isn't told here when its view has left meanwhile
+    if (wasStoppedByFinger()) return;
     const UIView* touched = touches.front()->view().get();
     while (touched && touched->superviewOrNull() != this) touched = touched->superviewOrNull();
     const auto path = indexPathForCell(touched);
-    if (!path || !shouldHighlight(*path)) return;
+    if (!path || !shouldHighlight(*path) || indexPathForCell(touched) != path) return;
     highlighted_ = path;
+    finger_ = touches.front();
     touchedAt_ = touches.front()->locationInView(nullptr);
     if (const auto cell = listCellAt(*path)) cell->setHighlighted(true);
     didChangeHighlight(*path, true);
@@ -339,14 +368,15 @@ void UIListView::touchesBegan(const UITouches& touches, const UIEvent&) {
 
 void UIListView::touchesMoved(const UITouches& touches, const UIEvent&) {
     const CGPoint now = touches.front()->locationInView(nullptr);
-    if (std::hypot(now.x - touchedAt_.x, now.y - touchedAt_.y) > farthestMoveOfATap) unhighlight();
+    if (hasFinger(touches) && std::hypot(now.x - touchedAt_.x, now.y - touchedAt_.y) > farthestMoveOfATap) unhighlight();
 }
 
-void UIListView::touchesEnded(const UITouches&, const UIEvent&) {
+void UIListView::touchesEnded(const UITouches& touches, const UIEvent&) {
+    if (!hasFinger(touches)) return;
     const auto alive = strong(this);
     const auto path = highlighted_;
     unhighlight();
-    if (path) tapped(*path);
+    if (path && exists(*path)) tapped(*path);
 }
 
 void UIListView::touchesCancelled(const UITouches&, const UIEvent&) { unhighlight(); }
@@ -364,7 +394,7 @@ void UIListView::tapped(const NSIndexPath& path) {
     if (!chosen) return;
     for (auto& old : NSIndexPaths(selection_))
         if (!allowsMultipleSelection && old != *chosen) deselectForUser(old);
-    if (chosen->row() >= numberOfItems(chosen->section())) return;  // whoever was told has taken it away
+    if (!exists(*chosen)) return;  // whoever was told has taken it away
     select(chosen, false);
     didChangeSelection(*chosen, true);
 }

@@ -13,13 +13,15 @@ using NSIndexPaths = std::vector<NSIndexPath>;
 /// selection, follows the finger, and checks and animates changes. Its two subclasses say where things lie, and talk to data source
 /// and delegate. Main thread.
 ///
-/// Questions aren't `const`: the first one after a change asks the data source.
+/// Questions aren't `const`: the first one after a change asks the data source. Whoever is asked or told may reload, change or
+/// release the view meanwhile.
 class UIListView : public UIScrollView {
 public:
     using Attributes = UICollectionViewLayoutAttributes;
 
     size_t numberOfSections() { return counts().size(); }
-    virtual void reloadData();  // also ends the selection
+    void setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) override;  // without one, everything stays where it lies
+    virtual void reloadData();                                                // also ends the selection
     std::optional<NSIndexPath> indexPathForCell(const UIView* cell) const;
     const std::shared_ptr<UIView>& backgroundView() const { return backgroundView_; }  // behind everything; doesn't scroll
     void setBackgroundView(std::shared_ptr<UIView> view);
@@ -39,7 +41,7 @@ protected:
 
     // What a subclass says
     virtual ListUpdate::Counts askCounts() = 0;
-    virtual CGSize prepareLayout() = 0;  // gives the content's size
+    virtual CGSize prepareLayout() = 0;  // gives the content's size; the counts may change under it, and it is called again then
     virtual bool needsNewLayout(const CGRect& oldBounds) = 0;
     virtual std::vector<Attributes> attributesInRect(const CGRect& rect) = 0;
     virtual std::shared_ptr<UIView> viewFor(const Attributes& attributes) = 0;  // may be none
@@ -97,6 +99,7 @@ private:
         std::shared_ptr<UIView> view;
         Attributes attributes;
     };
+    ListUpdate::Counts countAnew();
     void show(const Attributes& attributes);
     void retire(const Shown& shown);
     void applyChanges(const std::vector<Change>& changes, Completion completion);
@@ -107,12 +110,15 @@ private:
         return std::static_pointer_cast<UIListCell>(shownView("", path));
     }
     bool isSelected(const NSIndexPath& path) const { return std::count(selection_.begin(), selection_.end(), path); }
+    bool exists(const NSIndexPath& path) { return path.row() < numberOfItems(path.section()); }
+    bool hasFinger(const UITouches& touches) const { return std::count(touches.begin(), touches.end(), finger_.lock()); }
     void unhighlight();
     void tapped(const NSIndexPath& path);
     void deselectForUser(const NSIndexPath& path);
 
     std::optional<ListUpdate::Counts> counts_;  // none until they are asked for
-    bool prepared_ = false, tiling_ = false;
+    bool prepared_ = false;
+    bool counting_ = false, preparing_ = false, tiling_ = false;  // what is under way when someone calls back
     uint64_t reloads_ = 0;
     std::map<Key, Shown> shown_;
     std::map<std::pair<std::string, std::string>, Maker> makers_;  // by kind and identifier, like the next
@@ -121,6 +127,7 @@ private:
 
     NSIndexPaths selection_;
     std::optional<NSIndexPath> highlighted_;
+    std::weak_ptr<UITouch> finger_;  // that highlighted it
     CGPoint touchedAt_;
     int openBatches_ = 0;
     std::vector<Change> changes_;

@@ -26,12 +26,8 @@ void UITableView::setDataSource(std::weak_ptr<UITableViewDataSource> dataSource)
     UIListView::reloadData();
 }
 
-void UITableView::setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) {
-    UIListView::setDelegate(std::move(delegate));
-    invalidateLayout();
-}
-
 void UITableView::reloadData() {
+    const auto alive = backTo(this);
     UIListView::reloadData();
     prepareIfNeeded();
 }
@@ -63,7 +59,6 @@ double UITableView::usualHeightOfTitle(const std::string& title, bool isHeader) 
 CGSize UITableView::prepareLayout() {
     const auto asked = answers();
     const auto titles = source();
-    const auto rows = counts();
     double y = 0;
     const auto place = [&](const std::shared_ptr<UIView>& view) {
         if (!view) return;
@@ -72,17 +67,18 @@ CGSize UITableView::prepareLayout() {
     };
     const auto advance = [&](double height) { y += height > 0 ? height : 0; };
     place(headerView_);
-    std::vector<Section> sections(rows.size());
-    for (size_t index = 0; index < rows.size(); ++index) {
-        Section& section = sections[index];
+    std::vector<Section> sections;
+    for (size_t index = 0; index < numberOfSections(); ++index) {
+        Section& section = sections.emplace_back();
         section.top = y;
         const auto header = asked->tableViewHeightForHeader(*this, index);
         advance(header ? *header : usualHeightOfTitle(titles->tableViewTitleForHeader(*this, index), true));
         section.edges.push_back(y);
-        for (size_t row = 0; row < rows[index]; ++row) {
+        for (size_t row = 0; row < numberOfItems(index); ++row) {
             advance(asked->tableViewHeightForRow(*this, NSIndexPath::forRow(row, index)).value_or(rowHeight));
             section.edges.push_back(y);
         }
+        if (index >= numberOfSections()) break;  // whoever was asked has reloaded it
         const auto footer = asked->tableViewHeightForFooter(*this, index);
         advance(footer ? *footer : usualHeightOfTitle(titles->tableViewTitleForFooter(*this, index), false));
         section.bottom = y;

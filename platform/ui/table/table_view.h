@@ -32,7 +32,6 @@ public:
 
     std::shared_ptr<UITableViewDataSource> dataSource() const { return dataSource_.lock(); }
     virtual void setDataSource(std::weak_ptr<UITableViewDataSource> dataSource);
-    void setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) override;
     void reloadData() override;  // the content's size is the new one at once
 
     // The looks. These count from the next reload.

@@ -6,8 +6,10 @@
 
 #include "platform/base/result.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/graphics/context.h"
 #include "platform/graphics/testing/fixed_typesetter.h"
 #include "platform/ui/testing/user.h"
+#include "platform/ui/text_field.h"
 
 namespace dulm {
 namespace {
@@ -234,6 +236,199 @@ TEST_F(Table, ComesBackInWhenRoomShrinksAlsoAfterAGlide) {
     show({numbered(20)});
     world.run(1s);
     EXPECT_EQ(table->contentOffset().y, 440);
+}
+
+TEST_F(Table, TheUserFailsToTapWhatWouldNotHearOfIt) {
+    show({numbered(3)});
+    {
+        const auto transition = UITouchScreen::current().ignoreNewTouches();
+        EXPECT_FALSE(user.tap("row 1"));
+    }
+    UIView::animateWithDuration(1, [&] { table->setAlpha(0.9); });
+    EXPECT_FALSE(user.tap("row 1"));
+    world.run(2s);
+    table->setUserInteractionEnabled(false);
+    EXPECT_FALSE(user.tap("row 1"));
+    table->setUserInteractionEnabled(true);
+
+    const auto button = make<UIControl>(CGRect(0, 40, 100, 40));
+    const auto title = make<UILabel>(button->bounds());
+    title->setText("title");
+    button->addSubview(title);
+    window->addSubview(button);
+    EXPECT_TRUE(user.tap("title"));
+    title->setFrame({50, 20, 0, 0});
+    EXPECT_FALSE(user.tap("title"));
+    EXPECT_EQ(rows->calls, Texts());
+}
+
+TEST_F(Table, TheUserReachesARowThatGlidesOrLiesUnderABar) {
+    show({numbered(100)});
+    window->addSubview(make<UIView>(CGRect(0, 100, 300, 60)));
+    table->setContentOffset({0, 10 * 44});
+    EXPECT_TRUE(user.tap("row 10"));
+    user.drag({100, 500}, {100, 300});
+    ASSERT_TRUE(table->isDecelerating());
+    const std::string gliding = shown().at(5);
+    EXPECT_TRUE(user.tap(gliding));
+    EXPECT_EQ(rows->calls, (Texts{"select row 10", "deselect row 10", "select " + gliding}));
+}
+
+TEST_F(Table, AFingerWhoseViewHasLeftDoesNotSpoilTheNextTap) {
+    show({numbered(100)});
+    table->delaysContentTouches = false;
+    const auto finger = UITouchScreen::current().down(CGPoint{100, 110});
+    table->cellForRowAtIndexPath(at(0, 0))->contentView()->removeFromSuperview();
+    UITouchScreen::current().up(finger);
+    EXPECT_TRUE(user.tap("row 3"));
+    EXPECT_EQ(rows->calls, Texts{"select row 3"});
+}
+
+TEST_F(Table, APictureTakenWithoutItsDelegateShowsTheRowsWhereTheyAre) {
+    show({{"tall", "tall", "tall", "tall", "tall", "tall", "tall"}});
+    table->setContentOffset({0, 150});
+    table->cellForRowAtIndexPath(at(0, 3))->setBackgroundColor(UIColor::blackColor());
+    const CGRect row = table->rectForRowAtIndexPath(at(0, 3));
+    CGContext context(row.size(), 1);
+    context.translate(0, -row.y);
+    table->setDelegate({});
+    table->layer()->renderInContext(context);
+    table->setDelegate(rows);
+    EXPECT_EQ(table->contentOffset().y, 150);
+    for (int y : {2, 97}) EXPECT_EQ(context.image()->bitmap()->at(290, y), 0xff000000) << y;
+}
+
+TEST_F(Table, APinnedHeaderFollowsTheInset) {
+    rows->header = "Title";
+    show({numbered(100)});
+    table->setContentOffset({0, 500});
+    const auto header = table->headerViewForSection(0);
+    world.run(1ms);
+    table->setContentInset({30, 0, 0, 0});
+    world.run(1ms);
+    EXPECT_EQ(header->frame().y, 530);
+}
+
+TEST_F(Table, ACellMayReplaceItsViewsWhileItIsMadeAndKnowsItsTableWhenSelected) {
+    struct Cell : UITableViewCell {
+        Cell() { setSelectedBackgroundView(make<UIView>()); }
+        void setSelected(bool selected, bool animated) override { UITableViewCell::setSelected(selected && superview(), animated); }
+    };
+    table->registerClass<Cell>("row");
+    show({numbered(100)});
+    table->selectRowAtIndexPath(at(0, 50), false, UITableViewScrollPositionTop);
+    EXPECT_TRUE(table->cellForRowAtIndexPath(at(0, 50))->isSelected());
+}
+
+TEST_F(Table, RowsKeepTheirCellsThroughAReload) {
+    show({numbered(5)});
+    const auto cells = table->visibleCells();
+    show({numbered(5)});
+    EXPECT_EQ(table->visibleCells(), cells);
+}
+
+TEST_F(Table, TheUserGoesFromFieldToFieldThoughLeavingOneReloads) {
+    show({numbered(5)});
+    std::vector<std::shared_ptr<UITextField>> fields;
+    for (auto& cell : table->visibleCells()) {
+        fields.push_back(make<UITextField>(CGRect(200, 0, 100, 44)));
+        fields.back()->addTarget({table.get(), [&] { table->reloadData(); }}, UIControlEventEditingDidEnd);
+        cell->contentView()->addSubview(fields.back());
+    }
+    user.tap(*fields[0]);
+    user.tap(*fields[1]);
+    EXPECT_TRUE(fields[1]->isEditing());
+    EXPECT_TRUE(fields[1]->isDescendantOfView(table->cellForRowAtIndexPath(at(0, 1)).get()));
+}
+
+/// Does something else whenever the table asks or tells anything.
+struct MeddlingRows : Rows {
+    size_t tableViewNumberOfRowsInSection(UITableView& table, size_t section) override {
+        table.indexPathsForVisibleRows();
+        return Rows::tableViewNumberOfRowsInSection(table, section);
+    }
+    std::shared_ptr<UITableViewCell> tableViewCellForRow(UITableView& table, const NSIndexPath& path) override {
+        return meddled(Rows::tableViewCellForRow(table, path));
+    }
+    std::optional<double> tableViewHeightForRow(UITableView& table, const NSIndexPath& path) override {
+        return meddled(Rows::tableViewHeightForRow(table, path));
+    }
+    bool tableViewShouldHighlightRow(UITableView&, const NSIndexPath& path) override { return meddled(!textAt(path).empty()); }
+    std::optional<NSIndexPath> tableViewWillSelectRow(UITableView&, const NSIndexPath& path) override {
+        return meddled(textAt(path).empty() ? std::nullopt : std::optional(path));
+    }
+    void tableViewWillDisplayCell(UITableView&, UITableViewCell&, const NSIndexPath& path) override { meddled(textAt(path)); }
+    void tableViewDidEndDisplayingCell(UITableView&, UITableViewCell&, const NSIndexPath&) override { meddle(); }
+    void tableViewDidSelectRow(UITableView&, const NSIndexPath& path) override { meddled(textAt(path)); }
+    void tableViewDidDeselectRow(UITableView&, const NSIndexPath&) override { meddle(); }
+    void scrollViewDidScroll(UIScrollView&) override { meddle(); }
+    template <class T>
+    T meddled(T answer) {
+        meddle();
+        return answer;
+    }
+    std::function<void()> meddle;
+};
+
+TEST_F(Table, StaysTrueToItsDataWhateverThoseWhoAreAskedOrToldDo) {
+    table->removeFromSuperview();
+    for (int seed = 0; seed < seeds(200); ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(static_cast<unsigned>(seed));
+        const auto meddler = std::make_shared<MeddlingRows>();
+        meddler->sections = {numbered(20)};
+        Texts& texts = meddler->sections[0];
+        const auto change = [&] {
+            if (!table) return;
+            const auto changed = table;
+            const size_t deed = random() % 16, row = texts.empty() ? 0 : random() % texts.size();
+            const auto animation = random() % 2 ? UITableViewRowAnimationNone : UITableViewRowAnimationFade;
+            if (deed == 0) {
+                std::exchange(table, nullptr)->removeFromSuperview();
+            } else if (deed < 5 || texts.empty()) {
+                texts = numbered(random() % 25);
+                changed->reloadData();
+            } else if (deed < 9) {
+                texts.erase(texts.begin() + ptrdiff_t(row));
+                changed->deleteRowsAtIndexPaths({at(0, row)}, animation);
+            } else if (deed < 13) {
+                texts.insert(texts.begin() + ptrdiff_t(row), "tall");
+                changed->insertRowsAtIndexPaths({at(0, row)}, animation);
+            } else {
+                changed->scrollToRowAtIndexPath(at(0, row), UITableViewScrollPositionTop, false);
+            }
+        };
+        int left = 0;
+        meddler->meddle = [&] {
+            if (left == 0 || random() % 6) return;
+            --left;
+            change();
+        };
+        table = make<UITableView>(CGRect(0, 100, 300, 440));
+        table->setDataSource(meddler);
+        table->setDelegate(meddler);
+        window->addSubview(table);
+        for (int step = 0; step < 6 && table; ++step) {
+            left = 2;
+            if (step % 2)
+                user.tap(CGPoint{100, 100 + double(random() % 440)});
+            else
+                change();
+            world.run(1s);
+            left = 0;
+            if (!table) break;
+            double height = 0;
+            Texts expected;
+            for (auto& text : texts) {
+                const double top = std::exchange(height, height + (text == "tall" ? 100 : 44));
+                if (height > table->bounds().y && top < table->bounds().maxY()) expected.push_back(text);
+            }
+            ASSERT_EQ(table->contentSize().height, height);
+            ASSERT_EQ(shown(), expected);
+            ASSERT_EQ(table->subviews().size(), expected.size());
+        }
+        if (table) table->removeFromSuperview();
+    }
 }
 
 }  // namespace

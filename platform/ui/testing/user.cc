@@ -45,25 +45,55 @@ std::shared_ptr<UIView> User::leafThrough(UIView& view, const std::string& name)
     return nullptr;
 }
 
-/// Whether a finger in its middle meets it, something in it, or, where it takes no touches itself, what it lies in.
-static bool isWithinReach(const UIView& view) {
-    const CGPoint point = User::middleOf(view);
-    const auto* control = dynamic_cast<const UIControl*>(&view);
-    if ((control && !control->isEnabled()) || !UIScreen::mainScreen().bounds().contains(point)) return false;
-    if (UIKeyboard::current().frame().contains(point)) return false;
-    for (const UIView* above = view.superviewOrNull(); above; above = above->superviewOrNull())
-        if (above->clipsToBounds() && !above->bounds().contains(above->layer()->convertPointFromLayer(point, nullptr))) return false;
+/// Null where a finger counts for nothing, or would only stop a glide.
+static std::shared_ptr<UIView> viewUnderFinger(CGPoint point) {
+    const UIScreen& screen = UIScreen::mainScreen();
+    if (!screen.bounds().contains(point) || UIKeyboard::current().frame().contains(point)) return nullptr;
+    if (UITouchScreen::current().ignoresNewTouches()) return nullptr;
+    std::shared_ptr<UIView> hit;
+    for (auto window = screen.windows().rbegin(); !hit && window != screen.windows().rend(); ++window)
+        hit = (*window)->hitTest((*window)->layer()->convertPointFromLayer(point, nullptr), nullptr);
+    for (const UIView* above = hit.get(); above; above = above->superviewOrNull()) {
+        const auto* scroll = dynamic_cast<const UIScrollView*>(above);
+        if (above->layer()->blocksTouches() || (scroll && scroll->isDecelerating())) return nullptr;
+    }
+    return hit;
+}
+
+/// The view itself or, where it only shows something, what it lies in. Null when something that is meant to be touched is switched off.
+static const UIView* takerOfTouchesOn(const UIView& view) {
     const UIView* taker = &view;
+    bool wantsTouches = view.isUserInteractionEnabled();
     for (const UIView* above = &view; above; above = above->superviewOrNull()) {
-        if (above->isUserInteractionEnabled()) continue;
-        if (control || dynamic_cast<const UIListCell*>(above) || dynamic_cast<const UIControl*>(above)) return false;
+        const auto* control = dynamic_cast<const UIControl*>(above);
+        wantsTouches |= control || dynamic_cast<const UIListCell*>(above) || !above->gestureRecognizers().empty();
+        if (above->isUserInteractionEnabled() && (!control || control->isEnabled())) continue;
+        if (wantsTouches) return nullptr;
         taker = above->superviewOrNull();
     }
-    const auto& windows = UIScreen::mainScreen().windows();
-    for (size_t i = windows.size(); i-- > 0;)
-        if (const auto hit = windows[i]->hitTest(windows[i]->layer()->convertPointFromLayer(point, nullptr), nullptr))
-            return hit.get() == taker || hit->isDescendantOfView(&view);
-    return false;
+    return taker;
+}
+
+static bool isWithinReach(const UIView& view) {
+    const CGPoint point = User::middleOf(view);
+    if (view.bounds().isEmpty()) return false;
+    for (const UIView* above = view.superviewOrNull(); above; above = above->superviewOrNull())
+        if (above->clipsToBounds() && !above->bounds().contains(above->layer()->convertPointFromLayer(point, nullptr))) return false;
+    const UIView* taker = takerOfTouchesOn(view);
+    const auto hit = viewUnderFinger(point);
+    return taker && hit && (hit.get() == taker || hit->isDescendantOfView(&view));
+}
+
+/// Just into sight, or to the middle, clear of what lies over the edges.
+static void scrollAround(const UIView& view, bool toMiddle) {
+    for (auto above = view.superview(); above; above = above->superview()) {
+        auto* scroll = dynamic_cast<UIScrollView*>(above.get());
+        if (!scroll || !scroll->scrollEnabled) continue;
+        const CGRect place = view.convertRectToView(view.bounds(), scroll), room = scroll->bounds().insetBy(scroll->contentInset());
+        const CGRect around = room.movedBy(place.center().x - room.center().x, place.center().y - room.center().y);
+        scroll->scrollRectToVisible(toMiddle ? around : place, false);
+    }
+    UIScreen::mainScreen().layoutIfNeeded();
 }
 
 bool User::tap(const std::string& name) {
@@ -73,12 +103,8 @@ bool User::tap(const std::string& name) {
     for (auto& window : std::vector(screen.windows()))
         if (!view) view = leafThrough(*window, name);
     if (!view) return false;
-    if (!isWithinReach(*view)) {
-        for (UIView* above = view->superviewOrNull(); above; above = above->superviewOrNull())
-            if (auto* scroll = dynamic_cast<UIScrollView*>(above); scroll && scroll->scrollEnabled)
-                scroll->scrollRectToVisible(view->convertRectToView(view->bounds(), scroll), false);
-        screen.layoutIfNeeded();
-    }
+    for (bool toMiddle : {false, true})
+        if (!isWithinReach(*view)) scrollAround(*view, toMiddle);
     if (view != find(name) || !isWithinReach(*view)) return false;
     tap(*view);
     return true;

@@ -17,7 +17,7 @@ public:
     void tap(CGPoint point) { press(point, 50ms); }
     void tap(const UIView& view) { tap(middleOf(view)); }
     /// Scrolls to it first, also to a row that has no cell yet. False, and nothing is touched, when there is no such view, or when a
-    /// finger can't reach it: it is off the screen, covered, or switched off.
+    /// finger can't reach it: it is off the screen, covered or switched off, or an animation or a transition holds touches back.
     bool tap(const std::string& name);
     void press(CGPoint point, Duration duration);
     /// In a straight line, sixty steps a second; rests at the end for as long as it is told.

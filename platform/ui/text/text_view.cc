@@ -30,6 +30,7 @@ void UITextView::setTextContainerInset(const UIEdgeInsets& inset) {
 
 bool UITextView::becomeFirstResponder() {
     if (isFirstResponder()) return true;
+    const auto alive = strong(this);
     if ((editable_ && !answers()->textViewShouldBeginEditing(*this)) || !UITextInput::becomeFirstResponder()) return false;
     editor().setEditing(editable_);
     if (editable_) answers()->textViewDidBeginEditing(*this);
@@ -91,6 +92,6 @@ CGSize UITextView::sizeThatFits(CGSize size) const {
     return {text.width + beside, text.height + textInset_.top + textInset_.bottom};
 }
 
-CGSize UITextView::intrinsicContentSize() const { return scrollEnabled ? UIView::intrinsicContentSize() : sizeThatFits(bounds().size()); }
+CGSize UITextView::intrinsicContentSize() const { return scrollEnabled ? UIView::intrinsicContentSize() : sizeThatFits({}); }
 
 }  // namespace dulm
