@@ -217,6 +217,41 @@ TEST_F(Accounts, ARefusedRefreshTokenSignsNobodyElseOut) {
     EXPECT_EQ(JEUAccount::currentAccount(), ben);
 }
 
+TEST_F(Accounts, TheLateRefusalOfAnOldRefreshTokenLeavesTheNewSignInAlone) {
+    const auto ada = signIn();
+    run(2h);
+    accountsService()->revokeEverythingOf(sampleUser());
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 30s, .path = "/o/oauth2/token"});
+    const auto outcome = askWhoAmI(ada->authorization());
+    run(1s);
+    ASSERT_TRUE(PhoneWithServices::signIn(*authService().ssoService, sampleUser()));
+    ASSERT_EQ(outcome->calls, 0);
+    run(5min);
+    EXPECT_EQ(JEUAccount::currentAccount(), ada);
+    EXPECT_EQ(count("revocations"), 0);
+    EXPECT_THAT(outcome->text(), HasSubstr(sampleUser().email));
+}
+
+TEST(AccountSwitch, CutOffAtAnyWriteLeavesOneOfTheTwoSignedIn) {
+    bool wasCutOff = true;
+    for (int writesThatWork = 0; wasCutOff; ++writesThatWork) {
+        AccountsWorld world;
+        world.signIn();
+        world.PhoneWithServices::signIn(*world.authService().ssoService, secondUser());
+        world.run();
+        int writes = 0;
+        NSFileManager::defaultManager().setWriteFault([&](auto&) {
+            if (writes++ == writesThatWork) world.phone->kill();
+            return writes > writesThatWork ? EIO : 0;
+        });
+        world.manager().updateCurrentAccountWithIdentity(world.identityOf(secondUser()), JEUAccountSource::Tests);
+        wasCutOff = writes > writesThatWork;
+        NSFileManager::defaultManager().setWriteFault(nullptr);
+        world.launchAgain();
+        EXPECT_TRUE(JEUAccount::isSignedIn()) << "after " << writesThatWork << " writes";
+    }
+}
+
 TEST_F(Accounts, AnUpgradeFromBeforeIdentitiesLinksTheAccountThatWasSignedIn) {
     PhoneWithServices::signIn(*authService().ssoService, secondUser());
     relaunchWithFile(*propertyListFromValue(Array{Dictionary{{"kAccountUsername", "BEN@example.test"}, {"kAccountSignedIn", true}}}));

@@ -58,11 +58,12 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
         return;
     }
     if (previous) previous->signOut();
-    setCurrentAccountID(identityID);
-    if (identity)
+    if (identity) {
         signInAccountOf(*identity, source);
-    else
+    } else {
+        setCurrentAccountID("");
         JEUAnalytics::switchedToGuestAccountFromSource(int32_t(source));
+    }
     setShouldPromptPreference(identity || source == JEUAccountSource::IdentityRemoved);
 
     switchWebViews(identity, [previous, completion] {
@@ -79,15 +80,17 @@ JEUAccount::Ref Manager::existingAccountWithIdentity(const SSOIdentity& identity
 }
 
 void Manager::signInAccountOf(const SSOIdentity& identity, JEUAccountSource source) {
-    auto account = existingAccountWithIdentity(identity);
-    if (account) {
+    const bool isKnown =
+        accountsController->accountForIdentityID(identity.userID()) || accountsController->accountForUsername(identity.userEmail());
+    // The account is saved before the choice of it: a kill between the two must not leave the guest.
+    if (!isKnown) accountsController->addAccount(JEUAccount::accountForIdentity(identity));
+    setCurrentAccountID(identity.userID());
+    const auto account = existingAccountWithIdentity(identity);
+    if (isKnown)
         JEUAnalytics::switchedToExistingAccountFromSource(int32_t(source));
-    } else {
-        account = JEUAccount::accountForIdentity(identity);
-        accountsController->addAccount(account);
+    else
         JEUAnalytics::switchedToNewAccountFromSource(int32_t(source));
-    }
-    account->signInWithIdentity(identity);
+    if (account) account->signInWithIdentity(identity);
 }
 
 void Manager::switchWebViews(const SSOIdentity::Ref& identity, Job done) {

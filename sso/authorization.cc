@@ -26,9 +26,14 @@ void SSOAuthorizationImpl::authorizeRequest(const Request& request, ErrorCallbac
 }
 
 void SSOAuthorizationImpl::requestToken(const std::shared_ptr<AuthorizationQueue>& queue) {
-    auto finished = [self = strong(this), queue](const Result<SSOAccessToken>& token) { self->tokenRequestFinished(*queue, token); };
     const auto identity = SSOIdentityPrivate::of(identity_);
-    if (!identity) return finished(SSOError::error(SSOErrorCode::IdentityMissing));
+    if (!identity) return tokenRequestFinished(*queue, SSOError::error(SSOErrorCode::IdentityMissing));
+    auto finished = [self = strong(this), queue, identity, askedWith = identity->refreshToken()](const Result<SSOAccessToken>& token) {
+        // Where the user has signed in again meanwhile, it was the old credentials that failed: the new ones must not go for that.
+        const bool wasRenewed = identity->hasValidAuth() && identity->refreshToken() != askedWith;
+        if (!token && wasRenewed) return self->requestToken(queue);
+        self->tokenRequestFinished(*queue, token);
+    };
     if (libraryAuth_)
         identity->requestLibraryAccessTokenForScopes(scopes(), finished);
     else

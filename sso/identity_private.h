@@ -41,6 +41,7 @@ public:
     BVKOAuth2Authentication::Ref auth() const { return read(auth_); }  // null once revoked
     void setAuth(BVKOAuth2Authentication::Ref auth);
     std::string refreshToken() const;
+    std::string revokedToken() const { return read(revokedToken_); }  // the last refresh token that `revokeToken` has ended
     void setUserFullName(std::string name) { write(userFullName_, std::move(name)); }
     void setCanSelect(bool canSelect) { write(canSelect_, canSelect); }
     int64_t displayIndex() const { return read(displayIndex_); }
@@ -90,7 +91,7 @@ private:
     // All guarded by the lock.
     BVKOAuth2Authentication::Ref auth_;
     mutable std::string cachedUserID_;
-    std::string userFullName_, filterAnnotation_;
+    std::string revokedToken_, userFullName_, filterAnnotation_;
     bool canSelect_ = true;
     int64_t displayIndex_ = noDisplayIndex;
 };

@@ -236,7 +236,9 @@ std::shared_ptr<BVKSessionFetcher> SSOIdentityPrivate::revokeToken(ErrorCallback
     const std::string token = refreshToken();
     auto finish = [self = strong(this), token, callback](const NSError& error) {
         if (callback) callback(error);
-        if (!error && self->refreshToken() == token) self->setAuth(nullptr);  // else the user has signed in again meanwhile
+        if (error || self->refreshToken() != token) return;  // the user may have signed in again meanwhile
+        if (!token.empty()) self->write(self->revokedToken_, token);
+        self->setAuth(nullptr);
     };
     if (token.empty()) {
         answerLater([finish] { finish({}); });

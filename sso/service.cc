@@ -54,18 +54,24 @@ bool SSOService::isOutOfSight() const {
     return configuration->isAppExtension || UIApplication::sharedApplication().applicationState() == UIApplication::Background;
 }
 
+Result<SSOService::List> SSOService::storedIdentities() const {
+    const auto stored = SSOKeychain::identitiesForConfiguration(configuration);
+    if (!stored && stored.error().code() == errSecItemNotFound) return List();
+    return stored;
+}
+
 Result<> SSOService::refreshIfStale() {
     ListChange change;
     {
         std::lock_guard guard(lock_);
         if (!areIdentitiesStale()) return {};
         areIdentitiesStale_ = false;  // before the reading: who says otherwise meanwhile is right
-        const auto stored = SSOKeychain::identitiesForConfiguration(configuration);
-        if (!stored && stored.error().code() != errSecItemNotFound) {
+        const auto stored = storedIdentities();
+        if (!stored) {
             areIdentitiesStale_ = true;
             return stored.error();
         }
-        change = reconcileWith(stored.valueOr({}));
+        change = reconcileWith(*stored);
     }
     postIdentityListChangedNotification(change);
     return {};
@@ -195,10 +201,12 @@ std::shared_ptr<BVKSessionFetcher> SSOService::forgetIdentity(const SSOIdentity:
         return nullptr;
     }
     removeCachedAuthorizersForIdentity(*identity);
-    return identity->revokeToken([self = strong(this), identity, token = identity->refreshToken(), answer](const NSError& error) {
+    const std::string token = identity->refreshToken();
+    return identity->revokeToken([self = strong(this), identity, token, answer](const NSError& error) {
         if (error) return answer(error);
         ListChange change;
-        const auto removed = self->removeRevokedIdentity(*identity, token, change);
+        // No token: it was revoked before, and then the keychain may have refused to give it up.
+        const auto removed = self->removeRevokedIdentity(*identity, token.empty() ? identity->revokedToken() : token, change);
         self->postIdentityListChangedNotification(change);
         answer(removed.error());
     });
@@ -207,20 +215,19 @@ std::shared_ptr<BVKSessionFetcher> SSOService::forgetIdentity(const SSOIdentity:
 /// Only what still has the revoked token goes: while the server was asked, the user may have signed in again, here or elsewhere.
 Result<> SSOService::removeRevokedIdentity(SSOIdentityPrivate& identity, const std::string& revokedToken, ListChange& change) {
     const std::string userID = identity.userID();
-    auto hasRevokedToken = [&](const List& list) {
+    auto holdsOnlyTheRevoked = [&](const List& list) {
         const auto found = list.find(userID);
-        return found != list.end() && found->second->refreshToken() == revokedToken;
+        return found != list.end() && (!found->second->auth() || found->second->refreshToken() == revokedToken);
     };
     std::lock_guard guard(lock_);
-    const auto listed = identities_.find(userID);
-    const bool isListedWithoutCredentials = listed != identities_.end() && !listed->second->auth();  // the keychain refused last time
-    const List stored = SSOKeychain::identitiesForConfiguration(configuration).valueOr({});
-    if (hasRevokedToken(stored) || (isListedWithoutCredentials && stored.contains(userID))) {
+    const auto stored = storedIdentities();
+    if (!stored) return stored.error();
+    if (holdsOnlyTheRevoked(*stored)) {
         SSOKeychain::removeAllOptionalDataForIdentity(identity);
         const NSError error = SSOKeychain::removeIdentity(identity).error();
         if (error && error.code() != errSecItemNotFound && error.code() != errSecParam) return error;
     }
-    if (!hasRevokedToken(identities_) && !isListedWithoutCredentials) return {};
+    if (!holdsOnlyTheRevoked(identities_)) return {};
     identity.setDisplayIndex(SSOIdentityPrivate::noDisplayIndex);
     identities_.erase(userID);
     removeCachedAuthorizersForIdentity(identity);
@@ -336,7 +343,10 @@ void SSOService::accessTokenRefreshFailed(const NSNotification& notification) {
         refused = SSOIdentityPrivate::of(authorization->identity());
     for (auto& entry : snapshot())
         if (notification.object && entry.second->auth() == notification.object) refused = entry.second;
-    if (refused) mainQueue()->async(weakly(this, [this, refused] { forgetIdentity(refused); }));
+    if (!refused) return;
+    mainQueue()->async(weakly(this, [this, refused, token = refused->refreshToken()] {
+        if (refused->refreshToken() == token) forgetIdentity(refused);  // else the user has just signed in again
+    }));
 }
 
 // The library's own requests

@@ -139,6 +139,7 @@ private:
 
     void didMake() override;
     bool isOutOfSight() const;  // where nobody would tell it that the keychain has changed
+    Result<List> storedIdentities() const;
     Result<> refreshIfStale();
     ListChange reconcileWith(const List& stored);
     List snapshot();

@@ -265,6 +265,36 @@ TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndCanBeFo
     EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
 }
 
+TEST_F(SignInService, DoesNotClaimToHaveForgottenWhatIsInAKeychainThatCannotBeRead) {
+    const auto ada = signIn();
+    run();
+    expectComplaint("keychain");
+    const std::string folder = std::exchange(Keychain::keychain().folder, "/dev/null/locked");
+    const auto refused = forget(ada);
+    run();
+    EXPECT_EQ(refused.code(), errSecIO);
+
+    Keychain::keychain().folder = folder;
+    const auto done = forget(ada);
+    run();
+    EXPECT_EQ(done.code(), 0);
+    EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
+}
+
+TEST_F(SignInService, ForgettingAgainLeavesWhatAnotherApplicationHasStoredSince) {
+    const auto ada = signIn();
+    run();
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    forget(ada);
+    run();
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto elsewhere = PhoneWithServices::signIn(*anotherService(), sampleUser());
+
+    forget(ada);
+    run();
+    EXPECT_TRUE(anotherService()->isValidIdentity(elsewhere));
+}
+
 TEST_F(SignInService, ASlowRevocationLeavesTheNextSignInAlone) {
     const auto ada = signIn();
     accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 30s, .path = "/o/oauth2/revoke"});

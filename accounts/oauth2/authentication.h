@@ -17,8 +17,8 @@ inline constexpr double tokenMaxRetryIntervalSeconds = 15;
 /// The OAuth 2 credentials of one user for one client, and the authoriser that signs requests with them. An access token with less
 /// than a minute left is refreshed first; there is one refresh at a time, and whoever comes meanwhile waits for it.
 ///
-/// May be used on any thread. Callbacks and notifications run outside its locks, so they may ask it again. A text that isn't set is
-/// empty.
+/// May be used on any thread. Callbacks run outside its locks, so they may ask it again; of the notifications, only the start of a
+/// refresh is told under one. A text that isn't set is empty.
 class BVKOAuth2Authentication : public NSObject, public BVKFetcherAuthorizationProtocol, private Guarded {
 public:
     using Ref = std::shared_ptr<BVKOAuth2Authentication>;
