@@ -36,6 +36,15 @@ BVKHTTPFetcher::BVKHTTPFetcher(const std::shared_ptr<NSURLRequest>& request) : r
     if (request_) request_->HTTPShouldHandleCookies = false;
 }
 
+void BVKHTTPFetcher::didMake() {
+    lastResort_.set(weakly(this, [this] {
+        write(connection_, nullptr);
+        write(retryTimer_, nullptr);
+        write(service_, nullptr);
+        releaseCallbacks();
+    }));
+}
+
 // Beginning
 
 bool BVKHTTPFetcher::beginFetchWithCompletionHandler(CompletionHandler completion) {

@@ -2,6 +2,7 @@
 #include "fetcher/connection/fetch_history.h"
 #include "fetcher/session/fetcher_authorization.h"
 #include "fetcher/session/guarded.h"
+#include "platform/dispatch/last_resort.h"
 #include "platform/base/growing_data.h"
 #include "platform/storage/file_handle.h"
 #include "platform/system/application.h"
@@ -166,6 +167,7 @@ private:
     friend class BVKHTTPFetcherLog;
     struct ClassState;
 
+    void didMake() override;
     std::shared_ptr<NSURLRequest> willSendRequest(const Connection& connection, const std::shared_ptr<NSURLRequest>& request,
                                                   const std::shared_ptr<NSURLResponse>& redirectResponse) override;
     void didReceiveAuthenticationChallenge(const Connection& connection, const NSURLAuthenticationChallenge& challenge,
@@ -209,6 +211,8 @@ private:
     void destroyRetryTimer();
     void retryFetch();
     double drawMinRetryInterval() const { return 1.0 + randomBelow(65536) / 65535.0; }
+
+    LastResort lastResort_;
 
     // All guarded by the lock.
     std::shared_ptr<NSMutableURLRequest> request_;

@@ -161,6 +161,31 @@ TEST(HTTPFetcher, TriesAgainWithLongerWaits) {
     }
 }
 
+TEST(HTTPFetcher, IsReleasedWhenItsProcessIsKilled) {
+    const std::pair<const char*, ServerAnswer> moments[] = {
+        {"waiting to retry", {.status = 503}},
+        {"waiting for the answer", {.neverAnswers = true}},
+    };
+    for (const auto& [moment, answer] : moments) {
+        for (const bool hasService : {false, true}) {
+            std::weak_ptr<BVKHTTPFetcher> watched;
+            {
+                ConnectionFixture f;
+                f.servers.on("https://a.test/", always(answer));
+                const auto fetcher = hasService ? make<BVKHTTPFetcherService>()->fetcherWithURLString("https://a.test/")
+                                                : BVKHTTPFetcher::fetcherWithURLString("https://a.test/");
+                fetcher->setRetryEnabled(true);
+                fetcher->beginFetchWithCompletionHandler([](auto&, auto&) {});
+                f.world.run(500ms);
+                ASSERT_TRUE(fetcher->isFetching());
+                watched = fetcher;
+                f.world.phone.kill();
+            }
+            EXPECT_TRUE(watched.expired()) << moment << (hasService ? ", with a service" : "");
+        }
+    }
+}
+
 TEST(HTTPFetcher, SendsAStreamAgainOnlyWhenItCan) {
     for (const bool canRewind : {false, true}) {
         ConnectionFixture f;

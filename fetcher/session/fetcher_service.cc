@@ -9,7 +9,14 @@ constexpr Duration waitingStep = 1ms;
 BVKSessionFetcherService::BVKSessionFetcherService()
     : process_(Process::current()), callbackQueue_(process_.main), sessionDelegateQueue_(process_.main), userAgent_(StandardUserAgent()) {}
 
-void BVKSessionFetcherService::didMake() { dispatcher_ = makeDispatcher(); }
+void BVKSessionFetcherService::didMake() {
+    dispatcher_ = makeDispatcher();
+    lastResort_.set(weakly(this, [this] {  // its fetchers own it
+        write(delayedFetchersByHost_, {});
+        write(runningFetchersByHost_, {});
+        write(dispatcher_, nullptr);
+    }));
+}
 
 BVKSessionFetcherService::~BVKSessionFetcherService() {
     detachAuthorizer();

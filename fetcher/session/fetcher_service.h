@@ -1,5 +1,6 @@
 #pragma once
 #include "fetcher/session/session_delegate_dispatcher.h"
+#include "platform/dispatch/last_resort.h"
 
 namespace dulm {
 
@@ -115,6 +116,7 @@ private:
     std::vector<Fetcher> takeThoseWithRoom(const std::string& host);
 
     Process& process_;
+    LastResort lastResort_;
     // All guarded by the lock.
     FetchersByHost delayedFetchersByHost_, runningFetchersByHost_;
     uint64_t maxRunningFetchersPerHost_ = 10;

@@ -144,6 +144,27 @@ TEST(FetcherService, ATaskWithoutItsFetcherIsEnded) {
     EXPECT_EQ(task->error().code(), NSURLErrorCancelled);
 }
 
+TEST(FetcherService, ItsFetchersAreReleasedWhenTheProcessIsKilled) {
+    std::vector<std::weak_ptr<BVKSessionFetcher>> watched;
+    {
+        SimulatedWorld world;
+        ScriptedServer& servers = ScriptedServer::install();
+        servers.on("https://busy.test/", [](auto&) { return ServerAnswer{.status = 503}; });
+        servers.on("https://slow.test/", [](auto&) { return ServerAnswer{.neverAnswers = true}; });
+        const auto service = make<BVKSessionFetcherService>();
+        service->setMaxRunningFetchersPerHost(1);
+        for (auto* url : {"https://busy.test/", "https://slow.test/", "https://slow.test/delayed"}) {
+            const auto fetcher = service->fetcherWithURLString(url);
+            fetcher->setRetryEnabled(true);
+            fetcher->beginFetchWithCompletionHandler([](auto&, auto&) {});
+            watched.push_back(fetcher);
+        }
+        world.run(500ms);
+        world.phone.kill();
+    }
+    for (size_t i = 0; i < watched.size(); ++i) EXPECT_TRUE(watched[i].expired()) << i;
+}
+
 TEST(FetcherService, ASessionThatEndsTakesItsFetchesAlong) {
     ServiceFixture f;
     f.begin("https://quemba.test/1");
