@@ -1,5 +1,6 @@
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/config/hosts.h"
+#include "platform/base/encoding.h"
 #include "platform/system/notification_center.h"
 #include "simulator/tour/stops.h"
 #include "watch_link/data/data_item.h"
@@ -17,7 +18,8 @@ static bool canMakeItemWithPicture(const std::string& url) {
 }
 
 Seen pictures() {
-    const std::string url = hosts::https(hosts::staticFiles, "/pictures/sun.png");
+    // Under an address of its own: the cache may be an earlier run's.
+    const std::string url = hosts::https(hosts::staticFiles, "/pictures/sun.png?tour=" + makeUUID());
     const auto requests = make<Boxed<int>>(0);
     NSNotificationCenter::defaultCenter().addObserver(requests.get(), kBVKSessionFetcherStartedNotification, nullptr, [&](auto& started) {
         if (static_cast<BVKSessionFetcher&>(*started.object).mutableRequest()->URL.absoluteString() == url) ++requests->value;
