@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "accounts/testing/recorded_neighbours.h"
 #include "analytics/gateway/testing/recorded_events.h"
 #include "foundation/config/preference_keys.h"
@@ -93,6 +95,26 @@ TEST_F(Accounts, ADamagedFileIsSetAsideAndItsUserCanSignInAgain) {
     JEUAccount::currentAccount()->setSearchHistoryPaused(true);
     EXPECT_THAT(log->lines().back(), HasSubstr("Unable to save accounts"));
     NSFileManager::defaultManager().setWriteFault(nullptr);
+}
+
+TEST_F(Accounts, AFileThatCannotBeReadNowIsNotWrittenOverAndIsReadLater) {
+    signIn()->setSearchHistoryPaused(true);
+    const std::string path = controller().storagePath;
+    std::filesystem::rename(path, path + ".away");
+    std::filesystem::create_directory(path);  // is there, and can't be read
+    relaunch();
+    std::filesystem::remove(path);
+    std::filesystem::rename(path + ".away", path);
+
+    controller().addAccount(make<JEUAccount>("7"));
+    Posted changes(kJEUCurrentAccountDidChange);
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    run();
+    ASSERT_TRUE(JEUAccount::isSignedIn());
+    EXPECT_TRUE(JEUAccount::currentAccount()->isSearchHistoryPaused());
+    EXPECT_EQ(changes.count(), 1u);
+    EXPECT_EQ(make<JEUAccountsController>()->count(), 2u);
 }
 
 TEST_F(Accounts, NamesakesAreShownByTheirAddresses) {

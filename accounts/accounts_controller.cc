@@ -60,6 +60,7 @@ void JEUAccountsController::accountDataDidChange(const JEUAccount::Ref& account)
 void JEUAccountsController::save() {
     NSFileManager& files = NSFileManager::defaultManager();
     std::lock_guard guard(lock_);  // through the writing: the newest list is written last
+    if (isFileUnread_) return logError("Unable to save accounts: those in the file haven't been read.");
     Array list;
     for (auto& account : accounts_) list.emplace_back(account->dictionaryRepresentation());
     const auto data = propertyListFromValue(list);
@@ -81,9 +82,9 @@ static Result<Array> savedAccountsFromData(const Data& data) {
     return jeu_errorWithDescription(complaint);
 }
 
-void JEUAccountsController::restore() {
+std::optional<std::vector<JEUAccount::Ref>> JEUAccountsController::readAccounts() const {
     const auto saved = NSFileManager::defaultManager().readOrSetAside(storagePath, savedAccountsFromData);
-    if (!saved) return;
+    if (!saved) return std::nullopt;
     std::vector<JEUAccount::Ref> restored;
     for (const Value& element : *saved) {
         if (const auto* members = element.getIf<Dictionary>())
@@ -91,10 +92,31 @@ void JEUAccountsController::restore() {
         else
             logError("Account is not a dictionary.");
     }
+    return restored;
+}
+
+void JEUAccountsController::restore() {
+    auto restored = readAccounts();
     std::lock_guard guard(lock_);
+    isFileUnread_ = !restored && NSFileManager::defaultManager().exists(storagePath);
+    if (!restored) return;
     for (auto& account : accounts_) account->setDelegate(nullptr);
-    for (auto& account : restored) account->setDelegate(strong(this));
-    accounts_.swap(restored);
+    for (auto& account : *restored) account->setDelegate(strong(this));
+    accounts_.swap(*restored);
+}
+
+void JEUAccountsController::restoreIfUnread() {
+    if (!read(isFileUnread_)) return;
+    const auto restored = readAccounts();
+    if (!restored && NSFileManager::defaultManager().exists(storagePath)) return;
+    std::lock_guard guard(lock_);
+    isFileUnread_ = false;
+    for (auto& account : restored.value_or(std::vector<JEUAccount::Ref>())) {
+        if (accountForIdentityID(account->identityUserID())) continue;
+        account->setDelegate(strong(this));
+        accounts_.push_back(account);
+    }
+    save();
 }
 
 }  // namespace dulm

@@ -28,12 +28,16 @@ public:
     void accountDataDidChange(const JEUAccount::Ref& account) override;
     void save();
     void restore();  // a damaged file is set aside, and the list stays as it is
+    /// A file that couldn't be read is not written over until this has read it; its accounts then follow those that were added meanwhile.
+    void restoreIfUnread();
 
 private:
     void didMake() override { restore(); }
     JEUAccount::Ref firstAccountWith(std::string (JEUAccount::*field)() const, const std::string& text) const;
+    std::optional<std::vector<JEUAccount::Ref>> readAccounts() const;
 
     std::vector<JEUAccount::Ref> accounts_;
+    bool isFileUnread_ = false;
 };
 
 }  // namespace dulm

@@ -47,6 +47,7 @@ public:
 
 private:
     void didMake() override;
+    void catchUpOnUnreadAccounts();
     void signInAccountOf(const SSOIdentity& identity, JEUAccountSource source);
     void switchWebViews(const SSOIdentity::Ref& identity, Job done);
     void accessTokenRefreshFailed(const NSNotification& notification);

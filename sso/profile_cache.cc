@@ -52,8 +52,10 @@ static void writeProfileItem(const Value& object, const std::string& path) {
     const auto data = image ? image->pngRepresentation() : propertyListFromValue(object, PropertyListFormat::Xml);
     const std::string place = parentOfPath(path);
     if (!data || !files.makeFolder(place) || !files.write(*data, path, false)) return;
-    for (auto& made : {parentOfPath(place), place, path})
+    for (auto& made : {parentOfPath(place), place, path}) {
         (void)files.setProtection(made, NSFileProtectionCompleteUntilFirstUserAuthentication);
+        (void)files.excludeFromBackup(made);
+    }
 }
 
 void SSOProfileCache::store(const Value& object, const std::string& userID, ItemType type, const std::string& tag) {

@@ -38,7 +38,6 @@ BVKHTTPFetcher::BVKHTTPFetcher(const std::shared_ptr<NSURLRequest>& request) : r
 
 void BVKHTTPFetcher::didMake() {
     lastResort_.set(weakly(this, [this] {
-        write(connection_, nullptr);
         write(retryTimer_, nullptr);
         write(service_, nullptr);
         releaseCallbacks();

@@ -6,7 +6,7 @@ namespace dulm {
 /// A member for an object that, while it works, owns some of those who own it. When its process ends or is killed in the middle of the
 /// work, nobody would ever part them; this does, after the last job has run:
 ///
-///     void didMake() override { lastResort_.set(weakly(this, [this] { write(connection_, nullptr); })); }
+///     void didMake() override { lastResort_.set(weakly(this, [this] { write(retryTimer_, nullptr); })); }
 class LastResort {
 public:
     LastResort() = default;
