@@ -255,6 +255,33 @@ TEST_F(Animations, OfViewsGoFromFrameToFrame) {
     EXPECT_EQ(view->alpha(), 0.8);
 }
 
+TEST_F(Animations, OfViewsNeedNoKeyframeAndLetOneHaveItsCurve) {
+    auto view = make<UIView>();
+    layer = view->layer();
+    UIView::animateKeyframesWithDuration(1, 0, UIViewAnimationOptionCurveLinear, [&] {
+        UIView::addKeyframe(0, 1, [&] {
+            CATransaction::begin();
+            CATransaction::setAnimationTimingFunction(CAMediaTimingFunction::easeIn());
+            view->setAlpha(0);
+            CATransaction::commit();
+        });
+        view->setCenter({100, 0});
+    });
+    world.run(500ms);
+    EXPECT_NEAR(shown("position.x"), 50, 0.01);
+    EXPECT_NEAR(shown("opacity"), 0.685, 0.01);
+}
+
+TEST_F(Animations, EndAlsoWhenTheirLayerLeavesAClockThatStands) {
+    const auto stage = make<UIView>(), view = make<UIView>();
+    stage->addSubview(view);
+    stage->layer()->setTiming({0, CACurrentMediaTime(), 0});
+    UIView::animateWithDuration(1, [&] { view->setAlpha(0); }, noting("faded"));
+    view->removeFromSuperview();
+    world.run(2s);
+    EXPECT_EQ(calls, Calls{"faded"});
+}
+
 TEST_F(Animations, LeadFromOneViewToAnother) {
     auto window = make<UIView>(CGRect(0, 0, 50, 50)), from = make<UIView>(CGRect(0, 0, 50, 50)), to = make<UIView>(CGRect(0, 0, 50, 50));
     window->addSubview(from);

@@ -147,60 +147,111 @@ TEST_F(Drawing, DrawsRowsOnceWhileTheyScroll) {
     EXPECT_EQ(rows[5]->drawn, 2);
 }
 
+TEST_F(Drawing, ShowsWhatMovesInsideASlidingViewWhileAFingerLeadsTheClock) {
+    const auto outer = add({0, 0, 100, 100}, blue), inner = add({0, 0, 100, 100}, red, outer);
+    const double began = window->layer()->currentTime();
+    window->layer()->setTiming({began, began, 0});
+    UIView::animateWithDuration(1, 0, UIViewAnimationOptionCurveLinear, [&] {
+        outer->setCenter({70, 50});
+        inner->setAlpha(0);
+    });
+    EXPECT_EQ(at(50, 50), 0xff0000u);
+    window->layer()->setTimeOffset(began + 0.5);
+    EXPECT_NEAR(at(50, 50) & 0xff, 0x7f, 1);
+}
+
+TEST_F(Drawing, ThrowsTheRightShadowOnceAViewHasGrown) {
+    const auto view = add({100, 100, 10, 10}, red);
+    view->layer()->setShadowOpacity(1);
+    UIView::animateWithDuration(1, [&] { view->setFrame({100, 100, 200, 200}); });
+    at(0, 0);
+    world.run(2s);
+    EXPECT_EQ(at(200, 290), 0xff0000u);
+    EXPECT_LT(at(99, 200) & 0xff, 0xc0u);
+}
+
+// No two numbers are drawn among the arguments of one call: compilers differ in which they work out first.
+
+static CGRect randomPlace() {
+    const std::array numbers{randomBelow(100), randomBelow(100), 10 + randomBelow(50), 10 + randomBelow(50)};
+    return CGRect(numbers[0], numbers[1], numbers[2], numbers[3]);
+}
+
+static UIColor randomColor() {
+    const uint32_t bits = randomBelow(32);
+    return UIColor::colorWithRed(bits & 1, bits >> 1 & 1, bits >> 2 & 1, bits >> 3 ? 1 : 0.5);
+}
+
+static void changeAtRandom(UIView& view) {
+    CALayer& layer = *view.layer();
+    switch (randomBelow(12)) {
+        case 0:
+            return view.setCenter(randomPlace().origin());
+        case 1:
+            return view.setFrame(randomPlace());
+        case 2:
+            return view.setBackgroundColor(randomColor());
+        case 3:
+            return view.setAlpha(randomBelow(3) / 2.0);
+        case 4:
+            return view.setHidden(!view.isHidden());
+        case 5:
+            return view.setClipsToBounds(!view.clipsToBounds());
+        case 6:
+            return view.setTransform(CGAffineTransform::rotation(randomBelow(4) * M_PI / 2));
+        case 7:
+            layer.setShadowOffset({0, randomBelow(2) * 20.0});
+            return layer.setShadowOpacity(randomBelow(2));
+        case 8:
+            return view.removeFromSuperview();
+        case 9:
+            return view.setBounds({{double(randomBelow(20)), 0}, view.bounds().size()});
+        case 10:
+            return layer.setZPosition(randomBelow(3));
+        case 11: {
+            auto mask = make<CAShapeLayer>();
+            mask->setPath(UIBezierPath::bezierPathWithRect({0, 0, 20, 20}));
+            return layer.setMask(randomBelow(2) ? mask : nullptr);
+        }
+    }
+}
+
+static int largestDifference(const UIImage& one, const UIImage& other) {
+    const auto a = one.bitmap(), b = other.bitmap();
+    int largest = 0;
+    for (size_t i = 0; i < a->pixels.size(); ++i)
+        for (int shift = 0; shift < 32 && a->pixels[i] != b->pixels[i]; shift += 8)
+            largest = std::max(largest, std::abs(int(a->pixels[i] >> shift & 255) - int(b->pixels[i] >> shift & 255)));
+    return largest;
+}
+
 /// Whatever is done to a tree of views, the screen that was mended looks like one drawn afresh.
 TEST(DrawingAtRandom, MendsThePictureAsIfItWereNew) {
-    for (uint64_t seed = 1; seed <= 30; ++seed) {
+    for (int seed = 0; seed < seeds(60); ++seed) {
         SimulatedWorld world(seed);
         UIDevice::current().screenWidth = UIDevice::current().screenHeight = 120;
         UIDevice::current().screenScale = 1;
+        UIScreen& screen = UIScreen::mainScreen();
         auto window = make<UIWindow>();
         window->setBackgroundColor(UIColor::whiteColor());
         window->makeKeyAndVisible();
         std::vector<std::shared_ptr<UIView>> views{window};
-        auto place = [] { return CGRect(randomBelow(100), randomBelow(100), 10 + randomBelow(50), 10 + randomBelow(50)); };
-        auto color = [] { return UIColor::colorWithRed(randomBelow(2), randomBelow(2), randomBelow(2), randomBelow(3) ? 1 : 0.5); };
         for (int step = 0; step < 60; ++step) {
             const auto view = views[randomBelow(uint32_t(views.size()))];
-            auto change = [&] {
-                switch (view == window ? 0 : randomBelow(12)) {
-                    case 0:
-                        views.push_back(make<UIView>(place()));
-                        views.back()->setBackgroundColor(color());
-                        return view->addSubview(views.back());
-                    case 1:
-                        return view->setFrame(place());
-                    case 2:
-                        return view->setBackgroundColor(color());
-                    case 3:
-                        return view->setAlpha(randomBelow(3) / 2.0);
-                    case 4:
-                        return view->setHidden(!view->isHidden());
-                    case 5:
-                        return view->setClipsToBounds(!view->clipsToBounds());
-                    case 6:
-                        return view->setTransform(CGAffineTransform::rotation(randomBelow(4) * M_PI / 2));
-                    case 7:
-                        return view->layer()->setShadowOpacity(randomBelow(2));
-                    case 8:
-                        return view->removeFromSuperview();
-                    case 9:
-                        return view->setBounds({double(randomBelow(20)), 0, view->bounds().width, view->bounds().height});
-                    case 10:
-                        return view->layer()->setZPosition(randomBelow(3));
-                    case 11: {
-                        auto mask = make<CAShapeLayer>();
-                        mask->setPath(UIBezierPath::bezierPathWithRect({0, 0, 20, 20}));
-                        return view->layer()->setMask(randomBelow(2) ? mask : nullptr);
-                    }
-                }
+            const auto change = [&] {
+                if (view != window && randomBelow(6)) return changeAtRandom(*view);
+                views.push_back(make<UIView>(randomPlace()));
+                views.back()->setBackgroundColor(randomColor());
+                view->addSubview(views.back());
             };
             if (randomBelow(4))
                 change();
             else
                 UIView::animateWithDuration(0.1, change);
-            world.run(Duration(randomBelow(50)) * 1000000);
-            const auto mended = UIScreen::mainScreen().picture()->bitmap(), afresh = UIScreen::mainScreen().layer()->picture()->bitmap();
-            ASSERT_EQ(mended->pixels, afresh->pixels) << "seed " << seed << ", step " << step;
+            world.run(randomBelow(50) * 1ms);
+            const auto mended = screen.picture(), afresh = screen.layer()->picture();
+            EXPECT_EQ(largestDifference(*mended, *afresh), 0) << "seed " << seed << ", step " << step;
+            if (largestDifference(*mended, *afresh)) break;
         }
     }
 }

@@ -135,6 +135,7 @@ void CALayer::insertSublayer(const std::shared_ptr<CALayer>& layer, size_t index
     layer->superlayer_ = this;
     layer->markLayout();
     layer->redraw();
+    layer->reschedule();
 }
 
 static size_t placeAmong(const std::vector<std::shared_ptr<CALayer>>& layers, const CALayer* layer) {
@@ -158,6 +159,7 @@ void CALayer::removeFromSuperlayer() {
     const auto place = from.sublayers_.begin() + ptrdiff_t(placeAmong(from.sublayers_, this));
     const std::shared_ptr<CALayer> last = std::move(*place);  // the tree's may be the last reference
     from.sublayers_.erase(place);
+    reschedule();  // the clock that it leaves may stand
 }
 
 void CALayer::setMask(std::shared_ptr<CALayer> mask) {
@@ -408,6 +410,8 @@ void CALayer::schedule(const RunningRef& running) {
 }
 
 void CALayer::reschedule() {
+    if (!animations_.empty() && superlayer_) superlayer_->markBelow();
+    std::erase_if(animations_, [](auto& running) { return running->over && running->animation->removedOnCompletion; });
     for (auto& running : animations_)
         if (!running->over) schedule(running);
     for (auto& layer : sublayers_) layer->reschedule();
@@ -439,6 +443,13 @@ void CALayer::removeAllAnimations() {
     const auto running = std::exchange(animations_, {});
     redraw();
     for (auto& one : running) one->end(false);
+}
+
+void CALayer::endAnimationsEarly() {
+    const auto alive = strong(this);
+    for (auto& layer : std::vector(sublayers_)) layer->endAnimationsEarly();
+    for (auto& running : std::vector(animations_))
+        if (std::isfinite(running->animation->activeDuration())) running->end(true);
 }
 
 std::shared_ptr<const CAAnimation> CALayer::animationForKey(const std::string& key) const {

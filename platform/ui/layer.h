@@ -130,6 +130,8 @@ public:
     virtual void addAnimation(const CAAnimation& animation, const std::string& key = "");
     void removeAnimationForKey(const std::string& key);
     void removeAllAnimations();
+    /// The animations here and below that have an end say now that they have reached it. They show on until a clock is set anew.
+    void endAnimationsEarly();
     std::shared_ptr<const CAAnimation> animationForKey(const std::string& key) const;
     std::vector<std::string> animationKeys() const;
     bool isAnimating() const { return !animations_.empty(); }
@@ -242,6 +244,7 @@ private:
     std::shared_ptr<UIImage> drawing_;  // what the layer has drawn itself
     std::shared_ptr<UIImage> shadow_;   // drawn with this radius
     double radiusOfShadow_ = 0;
+    bool shadowIsPassing_ = false;  // drawn during an animation, and stretched to its end
     std::shared_ptr<UIImage> still_;  // of it and all below it, while it slides or fades as a whole
     CGPoint placeOfStill_;
 

@@ -213,8 +213,10 @@ void LayerPainter::paintShadow(CALayer& layer, const CALayer& shown, const CGAff
     const UIBezierPath path = shown.shadowPath().value_or(outlineOf(shown));
     const double margin = std::ceil(shown.shadowRadius() * 3) + 1;
     const CGRect place = boxAround(path).insetBy({-margin, -margin, -margin, -margin}).integral();
-    if (rectAround(place, toSheet).movedBy(shown.shadowOffset().width, shown.shadowOffset().height).intersection(part_).isEmpty()) return;
-    if (!layer.shadow_ || layer.radiusOfShadow_ != shown.shadowRadius()) {
+    const CGRect thrown = place.movedBy(shown.shadowOffset().width, shown.shadowOffset().height);
+    if (rectAround(thrown, toSheet).intersection(part_).isEmpty()) return;
+    if (!layer.shadow_ || layer.radiusOfShadow_ != shown.shadowRadius() || (layer.shadowIsPassing_ && !layer.isAnimating())) {
+        layer.shadowIsPassing_ = layer.isAnimating();
         layer.shadow_ = shadowOf(path, place, shown.shadowRadius(), *shown.shadowColor(), scale_);
         layer.radiusOfShadow_ = shown.shadowRadius();
     }
@@ -222,7 +224,7 @@ void LayerPainter::paintShadow(CALayer& layer, const CALayer& shown, const CGAff
     context_.saveState();
     context_.concat(toSheet);
     context_.setAlpha(shown.shadowOpacity());
-    context_.drawImage(*layer.shadow_, place.movedBy(shown.shadowOffset().width, shown.shadowOffset().height));
+    context_.drawImage(*layer.shadow_, thrown);
     context_.restoreState();
 }
 
@@ -286,6 +288,7 @@ CGRect LayerDamage::visit(CALayer& layer, const CGAffineTransform& outer, const 
         const CGRect inside = shown.masksToBounds() ? clip.intersection(rectAround(shown.bounds(), toSheet)) : clip;
         now = shown.ownExtent(toSheet).intersection(clip);
         for (auto& sublayer : layer.sublayers_) {
+            if (sublayer->needsDrawing()) layer.still_ = nullptr;  // word of it doesn't come up through a layer that was invisible
             now = joined(now, visit(*sublayer, toSheet, inside, aroundChanged || changed));
             staysChanged = staysChanged || sublayer->needsDrawing();
         }

@@ -8,6 +8,7 @@ struct Keyframes {
     struct Step {
         double begin, end;
         CAValue from, to;
+        std::optional<CAMediaTimingFunction> curve;  // of the transaction that it was made in
     };
     using Moved = std::pair<std::shared_ptr<CALayer>, std::string>;  // a layer and which of its values
     std::vector<std::pair<Moved, std::vector<Step>>> steps;
@@ -17,7 +18,7 @@ struct Keyframes {
         const Moved moved{layer, key};
         auto found = std::find_if(steps.begin(), steps.end(), [&](auto& one) { return one.first == moved; });
         if (found == steps.end()) found = steps.insert(found, {moved, {}});
-        found->second.push_back({begin, end, layer->valueForKeyPath(key), {}});
+        found->second.push_back({begin, end, layer->valueForKeyPath(key), {}, CATransaction::animationTimingFunction()});
     }
     void noteEnds() {
         for (auto& [moved, list] : steps)
@@ -104,9 +105,13 @@ void ViewAnimations::run(Block block, const UIView::Changes& changes, UIView::Co
     if (changes) changes();
     if (!block.keyframes) return;
 
+    block.keyframes->noteEnds();  // what was changed outside of any keyframe takes the whole time
+    const auto linear = CAMediaTimingFunction::linear();
     for (auto& [moved, steps] : block.keyframes->steps) {
         CAKeyframeAnimation animation(moved.second);
         for (auto& step : steps) {
+            const bool hasOwnCurve = step.curve && step.curve != CATransaction::animationTimingFunction();
+            animation.timingFunctions.insert(animation.timingFunctions.end(), {hasOwnCurve ? *step.curve : linear, linear});
             animation.values.insert(animation.values.end(), {step.from, step.to});
             animation.keyTimes.insert(animation.keyTimes.end(), {step.begin, step.end});
         }
@@ -136,6 +141,7 @@ void UIView::addKeyframe(double relativeStartTime, double relativeDuration, cons
     auto& blocks = animations().blocks;
     const auto frames = blocks.empty() ? nullptr : blocks.back().keyframes;
     if (!frames) return changes();
+    frames->noteEnds();
     frames->begin = relativeStartTime;
     frames->end = relativeStartTime + relativeDuration;
     changes();
