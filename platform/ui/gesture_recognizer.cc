@@ -28,7 +28,7 @@ void UIGestureRecognizer::setEnabled(bool enabled) {
 void UIGestureRecognizer::cancel() {
     const auto alive = strong(this);
     if (isActive()) {
-        state_ = UIGestureRecognizerStateCancelled;
+        toldState_ = state_ = UIGestureRecognizerStateCancelled;
         tellTargets();
     } else if (isUndecided()) {
         setState(UIGestureRecognizerStateFailed);
@@ -42,6 +42,7 @@ void UIGestureRecognizer::startAgain() {
     state_ = UIGestureRecognizerStatePossible;
     heldBack_.reset();
     reset();
+    if (toldState_ != state_) toldState_ = state_;
 }
 
 CGPoint UIGestureRecognizer::locationInView(const UIView* view) const {
@@ -109,7 +110,9 @@ void UIGestureRecognizer::settle(UIGestureRecognizerState before) {
             stopOthers();
         }
     }
+    const auto alive = strong(this);
     const UITouches touches = touches_;
+    toldState_ = state_;
     if ((wasActive || recognises) && state_ != UIGestureRecognizerStateFailed) tellTargets();
     if (recognises && state_ != UIGestureRecognizerStateFailed && cancelsTouchesInView)
         for (auto& touch : touches) UITouchScreen::current().takeFromView(*touch);

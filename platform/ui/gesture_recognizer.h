@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/property.h"
 #include "platform/ui/action.h"
 #include "platform/ui/view.h"
 
@@ -30,6 +31,9 @@ public:
     bool isEnabled() const { return enabled_; }
     void setEnabled(bool enabled);  // false cancels what is going on
     UIGestureRecognizerState state() const { return state_; }
+    /// Of each state that counts, before the targets; unlike them, also of a failure.
+    void watchState(NSObject* owner, Property<UIGestureRecognizerState>::Watcher watcher) { toldState_.watch(owner, std::move(watcher)); }
+    void unwatchState(const NSObject* owner) { toldState_.unwatch(owner); }
     std::shared_ptr<UIView> view() const { return backTo(view_); }
     void requireGestureRecognizerToFail(const std::shared_ptr<UIGestureRecognizer>& other);
 
@@ -71,6 +75,7 @@ private:
     std::vector<std::weak_ptr<UIGestureRecognizer>> waitingThisTime_;     // because a delegate says so
     std::optional<UIGestureRecognizerState> heldBack_;                    // recognised, while another may still be
     UIGestureRecognizerState state_ = UIGestureRecognizerStatePossible;
+    Property<UIGestureRecognizerState> toldState_;  // lags behind while others are asked whether the new one may be
     bool receiving_ = false, changed_ = false;
     UITouches touches_;
     CGPoint lastLocation_;  // in the window

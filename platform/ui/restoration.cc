@@ -102,7 +102,8 @@ public:
         const RestoredController controller = obtain(record, path, existing);
         if (!controller) return nullptr;
         made_.emplace_back(controller, record);
-        controller->view();  // it may add its children while it loads
+        const bool hasChildren = !savedPart<Array>(record["children"]).empty();
+        if (hasChildren) controller->view();  // it may add them while it loads; the others load once they are in their places
         rebuildChildren(*controller, record, path);
         if (const auto presented = rebuild(record["presented"], path, {})) presentations_.emplace_back(controller, presented);
         return controller;
@@ -111,6 +112,7 @@ public:
     void finish() {
         for (auto one = presentations_.rbegin(); one != presentations_.rend(); ++one) one->first->presentViewController(one->second, false);
         for (auto& [controller, record] : made_) {
+            controller->view();
             decode(*controller, record["state"]);
             for (auto& [identifier, view] : restorableViewsOf(*controller)) decode(*view, record["views"][identifier]);
         }

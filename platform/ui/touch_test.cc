@@ -150,6 +150,15 @@ TEST_F(Gestures, GiveWayToTheFirstUnlessTheyGoTogether) {
     EXPECT_EQ(drag(), (Calls{"inner began", "outer began", "inner ended", "outer ended"}));
 }
 
+TEST_F(Gestures, TellWatchersFirstAndAlsoOfAFailure) {
+    auto inner = recognise<UIPanGestureRecognizer>(*view, "inner"), outer = recognise<UIPanGestureRecognizer>(*window, "outer");
+    inner->watchState(window.get(), [&](auto, auto now) { calls.push_back("inner is " + std::to_string(now)); });
+    outer->watchState(window.get(), [&](auto, auto now) { calls.push_back("outer is " + std::to_string(now)); });
+    user.drag({50, 50}, {90, 50}, 33ms);
+    std::erase_if(calls, [](auto& call) { return (!call.starts_with("inner") && !call.starts_with("outer")) || call.ends_with("0"); });
+    EXPECT_EQ(calls, (Calls{"outer is 5", "inner is 1", "inner began", "inner is 3", "inner ended"}));
+}
+
 TEST_F(Gestures, WaitForOthersToFail) {
     auto once = recognise<UITapGestureRecognizer>(*view, "once"), twice = recognise<UITapGestureRecognizer>(*view, "twice");
     twice->numberOfTapsRequired = 2;

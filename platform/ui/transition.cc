@@ -67,7 +67,6 @@ void UIPercentDrivenInteractiveTransition::letGo(bool finishes) {
     runner->setClock(percent_, speed);
 }
 
-/// Animations don't end at their beginning: once there, the clock jumps to their end, and the runner puts everything back.
 void UIPercentDrivenInteractiveTransition::runBack(const std::shared_ptr<TransitionRunner>& runner, double speed) {
     runner->cancelInteractiveTransition();
     const double from = percent_, perSecond = duration_ > 0 ? speed / duration_ : INFINITY, began = CACurrentMediaTime();
@@ -76,7 +75,7 @@ void UIPercentDrivenInteractiveTransition::runBack(const std::shared_ptr<Transit
         const double percent = from - (link.timestamp() - began) * perSecond;
         if (running && percent > 0) return running->setClock(percent, 0);
         link.invalidate();
-        if (running) running->setClock(1, 1);
+        if (running) running->endAtBeginning();
     })->start();
 }
 

@@ -88,6 +88,7 @@ public:
     virtual double duration() const { return duration_; }
     virtual double percentComplete() const { return percent_; }
     virtual double completionSpeed() const { return speed_; }
+    virtual UIViewAnimationCurve completionCurve() const { return UIViewAnimationCurveEaseInOut; }  // a wish: the rest runs evenly
     void setCompletionSpeed(double speed) { speed_ = speed; }
 
 private:

@@ -10,6 +10,7 @@ UIViewController::~UIViewController() {
     if (view_) view_->controller_ = nullptr;
     for (auto& child : children_) child->parent_ = nullptr;
     if (presented_) presented_->presenting_ = nullptr;
+    if (childTransition_) childTransition_->abandon();
 }
 
 const std::shared_ptr<UIView>& UIViewController::view() {
@@ -233,18 +234,16 @@ std::shared_ptr<UIPresentationController> UIViewController::makePresentationCont
     return std::dynamic_pointer_cast<UIPopoverPresentationController>(standard) ? popoverPresentationController() : standard;
 }
 
-/// The job runs after the transition, unless its owner is gone by then.
-static void afterTransition(TransitionRunner& transition, UIViewController& owner, Job job) {
-    transition.coordinator()->animateAlongsideTransition({}, weakly(&owner, [job = std::move(job)](auto&) { job(); }));
-}
+/// The job runs when that one has come or gone, unless this one is gone by then.
+void UIViewController::waitFor(UIViewController& moving, Job job) { moving.presentation_->waiting_.push_back(weakly(this, std::move(job))); }
 
 void UIViewController::presentViewController(const std::shared_ptr<UIViewController>& controller, bool animated, Job completion) {
     livesOn(mainQueue());
     UIViewController& presenter = outermost();
     const auto again = [=, this] { UIViewController::presentViewController(controller, animated, completion); };
-    if (presenter.isBeingPresented()) return afterTransition(*presenter.presentation_->transition_, *this, again);
+    if (presenter.isBeingPresented()) return waitFor(presenter, again);
     for (const auto& going : {presenter.presented_, controller})
-        if (going && going->isBeingDismissed()) return afterTransition(*going->presentation_->transition_, *this, again);
+        if (going && going->isBeingDismissed()) return waitFor(*going, again);
 
     const auto window = presenter.view()->window();
     const bool isTaken = presenter.presented_ || controller->presenting_ || controller->parent_ || controller.get() == &presenter;
@@ -273,12 +272,19 @@ void UIViewController::dismiss(const std::shared_ptr<UIViewController>& presente
         return;
     }
     for (auto above = leaving; above; above = above->presented_)
-        if (const auto transition = above->presentation_->transition_)
-            return afterTransition(*transition, *this,
-                                   [=, this, later = std::weak_ptr(leaving)] { dismiss(later.lock(), animated, completion); });
-    leaving->dismiss(leaving->presented_, false, nullptr);
+        if (above->presentation_->isInTransition())
+            return waitFor(*above, [=, this, later = std::weak_ptr(leaving)] { dismiss(later.lock(), animated, completion); });
     const auto presentation = leaving->presentation_;
+    if (leaving->presented_) {  // it comes into sight only to go, and isn't told of that
+        presentation->isGoing_ = true;
+        leaving->beginAppearanceTransition(false, animated);
+        leaving->dismiss(leaving->presented_, false, nullptr);
+    }
     presentation->run(false, animated, *this, std::move(completion));
+}
+
+void UIViewController::tearDownPresented() {
+    while (const auto presentation = presented_ ? presented_->presentation_ : nullptr) presentation->tearDown();
 }
 
 void UIViewController::leavePresenter() {

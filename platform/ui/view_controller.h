@@ -109,6 +109,8 @@ public:
     std::string title() const { return navigationItem_->title; }
     virtual void setTitle(const std::string& title) { navigationItem_->title = title; }
     const std::shared_ptr<UINavigationItem>& navigationItem() const { return navigationItem_; }
+    bool isEditing() const { return editing_; }
+    virtual void setEditing(bool editing, bool /*animated*/ = false) { editing_ = editing; }
 
 protected:
     virtual std::shared_ptr<UIPresentationController> makePresentationController();  // as its style says
@@ -117,6 +119,7 @@ private:
     friend class UINavigationController;
     friend class UIPresentationController;
     friend class UIView;
+    friend class UIWindow;
     //     Gone → Coming → There → Going → Gone, and from Coming to Going and back
     enum Appearance { Gone, Coming, There, Going };
     void willChangeAppearance(bool appears, bool animated);
@@ -126,6 +129,8 @@ private:
     void viewMoves(bool comes, bool did);  // into its window or out of it
     UIViewController& outermost() const;
     void dismiss(const std::shared_ptr<UIViewController>& leaving, bool animated, Job completion);
+    void waitFor(UIViewController& moving, Job job);
+    void tearDownPresented();
     void leavePresenter();
 
     std::shared_ptr<UIView> view_;
@@ -145,7 +150,7 @@ private:
 
     const std::shared_ptr<UINavigationItem> navigationItem_ = make<UINavigationItem>();
     unsigned extendedEdges_ = UIRectEdgeAll;
-    bool adjustsInsets_ = true;
+    bool adjustsInsets_ = true, editing_ = false;
     double insetForBars_ = 0;  // that its scroll view has been given
 };
 

@@ -7,7 +7,9 @@
 #include "platform/ui/presentation/alert_controller.h"
 #include "platform/ui/presentation/alert_view.h"
 #include "platform/ui/presentation/presentation_controller.h"
+#include "platform/ui/presentation/transition_runner.h"
 #include "platform/ui/testing/user.h"
+#include "platform/ui/text_field.h"
 
 namespace dulm {
 
@@ -108,6 +110,150 @@ TEST_F(Controllers, MayComeInTheirOwnWay) {
     animator->context = nullptr;
 }
 
+struct LedByFinger : UIPercentDrivenInteractiveTransition, UIViewControllerTransitioningDelegate {
+    /// Between the right edge and the middle.
+    static UITransitionAnimator sliding(UITransitionContextKey key, double from, double to) {
+        const auto move = [key](auto& context, double x) { context.viewForKey(key)->setFrame({x, 0, 375, 667}); };
+        const auto before = [=](auto& context) {
+            context.containerView()->addSubview(context.viewForKey(key));
+            move(context, from);
+        };
+        return std::make_shared<BlockAnimator>(1, 0, before, [=](auto& context) { move(context, to); });
+    }
+    UITransitionAnimator animationControllerForPresentedController(UIViewController&, UIViewController&, UIViewController&) override {
+        return sliding(UITransitionContextToKey, 400, 0);
+    }
+    UITransitionAnimator animationControllerForDismissedController(UIViewController&) override {
+        return sliding(UITransitionContextFromKey, 0, 400);
+    }
+    UITransitionInteractor interactionControllerForPresentation(const UITransitionAnimator&) override { return strong(this); }
+    UITransitionInteractor interactionControllerForDismissal(const UITransitionAnimator&) override { return strong(this); }
+};
+
+TEST_F(Controllers, ComeAndGoAfterAFinger) {
+    const auto finger = make<LedByFinger>();
+    other->transitioningDelegate = finger;
+    other->view();
+    const struct {
+        bool presents, finishes;
+        Calls calls;
+    } steps[] = {
+        {true, false, {"root goes", "other comes", "other goes", "root comes", "other is gone", "root is there"}},
+        {true, true, {"root goes", "other comes", "root is gone", "other is there"}},
+        {false, false, {"other goes", "root comes", "root goes", "other comes", "root is gone", "other is there"}},
+        {false, true, {"other goes", "root comes", "other is gone", "root is there"}},
+    };
+    for (auto [presents, finishes, expected] : steps) {
+        told();
+        if (presents)
+            root->presentViewController(other, true);
+        else
+            root->dismissViewControllerAnimated(true);
+        finger->updateInteractiveTransition(0.25);
+        world.run(5s);
+        EXPECT_NEAR(other->view()->layer()->presentationLayer()->frame().x, presents ? 300 : 100, 0.1);
+        if (finishes)
+            finger->finishInteractiveTransition();
+        else
+            finger->cancelInteractiveTransition();
+        world.run(1s);
+        for (auto& call : expected) call += " slowly";
+        EXPECT_EQ(told(), expected);
+        const auto front = presents == finishes ? other : root;
+        EXPECT_EQ(front->view()->layer()->presentationLayer()->frame(), window->bounds());
+        EXPECT_EQ(window->hitTest({9, 99}, nullptr), front->view());
+        EXPECT_EQ(window->subviews().size(), 1u);
+        EXPECT_EQ(root->presentedViewController() == other, front == other);
+    }
+}
+
+TEST_F(Controllers, NeverShowTheEndOfATransitionThatIsCalledOff) {
+    const auto finger = make<LedByFinger>();
+    other->transitioningDelegate = finger;
+    root->presentViewController(other, true);
+    finger->updateInteractiveTransition(0.25);
+    finger->cancelInteractiveTransition();
+    double leftmost = 400;
+    make<CADisplayLink>([&, until = CACurrentMediaTime() + 1](CADisplayLink& link) {
+        if (other->view()->window()) leftmost = std::min(leftmost, other->view()->layer()->presentationLayer()->frame().x);
+        if (link.timestamp() > until) link.invalidate();
+    })->start();
+    world.run(2s);
+    EXPECT_GT(leftmost, 299);
+    EXPECT_EQ(root->presentedViewController(), nullptr);
+}
+
+TEST_F(Controllers, MayPresentOrLeaveWhileTheyLoad) {
+    struct Hasty : UIViewController {
+        void viewDidLoad() override { act(); }
+        Job act;
+    };
+    const auto asking = make<Hasty>(), leaving = make<Hasty>();
+    asking->act = [&] { asking->presentViewController(other, true); };
+    leaving->act = [&] { leaving->dismissViewControllerAnimated(true); };
+    root->presentViewController(leaving, true);
+    world.run(1s);
+    EXPECT_EQ(window->subviews(), std::vector{root->view()});
+    root->presentViewController(asking, true);
+    world.run(1s);
+    EXPECT_EQ(asking->presentedViewController(), other);
+}
+
+TEST_F(Controllers, DoNotComeBackOnTheWayOut) {
+    const auto third = make<Screen>("third", calls);
+    root->presentViewController(other, false);
+    other->presentViewController(third, false);
+    told();
+    root->dismissViewControllerAnimated(true);
+    world.run(1s);
+    EXPECT_EQ(told(), (Calls{"third goes", "third is gone", "root comes slowly", "root is there slowly"}));
+}
+
+TEST_F(Controllers, TakeWhatTheyPresentAlongWhenTheWindowGetsAnotherRoot) {
+    const auto finger = make<LedByFinger>();
+    const auto third = make<Screen>("third", calls), next = make<Screen>("next", calls);
+    root->presentViewController(other, false);
+    told();
+    window->setHidden(true);
+    window->setHidden(false);
+    EXPECT_EQ(told(), Calls());
+    third->transitioningDelegate = finger;
+    other->presentViewController(third, true);
+    window->setRootViewController(next);
+    world.run(2s);
+    EXPECT_EQ(window->subviews(), std::vector{next->view()});
+    EXPECT_EQ(root->presentedViewController(), nullptr);
+    EXPECT_EQ(std::count(calls.begin(), calls.end(), "third is gone"), 1);
+    EXPECT_NE(UITouchScreen::current().down(CGPoint{9, 99}), nullptr);
+}
+
+TEST_F(Controllers, OfTheKeyWindowDecideOnStatusBarAndOrientation) {
+    User().rotate(UIInterfaceOrientationLandscapeLeft);
+    other->hidesStatusBar = true;
+    other->orientations = UIInterfaceOrientationMaskPortrait;
+    const auto above = make<UIWindow>();
+    above->setRootViewController(other);
+    above->makeKeyAndVisible();
+    EXPECT_TRUE(UIScreen::mainScreen().isStatusBarHidden());
+    EXPECT_EQ(other->view()->frame().width, 375);
+    above->setHidden(true);
+    EXPECT_FALSE(UIScreen::mainScreen().isStatusBarHidden());
+    EXPECT_EQ(root->view()->frame().width, 667);
+}
+
+TEST_F(Controllers, AskInFrontOfNoKeyboard) {
+    const auto field = make<UITextField>(CGRect(0, 50, 200, 30));
+    root->view()->addSubview(field);
+    field->becomeFirstResponder();
+    const auto sheet = make<UIAlertController>("Sure?", "", UIAlertControllerStyleActionSheet);
+    sheet->addAction({"No", UIAlertActionStyleCancel, {}});
+    root->presentViewController(sheet, true);
+    world.run(1s);
+    EXPECT_TRUE(User().tap("No"));
+    world.run(1s);
+    EXPECT_EQ(root->presentedViewController(), nullptr);
+}
+
 TEST_F(Controllers, TurnWithThePhone) {
     told();
     User user;
@@ -206,6 +352,51 @@ TEST_F(Controllers, AlertsAreAnsweredOnceTheyHaveGone) {
     world.run(1s);
     EXPECT_EQ(asker->answer, 1u);
     EXPECT_EQ(UIScreen::mainScreen().windows(), std::vector{window});
+}
+
+/// Whatever is asked for and whenever: in the end exactly those are told to be there that show, and the screen takes touches.
+TEST(ControllersAtRandom, SettleInOneChain) {
+    for (int seed = 0; seed < seeds(100); ++seed) {
+        Calls calls;
+        SimulatedWorld world(seed);
+        world.allowComplaint("can't present");
+        const auto window = make<UIWindow>();
+        std::vector<std::shared_ptr<Screen>> screens;
+        const auto another = [&] {
+            const auto screen = screens.emplace_back(make<Screen>(std::to_string(screens.size()), calls));
+            screen->setModalPresentationStyle(randomBelow(3) ? UIModalPresentationFullScreen : UIModalPresentationCustom);
+            return screen;
+        };
+        const auto chain = [&] {
+            std::vector<std::shared_ptr<UIViewController>> all;
+            for (auto one = window->rootViewController(); one; one = one->presentedViewController()) all.push_back(one);
+            return all;
+        };
+        window->setRootViewController(another());
+        window->makeKeyAndVisible();
+        for (int step = 0; step < 30; ++step) {
+            const auto all = chain();
+            const bool animated = randomBelow(3);
+            const uint32_t what = randomBelow(12);
+            const auto any = all[randomBelow(uint32_t(all.size()))];
+            if (what < 6) (what ? all.back() : any)->presentViewController(another(), animated);
+            if (what >= 6 && what < 10) any->dismissViewControllerAnimated(animated);
+            if (what == 10) UIScreen::mainScreen().rotate(animated ? UIInterfaceOrientationLandscapeLeft : UIInterfaceOrientationPortrait);
+            if (what == 11) window->setRootViewController(another());
+            if (randomBelow(3)) world.run(randomBelow(5) * 150ms);
+        }
+        world.run(30s);
+        for (auto& screen : screens) {
+            const auto times = [&](const char* what) {
+                return std::count_if(calls.begin(), calls.end(), [&](auto& call) { return call.starts_with(screen->name + what); });
+            };
+            const bool shows = screen->isViewLoaded() && screen->view()->window();
+            ASSERT_EQ(times(" is there") - times(" is gone"), shows) << screen->name;
+            ASSERT_TRUE(!shows || screen->view()->frame() == window->bounds()) << screen->name;
+        }
+        ASSERT_EQ(window->hitTest({9, 99}, nullptr), chain().back()->view());
+        ASSERT_NE(UITouchScreen::current().down(CGPoint{9, 99}), nullptr);
+    }
 }
 
 TEST(Tablet, ShowsFormSheetsAndPopoversAsPanels) {

@@ -22,7 +22,10 @@ UIWindow::UIWindow(const CGRect& frame) : UIView(frame.isEmpty() ? UIScreen::mai
 
 void UIWindow::setRootViewController(std::shared_ptr<UIViewController> controller) {
     if (rootViewController_ == controller) return;
-    if (rootViewController_ && rootViewController_->isViewLoaded()) rootViewController_->view()->removeFromSuperview();
+    if (const auto old = rootViewController_; old && old->isViewLoaded()) {
+        old->tearDownPresented();
+        old->view()->removeFromSuperview();
+    }
     rootViewController_ = std::move(controller);
     if (rootViewController_ && !isHidden()) showRoot();
 }
@@ -32,7 +35,7 @@ void UIWindow::showRoot() {
     view->setFrame(bounds());
     view->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
     insertSubview(view, 0);
-    UIScreen::mainScreen().updateStatusBar();
+    UIScreen::mainScreen().frontDidChange();
 }
 
 void UIWindow::setWindowLevel(double level) {
@@ -48,6 +51,7 @@ void UIWindow::setHidden(bool hidden) {
     UIView::setHidden(hidden);
     UIScreen& screen = UIScreen::mainScreen();
     if (hidden) {
+        endEditing(true);
         std::erase(screen.windows_, alive);
         layer()->removeFromSuperlayer();
     } else {
@@ -55,7 +59,8 @@ void UIWindow::setHidden(bool hidden) {
             std::find_if(screen.windows_.begin(), screen.windows_.end(), [&](auto& other) { return other->windowLevel() > windowLevel(); });
         screen.windows_.insert(above, alive);
         screen.layer()->addSublayer(layer());
-        if (rootViewController_ && !rootViewController_->view()->superview()) showRoot();
+        const auto root = rootViewController_;
+        if (root && !root->presentedViewController() && !root->view()->superview()) showRoot();
     }
     NSNotificationCenter::defaultCenter().post(hidden ? UIWindowDidBecomeHiddenNotification : UIWindowDidBecomeVisibleNotification, alive);
     if (hidden && isKeyWindow() && !screen.windows_.empty()) screen.windows_.back()->makeKeyWindow();
@@ -77,6 +82,7 @@ void UIWindow::makeKeyWindow() {
     }
     becomeKeyWindow();
     center.post(UIWindowDidBecomeKeyNotification, alive);
+    UIScreen::mainScreen().frontDidChange();
 }
 
 bool UIWindow::isKeyWindow() const { return UIScreen::mainScreen().keyWindow().get() == this; }
@@ -120,6 +126,11 @@ std::shared_ptr<UIViewController> UIScreen::frontController() const {
     for (auto above = controller; above; above = above->presentedViewController())
         if (above->presentationController() && above->presentationController()->shouldRemovePresentersView()) controller = above;
     return controller;
+}
+
+void UIScreen::frontDidChange() {
+    updateStatusBar();
+    updateOrientation();
 }
 
 // The status bar

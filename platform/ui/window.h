@@ -38,7 +38,7 @@ public:
     explicit UIWindow(const CGRect& frame = {});  // an empty frame: the whole screen, also when the phone is turned
 
     const std::shared_ptr<UIViewController>& rootViewController() const { return rootViewController_; }
-    void setRootViewController(std::shared_ptr<UIViewController> controller);
+    void setRootViewController(std::shared_ptr<UIViewController> controller);  // what the old one presents goes with it
     double windowLevel() const { return layer()->zPosition(); }
     void setWindowLevel(double level);
 
@@ -109,6 +109,7 @@ private:
     CGRect boundsFor(UIInterfaceOrientation orientation) const;
     CGRect statusBarFrameFor(UIInterfaceOrientation orientation, bool hidden) const;
     std::shared_ptr<UIViewController> frontController() const;
+    void frontDidChange();
     void turn(UIInterfaceOrientation to);
     std::vector<std::shared_ptr<UIWindow>> windows_;
     std::weak_ptr<UIWindow> keyWindow_;

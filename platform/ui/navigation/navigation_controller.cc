@@ -114,6 +114,7 @@ void UINavigationController::showTop(bool animated, Controllers stackBefore) {
         const Controller left = std::exchange(shown_, nullptr);
         left->didChangeAppearance(false, false);
         left->view()->removeFromSuperview();
+        if (appearance_ == Coming) announceTop(animated);
     }
     if (isViewLoaded()) view()->setNeedsLayout();
     showItems();
@@ -122,7 +123,10 @@ void UINavigationController::showTop(bool animated, Controllers stackBefore) {
 
 void UINavigationController::showTopAtOnce() {
     if (childTransition_ || shown_ || stack_.empty()) return;
-    const Controller top = shown_ = topViewController();
+    const Controller top = topViewController();
+    top->view();
+    if (top != topViewController() || childTransition_ || shown_) return showTopAtOnce();  // it has pushed or popped while it loaded
+    shown_ = top;
     place(*top);
     content_->addSubview(top->view());
 }
@@ -144,6 +148,7 @@ static UITransitionAnimator sidewaysAnimator(bool pushes, double width) {
 
 void UINavigationController::beginTransition(const Controller& to, bool animated, const Controllers& stackBefore) {
     coming_ = to;
+    owesDidShow_ = false;
     TransitionRunner::Plan plan{.container = content_, .stage = view()};
     if (shown_) plan.from = {shown_, shown_->view()->frame(), {}};
     plan.to = {to, {}, frameForChild(*to)};
@@ -213,7 +218,9 @@ void UINavigationController::loadView() {
     view()->addGestureRecognizer(edgePan_);
 }
 
-void UINavigationController::viewWillAppear(bool animated) {
+void UINavigationController::viewWillAppear(bool animated) { announceTop(animated); }
+
+void UINavigationController::announceTop(bool animated) {
     showTopAtOnce();
     owesDidShow_ = shown_ && !childTransition_;
     const Controller shown = shown_;

@@ -84,6 +84,7 @@ private:
     void releaseUnstacked();
     void showTop(bool animated, Controllers stackBefore);
     void showTopAtOnce();
+    void announceTop(bool animated);
     void beginTransition(const Controller& to, bool animated, const Controllers& stackBefore);
     void prepareTransition(bool animated);
     void arrangeAfterTransition(bool completed);

@@ -20,7 +20,14 @@ struct Page : UIViewController {
         navigationItem()->title = name;
     }
     void loadView() override { setView(scroll); }
-    void viewWillAppear(bool) override { calls.push_back(title() + " comes"); }
+    void viewDidLoad() override {
+        wasStackedAtLoad = navigationController() != nullptr;
+        if (atLoad) atLoad();
+    }
+    void viewWillAppear(bool) override {
+        calls.push_back(title() + " comes");
+        if (atComing) std::exchange(atComing, nullptr)();
+    }
     void viewDidAppear(bool) override { calls.push_back(title() + " is there"); }
     void viewWillDisappear(bool) override { calls.push_back(title() + (isMovingFromParentViewController() ? " leaves" : " goes")); }
     void viewDidDisappear(bool) override { calls.push_back(title() + " is gone"); }
@@ -28,6 +35,8 @@ struct Page : UIViewController {
     void decodeRestorableStateWithCoder(NSKeyedUnarchiver& coder) override { note = coder.decodeObject("note").string(); }
     Calls& calls;
     std::string note;
+    Job atLoad, atComing;
+    bool wasStackedAtLoad = false;
     std::shared_ptr<UIScrollView> scroll = make<UIScrollView>();
 };
 
@@ -84,6 +93,40 @@ TEST_F(Navigation, LoadsAndTellsNothingUntilItAppears) {
     show({a, b});
     EXPECT_EQ(told(), (Calls{"will show b", "b comes", "did show b", "b is there"}));
     EXPECT_FALSE(a->isViewLoaded());
+}
+
+TEST_F(Navigation, ShowsWhatItsFirstPagesPushWhileTheyCome) {
+    a->atLoad = [&] { navigation->pushViewController(b, false); };
+    b->atComing = [&] { navigation->pushViewController(c, false); };
+    show({a});
+    EXPECT_EQ(a->view()->window(), nullptr);
+    EXPECT_EQ(b->view()->window(), nullptr);
+    EXPECT_EQ(c->view()->window(), window);
+    for (const char* call : {"will show c", "c comes", "did show c", "c is there"})
+        EXPECT_EQ(std::count(calls.begin(), calls.end(), call), 1) << call;
+}
+
+TEST_F(Navigation, TellsOnceOfAPushThatComesWhileItIsPresented) {
+    window->setRootViewController(c);
+    window->makeKeyAndVisible();
+    navigation->pushViewController(a, false);
+    c->presentViewController(navigation, true);
+    navigation->pushViewController(b, false);
+    world.run(1s);
+    EXPECT_EQ(std::count(calls.begin(), calls.end(), "did show b"), 1);
+}
+
+TEST_F(Navigation, GivesTheTouchesBackWhenItGoesUnderAFinger) {
+    show({a, b});
+    auto& screen = UITouchScreen::current();
+    const auto finger = screen.down(CGPoint{5, 300});
+    screen.move(finger, {80, 300});
+    world.run(1s);
+    navigation = nullptr;
+    window->setRootViewController(c);
+    screen.up(finger);
+    world.run(1s);
+    EXPECT_NE(screen.down(CGPoint{99, 300}), nullptr);
 }
 
 TEST_F(Navigation, AsksInsideTheCallAndRunsAfterIt) {
@@ -228,6 +271,7 @@ TEST_F(Navigation, ComesBackAsItWasLeft) {
     ASSERT_TRUE(launch());
     ASSERT_EQ(navigation->viewControllers().size(), 2u);
     EXPECT_EQ(dynamic_cast<Page&>(*navigation->topViewController()).note, "half written");
+    EXPECT_TRUE(dynamic_cast<Page&>(*navigation->topViewController()).wasStackedAtLoad);
     EXPECT_EQ(navigation->visibleViewController()->title(), "c");
     EXPECT_TRUE(restoration.save());
     application->account = "second";

@@ -57,6 +57,11 @@ void UIAlertController::loadView() {
     setPreferredContentSize({width, std::max(y, alertButtonHeight)});
 }
 
+/// The keyboard would cover the answers.
+void UIAlertController::viewWillAppear(bool) {
+    if (const auto typedIn = std::dynamic_pointer_cast<UIView>(firstResponder())) typedIn->endEditing(true);
+}
+
 double UIAlertController::addText(UIView& paper, const std::string& text, const UIFont& font, double y) const {
     if (text.empty()) return y;
     const auto label = make<UILabel>();

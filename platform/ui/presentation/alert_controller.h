@@ -24,6 +24,7 @@ public:
     void addAction(UIAlertAction action);  // before it is presented; a second cancel action raises
 
     void loadView() override;
+    void viewWillAppear(bool animated) override;
     bool accessibilityPerformEscape() override;
 
 protected:

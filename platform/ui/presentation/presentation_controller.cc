@@ -14,6 +14,10 @@ class FullScreenPresentation : public UIPresentationController {
     bool shouldRemovePresentersView() const override { return true; }
 };
 
+UIPresentationController::~UIPresentationController() {
+    if (transition_) transition_->abandon();
+}
+
 std::shared_ptr<UIPresentationController> UIPresentationController::forStyle(UIModalPresentationStyle style) {
     const bool hasRoom = UIScreen::mainScreen().traitCollection().horizontalSizeClass == UIUserInterfaceSizeClassRegular;
     if (style == UIModalPresentationFormSheet && hasRoom) return make<UIPanelPresentationController>();
@@ -73,7 +77,8 @@ void UIPresentationController::run(bool comes, bool animated, UIViewController& 
         plan.to = {presented, {}, place};
     } else {
         plan.from = {presented, place, {}};
-        plan.to = {presenting, covers ? CGRect() : beneath, beneath, covers};
+        const bool leavesToo = presenting->appearanceIsAnimated_.has_value();
+        plan.to = {presenting, covers ? CGRect() : beneath, beneath, covers && !leavesToo};
     }
     if (const auto delegate = presented->transitioningDelegate.lock(); delegate && animated) {
         plan.animator = comes ? delegate->animationControllerForPresentedController(*presented, *presenting, source)
@@ -97,8 +102,11 @@ void UIPresentationController::run(bool comes, bool animated, UIViewController& 
         arrange(comes == completed);
     });
     plan.conclude = [this, weakThis = weak(this), comes, completion = std::move(completion)](bool completed) {
-        if (const auto alive = weakThis.lock()) conclude(comes, completed);
+        const auto alive = weakThis.lock();
+        const auto waiting = alive ? std::exchange(waiting_, {}) : std::vector<Job>();
+        if (alive) conclude(comes, completed);
         if (completion) completion();
+        for (const Job& job : waiting) job();
     };
     const auto transition = transition_ = make<TransitionRunner>(std::move(plan));
     transition->start();
@@ -134,6 +142,16 @@ void UIPresentationController::conclude(bool comes, bool completed) {
     else
         dismissalTransitionDidEnd(completed);
     UIScreen::mainScreen().updateOrientation();
+}
+
+/// One step, for whoever hears of it may present or dismiss. What lies beneath isn't brought back.
+void UIPresentationController::tearDown() {
+    const auto presented = presentedViewController();
+    if (const auto running = transition_; running && !running->isCompleted()) return running->completeTransition(true);
+    if (presented->presented_) return presented->tearDownPresented();
+    presented->view()->removeFromSuperview();
+    container_->removeFromSuperview();
+    presented->leavePresenter();
 }
 
 /// The screen may have turned while it was away.

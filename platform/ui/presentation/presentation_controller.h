@@ -7,6 +7,7 @@ namespace dulm {
 /// what lies beneath. By itself it gives it the whole window and leaves the rest in sight. Main thread.
 class UIPresentationController : public NSObject {
 public:
+    ~UIPresentationController() override;
     static std::shared_ptr<UIPresentationController> forStyle(UIModalPresentationStyle style);
 
     std::shared_ptr<UIViewController> presentedViewController() const { return presented_.lock(); }
@@ -33,11 +34,14 @@ private:
     void arrange(bool isThere);
     void conclude(bool comes, bool completed);
     void putPresenterBack();
+    bool isInTransition() const { return isComing_ || isGoing_; }
+    void tearDown();
 
     std::weak_ptr<UIViewController> presented_, presenting_;
     std::shared_ptr<UIView> container_;
     std::weak_ptr<UIView> homeOfPresenter_;  // where its view lay
     std::shared_ptr<TransitionRunner> transition_;
+    std::vector<Job> waiting_;  // for the end of the transition
     bool isComing_ = false, isGoing_ = false;
 };
 

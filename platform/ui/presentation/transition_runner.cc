@@ -33,8 +33,8 @@ void TransitionRunner::start() {
     const auto alive = strong(this);
     if (!containerView()) return completeTransition(true);
     beginAppearance(plan_.from, false);
-    beginAppearance(plan_.to, true);
-    if (const Job prepare = plan_.prepare) prepare();
+    if (!completed_) beginAppearance(plan_.to, true);  // whoever is told may cut the transition short
+    if (const Job prepare = plan_.prepare; prepare && !completed_) prepare();
     if (!plan_.animator) return completeTransition(true);
     const auto interactor = plan_.interactor;
     if (!interactor) return animate();
@@ -62,6 +62,19 @@ void TransitionRunner::setClock(double percent, double speed) {
     const auto around = stage->layer()->superlayer();
     const double now = around ? around->currentTime() : CACurrentMediaTime();
     stage->layer()->setTiming({now, *clockStoppedAt_ + percent * coordinator_->transitionDuration(), speed});
+}
+
+/// Animations don't end at their beginning, and a jump to their end would show.
+void TransitionRunner::endAtBeginning() {
+    const auto alive = strong(this);
+    setClock(0, 1);
+    if (const auto stage = plan_.stage.lock(); stage && clockStoppedAt_) stage->layer()->endAnimationsEarly();
+}
+
+void TransitionRunner::abandon() {
+    completed_ = started_ = true;
+    touchesIgnored_ = nullptr;
+    std::exchange(plan_, {});
 }
 
 void TransitionRunner::cancelInteractiveTransition() {

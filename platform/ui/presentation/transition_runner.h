@@ -31,12 +31,15 @@ public:
     explicit TransitionRunner(Plan plan) : plan_(std::move(plan)) {}
     const std::shared_ptr<UIViewControllerTransitionCoordinator>& coordinator() const { return coordinator_; }
     void start();  // only the first call counts
+    bool isCompleted() const { return completed_; }
+    void abandon();  // its owner is being destroyed: lets go of everything, and tells nobody
 
     void setFinalFrameOfComing(const CGRect& frame) { plan_.to.finalFrame = frame; }  // once its view is loaded, it may want another
 
     // For a transition that is driven by percent
     void animateWithClockStopped();
     void setClock(double percent, double speed);
+    void endAtBeginning();
 
     std::shared_ptr<UIView> containerView() const override { return plan_.container.lock(); }
     std::shared_ptr<UIViewController> viewControllerForKey(UITransitionContextKey key) const override;

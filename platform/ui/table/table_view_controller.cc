@@ -14,4 +14,9 @@ void UITableViewController::viewWillAppear(bool animated) {
     if (clearsSelectionOnViewWillAppear) tableView()->selectRowAtIndexPath(std::nullopt, animated);
 }
 
+void UITableViewController::setEditing(bool editing, bool animated) {
+    UIViewController::setEditing(editing, animated);
+    tableView()->setEditing(editing, animated);
+}
+
 }  // namespace dulm

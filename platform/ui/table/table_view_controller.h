@@ -13,6 +13,7 @@ public:
 
     void loadView() override;
     void viewWillAppear(bool animated) override;
+    void setEditing(bool editing, bool animated = false) override;  // its table, too
 
 private:
     const UITableViewStyle style_;
