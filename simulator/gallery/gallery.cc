@@ -15,8 +15,15 @@ struct Entry {
 };
 
 constexpr Entry entries[] = {
-    {"Looks", looksPage},           {"Controls", controlsPage}, {"Screens", screensPage},     {"Table", tablePage},
-    {"Collection", collectionPage}, {"Form", formPage},         {"Utilities", utilitiesPage},
+    // clang-format off
+    {"Looks", looksPage},
+    {"Controls", controlsPage},
+    {"Screens", screensPage},
+    {"Table", tablePage},
+    {"Collection", collectionPage},
+    {"Form", formPage},
+    {"Utilities", utilitiesPage},
+    // clang-format on
 };
 
 static Page pageOf(const Entry& entry) {

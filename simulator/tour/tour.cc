@@ -19,8 +19,17 @@ struct Stop {
 
 /// In the order of the visit.
 constexpr Stop stops[] = {
-    {"pairing", pairing},   {"screens", screens},   {"web services", webServices}, {"signing in", signingIn}, {"calendar", calendar},
-    {"pictures", pictures}, {"location", location}, {"tag manager", tagManager},   {"analytics", analytics},
+    // clang-format off
+    {"pairing", pairing},
+    {"screens", screens},
+    {"web services", webServices},
+    {"signing in", signingIn},
+    {"calendar", calendar},
+    {"pictures", pictures},
+    {"location", location},
+    {"tag manager", tagManager},
+    {"analytics", analytics},
+    // clang-format on
 };
 
 bool waitUntil(const std::function<bool()>& holds) {
