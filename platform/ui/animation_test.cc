@@ -276,7 +276,8 @@ TEST_F(Animations, EndAlsoWhenTheirLayerLeavesAClockThatStands) {
     const auto stage = make<UIView>(), view = make<UIView>();
     stage->addSubview(view);
     stage->layer()->setTiming({0, CACurrentMediaTime(), 0});
-    UIView::animateWithDuration(1, [&] { view->setAlpha(0); }, noting("faded"));
+    UIView::animateWithDuration(
+        1, [&] { view->setAlpha(0); }, noting("faded"));
     view->removeFromSuperview();
     world.run(2s);
     EXPECT_EQ(calls, Calls{"faded"});

@@ -244,7 +244,7 @@ private:
     std::shared_ptr<UIImage> drawing_;  // what the layer has drawn itself
     std::shared_ptr<UIImage> shadow_;   // drawn with this radius
     double radiusOfShadow_ = 0;
-    bool shadowIsPassing_ = false;  // drawn during an animation, and stretched to its end
+    bool shadowIsPassing_ = false;    // drawn during an animation, and stretched to its end
     std::shared_ptr<UIImage> still_;  // of it and all below it, while it slides or fades as a whole
     CGPoint placeOfStill_;
 

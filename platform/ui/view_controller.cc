@@ -235,7 +235,9 @@ std::shared_ptr<UIPresentationController> UIViewController::makePresentationCont
 }
 
 /// The job runs when that one has come or gone, unless this one is gone by then.
-void UIViewController::waitFor(UIViewController& moving, Job job) { moving.presentation_->waiting_.push_back(weakly(this, std::move(job))); }
+void UIViewController::waitFor(UIViewController& moving, Job job) {
+    moving.presentation_->waiting_.push_back(weakly(this, std::move(job)));
+}
 
 void UIViewController::presentViewController(const std::shared_ptr<UIViewController>& controller, bool animated, Job completion) {
     livesOn(mainQueue());

@@ -228,8 +228,10 @@ void UIScreen::turn(UIInterfaceOrientation to) {
             coordinator->run();
             layoutIfNeeded();
         },
-        [all, coordinator, before](bool) {
-            for (auto& controller : all) controller->didRotateFromInterfaceOrientation(before);
+        // Weakly: the animations of their views hold this.
+        [turned = std::vector<std::weak_ptr<UIViewController>>(all.begin(), all.end()), coordinator, before](bool) {
+            for (auto& one : turned)
+                if (const auto controller = one.lock()) controller->didRotateFromInterfaceOrientation(before);
             coordinator->end();
         });
     center.post(UIApplicationDidChangeStatusBarOrientationNotification, nullptr,
