@@ -27,7 +27,7 @@ class ApplicationFacts : public JEUAnalyticsFacts {
     }
     bool isLocationReportingEnabled() override {
         const auto account = JEUAccount::currentAccount();
-        return account && account->isLocationReportingEnabled();
+        return account && account->isOptedInToVey() && account->isLocationReportingEnabled();
     }
     bool hasAnyAccount() override {
         const auto controller = serviceInstance<JEUAccountsController>();
