@@ -1,6 +1,7 @@
 #include "platform/storage/file_manager.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -19,6 +20,7 @@ namespace dulm {
 namespace fs = std::filesystem;
 
 static constexpr const char* protectionAttribute = "user.dulm.protection";
+static constexpr const char* unfinishedFilePrefix = ".unfinished-";
 
 NSError fileError(int errorNumber, const std::string& path, bool writing) {
     const auto code = [&]() -> int64_t {
@@ -71,6 +73,18 @@ struct Descriptor {
         if (number >= 0) ::close(number);
     }
 };
+
+/// What a kill left of a write is a copy that no store knows of, so none would ever erase it. Another program may be writing in the same
+/// home: a writer locks its file before the first byte.
+void removeAbandonedWrites(const std::string& home) {
+    std::error_code error;
+    for (fs::directory_iterator entry(pathAppending(home, "tmp"), error), end; !error && entry != end; entry.increment(error)) {
+        if (!entry->path().filename().string().starts_with(unfinishedFilePrefix)) continue;
+        const Descriptor file{::open(entry->path().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)};
+        const bool isBegun = file.number >= 0 && ::lseek(file.number, 0, SEEK_END) > 0;
+        if (isBegun && ::flock(file.number, LOCK_EX | LOCK_NB) == 0) ::unlink(entry->path().c_str());
+    }
+}
 }  // namespace
 
 // Folders
@@ -99,6 +113,7 @@ void NSFileManager::setHomeFolder(const std::string& path) {
     std::lock_guard guard(mutex_);
     home_ = fs::absolute(path).lexically_normal();
     if (home_.size() > 1 && home_.back() == '/') home_.pop_back();
+    removeAbandonedWrites(home_);
 }
 
 std::string NSFileManager::homeFolder() {
@@ -107,6 +122,7 @@ std::string NSFileManager::homeFolder() {
     if (home_.empty()) {
         const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");
         home_ = data && *data == '/' ? std::string(data) + "/dulm" : std::string(home && *home ? home : "/tmp") + "/.local/share/dulm";
+        removeAbandonedWrites(home_);
     }
     return home_;
 }
@@ -185,11 +201,12 @@ int NSFileManager::writeAll(int descriptor, std::string_view bytes, const std::s
 Result<> NSFileManager::write(const Data& data, const std::string& path, bool flush) {
     if (Process::currentIsKilled()) return {};
     flush = flush && !simulated_;  // no simulated power cut reaches the disk
-    // The unfinished file lies where nobody lists it, and where a crash may leave it.
+    // The unfinished file lies where nobody lists it, and where the next launch finds it after a crash.
     const bool ours = path.starts_with(homeFolder() + "/");
-    std::string unfinished = (ours ? temporaryFolder() : parentOfPath(path)) + "/.unfinished-XXXXXX";
+    std::string unfinished = pathAppending(ours ? temporaryFolder() : parentOfPath(path), unfinishedFilePrefix) + "XXXXXX";
     const Descriptor file{::mkostemp(unfinished.data(), O_CLOEXEC)};
     if (file.number < 0) return fileError(errno, path, true);
+    ::flock(file.number, LOCK_EX | LOCK_NB);  // so that it doesn't look abandoned
     int error = writeAll(file.number, data.view(), path);
     if (Process::currentIsKilled()) return {};  // in the middle of it
     if (!error && flush && ::fsync(file.number) != 0) error = errno;

@@ -50,6 +50,20 @@ TEST(FileManagerHome, VanishesWithAProcessInATestUnlessItWasSet) {
     EXPECT_TRUE(std::filesystem::exists(kept.path + "/home/Documents"));
 }
 
+TEST(FileManagerHome, TheNextLaunchRemovesWhatAKillLeftHalfWrittenButNotWhatIsBeingWritten) {
+    SimulatedWorld world;
+    auto& files = NSFileManager::defaultManager();
+    const std::string temporary = files.temporaryFolder();
+    for (const char* name : {"/.unfinished-killed", "/download"}) ASSERT_TRUE(files.write(Data("where the user was"), temporary + name));
+    files.setWriteFault([&](auto&) {
+        for (auto& entry : std::filesystem::directory_iterator(temporary)) std::filesystem::resize_file(entry, 1);  // a first byte is out
+        make<NSFileManager>()->setHomeFolder(files.homeFolder());
+        return 0;
+    });
+    EXPECT_TRUE(files.write(Data("new"), files.libraryFolder() + "/a"));
+    EXPECT_EQ(*files.list(temporary), std::vector<std::string>{"download"});
+}
+
 TEST_F(FileManager, AFullDiskFailsTheWriteAndKeepsTheOldFile) {
     put(at("a"), "old");
     files.setWriteFault([](const std::string& path) { return path.ends_with("/a") ? ENOSPC : 0; });
