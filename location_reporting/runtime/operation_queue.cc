@@ -95,6 +95,14 @@ void ULROperation::expire() {
     finishOperation(locked);
 }
 
+/// For when the task's handler was dropped, because the thread that queued the operation had ended or was waiting for the main thread.
+void ULROperation::catchUpOnExpiry() {
+    std::unique_lock locked(lock_);
+    const bool missedIt = state_ == State::Ran && backgroundTask_.isExpired();
+    locked.unlock();
+    if (missedIt) expire();
+}
+
 void ULROperation::finishOperation(std::unique_lock<Lock>& locked) {
     log(ULRLogLevel::Trace, "%@ finishing: %@");
     state_ = State::Finished;
@@ -126,8 +134,12 @@ void ULROperationQueue::fireNextOperationSoon() {
 }
 
 void ULROperationQueue::fireNextOperation() {
-    std::lock_guard guard(lock_);
-    if (inFlightOp_ || pendingOps_.empty()) return;
+    std::unique_lock locked(lock_);
+    if (const auto ahead = inFlightOp_) {
+        locked.unlock();
+        return ahead->catchUpOnExpiry();
+    }
+    if (pendingOps_.empty()) return;
     inFlightOp_ = pendingOps_.front();
     pendingOps_.pop_front();
     inFlightOp_->start(*this);

@@ -39,6 +39,7 @@ private:
     void start(ULROperationQueue& queue);
     void fireOperation();
     void runBlock(std::unique_lock<Lock>& locked);
+    void catchUpOnExpiry();
     void finishOperation(std::unique_lock<Lock>& locked);
     void log(ULRLogLevel level, const char* pattern) const;
 

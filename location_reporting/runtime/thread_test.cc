@@ -168,6 +168,22 @@ TEST(OperationQueue, MovesOnAfterAnExpiryEvenWhenItsHandlerWasDropped) {
     EXPECT_EQ(queue->operationCount(), 0u);
 }
 
+TEST(OperationQueue, OneThatRanAndMissedItsExpiryHoldsNobodyUp) {
+    ReportingWorld world;
+    const auto queue = ULROperationQueue::create("management", world.observer);
+    const auto orphan = ULROperation::create("never marked", [](auto&) {});
+    world.phone.global->async([&] { queue->enqueueOperation(orphan); });
+    world.run(1s);
+    world.runOutOfBackgroundTime();
+    EXPECT_EQ(world.logged("cannot run on the proper thread"), 1u);
+
+    UIApplication::sharedApplication().enterForeground();
+    queue->enqueueOperation(ULROperation::create("next", [](auto& self) { self->markFinished(); }));
+    world.run(1s);
+    EXPECT_TRUE(orphan->isFinished());
+    EXPECT_EQ(queue->operationCount(), 0u);
+}
+
 TEST(OperationQueue, FinishingWhileTheQueueStartsItNeverDeadlocks) {
     for (int seed = 0; seed < seeds(200); ++seed) {
         ReportingWorld world(seed);
