@@ -2,6 +2,7 @@
 
 #include "location_reporting/records/record.h"
 #include "location_reporting/runtime/logger.h"
+#include "platform/base/property.h"
 #include "platform/storage/file_manager.h"
 
 namespace dulm {
@@ -17,9 +18,13 @@ struct CacheFileWork : NSObject {
     const QueueRef queue = Queue::serial("com.quemba.ULR.ULRPersistentCacheIOQueue");
 };
 
+struct CacheFileNames : NSObject {
+    Property<std::string> testPrefix;
+};
+
 /// The object of a class's "clear all" notification.
 struct CacheScrub : NSObject {
-    std::set<std::string> kept, deleted;
+    std::set<std::string> spared;  // the identifiers that were to be kept, and those whose files couldn't be deleted
 };
 
 std::string clearAllNotificationOf(Class kind) { return format("%@-clearAllCaches", kind); }
@@ -48,15 +53,15 @@ NSError scrubCacheFiles(Class kind, const std::set<std::string>& kept) {
         return ULRError(ULRErrorCacheFileSystem, format("%@ clear all caches could not enumerate Caches directory.", kind), names.error());
 
     const auto scrub = make<CacheScrub>();
-    scrub->kept = kept;
+    scrub->spared = kept;
     NSError error;
     for (auto& name : *names) {
         const auto identifier = ULRPersistentCache::cacheIdentifierFromCacheFileName(kind, name);
         if (!identifier || kept.contains(*identifier)) continue;
-        if (const auto removed = files.remove(pathAppending(*folder, name)))
-            scrub->deleted.insert(*identifier);
-        else
-            error = ULRError(ULRErrorCacheFileSystem, format("%@ clear all caches could not delete cache file.", kind), removed.error());
+        const auto removed = files.remove(pathAppending(*folder, name));
+        if (removed) continue;
+        scrub->spared.insert(*identifier);
+        error = ULRError(ULRErrorCacheFileSystem, format("%@ clear all caches could not delete cache file.", kind), removed.error());
     }
     NSNotificationCenter::defaultCenter().post(clearAllNotificationOf(kind), scrub);
     return error;
@@ -82,6 +87,7 @@ ULRPersistentCache::ULRPersistentCache(Setup setup)
       backgroundObserver_(std::move(setup.backgroundObserver)) {}
 
 void ULRPersistentCache::didMake() {
+    cacheFileName_ = cacheFileNameWithCacheIdentifier(isa(), cacheIdentifier).value();
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, clearAllNotificationOf(isa()), nullptr,
                        [this](auto& notification) { clearAllCachesNotification(notification); });
@@ -94,7 +100,10 @@ NSError ULRPersistentCache::cacheError(int64_t code, const char* text, const NSE
 
 // Names
 
-std::string ULRPersistentCache::cacheFileNamePrefix(Class kind) { return format("%@-", kind); }
+void ULRPersistentCache::setTestCacheFileNamePrefix(std::string prefix) { shared<CacheFileNames>().testPrefix = std::move(prefix); }
+std::string ULRPersistentCache::testCacheFileNamePrefix() { return shared<CacheFileNames>().testPrefix.get(); }
+
+std::string ULRPersistentCache::cacheFileNamePrefix(Class kind) { return format("%@%@-", testCacheFileNamePrefix(), kind); }
 
 std::optional<std::string> ULRPersistentCache::cacheFileNameWithCacheIdentifier(Class kind, const std::string& identifier) {
     // An identifier holds a user's id, which a server chose.
@@ -111,7 +120,7 @@ std::optional<std::string> ULRPersistentCache::cacheIdentifierFromCacheFileName(
 Result<std::string> ULRPersistentCache::cacheFilePath() {
     const auto folder = folderOfCaches(isa());
     if (!folder) return ULRLogAndTrackError(analyticsManager_.get(), folder.error());
-    return pathAppending(*folder, cacheFileNameWithCacheIdentifier(isa(), cacheIdentifier).value());
+    return pathAppending(*folder, cacheFileName_);
 }
 
 // The queue
@@ -297,9 +306,9 @@ Result<> ULRPersistentCache::scrubCachesMissingFromCacheIdentifiers(Class kind, 
 
 void ULRPersistentCache::clearAllCachesNotification(const NSNotification& notification) {
     const auto scrub = std::dynamic_pointer_cast<CacheScrub>(notification.object);
-    if (!scrub || scrub->kept.contains(cacheIdentifier)) return;
-    // What a skipped save would have written must not reach the disk later, either.
-    if (!scrub->deleted.contains(cacheIdentifier) && !saveWasSkipped_) return;
+    const auto identifier = cacheIdentifierFromCacheFileName(isa(), cacheFileName_);  // none when made under another test prefix
+    if (!scrub || !identifier || scrub->spared.contains(*identifier)) return;
+    // Also without a file: what a skipped or failed save left in memory must not reach the disk later.
     std::lock_guard guard(lock_);
     deleteCacheFile();
     clearCacheContent();

@@ -26,10 +26,13 @@ public:
         return canBeMade(typeid(Cache), setup) ? make<Cache>(std::move(setup), std::forward<A>(more)...) : nullptr;
     }
 
-    // All files of one subclass. These two wait for the queue; caches that are alive forget what their files held.
+    // All files of one subclass. These two wait for the queue; caches that are alive forget their content, saved or not.
     static Result<> scrubCachesMissingFromCacheIdentifiers(Class kind, const std::set<std::string>& kept);
     static Result<> clearAllCaches(Class kind);
 
+    /// Keeps the files of caches made from now on apart from the real ones, where a test runs in a home that is in use.
+    static void setTestCacheFileNamePrefix(std::string prefix);
+    static std::string testCacheFileNamePrefix();
     static std::string cacheFileNamePrefix(Class kind);
     static std::optional<std::string> cacheFileNameWithCacheIdentifier(Class kind, const std::string& identifier);
     static std::optional<std::string> cacheIdentifierFromCacheFileName(Class kind, const std::string& name);
@@ -81,6 +84,7 @@ private:
                        int line = __builtin_LINE()) const;
 
     const std::shared_ptr<ULRBackgroundObserver> backgroundObserver_;
+    std::string cacheFileName_;
     std::atomic<bool> saveWasSkipped_ = false;
     bool initialReadComplete_ = false;
     Value lastPersistedCacheContent_;

@@ -100,6 +100,34 @@ TEST(PersistentCache, ScrubsOnlyItsOwnClassAndTellsThoseAlive) {
     EXPECT_EQ(ULRPersistentCache::clearAllCaches(typeid(ULRPersistentCache)).error().code(), 1);
 }
 
+TEST(PersistentCache, WhatIsDoneUnderATestPrefixLeavesTheRealCachesAlone) {
+    ReportingWorld world;
+    const auto real = open(world);
+    real->add(1);
+    ULRPersistentCache::setTestCacheFileNamePrefix("Test");
+    open(world)->add(2);
+    world.run(1s);
+    EXPECT_THAT(cacheFiles(), ElementsAre("ListCache-a", "TestListCache-a"));
+    EXPECT_TRUE(ULRPersistentCache::clearAllCaches(typeid(ListCache)));
+    EXPECT_THAT(cacheFiles(), ElementsAre("ListCache-a"));
+    EXPECT_EQ(real->elements(), Array{1});
+}
+
+TEST(PersistentCache, AScrubAlsoClearsWhatAFullDiskKeptOutOfTheFile) {
+    ReportingWorld world;
+    const auto cache = open(world);
+    files().setWriteFault([](auto&) { return ENOSPC; });
+    cache->add(1);
+    cache->waitForIOFinished();
+    EXPECT_THAT(cache->writeFailures, ElementsAre(1503));
+    files().setWriteFault({});
+
+    EXPECT_TRUE(ULRPersistentCache::clearAllCaches(typeid(ListCache)));
+    cache->add(2);
+    cache->waitForIOFinished();
+    EXPECT_EQ(open(world)->elements(), Array{2});
+}
+
 TEST(PersistentCache, MakesUpForASaveThatLostItsTime) {
     enum Occasion { UserReturns, NextUse, ClearedFirst };
     for (const Occasion occasion : {UserReturns, NextUse, ClearedFirst}) {
