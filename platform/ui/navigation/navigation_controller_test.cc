@@ -126,7 +126,9 @@ TEST_F(Navigation, GivesTheTouchesBackWhenItGoesUnderAFinger) {
     window->setRootViewController(c);
     screen.up(finger);
     world.run(1s);
-    EXPECT_NE(screen.down(CGPoint{99, 300}), nullptr);
+    const auto next = screen.down(CGPoint{99, 300});
+    EXPECT_NE(next, nullptr);
+    screen.up(next);
 }
 
 TEST_F(Navigation, AsksInsideTheCallAndRunsAfterIt) {
