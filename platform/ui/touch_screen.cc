@@ -1,5 +1,6 @@
 #include "platform/ui/touch_screen.h"
 
+#include "platform/ui/controls/slider.h"
 #include "platform/ui/gesture_recognizer.h"
 #include "platform/ui/scroll_view.h"
 #include "platform/ui/system_views/keyboard_layer.h"
@@ -99,6 +100,7 @@ void UITouchScreen::findView(UITouch& touch, const UIEvent& event) {
     }
     touch.view_ = view;
     touch.viewIsTold_ = view->multipleTouchEnabled || event.touchesForView(view.get()).size() == 1;
+    const bool mayWait = !dynamic_cast<UISlider*>(view.get());  // by then the finger would have left the thumb
     for (auto above = view; above; above = above->superview()) {
         const auto recognizers = above->gestureRecognizers();
         for (auto& recognizer : recognizers) {
@@ -109,7 +111,7 @@ void UITouchScreen::findView(UITouch& touch, const UIEvent& event) {
                 touch.recognizers_.push_back(recognizer);
         }
         const auto* scroll = dynamic_cast<UIScrollView*>(above.get());
-        if (scroll && above != view && scroll->delaysContentTouches && scroll->scrollEnabled) holdBack(touch);
+        if (mayWait && scroll && above != view && scroll->delaysContentTouches && scroll->scrollEnabled) holdBack(touch);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "platform/ui/controls/switch.h"
 #include "platform/ui/display_link.h"
 #include "platform/ui/gradient_layer.h"
+#include "platform/ui/scroll_view.h"
 #include "platform/ui/testing/user.h"
 #include "platform/ui/text_field.h"
 
@@ -47,6 +48,17 @@ TEST_F(OnScreen, SwitchAndSliderTellOnlyOfFingers) {
     EXPECT_NEAR(slider->value(), 4, 1e-9);
     EXPECT_FALSE(toggle->isOn());
     EXPECT_EQ(changes, 2);
+}
+
+TEST_F(OnScreen, ASliderInAScrollViewFollowsAFingerThatDoesNotWait) {
+    const auto scroll = add<UIScrollView>(CGRect(0, 0, 300, 300));
+    scroll->setContentSize({300, 900});
+    const auto slider = make<UISlider>(CGRect(0, 200, 127, 0));
+    scroll->addSubview(slider);
+    user.drag({15, 215}, {75, 215}, 100ms);
+    EXPECT_NEAR(slider->value(), 0.6, 1e-9);
+    user.drag({10, 215}, {10, 115}, 100ms);  // beside the thumb
+    EXPECT_GT(scroll->contentOffset().y, 0);
 }
 
 TEST_F(OnScreen, ViewsTakeNoTouchesWhileTheyMove) {
