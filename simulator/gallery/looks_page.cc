@@ -28,6 +28,7 @@ void showScripts(Sheet& sheet) {
     sheet.heading("Scripts");
     for (const char* text : {"Часы", "Ρολόι", "ساعة", "שעון", "腕時計", "手表", "시계", "นาฬิกาข้อมือที่นี่", "घड़ी", "ঘড়ি", "கடிகாரம்"})
         sheet.addText(text, UIFont::systemFontOfSize(17), 0.87);
+    sheet.addText("Boxes: this machine has no font for that script.", NRVTypography::captionFont(), NRVTypography::captionFontOpacity());
 }
 
 /// A colour group a row, each tone with a letter in the colour that can be read on it.
