@@ -4,11 +4,11 @@
 #include "platform/ui/gradient_layer.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
+#include "ui/kit/core/activity_indicator.h"
 #include "ui/kit/core/button.h"
 #include "ui/kit/core/icon.h"
+#include "ui/kit/core/sprited_animation_view.h"
 #include "ui/kit/core/thumb_track.h"
-#include "ui/kit/dialogs/activity_indicator.h"
-#include "ui/kit/dialogs/sprited_animation_view.h"
 
 namespace dulm::gallery {
 

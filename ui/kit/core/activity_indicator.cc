@@ -1,4 +1,4 @@
-#include "ui/kit/dialogs/activity_indicator.h"
+#include "ui/kit/core/activity_indicator.h"
 
 #include <numbers>
 

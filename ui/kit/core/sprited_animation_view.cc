@@ -1,4 +1,4 @@
-#include "ui/kit/dialogs/sprited_animation_view.h"
+#include "ui/kit/core/sprited_animation_view.h"
 
 #include "ui/kit/core/animation_curve.h"
 

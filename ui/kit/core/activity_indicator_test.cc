@@ -1,11 +1,11 @@
-#include "ui/kit/dialogs/activity_indicator.h"
+#include "ui/kit/core/activity_indicator.h"
 
 #include <gtest/gtest.h>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/graphics/context.h"
 #include "platform/ui/window.h"
-#include "ui/kit/dialogs/sprited_animation_view.h"
+#include "ui/kit/core/sprited_animation_view.h"
 
 namespace dulm {
 namespace {
