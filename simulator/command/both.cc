@@ -14,6 +14,7 @@
 #include <filesystem>
 
 #include "simulator/command/program.h"
+#include "simulator/watch/apps/apps.h"
 
 extern char** environ;
 
@@ -54,10 +55,11 @@ public:
         : name_(std::move(name)), arguments_(std::move(arguments)), showLog_(showLog) {}
 
     void start() {
-        int ends[2], logEnds[2];
-        if (pipe2(ends, O_CLOEXEC) || pipe2(logEnds, O_CLOEXEC)) fail("no pipe");
+        int ends[2], logEnds[2], keyEnds[2];
+        if (pipe2(ends, O_CLOEXEC) || pipe2(logEnds, O_CLOEXEC) || pipe2(keyEnds, O_CLOEXEC)) fail("no pipe");
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, keyEnds[0], STDIN_FILENO);
         posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
         if (!showLog_) posix_spawn_file_actions_adddup2(&actions, logEnds[1], STDERR_FILENO);
         std::vector<char*> words{const_cast<char*>("dulm"), name_.data()};
@@ -67,6 +69,8 @@ public:
         posix_spawn_file_actions_destroy(&actions);
         ::close(ends[1]);
         ::close(logEnds[1]);
+        ::close(keyEnds[0]);
+        keys_ = keyEnds[1];
         output_ = {ends[0]};
         log_ = {logEnds[0]};
         lastOfLog_.clear();
@@ -74,6 +78,10 @@ public:
 
     void signal(int number) const {
         if (isRunning()) ::kill(process_, number);
+    }
+
+    void press(char key) const {
+        if (isRunning() && ::write(keys_, &key, 1) != 1) say("takes no keys");
     }
 
     void startOrStop() {
@@ -99,6 +107,7 @@ public:
         if (output_.descriptor >= 0) return;
         readLog();
         if (log_.descriptor >= 0) ::close(std::exchange(log_.descriptor, -1));
+        ::close(keys_);
         int ended = 0;
         waitpid(std::exchange(process_, 0), &ended, 0);
         status = WIFEXITED(ended) ? WEXITSTATUS(ended) : 1;
@@ -124,6 +133,7 @@ private:
     std::vector<std::string> arguments_;
     const bool showLog_;
     pid_t process_ = 0;
+    int keys_ = -1;
     LinePipe output_, log_;
     std::deque<std::string> lastOfLog_;
 };
@@ -143,6 +153,12 @@ struct Keyboard {
         if (there) tcsetattr(STDIN_FILENO, TCSANOW, &before);
     }
 };
+
+void explainKeys() {
+    say("Keys: p stops and starts the phone, w the watch, s the services; q ends.");
+    say("      b sends the application to the background and back; r switches the watch's radio.");
+    for (const auto& known : watch::wearersKeys()) say(format("      %@: the watch %@", std::string(1, known.key), known.inWords));
+}
 
 volatile sig_atomic_t interrupted = 0;
 
@@ -168,15 +184,17 @@ int runBoth(const Options& options, bool showLog) {
         else if (std::string(name) != "phone")
             all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-" + name};
         if (options.track) all.insert(all.end(), {"--track", *options.track});
+        if (options.screenshots) all.insert(all.end(), {"--screenshot", *options.screenshots});
         return all;
     };
     Part phone("phone", arguments("phone"), showLog), watch("watch", arguments("watch"), showLog);
     Part services("services", arguments("services"), showLog);
     std::signal(SIGINT, [](int) { interrupted = 1; });
     std::signal(SIGTERM, [](int) { interrupted = 1; });
+    std::signal(SIGPIPE, [](int) {});  // a key for one that has just ended
 
     const Keyboard keyboard;
-    if (keyboard.there) say("Keys: p stops and starts the phone, w the watch, s the services; r switches the watch's radio, q ends.");
+    if (keyboard.there && !options.once) explainKeys();
     services.start();
     services.read();  // their first line says that they can be found
     phone.start();
@@ -194,13 +212,14 @@ int runBoth(const Options& options, bool showLog) {
         poll(ready.data(), ready.size(), 500);
         if (interrupted && !ending) end();
         for (Part* part : {&phone, &watch, &services}) part->readWhatIsThere();
-        if (options.once && phone.status.value_or(0) != 0 && !ending) end();  // the watch would wait for it in vain
+        if (options.once && phone.status && !ending) end();
         char key = 0;
         if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
         if (key == 'p') phoneWasStopped = phone.isRunning();
         for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
             if (key == which) part->startOrStop();
-        if (key == 'r') watch.signal(SIGUSR1);
+        if (key && !options.once)
+            for (const Part* part : {&phone, &watch}) part->press(key);
         const bool windowWasClosed = !options.once && !phone.isRunning() && phone.status == 0 && !phoneWasStopped;
         if ((key == 'q' || windowWasClosed) && !ending) end();
     }

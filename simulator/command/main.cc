@@ -1,5 +1,6 @@
 #include <cstdio>
 
+#include "platform/storage/file_manager.h"
 #include "simulator/command/program.h"
 #include "simulator/gallery/gallery.h"
 
@@ -14,14 +15,14 @@ static const char* usage = R"(dulm: the phone side of a smartwatch
   --home FOLDER     keeps all files there
   --track FILE      moves the phone along that GPX track, in place of a short walk
   --log             shows the phone's log, too
-
-  --screenshot FILE writes a picture of everything that screens are made of, as PNG, and ends
+  --screenshot FOLDER
+                    takes the tour, and keeps a picture of every screen on the way and of the gallery
 )";
 
-static int screenshot(const std::string& file) {
-    const auto saved = dulm::saveGallery(file);
-    if (!saved) dulm::say(file + ": " + saved.error().localizedDescription());
-    return saved ? 0 : 1;
+static bool keepPicturesOfGallery(const std::string& folder) {
+    const auto saved = dulm::saveGallery(dulm::pathAppending(folder, "gallery"));
+    if (!saved) dulm::say(folder + ": " + saved.error().localizedDescription());
+    return bool(saved);
 }
 
 static int explain(bool wasAsked) {
@@ -44,14 +45,16 @@ int main(int count, char** arguments) {
         else if (word == "--track" && i + 1 < count)
             options.track = arguments[++i];
         else if (word == "--screenshot" && i + 1 < count)
-            return screenshot(arguments[++i]);
+            options.screenshots = arguments[++i];
         else if (part.empty() && (word == "phone" || word == "watch" || word == "services"))
             part = word;
         else
             return explain(word == "--help");
     }
+    if (options.screenshots) options.once = true;
     if (part == "phone") return dulm::runPhone(options);
     if (part == "watch") return dulm::runWatch(options);
     if (part == "services") return dulm::runServices(options);
+    if (options.screenshots && !keepPicturesOfGallery(*options.screenshots)) return 1;
     return dulm::runBoth(options, showLog);
 }

@@ -3,6 +3,7 @@
 #include "platform/location/location_service.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
+#include "platform/system/network_settings.h"
 #include "platform/ui/window.h"
 #include "simulator/command/program.h"
 #include "simulator/gallery/gallery.h"
@@ -37,8 +38,6 @@ struct FirstWatch : NSObject, BXEPairingManagerDelegate {
 
 /// Tells in plain words what becomes of the link, and what the watch writes.
 struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
-    const bool once;
-    explicit LinkReporter(bool once) : once(once) {}
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override {
         if (record->sourceNodeId() != BXRWearableService::sharedInstance().node()->nodeId())
             say((record->isDeleted() ? "the watch has removed " : "the watch has written ") + record->dataItem()->relativePath());
@@ -48,10 +47,7 @@ struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
         const auto watch = BXRWearableService::sharedInstance().queueWriter()->peerConnectedInfo();
         say("connected to watch " + (watch ? watch->nodeName() : "?"));
     }
-    void onPeerDisconnected() override {
-        if (once) return endProgram(0);  // the watch has all that it wanted
-        say("the watch is gone; waiting for it");
-    }
+    void onPeerDisconnected() override { say("the watch is gone; waiting for it"); }
 };
 
 /// Something to see on the watch while few features write to it: a text and a picture.
@@ -78,6 +74,15 @@ static bool setOutOnTrack(const std::optional<std::string>& chosen) {
     return bool(track);
 }
 
+static void leadPhoneToServices() {
+    constexpr uint16_t nobodysPort = 1;  // without services their names are refused here, and never asked for elsewhere
+    const Value note = noteOf("services");
+    auto& settings = NetworkSettings::current();
+    for (const auto& [scheme, port] : {std::pair("http", 80), std::pair("https", 443)})
+        settings.lead("test", uint16_t(port), {"127.0.0.1", note[scheme].isNull() ? nobodysPort : uint16_t(note[scheme].int64())});
+    if (!note["authority"].isNull()) settings.trustAuthority(note["authority"].string());
+}
+
 /// With the gallery in it, as long as the application has no screens.
 static void showPhone() {
     if (!openPhoneWindow([] { endProgram(0); })) return;
@@ -90,7 +95,7 @@ int runPhone(const Options& options) {
         if (!setOutOnTrack(options.track)) return endProgram(1);
         leadPhoneToServices();
         launchApplication();
-        const auto reporter = make<LinkReporter>(options.once);
+        const auto reporter = make<LinkReporter>();
         Process::current().hold(reporter);
 
         auto& service = BXRWearableService::sharedInstance();
@@ -102,8 +107,9 @@ int runPhone(const Options& options) {
         const auto pairing = make<FirstWatch>();
         Process::current().hold(pairing);
         if (!BXRPairingManager::isPairedToTessalineDevice()) pairing->look();
-        if (!options.once) showPhone();
-        if (options.once && !takeTour(say)) endProgram(1);
+        if (!options.once) return showPhone();
+        const auto portOfWatch = [] { return uint16_t(noteOf("watch")["http"].int64()); };
+        endProgram(takeTour({say, portOfWatch, options.screenshots}) ? 0 : 1);
     });
 }
 

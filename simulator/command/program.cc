@@ -1,16 +1,17 @@
 #include "simulator/command/program.h"
 
 #include <sys/signalfd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
 
+#include "platform/bluetooth/socket_radio.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/json.h"
 
 namespace dulm {
-
-constexpr Duration patience = 60s;  // with --once
 
 struct ProgramEnd : NSObject {
     std::atomic<int> status{-1};
@@ -33,12 +34,11 @@ int runProgram(const std::string& name, const Options& options, const Job& start
         if (read(arriving, &signal, sizeof signal) == sizeof signal) endProgram(0);
     });
     start();
-    const bool ended = process.run(options.once ? patience : never, [&] { return end.status >= 0; });
+    process.run(never, [&] { return end.status >= 0; });
     watch->invalidate();
     close(arriving);
     process.end();
-    if (!ended) say("gave up: nothing complete came about in a minute");
-    return ended ? end.status.load() : 1;
+    return end.status;
 }
 
 void endProgram(int status) {
@@ -50,6 +50,33 @@ void endProgram(int status) {
 void say(const std::string& what) {
     std::printf("%s\n", what.c_str());
     std::fflush(stdout);
+}
+
+void whenKeyIsPressed(std::function<void(char)> pressed) {
+    struct Keys : NSObject {
+        std::shared_ptr<DescriptorWatch> watch;
+    };
+    struct stat input {};
+    const bool comesInTime = fstat(STDIN_FILENO, &input) == 0 && (S_ISFIFO(input.st_mode) || isatty(STDIN_FILENO));
+    if (!comesInTime) return;
+    shared<Keys>().watch = mainQueue()->whenReadable(STDIN_FILENO, [pressed] {
+        char key = 0;
+        if (read(STDIN_FILENO, &key, 1) == 1) return pressed(key);
+        shared<Keys>().watch->invalidate();
+    });
+}
+
+static std::string pathOfNote(const std::string& name) { return pathAppending(SocketRadio::defaultAir(), name + ".json"); }
+
+bool leaveNote(const std::string& name, const Value& note) {
+    const auto written = NSFileManager::defaultManager().write(Data(*jsonFromValue(note)), pathOfNote(name));
+    if (!written) say("can't be found by the others: " + written.error().localizedDescription());
+    return bool(written);
+}
+
+Value noteOf(const std::string& name) {
+    const auto bytes = NSFileManager::defaultManager().read(pathOfNote(name));
+    return bytes ? valueFromJsonData(*bytes).valueOr(Value()) : Value();
 }
 
 }  // namespace dulm

@@ -7,20 +7,25 @@
 namespace dulm {
 
 struct Options {
-    bool once = false;                 // end after the first complete exchange
-    std::optional<std::string> home;   // where files are kept, in place of the user's own folder
-    std::optional<std::string> track;  // a GPX file along which the phone moves, in place of a short walk
+    bool once = false;                       // take the tour, and end
+    std::optional<std::string> home;         // where files are kept, in place of the user's own folder
+    std::optional<std::string> track;        // a GPX file along which the phone moves, in place of a short walk
+    std::optional<std::string> screenshots;  // the folder for pictures of what the tour sees
 };
 
 /// Runs one program of its own until Ctrl-C, `kill`, or a call of `endProgram`. Gives its exit status.
 int runProgram(const std::string& name, const Options& options, const Job& start);
-void endProgram(int status);        // from any queue
-void say(const std::string& what);  // a line in plain words
+void endProgram(int status);                                   // from any queue
+void say(const std::string& what);                             // a line in plain words
+void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
+
+// The three find each other by notes, in the folder where the radio's sockets lie, too.
+bool leaveNote(const std::string& name, const Value& note);  // says why when it can't
+Value noteOf(const std::string& name);                       // null when there is none
 
 int runPhone(const Options& options);               // phone.cc
 int runWatch(const Options& options);               // watch.cc
 int runServices(const Options& options);            // services.cc
-void leadPhoneToServices();                         // before its first request
 int runBoth(const Options& options, bool showLog);  // both.cc
 
 }  // namespace dulm

@@ -1,12 +1,9 @@
-// The simulated services as a program, and how a phone finds them: by a note in the folder where the radio's sockets lie, too.
+// The simulated services as a program.
 
 #include "simulator/services/services.h"
 
-#include "platform/bluetooth/socket_radio.h"
 #include "platform/storage/file_manager.h"
-#include "platform/storage/json.h"
 #include "platform/system/bundle.h"
-#include "platform/system/network_settings.h"
 #include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
 #include "simulator/services/static_files.h"
@@ -14,13 +11,6 @@
 namespace dulm {
 
 constexpr size_t largestRequest = 64 << 20;
-
-static std::string noteOfServices() { return pathAppending(SocketRadio::defaultAir(), "services.json"); }
-
-static Value readNoteOfServices() {
-    const auto bytes = NSFileManager::defaultManager().read(noteOfServices());
-    return bytes ? valueFromJsonData(*bytes).valueOr(Value()) : Value();
-}
 
 /// The same as last time, so that a running phone goes on trusting it.
 static CertificateAuthority authorityOfServices() {
@@ -35,7 +25,7 @@ static CertificateAuthority authorityOfServices() {
 
 struct RunningServices : NSObject {
     services::Services all;
-    const Value before = readNoteOfServices();
+    const Value before = noteOf("services");
     const CertificateAuthority authority = authorityOfServices();
     const ServerHandler handler = [this](const ServerRequest& request) { return all.answer(request); };
     const HTTPServer plain{handler, {.port = uint16_t(before["http"].int64()), .mostKept = largestRequest}};
@@ -54,21 +44,9 @@ int runServices(const Options& options) {
         putSampleFiles(running.all.get<services::StaticFiles>().service);
         const Dictionary note{
             {"http", running.plain.port()}, {"https", running.secure.port()}, {"authority", running.authority.certificate()}};
-        if (const auto written = NSFileManager::defaultManager().write(Data(*jsonFromValue(note)), noteOfServices()); !written) {
-            say("no phone could find them: " + written.error().localizedDescription());
-            return endProgram(1);
-        }
+        if (!leaveNote("services", note)) return endProgram(1);
         say(format("answering on this machine, at port %d", running.secure.port()));
     });
-}
-
-void leadPhoneToServices() {
-    constexpr uint16_t nobodysPort = 1;  // without services their names are refused here, and never asked for elsewhere
-    const Value note = readNoteOfServices();
-    auto& settings = NetworkSettings::current();
-    for (const auto& [scheme, port] : {std::pair("http", 80), std::pair("https", 443)})
-        settings.lead("test", uint16_t(port), {"127.0.0.1", note[scheme].isNull() ? nobodysPort : uint16_t(note[scheme].int64())});
-    if (!note["authority"].isNull()) settings.trustAuthority(note["authority"].string());
 }
 
 }  // namespace dulm

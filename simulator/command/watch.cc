@@ -1,44 +1,57 @@
-#include <csignal>
+// The simulated watch as a program. Its wearer is played by keys, and by the tour, which asks over HTTP: "/browser" for an app's report,
+// "/browser/fetch" for a deed before it.
 
+#include "platform/base/text.h"
 #include "platform/bluetooth/socket_radio.h"
-#include "simulator/command/page_server.h"
+#include "platform/storage/json.h"
+#include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
-#include "simulator/watch/internet.h"
+#include "simulator/watch/apps/apps.h"
 #include "simulator/watch/pairing.h"
 
 namespace dulm {
 
-static std::atomic<bool> radioIsWanted = true;
+struct RunningWatch : NSObject {
+    const std::shared_ptr<watch::Watch> watch = make<watch::Watch>("simulated");
+    const std::shared_ptr<watch::DataStore> store = make<watch::DataStore>(watch);
+    const std::shared_ptr<watch::Apps> apps = make<watch::Apps>(watch, store);
+    const std::shared_ptr<watch::Pairing> pairing = make<watch::Pairing>(watch, randomBytes(2));
+    const HTTPServer wrist{[this](const ServerRequest& request) {
+        ServerAnswer answered;
+        watch->queue->sync([&] { answered = answer(request); });
+        return answered;
+    }};
+    bool radioIsOn = true;
+
+    ServerAnswer answer(const ServerRequest& request) const {
+        const auto words = split(request.target, "/");
+        watch::App* const app = words.size() > 1 ? apps->named(words[1]) : nullptr;
+        if (!app) return {.status = 404};
+        if (words.size() > 2 && !app->act(words[2], valueFromJsonData(Data(request.body)).valueOr(Value()))) return {.status = 404};
+        return {.body = jsonFromValue(app->report()).valueOr("")};
+    }
+
+    void press(char key) {
+        if (key == 'r') return switchRadio();
+        for (const auto& known : watch::wearersKeys())
+            if (known.key == key) watch->queue->async([this, known] { apps->named(known.app)->act(known.deed, Value()); });
+    }
+
+    void switchRadio() {
+        radioIsOn = !radioIsOn;
+        say(radioIsOn ? "radio on" : "radio off");
+        std::static_pointer_cast<SocketRadio>(BluetoothRadio::current())->setPoweredOn(radioIsOn);
+    }
+};
 
 int runWatch(const Options& options) {
-    std::signal(SIGUSR1, [](int) { radioIsWanted = !radioIsWanted; });
-    return runProgram("watch", options, [&] {
-        const auto watch = make<watch::Watch>("simulated");
-        const auto store = make<watch::DataStore>(watch);
-        const auto internet = make<watch::Internet>(store);
-        const auto pairing = make<watch::Pairing>(watch, randomBytes(2));
-        const auto server = make<PageServer>("Hello, watch!");
-        for (auto& one : std::vector<std::shared_ptr<NSObject>>{watch, store, internet, pairing, server}) Process::current().hold(one);
-        watch->onEvent = store->onEvent = say;
-        pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
-        watch->onIntroduced = [before = watch->onIntroduced, internet, port = server->port(), once = options.once](auto& phone) {
-            before(phone);
-            internet->fetch("localhost", port, "/", [once](const std::string& page) {
-                const bool whole = page.ends_with("\r\n\r\nHello, watch!");
-                say(whole ? "fetched a page through the phone: " + page.substr(page.rfind('\n') + 1) : "no page came through the phone");
-                if (once) endProgram(whole ? 0 : 1);
-            });
-        };
-        watch->start();
-        mainQueue()->after(
-            200ms,
-            [on = true]() mutable {
-                if (on == radioIsWanted) return;
-                on = radioIsWanted;
-                say(on ? "radio on" : "radio off");
-                std::static_pointer_cast<SocketRadio>(BluetoothRadio::current())->setPoweredOn(on);
-            },
-            200ms);
+    return runProgram("watch", options, [] {
+        auto& running = shared<RunningWatch>();
+        running.watch->onEvent = running.store->onEvent = say;
+        running.pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
+        if (!leaveNote("watch", Dictionary{{"http", running.wrist.port()}})) return endProgram(1);
+        whenKeyIsPressed([&running](char key) { running.press(key); });
+        running.watch->start();
     });
 }
 

@@ -1,8 +1,10 @@
 #include "simulator/gallery/gallery.h"
 
+#include "platform/base/text.h"
 #include "platform/dispatch/process.h"
 #include "platform/storage/file_manager.h"
 #include "platform/ui/navigation/navigation_controller.h"
+#include "platform/ui/testing/user.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
 #include "ui/kit/core/registration.h"
@@ -12,13 +14,14 @@ namespace dulm::gallery {
 struct Entry {
     const char* title;
     Page (*make)();
+    Scenes (*scenes)() = nullptr;
 };
 
 constexpr Entry entries[] = {
     // clang-format off
     {"Looks", looksPage},
     {"Controls", controlsPage},
-    {"Screens", screensPage},
+    {"Screens", screensPage, screensScenes},
     {"Table", tablePage},
     {"Collection", collectionPage},
     {"Form", formPage},
@@ -43,6 +46,43 @@ static Page contentsPage() {
     return sheet;
 }
 
+Scene tapping(const std::vector<std::string>& names, Duration pictureAfter) {
+    const auto play = [names](UIViewController&) {
+        for (const std::string& name : names) {
+            if (&name != &names.front()) Process::current().run(1s);
+            if (!User().tap(name)) complain("the gallery has no \"" + name + "\" to tap");
+        }
+    };
+    return {join(names, " "), play, pictureAfter};
+}
+
+static Result<> savePicture(const Entry& entry, const Scene& scene, const std::string& folder, bool onTablet) {
+    Simulation engine(1);              // so that everything that moves is always caught at the same moment
+    engine.setWallClock(Date::now());  // for the date of the file
+    Process process(engine, "gallery");
+    if (onTablet) {
+        UIDevice& device = UIDevice::current();
+        device.idiom = UIDevice::Pad;
+        device.screenWidth = 768;
+        device.screenHeight = 1024;
+        device.screenScale = 1;
+    }
+    registerKitClasses();
+
+    const auto navigation = std::static_pointer_cast<UINavigationController>(showGallery()->rootViewController());
+    const Page page = pageOf(entry);
+    navigation->setViewControllers({navigation->viewControllers().front(), page});
+    process.run(650ms);
+    if (scene.play) {
+        scene.play(*page);
+        process.run(scene.pictureAfter);
+    }
+    std::string name = lowercaseAscii(entry.title + (scene.play ? " " + scene.name : "") + (onTablet ? " tablet" : ""));
+    std::replace_if(
+        name.begin(), name.end(), [](unsigned char letter) { return !std::isalnum(letter); }, '-');
+    return saveScreen(pathAppending(folder, name + ".png"));
+}
+
 }  // namespace dulm::gallery
 
 namespace dulm {
@@ -54,26 +94,24 @@ std::shared_ptr<UIWindow> showGallery() {
     return window;
 }
 
-Result<> saveGallery(const std::string& file) {
-    constexpr size_t columns = 4, rows = (std::size(gallery::entries) + columns - 1) / columns;
-    constexpr double between = 8;
-    Simulation engine(1);              // so that everything that moves is always caught at the same moment
-    engine.setWallClock(Date::now());  // for the date of the file
-    Process process(engine, "gallery");
-    registerKitClasses();
-
-    UIScreen& screen = UIScreen::mainScreen();
-    const CGSize cell{screen.bounds().width + between, screen.bounds().height + between};
-    CGContext sheet({cell.width * columns - between, cell.height * rows - between}, screen.scale());
-    const auto navigation = std::static_pointer_cast<UINavigationController>(showGallery()->rootViewController());
-    for (size_t i = 0; i < std::size(gallery::entries); ++i) {
-        navigation->setViewControllers({navigation->viewControllers().front(), gallery::pageOf(gallery::entries[i])});
-        process.run(650ms);
-        sheet.drawImage(*screen.picture(), CGPoint{cell.width * double(i % columns), cell.height * double(i / columns)});
+Result<> saveGallery(const std::string& folder, bool onTablet, const std::vector<std::string>& titles) {
+    for (const gallery::Entry& entry : gallery::entries) {
+        const auto isThis = [&](const std::string& title) { return lowercaseAscii(title) == lowercaseAscii(entry.title); };
+        if (!titles.empty() && std::none_of(titles.begin(), titles.end(), isThis)) continue;
+        gallery::Scenes scenes = entry.scenes ? entry.scenes() : gallery::Scenes();
+        scenes.emplace_back();  // the page as it is
+        for (const gallery::Scene& scene : scenes)
+            if (const auto saved = gallery::savePicture(entry, scene, folder, onTablet); !saved) return saved;
     }
-    const auto picture = sheet.image()->pngRepresentation();
+    return {};
+}
+
+Result<> saveScreen(const std::string& file) {
+    auto& files = NSFileManager::defaultManager();
+    const auto picture = UIScreen::mainScreen().picture()->pngRepresentation();
     if (!picture) return picture.error();
-    return NSFileManager::defaultManager().write(*picture, file);
+    if (const auto made = files.makeFolder(parentOfPath(file)); !made) return made;
+    return files.write(*picture, file);
 }
 
 }  // namespace dulm

@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <vector>
 
 #include "platform/base/result.h"
 
@@ -10,7 +11,10 @@ class UIWindow;
 /// Everything that screens are made of, page by page, in a window of the running phone. Main thread.
 std::shared_ptr<UIWindow> showGallery();
 
-/// Writes a picture of all its pages side by side, as PNG. Makes a world of its own for that.
-Result<> saveGallery(const std::string& file);
+/// Writes a PNG file of each page and of each of its scenes: of the pages with those titles, or of all. Makes worlds of its own for that.
+Result<> saveGallery(const std::string& folder, bool onTablet = false, const std::vector<std::string>& titles = {});
+
+/// What the running phone shows now, as a PNG file.
+Result<> saveScreen(const std::string& file);
 
 }  // namespace dulm

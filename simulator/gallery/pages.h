@@ -7,9 +7,19 @@ namespace dulm::gallery {
 
 using Page = std::shared_ptr<UIViewController>;
 
+/// Something that only shows after a tap or a drag, such as a dialog. It is played on a fresh page and gets a picture of its own.
+struct Scene {
+    std::string name;
+    std::function<void(UIViewController& page)> play;  // with a `User`; it may let time pass
+    Duration pictureAfter = 1s;                        // less catches a transition halfway
+};
+using Scenes = std::vector<Scene>;
+Scene tapping(const std::vector<std::string>& names, Duration pictureAfter = 1s);  // one after the other, a second apart
+
 Page looksPage();
 Page controlsPage();
 Page screensPage();
+Scenes screensScenes();
 Page tablePage();
 Page collectionPage();
 Page formPage();

@@ -16,8 +16,16 @@ bool waitUntil(const std::function<bool()>& holds);
 NSError wentWrong(const std::string& what);
 /// What the simulated service of that name has seen or holds; null when it can't be asked.
 Value reportOf(const std::string& service);
+/// What the watch's app of that name shows, after the wearer has done the deed; null when it can't be asked or doesn't know the deed.
+Value askWatch(const std::string& app, const std::string& deed = "", const Value& details = {});
+
+/// Waits until nothing is on its way and that text or name is on the screen, and keeps a picture where pictures are wanted.
+Result<> see(const std::string& name);
+/// Waits until a finger can reach it, and taps.
+Result<> tap(const std::string& name);
 
 Seen analytics();
+Seen internet();
 Seen pairing();
 Seen screens();
 Seen webServices();

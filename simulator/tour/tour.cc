@@ -3,14 +3,17 @@
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/config/hosts.h"
 #include "platform/dispatch/process.h"
+#include "platform/storage/file_manager.h"
 #include "platform/storage/json.h"
+#include "platform/ui/testing/user.h"
+#include "simulator/gallery/gallery.h"
 #include "simulator/services/services.h"
 #include "simulator/tour/stops.h"
 
 namespace dulm::tour {
 
 constexpr Duration patience = 60s;  // the machine may be busy
-constexpr Duration betweenLooks = 10ms;
+constexpr Duration betweenLooks = 20ms;
 
 struct Stop {
     const char* name;
@@ -21,6 +24,7 @@ struct Stop {
 constexpr Stop stops[] = {
     // clang-format off
     {"pairing", pairing},
+    {"internet", internet},
     {"screens", screens},
     {"web services", webServices},
     {"signing in", signingIn},
@@ -33,19 +37,59 @@ constexpr Stop stops[] = {
 };
 
 bool waitUntil(const std::function<bool()>& holds) {
-    for (Duration waited{}; waited < patience; waited += betweenLooks)
-        if (Process::current().run(betweenLooks, holds)) return true;
-    return holds();
+    Process& phone = Process::current();
+    for (const Duration end = phone.engine.now() + patience; phone.engine.now() < end; phone.run(betweenLooks))
+        if (holds()) return true;
+    return false;
+}
+
+struct Journey : NSObject {
+    TourSetting setting;
+    const char* stop = "";
+    int pictures = 0;
+};
+
+static Value fetchJSON(const std::shared_ptr<BVKSessionFetcher>& fetcher) {
+    const auto answer = std::make_shared<std::optional<Value>>();
+    fetcher->beginFetchWithCompletionHandler(
+        [answer](const std::optional<Data>& data, const NSError&) { *answer = valueFromJsonData(data.value_or(Data())).valueOr(Value()); });
+    waitUntil([&] { return answer->has_value(); });
+    return answer->value_or(Value());
 }
 
 Value reportOf(const std::string& service) {
-    const auto report = std::make_shared<std::optional<Value>>();
-    BVKSessionFetcher::fetcherWithURLString(hosts::https(services::reportsHost, "/" + service))
-        ->beginFetchWithCompletionHandler([report](const std::optional<Data>& data, const NSError&) {
-            *report = valueFromJsonData(data.value_or(Data())).valueOr(Value());
-        });
-    waitUntil([&] { return report->has_value(); });
-    return report->value_or(Value());
+    return fetchJSON(BVKSessionFetcher::fetcherWithURLString(hosts::https(services::reportsHost, "/" + service)));
+}
+
+Value askWatch(const std::string& app, const std::string& deed, const Value& details) {
+    const std::string path = deed.empty() ? app : app + "/" + deed;
+    const auto fetcher =
+        BVKSessionFetcher::fetcherWithURLString(format("http://127.0.0.1:%d/%@", shared<Journey>().setting.portOfWatch(), path));
+    fetcher->setAllowLocalhostRequest(true);
+    fetcher->setAllowedInsecureSchemes({"http"});
+    if (!details.isNull()) fetcher->setBodyData(Data(jsonFromValue(details).valueOr("")));
+    return fetchJSON(fetcher);
+}
+
+static Result<> keepPicture() {
+    constexpr Duration untilAllRests = 700ms;
+    Journey& journey = shared<Journey>();
+    if (!journey.setting.screenshots) return {};
+    Process::current().run(untilAllRests);
+    std::string name = format("%02d-%@.png", ++journey.pictures, journey.stop);
+    std::replace(name.begin(), name.end(), ' ', '-');
+    return saveScreen(pathAppending(*journey.setting.screenshots, name));
+}
+
+Result<> see(const std::string& name) {
+    if (!waitUntil([&] { return !UITouchScreen::current().ignoresNewTouches() && User().find(name); }))
+        return wentWrong(format("the screen doesn't show \"%@\"", name));
+    return keepPicture();
+}
+
+Result<> tap(const std::string& name) {
+    if (!waitUntil([&] { return User().tap(name); })) return wentWrong(format("there is no \"%@\" to tap", name));
+    return {};
 }
 
 NSError wentWrong(const std::string& what) { return NSError("Tour", 1, {{NSError::localizedDescriptionKey, what}}); }
@@ -54,14 +98,18 @@ NSError wentWrong(const std::string& what) { return NSError("Tour", 1, {{NSError
 
 namespace dulm {
 
-bool takeTour(const std::function<void(const std::string&)>& say) {
-    bool complete = true;
+bool takeTour(const TourSetting& setting) {
+    auto& journey = shared<tour::Journey>();
+    journey.setting = setting;
     for (const auto& stop : tour::stops) {
+        journey.stop = stop.name;
         const auto seen = stop.visit();
-        say(format("tour, %@: %@", stop.name, seen ? *seen : "FAILED: " + seen.error().localizedDescription()));
-        if (!seen) complete = false;
+        setting.say(format("tour, %@: %@", stop.name, seen ? *seen : "FAILED: " + seen.error().localizedDescription()));
+        if (seen) continue;
+        (void)tour::keepPicture();  // of what went wrong
+        return false;
     }
-    return complete;
+    return true;
 }
 
 }  // namespace dulm

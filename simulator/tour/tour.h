@@ -1,11 +1,18 @@
 #pragma once
 #include <functional>
+#include <optional>
 #include <string>
 
 namespace dulm {
 
-/// Goes through all that the running phone does, as its user would, and tells in plain words what it sees. Answers whether all of it
-/// worked. Call it on the phone's main thread, outside any job, once the application is launched: it runs the main loop while it waits.
-bool takeTour(const std::function<void(const std::string&)>& say);
+struct TourSetting {
+    std::function<void(const std::string&)> say;
+    std::function<uint16_t()> portOfWatch;   // where its wearer is played
+    std::optional<std::string> screenshots;  // the folder for a picture of every screen on the way
+};
+
+/// Goes through all that the phone does, as its user would, and says what it has seen. Ends at the first stop that fails. On the
+/// main thread of a phone that has been launched, outside any job.
+bool takeTour(const TourSetting& setting);
 
 }  // namespace dulm

@@ -190,6 +190,7 @@ void DataStore::receiveSlice(const BFZFilePiece& slice) {
         auto message = make<BFZMessage>();
         message->ackAsset()->setDigest(digest);
         watch_->send(message);
+        if (onAsset) onAsset(digest);
     } else {
         tell("an asset arrived damaged");
     }

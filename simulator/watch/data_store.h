@@ -36,6 +36,7 @@ public:
     std::function<void(const std::string& what)> onEvent;                        // in plain words
     std::function<void(const std::string& action, const Data& payload)> onCall;  // of the phone
     std::function<void(const std::string& path, const Item& item)> onItem;       // changed by the phone
+    std::function<void(const std::string& digest)> onAsset;                      // has arrived, whole
 
     std::string address(const std::string& path) const { return "dulm://" + watch_->name + "/" + path; }
     const std::map<std::string, Item>& ownItems() const { return own_; }

@@ -1,0 +1,50 @@
+#include "simulator/watch/apps/apps.h"
+
+#include "simulator/watch/apps/browser.h"
+
+namespace dulm::watch {
+
+static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataStore>& store) {
+    // clang-format off
+    return {
+        make<Browser>(store),
+    };
+    // clang-format on
+}
+
+// The terminal itself takes b, p, q, r, s and w.
+constexpr WearersKey tableOfKeys[] = {
+    // clang-format off
+    {'i', "browser", "fetch", "fetches a page through the phone"},
+    // clang-format on
+};
+
+std::span<const WearersKey> wearersKeys() { return tableOfKeys; }
+
+template <class... Arguments>
+static void alsoTell(std::function<void(Arguments...)>& callback, const std::shared_ptr<App>& app, auto tell) {
+    callback = [before = callback, known = std::weak_ptr(app), tell](Arguments... arguments) {
+        if (before) before(arguments...);
+        if (const auto app = known.lock()) std::invoke(tell, *app, arguments...);
+    };
+}
+
+void install(const std::shared_ptr<App>& app, Watch& watch, DataStore& store) {
+    alsoTell(watch.onIntroduced, app, [](App& told, const BFZConnect&) { told.connected(); });
+    alsoTell(watch.onLost, app, &App::lost);
+    alsoTell(store.onItem, app, &App::itemChanged);
+    alsoTell(store.onAsset, app, &App::assetArrived);
+    alsoTell(store.onCall, app, &App::called);
+}
+
+Apps::Apps(const std::shared_ptr<Watch>& watch, const std::shared_ptr<DataStore>& store) : apps_(tableOfApps(store)) {
+    for (const auto& app : apps_) install(app, *watch, *store);
+}
+
+App* Apps::named(std::string_view name) const {
+    for (const auto& app : apps_)
+        if (app->name == name) return app.get();
+    return nullptr;
+}
+
+}  // namespace dulm::watch
