@@ -12,6 +12,7 @@
 namespace dulm {
 
 BXRLinkServices BXRWearableService::makeDataServices() {
+    locationProvider_ = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRLocationRequestListener>();
     const auto rpcTransport = make<BXRRpcTransport>();
     rpcService_ = make<BXRRpcService>();
     rpcTransport->addRpcReceiver(rpcService_);

@@ -10,6 +10,7 @@
 namespace dulm {
 
 class BXRDataTransport;
+class BXRLocationRequestListener;
 class BXRQueueWriter;
 class BXRRpcService;
 class BXRTransport;
@@ -71,6 +72,7 @@ public:
     const std::shared_ptr<BXRDataTransport>& dataTransport() const { return dataTransport_; }
     const std::shared_ptr<BXRAssetTransport>& assetTransport() const { return assetTransport_; }
     const std::shared_ptr<BXRRpcService>& rpcService() const { return rpcService_; }
+    const std::shared_ptr<BXRLocationRequestListener>& locationProvider() const { return locationProvider_; }  // may be null
     /// Changed records. New subscribers first get all that are stored and not deleted, in the order of their changes.
     const Stream<BXRDataItemRecord::Ref>& allDataItems() const { return allDataItems_; }
     /// Assets with their bytes, as they arrive from the watch.
@@ -116,6 +118,7 @@ private:
     std::shared_ptr<BXRDataTransport> dataTransport_;
     std::shared_ptr<BXRAssetTransport> assetTransport_;
     std::shared_ptr<BXRRpcService> rpcService_;
+    std::shared_ptr<BXRLocationRequestListener> locationProvider_;
     Stream<BXRDataItemRecord::Ref> allDataItems_;
     Stream<std::shared_ptr<BXRAsset>> futureThickAssets_;
 };

@@ -45,7 +45,7 @@ void BXRRpcDispatcher::handleMessageWithRequestId(int32_t requestId, const std::
         withBundle([&](auto& request) { handleWristGestureHelp(request, *appKey); });
     } else if (action == "com/quemba/brisken/location/fused/wearable/CAPABILITY_QUERY" ||
                action == "com/quemba/brisken/location/fused/wearable/LOCATION_REQUESTS") {
-        pass(services.serviceForProtocol<BXRLocationRequestListener>());
+        pass(BXRWearableService::sharedInstance().locationProvider());
     } else if (action == "/wifi/wifi_manual_entry") {
         withBundle([&](auto& request) { handleWifiManualEntryQuery(request); });
     } else if (action == "/wifi/wifi_report_setting_result") {

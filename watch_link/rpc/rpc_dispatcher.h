@@ -3,7 +3,7 @@
 
 namespace dulm {
 
-/// Tells the watch where the phone is. Who does binds it in the service locator.
+/// Tells the watch where the phone is. Who does binds it in the service locator; the link asks for one whenever it is brought up.
 class BXRLocationRequestListener : public BXRRPCServiceListener {};
 
 /// Takes each call of the watch to whoever answers it, by its action.

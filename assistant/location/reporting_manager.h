@@ -1,0 +1,24 @@
+#pragma once
+#include "accounts/oauth2/errors.h"
+#include "sso/identity.h"
+
+namespace dulm {
+
+/// What the application needs of the location-reporting library's manager; whoever has one binds it in the service locator. Completions
+/// arrive on the thread that asked.
+class ULRManagerProtocol {
+public:
+    using Identity = SSOIdentity::Ref;
+    using StateCompletion = std::function<void(int64_t reportingState, int64_t historyState, const NSError& error)>;  // 0: unknown
+    virtual ~ULRManagerProtocol() = default;
+
+    virtual Result<> setReportableSSOIdentities(const std::vector<Identity>& identities) = 0;  // exactly these
+    virtual void onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Identity&, bool userConsented, ErrorCallback completion) = 0;
+    virtual void enableLocationHistoryForSSOIdentity(const Identity&, bool userConsented, ErrorCallback completion) = 0;
+    virtual void disableLocationHistoryForSSOIdentity(const Identity&, ErrorCallback completion) = 0;
+    virtual void enableLocationReportingForSSOIdentity(const Identity&, bool userConsented, ErrorCallback completion) = 0;
+    virtual void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback completion) = 0;
+    virtual void requestReportingStateForSSOIdentity(const Identity&, StateCompletion completion) = 0;
+};
+
+}  // namespace dulm
