@@ -30,6 +30,16 @@ public:
     Bundle& addBoolean(const std::string& name, bool value) {
         return put(name, Type::Boolean, [&](auto& v) { v.setValueBoolean(value); });
     }
+    Bundle& add(const std::string& name, const std::vector<Bundle>& list) {
+        return put(name, Type::ArrayList, [&](auto& v) {
+            for (const Bundle& one : list) {
+                const auto element = make<BFZDataBundle_Field_TypedValue>();
+                element->setType(Type::DataBundle);
+                element->value()->setValueDataBundleArray(one.message_->fieldArray().vector());
+                v.valueArrayListArray().add(element);
+            }
+        });
+    }
     Data payload() const { return message_->data(); }
 
     /// Of a missing field everything is 0 and empty.
@@ -37,6 +47,12 @@ public:
         for (auto&& field : message_->fieldArray())
             if (field->name() == name) return field->typedValue()->value();
         return make<Value>();
+    }
+    std::vector<Bundle> list(std::string_view name) const {
+        std::vector<Bundle> all;
+        for (auto&& element : (*this)[name]->valueArrayListArray().vector())
+            all.emplace_back().message_->setFieldArray(element->value()->valueDataBundleArray().vector());
+        return all;
     }
 
 private:

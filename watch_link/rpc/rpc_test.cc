@@ -61,6 +61,7 @@ Data bundle(const std::vector<Util::Field>& fields) {
 
 TEST(Rpc, EachCallReachesWhoAnswersIt) {
     RpcWorld world;
+    world.link.initialize();  // anew, now that there is a location provider to find
     EXPECT_EQ(world.call("/reminders/get_reminders", Data("raw"), 5, 2), Texts{"application /reminders/get_reminders 16404 raw"});
     EXPECT_EQ(world.call("com/quemba/brisken/location/fused/wearable/LOCATION_REQUESTS", Data("raw")).size(), 1u);
     EXPECT_EQ(world.call("/hotword/rpc", Data("raw")), Texts());

@@ -1,6 +1,7 @@
 #include "simulator/watch/apps/apps.h"
 
 #include "simulator/watch/apps/browser.h"
+#include "simulator/watch/apps/location.h"
 
 namespace dulm::watch {
 
@@ -8,6 +9,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
     // clang-format off
     return {
         make<Browser>(store),
+        make<Location>(store),
     };
     // clang-format on
 }
@@ -16,6 +18,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
 constexpr WearersKey tableOfKeys[] = {
     // clang-format off
     {'i', "browser", "fetch", "fetches a page through the phone"},
+    {'l', "location", "ask", "asks the phone where it is, from now on"},
     // clang-format on
 };
 

@@ -1,0 +1,231 @@
+#include "assistant/location/location_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "accounts/testing/accounts_world.h"
+#include "analytics/gateway/testing/recorded_events.h"
+#include "platform/location/location_service.h"
+#include "platform/system/device.h"
+
+namespace dulm {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+constexpr CLLocationCoordinate2D home{47, 8};
+
+JEULocationManager& manager() { return JEULocationManager::sharedLocationManager(); }
+LocationService& service() { return LocationService::current(); }
+UIApplication& application() { return UIApplication::sharedApplication(); }
+
+TEST(LocationManager, FollowsWhatTheUserAllows) {
+    SimulatedWorld world;
+    RecordedEvents events;
+    service().moveTo(home, 65.8);
+    manager();
+    world.run(1s);
+    EXPECT_FALSE(manager().hasLocationPromptBeenShown());
+
+    service().setAuthorization(kCLAuthorizationStatusAuthorizedWhenInUse);
+    world.run(1s);
+    EXPECT_TRUE(manager().isLocationServicesEnabled());
+    EXPECT_FALSE(manager().isEnabled());
+
+    manager().requestLocationAuthorization();
+    service().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+    world.run(1s);
+    EXPECT_EQ(manager().currentLocationAsGeoPosition(), "47.000000;8.000000 epu=65");
+    EXPECT_THAT(events.take(), Contains("Location | Authorization Status For Always Request | Authorized - Always"));
+
+    Posted denials(kJEULocationManagerStateChangeNotification);
+    service().setAuthorization(kCLAuthorizationStatusDenied);
+    world.run(1s);
+    EXPECT_EQ(manager().currentLocation(), nullptr);
+    EXPECT_EQ(denials.count(), 1u);
+}
+
+TEST(LocationManager, ALateRefreshDoesNotUndoANewerStatus) {
+    for (int seed = 0; seed < seeds(30); ++seed) {
+        SimulatedWorld world(seed);
+        service().answerToPrompt = LocationService::Answer::Deny;
+        manager().setEnabled(true);
+        world.run(1s);
+        EXPECT_EQ(manager().lastKnownAuthorizationStatus(), kCLAuthorizationStatusDenied);
+    }
+}
+
+TEST(LocationManager, RestsInTheBackgroundWhileItsFixGrowsOld) {
+    SimulatedWorld world;
+    service().moveTo(home);
+    manager().setEnabled(true);
+    world.run(1s);
+    application().enterBackground();
+    Posted fixes(kJEULocationManagerLocationDidChangeNotification);
+    world.run(238s);
+    EXPECT_TRUE(manager().hasFreshLocation());
+    world.run(2s);
+    EXPECT_FALSE(manager().hasFreshLocation());
+    EXPECT_EQ(fixes.count(), 0u);
+    application().enterForeground();
+    world.run(1s);
+    EXPECT_EQ(fixes.last(kJEULocationManagerNewLocation), Value(manager().currentLocation()));
+    EXPECT_TRUE(manager().hasFreshLocation());
+}
+
+TEST(LocationManager, TurnsOnTheSatellitesOnceAndOnlyForAPoorFix) {
+    for (const double accuracy : {300, 301}) {
+        SimulatedWorld world;
+        RecordedEvents events;
+        service().moveTo(home, accuracy);
+        manager().setEnabled(true);
+        world.run(2s);
+        application().enterBackground();
+        application().enterForeground();
+        world.run(22s);
+        EXPECT_EQ(manager().desiredAccuracy(), accuracy > 300 ? 10 : 100);
+        world.run(2s);
+        EXPECT_EQ(manager().desiredAccuracy(), 100);
+        const auto all = events.take();
+        EXPECT_EQ(std::count(all.begin(), all.end(), "Location | Location Manager GPS Status | Enabled"), accuracy > 300 ? 1 : 0);
+    }
+}
+
+// Who may report
+
+struct RecordedLibrary : ServiceModule, ULRManagerProtocol {
+    void configure() override {
+        bindProvider<ULRManagerProtocol>([this] { return strong(this); });
+    }
+    Result<> setReportableSSOIdentities(const std::vector<Identity>& identities) override {
+        if (refusal) return refusal;
+        reportable.clear();
+        for (const auto& identity : identities) reportable.push_back(identity->userID());
+        return {};
+    }
+    void onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Identity&, bool, ErrorCallback) override { ++onboardings; }
+    void enableLocationHistoryForSSOIdentity(const Identity&, bool, ErrorCallback) override {}
+    void disableLocationHistoryForSSOIdentity(const Identity&, ErrorCallback) override {}
+    void enableLocationReportingForSSOIdentity(const Identity&, bool, ErrorCallback) override {}
+    void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback) override {}
+    void requestReportingStateForSSOIdentity(const Identity&, StateCompletion) override {}
+
+    std::vector<std::string> reportable;
+    int onboardings = 0;
+    NSError refusal;
+};
+
+TEST(LocationReporting, OnlyForTheCurrentAccountWhileItIsOptedIn) {
+    const auto library = make<RecordedLibrary>();
+    AccountsWorld world(1, {library});
+    manager().setEnabled(true);
+    const auto account = world.signIn();
+    account->setLocationReportingEnabled(true);
+    manager().locationReporter->optUserIn();
+    EXPECT_THAT(world.log->lines(), Contains("E Could not sign user in, aborting opt in"));
+    EXPECT_FALSE(manager().isLocationReportingEnabled());
+
+    account->setOptedInToVey(true);
+    EXPECT_TRUE(manager().isLocationReportingEnabled());
+    EXPECT_THAT(library->reportable, IsEmpty());
+    library->refusal = NSError("library", 1);
+    manager().optUserIn();
+    EXPECT_EQ(library->onboardings, 0);
+    library->refusal = {};
+    manager().optUserIn();
+    EXPECT_THAT(library->reportable, ElementsAre(services::sampleUser().id));
+    EXPECT_EQ(library->onboardings, 1);
+
+    account->setOptedInToVey(false);
+    EXPECT_THAT(library->reportable, IsEmpty());
+    EXPECT_FALSE(manager().isLocationReportingEnabled());
+
+    account->setOptedInToVey(true);
+    manager().optUserIn();
+    world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run();
+    EXPECT_THAT(library->reportable, IsEmpty());
+    EXPECT_FALSE(manager().isLocationReportingEnabled());
+}
+
+TEST(LocationReporting, WithoutALibraryAScreenHearsOfAnError) {
+    SimulatedWorld world;
+    const Heard<> heard;
+    manager().locationReporter->setLocationHistoryEnabled(true, nullptr, heard);
+    world.run(1s);
+    EXPECT_EQ(heard.code(), 1);
+}
+
+// In the background
+
+struct BackgroundWorld : SimulatedWorld {
+    BackgroundWorld() {
+        service().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+        service().moveTo(home);
+        manager().backgroundLocationManager = background;
+        background->setEnabled(true);
+        run(1s);
+    }
+    RecordedEvents events;
+    Posted fixes{kJEULocationManagerBackgroundLocationDidChangeNotification};
+    const std::shared_ptr<VRNBackgroundLocationManager> background = make<VRNBackgroundLocationManager>(weak(&manager()));
+};
+
+TEST(BackgroundLocation, ChecksEachMinuteUntilThePhoneRestsAndWakesWhenItHasGoneFar) {
+    BackgroundWorld world;
+    application().enterBackground();
+    world.run(30s);
+    EXPECT_EQ(world.fixes.count(), 1u);
+    service().moveTo(coordinateFrom(home, 400));
+    world.run(60s);
+    EXPECT_EQ(world.fixes.count(), 2u);
+    EXPECT_EQ(application().backgroundTasks(), 1u);
+    world.run(40s);
+    EXPECT_EQ(world.fixes.count(), 2u);
+    EXPECT_EQ(application().backgroundTasks(), 0u);
+
+    service().moveTo(coordinateFrom(home, 2000));
+    world.run(1s);
+    EXPECT_EQ(world.fixes.count(), 3u);
+    EXPECT_THAT(world.events.take(), Contains(HasSubstr("For Significant Location Change | Battery state: Unplugged (80%)")));
+    world.run(60s);
+    EXPECT_EQ(application().backgroundTasks(), 0u);  // the time is up
+}
+
+TEST(BackgroundLocation, WithLittleTimeLeftItReportsWhatItHas) {
+    for (const int secondsLeft : {20, 10}) {
+        BackgroundWorld world;
+        application().enterBackground();
+        world.run(UIApplication::backgroundTimeLimit - 1s * secondsLeft);
+        service().moveTo(coordinateFrom(home, 2000), 500);  // too coarse to end a retrieval
+        world.run(4s);
+        EXPECT_EQ(world.background->isGettingFix(), secondsLeft == 20);
+        EXPECT_EQ(world.fixes.count(), secondsLeft == 20 ? 1u : 2u);
+        world.run(2s);
+        EXPECT_EQ(world.fixes.count(), 2u);
+    }
+}
+
+TEST(BackgroundLocation, SparesALowBattery) {
+    const struct {
+        float level;
+        UIDeviceBatteryState state;
+        bool goesOn;
+    } cases[] = {{0.2F, UIDeviceBatteryStateUnplugged, false},
+                 {0.21F, UIDeviceBatteryStateUnplugged, true},
+                 {-1, UIDeviceBatteryStateUnknown, true},
+                 {0.1F, UIDeviceBatteryStateCharging, true},
+                 {0.1F, UIDeviceBatteryStateFull, false}};
+    for (const auto& one : cases) {
+        BackgroundWorld world;
+        application().enterBackground();
+        world.run(1s);
+        UIDevice::current().setBattery(one.level, one.state);
+        world.run(20s);
+        EXPECT_EQ(application().backgroundTasks(), one.goesOn ? 1u : 0u) << one.level << " " << one.state;
+    }
+}
+
+}  // namespace
+}  // namespace dulm
