@@ -17,6 +17,7 @@
 namespace dulm {
 
 constexpr const char* terminatedWhileConnectedKey = "kJEUApplicationDidTerminateWhileConnectedKey";
+constexpr const char* didBuildLinkNotification = "kBXRWearableServiceDidBuildLinkNotification";
 constexpr Duration connectionTimeout = 10s;
 constexpr double forcedPollInterval = 300;  // seconds
 
@@ -97,6 +98,12 @@ void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
         controller = nullptr;  // the earlier one leaves the radio, on the queue where it lived
         tessalineController_->start();
     });
+    if (dataService_) NSNotificationCenter::defaultCenter().post(didBuildLinkNotification);
+}
+
+void BXRWearableService::attachToEveryLink(NSObject* owner, Job attach) {
+    NSNotificationCenter::defaultCenter().addObserver(owner, didBuildLinkNotification, nullptr, [attach](auto&) { attach(); });
+    if (dataService_) attach();
 }
 
 std::shared_ptr<BXRController> BXRWearableService::tessalineController() const {

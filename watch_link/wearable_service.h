@@ -42,6 +42,9 @@ public:
     void initializeIfNecessary();
     void initialize();
     void initializeInPeripheralMode(bool peripheralMode);  // again at any time, in either mode
+    /// For who listens to the link's objects or lives as long as they do: `attach` is called now, if the link is there, and after
+    /// every bring-up for as long as the owner lives.
+    void attachToEveryLink(NSObject* owner, Job attach);
     bool initialized() const { return initialized_; }
     bool inPeripheralMode() const { return inPeripheralMode_; }
 
