@@ -326,4 +326,19 @@ void NSFileManager::setWriteFault(std::function<int(const std::string&)> fault) 
     writeFault_ = std::move(fault);
 }
 
+Result<std::map<std::string, Data>> readFilesOfKind(const std::string& folder, std::string_view extension) {
+    auto& manager = NSFileManager::defaultManager();
+    std::map<std::string, Data> files;
+    if (!manager.exists(folder)) return files;
+    const auto names = manager.list(folder);
+    if (!names) return names.error();
+    for (const std::string& name : *names) {
+        if (pathExtension(name) != extension) continue;
+        const auto bytes = manager.read(pathAppending(folder, name));
+        if (!bytes) return bytes.error();
+        files[name] = *bytes;
+    }
+    return files;
+}
+
 }  // namespace dulm

@@ -119,6 +119,8 @@ private:
 NSError fileError(int errorNumber, const std::string& path, bool writing);
 
 std::string makeTemporaryFolder();
+/// The files of a folder that have that extension, by name; none where there is no such folder.
+Result<std::map<std::string, Data>> readFilesOfKind(const std::string& folder, std::string_view extension);
 std::string pathAppending(const std::string& folder, const std::string& name);  // one "/" between them
 std::string parentOfPath(std::string_view path);                                // "/a" of "/a/b.txt"; "." where there is no folder
 std::string lastPathComponent(std::string_view path);                           // "b.txt"

@@ -1,31 +1,63 @@
 #include "platform/system/application.h"
 
 #include "platform/base/text.h"
+#include "platform/system/application_delegate.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
 
+namespace {
+
+struct ChosenApplication : NSObject {
+    std::shared_ptr<UIApplication> application;
+};
+
+struct SharedApplication : NSObject {
+    SharedApplication() : application(std::exchange(shared<ChosenApplication>().application, nullptr)) {
+        if (!application) application = make<UIApplication>();
+    }
+    std::shared_ptr<UIApplication> application;
+};
+
+}  // namespace
+
+UIApplication& UIApplication::sharedApplication() { return *shared<SharedApplication>().application; }
+
+void UIApplication::setSharedApplication(std::shared_ptr<UIApplication> application) {
+    shared<ChosenApplication>().application = application;
+    if (&sharedApplication() != application.get()) fail("the application was asked for before its class was chosen");
+}
+
 static void post(const char* name, Dictionary userInfo = {}) {
     NSNotificationCenter::defaultCenter().post(name, strong(&UIApplication::sharedApplication()), std::move(userInfo));
+}
+
+void UIApplication::tell(void (UIApplicationDelegate::*event)(UIApplication&), const char* notification) {
+    if (const auto told = delegate()) ((*told).*event)(*this);
+    post(notification);
 }
 
 void UIApplication::finishLaunching(bool inBackground, Dictionary launchOptions) {
     livesOn(mainQueue());
     Process::current().whenEnding(weakly(this, [this] { terminate(); }));
     if (inBackground) state_ = Background;
+    if (const auto told = delegate()) {
+        told->applicationWillFinishLaunchingWithOptions(*this, launchOptions);
+        told->applicationDidFinishLaunchingWithOptions(*this, launchOptions);
+    }
     post(UIApplicationDidFinishLaunchingNotification, std::move(launchOptions));
     if (inBackground) return;
     state_ = Active;
-    post(UIApplicationDidBecomeActiveNotification);
+    tell(&UIApplicationDelegate::applicationDidBecomeActive, UIApplicationDidBecomeActiveNotification);
 }
 
 void UIApplication::enterBackground() {
     livesOn(mainQueue());
     if (state_ == Background) return;
-    post(UIApplicationWillResignActiveNotification);
+    tell(&UIApplicationDelegate::applicationWillResignActive, UIApplicationWillResignActiveNotification);
     state_ = Background;
     tasksExpireAt_ = Process::current().engine.now() + backgroundTimeLimit;
-    post(UIApplicationDidEnterBackgroundNotification);
+    tell(&UIApplicationDelegate::applicationDidEnterBackground, UIApplicationDidEnterBackgroundNotification);
     expiry_ = mainQueue()->after(backgroundTimeLimit, weakly(this, [this] { expireTasks(); }));
 }
 
@@ -34,13 +66,15 @@ void UIApplication::enterForeground() {
     if (state_ != Background) return;
     if (auto expiry = std::exchange(expiry_, nullptr)) expiry->invalidate();
     tasksExpireAt_ = never;
-    post(UIApplicationWillEnterForegroundNotification);
+    tell(&UIApplicationDelegate::applicationWillEnterForeground, UIApplicationWillEnterForegroundNotification);
     state_ = Active;
-    post(UIApplicationDidBecomeActiveNotification);
+    tell(&UIApplicationDelegate::applicationDidBecomeActive, UIApplicationDidBecomeActiveNotification);
 }
 
-void UIApplication::receiveMemoryWarning() { post(UIApplicationDidReceiveMemoryWarningNotification); }
-void UIApplication::terminate() { post(UIApplicationWillTerminateNotification); }
+void UIApplication::receiveMemoryWarning() {
+    tell(&UIApplicationDelegate::applicationDidReceiveMemoryWarning, UIApplicationDidReceiveMemoryWarningNotification);
+}
+void UIApplication::terminate() { tell(&UIApplicationDelegate::applicationWillTerminate, UIApplicationWillTerminateNotification); }
 
 void UIApplication::setBackgroundRefreshStatus(UIBackgroundRefreshStatus status) {
     livesOn(mainQueue());

@@ -35,11 +35,18 @@ enum UIBackgroundRefreshStatus {  // whether the user lets the application be wo
     UIBackgroundRefreshStatusAvailable = 2
 };
 
+class UIApplicationDelegate;
+
 /// The application as the phone's system sees it: in front, behind, or about to end. Lives on the main thread; background
 /// tasks may begin and end on any.
 class UIApplication : public NSObject {
 public:
-    static UIApplication& sharedApplication() { return shared<UIApplication>(); }
+    static UIApplication& sharedApplication();
+    /// A program that has an application class of its own says so before anybody asks for the application.
+    static void setSharedApplication(std::shared_ptr<UIApplication> application);
+
+    std::shared_ptr<UIApplicationDelegate> delegate() const { return delegate_.lock(); }  // application_delegate.h
+    void setDelegate(std::weak_ptr<UIApplicationDelegate> delegate) { delegate_ = std::move(delegate); }
 
     enum State { Active = 0, Inactive = 1, Background = 2 };
     State applicationState() const { return state_; }
@@ -47,6 +54,7 @@ public:
     std::atomic<int64_t> applicationIconBadgeNumber = 0;
     std::atomic<bool> networkActivityIndicatorVisible = false;
     std::atomic<bool> interfaceIsLandscape = false;  // the screen keeps it, for those who know nothing else of screens
+    void ignoreSnapshotOnNextApplicationLaunch() {}  // this phone shows no picture while an application starts
     UIBackgroundRefreshStatus backgroundRefreshStatus() const { return backgroundRefreshStatus_; }
 
     // What the phone's user or system does; each posts its notifications in the system's order.
@@ -71,15 +79,17 @@ public:
     /// Opening links in other applications: which schemes the phone knows, and what was opened.
     std::vector<std::string> knownSchemes{"http", "https", "mailto", "tel"};
     std::vector<std::string> openedURLs;
-    bool canOpenURL(const std::string& url) const;
-    bool openURL(const std::string& url);
+    virtual bool canOpenURL(const std::string& url) const;
+    virtual bool openURL(const std::string& url);
 
 private:
     struct Task {
         std::string name;
         Job expirationHandler;
     };
+    void tell(void (UIApplicationDelegate::*event)(UIApplication&), const char* notification);
     void expireTasks();
+    std::weak_ptr<UIApplicationDelegate> delegate_;
     std::atomic<State> state_ = Inactive;
     std::atomic<UIBackgroundRefreshStatus> backgroundRefreshStatus_ = UIBackgroundRefreshStatusAvailable;
     std::atomic<Duration> tasksExpireAt_ = never;

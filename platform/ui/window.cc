@@ -5,6 +5,7 @@
 #include "platform/ui/presentation/presentation_controller.h"
 #include "platform/ui/system_views/keyboard_layer.h"
 #include "platform/ui/system_views/status_bar_layer.h"
+#include "platform/ui/system_views/system_windows.h"
 #include "platform/ui/touch_screen.h"
 #include "platform/ui/view_controller.h"
 
@@ -63,7 +64,10 @@ void UIWindow::setHidden(bool hidden) {
         if (root && !root->presentedViewController() && !root->view()->superview()) showRoot();
     }
     NSNotificationCenter::defaultCenter().post(hidden ? UIWindowDidBecomeHiddenNotification : UIWindowDidBecomeVisibleNotification, alive);
-    if (hidden && isKeyWindow() && !screen.windows_.empty()) screen.windows_.back()->makeKeyWindow();
+    if (!hidden || !isKeyWindow()) return;
+    const auto isTheApplications = [](auto& window) { return !dynamic_cast<SystemWindow*>(window.get()); };
+    const auto next = std::find_if(screen.windows_.rbegin(), screen.windows_.rend(), isTheApplications);
+    if (next != screen.windows_.rend()) (*next)->makeKeyWindow();
 }
 
 void UIWindow::makeKeyAndVisible() {

@@ -1,0 +1,123 @@
+#include "platform/calendar/event_store.h"
+
+#include <libical/ical.h>
+
+#include <set>
+
+#include "platform/storage/file_manager.h"
+#include "platform/text/calendar.h"
+
+namespace dulm {
+
+namespace {
+
+constexpr double secondsOfDay = 86400, longestPeriod = 4 * 365.25 * secondsOfDay;
+
+std::optional<std::string> textOrNone(const char* text) { return text && *text ? std::optional<std::string>(text) : std::nullopt; }
+
+std::vector<icalcomponent*> eventsOf(icalcomponent* calendar) {
+    std::vector<icalcomponent*> events;
+    for (auto* event = icalcomponent_get_first_component(calendar, ICAL_VEVENT_COMPONENT); event;
+         event = icalcomponent_get_next_component(calendar, ICAL_VEVENT_COMPONENT))
+        events.push_back(event);
+    return events;
+}
+
+std::vector<icalproperty*> propertiesOf(icalcomponent* component, icalproperty_kind kind) {
+    std::vector<icalproperty*> all;
+    for (auto* one = icalcomponent_get_first_property(component, kind); one; one = icalcomponent_get_next_property(component, kind))
+        all.push_back(one);
+    return all;
+}
+
+std::optional<std::string> nameOfCalendar(icalcomponent* calendar) {
+    for (icalproperty* property : propertiesOf(calendar, ICAL_X_PROPERTY))
+        if (textOrNone(icalproperty_get_x_name(property)) == "X-WR-CALNAME") return textOrNone(icalproperty_get_x(property));
+    return std::nullopt;
+}
+
+std::string nameOfAttendee(icalproperty* attendee) {
+    if (icalparameter* name = icalproperty_get_first_parameter(attendee, ICAL_CN_PARAMETER))
+        return textOrNone(icalparameter_get_cn(name)).value_or("");
+    const std::string address = textOrNone(icalproperty_get_attendee(attendee)).value_or("");
+    return address.substr(address.find(':') + 1);
+}
+
+EKEvent withoutTimes(icalcomponent* component) {
+    EKEvent event;
+    event.title = textOrNone(icalcomponent_get_summary(component)).value_or("");
+    event.eventIdentifier = textOrNone(icalcomponent_get_uid(component)).value_or(event.title);
+    event.location = textOrNone(icalcomponent_get_location(component));
+    event.notes = textOrNone(icalcomponent_get_description(component));
+    event.allDay = icalcomponent_get_dtstart(component).is_date;
+    for (icalproperty* attendee : propertiesOf(component, ICAL_ATTENDEE_PROPERTY)) event.attendees.push_back(nameOfAttendee(attendee));
+    return event;
+}
+
+icaltimetype icalTimeOf(Date date) { return icaltime_from_timet_with_zone(time_t(date.since1970()), 0, icaltimezone_get_utc_timezone()); }
+
+/// Whole days, and times without a zone, are the same on the wall everywhere. The library counts them as UTC.
+Date onThePhonesWall(time_t asIfUTC) {
+    const icaltimetype wall = icalTimeOf(Date::since1970(double(asIfUTC)));
+    return NSCalendar::gregorian(NSTimeZone::defaultTimeZone())
+        .dateFromComponents(
+            {.year = wall.year, .month = wall.month, .day = wall.day, .hour = wall.hour, .minute = wall.minute, .second = wall.second});
+}
+
+std::vector<icaltime_span> timesOf(icalcomponent* event, Date start, Date end) {
+    std::vector<icaltime_span> times;
+    const auto keep = [](icalcomponent*, icaltime_span* time, void* all) { static_cast<decltype(times)*>(all)->push_back(*time); };
+    icalcomponent_foreach_recurrence(event, icalTimeOf(start - secondsOfDay), icalTimeOf(end + secondsOfDay), keep, &times);
+    return times;
+}
+
+/// Single times of repeating events that have an entry of their own.
+std::set<std::pair<std::string, time_t>> movedTimes(const std::vector<icalcomponent*>& events) {
+    std::set<std::pair<std::string, time_t>> moved;
+    for (icalcomponent* event : events)
+        if (const icaltimetype time = icalcomponent_get_recurrenceid(event); !icaltime_is_null_time(time))
+            moved.emplace(textOrNone(icalcomponent_get_uid(event)).value_or(""), icaltime_as_timet_with_zone(time, time.zone));
+    return moved;
+}
+
+void addEventsOf(icalcomponent* calendar, const std::string& fileName, Date start, Date end, std::vector<EKEvent>& found) {
+    const std::string title = nameOfCalendar(calendar).value_or(fileName.substr(0, fileName.rfind('.')));
+    const auto components = eventsOf(calendar);
+    const auto moved = movedTimes(components);
+    for (icalcomponent* component : components) {
+        if (icalcomponent_get_status(component) == ICAL_STATUS_CANCELLED) continue;
+        EKEvent event = withoutTimes(component);
+        event.calendarTitle = title;
+        const bool hasZone = !event.allDay && icalcomponent_get_dtstart(component).zone;
+        const bool isMovedTime = !icaltime_is_null_time(icalcomponent_get_recurrenceid(component));
+        const auto dateOf = [&](time_t time) { return hasZone ? Date::since1970(double(time)) : onThePhonesWall(time); };
+        for (const icaltime_span& time : timesOf(component, start, end)) {
+            if (!isMovedTime && moved.contains({event.eventIdentifier, time.start})) continue;
+            const auto days = std::max(1.0, std::ceil(double(time.end - time.start) / secondsOfDay));
+            event.startDate = dateOf(time.start);
+            event.endDate = dateOf(event.allDay ? time.start + time_t(days * secondsOfDay) : std::max(time.start, time.end));
+            if (event.startDate < end && (event.endDate > start || event.startDate >= start)) found.push_back(event);
+        }
+    }
+}
+
+}  // namespace
+
+std::string EKEventStore::folder() { return pathAppending(NSFileManager::defaultManager().homeFolder(), "Calendars"); }
+
+Result<std::vector<EKEvent>> EKEventStore::eventsMatching(Date start, Date end) const {
+    std::vector<EKEvent> found;
+    if (authorizationStatus() != Permissions::Authorized) return found;
+    const auto files = readFilesOfKind(folder(), "ics");
+    if (!files) return files.error();
+    start = std::clamp(start, Date::since1970(0), Date::distantFuture());
+    end = std::clamp(end, start, start + longestPeriod);
+    for (const auto& [name, bytes] : *files) {
+        const std::unique_ptr<icalcomponent, void (*)(icalcomponent*)> calendar(icalparser_parse_string(bytes.string().c_str()),
+                                                                                icalcomponent_free);
+        if (calendar) addEventsOf(calendar.get(), name, start, end, found);
+    }
+    return found;
+}
+
+}  // namespace dulm

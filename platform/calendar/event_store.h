@@ -1,0 +1,33 @@
+#pragma once
+#include "platform/base/result.h"
+#include "platform/system/permissions.h"
+
+namespace dulm {
+
+/// One time that something takes place: an event that repeats is many of these.
+struct EKEvent {
+    std::string eventIdentifier;  // the same for all times of one event
+    std::string title, calendarTitle;
+    std::optional<std::string> location, notes;
+    Date startDate, endDate;  // whole days begin and end at the phone's midnight
+    bool allDay = false;
+    std::vector<std::string> attendees;  // their names
+};
+
+inline bool startsEarlier(const EKEvent& a, const EKEvent& b) { return a.startDate < b.startDate; }
+
+/// The phone's calendars: the iCalendar files "*.ics" in its folder. May be used on any thread.
+class EKEventStore : public NSObject {
+public:
+    static std::string folder();
+    static Permissions::Status authorizationStatus() { return Permissions::current().status(Permissions::Calendar); }
+    static void requestAccess(std::function<void(bool granted)> answered) {
+        Permissions::current().request(Permissions::Calendar, answered);
+    }
+
+    /// The events that reach into that period, of which four years count at most; in the order of the files, not of time. None without
+    /// permission. A file that can't be read is an error, not fewer events.
+    Result<std::vector<EKEvent>> eventsMatching(Date start, Date end) const;
+};
+
+}  // namespace dulm

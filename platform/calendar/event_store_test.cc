@@ -1,0 +1,88 @@
+#include "platform/calendar/event_store.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/dispatch/testing/world.h"
+#include "platform/storage/file_manager.h"
+#include "platform/text/calendar.h"
+#include "platform/text/region.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAreArray;
+
+struct EventStoreTest : testing::Test {
+    SimulatedWorld world;
+    EventStoreTest() {
+        currentRegion() = Region{.timeZone = "America/New_York"};
+        Permissions::current().setStatus(Permissions::Calendar, Permissions::Authorized);
+    }
+    void keep(const std::string& text) {
+        ASSERT_TRUE(NSFileManager::defaultManager().makeFolder(EKEventStore::folder()));
+        ASSERT_TRUE(NSFileManager::defaultManager().write(Data(text), EKEventStore::folder() + "/Home.ics"));
+    }
+    void keepEvent(const std::string& lines) { keep("BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:a\n" + lines + "\nEND:VEVENT\nEND:VCALENDAR\n"); }
+    static Date march(int day) { return NSCalendar::currentCalendar().dateFromComponents({.year = 2021, .month = 3, .day = day}); }
+    static std::vector<EKEvent> events() {
+        return *make<EKEventStore>()->eventsMatching(march(13), march(16));
+    }  // clocks change on the 14th
+    static std::vector<std::string> times() {
+        std::vector<std::string> all;
+        for (const EKEvent& event : events()) {
+            const auto from = NSCalendar::currentCalendar().components(event.startDate),
+                       to = NSCalendar::currentCalendar().components(event.endDate);
+            all.push_back(format("%d.%02d-%d.%02d", from.day, from.hour, to.day, to.hour));
+        }
+        return all;
+    }
+};
+
+TEST_F(EventStoreTest, GivesEachTimeInThePeriodOnThePhonesClock) {
+    const struct {
+        std::string lines;
+        std::vector<std::string> times;
+    } cases[] = {
+        {"DTSTART:20210313T150000Z\nDTEND:20210313T160000Z", {"13.10-13.11"}},
+        {"DTSTART:20210313T030000Z\nDTEND:20210313T050000Z", {}},  // ends as the period begins
+        {"DTSTART:20210313T030000Z\nDURATION:PT3H", {"12.22-13.01"}},
+        {"DTSTART:20210313T090000", {"13.09-13.09"}},
+        {"DTSTART;VALUE=DATE:20210314", {"14.00-15.00"}},
+        {"DTSTART;VALUE=DATE:20210316\nDTEND;VALUE=DATE:20210317", {}},
+        {"DTSTART;VALUE=DATE:20210310\nDTEND;VALUE=DATE:20210314", {"10.00-14.00"}},
+        {"DTSTART;VALUE=DATE:19900315\nRRULE:FREQ=YEARLY", {"15.00-16.00"}},
+        {"DTSTART:20200101T090000\nDURATION:PT1H\nRRULE:FREQ=DAILY\nEXDATE:20210314T090000", {"13.09-13.10", "15.09-15.10"}},
+        {"DTSTART;TZID=Europe/Zurich:20200101T150000\nDURATION:PT1H\nRRULE:FREQ=DAILY;INTERVAL=1",
+         {"13.09-13.10", "14.10-14.11", "15.10-15.11"}},
+        {"DTSTART:20210313T090000\nRRULE:FREQ=DAILY;COUNT=2\nEND:VEVENT\nBEGIN:VEVENT\nUID:a\nRECURRENCE-ID:20210314T090000\nDTSTART:"
+         "20210314T170000",
+         {"13.09-13.09", "14.17-14.17"}},
+        {"DTSTART:20210313T090000\nSTATUS:CANCELLED", {}},
+        {"DTSTART:nonsense\nRRULE:FREQ=NEVER", {}},
+    };
+    for (const auto& one : cases) {
+        keepEvent(one.lines);
+        EXPECT_THAT(times(), ElementsAreArray(one.times)) << one.lines;
+    }
+}
+
+TEST_F(EventStoreTest, TellsWhatAnEventIsAboutOnlyWithPermission) {
+    keepEvent("DTSTART:20210313T090000\nSUMMARY:Tea\\, cake\nLOCATION:Café\nATTENDEE;CN=Mira:mailto:m@x.test\nATTENDEE:mailto:o@x.test");
+    const EKEvent event = events().at(0);
+    EXPECT_EQ(event.title, "Tea, cake");
+    EXPECT_EQ(event.location, "Café");
+    EXPECT_EQ(event.notes, std::nullopt);
+    EXPECT_EQ(event.calendarTitle, "Home");
+    EXPECT_THAT(event.attendees, testing::ElementsAre("Mira", "o@x.test"));
+
+    Permissions::current().setStatus(Permissions::Calendar, Permissions::Denied);
+    EXPECT_TRUE(events().empty());
+}
+
+TEST_F(EventStoreTest, AFileThatIsNoCalendarHasNoEvents) {
+    keep("\xff\xfe BEGIN:VEVENT");
+    EXPECT_TRUE(events().empty());
+}
+
+}  // namespace
+}  // namespace dulm
