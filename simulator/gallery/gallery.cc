@@ -22,6 +22,7 @@ constexpr Entry entries[] = {
     {"Looks", looksPage},
     {"Controls", controlsPage},
     {"Screens", screensPage, screensScenes},
+    {"Dialogs", dialogsPage, dialogsScenes},
     {"Table", tablePage},
     {"Collection", collectionPage},
     {"Form", formPage},

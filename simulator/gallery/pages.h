@@ -20,6 +20,8 @@ Page looksPage();
 Page controlsPage();
 Page screensPage();
 Scenes screensScenes();
+Page dialogsPage();
+Scenes dialogsScenes();
 Page tablePage();
 Page collectionPage();
 Page formPage();

@@ -56,6 +56,12 @@ bool fue_fallbackToSystemFontIfNeeded(UILabel& label) {
     return changed;
 }
 
+void fue_fillWithSubview(UIView& view, const std::shared_ptr<UIView>& subview) {
+    subview->setFrame(view.bounds());
+    subview->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
+    view.addSubview(subview);
+}
+
 std::shared_ptr<UIView> fue_findFirstResponder(const UIView& view) {
     auto responder = std::dynamic_pointer_cast<UIView>(UIResponder::firstResponder());
     return responder && responder->isDescendantOfView(&view) ? responder : nullptr;

@@ -16,6 +16,9 @@ void bwl_setAccessibleTextColorForBackgroundColor(UIView& view, const UIColor& c
 /// Texts that the label's font has no letters for are shown in the system's. Whether anything changed.
 bool fue_fallbackToSystemFontIfNeeded(UILabel& label);
 
+/// Adds a subview that is, and stays, as large as the view.
+void fue_fillWithSubview(UIView& view, const std::shared_ptr<UIView>& subview);
+
 /// The first responder, if it is the view or lies inside.
 std::shared_ptr<UIView> fue_findFirstResponder(const UIView& view);
 
