@@ -12,6 +12,8 @@ namespace dulm {
 ///
 ///     void touchDragEnter(UIControl& sender, const UIEvent& event);
 ///
+/// An item of a bar is shown by a view, which the method may take as its third parameter, or as the sender in the item's stead.
+///
 /// A target that has gone is not called. Two actions are equal when target and method are, so one can be taken back.
 class UIAction {
 public:
@@ -19,7 +21,17 @@ public:
     UIAction(T* target, void (C::*method)(Parameters...)) : target_(strong(static_cast<NSObject*>(target))), type_(typeid(method)) {
         static_assert(sizeof method <= sizeof method_);
         std::memcpy(method_, &method, sizeof method);
-        call_ = [target, method](NSObject& sender, const UIEvent* event) { call(static_cast<C*>(target), method, sender, event); };
+        call_ = [target, method](const Occasion& occasion) { call(static_cast<C*>(target), method, occasion); };
+    }
+    /// Without a target: for the first that has the method, from the sender's view up.
+    template <class C, class... Parameters>
+    explicit UIAction(void (C::*method)(Parameters...)) : type_(typeid(method)), hasTarget_(false) {
+        std::memcpy(method_, &method, sizeof method);
+        call_ = [method](const Occasion& occasion) {
+            auto responder = std::dynamic_pointer_cast<UIResponder>(strong(occasion.view));
+            while (responder && !dynamic_cast<C*>(responder.get())) responder = responder->nextResponder();
+            if (responder) call(dynamic_cast<C*>(responder.get()), method, occasion);
+        };
     }
     /// Any code, as long as the target lives. Equal to nothing but its copies.
     template <class F>
@@ -27,11 +39,11 @@ public:
         const auto kept = std::make_shared<F>(std::move(code));
         const void* identity = kept.get();
         std::memcpy(method_, &identity, sizeof identity);
-        call_ = [kept](NSObject&, const UIEvent*) { (*kept)(); };
+        call_ = [kept](const Occasion&) { (*kept)(); };
     }
 
-    void operator()(NSObject& sender, const UIEvent* event = nullptr) const {
-        if (auto alive = target_.lock()) call_(sender, event);
+    void operator()(NSObject& sender, const UIEvent* event = nullptr, NSObject* view = nullptr) const {
+        if (auto alive = target_.lock(); alive || !hasTarget_) call_({&sender, event, view ? view : &sender});
     }
     std::shared_ptr<NSObject> target() const { return target_.lock(); }
     friend bool operator==(const UIAction& a, const UIAction& b) {
@@ -40,23 +52,39 @@ public:
     }
 
 private:
+    struct Occasion {
+        NSObject* sender;
+        const UIEvent* event;
+        NSObject* view;
+        template <class S>
+        S& senderAs() const {
+            auto* itself = dynamic_cast<S*>(sender);
+            return itself ? *itself : dynamic_cast<S&>(*view);
+        }
+        UIEvent eventOrNone() const { return event ? *event : UIEvent(); }
+    };
     template <class C>
-    static void call(C* target, void (C::*method)(), NSObject&, const UIEvent*) {
+    static void call(C* target, void (C::*method)(), const Occasion&) {
         (target->*method)();
     }
     template <class C, class S>
-    static void call(C* target, void (C::*method)(S&), NSObject& sender, const UIEvent*) {
-        (target->*method)(dynamic_cast<S&>(sender));
+    static void call(C* target, void (C::*method)(S&), const Occasion& occasion) {
+        (target->*method)(occasion.senderAs<S>());
     }
     template <class C, class S>
-    static void call(C* target, void (C::*method)(S&, const UIEvent&), NSObject& sender, const UIEvent* event) {
-        (target->*method)(dynamic_cast<S&>(sender), event ? *event : UIEvent());
+    static void call(C* target, void (C::*method)(S&, const UIEvent&), const Occasion& occasion) {
+        (target->*method)(occasion.senderAs<S>(), occasion.eventOrNone());
+    }
+    template <class C, class S, class V>
+    static void call(C* target, void (C::*method)(S&, const UIEvent&, V&), const Occasion& occasion) {
+        (target->*method)(occasion.senderAs<S>(), occasion.eventOrNone(), dynamic_cast<V&>(*occasion.view));
     }
 
     std::weak_ptr<NSObject> target_;
     std::type_index type_;
     char method_[2 * sizeof(void*)] = {};
-    std::function<void(NSObject&, const UIEvent*)> call_;
+    bool hasTarget_ = true;
+    std::function<void(const Occasion&)> call_;
 };
 
 /// A delegate's or a data source's answers, or those of its interface when there is none.

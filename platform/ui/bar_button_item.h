@@ -16,7 +16,13 @@ public:
     Property<std::shared_ptr<UIImage>> image;
     Property<UIEdgeInsets> imageInsets;
     Property<bool> enabled = true;
+    Property<std::optional<std::string>> spokenLabel, spokenValue;  // what the next four read and write
     int64_t tag = 0;
+
+    std::optional<std::string> accessibilityLabel() const override { return spokenLabel.get(); }
+    void setAccessibilityLabel(std::optional<std::string> label) override { spokenLabel = std::move(label); }
+    std::optional<std::string> accessibilityValue() const override { return spokenValue.get(); }
+    void setAccessibilityValue(std::optional<std::string> value) override { spokenValue = std::move(value); }
 
     void setTitleTextAttributes(std::optional<TextAttributes> attributes, unsigned state);
     std::optional<TextAttributes> titleTextAttributesForState(unsigned state) const;

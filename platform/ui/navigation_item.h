@@ -16,10 +16,11 @@ public:
     Property<Item> backBarButtonItem;                         // for the one that is shown over this one
     Property<bool> hidesBackButton = false, leftItemsSupplementBackButton = false;
 
+    // Watchers of the lists hear of these once. No bar animates the change.
     Item leftBarButtonItem() const { return first(leftBarButtonItems); }
-    void setLeftBarButtonItem(Item item) { leftBarButtonItems = item ? Items{std::move(item)} : Items(); }
+    void setLeftBarButtonItem(Item item, bool /*animated*/ = false) { leftBarButtonItems = item ? Items{std::move(item)} : Items(); }
     Item rightBarButtonItem() const { return first(rightBarButtonItems); }
-    void setRightBarButtonItem(Item item) { rightBarButtonItems = item ? Items{std::move(item)} : Items(); }
+    void setRightBarButtonItem(Item item, bool /*animated*/ = false) { rightBarButtonItems = item ? Items{std::move(item)} : Items(); }
 
 private:
     static Item first(const Items& items) { return items.empty() ? nullptr : items.front(); }

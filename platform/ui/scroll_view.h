@@ -22,6 +22,13 @@ public:
     virtual void scrollViewDidScrollToTop(UIScrollView&) {}
 };
 
+/// A view that scrolls by a scroll view inside it, as a web view does.
+class UIScrollViewHolder {
+public:
+    virtual ~UIScrollViewHolder() = default;
+    virtual std::shared_ptr<UIScrollView> scrollView() const = 0;
+};
+
 /// Shows a part of something larger that a finger can move. The content's place is the origin of the bounds; whoever moves it,
 /// watchers and delegate are told at once.
 class UIScrollView : public UIView {

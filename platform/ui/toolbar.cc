@@ -36,7 +36,7 @@ void UIBarButton::tintColorDidChange() {
 }
 
 void UIBarButton::press() {
-    if (const auto action = item_->action) (*action)(*item_);
+    if (const auto action = item_->action) (*action)(*item_, nullptr, this);
 }
 
 std::optional<std::string> UIBarButton::accessibilityLabel() const {

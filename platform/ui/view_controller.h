@@ -60,6 +60,7 @@ public:
     bool extendedLayoutIncludesOpaqueBars = false, wantsFullScreenLayout = false;
     /// Whether its foremost scroll view gets an inset for what the bars cover.
     bool automaticallyAdjustsScrollViewInsets() const;
+    bool wantsScrollViewInsetsAdjusted() const { return adjustsInsets_; }  // its own setting, for a container that makes room itself
     void setAutomaticallyAdjustsScrollViewInsets(bool adjusts) { adjustsInsets_ = adjusts; }
     double topLayoutGuideLength() const;  // how much of its view the bars cover
 
