@@ -99,6 +99,9 @@ public:
     void reloadItemsAtIndexPaths(const NSIndexPaths& paths) { changeItems(Change::Reload, paths); }
     void moveItemAtIndexPath(const NSIndexPath& from, const NSIndexPath& to) { move(from, to); }
 
+protected:
+    void didAnimateChanges() override { layout_->finalizeCollectionViewUpdates(); }
+
 private:
     friend class UICollectionViewLayout;
     std::shared_ptr<UICollectionViewDataSource> source() const { return orStandardAnswers<UICollectionViewDataSource>(dataSource()); }
@@ -116,7 +119,6 @@ private:
     Attributes beforeAppearing(const Attributes& attributes) override;
     Attributes afterDisappearing(const Attributes& attributes) override;
     void willAnimateChanges(const std::vector<Change>& changes) override { layout_->prepareForCollectionViewUpdates(changes); }
-    void didAnimateChanges() override { layout_->finalizeCollectionViewUpdates(); }
     bool shouldHighlight(const NSIndexPath& path) override {
         return allowsSelection && answers()->collectionViewShouldHighlightItem(*this, path);
     }

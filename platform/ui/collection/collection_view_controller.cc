@@ -9,7 +9,7 @@ const std::shared_ptr<UICollectionView>& UICollectionViewController::collectionV
 
 void UICollectionViewController::loadView() {
     UIViewController::loadView();
-    collectionView_ = make<UICollectionView>(view()->bounds(), layout_);
+    collectionView_ = makeCollectionView(view()->bounds());
     collectionView_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
     collectionView_->setDataSource(strong(this));
     collectionView_->setDelegate(strong(this));

@@ -15,6 +15,9 @@ public:
     void loadView() override;
     void viewWillAppear(bool animated) override;
 
+protected:
+    virtual std::shared_ptr<UICollectionView> makeCollectionView(const CGRect& frame) { return make<UICollectionView>(frame, layout_); }
+
 private:
     const std::shared_ptr<UICollectionViewLayout> layout_;
     std::shared_ptr<UICollectionView> collectionView_;

@@ -7,12 +7,25 @@ TextCell::TextCell(UITableViewCellStyle style, std::string reuseIdentifier) : UI
 }
 
 bool TextCell::shouldUpdateCellWithObject(const std::shared_ptr<NSObject>& object) {
-    const auto* titled = dynamic_cast<const TitleCellObject*>(object.get());
-    const auto* subtitled = dynamic_cast<const SubtitleCellObject*>(object.get());
-    textLabel()->setText(titled ? titled->title : "");
-    imageView()->setImage(titled ? titled->image : nullptr);
-    if (const auto detail = detailTextLabel()) detail->setText(subtitled ? subtitled->subtitle : "");
+    textLabel()->setText(titleOfCellObject(*object));
+    imageView()->setImage(imageOfCellObject(*object));
+    if (const auto detail = detailTextLabel()) detail->setText(subtitleOfCellObject(*object));
     return true;
+}
+
+std::string titleOfCellObject(const NSObject& object) {
+    const auto* titled = dynamic_cast<const TitleCellObject*>(&object);
+    return titled ? titled->title : "";
+}
+
+std::string subtitleOfCellObject(const NSObject& object) {
+    const auto* subtitled = dynamic_cast<const SubtitleCellObject*>(&object);
+    return subtitled ? subtitled->subtitle : "";
+}
+
+std::shared_ptr<UIImage> imageOfCellObject(const NSObject& object) {
+    const auto* titled = dynamic_cast<const TitleCellObject*>(&object);
+    return titled ? titled->image : nullptr;
 }
 
 }  // namespace dulm

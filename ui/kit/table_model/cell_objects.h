@@ -28,4 +28,9 @@ public:
     std::string subtitle;
 };
 
+// Of any object: empty or null when its class has no such thing.
+std::string titleOfCellObject(const NSObject& object);
+std::string subtitleOfCellObject(const NSObject& object);
+std::shared_ptr<UIImage> imageOfCellObject(const NSObject& object);
+
 }  // namespace dulm
