@@ -2,6 +2,7 @@
 
 #include "assistant/card_rules/support.h"
 #include "foundation/config/preference_keys.h"
+#include "foundation/categories/collections.h"
 
 namespace dulm {
 
@@ -42,10 +43,7 @@ void addVODProviderWithProvider(HXBTvVideoConfiguration& configuration, HXBVodPr
 
 void removeVODProviderWithProvider(HXBTvVideoConfiguration& configuration, HXBVodProviderValue provider) {
     const auto found = VODProviderWithProvider(configuration, provider);
-    if (!found) return;
-    auto providers = configuration.vodProviderArray().vector();
-    std::erase_if(providers, [&](auto& one) { return one->isEqual(*found); });
-    configuration.setVodProviderArray(providers);
+    if (found) configuration.setVodProviderArray(arrayByRemovingObject(configuration.vodProviderArray().vector(), found));
 }
 
 void clearTVLineup(HXBTvVideoConfiguration& configuration) {

@@ -4,6 +4,7 @@
 #include "messages/assistant/flight_status_entry.proto.h"
 #include "messages/assistant/place_entries.proto.h"
 #include "messages/assistant/reminder_entry.proto.h"
+#include "foundation/categories/collections.h"
 
 namespace dulm {
 
@@ -159,11 +160,10 @@ static bool isOwnBirthday(const HXBEntry& entry) {
 static void giveOwnBirthdayANode(HXBEntryTreeNode& root) {
     auto children = root.childArray().vector();
     for (auto child = children.begin(); child != children.end(); ++child) {
-        auto entries = (*child)->entryArray().vector();
-        const auto birthday = entries.size() == 1 ? nullptr : firstMessageWhere((*child)->entryArray(), isOwnBirthday);
+        const auto entries = (*child)->entryArray();
+        const auto birthday = entries.size() == 1 ? nullptr : firstMessageWhere(entries, isOwnBirthday);
         if (!birthday) continue;
-        std::erase_if(entries, [&](auto& entry) { return entry->isEqual(*birthday); });
-        (*child)->setEntryArray(entries);
+        (*child)->setEntryArray(arrayByRemovingObject(entries.vector(), birthday));
         const auto node = deepCopyOf(**child);
         node->setEntryArray({birthday});
         children.insert(child, node);

@@ -17,7 +17,10 @@ struct VeyText {
     }
 };
 
-inline Date dateOfSeconds(int64_t secondsSince1970) { return Date::since1970(double(secondsSince1970)); }
+/// A server can name a time that no calendar reckons with.
+inline Date dateOfSeconds(int64_t secondsSince1970) {
+    return std::clamp(Date::since1970(double(secondsSince1970)), Date::distantPast(), Date::distantFuture());
+}
 
 /// Null when none matches.
 template <class M, class Test>

@@ -1,5 +1,5 @@
 #pragma once
-#include "assistant/location/pending_call.h"
+#include "foundation/async/pending_call.h"
 #include "platform/location/location_manager.h"
 
 namespace dulm {

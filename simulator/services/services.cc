@@ -9,6 +9,7 @@
 #include "simulator/services/static_files.h"
 #include "simulator/services/tag_containers.h"
 #include "simulator/services/tag_pixels.h"
+#include "simulator/services/assistant_service.h"
 
 namespace dulm::services {
 
@@ -19,6 +20,7 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
     return {
         make<AccountsService>(all),
         make<PeopleService>(all),
+        make<AssistantService>(all),
         make<CalendarService>(all),
         make<MailService>(all),
         make<AnalyticsService>(all),

@@ -1,0 +1,240 @@
+#include "assistant/client/account_preferences.h"
+
+#include "analytics/gateway/analytics.h"
+#include "assistant/card_rules/entries.h"
+#include "assistant/card_rules/support.h"
+#include "assistant/client/configuration_changes.h"
+#include "assistant/client/request_payload.h"
+#include "foundation/config/preference_keys.h"
+#include "foundation/logging/error_dialog.h"
+#include "foundation/logging/log.h"
+#include "platform/system/application.h"
+#include "platform/system/notification_center.h"
+
+namespace dulm {
+
+constexpr double saveDelayInSeconds = 15;
+
+static std::optional<HXBLocation_Alias> placeOfKey(const std::string& key) {
+    if (key == kJEUPrefQuembaVeyTrafficLocationsHome) return HXBLocation_Alias::Home;
+    if (key == kJEUPrefQuembaVeyTrafficLocationsWork) return HXBLocation_Alias::Work;
+    return std::nullopt;
+}
+
+static const char* keyOfPlace(HXBLocation_Alias alias) {
+    return alias == HXBLocation_Alias::Home ? kJEUPrefQuembaVeyTrafficLocationsHome : kJEUPrefQuembaVeyTrafficLocationsWork;
+}
+
+std::shared_ptr<JEUVeyAccountPreferences> JEUVeyAccountPreferences::ofAccount(const JEUAccount::Ref& account) {
+    return account ? std::dynamic_pointer_cast<JEUVeyAccountPreferences>(account->veyPreferences()) : nullptr;
+}
+
+void JEUVeyAccountPreferences::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) {
+        if (!hasServerConfiguration_ || hasPendingChanges()) fetchSettings();
+    });
+}
+
+// By key
+
+Value JEUVeyAccountPreferences::objectForKeyedSubscript(const std::string& key) const {
+    if (const auto place = placeOfKey(key)) return addressOfPlace(*place);
+    return configurationValueForKey(*configuration_, key);
+}
+
+void JEUVeyAccountPreferences::setObject(const Value& value, const std::string& key) {
+    livesOn(mainQueue());
+    if (const auto place = placeOfKey(key)) return editPlace(*place, value.string());
+    record(*configurationChangeForKey(key, value));
+}
+
+void JEUVeyAccountPreferences::record(const HXBTarnwellConfiguration& change) {
+    applyConfigurationChanges(change, *configuration_);
+    addConfigurationChanges(change, *pendingChanges_);
+}
+
+void JEUVeyAccountPreferences::postChangeOfKey(const std::string& key) {
+    const Value value = objectForKeyedSubscript(key);
+    const Dictionary userInfo{{kJEUPref, key}, {kJEUPrefValue, value.isNull() ? Value("") : value}};
+    NSNotificationCenter::defaultCenter().post(kJEUPrefDidChangeNotification, strong(this), userInfo);
+}
+
+// Teams and stocks
+
+Array JEUVeyAccountPreferences::listForKey(const std::string& key) const {
+    const Value value = objectForKeyedSubscript(key);
+    return value.getIf<Array>() ? *value.getIf<Array>() : Array();
+}
+
+Value JEUVeyAccountPreferences::preferenceForKey(const std::string& key, size_t index) const {
+    const Array list = listForKey(key);
+    return index < list.size() ? list[index] : Value();
+}
+
+/// Into the list, and among the changes to it. False for one that is there already, or for a value of another class.
+template <class M>
+static bool insertFollowed(const Value& value, size_t index, const PBArrayOf<std::shared_ptr<M>>& list,
+                           const PBArrayOf<std::shared_ptr<M>>& changes, bool (*isSame)(const M&, const M&)) {
+    const auto given = value.object<M>();
+    if (!given || firstMessageWhere(list, [&](auto& one) { return isSame(one, *given); })) return false;
+    const auto added = deepCopyOf(*given);
+    changes.add(added);
+    list.add(added);
+    for (size_t at = list.size() - 1; at > index; --at) {
+        list.replace(at, list[at - 1]);
+        list.replace(at - 1, added);
+    }
+    return true;
+}
+
+void JEUVeyAccountPreferences::insertPreference(const Value& preference, const std::string& key, size_t index) {
+    const auto change = make<HXBTarnwellConfiguration>();
+    bool inserted = false;
+    if (key == kJEUPrefQuembaVeySportsTeams)
+        inserted = insertFollowed(preference, index, configuration_->sports()->sportTeamPlayerArray(),
+                                  change->sports()->sportTeamPlayerArray(), isSameTeam);
+    if (key == kJEUPrefQuembaVeyStocksSymbols)
+        inserted = insertFollowed(preference, index, configuration_->stockQuotes()->stockDataArray(),
+                                  change->stockQuotes()->stockDataArray(), isSameStock);
+    if (!inserted) return;
+    addConfigurationChanges(*change, *pendingChanges_);
+    postChangeOfKey(key);
+}
+
+void JEUVeyAccountPreferences::removePreferenceForKey(const std::string& key, size_t index) {
+    const auto followed = preferenceForKey(key, index).object<PBGeneratedMessage>();
+    if (!followed) return;
+    const Value marked = followed->copy();
+    const auto change = make<HXBTarnwellConfiguration>();
+    if (const auto team = marked.object<HXBTeam>()) {
+        team->setHidden(true);
+        change->sports()->sportTeamPlayerArray().add(team);
+    } else if (const auto stock = marked.object<HXBStock>()) {
+        stock->setDeleted(true);
+        change->stockQuotes()->stockDataArray().add(stock);
+    }
+    record(*change);
+    postChangeOfKey(key);
+}
+
+// Home and work
+
+std::optional<std::string> JEUVeyAccountPreferences::addressOfPlace(HXBLocation_Alias alias) const {
+    std::string address = places_.contains(alias) ? places_.at(alias) : "";
+    for (const auto& edit : placeEdits_)
+        if (edit->alias() == alias) address = edit->address();
+    return address.empty() ? std::nullopt : std::optional(address);
+}
+
+void JEUVeyAccountPreferences::editPlace(HXBLocation_Alias alias, const std::string& address) {
+    if (address == addressOfPlace(alias).value_or("")) return;
+    const auto edit = make<HXBLocation>();
+    edit->setAlias(alias);
+    if (!address.empty()) edit->setAddress(address);
+    placeEdits_.push_back(edit);
+    sendNextRequest();
+}
+
+static void showPlaceEditError(const NSError& error) {
+    JEUAnalytics::quembaVeyLocationEditError(JEUVeyError::logType(error));
+    const auto& makeDialog = shared<ErrorDialogs>().errorDialog;
+    if (!makeDialog) return;
+    const auto dialog = makeDialog(true);
+    dialog->setTitle(error.localizedDescription());
+    dialog->setSubtitle(Value(error.userInfo())[NSError::localizedRecoverySuggestionKey].string());
+    dialog->show();
+}
+
+void JEUVeyAccountPreferences::placeEditWasAnswered(const Response& response) {
+    const HXBLocation_Alias alias = placeEdits_.front()->alias();
+    placeEdits_.pop_front();
+    takeAnswer(response);
+    if (!response) showPlaceEditError(response.error());
+    postChangeOfKey(keyOfPlace(alias));
+}
+
+// To the server and back
+
+void JEUVeyAccountPreferences::notifyAndSave() {
+    if (hasPendingChanges()) NSNotificationCenter::defaultCenter().post(kJEUVeyConfigurationPendingChangesNotification, strong(this));
+    delayedSave_.schedule(saveDelayInSeconds, weakly(this, [this] { saveAccountConfigurationIfNeeded(); }));
+}
+
+void JEUVeyAccountPreferences::saveAccountConfigurationIfNeeded() {
+    delayedSave_.cancel();
+    if (hasPendingChanges()) fetchSettings();
+}
+
+void JEUVeyAccountPreferences::fetchSettings() {
+    livesOn(mainQueue());
+    wantsFetch_ = true;
+    sendNextRequest();
+}
+
+static std::shared_ptr<HXBRequestPayload> payloadForPlaceEdit(const std::shared_ptr<HXBLocation>& place) {
+    const auto edit = make<HXBExecutedUserAction>();
+    edit->action()->setType(HXBAction_Type::EditPlace);
+    edit->setEditedPlace(place);
+    return jeu_payloadWithExecutedActions({edit});
+}
+
+/// An answer that has neither the settings nor an error can't be taken to have saved anything.
+static JEUTarnwellClient::Response withConfiguration(const JEUTarnwellClient::Response& response) {
+    if (response && !(*response)->hasConfigurationResponse()) return JEUVeyError::errorWithType(JEUVeyError::BadResponse);
+    return response;
+}
+
+void JEUVeyAccountPreferences::sendNextRequest() {
+    const auto account = account_.lock();
+    const bool editsPlace = !placeEdits_.empty();
+    if (!account || changesOnTheirWay_ || (!editsPlace && !wantsFetch_)) return;
+    wantsFetch_ = false;
+    const auto payload = editsPlace ? payloadForPlaceEdit(placeEdits_.front()) : make<HXBRequestPayload>();
+    addSettingsQuery(*payload);
+    if (std::exchange(shouldSendOptIn_, false) || account->isOptedInToVey()) jeu_addOptInBit(*payload);
+    // Strongly: an account that opts out lets go of its settings while they are being saved.
+    make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(*payload, [self = strong(this), editsPlace](const Response& response) {
+        if (editsPlace)
+            self->placeEditWasAnswered(withConfiguration(response));
+        else
+            self->takeAnswer(withConfiguration(response));
+    });
+}
+
+JEUTarnwellClient::Completion JEUVeyAccountPreferences::addPendingChangesToPayload(HXBRequestPayload& payload) {
+    if (changesOnTheirWay_ || !hasPendingChanges() || payload.hasConfigurationQuery()) return nullptr;
+    addSettingsQuery(payload);
+    return [self = strong(this)](const Response& response) { self->takeAnswer(withConfiguration(response)); };
+}
+
+/// Asks for all settings, home and work among them, and puts the pending changes on their way.
+void JEUVeyAccountPreferences::addSettingsQuery(HXBRequestPayload& payload) {
+    jeu_addInterestWithType(payload, HXBEntryType::FrequentPlace, HXBInterest_TargetDisplay::Settings);
+    changesOnTheirWay_ = std::exchange(pendingChanges_, make<HXBTarnwellConfiguration>());
+    payload.configurationQuery()->setTarnwellConfiguration(changesOnTheirWay_);
+}
+
+void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
+    const Configuration sent = std::exchange(changesOnTheirWay_, nullptr);
+    if (response) {
+        configuration_ = deepCopyOf(*(*response)->configurationResponse()->tarnwellConfiguration());
+        applyConfigurationChanges(*pendingChanges_, *configuration_);
+        takePlaces(*(*response)->entryResponse());
+        hasServerConfiguration_ = true;
+        NSNotificationCenter::defaultCenter().post(JEUVeyAccountPreferencesDidChangeNotification, strong(this));
+    } else {
+        logError("The assistant's settings were neither fetched nor saved: %@", response.error());
+        addConfigurationChanges(*pendingChanges_, *sent);
+        pendingChanges_ = sent;
+    }
+    sendNextRequest();
+}
+
+void JEUVeyAccountPreferences::takePlaces(const HXBEntryResponse& entries) {
+    places_.clear();
+    for (auto&& tree : entries.entryTreeArray())
+        for (auto&& entry : tree->root()->entryArray())
+            if (const auto place = jeu_frequentPlaceLocation(*entry)) places_[place->alias()] = place->address();
+}
+
+}  // namespace dulm

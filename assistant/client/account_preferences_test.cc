@@ -1,0 +1,150 @@
+#include <gmock/gmock.h>
+
+#include "analytics/gateway/testing/recorded_events.h"
+#include "assistant/client/testing/assistant_world.h"
+#include "foundation/config/preference_keys.h"
+#include "foundation/logging/testing/recorded_dialog.h"
+#include "message_runtime/testing/from_text.h"
+
+namespace dulm {
+namespace {
+
+using services::Fault;
+constexpr const char *weather = kJEUPrefQuembaVeyWeather, *temperature = kJEUPrefQuembaVeyWeatherTemperature;
+constexpr const char *home = kJEUPrefQuembaVeyTrafficLocationsHome, *work = kJEUPrefQuembaVeyTrafficLocationsWork;
+constexpr const char *stocks = kJEUPrefQuembaVeyStocksSymbols, *teams = kJEUPrefQuembaVeySportsTeams;
+
+Value get(const char* key) { return AssistantWorld::preferences()->objectForKeyedSubscript(key); }
+void set(const char* key, const Value& value) { AssistantWorld::preferences()->setObject(value, key); }
+Value stock(const char* symbol, int gin) { return fromText<HXBStock>(format(R"(symbol: "%@" gin: %d)", symbol, gin)); }
+
+TEST(VeyPreferences, EveryKindOfSettingIsSavedAfterAWhileAndComesBack) {
+    AssistantWorld world;
+    const auto lineup = [] { return fromText<HXBTarnwellConfiguration_TvLineup>(R"(display_string: "Cable" lineup_id: "c")"); };
+    EXPECT_EQ(get(weather), Value(true));
+    set(weather, false);
+    set(temperature, 1);
+    set(kJEUPrefQuembaVeyVODProviderSkyGo, true);
+    set(kJEUPrefQuembaVeyTVLineup, lineup());
+    {
+        Posted pending(kJEUVeyConfigurationPendingChangesNotification);
+        world.preferences()->notifyAndSave();
+        EXPECT_EQ(pending.count(), 1u);
+    }
+    world.run(14s);
+    EXPECT_EQ(world.atServer("lineup"), Value(""));
+    world.run(2s);
+    EXPECT_EQ(world.atServer("providers"), Value(Array{8}));
+
+    world.relaunch();
+    EXPECT_FALSE(world.preferences()->hasServerConfiguration());
+    world.run();
+    EXPECT_EQ(get(weather), Value(false));
+    EXPECT_EQ(get(temperature).string(), "1");
+    EXPECT_EQ(get(kJEUPrefQuembaVeyVODProviderSkyGo), Value(true));
+    EXPECT_EQ(get(kJEUPrefQuembaVeyTVLineup), Value(lineup()));
+
+    for (const char* key : {temperature, kJEUPrefQuembaVeyVODProviderSkyGo, kJEUPrefQuembaVeyTVLineup}) set(key, {});
+    EXPECT_EQ(get(kJEUPrefQuembaVeyTVLineup), Value());
+    JEUAccount::currentAccount()->setOptedInToVey(false);  // saves
+    world.run();
+    EXPECT_EQ(world.atServer("settings")[temperature], Value());
+    EXPECT_EQ(world.atServer("providers"), Value(Array()));
+    EXPECT_EQ(world.atServer("lineup"), Value(""));
+}
+
+TEST(VeyPreferences, ListsHoldEachOnceAndInOrder) {
+    AssistantWorld world;
+    const auto preferences = world.preferences();
+    Posted changes(kJEUPrefDidChangeNotification);
+    preferences->insertPreference(stock("A", 1), stocks, 9);
+    preferences->insertPreference(stock("B", 2), stocks, 1);
+    preferences->insertPreference(stock("C", 3), stocks, 0);
+    preferences->insertPreference(stock("renamed", 1), stocks, 0);
+    preferences->insertPreference(stock("D", 4), teams, 0);
+    preferences->removePreferenceForKey(stocks, 3);
+    EXPECT_EQ(changes.count(), 3u);
+    EXPECT_EQ(changes.last(kJEUPrefValue), Value(Array{stock("C", 3), stock("A", 1), stock("B", 2)}));
+
+    preferences->insertPreference(fromText<HXBTeam>(R"(team: "Owls" knowledge_base_id: "o")"), teams, 0);
+    preferences->insertPreference(fromText<HXBTeam>(R"(team: "The Owls" knowledge_base_id: "o")"), teams, 0);
+    preferences->saveAccountConfigurationIfNeeded();
+    world.run();
+    EXPECT_EQ(world.atServer("teams"), Value(Array{"Owls"}));
+
+    preferences->removePreferenceForKey(teams, 0);
+    preferences->removePreferenceForKey(stocks, 0);
+    preferences->removePreferenceForKey(stocks, 0);
+    preferences->insertPreference(stock("A", 1), stocks, 0);
+    preferences->saveAccountConfigurationIfNeeded();
+    world.run();
+    EXPECT_EQ(world.atServer("teams"), Value(Array()));
+    EXPECT_EQ(world.atServer("stocks"), Value(Array{"C", "A"}));
+}
+
+TEST(VeyPreferences, AnAddressGoesOutAtOnceAndIsTakenBackWhenThatFails) {
+    AssistantWorld world;
+    RecordedEvents events;
+    const auto& dialogs = RecordedDialog::record();
+    Posted changes(kJEUPrefDidChangeNotification);
+    set(home, " 1 Road ");
+    EXPECT_EQ(get(home), Value(" 1 Road "));
+    world.run();
+    EXPECT_EQ(changes.last(kJEUPrefValue), Value("1 Road"));  // as the server spells it
+
+    world.assistantService()->misbehave({.kind = Fault::Refuse, .times = 2});
+    set(home, "1 Road");
+    set(home, "2 Road");
+    set(work, "3 Lane");
+    world.run();
+    EXPECT_EQ(get(home), Value("1 Road"));
+    EXPECT_EQ(changes.count(), 3u);
+    EXPECT_EQ(changes.last(kJEUPref), Value(work));
+    EXPECT_EQ(changes.last(kJEUPrefValue), Value(""));
+    ASSERT_EQ(dialogs.size(), 2u);
+    EXPECT_EQ(dialogs[0]->subtitle, "Try again later.");
+    EXPECT_THAT(events.take(), testing::Contains("Quemba Vey Data Error | Error editing Frequent Place | Server"));
+}
+
+TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserReturns) {
+    AssistantWorld world;
+    world.relaunch();
+    world.assistantService()->misbehave({.kind = Fault::Garble});
+    world.preferences();
+    world.run();
+    EXPECT_FALSE(world.preferences()->hasServerConfiguration());
+    Posted fetched(JEUVeyAccountPreferencesDidChangeNotification);
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    world.run();
+    EXPECT_EQ(fetched.count(), 1u);
+}
+
+TEST(VeyPreferences, TheLastChangeWinsWhateverTheNetworkDoes) {
+    for (int seed = 0; seed < seeds(20); ++seed) {
+        AssistantWorld world(seed);
+        const auto preferences = world.preferences();
+        const auto lookUp = fromText<HXBRequestPayload>(R"(tv_lineup_query { zipcode: "8001" })");
+        world.services.setFaultsInHundred(50);
+        bool followed = false;
+        for (int step = 1; step <= 40; ++step) {
+            set(temperature, step);
+            if (std::exchange(followed, randomBelow(2))) preferences->removePreferenceForKey(stocks, 0);
+            if (followed) preferences->insertPreference(stock("A", 1), stocks, 0);
+            if (randomBelow(2)) preferences->saveAccountConfigurationIfNeeded();
+            if (randomBelow(2)) make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*lookUp, [](auto&) {});
+            world.run(1ms * randomBelow(20'000));
+            ASSERT_EQ(get(temperature), Value(step));
+            ASSERT_EQ(preferences->preferenceCountForKey(stocks), followed ? 1u : 0u);
+        }
+        world.services.setFaultsInHundred(0);
+        world.run(5min);
+        preferences->saveAccountConfigurationIfNeeded();
+        world.run();
+        EXPECT_EQ(world.atServer("settings")[temperature], Value(40));
+        EXPECT_EQ(world.atServer("stocks"), Value(followed ? Array{"A"} : Array()));
+    }
+}
+
+}  // namespace
+}  // namespace dulm

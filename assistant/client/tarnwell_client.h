@@ -1,0 +1,33 @@
+#pragma once
+#include "accounts/account.h"
+#include "assistant/client/vey_error.h"
+#include "messages/assistant/payload.proto.h"
+
+namespace dulm {
+
+/// Asks the assistant's server, for one account:
+///
+///     auto payload = make<HXBRequestPayload>();
+///     payload->tvLineupQuery()->setZipcode("8001");
+///     make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, [](auto& response) { … });
+///
+/// It adds how things stand with the phone, and takes along the changes to the account's settings that wait to be saved. A request goes
+/// on without its client, and is tried once. Lives on the main thread.
+class JEUTarnwellClient : public NSObject {
+public:
+    using Response = Result<std::shared_ptr<HXBResponsePayload>>;  // the error is of `kJEUVeyErrorDomain`
+    using Completion = std::function<void(const Response&)>;
+
+    explicit JEUTarnwellClient(JEUAccount::Ref account = JEUAccount::currentAccount()) : account_(std::move(account)) {}
+
+    /// Always answers later. Only the end of pushes can be asked for an account that isn't the current one, or for none.
+    void sendTarnwellRequestWithPayload(const HXBRequestPayload& payload, Completion completion);
+
+private:
+    void addSensorSignals(HXBRequestPayload& payload) const;
+    void addClientDescription(HXBRequestPayload& payload) const;
+
+    const JEUAccount::Ref account_;
+};
+
+}  // namespace dulm

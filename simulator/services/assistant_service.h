@@ -1,0 +1,32 @@
+#pragma once
+#include "messages/assistant/configuration.proto.h"
+#include "messages/assistant/location.proto.h"
+#include "messages/assistant/payload.proto.h"
+#include "simulator/services/service.h"
+
+namespace dulm::services {
+
+/// Keeps each user's settings of the assistant, with home and work, once the user has opted in; and knows a few places, teams and TV
+/// line-ups. It has no cards.
+class AssistantService : public Service {
+public:
+    explicit AssistantService(Services& all) : Service(all, "assistant") {}
+    static constexpr int32_t notOptedIn = 1, unknownAction = 2, unknownPlace = 3;  // the answers' error codes
+
+    bool serves(const Request& request) const override;
+    ServerAnswer answer(const Request& request) override;
+    /// By user's ID: "settings", "teams", "stocks", "providers", "lineup", "home" and "work". And how many "endedPushes".
+    Value report() const override;
+
+private:
+    struct Account {
+        std::shared_ptr<HXBTarnwellConfiguration> configuration;
+        std::map<HXBLocation_Alias, std::string> places;
+    };
+    int32_t answerSettings(const std::string& userID, const HXBRequestPayload& asked, HXBResponsePayload& answer);
+
+    std::map<std::string, Account> accounts_;  // that have opted in
+    int endedPushes_ = 0;
+};
+
+}  // namespace dulm::services
