@@ -1,8 +1,8 @@
 #include "assistant/card_rules/configuration.h"
 
 #include "assistant/card_rules/support.h"
-#include "foundation/config/preference_keys.h"
 #include "foundation/categories/collections.h"
+#include "foundation/config/preference_keys.h"
 
 namespace dulm {
 

@@ -1,10 +1,10 @@
 #include "assistant/card_rules/entries.h"
 
 #include "assistant/card_rules/support.h"
+#include "foundation/categories/collections.h"
 #include "messages/assistant/flight_status_entry.proto.h"
 #include "messages/assistant/place_entries.proto.h"
 #include "messages/assistant/reminder_entry.proto.h"
-#include "foundation/categories/collections.h"
 
 namespace dulm {
 
@@ -104,7 +104,9 @@ static std::shared_ptr<HXBAction> actionAmong(const PBArrayOf<std::shared_ptr<HX
     return firstMessageWhere(actions, [&](auto& action) { return action.type() == type; });
 }
 
-std::shared_ptr<HXBAction> actionWithType(const HXBEntry& entry, HXBAction_Type type) { return actionAmong(entry.entryActionArray(), type); }
+std::shared_ptr<HXBAction> actionWithType(const HXBEntry& entry, HXBAction_Type type) {
+    return actionAmong(entry.entryActionArray(), type);
+}
 
 std::shared_ptr<HXBAction> jeu_actionOfType(const HXBEntry& entry, HXBAction_Type type) {
     return firstMessageWhere(entry.entryActionArray(), [&](auto& action) { return action.hasType() && action.type() == type; });

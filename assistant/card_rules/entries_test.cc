@@ -21,7 +21,7 @@ TEST(Entries, WhichPushIsForWhichCard) {
         int type;
         const char* cardID;
         bool matches;
-    } cases[] = {{flight90, 12, "UA", true},    {flight90, 12, "UA901", false},      {flight90, 12, "", false},
+    } cases[] = {{flight90, 12, "UA", true},    {flight90, 12, "UA901", false},       {flight90, 12, "", false},
                  {flight90, 13, "UA90", false}, {"type: SPORT_SCORE", 13, "x", true}, {"type: CALENDAR", 14, "x", false}};
     for (const auto& one : cases) {
         const auto push = JEUVeyPushNotification::fromPayload({{"card_id", one.cardID}, {"card_type", one.type}});
@@ -46,7 +46,8 @@ TEST(Entries, WhichAreTheSameCard) {
         {"type: REMINDER", "type: REMINDER entry_action { }", false},
     };
     for (const auto& one : cases)
-        EXPECT_EQ(matchesEntry(*fromText<HXBEntry>(one.entry), *fromText<HXBEntry>(one.other)), one.matches) << one.entry << " | " << one.other;
+        EXPECT_EQ(matchesEntry(*fromText<HXBEntry>(one.entry), *fromText<HXBEntry>(one.other)), one.matches)
+            << one.entry << " | " << one.other;
 }
 
 TEST(Entries, ActionsAreFoundInOrder) {

@@ -60,9 +60,10 @@ static NSURL directionsWithWayBack(const std::string& query) {
     const bool isFineScreen = UIDevice::current().screenScale > 1;
     const char* icon = isFineScreen ? "/xcallback-logos%2Ftlm-icon-52X52.png" : "/xcallback-logos%2Ftlm-icon-26X26.png";
     const NSURL open = NSURL::fromString(std::string(mapsApplicationWithWayBack) + "x-callback-url/open");
-    return bxr_URLByAppendingQueryParameterDictionary(
-        open,
-        {{"x-source", "Quemba"}, {"x-source-icon", hosts::https(hosts::staticFiles, icon)}, {"x-success", "dulmapp://"}, {"mapsurl", query}});
+    return bxr_URLByAppendingQueryParameterDictionary(open, {{"x-source", "Quemba"},
+                                                             {"x-source-icon", hosts::https(hosts::staticFiles, icon)},
+                                                             {"x-success", "dulmapp://"},
+                                                             {"mapsurl", query}});
 }
 
 NSURL directionsURLForTransitType(const HXBLocation& location, HXBTarnwellConfiguration_TravelMode mode,

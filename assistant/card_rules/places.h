@@ -1,7 +1,7 @@
 #pragma once
-#include "messages/assistant/payload.proto.h"
 #include "messages/assistant/configuration.proto.h"
 #include "messages/assistant/location.proto.h"
+#include "messages/assistant/payload.proto.h"
 #include "messages/assistant/place_entries.proto.h"
 #include "platform/location/location.h"
 

@@ -58,7 +58,8 @@ TEST(Places, WhatIsMadeOfACardLeavesItAlone) {
 }
 
 TEST(Places, AStationHasAKindOnlyWhenItsLinesAgree) {
-    const auto station = fromText<HXBTransitStationEntry>("line { vehicle_type: VEHICLE_TYPE_BUS } line { vehicle_type: VEHICLE_TYPE_BUS }");
+    const auto station =
+        fromText<HXBTransitStationEntry>("line { vehicle_type: VEHICLE_TYPE_BUS } line { vehicle_type: VEHICLE_TYPE_BUS }");
     EXPECT_EQ(stationTypeString(*station), "Bus station");
     EXPECT_EQ(iconResourceName(*station), "kesh-transit-bus.png");
     station->lineArray().add(make<HXBTransitStationEntry_Line>());

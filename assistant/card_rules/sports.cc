@@ -30,16 +30,11 @@ constexpr const char* sportBackgrounds[] = {"bg_vey_sports_basketball", "bg_vey_
                                             "bg_vey_sports_cricket"};
 constexpr VeyText statHeadings[] = {
     // In the order of SportStat.
-    {"SPORT_STATS_HEADER_WINS", "W"},
-    {"SPORT_STATS_HEADER_LOSSES", "L"},
-    {"SPORT_STATS_HEADER_TIES", "T"},
-    {"SPORT_STATS_HEADER_WIN_PERCENTAGE", "PCT"},
-    {"SPORT_STATS_HEADER_GAMES_BACK", "GB"},
-    {"SPORT_STATS_HEADER_GAMES_PLAYED", "P"},
-    {"SPORT_STATS_HEADER_TEAM_POINTS", "PTS"},
-    {"SPORT_STATS_HEADER_STREAK", "STRK"},
-    {"SPORT_STATS_HEADER_CONFERENCE", "CONF"},
-    {"SPORT_STATS_HEADER_LAST_TEN_RECORD", "L10"},
+    {"SPORT_STATS_HEADER_WINS", "W"},          {"SPORT_STATS_HEADER_LOSSES", "L"},
+    {"SPORT_STATS_HEADER_TIES", "T"},          {"SPORT_STATS_HEADER_WIN_PERCENTAGE", "PCT"},
+    {"SPORT_STATS_HEADER_GAMES_BACK", "GB"},   {"SPORT_STATS_HEADER_GAMES_PLAYED", "P"},
+    {"SPORT_STATS_HEADER_TEAM_POINTS", "PTS"}, {"SPORT_STATS_HEADER_STREAK", "STRK"},
+    {"SPORT_STATS_HEADER_CONFERENCE", "CONF"}, {"SPORT_STATS_HEADER_LAST_TEN_RECORD", "L10"},
     {"SPORT_STATS_HEADER_RANK", "#"},
 };
 

@@ -17,8 +17,8 @@ std::shared_ptr<HXBSportScoreEntry_SportEntity> firstSportEntity(const HXBGame& 
 std::shared_ptr<HXBSportScoreEntry_SportEntity> secondSportEntity(const HXBGame& game);
 
 bool anyScoresExist(const HXBGamePeriod& period);
-bool isInProgress(const HXBGamePeriod& period);                   // or over
-int64_t currentPeriodIndex(const HXBGame& game);                  // by counting those; -1 before the first
+bool isInProgress(const HXBGamePeriod& period);                     // or over
+int64_t currentPeriodIndex(const HXBGame& game);                    // by counting those; -1 before the first
 std::shared_ptr<HXBGamePeriod> currentPeriod(const HXBGame& game);  // the last before one that has nothing
 std::optional<int64_t> currentPeriodNumber(const HXBGame& game);
 
@@ -36,7 +36,7 @@ std::optional<std::string> subtitleText(const HXBGame& game);
 std::string backgroundResourceName(const HXBGame& game);  // empty for a sport without a picture
 
 enum class SportStat { Wins, Losses, Ties, WinPercentage, GamesBack, GamesPlayed, TeamPoints, Streak, Conference, LastTenRecord, Rank };
-using SportStatRow = std::array<std::string, 3>;  // the heading, then each team's value
+using SportStatRow = std::array<std::string, 3>;                                     // the heading, then each team's value
 void addStat(const HXBGame& game, SportStat stat, std::vector<SportStatRow>& rows);  // unless neither team has one
 
 }  // namespace dulm

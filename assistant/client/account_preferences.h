@@ -30,7 +30,7 @@ public:
 
     // Teams and stocks; for any other key there are none.
     size_t preferenceCountForKey(const std::string& key) const { return listForKey(key).size(); }
-    Value preferenceForKey(const std::string& key, size_t index) const;                // null past the end
+    Value preferenceForKey(const std::string& key, size_t index) const;                    // null past the end
     void insertPreference(const Value& preference, const std::string& key, size_t index);  // unless it is followed already
     void removePreferenceForKey(const std::string& key, size_t index);
 

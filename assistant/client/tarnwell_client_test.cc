@@ -13,14 +13,17 @@ using services::Fault;
 constexpr const char* teamsQuery = "fetch_static_entities_query { entity_kind: SPORTS }";
 
 struct ClientWorld : AssistantWorld {
-    Heard<std::shared_ptr<HXBResponsePayload>> ask(const std::string& payload, const JEUAccount::Ref& account = JEUAccount::currentAccount()) {
+    Heard<std::shared_ptr<HXBResponsePayload>> ask(const std::string& payload,
+                                                   const JEUAccount::Ref& account = JEUAccount::currentAccount()) {
         const Heard<std::shared_ptr<HXBResponsePayload>> heard;
         make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(*fromText<HXBRequestPayload>(payload), heard);
         EXPECT_EQ(heard.calls(), 0u);
         run(2min);
         return heard;
     }
-    std::shared_ptr<HXBRequestPayload> lastRequest() { return parseFromData<HXBRequestPayload>(Data(requestsFor("/tarnwell/").back().body)); }
+    std::shared_ptr<HXBRequestPayload> lastRequest() {
+        return parseFromData<HXBRequestPayload>(Data(requestsFor("/tarnwell/").back().body));
+    }
 };
 
 TEST(TarnwellClient, FindsPlacesTeamsAndLineupsAndTakesChangesAlong) {

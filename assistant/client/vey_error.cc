@@ -18,7 +18,8 @@ constexpr struct {
 
 NSError JEUVeyError::errorWithType(Type type, const NSError& underlying) {
     const auto& texts = veyErrorTexts[type - 1];
-    Dictionary details{{NSError::localizedDescriptionKey, texts.description()}, {NSError::localizedRecoverySuggestionKey, texts.suggestion()}};
+    Dictionary details{{NSError::localizedDescriptionKey, texts.description()},
+                       {NSError::localizedRecoverySuggestionKey, texts.suggestion()}};
     // Without its own details: they hold what the server has said, and errors get into the log.
     if (underlying) details[NSError::underlyingErrorKey] = NSError(underlying.domain(), underlying.code());
     return {kJEUVeyErrorDomain, type, details};

@@ -149,17 +149,21 @@ static bool describeKnownPlace(const HXBPlaceReference& reference, HXBLocation& 
 
 /// The error's code; 0 for none.
 static int32_t answerLookUps(const HXBRequestPayload& asked, HXBResponsePayload& answer) {
-    if (asked.hasPlaceDetailsQuery() && !describeKnownPlace(*asked.placeDetailsQuery()->reference(), *answer.placeDetailsResponse()->location()))
+    if (asked.hasPlaceDetailsQuery() &&
+        !describeKnownPlace(*asked.placeDetailsQuery()->reference(), *answer.placeDetailsResponse()->location()))
         return AssistantService::unknownPlace;
     if (asked.hasPlaceAutocompleteQuery()) suggestKnownPlaces(asked.placeAutocompleteQuery()->query(), *answer.placeAutocompleteResponse());
-    if (!asked.fetchStaticEntitiesQuery()->entityKindArray().empty()) listKnownTeams(*answer.fetchStaticEntitiesResponse()->sportsEntities());
+    if (!asked.fetchStaticEntitiesQuery()->entityKindArray().empty())
+        listKnownTeams(*answer.fetchStaticEntitiesResponse()->sportsEntities());
     if (asked.hasTvLineupQuery()) listKnownLineups(asked.tvLineupQuery()->zipcode(), *answer.tvLineupResponse());
     return 0;
 }
 
 // The door
 
-bool AssistantService::serves(const Request& request) const { return request.host == hosts::apis && request.path == "/tarnwell/v1/request"; }
+bool AssistantService::serves(const Request& request) const {
+    return request.host == hosts::apis && request.path == "/tarnwell/v1/request";
+}
 
 ServerAnswer AssistantService::answer(const Request& request) {
     const auto asked = make<HXBRequestPayload>();

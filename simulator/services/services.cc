@@ -2,6 +2,7 @@
 
 #include "simulator/services/accounts_service.h"
 #include "simulator/services/analytics_service.h"
+#include "simulator/services/assistant_service.h"
 #include "simulator/services/calendar_service.h"
 #include "simulator/services/conversion_service.h"
 #include "simulator/services/mail_service.h"
@@ -9,7 +10,6 @@
 #include "simulator/services/static_files.h"
 #include "simulator/services/tag_containers.h"
 #include "simulator/services/tag_pixels.h"
-#include "simulator/services/assistant_service.h"
 
 namespace dulm::services {
 

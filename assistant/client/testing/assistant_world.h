@@ -8,12 +8,15 @@ namespace dulm {
 
 /// A phone whose user is signed in and has opted in to the assistant, and whose settings have come.
 struct AssistantWorld : AccountsWorld {
-    explicit AssistantWorld(uint64_t seed = Simulation::usualSeed, Modules more = {}) : AccountsWorld(seed, withAssistant(std::move(more))) {
+    explicit AssistantWorld(uint64_t seed = Simulation::usualSeed, Modules more = {})
+        : AccountsWorld(seed, withAssistant(std::move(more))) {
         signIn()->setOptedInToVey(true);
         run();
     }
 
-    static std::shared_ptr<JEUVeyAccountPreferences> preferences() { return JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount()); }
+    static std::shared_ptr<JEUVeyAccountPreferences> preferences() {
+        return JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount());
+    }
     auto assistantService() { return services.get<services::AssistantService>(); }
     Value atServer(const char* what) { return assistantService()->report()[services::sampleUser().id][what]; }
 
