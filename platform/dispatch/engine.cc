@@ -13,6 +13,8 @@
 
 #include "platform/dispatch/process.h"
 
+#include "platform/dispatch/signal_stack.h"
+
 namespace dulm {
 
 Engine::Alarm Engine::setAlarm(Duration at, Process* owner, Job locked, const void* line) {
@@ -81,6 +83,7 @@ void RealEngine::start(Job body) {
 }
 
 void RealEngine::work(Job body) {
+    const SignalStack signalStack;
     std::thread retiredBefore;
     while (body) {
         std::exchange(body, nullptr)();

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
+#include "platform/system/process_info.h"
 
 namespace dulm {
 
@@ -24,11 +25,9 @@ std::optional<std::string> NSBundle::pathForResource(const std::string& name, co
 }
 
 Dictionary NSBundle::infoDictionary() const {
-    Dictionary info{{"CFBundleIdentifier", bundleIdentifier},
-                    {"CFBundleVersion", bundleVersion},
-                    {"CFBundleShortVersionString", shortVersion},
-                    {"CFBundleName", bundleName},
-                    {"CFBundleDisplayName", bundleName}};
+    Dictionary info{
+        {"CFBundleIdentifier", bundleIdentifier}, {"CFBundleVersion", bundleVersion}, {"CFBundleShortVersionString", shortVersion},
+        {"CFBundleExecutable", processName()},    {"CFBundleName", bundleName},       {"CFBundleDisplayName", bundleName}};
     const auto path = pathForResource("Info", "plist");
     const Data file = path ? NSFileManager::defaultManager().read(*path).valueOr({}) : Data();
     info.merge(dictionaryFromPropertyList(file).valueOr({}));

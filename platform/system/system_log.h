@@ -15,6 +15,7 @@ public:
         std::string sender, facility, message;
         Priority priority;
         int64_t readableBy;  // user id; -1: everybody
+        Date time = Date::now();
     };
     static SystemLog& system() { return shared<SystemLog>(); }
 

@@ -5,6 +5,8 @@
 #include "simulator/services/assistant_service.h"
 #include "simulator/services/calendar_service.h"
 #include "simulator/services/conversion_service.h"
+#include "simulator/services/crash_service.h"
+#include "simulator/services/feedback_service.h"
 #include "simulator/services/mail_service.h"
 #include "simulator/services/people_service.h"
 #include "simulator/services/static_files.h"
@@ -25,6 +27,8 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
         make<MailService>(all),
         make<AnalyticsService>(all),
         make<ConversionService>(all),
+        make<FeedbackService>(all),
+        make<CrashService>(all),
         make<StaticFiles>(all),
         make<TagContainers>(all),
         make<TagPixels>(all),

@@ -1,0 +1,169 @@
+#include "feedback/uploader.h"
+
+#include "fetcher/session/fetcher_service.h"
+#include "foundation/config/hosts.h"
+#include "messages/feedback/mobile_common.proto.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/application.h"
+
+namespace dulm {
+
+constexpr uint32_t archiveVersion = 1;
+constexpr double oldestArchiveSeconds = 5'184'000;  // 60 days
+constexpr std::string_view archiveExtension = ".fbr";
+
+namespace {
+/// What all uploaders have in common.
+struct FeedbackFiles : NSObject {
+    const QueueRef queue = Queue::serial("com.quemba.FeedbackKit.FileIO", Process::current().background);
+    std::set<std::string> underWay;  // the network often comes and goes in bursts, and each time a new uploader looks at the folder
+};
+}  // namespace
+
+void FKDefaultFileIOSchedulingFunction(Job work) {
+    const auto task = std::make_shared<std::atomic<UIApplication::BackgroundTask>>();
+    const auto end = [task] {
+        UIApplication::sharedApplication().endBackgroundTask(task->exchange(UIApplication::UIBackgroundTaskInvalid));
+    };
+    *task = UIApplication::sharedApplication().beginBackgroundTask("FeedbackKit", end);
+    shared<FeedbackFiles>().queue->async([work = std::move(work), end] {
+        work();
+        end();
+    });
+}
+
+FKFeedbackReportUploader::FKFeedbackReportUploader(std::shared_ptr<BVKSessionFetcherService> fetcherService)
+    : fetcherService_(fetcherService ? std::move(fetcherService) : make<BVKSessionFetcherService>()) {}
+
+const std::string& FKFeedbackReportUploader::archiveDirectory() {
+    if (archiveDirectory_.empty()) archiveDirectory_ = pathAppending(NSFileManager::defaultManager().cachesFolder(), "UserFeedback");
+    return archiveDirectory_;
+}
+
+// From a report to a file
+
+void FKFeedbackReportUploader::uploadFeedbackReport(const FKFeedbackReport& report) {
+    const Archived archived = createArchivedReport(report);
+    archived->path = pathAppending(archiveDirectory(), format("%lld%@", archived->timestamp(), archiveExtension));
+    persistArchivedReport(archived, [self = strong(this)](const Archived& persisted, const NSError& error) {
+        if (error) {
+            persisted->path.reset();
+            self->uploadArchivedFeedbackReport(persisted, [](auto&, auto&) {});
+        }
+        self->uploadAllArchivedFeedbackReports();
+    });
+}
+
+FKFeedbackReportUploader::Archived FKFeedbackReportUploader::createArchivedReport(const FKFeedbackReport& report) {
+    auto archived = make<FKArchivedFeedbackReport>();
+    archived->reportData = report.exportProto()->data();
+    archived->metadata = {sizeof archived->metadata, archiveVersion, int64_t(Date::now().since1970())};
+    return archived;
+}
+
+/// The path that the bytes have got.
+static Result<std::string> writeArchiveFile(const Data& bytes, const std::string& folder, const std::string& wantedPath) {
+    auto& files = NSFileManager::defaultManager();
+    if (const auto made = files.makeFolder(folder); !made) return made.error();
+    const std::string stem = wantedPath.substr(0, wantedPath.rfind(archiveExtension));
+    std::string path = wantedPath;
+    for (int number = 2; files.exists(path); ++number) path = format("%@-%d%@", stem, number, archiveExtension);
+    if (!files.write(bytes, path)) return NSError(FKFeedbackReportUploader::errorDomain, FKFeedbackReportUploader::FileNotWritten);
+    return path;
+}
+
+void FKFeedbackReportUploader::persistArchivedReport(const Archived& report, Handler completionHandler) {
+    fileIOSchedulingFunction([report, bytes = report->fileContents(), folder = archiveDirectory(), path = report->path.value_or(""),
+                              handler = std::move(completionHandler)]() mutable {
+        mainQueue()->async([report, handler = std::move(handler), written = writeArchiveFile(bytes, folder, path)] {
+            if (written) report->path = *written;
+            handler(report, written.error());
+        });
+    });
+}
+
+// From the files to the service
+
+void FKFeedbackReportUploader::uploadAllArchivedFeedbackReports() {
+    loadArchivedReportPaths([self = strong(this)](const std::vector<std::string>& paths, const NSError& error) {
+        if (error) return;
+        self->enqueuePaths(paths);
+        self->dequeueArchivedReportForUpload();
+    });
+}
+
+void FKFeedbackReportUploader::loadArchivedReportPaths(PathsHandler completionHandler) {
+    fileIOSchedulingFunction([folder = archiveDirectory(), handler = std::move(completionHandler)]() mutable {
+        const auto names = NSFileManager::defaultManager().list(folder);
+        std::vector<std::string> paths;
+        for (const std::string& name : names.valueOr({}))
+            if (name.ends_with(archiveExtension)) paths.push_back(pathAppending(folder, name));
+        mainQueue()->async([handler = std::move(handler), paths, error = names.error()] { handler(paths, error); });
+    });
+}
+
+void FKFeedbackReportUploader::enqueuePaths(const std::vector<std::string>& paths) {
+    for (const std::string& path : paths)
+        if (std::find(pathsToUpload_.begin(), pathsToUpload_.end(), path) == pathsToUpload_.end()) pathsToUpload_.push_back(path);
+}
+
+void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
+    auto& underWay = shared<FeedbackFiles>().underWay;
+    std::erase_if(pathsToUpload_, [&](const std::string& path) { return underWay.contains(path); });
+    if (pathsToUpload_.empty()) return;
+    underWay.insert(pathsToUpload_.front());
+    loadArchivedReportAtPath(pathsToUpload_.front(), [self = strong(this)](const Archived& report, const NSError& error) {
+        if (error) return self->finishWithReport(report, error.code() != NSFileManager::ReadNoSuchFile);  // its name may be given anew
+        if (Date::now().since1970() - double(report->timestamp()) > oldestArchiveSeconds) return self->finishWithReport(report, true);
+        self->uploadArchivedFeedbackReport(
+            report, [self](const Archived& sent, const NSError& failure) { self->finishWithReport(sent, !failure); });
+    });
+}
+
+static NSError readArchiveFile(const Result<Data>& file, FKArchivedFeedbackReport& report) {
+    using Uploader = FKFeedbackReportUploader;
+    if (!file) return file.error();
+    if (file->empty()) return NSError(Uploader::errorDomain, Uploader::FileIsEmpty);
+    return report.readFileContents(*file) ? NSError() : NSError(Uploader::errorDomain, Uploader::FileIsDamaged);
+}
+
+void FKFeedbackReportUploader::loadArchivedReportAtPath(const std::string& path, Handler completionHandler) {
+    fileIOSchedulingFunction([path, handler = std::move(completionHandler)]() mutable {
+        mainQueue()->async([path, handler = std::move(handler), file = NSFileManager::defaultManager().read(path)] {
+            const auto report = make<FKArchivedFeedbackReport>();
+            report->path = path;
+            handler(report, readArchiveFile(file, *report));
+        });
+    });
+}
+
+void FKFeedbackReportUploader::uploadArchivedFeedbackReport(const Archived& report, Handler completionHandler) {
+    const auto request = make<NSMutableURLRequest>(NSURL::fromString(hosts::https(hosts::search, "/feedback/submit")));
+    request->setValue("application/x-protobuf", "Content-Type");
+    const auto fetcher = fetcherService_->fetcherWithRequest(request);
+    fetcher->setRetryEnabled(!report->path);  // a file gets its next chance anyway
+    fetcher->setComment("FeedbackKit: Uploading user feedback report.");
+    fetcher->setBodyData(report->reportData);
+    fetcher->beginFetchWithCompletionHandler([self = strong(this), report, handler = std::move(completionHandler)](auto&, auto& error) {
+        handler(report, error);
+        const auto listener = self->delegate.lock();
+        if (!listener) return;
+        if (error)
+            listener->didFailToUploadWithError(*self, *report, error);
+        else
+            listener->didUploadFeedbackReport(*self, *report);
+    });
+}
+
+void FKFeedbackReportUploader::finishWithReport(const Archived& report, bool deleteFile) {
+    if (deleteFile) deleteArchivedReport(report);
+    std::erase(pathsToUpload_, *report->path);
+    shared<FeedbackFiles>().underWay.erase(*report->path);
+    dequeueArchivedReportForUpload();
+}
+
+void FKFeedbackReportUploader::deleteArchivedReport(const Archived& report) {
+    if (report->path) fileIOSchedulingFunction([path = *report->path] { std::ignore = NSFileManager::defaultManager().remove(path); });
+}
+
+}  // namespace dulm

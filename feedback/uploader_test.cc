@@ -1,0 +1,149 @@
+#include "feedback/uploader.h"
+
+#include <gmock/gmock.h>
+
+#include "messages/feedback/common.proto.h"
+#include "platform/base/encoding.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/folder.h"
+#include "platform/system/application.h"
+#include "simulator/services/feedback_service.h"
+#include "simulator/services/testing/reach.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+struct Outcomes : NSObject, FKFeedbackReportUploaderDelegate {
+    std::vector<int64_t> codes;  // 0: uploaded
+    void didUploadFeedbackReport(FKFeedbackReportUploader&, const FKArchivedFeedbackReport&) override { codes.push_back(0); }
+    void didFailToUploadWithError(FKFeedbackReportUploader&, const FKArchivedFeedbackReport&, const NSError& error) override {
+        codes.push_back(error.code());
+    }
+};
+
+std::shared_ptr<FKFeedbackReport> reportSaying(const std::string& text) {
+    auto report = make<FKFeedbackReport>();
+    report->userDescription = text;
+    return report;
+}
+
+std::vector<std::string> heardBy(services::Services& services) {
+    std::vector<std::string> texts;
+    const auto service = services.get<services::FeedbackService>();
+    for (const auto& report : service->reports) texts.push_back(report->commonData()->description_p());
+    return texts;
+}
+
+std::string archiveFolder() { return NSFileManager::defaultManager().cachesFolder() + "/UserFeedback"; }
+std::vector<std::string> archiveFiles() { return NSFileManager::defaultManager().list(archiveFolder()).valueOr({}); }
+
+void putFile(const std::string& name, const Data& bytes) {
+    ASSERT_TRUE(NSFileManager::defaultManager().makeFolder(archiveFolder()));
+    ASSERT_TRUE(NSFileManager::defaultManager().write(bytes, archiveFolder() + "/" + name));
+}
+
+struct FeedbackUploader : testing::Test {
+    services::Services services;
+    SimulatedWorld world;
+    ScriptedServer& network = reach(services);
+    const std::shared_ptr<Outcomes> outcomes = make<Outcomes>();
+
+    std::shared_ptr<FKFeedbackReportUploader> uploader() {
+        auto made = make<FKFeedbackReportUploader>();
+        made->delegate = outcomes;
+        return made;
+    }
+    void refuseOnce() { services.get<services::FeedbackService>()->misbehave({.status = 503}); }
+};
+
+TEST(FeedbackArchive, AReportWrittenOfflineArrivesOnceAfterARestart) {
+    for (int seed = 0; seed < seeds(30); ++seed) {
+        services::Services services;
+        const TemporaryFolder home;
+        {
+            SimulatedWorld world(seed);
+            NSFileManager::defaultManager().setHomeFolder(home.path);
+            reach(services).failOn("https://www.", NSURLErrorNotConnectedToInternet);
+            make<FKFeedbackReportUploader>()->uploadFeedbackReport(*reportSaying("first"));
+            make<FKFeedbackReportUploader>()->uploadFeedbackReport(*reportSaying("in the same second"));
+            world.run(1min);
+            EXPECT_THAT(heardBy(services), IsEmpty());
+            world.phone.kill();
+        }
+        SimulatedWorld world(seed);
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        reach(services);
+        for (int change = 0; change < 3; ++change) make<FKFeedbackReportUploader>()->uploadAllArchivedFeedbackReports();
+        world.run(1min);
+        EXPECT_THAT(heardBy(services), UnorderedElementsAre("first", "in the same second"));
+        EXPECT_THAT(archiveFiles(), IsEmpty());
+        EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
+    }
+}
+
+TEST_F(FeedbackUploader, ARefusedReportIsNotRetriedButStaysAsAFile) {
+    refuseOnce();
+    const auto report = reportSaying("later");
+    const auto now = int64_t(Date::now().since1970());
+    uploader()->uploadFeedbackReport(*report);
+    world.run(10min);
+    ASSERT_THAT(archiveFiles(), ElementsAre(std::to_string(now) + ".fbr"));
+    const Data file = *NSFileManager::defaultManager().read(archiveFolder() + "/" + archiveFiles()[0]);
+    EXPECT_EQ(lowercaseHex(file.view().substr(0, 8)), "1000000001000000");
+    EXPECT_EQ(file.subdata(8, 8), Data(&now, 8));
+    EXPECT_EQ(file.subdata(16), report->exportProto()->data());
+
+    uploader()->uploadAllArchivedFeedbackReports();
+    world.run(1s);
+    EXPECT_THAT(outcomes->codes, ElementsAre(503, 0));
+    EXPECT_THAT(archiveFiles(), IsEmpty());
+}
+
+TEST_F(FeedbackUploader, AReportThatCannotBeArchivedIsSentFromMemoryWithRetries) {
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    refuseOnce();
+    uploader()->uploadFeedbackReport(*reportSaying("no room"));
+    world.run(1min);
+    EXPECT_THAT(heardBy(services), ElementsAre("no room"));
+}
+
+TEST_F(FeedbackUploader, GoesOnPastOldDamagedAndRefusedFiles) {
+    const auto aged = [](const std::string& text, int64_t seconds) {
+        const auto archived = FKFeedbackReportUploader::createArchivedReport(*reportSaying(text));
+        archived->metadata.timestamp -= seconds;
+        return archived->fileContents().string();
+    };
+    putFile("0.fbr", Data(aged("refused", 0)));
+    putFile("1.fbr", Data());
+    putFile("2.fbr", Data("\x10\0"));
+    putFile("3.fbr", Data(aged("header too short", 0).replace(0, 1, "\3")));
+    putFile("4.fbr", Data(aged("header beyond the end", 0).replace(3, 1, "\xff")));
+    putFile("5.fbr", Data(aged("too old", 5'184'001)));
+    putFile("6.fbr", Data(aged("just young enough", 5'183'999)));
+    putFile("7.fbr", Data(aged("longer header", 0).replace(0, 1, "\x14").insert(16, "more")));
+    putFile("8.txt", Data());
+    refuseOnce();
+    uploader()->uploadAllArchivedFeedbackReports();
+    world.run(10s);
+    EXPECT_THAT(heardBy(services), ElementsAre("just young enough", "longer header"));
+    EXPECT_EQ(network.heard().size(), 3U);
+    EXPECT_THAT(archiveFiles(), ElementsAre("0.fbr", "8.txt"));
+}
+
+TEST_F(FeedbackUploader, HandlersComeLaterAlsoWhenFileWorkRunsAtOnce) {
+    const auto own = uploader();
+    own->fileIOSchedulingFunction = [](Job work) { work(); };
+    putFile("1.fbr", Data());
+    std::optional<NSError> heard;
+    own->loadArchivedReportAtPath(archiveFolder() + "/1.fbr", [&](auto&, const NSError& error) { heard = error; });
+    EXPECT_FALSE(heard);
+    world.run(1ms);
+    EXPECT_EQ(heard, NSError("com.quemba.FeedbackKit.FKFeedbackReportUploader", 2));
+}
+
+}  // namespace
+}  // namespace dulm

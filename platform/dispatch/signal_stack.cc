@@ -1,0 +1,30 @@
+#include "platform/dispatch/signal_stack.h"
+
+#include <sys/mman.h>
+
+#include <csignal>
+
+namespace dulm {
+
+constexpr size_t signalStackBytes = 128 * 1024;  // takes no memory until it is used
+
+static void* installSignalStack() {
+    stack_t present{};
+    if (sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE)) return nullptr;
+    void* memory = mmap(nullptr, signalStackBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) return nullptr;
+    const stack_t stack{.ss_sp = memory, .ss_size = signalStackBytes};
+    sigaltstack(&stack, nullptr);
+    return memory;
+}
+
+SignalStack::SignalStack() : memory_(installSignalStack()) {}
+
+SignalStack::~SignalStack() {
+    const stack_t none{.ss_flags = SS_DISABLE};
+    if (memory_ && sigaltstack(&none, nullptr) == 0) munmap(memory_, signalStackBytes);
+}
+
+void SignalStack::giveToThisThread() { installSignalStack(); }
+
+}  // namespace dulm
