@@ -1,8 +1,11 @@
 #include "ui/kit/rows/loading_row.h"
 
+#include "ui/kit/rows/cards/card_cell.h"
+
 namespace dulm {
 
 ContentViewClass FUELoadingContentViewObject::contentViewClass() const { return ContentViewClass::of<FUELoadingContentView>(); }
+CellClass FUELoadingContentViewObject::cellClass() const { return CellClass::of<FUECardTableViewCell>(); }
 
 FUELoadingContentView::FUELoadingContentView(const CGRect& frame) : FUEBaseContentView(frame) {
     setAccessibilityIdentifier(automationIdentifier);

@@ -1,14 +1,16 @@
 #pragma once
 #include "ui/kit/core/activity_indicator.h"
 #include "ui/kit/rows/content_view.h"
+#include "ui/kit/table_model/cell_factory.h"
 
 namespace dulm {
 
 /// A row that stands for what is still being loaded. Main thread.
-class FUELoadingContentViewObject : public FUEBaseContentViewObject, public UIAccessibility {
+class FUELoadingContentViewObject : public FUEBaseContentViewObject, public CellObject, public UIAccessibility {
 public:
     static std::shared_ptr<FUELoadingContentViewObject> loadingContentViewObject() { return make<FUELoadingContentViewObject>(); }
     ContentViewClass contentViewClass() const override;
+    CellClass cellClass() const override;  // in a table: a card cell
     UIEdgeInsets padding{32, 0, 32, 0};
 };
 

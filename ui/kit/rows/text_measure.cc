@@ -16,16 +16,26 @@ void setLabelText(UILabel& label, const LabelText& text, bool keepsLooks) {
         label.setText(plainTextOf(text));
 }
 
+LabelText textInLabel(const UILabel& label, bool withLooks) {
+    if (withLooks && label.hasAttributedText()) return label.attributedText();
+    return label.text();
+}
+
+NSAttributedString withDefaultFont(NSAttributedString text, const UIFont& font) {
+    text.changeAttributes({0, text.string().size()}, [&](TextAttributes& look) { look.font = look.font.value_or(font); });
+    return text;
+}
+
+void applyLabelRules(UILabel& label, const LabelRules& rules) {
+    label.setFont(rules.font);
+    label.setNumberOfLines(rules.lineLimit());
+    label.setLineBreakMode(rules.lineBreakMode);
+}
+
 static MeasuredText measureShrinkingLine(const std::string& text, const LabelRules& rules, double width) {
     const UIFont font = fontShrunkToFit(text, rules.font, rules.minimumFontSize, width);
     const CGSize size = sizeOfText(text, font);
     return {size.height, {std::min(size.width, width), size.height}, font};
-}
-
-/// As a label shows it: in the label's font where it has none of its own.
-static CGSize sizeOfAttributedText(NSAttributedString text, const UIFont& font, double width) {
-    text.changeAttributes({0, text.string().size()}, [&](TextAttributes& look) { look.font = look.font.value_or(font); });
-    return TextLayout(text, width).size();
 }
 
 MeasuredText measureText(const LabelText& text, const LabelRules& rules, double width) {
@@ -35,7 +45,7 @@ MeasuredText measureText(const LabelText& text, const LabelRules& rules, double 
     if (shrinks && !attributed) return measureShrinkingLine(plainTextOf(text), rules, width);
 
     const CGSize size = attributed
-                            ? sizeOfAttributedText(*attributed, rules.font, width)
+                            ? TextLayout(withDefaultFont(*attributed, rules.font), width).size()
                             : FUETextSizeWithFont(plainTextOf(text), rules.font, rules.lineBreakMode, {width, TextLayout::unlimited});
     const double line = rules.font.lineHeight();
     const double most = rules.numberOfLines > 0 ? double(rules.numberOfLines) * line : TextLayout::unlimited;

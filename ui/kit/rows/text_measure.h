@@ -9,6 +9,8 @@ namespace dulm {
 using LabelText = std::variant<std::string, NSAttributedString>;
 const std::string& plainTextOf(const LabelText& text);
 void setLabelText(UILabel& label, const LabelText& text, bool keepsLooks);
+LabelText textInLabel(const UILabel& label, bool withLooks);
+NSAttributedString withDefaultFont(NSAttributedString text, const UIFont& font);  // as a label in that font shows it
 
 /// How a label sets its text.
 struct LabelRules {
@@ -16,7 +18,10 @@ struct LabelRules {
     int64_t numberOfLines = 1;  // 0: as many as it takes
     NSLineBreakMode lineBreakMode = NSLineBreakByTruncatingTail;
     double minimumFontSize = 0;  // one plain line shrinks down to it to fit; 0: it doesn't shrink
+
+    size_t lineLimit() const { return size_t(std::max<int64_t>(numberOfLines, 0)); }
 };
+void applyLabelRules(UILabel& label, const LabelRules& rules);
 
 struct MeasuredText {
     double height = 0;                 // of the lines that show, not rounded

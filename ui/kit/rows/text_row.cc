@@ -5,6 +5,7 @@
 #include "ui/kit/core/color_group.h"
 #include "ui/kit/core/kit_functions.h"
 #include "ui/kit/core/view_additions.h"
+#include "ui/kit/rows/cards/card_cell.h"
 
 namespace dulm {
 
@@ -18,6 +19,8 @@ FUETextContentViewObject::FUETextContentViewObject(std::string title, std::strin
 }
 
 ContentViewClass FUETextContentViewObject::contentViewClass() const { return ContentViewClass::of<FUETextContentView>(); }
+
+CellClass FUETextContentViewObject::cellClass() const { return CellClass::of<FUECardTableViewCell>(); }
 
 /// Null when the object names a class that is no text row.
 static const FUETextContentView* textViewClassOf(const FUEContentViewObject& object) {
@@ -154,12 +157,6 @@ double FUETextContentView::textHeightForObject(const NSObject& object, double wi
 
 // ---- Filling
 
-static void applyLabelRules(UILabel& label, const LabelRules& rules) {
-    label.setFont(rules.font);
-    label.setNumberOfLines(size_t(std::max<int64_t>(rules.numberOfLines, 0)));
-    label.setLineBreakMode(rules.lineBreakMode);
-}
-
 void FUETextContentView::didMake() {
     FUEBaseContentView::didMake();
     const auto& resources = FUEResources::sharedInstance();
@@ -219,11 +216,6 @@ void FUETextContentView::prepareForReuse() {
     textLabel_->setText("");
     detailTextLabel_->setText("");
     updateStyleWithEnabled(true);
-}
-
-static LabelText textInLabel(const UILabel& label, bool attributed) {
-    if (attributed && label.hasAttributedText()) return label.attributedText();
-    return label.text();
 }
 
 LabelText FUETextContentView::stringForTextLabel() const { return textInLabel(*textLabel_, textLabelIsAttributed()); }

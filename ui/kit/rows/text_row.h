@@ -16,6 +16,8 @@ public:
     explicit FUETextContentViewObject(std::string title = "", std::string subtitle = "", std::shared_ptr<UIImage> image = nullptr,
                                       uint64_t accessibilityTraits = UIAccessibilityTraitNone);
     ContentViewClass contentViewClass() const override;
+    CellClass cellClass() const override;  // in a table: a card cell
+    UITableViewCellStyle cellStyle() const override { return UITableViewCellStyleDefault; }
 
     static constexpr int64_t linesOfViewClass = -1;
     static constexpr double defaultImageMargin = 10;
