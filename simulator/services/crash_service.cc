@@ -44,7 +44,7 @@ Value CrashService::report() const {
     for (const Crash& crash : crashes) {
         Dictionary one{{"minidump", crash.minidump.size()}};
         for (const auto& [name, value] : crash.fields) one[name] = textFromUtf8(value).value_or("");
-        all.push_back(one);
+        all.emplace_back(one);
     }
     return Dictionary{{"crashes", all}};
 }

@@ -39,11 +39,11 @@ Value FeedbackService::report() const {
         const auto feedback = one->mobileData()->userInitiatedFeedbackData();
         Dictionary files;
         for (auto&& file : feedback->productSpecificBinaryDataArray()) files[file->name()] = file->data_p().size();
-        all.push_back(Dictionary{{"description", one->commonData()->description_p()},
-                                 {"email", one->commonData()->userEmail()},
-                                 {"log", one->mobileData()->systemData()->systemLog().size()},
-                                 {"screenshot", feedback->screenshot()->content().size()},
-                                 {"files", files}});
+        all.emplace_back(Dictionary{{"description", one->commonData()->description_p()},
+                                    {"email", one->commonData()->userEmail()},
+                                    {"log", one->mobileData()->systemData()->systemLog().size()},
+                                    {"screenshot", feedback->screenshot()->content().size()},
+                                    {"files", files}});
     }
     return Dictionary{{"reports", all}};
 }
