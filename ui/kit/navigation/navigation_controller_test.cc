@@ -1,0 +1,379 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <regex>
+
+#include "platform/ui/presentation/transition_runner.h"
+#include "ui/kit/navigation/header/bar_views.h"
+#include "ui/kit/navigation/testing/navigation_world.h"
+#include "ui/kit/navigation/transitions/horizontal_slide.h"
+
+namespace dulm {
+namespace {
+
+using Calls = std::vector<std::string>;
+using Stack = UINavigationController::Controllers;
+
+struct ShowListener : NSObject, FUENavigationControllerDelegate {
+    void navigationControllerWillShowViewController(UINavigationController&, UIViewController& screen, bool) override {
+        calls.push_back("will " + screen.title());
+    }
+    void navigationControllerDidShowViewController(UINavigationController&, UIViewController& screen, bool) override {
+        calls.push_back("did " + screen.title());
+    }
+    UITransitionAnimator navigationControllerHeaderAnimationControllerForOperation(UINavigationController&,
+                                                                                   UINavigationControllerOperation operation,
+                                                                                   const Value& context, UIViewController*,
+                                                                                   UIViewController*) override {
+        operations.push_back(operation);
+        lastContext = context;
+        return nullptr;
+    }
+    Calls calls;
+    std::vector<int> operations;
+    Value lastContext;
+};
+
+/// Moves the screens only, so that the headers cross-fade.
+UITransitionAnimator fadingAnimator() {
+    const auto before = [](auto& context) {
+        context.containerView()->addSubview(context.viewForKey(UITransitionContextToKey));
+        context.viewForKey(UITransitionContextToKey)->setAlpha(0);
+    };
+    return std::make_shared<BlockAnimator>(0.3, 0, before,
+                                           [](auto& context) { context.viewForKey(UITransitionContextToKey)->setAlpha(1); });
+}
+
+void expectTopAloneInItsPlace(NavigationWorld& world) {
+    const auto view = world.navigation->topViewController()->view();
+    FUENavigationHeaderView& header = world.header();
+    ASSERT_EQ(world.headersOnScreen(), std::vector{&header});
+    ASSERT_TRUE(view->window());
+    EXPECT_EQ(view->superview()->subviews(), (std::vector<std::shared_ptr<UIView>>{view, strong(&header)}));
+    EXPECT_EQ(view->convertRectToView(view->bounds(), nullptr), world.window->bounds());
+    EXPECT_EQ(header.convertRectToView(header.bounds(), nullptr), CGRect(0, 0, world.window->bounds().width, 76));
+}
+
+TEST(KitNavigation, TheBackArrowPopsAndARootHasNone) {
+    NavigationWorld world;
+    const auto root = make<TestScreen>("a");
+    world.show(root);
+    const std::string back = *FUEResources::sharedInstance().accessibilityNavigateBackString();
+    EXPECT_FALSE(world.user.find(back));
+    const auto second = world.push("b");
+    world.push("c");
+    ASSERT_TRUE(world.user.tap(back));
+    world.settle();
+    EXPECT_EQ(world.stack(), "ab");
+    expectTopAloneInItsPlace(world);
+
+    second->navigationItem()->hidesBackButton = true;
+    EXPECT_FALSE(world.user.find(back));
+    second->navigationItem()->hidesBackButton = false;
+    world.navigation->setViewControllers({second});
+    world.settle();
+    EXPECT_FALSE(world.user.find(back));
+    EXPECT_FALSE(world.navigation->popViewControllerAnimated(true));
+    EXPECT_FALSE(world.navigation->accessibilityPerformEscape());
+    expectTopAloneInItsPlace(world);
+}
+
+TEST(KitNavigation, RequestsWaitTheirTurnAlsoBehindOneThatChangesNothing) {
+    NavigationWorld world;
+    world.show(make<TestScreen>("a"));
+    const auto listener = make<ShowListener>();
+    world.navigation->setDelegate(listener);
+    EXPECT_EQ(world.navigation->delegate(), world.navigation);
+    world.navigation->pushViewController(make<TestScreen>("b"), true);
+    EXPECT_FALSE(world.navigation->popViewControllerAnimated(true));
+    world.navigation->popViewControllerAnimated(true);
+    world.navigation->pushViewController(make<TestScreen>("c"), false, "why");
+    EXPECT_EQ(world.stack(), "ab");
+    world.settle();
+    EXPECT_EQ(world.stack(), "ac");
+    EXPECT_EQ(listener->calls, (Calls{"will b", "did b", "will a", "did a", "will c", "did c"}));
+    EXPECT_EQ(listener->lastContext, Value("why"));
+}
+
+TEST(KitNavigation, AReplacementNamesItsOperationAndIsShownOnce) {
+    NavigationWorld world;
+    const auto a = make<TestScreen>("a"), b = make<TestScreen>("b"), c = make<TestScreen>("c");
+    world.show(a);
+    const auto listener = make<ShowListener>();
+    world.navigation->setDelegate(listener);
+    for (const Stack& stack : {Stack{b, a}, Stack{a, b}, Stack{c}}) {
+        world.navigation->setViewControllers(stack, true);
+        world.settle();
+        expectTopAloneInItsPlace(world);
+    }
+    EXPECT_EQ(listener->operations, (std::vector{0, 2, 1}));
+    EXPECT_EQ(listener->calls, (Calls{"will a", "did a", "will b", "did b", "will c", "did c"}));
+
+    world.navigation->setViewControllers({});
+    EXPECT_TRUE(world.headersOnScreen().empty());
+    world.push("d");
+    expectTopAloneInItsPlace(world);
+}
+
+TEST(KitNavigation, AScreenThatIsStackedAlreadyChangesNothing) {
+    NavigationWorld world;
+    const auto root = make<TestScreen>("a");
+    world.show(root);
+    world.expectComplaint("one controller twice");
+    world.navigation->pushViewController(root, true);
+    EXPECT_TRUE(world.navigation->popToViewController(make<TestScreen>("x"), true).empty());
+    EXPECT_FALSE(world.navigation->shouldQueueTransition());
+    expectTopAloneInItsPlace(world);
+}
+
+TEST(KitNavigation, TheSlideIsHalfwayUnderAFingerThatIsHalfway) {
+    NavigationWorld world;
+    const auto root = make<TestScreen>("a");
+    world.show(root);
+    const auto top = world.push("b");
+    const double width = world.window->bounds().width;
+    auto& screen = UITouchScreen::current();
+    const auto finger = screen.down({0, 300});
+    for (const double x : {20.0, width / 2}) {
+        screen.move(finger, {x, 300});
+        world.run(500ms);
+    }
+    const auto layers = top->view()->superview()->superview()->subviews();
+    ASSERT_EQ(layers.size(), 5U);
+    EXPECT_EQ(layers[0], root->view()->superview());
+    EXPECT_EQ(layers[1], world.navigation->headerViewForViewController(*root)->superview());
+    EXPECT_NEAR(layers[2]->layer()->presentationLayer()->opacity(), 0.35, 1e-6);
+    for (const size_t sliding : {3, 4}) EXPECT_NEAR(layers[sliding]->layer()->presentationLayer()->transform().tx, width / 2, 1e-3);
+
+    world.navigation->pushViewController(make<TestScreen>("dropped"), true);
+    screen.cancel(finger);
+    world.settle();
+    EXPECT_EQ(world.stack(), "ab");
+    expectTopAloneInItsPlace(world);
+}
+
+TEST(KitNavigation, ASwipeEndsBySpeedOrElseByProgress) {
+    struct Case {
+        double part, speed;
+        bool pops;
+    };
+    for (const Case& one :
+         {Case{0.4, 50, true}, Case{0.2, 50, false}, Case{0.1, 150, true}, Case{0.8, -400, false}, Case{0.8, -200, true}}) {
+        NavigationWorld world;
+        world.show(make<TestScreen>("a"));
+        world.push("b");
+        auto& screen = UITouchScreen::current();
+        const auto finger = screen.down({0, 300});
+        const double end = one.part * world.window->bounds().width;
+        screen.move(finger, {12, 300});
+        for (int stepsLeft = 10; stepsLeft >= 0; --stepsLeft) {
+            world.run(10ms);
+            screen.move(finger, {end - one.speed * 0.01 * stepsLeft, 300});
+        }
+        screen.up(finger);
+        world.settle();
+        EXPECT_EQ(world.stack(), one.pops ? "a" : "ab") << one.part << " " << one.speed;
+    }
+}
+
+TEST(KitNavigation, TheSwipeOutlivesAPresentationButNotAHiddenBackButton) {
+    NavigationWorld world;
+    world.show(make<TestScreen>("a"));
+    const auto top = world.push("b");
+    top->presentViewController(make<UIViewController>(), true);
+    world.settle();
+    top->dismissViewControllerAnimated(true);
+    world.settle();
+    for (const bool hides : {true, false}) {
+        top->navigationItem()->hidesBackButton = hides;
+        world.user.drag({0, 300}, {300, 300});
+        world.settle();
+        EXPECT_EQ(world.stack(), hides ? "ab" : "a");
+    }
+    EXPECT_EQ(world.navigation->view()->gestureRecognizers().size(), 1U);  // the system's, switched off
+}
+
+TEST(KitNavigation, HeadersCrossFadeBesideAnAnimatorThatMovesOnlyScreens) {
+    NavigationWorld world;
+    world.show(make<TestScreen>("a"));
+    world.navigation->transitionController()->registerAnimatedTransitioningProvider([](auto&, auto&, auto&, auto operation, auto&) {
+        return operation == UINavigationControllerOperationPush ? fadingAnimator() : nullptr;
+    });
+    world.navigation->pushViewController(make<TestScreen>("b"), true);
+    world.run(150ms);
+    ASSERT_EQ(world.headersOnScreen().size(), 2U);
+    for (auto* header : world.headersOnScreen()) EXPECT_NEAR(header->superview()->layer()->presentationLayer()->opacity(), 0.5, 0.01);
+    world.settle();
+    expectTopAloneInItsPlace(world);
+}
+
+TEST(KitNavigation, AFormSheetLeavesNoRoomForTheStatusBarOnlyOnATablet) {
+    for (const bool isTablet : {false, true}) {
+        NavigationWorld world;
+        if (isTablet) UIDevice::current().idiom = UIDevice::Pad;
+        const auto below = make<TestScreen>("a"), sheet = make<TestScreen>("b");
+        world.show(below);
+        const auto presented = make<FUENavigationController>(sheet);
+        presented->setModalPresentationStyle(UIModalPresentationFormSheet);
+        below->presentViewController(presented, true);
+        world.settle();
+        const CGRect header = presented->headerViewForViewController(*sheet)->frame();
+        EXPECT_EQ(header, CGRect(0, 0, presented->view()->bounds().width, isTablet ? 64 : 76));
+        EXPECT_EQ(sheet->scroll->contentInset().top, header.height);
+        EXPECT_EQ(sheet->scroll->contentOffset().y, -header.height);
+    }
+}
+
+TEST(KitNavigation, MayGoInTheMiddleOfATransition) {
+    NavigationWorld world;
+    world.show(make<TestScreen>("a"));
+    world.navigation->pushViewController(make<TestScreen>("b"), true);
+    world.navigation->pushViewController(make<TestScreen>("c"), true);
+    const std::weak_ptr<UIViewController> pushed = world.navigation->topViewController();
+    world.run(100ms);
+    world.window->setRootViewController(nullptr);
+    world.navigation = nullptr;
+    world.settle();
+    EXPECT_TRUE(pushed.expired());
+}
+
+/// Asks for things at random moments, and keeps its own account of what the stack must become.
+class RandomUse : public NavigationWorld {
+public:
+    explicit RandomUse(int seed) : NavigationWorld(seed), dice_(unsigned(seed)) {
+        expected_ = {newScreen()};
+        show(expected_.front());
+        navigation->setDelegate(listener_);
+        navigation->transitionController()->registerAnimatedTransitioningProvider([this](auto&, auto&, auto&, auto, auto& context) {
+            const bool isSwipe = context == Value(FUETransitionGestureHorizontalSlide::operationContext);
+            return isSwipe || roll(5) ? nullptr : fadingAnimator();
+        });
+    }
+
+    void step() {
+        const bool animated = roll(4);
+        switch (roll(10)) {
+            case 0:
+            case 1:
+            case 2:
+                expected_.push_back(newScreen());
+                navigation->pushViewController(expected_.back(), animated);
+                break;
+            case 3:
+                expected_.resize(std::max<size_t>(expected_.size() - 1, 1));
+                navigation->popViewControllerAnimated(animated);
+                break;
+            case 4:
+                expected_.resize(1 + roll(expected_.size()));
+                if (expected_.size() == 1)
+                    navigation->popToRootViewControllerAnimated(animated);
+                else
+                    navigation->popToViewController(expected_.back(), animated);
+                break;
+            case 5:
+                replace(animated);
+                break;
+            case 6:
+                turn();
+                break;
+            case 7:
+                toggleCover(animated);
+                break;
+            default:
+                swipe();
+        }
+        run(std::chrono::milliseconds(roll(3) ? roll(350) : 0));
+    }
+
+    void check() {
+        if (isCovered_) toggleCover(true);
+        run(20s);
+        ASSERT_EQ(navigation->viewControllers(), expected_);
+        EXPECT_FALSE(navigation->shouldQueueTransition());
+        expectTopAloneInItsPlace(*this);
+        EXPECT_EQ(header().titleLabel()->text(), expected_.back()->title());
+        EXPECT_EQ(header().leftBarViews().size(), expected_.size() > 1 ? 1U : 0U);
+        for (auto& weakScreen : everMade_) {
+            const auto screen = weakScreen.lock();
+            ASSERT_EQ(screen != nullptr, std::count(expected_.begin(), expected_.end(), screen) == 1);
+            if (!screen) continue;
+            // An appearance or a disappearance may be taken back, but nothing is heard twice.
+            static const std::regex inOrder(R"((\(\[?\](\(\[?\])*\))*(\((\[?\]\()*\[)?)");
+            EXPECT_TRUE(std::regex_match(screen->heard, inOrder)) << screen->heard;
+            EXPECT_EQ(screen->heard.ends_with("["), screen == expected_.back()) << screen->heard;
+            const double inset = screen->scroll->contentInset().top;
+            EXPECT_TRUE(inset == 76 || (inset == 0 && screen->heard.empty())) << inset;
+        }
+        std::map<std::string, int> announced;
+        for (auto& call : listener_->calls) {
+            const std::string title = call.substr(call.find(' '));
+            EXPECT_GE(announced[title] += call.starts_with("will") ? 1 : -1, 0) << call;
+        }
+    }
+
+private:
+    size_t roll(size_t sides) { return dice_() % sides; }
+    std::shared_ptr<TestScreen> newScreen() {
+        auto screen = make<TestScreen>(std::to_string(everMade_.size()));
+        everMade_.push_back(screen);
+        return screen;
+    }
+    void replace(bool animated) {
+        std::erase_if(expected_, [&](auto&) { return roll(3) == 0; });
+        if (expected_.empty() || roll(2)) expected_.insert(expected_.begin() + ptrdiff_t(roll(expected_.size() + 1)), newScreen());
+        std::swap(expected_[roll(expected_.size())], expected_.back());
+        navigation->setViewControllers(expected_, animated);
+    }
+    void turn() { UIScreen::mainScreen().rotate(roll(2) ? UIInterfaceOrientationPortrait : UIInterfaceOrientationLandscapeLeft); }
+    void toggleCover(bool animated) {
+        if (!isCovered_ && navigation->presentedViewController()) return;  // the last one is still leaving
+        isCovered_ = !isCovered_;
+        if (isCovered_)
+            navigation->presentViewController(make<UIViewController>(), animated);
+        else
+            navigation->dismissViewControllerAnimated(animated);
+    }
+    /// Whether it has begun shows in the stack; how it ends is up to the finger.
+    void swipe() {
+        auto& screen = UITouchScreen::current();
+        const auto finger = screen.down({1, 200});
+        if (!finger) return;
+        const size_t before = navigation->viewControllers().size();
+        screen.move(finger, {20, 200});
+        const bool hasBegun = navigation->viewControllers().size() < before;
+        const bool goesFar = roll(2);
+        run(std::chrono::milliseconds(roll(2) * 50));
+        screen.move(finger, {goesFar ? 300.0 : 30.0, 200});
+        if (!roll(4)) turn();
+        run(500ms);
+        screen.up(finger);
+        if (hasBegun && goesFar) expected_.pop_back();
+        if (hasBegun && !goesFar) runUntil([&] { return !navigation->shouldQueueTransition(); });  // it would drop what waits
+        swipesBegun += hasBegun;
+    }
+
+    std::mt19937 dice_;
+    Stack expected_;
+    std::vector<std::weak_ptr<TestScreen>> everMade_;
+    const std::shared_ptr<ShowListener> listener_ = make<ShowListener>();
+    bool isCovered_ = false;
+
+public:
+    int swipesBegun = 0;
+};
+
+TEST(KitNavigation, KeepsItsPromisesWhateverComesDuringTransitions) {
+    int swipes = 0;
+    for (int seed = 0; seed < seeds(100) && !HasFailure(); ++seed) {
+        RandomUse use(seed);
+        for (int round = 0; round < 5 && !HasFailure(); ++round) {
+            for (int i = 0; i < 6; ++i) use.step();
+            use.check();
+        }
+        swipes += use.swipesBegun;
+    }
+    if (seeds(100) >= 50) { EXPECT_GT(swipes, 10); }
+}
+
+}  // namespace
+}  // namespace dulm
