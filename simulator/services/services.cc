@@ -12,6 +12,7 @@
 #include "simulator/services/static_files.h"
 #include "simulator/services/tag_containers.h"
 #include "simulator/services/tag_pixels.h"
+#include "simulator/services/watch_packages.h"
 
 namespace dulm::services {
 
@@ -29,6 +30,7 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
         make<ConversionService>(all),
         make<FeedbackService>(all),
         make<CrashService>(all),
+        make<WatchPackages>(all),  // before the other files of its host
         make<StaticFiles>(all),
         make<TagContainers>(all),
         make<TagPixels>(all),

@@ -34,5 +34,6 @@ Seen calendar();
 Seen tagManager();
 Seen pictures();
 Seen location();
+Seen watchFaces();
 
 }  // namespace dulm::tour

@@ -31,6 +31,7 @@ constexpr Stop stops[] = {
     {"calendar", calendar},
     {"pictures", pictures},
     {"location", location},
+    {"watch faces", watchFaces},
     {"tag manager", tagManager},
     {"analytics", analytics},
     // clang-format on

@@ -30,6 +30,12 @@ public:
     Bundle& addBoolean(const std::string& name, bool value) {
         return put(name, Type::Boolean, [&](auto& v) { v.setValueBoolean(value); });
     }
+    Bundle& addDouble(const std::string& name, double value) {
+        return put(name, Type::Double, [&](auto& v) { v.setValueDouble(value); });
+    }
+    Bundle& addAssetIndex(const std::string& name, int64_t index) {
+        return put(name, Type::AssetIndex, [&](auto& v) { v.setValueAssetIndex(index); });
+    }
     Bundle& add(const std::string& name, const std::vector<Bundle>& list) {
         return put(name, Type::ArrayList, [&](auto& v) {
             for (const Bundle& one : list) {
@@ -47,6 +53,11 @@ public:
         for (auto&& field : message_->fieldArray())
             if (field->name() == name) return field->typedValue()->value();
         return make<Value>();
+    }
+    Bundle nested(std::string_view name) const {
+        Bundle inner;
+        inner.message_->setFieldArray((*this)[name]->valueDataBundleArray().vector());
+        return inner;
     }
     std::vector<Bundle> list(std::string_view name) const {
         std::vector<Bundle> all;

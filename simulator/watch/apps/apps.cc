@@ -1,6 +1,7 @@
 #include "simulator/watch/apps/apps.h"
 
 #include "simulator/watch/apps/browser.h"
+#include "simulator/watch/apps/faces.h"
 #include "simulator/watch/apps/location.h"
 
 namespace dulm::watch {
@@ -9,6 +10,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
     // clang-format off
     return {
         make<Browser>(store),
+        make<Faces>(store),
         make<Location>(store),
     };
     // clang-format on
@@ -17,6 +19,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
 // The terminal itself takes b, p, q, r, s and w.
 constexpr WearersKey tableOfKeys[] = {
     // clang-format off
+    {'f', "faces", "next", "shows its next face"},
     {'i', "browser", "fetch", "fetches a page through the phone"},
     {'l', "location", "ask", "asks the phone where it is, from now on"},
     // clang-format on

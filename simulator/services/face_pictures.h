@@ -1,0 +1,22 @@
+#pragma once
+#include <cstdint>
+#include <string>
+
+namespace dulm::services {
+
+// The pictures of the store of watch faces, each as the bytes of a PNG file.
+
+struct FaceLook {
+    enum Style { Hands, Digits, Rings, Horizon, Orbit, Dots } style;
+    uint32_t ground, ink, accent;  // 0xRRGGBB
+};
+
+struct FaceMoment {
+    int hour = 10, minute = 9;
+};
+
+std::string facePreview(const FaceLook& look, bool isRound, FaceMoment moment = {});
+std::string faceBanner(const FaceLook& look);
+std::string watchFrame();  // a nine-patch of the simulated watch's case
+
+}  // namespace dulm::services

@@ -1,0 +1,128 @@
+#include "watch_faces/model/installed_watch_faces.h"
+
+#include "watch_faces/model/store.h"
+#include "watch_link/rpc/rpc_service.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/queue_writer.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+static BXRDataItemRecord::Ref currentActivationItem() {
+    const auto& data = BXRWearableService::sharedInstance().dataService();
+    return data ? data->fetchWatchFaceActivationDataItem() : nullptr;
+}
+
+// One face
+
+BXRInstalledWatchFace::BXRInstalledWatchFace(const BXRDataItemRecord& dataItem)
+    : package_(watchFacePackageName(dataItem).value_or("")),
+      activity_(watchFaceActivityName(dataItem).value_or("")),
+      title_(installedWatchFaceTitle(dataItem).value_or("")) {
+    const auto activation = currentActivationItem();
+    active_ = activation && watchFaceComponentName(*activation) == componentName();
+    if (const auto asset = installedWatchFacePreviewAsset(dataItem); asset && asset->bytes())
+        watchsPreview_ = UIImage::imageWithData(*asset->bytes()).valueOr(nullptr);
+}
+
+void BXRInstalledWatchFace::didMake() { initializePreviewImageWithCachedImageOrFetch(std::move(watchsPreview_)); }
+
+NSURL BXRInstalledWatchFace::previewImageURL() const {
+    const char* shape = BXRSettingsManager::sharedInstance().currentDeviceIsCircular() ? "round" : "square";
+    return BXRWatchFaceStore::previewsURL().resolve(format("%@/%@/%@.png", shape, package_, activity_));
+}
+
+void BXRInstalledWatchFace::activate() {
+    auto& link = BXRWearableService::sharedInstance();
+    if (link.connectionState() != BXRConnectionStateConnected) return;
+    const auto activation = currentActivationItem();
+    if (activation && watchFaceComponentName(*activation) == componentName()) return;
+    activating_ = true;
+    oldActivationSeqIdAtActivationStart_ = activation ? activation->seqId() : 0;
+    const auto watch = link.queueWriter()->peerConnectedInfo();
+    link.rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), watch ? watch->nodeId() : "",
+                                             format("/watch_face_select/%@/%@", package_, activity_), std::nullopt);
+}
+
+void BXRInstalledWatchFace::activationDataItemDidChange(const BXRDataItemRecord& record) {
+    if (!isWatchFaceActivation(record) || record.seqId() <= oldActivationSeqIdAtActivationStart_) return;
+    activating_ = false;
+    active_ = watchFaceComponentName(record) == componentName();
+}
+
+// All faces
+
+void BXRInstalledWatchFaces::didMake() {
+    BXRWearableService::sharedInstance().attachToEveryLink(this, [this] { refresh(); });
+}
+
+void BXRInstalledWatchFaces::refresh() {
+    installedWatchFacesByComponentName_.clear();
+    const auto data = BXRWearableService::sharedInstance().dataService();
+    if (!data) return;
+    data->addDataItemListener(strong(this));
+    for (const auto& record : data->fetchWatchFaceDataItems()) processDataItem(*record);
+}
+
+void BXRInstalledWatchFaces::processDataItem(const BXRDataItemRecord& record) {
+    if (isWatchFaceActivation(record)) return processActivation(record);
+    if (!isInstalledWatchFace(record)) return;
+    if (record.isDeleted()) return removeWatchFace(*watchFaceActivityName(record), *watchFacePackageName(record));
+    setWatchFaceFromDataItem(record);
+}
+
+void BXRInstalledWatchFaces::processActivation(const BXRDataItemRecord& record) {
+    std::vector<Face> deactivated;
+    for (const auto& [name, face] : installedWatchFacesByComponentName_) {
+        const bool wasActive = face->active();
+        face->activationDataItemDidChange(record);
+        if (wasActive && !face->active()) deactivated.push_back(face);
+    }
+    for (const Face& face : deactivated) listeners_.tell([&](auto& listener) { listener.watchFaceDidDeactivate(face); });
+
+    const auto name = watchFaceComponentName(record);
+    const Face face = name ? installedWatchFace(*name) : nullptr;
+    if (!face) return;
+    face->activationDataItemDidChange(record);
+    listeners_.tell([&](auto& listener) { listener.watchFaceDidActivate(face); });
+}
+
+void BXRInstalledWatchFaces::setWatchFaceFromDataItem(const BXRDataItemRecord& record) {
+    const std::string name = *watchFaceComponentName(record);
+    if (BXRWatchFaceStore::isComponentBlacklisted(name)) return;
+    const Face face = make<BXRInstalledWatchFace>(record);
+    installedWatchFacesByComponentName_[name] = face;
+    listeners_.tell([&](auto& listener) { listener.watchFaceIsInstalled(face); });
+}
+
+void BXRInstalledWatchFaces::removeWatchFace(const std::string& activity, const std::string& package) {
+    if (!installedWatchFacesByComponentName_.erase(watchFaceComponentName(package, activity))) return;
+    listeners_.tell([&](auto& listener) { listener.watchFaceDidUninstall(activity, package); });
+}
+
+std::vector<BXRInstalledWatchFaces::Face> BXRInstalledWatchFaces::allInstalledWatchFaces() const {
+    std::vector<Face> faces;
+    for (const auto& [name, face] : installedWatchFacesByComponentName_) faces.push_back(face);
+    std::stable_sort(faces.begin(), faces.end(), [](const Face& a, const Face& b) { return a->title() < b->title(); });
+    return faces;
+}
+
+BXRInstalledWatchFaces::Face BXRInstalledWatchFaces::installedWatchFace(const std::string& componentName) {
+    const auto data = BXRWearableService::sharedInstance().dataService();
+    if (!data) return nullptr;
+    if (!installedWatchFacesByComponentName_.contains(componentName))  // another listener may have heard of it first
+        if (const auto record = data->fetchWatchFaceDataItemForFace(componentName)) processDataItem(*record);
+    const auto found = installedWatchFacesByComponentName_.find(componentName);
+    if (found == installedWatchFacesByComponentName_.end()) return nullptr;
+    if (const auto activation = currentActivationItem()) found->second->activationDataItemDidChange(*activation);
+    return found->second;
+}
+
+std::vector<BXRInstalledWatchFaces::Face> BXRInstalledWatchFaces::installedWatchFaces(const std::vector<std::string>& componentNames) {
+    std::vector<Face> faces;
+    for (const std::string& name : componentNames)
+        if (Face face = installedWatchFace(name)) faces.push_back(std::move(face));
+    return faces;
+}
+
+}  // namespace dulm

@@ -1,0 +1,71 @@
+#pragma once
+#include "watch_faces/model/face_items.h"
+#include "watch_faces/model/watch_face_base.h"
+#include "watch_link/data/data_service.h"
+
+namespace dulm {
+
+/// A face on the watch, as one version of its item describes it: a newer item makes a new object. Lives on the main thread.
+class BXRInstalledWatchFace : public BXRWatchFaceBase {
+public:
+    using Ref = std::shared_ptr<BXRInstalledWatchFace>;
+    explicit BXRInstalledWatchFace(const BXRDataItemRecord& dataItem);
+
+    const std::string& package() const { return package_; }
+    const std::string& activity() const { return activity_; }
+    std::string componentName() const { return watchFaceComponentName(package_, activity_); }
+    const std::string& title() const { return title_; }
+    NSURL previewImageURL() const override;
+
+    /// Asks the watch to show this face, if it is connected and shows another. It is `activating` until the watch names any face anew.
+    void activate();
+    bool active() const { return active_; }
+    bool activating() const { return activating_; }
+    void activationDataItemDidChange(const BXRDataItemRecord& record);
+
+private:
+    void didMake() override;
+
+    const std::string package_, activity_, title_;
+    std::shared_ptr<UIImage> watchsPreview_;
+    bool active_ = false, activating_ = false;
+    int64_t oldActivationSeqIdAtActivationStart_ = 0;
+};
+
+class BXEInstalledWatchFacesListener {
+public:
+    virtual ~BXEInstalledWatchFacesListener() = default;
+    virtual void watchFaceIsInstalled(const BXRInstalledWatchFace::Ref&) {}  // also when its item has only changed
+    virtual void watchFaceDidUninstall(const std::string& /*activity*/, const std::string& /*package*/) {}
+    virtual void watchFaceDidDeactivate(const BXRInstalledWatchFace::Ref&) {}  // before the next one is announced
+    virtual void watchFaceDidActivate(const BXRInstalledWatchFace::Ref&) {}    // also when it was active already
+};
+
+/// The faces on the watch, but for those that the store hides. Follows the watch's items. Lives on the main thread.
+class BXRInstalledWatchFaces : public NSObject, public BXRDataItemListener {
+public:
+    using Face = BXRInstalledWatchFace::Ref;
+    static BXRInstalledWatchFaces& sharedInstance() { return shared<BXRInstalledWatchFaces>(); }
+
+    void addListener(const std::shared_ptr<BXEInstalledWatchFacesListener>& listener) { listeners_.add(listener); }
+    void removeListener(const std::shared_ptr<BXEInstalledWatchFacesListener>& listener) { listeners_.remove(listener); }
+
+    std::vector<Face> allInstalledWatchFaces() const;           // by title
+    Face installedWatchFace(const std::string& componentName);  // null when there is none
+    std::vector<Face> installedWatchFaces(const std::vector<std::string>& componentNames);
+
+    void refresh();  // starts over from the stored items
+    void dataItemDidChange(const BXRDataItemRecord::Ref& record) override { processDataItem(*record); }
+
+private:
+    void didMake() override;
+    void processDataItem(const BXRDataItemRecord& record);
+    void processActivation(const BXRDataItemRecord& record);
+    void setWatchFaceFromDataItem(const BXRDataItemRecord& record);
+    void removeWatchFace(const std::string& activity, const std::string& package);
+
+    Listeners<BXEInstalledWatchFacesListener> listeners_;
+    std::map<std::string, Face> installedWatchFacesByComponentName_;
+};
+
+}  // namespace dulm

@@ -1,0 +1,48 @@
+#pragma once
+#include "foundation/async/stream.h"
+#include "platform/graphics/image.h"
+#include "platform/url/url.h"
+
+namespace dulm {
+
+class VRNNetworkImageFetcher;
+
+/// The picture of a face, or the grey one that stands in until it has come. Never changes.
+class BXRWatchFacePreviewImage : public NSObject {
+public:
+    using Ref = std::shared_ptr<BXRWatchFacePreviewImage>;
+    static Ref placeholderImage();
+
+    BXRWatchFacePreviewImage(std::shared_ptr<UIImage> image, bool placeholder) : image_(std::move(image)), placeholder_(placeholder) {}
+    const std::shared_ptr<UIImage>& image() const { return image_; }
+    bool placeholder() const { return placeholder_; }
+
+private:
+    const std::shared_ptr<UIImage> image_;
+    const bool placeholder_;
+};
+
+/// What the faces on the watch and those in the store have in common: a preview, which may have to be fetched. Lives on the main thread.
+class BXRWatchFaceBase : public NSObject {
+public:
+    BXRWatchFacePreviewImage::Ref previewImage() const { return previewImage_; }
+    void setPreviewImage(BXRWatchFacePreviewImage::Ref preview) { previewImage_ = std::move(preview); }
+    /// The present preview, and every later one. A subscriber keeps the face alive.
+    Stream<BXRWatchFacePreviewImage::Ref> previewImageStream();
+
+    virtual NSURL previewImageURL() const { return {}; }
+    void fetchPreviewImage();  // also when there is a real one already; a failure leaves what is there
+
+protected:
+    void initializePreviewImageWithCachedImageOrFetch(std::shared_ptr<UIImage> image);
+
+    Property<BXRWatchFacePreviewImage::Ref> previewImage_;
+
+private:
+    std::shared_ptr<VRNNetworkImageFetcher> previewImageFetcher_;  // while a fetch runs
+};
+
+/// One that tries again, and takes only pictures that arrived whole.
+std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName);
+
+}  // namespace dulm

@@ -1,0 +1,86 @@
+#include "watch_faces/transfer/pkg_sender.h"
+
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/transport/util.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+constexpr const char* forceInstallTimestampField = "last_force_install_timestamp";
+
+bool BXRPkgSender::watchSupportsCompressedPkgs() { return BXRSettingsManager::sharedInstance().homePKGMelviquOrHigher(); }
+
+std::string BXRPkgSender::buildPkgPathWithPackageName(const std::string& packageName) {
+    return format("dulm://%@/%@/package/%@", BXRWearableService::sharedInstance().node()->nodeId(), "package_manager", packageName);
+}
+
+// The item's payload
+
+static BXRDataBundleUtil::Bundle buildWearableDataBundle(const BXRPkgInfo& info) {
+    auto bundle = make<BFZDataBundle>();
+    if (info.status == BXRPkgStatusInstall) bundle->fieldArray().add(BXRDataBundleUtil::buildAssetIndexFieldWithName("pkg", 0));
+    if (BXRPkgSender::watchSupportsCompressedPkgs())
+        bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("compression_alg", "xz"));
+    return bundle;
+}
+
+static BXRDataBundleUtil::Bundle buildWearablesDataBundle(const BXRPkgInfo& info) {
+    auto bundle = make<BFZDataBundle>();
+    bundle->fieldArray().add(BXRDataBundleUtil::buildDataBundleFieldWithName(info.packageName, *buildWearableDataBundle(info)));
+    return bundle;
+}
+
+static BXRDataBundleUtil::Bundle buildPkgDataBundleWithPkgInfo(const BXRPkgInfo& info) {
+    using Util = BXRDataBundleUtil;
+    const auto fingerprint = Util::buildStringFieldWithName("fingerprint", info.fingerprint.value_or(""));
+    if (!info.fingerprint) valueOf(*fingerprint)->setHasValueString(false);
+    auto bundle = make<BFZDataBundle>();
+    bundle->setFieldArray({Util::buildIntFieldWithName("status", info.status), fingerprint,
+                           Util::buildLongFieldWithName(forceInstallTimestampField, info.forceInstallTimestamp),
+                           Util::buildStringArrayListFieldWithName("host_granted_permissions", info.hostGrantedPermissions),
+                           Util::buildStringArrayListFieldWithName("host_ungranted_permissions", info.hostUngrantedPermissions),
+                           Util::buildDataBundleFieldWithName("wearables", *buildWearablesDataBundle(info))});
+    return bundle;
+}
+
+// Sending
+
+Result<> BXRPkgSender::sendPkgWithPermissions(const std::vector<std::string>& permissions, const std::string& packageName,
+                                              const Data& pkgData, bool forceInstall, bool forceSend) {
+    return sendPkgInfo({.packageName = packageName,
+                        .fingerprint = BXRUtil::computeDigest(pkgData),
+                        .forceInstallTimestamp = getForceInstallTimestampForPackageName(packageName, forceInstall),
+                        .hostGrantedPermissions = permissions,
+                        .pkgData = pkgData},
+                       forceSend);
+}
+
+Result<> BXRPkgSender::uninstallPkg(const std::string& packageName) {
+    return sendPkgInfo({.packageName = packageName, .status = BXRPkgStatusUninstall}, false);
+}
+
+int64_t BXRPkgSender::getForceInstallTimestampForPackageName(const std::string& packageName, bool forceInstall) const {
+    const int64_t now = int64_t(Date::now().since1970()) * 1000;
+    const auto& data = BXRWearableService::sharedInstance().dataService();
+    if (forceInstall || !data) return now;
+    const auto earlier = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), buildPkgPathWithPackageName(packageName), false);
+    const auto bundle = earlier ? earlier->dataBundle() : nullptr;
+    return bundle ? valueInBundle(*bundle, forceInstallTimestampField)->valueLong() : now;
+}
+
+Result<> BXRPkgSender::sendPkgInfo(const BXRPkgInfo& info, bool forceSend) {
+    const auto data = BXRWearableService::sharedInstance().dataService();
+    if (!data) return NSError("BXRPkgSender", 0, {{NSError::localizedDescriptionKey, "The link to the watch was never brought up"}});
+    const auto home = appKeyProtoForHomeApp();
+    const auto item = make<BXRDataItemInternal>(buildPkgPathWithPackageName(info.packageName));
+    item->setData(buildPkgDataBundleWithPkgInfo(info)->data());
+    if (info.status == BXRPkgStatusInstall) BXRDataBundleUtil::addAssetData(info.pkgData, *item);
+    if (forceSend) {
+        if (auto deleted = data->deleteDataItemWithAppKey(*home, item->path()); !deleted) return deleted;
+        data->performGarbageCollection();
+    }
+    return data->setDataItem(item, *home).error();
+}
+
+}  // namespace dulm

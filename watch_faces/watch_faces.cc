@@ -1,0 +1,34 @@
+#include "watch_faces/watch_faces.h"
+
+#include "watch_faces/model/favorite_watch_faces.h"
+#include "watch_faces/model/frame_image_fetcher.h"
+#include "watch_faces/model/store.h"
+#include "watch_faces/transfer/hvq_core_updater.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+namespace {
+
+class WatchFacesOnTheLink : public NSObject {
+    void didMake() override {
+        BXRPkgInstallationTransfer::deleteCachedAssets();  // whoever waited to send them has ended with the last run
+        BXRWearableService::sharedInstance().attachToEveryLink(this, [this] {
+            hvqCoreUpdater_ = make<BXRHVQCoreUpdater>();
+            BXRWatchFaceStore::sharedInstance();  // its packages take up the transfers of the last run
+        });
+    }
+    std::shared_ptr<BXRHVQCoreUpdater> hvqCoreUpdater_;
+};
+
+}  // namespace
+
+void startWatchFaces() { shared<WatchFacesOnTheLink>(); }
+
+void BXEWatchFacesReplacement::refreshInstalledWatchFaces() { BXRInstalledWatchFaces::sharedInstance().refresh(); }
+void BXEWatchFacesReplacement::refreshFavoriteWatchFaces() { BXRFavoriteWatchFaces::sharedInstance().refresh(); }
+void BXEWatchFacesReplacement::clearWatchFaceStore() { BXRWatchFaceStore::sharedInstance().clearState(); }
+void BXEWatchFacesReplacement::onUnpairedFromOldDevice() { BXRPkgInstallationTransfer::onUnpairedFromOldDevice(); }
+void BXEWatchFacesReplacement::clearCachedFrameImage() { BXRWatchFaceFrameImageFetcher::sharedInstance().clearCachedFrameImage(); }
+
+}  // namespace dulm
