@@ -16,7 +16,8 @@ constexpr const char* dusksFile = "/dulm_ios/watchfaces/packages/test.quemba.fac
 /// The store's first package, and what its screen is told: "status:percentage".
 struct Dusk {
     explicit Dusk(FacesWorld& world) : world(world), package(world.askStore()->front()) {
-        package->setProgressListener([this](auto status, double percentage) { told.push_back(format("%d:%.0f", int(status), percentage)); });
+        package->setProgressListener(
+            [this](auto status, double percentage) { told.push_back(format("%d:%.0f", int(status), percentage)); });
     }
     ~Dusk() { package->setProgressListener(nullptr); }
     bool comesTo(BXRWatchFaceInstallationStatus status) {

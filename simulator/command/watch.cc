@@ -11,6 +11,8 @@
 
 namespace dulm {
 
+constexpr size_t radiosBytesPerSecond = 60'000;
+
 struct RunningWatch : NSObject {
     const std::shared_ptr<watch::Watch> watch = make<watch::Watch>("simulated");
     const std::shared_ptr<watch::DataStore> store = make<watch::DataStore>(watch);
@@ -47,6 +49,7 @@ struct RunningWatch : NSObject {
 int runWatch(const Options& options) {
     return runProgram("watch", options, [] {
         auto& running = shared<RunningWatch>();
+        running.watch->bytesPerSecond = radiosBytesPerSecond;
         running.watch->onEvent = running.store->onEvent = say;
         running.pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
         if (!leaveNote("watch", Dictionary{{"http", running.wrist.port()}})) return endProgram(1);

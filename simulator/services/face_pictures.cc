@@ -43,7 +43,8 @@ struct Dial {
     }
     void digit(int value, double x, const UIColor& color) const {
         constexpr uint8_t lit[] = {0x3f, 0x06, 0x5b, 0x4f, 0x66, 0x6d, 0x7d, 0x07, 0x7f, 0x6f};
-        const CGRect bars[] = {{5, -31, 20, 6}, {24, -26, 6, 24}, {24, 2, 6, 24}, {5, 25, 20, 6}, {0, 2, 6, 24}, {0, -26, 6, 24}, {5, -3, 20, 6}};
+        const CGRect bars[] = {{5, -31, 20, 6}, {24, -26, 6, 24}, {24, 2, 6, 24}, {5, 25, 20, 6},
+                               {0, 2, 6, 24},   {0, -26, 6, 24},  {5, -3, 20, 6}};
         for (int bar = 0; bar < 7; ++bar)
             if (lit[value] >> bar & 1) sheet.fill(UIBezierPath::bezierPathWithRoundedRect(bars[bar].movedBy(x, 0), 3), color);
     }
@@ -88,7 +89,8 @@ struct Dial {
     }
 
     void draw(const CGRect& place, bool isRound) const {
-        constexpr void (Dial::*byStyle[])() const = {&Dial::classic, &Dial::digits, &Dial::rings, &Dial::horizon, &Dial::orbit, &Dial::dots};
+        constexpr void (Dial::*byStyle[])()
+            const = {&Dial::classic, &Dial::digits, &Dial::rings, &Dial::horizon, &Dial::orbit, &Dial::dots};
         sheet.saveState();
         sheet.clip(isRound ? UIBezierPath::bezierPathWithOvalInRect(place) : UIBezierPath::bezierPathWithRect(place));
         sheet.fill(place, colorOf(look.ground));
@@ -125,7 +127,8 @@ std::string watchFrame() {
     sheet.fill(Dial::circle(center, 92), colorOf(0xc9cdd3));
     sheet.fill(Dial::circle(center, 84), colorOf(0x17181b));
     // All of it stretches, so that it stays round.
-    const CGRect markers[] = {{1, 0, width, 1}, {0, 1, 1, height}, {glass.x, height + 1, glass.width, 1}, {width + 1, glass.y, 1, glass.height}};
+    const CGRect markers[] = {
+        {1, 0, width, 1}, {0, 1, 1, height}, {glass.x, height + 1, glass.width, 1}, {width + 1, glass.y, 1, glass.height}};
     for (const CGRect& marker : markers) sheet.fill(marker, UIColor::blackColor());
     return sheet.image()->pngRepresentation()->string();
 }

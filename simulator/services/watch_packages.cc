@@ -15,8 +15,8 @@ namespace dulm::services {
 namespace {
 
 constexpr const char *faceStore = "/dulm_ios/watchfaces/", *servicesFolder = "/dulm_ios/hvqcore/";
-constexpr size_t programSize = 150'000;                 // bytes: enough for a bar to move
-constexpr int64_t newestUpdate = 1'432'000'000'000;     // milliseconds since 1970
+constexpr size_t programSize = 150'000;              // bytes: enough for a bar to move
+constexpr int64_t newestUpdate = 1'432'000'000'000;  // milliseconds since 1970
 constexpr int64_t betweenUpdates = 9 * 86'400'000ll;
 
 struct FaceOnOffer {
@@ -90,7 +90,8 @@ Dictionary manifestOf(const FaceOnOffer& face, int64_t updated) {
 
 std::string storeIndex() {
     Array manifests;
-    for (const FaceOnOffer& face : facesOnOffer) manifests.push_back(manifestOf(face, newestUpdate - betweenUpdates * std::ssize(manifests)));
+    for (const FaceOnOffer& face : facesOnOffer)
+        manifests.push_back(manifestOf(face, newestUpdate - betweenUpdates * std::ssize(manifests)));
     return *jsonFromValue(manifests);
 }
 

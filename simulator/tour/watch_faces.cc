@@ -16,7 +16,8 @@ static BXRWatchFacePackage::Ref newestPackageInStore() {
 static Result<> activateFaceOf(const BXRWatchFacePackage& package) {
     for (const auto& face : BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces())
         if (face->package() == package.packageName()) face->activate();
-    if (!waitUntil([&] { return askWatch("faces")["active"].string() == package.title(); })) return wentWrong("the watch shows another face");
+    if (!waitUntil([&] { return askWatch("faces")["active"].string() == package.title(); }))
+        return wentWrong("the watch shows another face");
     const auto isFirstFavorite = [&] {
         const auto& favorites = BXRFavoriteWatchFaces::sharedInstance().currentFavorites();
         return !favorites.empty() && favorites[0].starts_with(package.packageName());

@@ -164,6 +164,17 @@ void Watch::pump() {
     while (packets_ && !unsent_.empty() && packets_->send(unsent_.front())) unsent_.pop_front();
 }
 
+void Watch::receivePacket(const Data& packet) {
+    if (!packets_) return;
+    if (bytesPerSecond == 0) return packets_->receive(packet);
+    const Duration now = Process::current().engine.now();
+    radioIsBusyUntil_ = std::max(radioIsBusyUntil_, now) + durationFromSeconds(double(packet.size()) / double(bytesPerSecond));
+    const auto arrive = [this, link = packets_, packet] {
+        if (link == packets_) link->receive(packet);
+    };
+    queue->afterInOrder(radioIsBusyUntil_ - now, weakly(this, arrive));
+}
+
 void Watch::receive(const Data& payload) {
     incoming_ += payload.view();
     while (incoming_.size() >= 4) {

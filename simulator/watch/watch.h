@@ -32,6 +32,7 @@ public:
     std::function<void()> onLost;
 
     std::weak_ptr<PhoneChoice> choice;  // none: any phone that offers the watch service, without questions
+    size_t bytesPerSecond = 0;          // that it takes from the phone, where the air is faster than a radio; 0: all at once
 
     const std::string name;
     const QueueRef queue = Queue::serial("watch");
@@ -54,9 +55,7 @@ protected:
 
     void beginLink(size_t payloadSize);
     void introduce();
-    void receivePacket(const Data& packet) {
-        if (packets_) packets_->receive(packet);
-    }
+    void receivePacket(const Data& packet);
     void lost();
     void tell(const std::string& what) {
         if (onEvent) onEvent(what);
@@ -76,6 +75,7 @@ private:
     std::shared_ptr<CBCharacteristic> fromPhone_, toPhone_, reset_, reconnect_, question_;
     std::shared_ptr<PacketLink> packets_;
     size_t payloadSize_ = 0;
+    Duration radioIsBusyUntil_{};
     std::deque<Data> unsent_;                                 // payloads
     std::string incoming_;                                    // bytes of frames
     std::map<std::string, std::vector<std::string>> pieces_;  // by digest

@@ -7,7 +7,9 @@
 
 namespace dulm {
 
-static std::vector<std::string> componentsAfterNode(const BXRDataItemRecord& record) { return split(record.dataItem()->relativePath(), "/"); }
+static std::vector<std::string> componentsAfterNode(const BXRDataItemRecord& record) {
+    return split(record.dataItem()->relativePath(), "/");
+}
 
 static BXRDataBundleUtil::FieldValue faceField(const BXRDataItemRecord& record, const char* name) {
     const auto bundle = record.dataItem()->dataBundle();

@@ -34,7 +34,8 @@ struct FaceItemsWorld : FacesWorld {
         atWatch([&](auto& store) { store.write("watch_face/" + component, item.addDouble("KEY_WATCH_FACE_RANK", rank).payload()); });
     }
     void show(const std::string& activity, const std::string& item = "watch_face_current/face") {
-        const Data payload = watch::Bundle().add("KEY_WATCH_FACE_PACKAGE", std::string("p")).add("KEY_WATCH_FACE_ACTIVITY", activity).payload();
+        const Data payload =
+            watch::Bundle().add("KEY_WATCH_FACE_PACKAGE", std::string("p")).add("KEY_WATCH_FACE_ACTIVITY", activity).payload();
         atWatch([&](auto& store) { store.write(item, payload); });
     }
     void remove(const std::string& path) {

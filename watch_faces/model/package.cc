@@ -12,8 +12,8 @@
 
 namespace dulm {
 
-constexpr Duration installationPatience = 180s;
-constexpr double previewSide = 72;  // points
+constexpr double installationPatience = 180;  // seconds
+constexpr double previewSide = 72;            // points
 constexpr const char* keptPreviewKey = "preview";
 
 void BXRWatchFacePackage::didMake() {
@@ -116,10 +116,14 @@ void BXRWatchFacePackage::follow(const BXRPkgInstallationTransfer::Ref& transfer
 static BXRWatchFaceInstallationStatus watchFaceInstallationStatusForTransferStatus(BXRPkgTransferStatus status) {
     switch (status) {
         case BXRPkgTransferStatusWaiting:
-        case BXRPkgTransferStatusQueued: return BXRWatchFaceInstallationStatusPreparing;
-        case BXRPkgTransferStatusTransferring: return BXRWatchFaceInstallationStatusTransferring;
-        case BXRPkgTransferStatusComplete: return BXRWatchFaceInstallationStatusInstalling;
-        case BXRPkgTransferStatusIdle: break;
+        case BXRPkgTransferStatusQueued:
+            return BXRWatchFaceInstallationStatusPreparing;
+        case BXRPkgTransferStatusTransferring:
+            return BXRWatchFaceInstallationStatusTransferring;
+        case BXRPkgTransferStatusComplete:
+            return BXRWatchFaceInstallationStatusInstalling;
+        case BXRPkgTransferStatusIdle:
+            break;
     }
     return BXRWatchFaceInstallationStatusNotInstalled;
 }
@@ -152,12 +156,12 @@ void BXRWatchFacePackage::watchFaceDidUninstall(const std::string&, const std::s
 // The status
 
 void BXRWatchFacePackage::notifyStatus(BXRWatchFaceInstallationStatus status, double progress) {
+    if (status != BXRWatchFaceInstallationStatusInstalling)
+        installationWatchdogTimer_.cancel();
+    else if (status != installationStatus_)
+        resetInstallationWatchdog();
     installationStatus_ = status;
     transferProgress_ = progress;
-    if (status != BXRWatchFaceInstallationStatusInstalling)
-        cancelInstallationWatchdog();
-    else if (!installationWatchdogTimer_)
-        resetInstallationWatchdog();
     if (const ProgressListener listener = transferProgressListener_) listener(status, progress);
 }
 
@@ -170,12 +174,7 @@ void BXRWatchFacePackage::notifyWhatTheWatchSays() {
 }
 
 void BXRWatchFacePackage::resetInstallationWatchdog() {
-    cancelInstallationWatchdog();
-    installationWatchdogTimer_ = mainQueue()->after(installationPatience, weakly(this, [this] { installationWatchdogTimedOut(); }));
-}
-
-void BXRWatchFacePackage::cancelInstallationWatchdog() {
-    if (const auto timer = std::exchange(installationWatchdogTimer_, nullptr)) timer->invalidate();
+    installationWatchdogTimer_.schedule(installationPatience, weakly(this, [this] { installationWatchdogTimedOut(); }));
 }
 
 void BXRWatchFacePackage::installationWatchdogTimedOut() {

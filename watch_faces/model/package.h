@@ -1,4 +1,5 @@
 #pragma once
+#include "foundation/async/pending_call.h"
 #include "watch_faces/model/installed_watch_faces.h"
 #include "watch_faces/transfer/installation_transfer.h"
 
@@ -69,7 +70,6 @@ private:
     void notifyStatus(BXRWatchFaceInstallationStatus status, double progress);
     void notifyWhatTheWatchSays();
     void resetInstallationWatchdog();
-    void cancelInstallationWatchdog();
     void installationWatchdogTimedOut();
 
     // The last real preview is kept in a file, so that the store is never grey twice.
@@ -81,7 +81,7 @@ private:
     BXRWatchFaceInstallationStatus installationStatus_ = BXRWatchFaceInstallationStatusNotInstalled;
     double transferProgress_ = 0;
     ProgressListener transferProgressListener_;
-    std::shared_ptr<Timer> installationWatchdogTimer_;  // while installing
+    PendingCall installationWatchdogTimer_;  // while installing
 };
 
 }  // namespace dulm

@@ -23,8 +23,26 @@ struct IndexWriter {
     std::string text() {
         std::string text;
         for (size_t pieces = below(4) + 1; pieces > 0; --pieces)
-            text += oneOf({"p", "q.r", "/", "..", "/../", "https://h.test", "http://h.test", "file://", "/dulm_ios/", "%", "?", "#", ":",
-                           "\\u0000", "é", " ", "", "nan", "-1e999", "brisken.permission.WAKE_LOCK"});
+            text += oneOf({"p",
+                           "q.r",
+                           "/",
+                           "..",
+                           "/../",
+                           "https://h.test",
+                           "http://h.test",
+                           "file://",
+                           "/dulm_ios/",
+                           "%",
+                           "?",
+                           "#",
+                           ":",
+                           "\\u0000",
+                           "é",
+                           " ",
+                           "",
+                           "nan",
+                           "-1e999",
+                           "brisken.permission.WAKE_LOCK"});
         return '"' + text + '"';
     }
     std::string value(int depth = 0) {

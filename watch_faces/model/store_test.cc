@@ -68,7 +68,8 @@ TEST(FaceStore, KeepsItsIndexForTwentyMinutesAndItsPackagesForGood) {
 TEST(FaceStore, BeginsAnewWithTheVariantOfANewWatch) {
     StoreWorld world;
     const auto before = world.askStore()->front();
-    world.hosts.get<services::StaticFiles>()->put("/dulm_ios/oem_customizations/Simulated_watch.json", R"({"watchface_store_variant": "gold"})");
+    world.hosts.get<services::StaticFiles>()->put("/dulm_ios/oem_customizations/Simulated_watch.json",
+                                                  R"({"watchface_store_variant": "gold"})");
     make<BXEWatchFacesReplacement>()->clearWatchFaceStore();
     world.run(5s);
     EXPECT_THAT(world.fetched("/index.").back(), EndsWith("/packages/index.gold." + BXRLocale::tessalineLocalizationID() + ".json"));

@@ -37,8 +37,8 @@ static std::optional<double> secondsSincePreference(const char* key, Date now) {
 
 static std::string newDeviceID() {
     constexpr std::string_view alphabet = "abcdefghijklmnopqrstuvwxyz0123456789";
-    std::string id;
-    while (id.size() < rolloutIDLength) id += alphabet[randomBelow(uint32_t(alphabet.size()))];
+    std::string id(rolloutIDLength, ' ');
+    for (char& character : id) character = alphabet[randomBelow(uint32_t(alphabet.size()))];
     return id;
 }
 
@@ -66,7 +66,8 @@ static bool checkedTooRecentlyForUpdate(Date requestTime) {
 }
 
 static bool shouldCheckForHVQCoreUpdate(int32_t versionCodeOnWatch, Date requestTime) {
-    if (!isValidTimeWindowForHVQCoreUpdate(requestTime) && !shouldIgnoreTimeWindowRequirement(versionCodeOnWatch, requestTime)) return false;
+    if (!isValidTimeWindowForHVQCoreUpdate(requestTime) && !shouldIgnoreTimeWindowRequirement(versionCodeOnWatch, requestTime))
+        return false;
     return updaterPreference(kJEUPrefTessalineShouldForceHVQCoreCheck).boolean() || !checkedTooRecentlyForUpdate(requestTime);
 }
 

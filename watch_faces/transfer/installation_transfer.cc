@@ -39,7 +39,8 @@ void Transfer::writeMetadataToFilesystem() const {
                               {"version", versionNumber_},
                               {"digest", digest_},
                               {"permissions", Array(hostGrantedPermissions_.begin(), hostGrantedPermissions_.end())}};
-    if (!setLibraryDictionary(metadata, transferMetadataPrefix + digest_)) logError("Failed to write filesystem record for digest %@", digest_);
+    if (!setLibraryDictionary(metadata, transferMetadataPrefix + digest_))
+        logError("Failed to write filesystem record for digest %@", digest_);
 }
 
 void Transfer::writeAssetToCache(const Data& data) const {

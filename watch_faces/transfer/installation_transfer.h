@@ -51,7 +51,9 @@ public:
     double transferProgress() const { return transferProgress_; }  // 0 to 100
 
     void addListener(const std::shared_ptr<BXRPkgInstallationTransferProgressListener>& listener) { progressListeners_.add(listener); }
-    void removeListener(const std::shared_ptr<BXRPkgInstallationTransferProgressListener>& listener) { progressListeners_.remove(listener); }
+    void removeListener(const std::shared_ptr<BXRPkgInstallationTransferProgressListener>& listener) {
+        progressListeners_.remove(listener);
+    }
 
     void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
 
