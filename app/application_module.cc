@@ -1,21 +1,58 @@
 #include "app/application_module.h"
 
 #include "analytics/gateway/network_monitor.h"
-#include "app/accounts.h"
 #include "app/bundle_images.h"
+#include "app/user_identity.h"
 #include "foundation/config/hosts.h"
+#include "phone_sources/mail.h"
+#include "phone_sources/notifications_controller.h"
+#include "platform/location/location_manager.h"
+#include "platform/system/device.h"
+#include "platform_utils/time/clock.h"
+#include "watch_link/settings/ble_regression.h"
 
 namespace dulm {
 
+namespace {
+
+class OldSystemWarning : public NSObject, public BXEBLERegressionPresenter {
+    void showiOSUpdatePromptForBLERegressionOnWatch() override { make<BXEZirpoHandler>()->showiOSUpdatePromptForBLERegressionOnWatch(); }
+    std::shared_ptr<NSObject> webViewControllerWithURL(const std::string&) override { return nullptr; }  // the browser shows it, then
+};
+
+}  // namespace
+
 void JEUApplicationModule::configure() {
-    bindProtocol<BXRUserIdentity, BXEQuembaUserIdentity>();
-    bindSingleton<BundleImages>();
-    bindProtocol<BXRBundleImages, BundleImages>();
+    // The phone
+    bindNew<CLLocationManager>();
+    bindObject(strong(&VRNClock::systemClock()));
+    bindSingleton<VRNDelayedInvoker>();
+    bindObject(strong(&UIApplication::sharedApplication()));
+    bindObject(strong(&UIDevice::current()));
+    bindObject(strong(&NSNotificationCenter::defaultCenter()));
 
     const auto reachability = make<VRNReachability>(hosts::search);
     reachability->startWithCompletionHandler(nullptr);
     bindObject(reachability);
     bindObject(make<JEUNetworkConnectionMonitor>(reachability, strong(&NSNotificationCenter::defaultCenter())));
+
+    // What the link needs
+    const auto notifications = strong(&BXEQuembaNotificationsController::sharedController());
+    bindObject<BXRNotificationsController>(notifications);
+    bindObject<BXRLinkNotifications>(notifications);
+    bindProtocol<BXREmailHandler, BXEZirpoHandler>();
+    bindProtocol<BXEBLERegressionPresenter, OldSystemWarning>();
+    bindProtocol<BXRUserIdentity, BXEQuembaUserIdentity>();
+    bindSingleton<BundleImages>();
+    bindProtocol<BXRBundleImages, BundleImages>();
+
+    // The assistant
+
+    // Watch faces
+
+    // Voice
+
+    // Feedback
 }
 
 }  // namespace dulm

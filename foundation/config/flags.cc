@@ -25,6 +25,7 @@ BXRFlags::BXRFlags()
                              "User Uttered Hotword to Open Voice Search", "Voice Query Submitted", "Voice Search Start Button"}),
       appStoreURLString(setters_, "appStoreURLString", hosts::https(hosts::appStore, "/search")),
       appsNotInIntentsKit(setters_, "appsNotInIntentsKit", {}),
+      calendarAPIKey(setters_, "calendarAPIKey", "Kq7Ld2WmX9pRt4Vn8cBz3Hf6Jy1Gs5_eNoMuTw0"),
       clientName(setters_, "clientName", defaultClientName),
       quembaSearchDefaultDomain(setters_, "quembaSearchDefaultDomain", hosts::http(hosts::search)),
       quembaSearchReferrerTransform(setters_, "quembaSearchReferrerTransform",

@@ -35,6 +35,7 @@ public:
     Flag<Texts> analyticsEventsForBVK;  // the events that the tag manager gets too
     Flag<std::string> appStoreURLString;
     Flag<Texts> appsNotInIntentsKit;
+    Flag<std::string> calendarAPIKey;  // names this application to the calendar service
     Flag<std::string> clientName;
     Flag<std::string> quembaSearchDefaultDomain;
     Flag<Dictionary> quembaSearchReferrerTransform;  // what to replace in an address before another application gets it

@@ -134,4 +134,10 @@ std::shared_ptr<T> serviceInstance() {
     return BXRServiceLocator::sharedInstance().serviceForClass<T>();
 }
 
+/// And to a protocol's; null when no module binds it.
+template <class Protocol>
+std::shared_ptr<Protocol> serviceForProtocol() {
+    return BXRServiceLocator::sharedInstance().serviceForProtocol<Protocol>();
+}
+
 }  // namespace dulm

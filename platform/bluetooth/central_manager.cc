@@ -158,6 +158,96 @@ private:
     NSError lastError_;
 };
 
+/// A radio has one listener for the central role, and a program may have several managers. All hear of the power and of advertisements;
+/// a connection belongs to the one that asked for it. The radio scans as long as any of them does.
+class CentralRole : public NSObject, public BluetoothRadioListener {
+public:
+    using Manager = std::shared_ptr<BluetoothRadioListener>;
+    explicit CentralRole(BluetoothRadio& radio) : radio_(&radio) {}
+    static std::shared_ptr<CentralRole> of(BluetoothRadio& radio) {
+        static const char key = 0;
+        return std::static_pointer_cast<CentralRole>(radio.attachment(&key, [&] { return make<CentralRole>(radio); }));
+    }
+
+    void add(const Manager& manager, const QueueRef& queue) {
+        std::lock_guard guard(lock_);
+        members_.push_back({manager.get(), manager, queue});
+        if (members_.size() == 1) radio_->setListener(BluetoothRadio::Central, weak(this), queue);
+    }
+    void remove(const BluetoothRadioListener& manager) {
+        setScanning(manager, false);
+        std::lock_guard guard(lock_);
+        const bool wasFirst = members_.front().identity == &manager;
+        std::erase_if(members_, [&](const Member& member) { return member.identity == &manager; });
+        if (wasFirst && !members_.empty()) radio_->setListener(BluetoothRadio::Central, weak(this), members_.front().queue);
+    }
+    void setScanning(const BluetoothRadioListener& manager, bool scanning) {
+        std::lock_guard guard(lock_);
+        const bool wasScanning = std::exchange(memberOf(manager).isScanning, scanning);
+        const bool anyIs = std::any_of(members_.begin(), members_.end(), [](const Member& member) { return member.isScanning; });
+        if (scanning || (wasScanning && !anyIs)) radio_->scan(scanning);
+    }
+    void connect(const BluetoothRadioListener& manager, const std::string& device) {
+        std::lock_guard guard(lock_);
+        for (Member& member : members_) member.devices.erase(device);
+        memberOf(manager).devices.insert(device);
+        radio_->connect(device);
+    }
+
+    void radioDidChangePower() override {
+        tell(nullptr, [](auto& manager) { manager.radioDidChangePower(); });
+    }
+    void radioDidHear(const std::string& device, const RadioAdvertisement& advertisement) override {
+        tell(nullptr, [=](auto& manager) { manager.radioDidHear(device, advertisement); });
+    }
+    void radioDidConnect(const std::string& device) override {
+        if (!tell(&device, [=](auto& manager) { manager.radioDidConnect(device); })) radio_->disconnect(BluetoothRadio::Central, device);
+    }
+    void radioDidFailToConnect(const std::string& device) override {
+        tell(&device, [=](auto& manager) { manager.radioDidFailToConnect(device); });
+    }
+    void radioDidDisconnect(const std::string& device) override {
+        tell(&device, [=](auto& manager) { manager.radioDidDisconnect(device); });
+    }
+    void radioDidReceive(const std::string& device, const Data& packet) override {
+        tell(&device, [=](auto& manager) { manager.radioDidReceive(device, packet); });
+    }
+    void radioHasRoom(const std::string& device) override {
+        tell(&device, [=](auto& manager) { manager.radioHasRoom(device); });
+    }
+
+private:
+    struct Member {
+        const BluetoothRadioListener* identity;
+        std::weak_ptr<BluetoothRadioListener> manager;
+        QueueRef queue;
+        bool isScanning = false;
+        std::set<std::string> devices = {};
+    };
+    Member& memberOf(const BluetoothRadioListener& manager) {
+        return *std::find_if(members_.begin(), members_.end(), [&](const Member& member) { return member.identity == &manager; });
+    }
+
+    /// The owner of that device, or everybody. False when there is nobody to tell.
+    bool tell(const std::string* device, const std::function<void(BluetoothRadioListener&)>& call) {
+        std::vector<std::pair<std::weak_ptr<BluetoothRadioListener>, QueueRef>> concerned;
+        {
+            std::lock_guard guard(lock_);
+            for (const Member& member : members_)
+                if (!device || member.devices.contains(*device)) concerned.emplace_back(member.manager, member.queue);
+        }
+        for (const auto& one : concerned)
+            one.second->perform([known = one.first, call] {
+                if (const Manager manager = known.lock()) call(*manager);
+            });
+        return !concerned.empty();
+    }
+
+    BluetoothRadio* const radio_;  // owns this
+    Lock lock_;
+    std::vector<Member> members_;  // the radio calls on the queue of the first
+};
+
 }  // namespace
 
 struct CBCentralManager::Implementation : NSObject, BluetoothRadioListener {
@@ -167,6 +257,7 @@ struct CBCentralManager::Implementation : NSObject, BluetoothRadioListener {
     const std::weak_ptr<CBCentralManagerDelegate> delegate;
     const QueueRef queue;
     const std::shared_ptr<BluetoothRadio> radio = BluetoothRadio::current();
+    const std::shared_ptr<CentralRole> role = CentralRole::of(*radio);
     std::map<std::string, std::shared_ptr<RemotePeripheral>> peripherals;
     std::set<std::string> heard, wanted;
     std::vector<CBUUID> services;
@@ -236,13 +327,14 @@ CBCentralManager::CBCentralManager(std::weak_ptr<CBCentralManagerDelegate> deleg
 
 void CBCentralManager::didMake() {
     implementation_->manager = this;
-    implementation_->radio->setListener(BluetoothRadio::Central, implementation_, implementation_->queue);
+    implementation_->role->add(implementation_, implementation_->queue);
     implementation_->queue->async(weakly(implementation_.get(), [me = implementation_.get()] { me->radioDidChangePower(); }));
 }
 
 CBCentralManager::~CBCentralManager() {
     implementation_->manager = nullptr;
-    stopScan();
+    implementation_->scanning = false;
+    implementation_->role->remove(*implementation_);
     for (auto& device : implementation_->wanted) implementation_->radio->disconnect(BluetoothRadio::Central, device);
 }
 
@@ -255,16 +347,17 @@ void CBCentralManager::scanForPeripherals(const std::vector<CBUUID>& serviceUUID
     implementation_->duplicates = allowDuplicates;
     implementation_->heard.clear();
     implementation_->scanning = true;
-    implementation_->radio->scan(true);
+    implementation_->role->setScanning(*implementation_, true);
 }
 
 void CBCentralManager::stopScan() {
-    if (std::exchange(implementation_->scanning, false)) implementation_->radio->scan(false);  // else another's scan would end
+    implementation_->scanning = false;
+    implementation_->role->setScanning(*implementation_, false);
 }
 
 void CBCentralManager::connectPeripheral(const std::shared_ptr<CBPeripheral>& peripheral) {
     implementation_->wanted.insert(peripheral->identifier);
-    implementation_->radio->connect(peripheral->identifier);
+    implementation_->role->connect(*implementation_, peripheral->identifier);
 }
 
 void CBCentralManager::cancelPeripheralConnection(const std::shared_ptr<CBPeripheral>& peripheral) {

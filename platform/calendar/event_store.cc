@@ -64,6 +64,12 @@ Date onThePhonesWall(time_t asIfUTC) {
             {.year = wall.year, .month = wall.month, .day = wall.day, .hour = wall.hour, .minute = wall.minute, .second = wall.second});
 }
 
+/// The library would count the day on which it has ended, too.
+time_t lengthOfWholeDays(icalcomponent* event) {
+    const time_t length = icaltime_as_timet(icalcomponent_get_dtend(event)) - icaltime_as_timet(icalcomponent_get_dtstart(event));
+    return icaltime_is_null_time(icalcomponent_get_dtend(event)) ? time_t(secondsOfDay) : std::max(length, time_t(secondsOfDay));
+}
+
 std::vector<icaltime_span> timesOf(icalcomponent* event, Date start, Date end) {
     std::vector<icaltime_span> times;
     const auto keep = [](icalcomponent*, icaltime_span* time, void* all) { static_cast<decltype(times)*>(all)->push_back(*time); };
@@ -93,9 +99,8 @@ void addEventsOf(icalcomponent* calendar, const std::string& fileName, Date star
         const auto dateOf = [&](time_t time) { return hasZone ? Date::since1970(double(time)) : onThePhonesWall(time); };
         for (const icaltime_span& time : timesOf(component, start, end)) {
             if (!isMovedTime && moved.contains({event.eventIdentifier, time.start})) continue;
-            const auto days = std::max(1.0, std::ceil(double(time.end - time.start) / secondsOfDay));
             event.startDate = dateOf(time.start);
-            event.endDate = dateOf(event.allDay ? time.start + time_t(days * secondsOfDay) : std::max(time.start, time.end));
+            event.endDate = dateOf(event.allDay ? time.start + lengthOfWholeDays(component) : std::max(time.start, time.end));
             if (event.startDate < end && (event.endDate > start || event.startDate >= start)) found.push_back(event);
         }
     }

@@ -62,6 +62,17 @@ void NSUserDefaults::setObject(const Value& value, const std::string& key) {
     NSNotificationCenter::defaultCenter().post(didChangeNotification, strong(this));
 }
 
+void NSUserDefaults::removeAllObjects() {
+    {
+        std::lock_guard guard(lock_);
+        loaded_ = true;  // nothing in the file counts any more
+        stored_.clear();
+        ++changes_;
+    }
+    save();
+    NSNotificationCenter::defaultCenter().post(didChangeNotification, strong(this));
+}
+
 void NSUserDefaults::registerDefaults(const Dictionary& defaults) {
     std::lock_guard guard(lock_);
     for (auto& [key, value] : defaults) registered_.insert_or_assign(key, value);

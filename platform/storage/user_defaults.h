@@ -36,6 +36,7 @@ public:
     /// property list can't hold.
     void setObject(const Value& value, const std::string& key);
     void removeObject(const std::string& key) { setObject({}, key); }
+    void removeAllObjects();  // what was registered stays
     /// Adds to what was registered before.
     void registerDefaults(const Dictionary& defaults);
     /// Everything to the disk now, safe from a power cut. False while the disk refuses, or the file that is there can't be

@@ -10,6 +10,7 @@ static const char* usage = R"(dulm: the phone side of a smartwatch
   dulm phone        only the phone
   dulm watch        only the simulated watch
   dulm services     only the simulated services; start them before the phone
+  dulm gallery      all that screens are made of, in a window
 
   --once            takes a tour through all that the phone does and ends, with status 0 if all of it worked
   --home FOLDER     keeps all files there
@@ -46,13 +47,14 @@ int main(int count, char** arguments) {
             options.track = arguments[++i];
         else if (word == "--screenshot" && i + 1 < count)
             options.screenshots = arguments[++i];
-        else if (part.empty() && (word == "phone" || word == "watch" || word == "services"))
+        else if (part.empty() && (word == "phone" || word == "watch" || word == "services" || word == "gallery"))
             part = word;
         else
             return explain(word == "--help");
     }
     if (options.screenshots) options.once = true;
     if (part == "phone") return dulm::runPhone(options);
+    if (part == "gallery") return dulm::runGallery(options);
     if (part == "watch") return dulm::runWatch(options);
     if (part == "services") return dulm::runServices(options);
     if (options.screenshots && !keepPicturesOfGallery(*options.screenshots)) return 1;

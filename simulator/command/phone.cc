@@ -1,40 +1,24 @@
 #include "app/launch.h"
-#include "platform/graphics/image.h"
 #include "platform/location/location_service.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
 #include "platform/system/network_settings.h"
-#include "platform/ui/window.h"
 #include "simulator/command/program.h"
 #include "simulator/gallery/gallery.h"
 #include "simulator/tour/tour.h"
 #include "simulator/window/phone_window.h"
 #include "watch_link/bluetooth/pairing_manager.h"
-#include "watch_link/messages/data_bundle.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/wearable_service.h"
+#include "platform/calendar/event_store.h"
+#include "platform/system/address_book.h"
+#include "platform/ui/system_views/system_windows.h"
+#include "platform/ui/testing/user.h"
+#include "ui/kit/core/registration.h"
 
 namespace dulm {
 
-/// In place of the pairing screens: takes the first watch that waits to be paired.
-struct FirstWatch : NSObject, BXEPairingManagerDelegate {
-    std::shared_ptr<BXRPairingManager> manager;
-    void look() { manager = make<BXRPairingManager>(weak(this)); }
-    void pairingManagerDidAddDeviceAtIndex(BXRPairingManager& found, size_t index) override {
-        found.pairDevice(found.deviceAtIndex(index));
-    }
-    void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override {
-        say("found watch \"" + device->displayName + "\", pairing");
-    }
-    void bluetoothPairingDidFailWithDevice(BXRPairingManager& failed, const BXRPairingDeviceRef&) override {
-        failed.startScanIfNecessaryAndReady();
-    }
-    void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) override {
-        say("paired");
-        mainQueue()->async(weakly(this, [this] { manager = nullptr; }));
-    }
-    void pairingManagerDidRestart(BXRPairingManager&) override {}
-};
+constexpr Duration betweenLooksForAWatch = 200ms;
 
 /// Tells in plain words what becomes of the link, and what the watch writes.
 struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
@@ -50,17 +34,14 @@ struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
     void onPeerDisconnected() override { say("the watch is gone; waiting for it"); }
 };
 
-/// Something to see on the watch while few features write to it: a text and a picture.
-static void greetWatch(BXRWearableService& service) {
-    const auto item = make<BXRDataItemInternal>("dulm://" + service.node()->nodeId() + "/greeting/hello");
-    auto bundle = make<BFZDataBundle>();
-    bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("text", "Hello, watch!"));
-    if (const auto picture = UIImage(std::make_shared<Bitmap>(240, 240)).pngRepresentation())
-        bundle->fieldArray().add(
-            BXRDataBundleUtil::buildAssetIndexFieldWithName("picture", BXRDataBundleUtil::addAssetData(*picture, *item)));
-    item->setData(bundle->data());
-    if (const auto stored = service.dataService()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
-        say("no greeting for the watch: " + stored.error().localizedDescription());
+/// A phone that has never had calendars or contacts gets a few.
+static void giveSample(const std::string& name, const std::string& folder) {
+    auto& files = NSFileManager::defaultManager();
+    if (files.exists(folder)) return;
+    const auto sample = files.read(NSBundle::mainBundle().resourcePath + "/Simulator/" + name);
+    Result<> given = sample ? files.makeFolder(folder) : sample.error();
+    if (given) given = files.write(*sample, pathAppending(folder, name));
+    say(given ? "samples, yours to change, lie in " + folder : name + ": " + given.error().localizedDescription());
 }
 
 static bool setOutOnTrack(const std::optional<std::string>& chosen) {
@@ -83,33 +64,66 @@ static void leadPhoneToServices() {
     if (!note["authority"].isNull()) settings.trustAuthority(note["authority"].string());
 }
 
-/// With the gallery in it, as long as the application has no screens.
+static void reportOnTheLink() {
+    const auto reporter = strong(&shared<LinkReporter>());
+    auto& link = BXRWearableService::sharedInstance();
+    link.attachToEveryLink(reporter.get(), [known = std::weak_ptr(reporter), &link] {
+        link.addConnectionListenerForMainQueue(known.lock());
+        link.dataService()->addDataItemListener(known.lock());
+    });
+}
+
+static void switchBetweenFrontAndBackground() {
+    UIApplication& application = UIApplication::sharedApplication();
+    const bool isBehind = application.applicationState() == UIApplication::Background;
+    say(isBehind ? "the application comes to the front" : "the application goes to the background");
+    if (isBehind)
+        application.enterForeground();
+    else
+        application.enterBackground();
+}
+
 static void showPhone() {
-    if (!openPhoneWindow([] { endProgram(0); })) return;
-    say("the screen shows in a window: the mouse is the finger, Escape goes back, F2 turns the phone");
-    if (UIScreen::mainScreen().windows().empty()) showGallery();
+    if (openPhoneWindow([] { endProgram(0); }))
+        return say("the screen shows in a window: the mouse is the finger, Escape goes back, F2 turns the phone");
+    say("there is no display, so nobody sees the screen");
+    if (BXRPairingManager::isPairedToTessalineDevice()) return;
+    say("the first watch that the pairing screen lists will be picked");
+    while (!BXRPairingManager::isPairedToTessalineDevice() && !programIsEnding()) {
+        User().tap("watch 0");
+        Process::current().run(betweenLooksForAWatch);
+    }
 }
 
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
         if (!setOutOnTrack(options.track)) return endProgram(1);
+        giveSample("Home.ics", EKEventStore::folder());
+        giveSample("Friends.vcf", ABAddressBook::folder());
         leadPhoneToServices();
         launchApplication();
-        const auto reporter = make<LinkReporter>();
-        Process::current().hold(reporter);
+        showSystemWindows();
+        reportOnTheLink();
 
-        auto& service = BXRWearableService::sharedInstance();
-        service.addConnectionListenerForMainQueue(reporter);
-        service.dataService()->addDataItemListener(reporter);
-        greetWatch(service);
-        say("offering the watch service");
+        if (options.once) {
+            const auto portOfWatch = [] { return uint16_t(noteOf("watch")["http"].int64()); };
+            return endProgram(takeTour({say, portOfWatch, options.screenshots}) ? 0 : 1);
+        }
+        whenKeyIsPressed([](char key) {
+            if (key == 'b') switchBetweenFrontAndBackground();
+        });
+        showPhone();
+    });
+}
 
-        const auto pairing = make<FirstWatch>();
-        Process::current().hold(pairing);
-        if (!BXRPairingManager::isPairedToTessalineDevice()) pairing->look();
-        if (!options.once) return showPhone();
-        const auto portOfWatch = [] { return uint16_t(noteOf("watch")["http"].int64()); };
-        endProgram(takeTour({say, portOfWatch, options.screenshots}) ? 0 : 1);
+int runGallery(const Options& options) {
+    return runProgram("gallery", options, [] {
+        NSFileManager::defaultManager().useThrowawayHome();
+        registerKitClasses();
+        showGallery();
+        if (openPhoneWindow([] { endProgram(0); })) return;
+        say("There is no display. --screenshot FOLDER keeps pictures of the gallery.");
+        endProgram(1);
     });
 }
 

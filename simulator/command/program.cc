@@ -47,6 +47,8 @@ void endProgram(int status) {
     mainQueue()->async([] {});                                                                     // so that the loop looks
 }
 
+bool programIsEnding() { return shared<ProgramEnd>().status >= 0; }
+
 void say(const std::string& what) {
     std::printf("%s\n", what.c_str());
     std::fflush(stdout);

@@ -1,31 +1,36 @@
-#include "accounts/account.h"
-#include "api_client/apis/services.h"
+#include "foundation/config/user_preferences.h"
+#include "phone_sources/calendar_controller.h"
+#include "platform/base/text.h"
 #include "simulator/tour/stops.h"
 
 namespace dulm::tour {
 
-constexpr double calendarPatience = 60;  // seconds
+static std::string listedOnWatch(const char* what) {
+    const Value report = askWatch("organiser");
+    std::vector<std::string> texts;
+    if (const auto* all = report[what].getIf<Array>())
+        for (const Value& one : *all) texts.push_back(one.string());
+    return join(texts, ", ");
+}
+
+static bool watchLists(const char* what, const char* text) { return listedOnWatch(what).find(text) != std::string::npos; }
+
+static void chooseCalendar(CalendarChoice choice) {
+    BXRUserPreferences::defaultUserPreferences().setValue(int(choice), kJEUPrefTessalineCalendarNotifications);
+}
+
+Seen phoneSources() {
+    chooseCalendar(CalendarChoice::Phone);
+    if (!waitUntil([] { return watchLists("events", "Water the plants"); })) return wentWrong("the phone's events didn't reach the watch");
+    if (!waitUntil([] { return watchLists("people", "Mira"); })) return wentWrong("the phone's contacts didn't reach the watch");
+    return format("the watch has %@, and knows %@", listedOnWatch("events"), listedOnWatch("people"));
+}
 
 Seen calendar() {
-    const auto account = JEUAccount::currentAccount();
-    if (!account) return wentWrong("nobody is signed in");
-    const auto service = make<PWXServiceCalendar>();
-    service->setAuthorizer(account->authorization());
-
-    const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, Date::now());
-    const auto query = PWXQueryCalendar::queryForEventsListWithCalendarId("primary");
-    query->setTimeMin(PWXDateTime::dateTimeWithDate(today.start, NSTimeZone::defaultTimeZone()));
-    query->setTimeMax(PWXDateTime::dateTimeWithDate(today.start + today.length, NSTimeZone::defaultTimeZone()));
-    query->setSingleEvents(true);
-    query->setOrderBy("startTime");
-    const auto result = PWXService::waitForTicket(service->executeQuery(query), calendarPatience);
-    if (!result) return result.error();
-
-    const auto events = std::dynamic_pointer_cast<PWXCalendarEvents>(*result);
-    if (!events || events->items().empty()) return wentWrong("the day has no events");
-    std::vector<std::string> summaries;
-    for (const auto& event : events->items()) summaries.push_back(event->summary().value_or(""));
-    return "today: " + join(summaries, ", ");
+    chooseCalendar(CalendarChoice::Account);
+    if (!waitUntil([] { return watchLists("events", "Bike to work") && !watchLists("events", "Water the plants"); }))
+        return wentWrong("the account's events didn't take the place of the phone's");
+    return "with the account's calendar chosen, the watch has " + listedOnWatch("events");
 }
 
 }  // namespace dulm::tour

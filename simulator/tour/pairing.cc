@@ -1,14 +1,15 @@
 #include "simulator/tour/stops.h"
 #include "watch_link/bluetooth/pairing_manager.h"
-#include "watch_link/wearable_service.h"
 
 namespace dulm::tour {
 
 Seen pairing() {
-    if (!waitUntil(BXRPairingManager::isPairedToTessalineDevice)) return wentWrong("no watch was paired");
-    if (!waitUntil([] { return BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected; }))
-        return wentWrong("the watch didn't connect");
-    return std::string("the phone knows its watch");
+    if (!BXRPairingManager::isPairedToTessalineDevice()) {
+        if (const auto listed = see("watch 0"); !listed) return listed.error();
+        if (const auto picked = tap("watch 0"); !picked) return picked.error();
+    }
+    if (const auto atHome = see("Connected"); !atHome) return atHome.error();
+    return std::string("picked the watch from the list, and the home screen says that it is connected");
 }
 
 }  // namespace dulm::tour

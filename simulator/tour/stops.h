@@ -27,6 +27,8 @@ Result<> tap(const std::string& name);
 Seen analytics();
 Seen internet();
 Seen pairing();
+Seen phoneSources();
+Seen notifications();
 Seen screens();
 Seen webServices();
 Seen signingIn();

@@ -25,6 +25,8 @@ constexpr Stop stops[] = {
     // clang-format off
     {"pairing", pairing},
     {"internet", internet},
+    {"events and contacts", phoneSources},
+    {"notifications", notifications},
     {"screens", screens},
     {"web services", webServices},
     {"signing in", signingIn},

@@ -9,11 +9,6 @@
 
 namespace dulm {
 
-template <class Service>
-static std::shared_ptr<Service> bound() {
-    return BXRServiceLocator::sharedInstance().serviceForProtocol<Service>();
-}
-
 BXEiOS10BLERegression::Status BXEiOS10BLERegression::status() {
     const auto& device = UIDevice::current();
     return device.systemVersionIsAtLeast("10.0.0") && !device.systemVersionIsAtLeast("10.0.2") ? Affected : NotAffected;
@@ -22,7 +17,7 @@ BXEiOS10BLERegression::Status BXEiOS10BLERegression::status() {
 std::string BXEiOS10BLERegression::helpPageURLString() { return hosts::https(hosts::support, "/dulm?p=reconnect_watch_ios10"); }
 
 std::shared_ptr<NSObject> BXEiOS10BLERegression::helpPageViewController() {
-    const auto presenter = bound<BXEBLERegressionPresenter>();
+    const auto presenter = serviceForProtocol<BXEBLERegressionPresenter>();
     return presenter ? presenter->webViewControllerWithURL(helpPageURLString()) : nullptr;
 }
 
@@ -36,15 +31,15 @@ void BXEiOS10BLERegression::notifyUserIfRequired() {
     if (status() != Affected) return;
     auto& application = UIApplication::sharedApplication();
     application.applicationIconBadgeNumber = 1;
-    if (const auto presenter = bound<BXEBLERegressionPresenter>()) presenter->showiOSUpdatePromptForBLERegressionOnWatch();
-    const auto user = bound<BXRLinkNotifications>();
+    if (const auto presenter = serviceForProtocol<BXEBLERegressionPresenter>()) presenter->showiOSUpdatePromptForBLERegressionOnWatch();
+    const auto user = serviceForProtocol<BXRLinkNotifications>();
     if (user && application.applicationState() == UIApplication::Background)
         user->presentLink(helpPageURLString(),
                           localizedStringForKey("IOS_NEEDS_UPGRADE_LEARN_MORE", "Upgrade iOS to use Brisken Dulm. Learn more"));
 }
 
 void BXEiOS10BLERegression::showLocalNotificationForHelpPage() {
-    if (const auto user = bound<BXRLinkNotifications>()) user->presentLink(helpPageURLString());
+    if (const auto user = serviceForProtocol<BXRLinkNotifications>()) user->presentLink(helpPageURLString());
 }
 
 }  // namespace dulm

@@ -3,6 +3,7 @@
 #include "simulator/watch/apps/browser.h"
 #include "simulator/watch/apps/faces.h"
 #include "simulator/watch/apps/location.h"
+#include "simulator/watch/apps/organiser.h"
 
 namespace dulm::watch {
 
@@ -11,6 +12,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
     return {
         make<Browser>(store),
         make<Faces>(store),
+        make<Organiser>(store),
         make<Location>(store),
     };
     // clang-format on
@@ -20,6 +22,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
 constexpr WearersKey tableOfKeys[] = {
     // clang-format off
     {'f', "faces", "next", "shows its next face"},
+    {'o', "organiser", "open", "has the phone open a link"},
     {'i', "browser", "fetch", "fetches a page through the phone"},
     {'l', "location", "ask", "asks the phone where it is, from now on"},
     // clang-format on

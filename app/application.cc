@@ -1,0 +1,18 @@
+#include "app/application.h"
+
+#include "analytics/gateway/analytics.h"
+#include "foundation/categories/device_metrics.h"
+
+namespace dulm {
+
+bool BXEApplication::canOpenURL(const std::string& url) const {
+    if (NSURL::fromString(url).scheme() == "tel" && DeviceIsTablet() && SystemVersionAbove7()) return false;
+    return UIApplication::canOpenURL(url);
+}
+
+bool BXEApplication::openURL(const std::string& url) {
+    JEUAnalytics::applicationDidExitFromURL(NSURL::fromString(url));
+    return UIApplication::openURL(url);
+}
+
+}  // namespace dulm

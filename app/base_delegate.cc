@@ -1,0 +1,25 @@
+#include "app/base_delegate.h"
+
+#include "analytics/gateway/analytics.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/system/notification_center.h"
+
+namespace dulm {
+
+constexpr Duration urgentMemoryWarningWithin = 6s;
+
+void JEUBaseAppDelegate::applicationDidReceiveMemoryWarning(UIApplication&) {
+    ++memoryWarnings_;
+    NSNotificationCenter::defaultCenter().post(kJEUApplicationDidReceiveMemoryWarning);
+    const Date now = Date::now();
+    const bool isUrgent = lastMemoryWarningTime_ && now - *lastMemoryWarningTime_ < seconds(urgentMemoryWarningWithin);
+    if (isUrgent) {
+        NSUserDefaults::standardUserDefaults().setObject(true, kJEUReceivedUrgentMemoryWarningKey);
+        NSUserDefaults::standardUserDefaults().synchronize();
+        NSNotificationCenter::defaultCenter().post(kJEUUrgentMemoryWarning);
+    }
+    JEUAnalytics::receivedMemoryWarningUrgent(isUrgent, uint64_t(memoryWarnings_));
+    lastMemoryWarningTime_ = now;
+}
+
+}  // namespace dulm

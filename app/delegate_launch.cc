@@ -1,0 +1,204 @@
+// The order of the launch matters: each step may lean on all before it.
+
+#include "accounts/accounts_module.h"
+#include "accounts/current_account_manager.h"
+#include "analytics/gateway/analytics.h"
+#include "analytics/gateway/perf_log.h"
+#include "app/application_delegate.h"
+#include "app/application_module.h"
+#include "app/neighbours.h"
+#include "app/net_stack_manager.h"
+#include "app/startup_operations.h"
+#include "app/static_host.h"
+#include "app/upgrade_tasks.h"
+#include "assistant/location/location_manager.h"
+#include "fetcher/start.h"
+#include "foundation/categories/device_metrics.h"
+#include "foundation/categories/file_protection.h"
+#include "foundation/categories/minute_notification.h"
+#include "foundation/config/file_paths.h"
+#include "foundation/config/reachability.h"
+#include "foundation/logging/log.h"
+#include "phone_sources/calendar_controller.h"
+#include "phone_sources/contacts_controller.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/system/notification_center.h"
+#include "platform/ui/navigation/navigation_controller.h"
+#include "platform_utils/images/resource_loader.h"
+#include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/settings/oem_customizations.h"
+#include "watch_link/wearable_service.h"
+#include "ui/screens/home_page.h"
+#include "ui/screens/pairing_flow.h"
+
+namespace dulm {
+
+constexpr Duration calendarsAfterLaunch = 5s, contactsAfterLaunch = 10s;
+constexpr int64_t newestRefusedSchemaVersion = 2;
+
+std::shared_ptr<BXEApplicationDelegate> BXEApplicationDelegate::applicationDelegate() {
+    return std::dynamic_pointer_cast<BXEApplicationDelegate>(UIApplication::sharedApplication().delegate());
+}
+
+std::vector<std::shared_ptr<ServiceModule>> BXEApplicationDelegate::serviceModules() {
+    return {make<JEUAccountsModule>(), make<JEUApplicationModule>()};
+}
+
+std::map<LogLevel, uint64_t> BXEApplicationDelegate::maximumLogSizes() {
+    return {{LogLevel::Debug, 1'024'000}, {LogLevel::Info, 512'000}, {LogLevel::Error, 102'400}};
+}
+
+BXEApplicationDelegate::BXEApplicationDelegate(Date launchDate) : launchDate_(launchDate) {
+    InitializeDeviceMetricsOnce();
+    setupSearchBundleLoader(shared<VRNResourceLoaders>());
+    // COMING: the notification handler
+}
+
+BXEApplicationDelegate::~BXEApplicationDelegate() = default;
+
+const std::shared_ptr<UIWindow>& BXEApplicationDelegate::window() {
+    if (!jeuWindow_) jeuWindow_ = make<UIWindow>(UIScreen::mainScreen().bounds());
+    return jeuWindow_;
+}
+
+bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplication& application, const Dictionary& options) {
+    NSUserDefaults& defaults = NSUserDefaults::standardUserDefaults();
+    const bool isInForeground = application.applicationState() != UIApplication::Background;
+    if (isInForeground) JEUPerfLog::startPlaceholderScenario(kPerfScenarioPlaceholderAppLaunch);
+    updateFileProtectionAttributes();
+    BXRServiceLocator::sharedInstance().configureWithModules(serviceModules());
+    installProtocolHandlers();
+    if (const auto webViews = serviceForProtocol<JEUWebViews>()) webViews->setupLocalStorage();
+    // COMING: start the crash reporter
+    JEUAnalytics::sharedAnalytics().openContainer();
+    startFetching();
+    lastExitHadUrgentMemoryWarning_ = defaults.boolForKey(kJEUReceivedUrgentMemoryWarningKey);
+    defaults.setObject(false, kJEUReceivedUrgentMemoryWarningKey);
+    performUpgradeTasks();
+    updateNumberOfLaunchesOfCurrentVersion();
+    startAccounts();
+    startBackgroundOperations();
+    JEUAnalytics::logReachability(*serviceInstance<VRNReachability>());
+    checkForRequiredUpdate();
+    JEUAnalytics::appLaunchedInForeground(isInForeground);
+    setupLocationManagerWithLaunchOptions(options);
+    startPhoneSources();
+    // COMING: make the card synchroniser
+
+    if (const int64_t schema = defaults.integerForKey("TessalineDataItemsSchemaVersion"); schema != 0 && schema <= newestRefusedSchemaVersion) {
+        showUninstallDialog();
+        return true;
+    }
+    if (BXRPairingManager::isPairedToTessalineDevice()) {
+        // COMING: reload the cards
+        BXRWearableService::sharedInstance().initializeIfNecessary();
+    }
+    showHomeScreen();
+    // COMING: pass the launch on to the notification handler
+    followNotifications();
+    auto& strategies = BXRAsset::assetDataRetrievalStrategies();
+    strategies.insert(strategies.begin(), [](const auto&, const std::string& digest) { return downloadAsset(digest); });
+    return true;
+}
+
+bool BXEApplicationDelegate::applicationDidFinishLaunchingWithOptions(UIApplication& application, const Dictionary&) {
+    if (window()->rootViewController()) UIStateRestoration::current().start(weak(this), window());
+    window()->makeKeyAndVisible();
+    if (const auto settings = serviceForProtocol<JEUSettings>())
+        BXRUserPreferences::defaultUserPreferences().setDelegate(settings->makePreferencesHandler());
+    lastLaunchWasBackground_ = application.applicationState() == UIApplication::Background;
+    if (lastLaunchWasBackground_)
+        logError("App launched for the first time in Background #ble");
+    else
+        logError("App launched for the first time from nothing (Cold Launch) #ble");
+    return true;
+}
+
+void BXEApplicationDelegate::updateFileProtectionAttributes() {
+    if (!jeu_shouldUpdateFileProtectionAttributes()) return;
+    jeu_updateFileProtectionAttributesForTopLevelDirectories();
+    Process::current().background->async(jeu_updateFileProtectionAttributesAll);
+}
+
+/// The last one is asked first.
+void BXEApplicationDelegate::installProtocolHandlers() {
+    JEUVastelNetStackManager::sharedInstance().install();
+    if (const auto webViews = serviceForProtocol<JEUWebViews>()) webViews->registerAuthorizationHandler();
+}
+
+void BXEApplicationDelegate::startAccounts() {
+    const auto manager = serviceInstance<JEUCurrentAccountManager>();
+    manager->checkCurrentAccountValidityIfNecessary();
+    if (const auto account = manager->autoSignIn()) account->setupReminderManagerIfNecessary();
+}
+
+void BXEApplicationDelegate::startBackgroundOperations() {
+    auto& manager = JEUBackgroundOperationsManager::sharedManager();
+    manager.addOperationWithName("NotificationRegistration", true, 0s, [] {
+        // COMING: update the registration for pushes
+    });
+    manager.addOperationWithName("MinuteNotificationProvider", true, 10s,
+                                 weakly(this, [this] { minuteNotificationProvider_ = make<JEUMinuteNotificationProvider>(); }));
+    manager.addOperationWithName("RemoveLegacySearchHistoryDatabase", false, 0s, [] {
+        (void)NSFileManager::defaultManager().remove(BXRFilePaths::filePaths().libraryPathWithName("searchhistory.db"));
+    });
+    manager.addOperationWithName("UpdateKibronaEnrollment", true, 5s, [] {
+        if (const auto approval = serviceForProtocol<JEUSignInApproval>()) approval->updateKibronaEnrollments();
+    });
+    manager.addOperations(JEUStartupOperations::allStartupOperations());
+    manager.start();
+}
+
+void BXEApplicationDelegate::checkForRequiredUpdate() {
+    whenUpdateIsRequired(weakly(this, [](const std::string&) {}));
+}
+
+void BXEApplicationDelegate::setupLocationManagerWithLaunchOptions(const Dictionary&) {
+    auto& manager = JEULocationManager::sharedLocationManager();
+    JEUAnalytics::logCoreLocationAuthorizationStatus();
+    JEUAnalytics::logRegionMonitoringAvailability();
+    manager.setEnabled(manager.isLocationServicesEnabled());
+}
+
+void BXEApplicationDelegate::startPhoneSources() {
+    tessalineCalendarController_ = make<BXECalendarController>();
+    tessalineAppleCalendarController_ = make<BXEAppleCalendarController>();
+    tessalineContactsController_ = make<BXEContactsController>();
+    Job sendEvents = weakly(this, [this] {
+        tessalineCalendarController_->fetchCalendarEventsIfNecessary();
+        tessalineAppleCalendarController_->fetchCalendarEventsIfNecessary();
+    });
+    Job sendContacts = weakly(this, [this] { tessalineContactsController_->syncContactsIfNecessary(); });
+    mainQueue()->after(calendarsAfterLaunch, sendEvents);
+    mainQueue()->after(contactsAfterLaunch, sendContacts);
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUPairingFlowDidPairNotification, nullptr, [sendEvents, sendContacts](auto&) {
+        sendEvents();
+        sendContacts();
+    });
+}
+
+void BXEApplicationDelegate::showUninstallDialog() {}
+
+void BXEApplicationDelegate::showHomeScreen() {
+    const auto home = make<BXEHomePageController>();
+    home->restorationIdentifier = "_rootViewController";
+    const auto navigation = make<UINavigationController>(home);
+    navigation->setNavigationBarHidden(true);
+    window()->setRootViewController(navigation);
+}
+
+void BXEApplicationDelegate::followNotifications() {
+    const auto on = [this](const char* name, Job handle) {
+        NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, [handle](auto&) { mainQueue()->perform(handle); });
+    };
+    on(kVRNReachabilityChangedNotification, weakly(this, [this] { uploadArchivedFeedbackReports(); }));
+    on("kTessalineImportOEMCustomizationsNotification", [] { bxr_OEMCustomizationsImportPromise(NSUserDefaults::standardUserDefaults()); });
+    on("kTessalineClearOEMCustomizationsNotification", [] { bxr_clearOEMCustomizations(NSUserDefaults::standardUserDefaults()); });
+}
+
+void BXEApplicationDelegate::uploadArchivedFeedbackReports() {
+    if (!serviceInstance<VRNReachability>()->isReachable()) return;
+    // COMING: upload the archived feedback reports
+}
+
+}  // namespace dulm

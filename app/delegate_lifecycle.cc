@@ -1,0 +1,128 @@
+#include "accounts/account.h"
+#include "accounts/auth_service.h"
+#include "analytics/gateway/analytics.h"
+#include "analytics/gateway/perf_log.h"
+#include "app/application_delegate.h"
+#include "app/neighbours.h"
+#include "foundation/logging/log.h"
+#include "phone_sources/notifications_controller.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/system/notification_center.h"
+#include "watch_link/settings/ble_regression.h"
+
+namespace dulm {
+
+constexpr const char* lastBackgroundDateKey = "kJEUApplicationLastBackgroundDateKey";
+constexpr const char* restoredAccountKey = "currentAccountID";
+constexpr int64_t exitTypeOfLeavingTheScreen = 2;
+
+static double secondsSinceOrZero(const std::optional<Date>& date) { return date ? Date::now() - *date : 0; }
+
+std::optional<Date> BXEApplicationDelegate::backgroundDate() const {
+    return NSUserDefaults::standardUserDefaults().dateForKey(lastBackgroundDateKey);
+}
+
+void BXEApplicationDelegate::setBackgroundDate(Date date) { NSUserDefaults::standardUserDefaults().setObject(date, lastBackgroundDateKey); }
+
+// In front and behind
+
+void BXEApplicationDelegate::applicationWillEnterForeground(UIApplication&) {
+    JEUPerfLog::startPlaceholderScenario(kPerfScenarioPlaceholderAppResume);
+    launchDate_ = Date::now();
+    isBackgroundFetching_ = false;
+    JEUAnalytics::logBackgroundLocationTrackingStatus();
+    JEUAnalytics::applicationReturnedToForegroundWithBackgroundFetchDelegateInterval(secondsSinceOrZero(lastBackgroundFetchDelegateDate_));
+    lastBackgroundFetchDelegateDate_.reset();
+    if (std::exchange(lastLaunchWasBackground_, false))
+        logError("App launched in the background #ble");
+    else
+        logError("App resumed from being in background. #ble");
+}
+
+void BXEApplicationDelegate::applicationDidBecomeActive(UIApplication& application) {
+    logError("applicationDidBecomeActive #ble");
+    activeDate_ = Date::now();
+    application.applicationIconBadgeNumber = 0;
+    serviceForProtocol<BXRNotificationsController>()->handleAndDismissDisplayedNotificationsIfNecessary();
+    // COMING: check the search domain
+    if (const auto since = resignedActiveDate_ ? resignedActiveDate_ : backgroundDate())
+        JEUAnalytics::appReturnedToForegroundOnColdLaunch(!resignedActiveDate_, activeDate_ - *since);
+    if (UIAccessibilityIsVoiceOverRunning()) JEUAnalytics::voiceOverEnabledAtLaunch();
+    JEUAnalytics::logAccountCountOnForegrounding(int64_t(serviceInstance<JEUAuthService>()->identities().size()));
+    BXEiOS10BLERegression::notifyUserIfRequired();
+}
+
+void BXEApplicationDelegate::applicationWillResignActive(UIApplication&) {
+    logError("applicationWillResignActive #ble");
+    resignedActiveDate_ = Date::now();
+    JEUAnalytics::appEnteredBackgroundAfterDuration(*resignedActiveDate_ - activeDate_);
+}
+
+void BXEApplicationDelegate::applicationDidEnterBackground(UIApplication& application) {
+    logError("applicationDidEnterBackground #ble");
+    JEUPerfLog::abandonAllLaunchPerfScenarios();
+    JEUPerfLog::abandonAllResumePerfScenarios();
+    setBackgroundDate(Date::now());
+    JEUAnalytics::applicationDidExit(exitTypeOfLeavingTheScreen);
+    dismissQuembaKitModals();
+    NSNotificationCenter::defaultCenter().post(kJEUApplicationWillTakeBackgroundSnapshotNotification, strong(&application));
+    window()->layoutIfNeeded();  // what the observers have hidden is gone before the system looks
+}
+
+void BXEApplicationDelegate::applicationWillTerminate(UIApplication&) {
+    logError("applicationWillTerminate #ble");
+    NSNotificationCenter::defaultCenter().removeObserver(this);
+    JEUAnalytics::appClosedAfterDuration(Date::now() - activeDate_);
+}
+
+void BXEApplicationDelegate::applicationPerformFetchWithCompletionHandler(UIApplication&, UIBackgroundFetchCompletion done) {
+    isBackgroundFetching_ = true;
+    const Date start = Date::now();
+    const bool isFirst = !lastBackgroundFetchDelegateDate_;
+    JEUAnalytics::startedBackgroundFetchDelegateAfterInterval(secondsSinceOrZero(isFirst ? backgroundDate() : lastBackgroundFetchDelegateDate_),
+                                                              isFirst);
+    lastBackgroundFetchDelegateDate_ = Date::now();
+    done(UIBackgroundFetchResultNewData);
+    JEUAnalytics::endedBackgroundFetchDelegateAfterInterval(Date::now() - start);
+    isBackgroundFetching_ = false;
+}
+
+// COMING: the five notification entry points
+void BXEApplicationDelegate::applicationDidReceiveLocalNotification(UIApplication&, const LocalNotification& notification) {
+    BXEQuembaNotificationsController::sharedController().handleNotification(notification);
+}
+
+// One account's screens are not shown to another
+
+static std::optional<std::string> userIDOfCurrentAccount() {
+    const auto account = JEUAccount::currentAccount();
+    return account ? std::optional(account->identityUserID()) : std::nullopt;
+}
+
+bool BXEApplicationDelegate::applicationShouldSaveApplicationState(NSKeyedArchiver& coder) {
+    UIApplication::sharedApplication().ignoreSnapshotOnNextApplicationLaunch();
+    coder.encodeObject(userIDOfCurrentAccount(), restoredAccountKey);
+    return true;
+}
+
+bool BXEApplicationDelegate::applicationShouldRestoreApplicationState(NSKeyedUnarchiver& coder) {
+    const Value saved = coder.decodeObject(restoredAccountKey);
+    return saved.isNull() || saved == Value(userIDOfCurrentAccount());
+}
+
+// Services for others
+
+bool BXEApplicationDelegate::openURL(const std::string& url) {
+    if (url.empty() || NSURL::fromString(url).scheme() == "dulmapp") return false;
+    if (const auto webViews = serviceForProtocol<JEUWebViews>())
+        webViews->openExternalURL(url, false);
+    else
+        UIApplication::sharedApplication().openURL(url);
+    return true;
+}
+
+void BXEApplicationDelegate::dismissQuembaKitModals() {}
+
+void BXEApplicationDelegate::showLaunchTimeToast(const std::string&) {}
+
+}  // namespace dulm

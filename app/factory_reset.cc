@@ -1,0 +1,67 @@
+#include "accounts/accounts_controller.h"
+#include "accounts/auth_service.h"
+#include "accounts/web/private_data_manager.h"
+#include "app/application_delegate.h"
+#include "app/neighbours.h"
+#include "foundation/categories/delayed_block.h"
+#include "platform/storage/keychain.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/url/cookie.h"
+#include "ui/screens/home_page.h"
+
+namespace dulm {
+
+constexpr Duration resetPause = 1s;  // for dialogs to go, and for the home screen to come
+
+Dictionary BXEApplicationDelegate::TestingDefaultsToSet() {
+    return {{"kJEUDidShowPirnadeSpeakerTipKey", true}, {kJEUPrefDebugVeyRunOptInOnLaunch, true}};
+}
+
+void BXEApplicationDelegate::resetToFactoryDefaults(Job reset, Job completion) {
+    const Job beginAnew = weakly(this, [this, reset, completion] {
+        if (reset) reset();
+        window()->setRootViewController(make<BXEHomePageController>());
+        if (completion) PerformBlockAfterDelay(completion, resetPause);
+    });
+    const Job cleanUp = weakly(this, [this, beginAnew] { resetCleanup(beginAnew); });
+    const Job forgetIdentities = weakly(this, [this, cleanUp] { resetForgetIdentities(cleanUp); });
+    const Job closeScreens = weakly(this, [this, forgetIdentities] {
+        if (const auto settings = serviceForProtocol<JEUSettings>()) settings->hideDisplayedSettings();
+        resetDismissModalViewControllers(forgetIdentities);
+    });
+    dismissQuembaKitModals();
+    PerformBlockAfterDelay(closeScreens, resetPause);
+}
+
+void BXEApplicationDelegate::resetDismissModalViewControllers(Job completion) {
+    const Job goOn = [completion] { mainQueue()->async(completion); };
+    const auto root = window()->rootViewController();
+    if (!root || !root->presentedViewController()) return goOn();
+    root->dismissViewControllerAnimated(false, goOn);
+}
+
+void BXEApplicationDelegate::resetForgetIdentities(Job completion) {
+    serviceInstance<JEUAccountsController>()->removeAllAccountDataWithSource(JEUAccountSource::Tests);
+    const auto service = serviceInstance<JEUAuthService>();
+    const auto identities = service->identities();
+    const auto unfinished = std::make_shared<std::atomic<size_t>>(identities.size() + 1);
+    const auto finishOne = [unfinished, completion](const NSError&) {
+        if (--*unfinished == 0) mainQueue()->async(completion);
+    };
+    for (const auto& identity : identities) service->forgetIdentity(identity, finishOne);
+    finishOne({});
+}
+
+void BXEApplicationDelegate::resetCleanup(Job completion) {
+    NSUserDefaults& defaults = NSUserDefaults::standardUserDefaults();
+    defaults.removeAllObjects();
+    for (const auto& [key, value] : TestingDefaultsToSet()) defaults.setObject(value, key);
+    defaults.synchronize();
+    JEUPrivateDataManager::sharedPrivateDataManager().clearHistoryForAllUsers();
+    SecItemDelete({{kSecClass, kSecClassGenericPassword}});  // this phone's keychain holds no other class
+    const auto cookies = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    for (const auto& cookie : cookies->cookies()) cookies->deleteCookie(cookie);
+    mainQueue()->async(completion);
+}
+
+}  // namespace dulm

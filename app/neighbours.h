@@ -1,0 +1,40 @@
+#pragma once
+#include "foundation/config/service_locator.h"
+#include "foundation/config/user_preferences.h"
+#include "platform/url/request.h"
+
+namespace dulm {
+
+// What has its place in the application's life, but isn't built yet. The application does without those that nobody has bound in the
+// service locator. Whoever builds one calls it directly, and takes its interface out of here.
+
+class JEUNetworkStack {
+public:
+    virtual ~JEUNetworkStack() = default;
+    virtual void setPartialUserAgent(const std::string& product) = 0;
+    virtual void install() = 0;
+    virtual void setRequestFilterBlock(std::function<bool(const NSURLRequest&)> takes) = 0;
+};
+
+class JEUWebViews {
+public:
+    virtual ~JEUWebViews() = default;
+    virtual void registerAuthorizationHandler() = 0;
+    virtual void setupLocalStorage() = 0;
+    virtual void openExternalURL(const std::string& url, bool showWarning) = 0;
+};
+
+class JEUSettings {
+public:
+    virtual ~JEUSettings() = default;
+    virtual std::shared_ptr<BXRUserPreferencesDelegate> makePreferencesHandler() = 0;
+    virtual void hideDisplayedSettings() = 0;  // without animation
+};
+
+class JEUSignInApproval {
+public:
+    virtual ~JEUSignInApproval() = default;
+    virtual void updateKibronaEnrollments() = 0;
+};
+
+}  // namespace dulm

@@ -1,0 +1,138 @@
+#include "phone_sources/calendar_controller.h"
+
+#include "accounts/current_account_manager.h"
+#include "api_client/apis/services.h"
+#include "foundation/categories/calendar_days.h"
+#include "foundation/config/flags.h"
+#include "foundation/config/user_preferences.h"
+#include "foundation/logging/log.h"
+#include "phone_sources/mirrored_items.h"
+#include "platform/base/encoding.h"
+#include "platform/calendar/event_store.h"
+#include "platform/system/bundle.h"
+#include "platform/system/notification_center.h"
+#include "platform/system/security.h"
+#include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/messages/data_bundle.h"
+
+namespace dulm {
+
+constexpr size_t eventNameBytes = 8;
+
+void BXECalendarSource::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUPrefDidChangeNotification, nullptr, [this](const NSNotification& change) {
+        if (Value(change.userInfo)[kJEUPref] == kJEUPrefTessalineCalendarNotifications) mainQueue()->async(weakly(this, [this] { startAfresh(); }));
+    });
+}
+
+void BXECalendarSource::startAfresh() {
+    ++fetches_;
+    mirrorItems(area_, {});
+    fetchCalendarEventsIfNecessary();
+}
+
+void BXECalendarSource::fetchCalendarEventsIfNecessary() {
+    const int64_t chosen = BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64();
+    if (chosen != int64_t(choice_) || !BXRPairingManager::isPairedToTessalineDevice()) return;
+    const Date now = Date::now();
+    const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, now);
+    fetch(now, today.start + today.length, weakly(this, [this, number = ++fetches_](const Result<Events>& events) {
+              if (number == fetches_) send(events);
+          }));
+}
+
+/// Identifiers are other people's texts, and an event that repeats has one for all its times.
+static std::string itemNameOfEvent(const WatchEvent& event) {
+    return lowercaseHex(sha1(format("%@ %lld", event.identifier, timestampMsecValue(event.start))).substr(0, eventNameBytes));
+}
+
+static Data payloadOfEvent(const WatchEvent& event) {
+    const auto bundle = make<BFZDataBundle>();
+    for (const auto& field : {BXRDataBundleUtil::buildStringFieldWithName("title", event.title),
+                              BXRDataBundleUtil::buildLongFieldWithName("start", timestampMsecValue(event.start)),
+                              BXRDataBundleUtil::buildLongFieldWithName("end", timestampMsecValue(event.end)),
+                              BXRDataBundleUtil::buildBooleanFieldWithName("all_day", event.allDay),
+                              BXRDataBundleUtil::buildStringFieldWithName("place", event.place)})
+        bundle->fieldArray().add(field);
+    return bundle->data();
+}
+
+void BXECalendarSource::send(const Result<Events>& events) const {
+    if (!events) return logError("The watch keeps the events that it has in %@: %@", area_, events.error().localizedDescription());
+    std::map<std::string, Data> payloads;
+    for (const WatchEvent& event : *events) payloads[itemNameOfEvent(event)] = payloadOfEvent(event);
+    mirrorItems(area_, payloads);
+}
+
+// The phone's calendars
+
+static Result<std::vector<WatchEvent>> eventsOnThePhone(Date start, Date end) {
+    const auto stored = make<EKEventStore>()->eventsMatching(start, end);
+    if (!stored) return stored.error();
+    std::vector<WatchEvent> events;
+    for (const EKEvent& event : *stored)
+        events.push_back({event.eventIdentifier, event.title, event.location.value_or(""), event.startDate, event.endDate, event.allDay});
+    return events;
+}
+
+void BXEAppleCalendarController::fetch(Date start, Date end, Fetched fetched) {
+    EKEventStore::requestAccess([=](bool) {  // without it there are no events
+        Process::current().background->async([=] { mainQueue()->async([fetched, events = eventsOnThePhone(start, end)] { fetched(events); }); });
+    });
+}
+
+// The account's calendar
+
+void BXECalendarController::didMake() {
+    BXECalendarSource::didMake();
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { startAfresh(); });
+}
+
+/// A whole day begins at the phone's midnight.
+static std::optional<Date> momentOf(const std::shared_ptr<PWXCalendarEventDateTime>& time) {
+    if (!time) return std::nullopt;
+    if (const auto moment = time->dateTime()) return moment->date();
+    const auto day = time->date();
+    if (!day) return std::nullopt;
+    const ClockFields& fields = day->dateComponents();
+    return NSCalendar::gregorian(NSTimeZone::defaultTimeZone())
+        .dateFromComponents({.year = fields.year.value_or(1), .month = fields.month.value_or(1), .day = fields.day.value_or(1)});
+}
+
+static std::vector<WatchEvent> eventsOfReply(PWXCalendarEvents& reply) {
+    std::vector<WatchEvent> events;
+    for (const auto& event : reply.items()) {
+        const auto start = event ? momentOf(event->start()) : std::nullopt;
+        if (!start || event->status() == "cancelled") continue;
+        events.push_back({.identifier = event->identifier().value_or(""),
+                          .title = event->summary().value_or(""),
+                          .place = event->location().value_or(""),
+                          .start = *start,
+                          .end = momentOf(event->end()).value_or(*start),
+                          .allDay = !event->start()->dateTime()});
+    }
+    return events;
+}
+
+void BXECalendarController::fetch(Date start, Date end, Fetched fetched) {
+    const auto account = JEUAccount::currentAccount();
+    if (!account) return fetched(Events());
+    const auto service = make<PWXServiceCalendar>();
+    service->setAPIKey(BXRFlags::flags().calendarAPIKey());
+    service->setAuthorizer(account->authorization());
+    service->setShouldFetchNextPages(true);
+
+    const auto query = PWXQueryCalendar::queryForEventsListWithCalendarId("primary");
+    query->setAdditionalHTTPHeaders({{"X-Ios-Bundle-Identifier", NSBundle::mainBundle().bundleIdentifier}});
+    query->setTimeMin(PWXDateTime::dateTimeWithDate(start, NSTimeZone::defaultTimeZone()));
+    query->setTimeMax(PWXDateTime::dateTimeWithDate(end, NSTimeZone::defaultTimeZone()));
+    query->setSingleEvents(true);
+    query->setOrderBy("startTime");
+    service->executeQuery(query, [fetched](const auto&, const auto& object, const NSError& error) {
+        if (error) return fetched(error);
+        if (const auto reply = std::dynamic_pointer_cast<PWXCalendarEvents>(object)) return fetched(eventsOfReply(*reply));
+        fetched(NSError("BXECalendarController", 0, {{NSError::localizedDescriptionKey, "The reply is no list of events."}}));
+    });
+}
+
+}  // namespace dulm

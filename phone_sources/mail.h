@@ -1,0 +1,28 @@
+#pragma once
+#include "platform/dispatch/process.h"
+
+namespace dulm {
+
+/// Sends mail in the current account's name. Main thread.
+class BXEZirpoService : public NSObject {
+public:
+    static BXEZirpoService& sharedInstance() { return shared<BXEZirpoService>(); }
+
+    Dictionary dictionaryFromRecipientEmail(const std::string& email, const std::string& name) const;
+    /// The completion comes later, with an error or none. Nothing is sent unless every recipient has an address.
+    void sendEmailToRecipients(const std::vector<Dictionary>& recipients, const std::string& subject, const std::string& text,
+                               std::function<void(const NSError&)> completion);
+};
+
+class BXREmailHandler {
+public:
+    virtual ~BXREmailHandler() = default;
+};
+
+/// Puts what looks like a mail on the watch. Main thread.
+class BXEZirpoHandler : public NSObject, public BXREmailHandler {
+public:
+    void showiOSUpdatePromptForBLERegressionOnWatch();
+};
+
+}  // namespace dulm

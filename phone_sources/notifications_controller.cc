@@ -1,0 +1,72 @@
+#include "phone_sources/notifications_controller.h"
+
+#include "foundation/config/service_locator.h"
+#include "platform/base/format.h"
+#include "platform/text/strings_table.h"
+
+namespace dulm {
+
+constexpr int textOnlyActionType = 3;
+
+static LocalNotification notificationFiringNow(std::string body, const std::optional<std::string>& action, Dictionary userInfo) {
+    const auto notification = make<UILocalNotification>();
+    notification->fireDate = Date::now();
+    notification->alertBody = std::move(body);
+    notification->alertAction = action.value_or("");
+    notification->hasAction = action.has_value();
+    notification->userInfo = std::move(userInfo);
+    return notification;
+}
+
+LocalNotification tessalineNotificationWithURLString(const std::string& url) {
+    return tessalineNotificationWithURLString(url, format(localizedStringForKey("OPEN_URL", "Open %@"), url));
+}
+
+LocalNotification tessalineNotificationWithURLString(const std::string& url, const std::string& body) {
+    return notificationFiringNow(body, "view", {{"url", url}, {"jx", true}});
+}
+
+LocalNotification tessalineNotificationWithQueryString(const std::string& query) {
+    return notificationFiringNow(format(localizedStringForKey("OPEN_QUERY", "Open search: \"%@\""), query), "view", {{"query", query}, {"jx", true}});
+}
+
+LocalNotification createTextOnlyNotification(const std::string& text, const std::optional<std::string>& alertAction) {
+    return notificationFiringNow(text, alertAction, {{"actionType", textOnlyActionType}, {"action", ""}});
+}
+
+LocalNotification tessalineNotificationForWifiManualEntryWithSSID(const std::string& ssid, bool hiddenNetwork, int32_t security) {
+    const std::string body = format(localizedStringForKey("ENTER_WIFI_PASSWORD", "Your watch needs the password of the Wi-Fi network \"%@\"."), ssid);
+    return notificationFiringNow(body, std::nullopt, {{"ssid", ssid}, {"hiddennetwork", hiddenNetwork}, {"security", security}});
+}
+
+void BXEQuembaNotificationsController::presentNotificationNow(const LocalNotification& notification) {
+    lastNotification_ = notification;
+    UserNotifications::current().presentLocalNotificationNow(notification);
+}
+
+void BXEQuembaNotificationsController::handleAndDismissDisplayedNotificationsIfNecessary() {
+    handleNotification(LocalNotification(lastNotification_));
+}
+
+void BXEQuembaNotificationsController::handleNotification(const LocalNotification& notification) {
+    if (!notification) return;
+    if (notification == lastNotification_) lastNotification_ = nullptr;
+    UserNotifications::current().cancelLocalNotification(notification);
+
+    const Value info = notification->userInfo;
+    if (const auto* url = info["url"].getIf<std::string>()) UIApplication::sharedApplication().openURL(*url);
+    const auto search = serviceForProtocol<BXEQueryOpener>();
+    if (const auto* query = info["query"].getIf<std::string>(); query && search) search->openQuery(*query);
+}
+
+void BXEQuembaNotificationsController::presentText(const std::string& text) { presentNotificationNow(createTextOnlyNotification(text)); }
+
+void BXEQuembaNotificationsController::presentLink(const std::string& url, const std::string& text) {
+    presentNotificationNow(text.empty() ? tessalineNotificationWithURLString(url) : tessalineNotificationWithURLString(url, text));
+}
+
+void BXEQuembaNotificationsController::presentWifiManualEntry(const std::string& ssid, int32_t security) {
+    presentNotificationNow(tessalineNotificationForWifiManualEntryWithSSID(ssid, false, security));
+}
+
+}  // namespace dulm

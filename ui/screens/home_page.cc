@@ -1,0 +1,98 @@
+#include "ui/screens/home_page.h"
+
+#include "assistant/location/location_manager.h"
+#include "foundation/config/service_locator.h"
+#include "foundation/config/user_preferences.h"
+#include "platform/system/notification_center.h"
+#include "platform/system/user_notifications.h"
+#include "platform/text/strings_table.h"
+#include "ui/kit/core/icon.h"
+#include "ui/screens/destinations.h"
+#include "ui/screens/pairing_flow.h"
+#include "watch_link/settings/ble_regression.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+constexpr double facesSlideSeconds = 0.3, overflowButtonSide = 48;
+
+static std::string pairAgainTitle() { return localizedStringForKey("HOME_PAIR_AGAIN", "Pair a watch again"); }
+
+void BXEHomePageController::viewDidLoad() {
+    HeroScreen::viewDidLoad();
+    if (BXEiOS10BLERegression::status() == BXEiOS10BLERegression::Affected)
+        cards_.push_back(card(BWLIcon::imageWithType(BWLIconInfo), BXEiOS10BLERegression::localizedUpgradeIOSString(), [this] { showHelpForOldSystem(); }));
+    if (serviceForProtocol<BXEWatchFaceScreens>())
+        cards_.push_back(card(UIImage::imageNamed("Screens/small_watch"), localizedStringForKey("HOME_WATCH_FACES", "Watch faces"),
+                              [this] { userDidSelectMoreButton(); }));
+    if (const auto settings = serviceForProtocol<JEUSettingsScreens>())
+        cards_.push_back(card(BWLIcon::imageWithType(BWLIconSettings), localizedStringForKey("HOME_SETTINGS", "Settings"),
+                              [this, settings] { settings->showSettingsInViewController(*this); }));
+    pairAgainButton_ = flatButton(pairAgainTitle(), [this] { showPairingFlow(true); });
+    showOverflowButton();
+    showState();
+
+    BXRWearableService& link = BXRWearableService::sharedInstance();
+    link.attachToEveryLink(this, [this, &link] {
+        link.addConnectionListenerForMainQueue(strong(this));
+        showState();
+    });
+    // The watch's name and its maker's colours are settings, which arrive after it has connected.
+    const Job showLater = weakly(this, [this] { showState(); });
+    NSNotificationCenter::defaultCenter().addObserver(this, NSUserDefaults::didChangeNotification, strong(&NSUserDefaults::standardUserDefaults()),
+                                                      [showLater](auto&) { mainQueue()->async(showLater); });
+}
+
+void BXEHomePageController::viewDidAppear(bool animated) {
+    HeroScreen::viewDidAppear(animated);
+    if (!BXRPairingManager::isPairedToTessalineDevice()) return showPairingFlow(false);
+    askForPermissions();
+}
+
+static std::string stateOfLinkInWords(BXRConnectionState state) {
+    if (state == BXRConnectionStateConnected) return localizedStringForKey("HOME_CONNECTED", "Connected");
+    if (state == BXRConnectionStateConnecting) return localizedStringForKey("HOME_CONNECTING", "Connecting…");
+    return localizedStringForKey("HOME_DISCONNECTED", "Not connected");
+}
+
+void BXEHomePageController::showState() {
+    const BXRConnectionState state = BXRWearableService::sharedInstance().connectionState();
+    const std::string name = BXRSettingsManager::sharedInstance().pairedDeviceDisplayName().value_or("");
+    setTexts(name.empty() ? localizedStringForKey("HOME_YOUR_WATCH", "Your watch") : name, stateOfLinkInWords(state));
+    Views rows = cards_;
+    if (state != BXRConnectionStateConnected && state != BXRConnectionStateConnecting) rows.push_back(pairAgainButton_);
+    setRows(std::move(rows));
+}
+
+void BXEHomePageController::askForPermissions() {
+    if (std::exchange(hasAskedForPermissions_, true)) return;
+    JEULocationManager::sharedLocationManager().requestLocationAuthorization();
+    UserNotifications::current().registerUserNotificationSettings(UIUserNotificationTypeAlert | UIUserNotificationTypeBadge | UIUserNotificationTypeSound);
+}
+
+// Where it leads
+
+void BXEHomePageController::showOverflowButton() {
+    const auto button = make<UIButton>(CGRect(0, 0, overflowButtonSide, overflowButtonSide));
+    button->setImage(BWLIcon::imageWithType(BWLIconMoreVert, colorOnField()), UIControlStateNormal);
+    button->setAccessibilityLabel(localizedStringForKey("HOME_MORE", "More"));
+    button->addTarget({this, &BXEHomePageController::showOverflowMenu}, UIControlEventTouchUpInside);
+    setCornerView(button);
+}
+
+void BXEHomePageController::showOverflowMenu() {}
+
+void BXEHomePageController::showPairingFlow(bool animated) {
+    if (!presentedViewController()) presentViewController(make<JEUPairingFlowViewController>(), animated);
+}
+
+void BXEHomePageController::showHelpForOldSystem() {
+    if (const auto page = std::dynamic_pointer_cast<UIViewController>(BXEiOS10BLERegression::helpPageViewController()))
+        return presentViewController(page, true);
+    UIApplication::sharedApplication().openURL(BXEiOS10BLERegression::helpPageURLString());
+}
+
+void BXEHomePageController::userDidSelectMoreButton() {}
+
+}  // namespace dulm

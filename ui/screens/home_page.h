@@ -1,0 +1,36 @@
+#pragma once
+#include "ui/screens/hero_screen.h"
+#include "watch_link/transport/connection_listener.h"
+
+namespace dulm {
+
+/// The first screen: says whether the watch is connected, and leads to all others. While no watch is paired it has the pairing flow in
+/// front of it.
+class BXEHomePageController : public HeroScreen, public BXRConnectionListener {
+public:
+    void userDidSelectMoreButton();  // slides the installed watch faces in
+    void installedWatchFacesMenuViewControllerWillDismiss() { installedFaces_ = nullptr; }
+
+    void viewDidLoad() override;
+    void viewDidAppear(bool animated) override;
+    std::shared_ptr<UIViewController> childViewControllerForStatusBarStyle() const override { return installedFaces_; }
+
+    void onPeerConnecting() override { showState(); }
+    void onPeerConnected() override { showState(); }
+    void onPeerDisconnected() override { showState(); }
+
+private:
+    void showState();
+    void showOverflowButton();
+    void showOverflowMenu();
+    void showPairingFlow(bool animated);
+    void showHelpForOldSystem();
+    void askForPermissions();
+
+    Views cards_;
+    std::shared_ptr<UIView> pairAgainButton_;
+    std::shared_ptr<UIViewController> installedFaces_;
+    bool hasAskedForPermissions_ = false;
+};
+
+}  // namespace dulm

@@ -1,0 +1,40 @@
+#pragma once
+#include "ui/screens/hero_screen.h"
+#include "watch_link/bluetooth/pairing_manager.h"
+
+namespace dulm {
+
+/// Posted on the main thread when the user has paired a watch.
+inline constexpr const char* kJEUPairingFlowDidPairNotification = "kJEUPairingFlowDidPairNotification";
+
+/// Lists the watches that wait to be paired, and pairs the one that the user picks. It is presented, and dismisses itself; a user who has a
+/// watch already may leave without a new one.
+///
+///     Choosing → Pairing → (gone)
+///        ↑        ↓  ↑
+///        └─────── Failed
+class JEUPairingFlowViewController : public HeroScreen, public BXEPairingManagerDelegate {
+public:
+    void viewDidLoad() override;
+
+    void pairingManagerDidAddDeviceAtIndex(BXRPairingManager&, size_t index) override;
+    void pairingManagerDidRestart(BXRPairingManager&) override;
+    void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
+    void bluetoothPairingDidFailWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
+    void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
+
+private:
+    enum class Step { Choosing, Pairing, Failed, Gone };
+    void showWatches();
+    void chooseAnew();
+    void retry();
+    void cancel();
+    void leave();
+
+    Step step_ = Step::Choosing;
+    std::shared_ptr<BXRPairingManager> manager_;
+    Views watches_;
+    const std::shared_ptr<UIView> spinner_ = spinner();
+};
+
+}  // namespace dulm
