@@ -2,11 +2,12 @@
 
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/device_metrics.h"
+#include "assistant/card_rules/links.h"
 
 namespace dulm {
 
 bool BXEApplication::canOpenURL(const std::string& url) const {
-    if (NSURL::fromString(url).scheme() == "tel" && DeviceIsTablet() && SystemVersionAbove7()) return false;
+    if (isCallURL(NSURL::fromString(url)) && DeviceIsTablet() && SystemVersionAbove7()) return false;
     return UIApplication::canOpenURL(url);
 }
 

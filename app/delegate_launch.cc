@@ -30,6 +30,9 @@
 #include "watch_link/wearable_service.h"
 #include "ui/screens/home_page.h"
 #include "ui/screens/pairing_flow.h"
+#include "ui/kit/dialogs/alert_view.h"
+#include "platform/system/process_info.h"
+#include "platform/text/strings_table.h"
 
 namespace dulm {
 
@@ -150,7 +153,13 @@ void BXEApplicationDelegate::startBackgroundOperations() {
 }
 
 void BXEApplicationDelegate::checkForRequiredUpdate() {
-    whenUpdateIsRequired(weakly(this, [](const std::string&) {}));
+    whenUpdateIsRequired(weakly(this, [this](const std::string& url) {
+        const auto dialog = FUEAlertView::errorDialog(false);
+        dialog->setTitle(localizedStringForKey("ATTENTION", "Attention"));
+        dialog->setSubtitle(localizedStringForKey("UPDATE_APP_MESSAGE", "This version of the app is no longer supported. Please update to the latest version."));
+        dialog->addTitle(localizedStringForKey("OK", "OK"), weakly(this, [this, url] { openURL(url); }));
+        dialog->show();
+    }));
 }
 
 void BXEApplicationDelegate::setupLocationManagerWithLaunchOptions(const Dictionary&) {
@@ -177,7 +186,13 @@ void BXEApplicationDelegate::startPhoneSources() {
     });
 }
 
-void BXEApplicationDelegate::showUninstallDialog() {}
+void BXEApplicationDelegate::showUninstallDialog() {
+    const auto dialog = FUEAlertView::errorDialog(false);
+    dialog->setTitle("Fatal Error");
+    dialog->setSubtitle("Please uninstall this app, reinstall from velbrook and factory reset your watch");
+    dialog->addTitle("Quit", [] { exitProcess(0); });
+    dialog->show();
+}
 
 void BXEApplicationDelegate::showHomeScreen() {
     const auto home = make<BXEHomePageController>();

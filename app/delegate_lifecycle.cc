@@ -9,6 +9,7 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/settings/ble_regression.h"
+#include "ui/kit/dialogs/modal_window_controller.h"
 
 namespace dulm {
 
@@ -121,7 +122,11 @@ bool BXEApplicationDelegate::openURL(const std::string& url) {
     return true;
 }
 
-void BXEApplicationDelegate::dismissQuembaKitModals() {}
+void BXEApplicationDelegate::dismissQuembaKitModals() {
+    auto& modals = FUEModalWindowController::sharedController();
+    modals.setModalViewStackHidden(true);
+    for (const auto& modal : modals.modalViewStack()) modal->dismissWithCancelAction(true);
+}
 
 void BXEApplicationDelegate::showLaunchTimeToast(const std::string&) {}
 

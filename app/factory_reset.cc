@@ -48,7 +48,7 @@ void BXEApplicationDelegate::resetForgetIdentities(Job completion) {
     const auto finishOne = [unfinished, completion](const NSError&) {
         if (--*unfinished == 0) mainQueue()->async(completion);
     };
-    for (const auto& identity : identities) service->forgetIdentity(identity, finishOne);
+    for (const auto& [id, identity] : identities) service->forgetIdentity(identity, finishOne);
     finishOne({});
 }
 

@@ -12,7 +12,7 @@ void JEUVastelNetStackManager::install() {
     stack->setPartialUserAgent(format("%@/%@", "JXV", BXRAppVersion::appVersionString()));
     stack->install();
     stack->setRequestFilterBlock([mapData = hosts::https(hosts::maps, "/mobile/data")](const NSURLRequest& request) {
-        return !request.URL().absoluteString().starts_with(mapData);
+        return !request.URL.absoluteString().starts_with(mapData);
     });
 }
 

@@ -58,7 +58,7 @@ static void configureResourceUpdating() {
     make<XNConfigBackgroundUpdater>(manifest, serviceInstance<VRNReachability>(), fetchConfigFile)->start();
 }
 
-static void makeCurrentSSOReportableToULR() { JEULocationManager::sharedLocationManager().locationReporter()->makeCurrentSSOIdentityReportable(); }
+static void makeCurrentSSOReportableToULR() { JEULocationManager::sharedLocationManager().locationReporter->makeCurrentSSOIdentityReportable(); }
 
 constexpr struct {
     const char* name;

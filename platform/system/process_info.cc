@@ -5,6 +5,8 @@
 
 #include <cstdlib>
 
+#include "platform/dispatch/process.h"
+
 namespace dulm {
 
 std::string processName() { return "dulm"; }
@@ -15,6 +17,11 @@ size_t pageSize() { return size_t(sysconf(_SC_PAGESIZE)); }
 std::optional<std::string> environmentVariable(const std::string& name) {
     const char* value = std::getenv(name.c_str());
     return value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+void exitProcess(int status) {
+    if (!Process::current().engine.simulated()) _exit(status);
+    Process::current().kill();
 }
 
 std::vector<std::string> callStackSymbols() {

@@ -11,6 +11,9 @@ int userId();
 size_t pageSize();
 std::optional<std::string> environmentVariable(const std::string& name);
 
+/// Ends the program at once: nobody is told, and nothing is saved. In a simulated world it kills the process, and returns.
+void exitProcess(int status);
+
 /// The functions that led here, innermost first, a line each.
 std::vector<std::string> callStackSymbols();
 

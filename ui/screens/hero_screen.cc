@@ -48,7 +48,7 @@ private:
 
 }  // namespace
 
-UIColor HeroScreen::fieldColor() { return bxr_headerBackgroundColor(NSUserDefaults::standardUserDefaults()).value_or(blue()->darkColor()); }
+UIColor HeroScreen::fieldColor() { return bxr_headerBackgroundColor(NSUserDefaults::standardUserDefaults()).value_or(blue()->darkerColor()); }
 UIColor HeroScreen::colorOnField() { return bxr_headerTextColor(NSUserDefaults::standardUserDefaults()).value_or(UIColor::whiteColor()); }
 
 UIStatusBarStyle HeroScreen::preferredStatusBarStyle() const {
@@ -105,7 +105,7 @@ std::shared_ptr<UIView> HeroScreen::card(const std::shared_ptr<UIImage>& icon, c
 
 std::shared_ptr<UIView> HeroScreen::flatButton(const std::string& title, Job action) {
     const auto button = BWLButton::flatButton(blue());
-    button->setCustomTitleColor(blue()->darkColor());
+    button->setCustomTitleColor(blue()->darkerColor());
     return withAction(button, title, std::move(action));
 }
 
