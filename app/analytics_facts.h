@@ -1,8 +1,8 @@
 #pragma once
 #include "accounts/accounts_controller.h"
 #include "analytics/gateway/facts.h"
-#include "platform/location/location_manager.h"
 #include "foundation/config/service_locator.h"
+#include "platform/location/location_manager.h"
 
 namespace dulm {
 

@@ -1,8 +1,8 @@
 #include "app/application.h"
 
 #include "analytics/gateway/analytics.h"
-#include "foundation/categories/device_metrics.h"
 #include "assistant/card_rules/links.h"
+#include "foundation/categories/device_metrics.h"
 
 namespace dulm {
 

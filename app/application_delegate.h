@@ -12,7 +12,8 @@ class JEUMinuteNotificationProvider;
 class ServiceModule;
 
 /// Posted with the application as sender, when it has left the screen.
-inline constexpr const char* kJEUApplicationWillTakeBackgroundSnapshotNotification = "kJEUApplicationWillTakeBackgroundSnapshotNotification";
+inline constexpr const char* kJEUApplicationWillTakeBackgroundSnapshotNotification =
+    "kJEUApplicationWillTakeBackgroundSnapshotNotification";
 
 /// The spine of the application: brings everything up in a fixed order (delegate_launch.cc), and hands what the system has to say to those
 /// whom it concerns (delegate_lifecycle.cc). Lives on the main thread.

@@ -7,7 +7,8 @@
 
 namespace dulm {
 
-void JEUBackgroundOperationsManager::addOperationWithName(const std::string& name, bool requiresMainThread, Duration delayStart, Job block) {
+void JEUBackgroundOperationsManager::addOperationWithName(const std::string& name, bool requiresMainThread, Duration delayStart,
+                                                          Job block) {
     addOperation(make<JEUSerialBlockOperation>(std::move(block)), name, requiresMainThread, delayStart);
 }
 
@@ -22,7 +23,8 @@ void JEUBackgroundOperationsManager::addOperations(const std::vector<Operation>&
 void JEUBackgroundOperationsManager::addOperation(const Operation& operation, const std::string& name, bool requiresMainThread,
                                                   Duration delayStart) {
     Operation queued = operation;
-    if (requiresMainThread) queued = make<JEUSerialBlockOperation>([operation] { mainQueue()->async([operation] { operation->start(); }); });
+    if (requiresMainThread)
+        queued = make<JEUSerialBlockOperation>([operation] { mainQueue()->async([operation] { operation->start(); }); });
     queued->jeu_name = name.empty() ? makeUUID() : name;
     if (delayStart <= 0s) return enqueue(queued);
     delayQueue_->after(delayStart, weakly(this, [this, queued] { enqueue(queued); }));
@@ -55,7 +57,8 @@ bool JEUBackgroundOperationsManager::hasStarted() const {
 }
 
 std::string JEUBackgroundOperationsManager::description() const {
-    return format("%@:\nOperations remaining: %d\nRunning: %@", NSObject::description(), operationCount_.load(), hasStarted() ? "YES" : "NO");
+    return format("%@:\nOperations remaining: %d\nRunning: %@", NSObject::description(), operationCount_.load(),
+                  hasStarted() ? "YES" : "NO");
 }
 
 }  // namespace dulm

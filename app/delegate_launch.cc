@@ -23,16 +23,16 @@
 #include "phone_sources/contacts_controller.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/process_info.h"
+#include "platform/text/strings_table.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform_utils/images/resource_loader.h"
+#include "ui/kit/dialogs/alert_view.h"
+#include "ui/screens/home_page.h"
+#include "ui/screens/pairing_flow.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/oem_customizations.h"
 #include "watch_link/wearable_service.h"
-#include "ui/screens/home_page.h"
-#include "ui/screens/pairing_flow.h"
-#include "ui/kit/dialogs/alert_view.h"
-#include "platform/system/process_info.h"
-#include "platform/text/strings_table.h"
 
 namespace dulm {
 
@@ -88,7 +88,8 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
     startPhoneSources();
     // COMING: make the card synchroniser
 
-    if (const int64_t schema = defaults.integerForKey("TessalineDataItemsSchemaVersion"); schema != 0 && schema <= newestRefusedSchemaVersion) {
+    if (const int64_t schema = defaults.integerForKey("TessalineDataItemsSchemaVersion");
+        schema != 0 && schema <= newestRefusedSchemaVersion) {
         showUninstallDialog();
         return true;
     }
@@ -156,7 +157,8 @@ void BXEApplicationDelegate::checkForRequiredUpdate() {
     whenUpdateIsRequired(weakly(this, [this](const std::string& url) {
         const auto dialog = FUEAlertView::errorDialog(false);
         dialog->setTitle(localizedStringForKey("ATTENTION", "Attention"));
-        dialog->setSubtitle(localizedStringForKey("UPDATE_APP_MESSAGE", "This version of the app is no longer supported. Please update to the latest version."));
+        dialog->setSubtitle(localizedStringForKey("UPDATE_APP_MESSAGE",
+                                                  "This version of the app is no longer supported. Please update to the latest version."));
         dialog->addTitle(localizedStringForKey("OK", "OK"), weakly(this, [this, url] { openURL(url); }));
         dialog->show();
     }));

@@ -8,8 +8,8 @@
 #include "phone_sources/notifications_controller.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
-#include "watch_link/settings/ble_regression.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
+#include "watch_link/settings/ble_regression.h"
 
 namespace dulm {
 
@@ -80,8 +80,8 @@ void BXEApplicationDelegate::applicationPerformFetchWithCompletionHandler(UIAppl
     isBackgroundFetching_ = true;
     const Date start = Date::now();
     const bool isFirst = !lastBackgroundFetchDelegateDate_;
-    JEUAnalytics::startedBackgroundFetchDelegateAfterInterval(secondsSinceOrZero(isFirst ? backgroundDate() : lastBackgroundFetchDelegateDate_),
-                                                              isFirst);
+    JEUAnalytics::startedBackgroundFetchDelegateAfterInterval(
+        secondsSinceOrZero(isFirst ? backgroundDate() : lastBackgroundFetchDelegateDate_), isFirst);
     lastBackgroundFetchDelegateDate_ = Date::now();
     done(UIBackgroundFetchResultNewData);
     JEUAnalytics::endedBackgroundFetchDelegateAfterInterval(Date::now() - start);

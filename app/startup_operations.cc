@@ -29,7 +29,8 @@ static void logAppLaunchAndLastExitReason() {
 }
 
 static void truncateLogs() {
-    for (const auto& [level, size] : BXEApplicationDelegate::maximumLogSizes()) BVKLogger::sharedBXELogger()->truncateLogForMinimumLevel(level, size);
+    for (const auto& [level, size] : BXEApplicationDelegate::maximumLogSizes())
+        BVKLogger::sharedBXELogger()->truncateLogForMinimumLevel(level, size);
 }
 
 static void startLocationManager() { JEULocationManager::sharedLocationManager(); }
@@ -58,7 +59,9 @@ static void configureResourceUpdating() {
     make<XNConfigBackgroundUpdater>(manifest, serviceInstance<VRNReachability>(), fetchConfigFile)->start();
 }
 
-static void makeCurrentSSOReportableToULR() { JEULocationManager::sharedLocationManager().locationReporter->makeCurrentSSOIdentityReportable(); }
+static void makeCurrentSSOReportableToULR() {
+    JEULocationManager::sharedLocationManager().locationReporter->makeCurrentSSOIdentityReportable();
+}
 
 constexpr struct {
     const char* name;

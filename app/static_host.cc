@@ -24,14 +24,16 @@ void whenUpdateIsRequired(std::function<void(const std::string&)> required) {
 
 /// The digest comes from the watch, and becomes part of a path.
 static bool looksLikeADigest(const std::string& text) {
-    return !text.empty() && std::all_of(text.begin(), text.end(), [](unsigned char one) { return std::isalnum(one) || one == '-' || one == '_'; });
+    return !text.empty() &&
+           std::all_of(text.begin(), text.end(), [](unsigned char one) { return std::isalnum(one) || one == '-' || one == '_'; });
 }
 
 Promise<std::optional<Data>> downloadAsset(const std::string& digest) {
     using Bytes = std::optional<Data>;
     if (!looksLikeADigest(digest)) return Promise<Bytes>::completed(Bytes());
     const Promise<Bytes> promise;
-    const auto fetcher = BVKSessionFetcher::fetcherWithURLString(format("%@/%@", hosts::https(hosts::staticFiles, "/dulm_ios/assets"), digest));
+    const auto fetcher =
+        BVKSessionFetcher::fetcherWithURLString(format("%@/%@", hosts::https(hosts::staticFiles, "/dulm_ios/assets"), digest));
     fetcher->setRetryEnabled(true);
     fetcher->beginFetchWithCompletionHandler([promise, digest](const Bytes& body, const NSError& error) {
         promise.resolve(!error && body && BXRUtil::computeDigest(*body) == digest ? body : Bytes());

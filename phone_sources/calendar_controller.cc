@@ -21,7 +21,8 @@ constexpr size_t eventNameBytes = 8;
 
 void BXECalendarSource::didMake() {
     NSNotificationCenter::defaultCenter().addObserver(this, kJEUPrefDidChangeNotification, nullptr, [this](const NSNotification& change) {
-        if (Value(change.userInfo)[kJEUPref] == kJEUPrefTessalineCalendarNotifications) mainQueue()->async(weakly(this, [this] { startAfresh(); }));
+        if (Value(change.userInfo)[kJEUPref] == kJEUPrefTessalineCalendarNotifications)
+            mainQueue()->async(weakly(this, [this] { startAfresh(); }));
     });
 }
 
@@ -77,7 +78,8 @@ static Result<std::vector<WatchEvent>> eventsOnThePhone(Date start, Date end) {
 
 void BXEAppleCalendarController::fetch(Date start, Date end, Fetched fetched) {
     EKEventStore::requestAccess([=](bool) {  // without it there are no events
-        Process::current().background->async([=] { mainQueue()->async([fetched, events = eventsOnThePhone(start, end)] { fetched(events); }); });
+        Process::current().background->async(
+            [=] { mainQueue()->async([fetched, events = eventsOnThePhone(start, end)] { fetched(events); }); });
     });
 }
 

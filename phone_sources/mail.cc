@@ -75,7 +75,8 @@ void BXEZirpoHandler::showiOSUpdatePromptForBLERegressionOnWatch() {
     const BXRWearableService& link = BXRWearableService::sharedInstance();
     if (!link.dataService()) return;
     const std::string node = link.node()->nodeId();
-    const auto item = make<BXRDataItemInternal>(make<BXRStreamPath>(node, "bridger", node, "com.quemba.ios.qv", 0, "update_phone")->stringValue());
+    const auto item =
+        make<BXRDataItemInternal>(make<BXRStreamPath>(node, "bridger", node, "com.quemba.ios.qv", 0, "update_phone")->stringValue());
     const auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("title", BXEiOS10BLERegression::localizedUpgradeIOSString()));
     bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("link", BXEiOS10BLERegression::helpPageURLString()));

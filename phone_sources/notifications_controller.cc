@@ -27,7 +27,8 @@ LocalNotification tessalineNotificationWithURLString(const std::string& url, con
 }
 
 LocalNotification tessalineNotificationWithQueryString(const std::string& query) {
-    return notificationFiringNow(format(localizedStringForKey("OPEN_QUERY", "Open search: \"%@\""), query), "view", {{"query", query}, {"jx", true}});
+    return notificationFiringNow(format(localizedStringForKey("OPEN_QUERY", "Open search: \"%@\""), query), "view",
+                                 {{"query", query}, {"jx", true}});
 }
 
 LocalNotification createTextOnlyNotification(const std::string& text, const std::optional<std::string>& alertAction) {
@@ -35,7 +36,8 @@ LocalNotification createTextOnlyNotification(const std::string& text, const std:
 }
 
 LocalNotification tessalineNotificationForWifiManualEntryWithSSID(const std::string& ssid, bool hiddenNetwork, int32_t security) {
-    const std::string body = format(localizedStringForKey("ENTER_WIFI_PASSWORD", "Your watch needs the password of the Wi-Fi network \"%@\"."), ssid);
+    const std::string body =
+        format(localizedStringForKey("ENTER_WIFI_PASSWORD", "Your watch needs the password of the Wi-Fi network \"%@\"."), ssid);
     return notificationFiringNow(body, std::nullopt, {{"ssid", ssid}, {"hiddennetwork", hiddenNetwork}, {"security", security}});
 }
 

@@ -15,7 +15,7 @@ struct Options {
 
 /// Runs one program of its own until Ctrl-C, `kill`, or a call of `endProgram`. Gives its exit status.
 int runProgram(const std::string& name, const Options& options, const Job& start);
-void endProgram(int status);                                   // from any queue
+void endProgram(int status);  // from any queue
 bool programIsEnding();
 void say(const std::string& what);                             // a line in plain words
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
@@ -25,7 +25,7 @@ bool leaveNote(const std::string& name, const Value& note);  // says why when it
 Value noteOf(const std::string& name);                       // null when there is none
 
 int runPhone(const Options& options);               // phone.cc
-int runGallery(const Options& options);  // phone.cc
+int runGallery(const Options& options);             // phone.cc
 int runWatch(const Options& options);               // watch.cc
 int runServices(const Options& options);            // services.cc
 int runBoth(const Options& options, bool showLog);  // both.cc

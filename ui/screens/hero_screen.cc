@@ -48,7 +48,9 @@ private:
 
 }  // namespace
 
-UIColor HeroScreen::fieldColor() { return bxr_headerBackgroundColor(NSUserDefaults::standardUserDefaults()).value_or(blue()->darkerColor()); }
+UIColor HeroScreen::fieldColor() {
+    return bxr_headerBackgroundColor(NSUserDefaults::standardUserDefaults()).value_or(blue()->darkerColor());
+}
 UIColor HeroScreen::colorOnField() { return bxr_headerTextColor(NSUserDefaults::standardUserDefaults()).value_or(UIColor::whiteColor()); }
 
 UIStatusBarStyle HeroScreen::preferredStatusBarStyle() const {

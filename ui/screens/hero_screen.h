@@ -25,7 +25,9 @@ protected:
 
     // Actions run only while the screen lives.
     std::shared_ptr<UIView> card(const std::shared_ptr<UIImage>& icon, const std::string& title, Job action);
-    std::shared_ptr<UIView> raisedButton(const std::string& title, Job action) { return withAction(BWLButton::raisedButton(blue()), title, action); }
+    std::shared_ptr<UIView> raisedButton(const std::string& title, Job action) {
+        return withAction(BWLButton::raisedButton(blue()), title, action);
+    }
     std::shared_ptr<UIView> flatButton(const std::string& title, Job action);
     static std::shared_ptr<UIView> spinner();
 

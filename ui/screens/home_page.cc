@@ -22,7 +22,8 @@ static std::string pairAgainTitle() { return localizedStringForKey("HOME_PAIR_AG
 void BXEHomePageController::viewDidLoad() {
     HeroScreen::viewDidLoad();
     if (BXEiOS10BLERegression::status() == BXEiOS10BLERegression::Affected)
-        cards_.push_back(card(BWLIcon::imageWithType(BWLIconInfo), BXEiOS10BLERegression::localizedUpgradeIOSString(), [this] { showHelpForOldSystem(); }));
+        cards_.push_back(card(BWLIcon::imageWithType(BWLIconInfo), BXEiOS10BLERegression::localizedUpgradeIOSString(),
+                              [this] { showHelpForOldSystem(); }));
     if (serviceForProtocol<BXEWatchFaceScreens>())
         cards_.push_back(card(UIImage::imageNamed("Screens/small_watch"), localizedStringForKey("HOME_WATCH_FACES", "Watch faces"),
                               [this] { userDidSelectMoreButton(); }));
@@ -40,7 +41,8 @@ void BXEHomePageController::viewDidLoad() {
     });
     // The watch's name and its maker's colours are settings, which arrive after it has connected.
     const Job showLater = weakly(this, [this] { showState(); });
-    NSNotificationCenter::defaultCenter().addObserver(this, NSUserDefaults::didChangeNotification, strong(&NSUserDefaults::standardUserDefaults()),
+    NSNotificationCenter::defaultCenter().addObserver(this, NSUserDefaults::didChangeNotification,
+                                                      strong(&NSUserDefaults::standardUserDefaults()),
                                                       [showLater](auto&) { mainQueue()->async(showLater); });
 }
 
@@ -68,7 +70,8 @@ void BXEHomePageController::showState() {
 void BXEHomePageController::askForPermissions() {
     if (std::exchange(hasAskedForPermissions_, true)) return;
     JEULocationManager::sharedLocationManager().requestLocationAuthorization();
-    UserNotifications::current().registerUserNotificationSettings(UIUserNotificationTypeAlert | UIUserNotificationTypeBadge | UIUserNotificationTypeSound);
+    UserNotifications::current().registerUserNotificationSettings(UIUserNotificationTypeAlert | UIUserNotificationTypeBadge |
+                                                                  UIUserNotificationTypeSound);
 }
 
 // Where it leads

@@ -79,7 +79,7 @@ private:
 
     void showCover() {
         const CGRect screen = UIScreen::mainScreen().bounds();
-        const auto face = make<UIControl>();
+        const auto face = make<UIControl>(screen);
         face->setBackgroundColor(UIColor::colorWithWhite(0.3, 1));
         face->setAccessibilityIdentifier("cover");
         const std::string text = NSBundle::mainBundle().bundleName + " is in the background.\nTap to bring it back.";
