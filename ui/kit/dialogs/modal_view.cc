@@ -3,6 +3,7 @@
 #include "platform/system/notification_center.h"
 #include "ui/kit/core/kit_functions.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
+#include "ui/kit/dialogs/windows.h"
 
 namespace dulm {
 

@@ -2,28 +2,12 @@
 
 #include "platform/system/notification_center.h"
 #include "platform/ui/presentation/alert_controller.h"
+#include "ui/kit/dialogs/windows.h"
 
 namespace dulm {
 
 constexpr double modalWindowLevel = UIWindowLevelAlert - 10, modalDimmingAlpha = 0.5;
 constexpr double dimmingOverhang = 40;  // so that no corner shows while the screen turns
-
-CGRect FUEDialogsApplicationFrame() {
-    const UIScreen& screen = UIScreen::mainScreen();
-    return screen.keyWindow() ? screen.keyWindow()->frame() : screen.bounds();
-}
-
-std::shared_ptr<UIView> fue_rootView(const UIView& view) {
-    const auto superview = view.superview();
-    if (!superview) return nullptr;
-    return dynamic_cast<UIWindow*>(superview.get()) ? strong(const_cast<UIView*>(&view)) : fue_rootView(*superview);
-}
-
-std::shared_ptr<UIViewController> fue_topPresentedViewController(const UIWindow& window) {
-    auto top = window.rootViewController();
-    while (top && top->presentedViewController()) top = top->presentedViewController();
-    return top;
-}
 
 // The stack
 

@@ -82,8 +82,4 @@ private:
     std::shared_ptr<FUEModalWindowViewController> modalViewController_;
 };
 
-CGRect FUEDialogsApplicationFrame();                       // of the key window, else of the screen
-std::shared_ptr<UIView> fue_rootView(const UIView& view);  // the view around it that lies directly in a window; null outside any
-std::shared_ptr<UIViewController> fue_topPresentedViewController(const UIWindow& window);  // else its root; null without one
-
 }  // namespace dulm
