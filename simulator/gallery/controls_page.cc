@@ -4,6 +4,8 @@
 #include "platform/ui/gradient_layer.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
+#include "ui/kit/controls/switch.h"
+#include "ui/kit/controls/text_field.h"
 #include "ui/kit/core/activity_indicator.h"
 #include "ui/kit/core/button.h"
 #include "ui/kit/core/icon.h"
@@ -38,26 +40,22 @@ void showButtons(Sheet& sheet) {
 }
 
 void showTracks(Sheet& sheet) {
-    sheet.heading("Tracks");
+    sheet.heading("Tracks and a field");
     for (const double value : {0.0, 0.3, 1.0}) {
         const auto slider = make<BWLThumbTrack>(CGRect(0, 0, 120, 24));
         slider->setTrackOffColor(UIColor::colorWithWhite(0, 0.26));
         slider->setValue(value);
         sheet.add(slider);
     }
-    for (const double value : {0.0, 1.0}) {
-        const auto toggle = make<BWLThumbTrack>(CGRect(0, 0, 36, 24), BWLColorGroup::colorGroupWithID(BWLColorGroup::Teal));
-        toggle->trackHeight = 14;
-        toggle->trackEndsAreRounded = true;
-        toggle->setThumbRadius(10);
-        toggle->thumbView()->setHasShadow(true);
-        toggle->setThumbOffColor(UIColor::colorWithWhite(0.98));
-        toggle->setTrackOffColor(UIColor::colorWithWhite(0, 0.26));
-        toggle->setInterpolateOnOffColors(true);
-        toggle->setNumDiscreteValues(2);
-        toggle->setValue(value);
+    for (const bool on : {false, true}) {
+        const auto toggle = BWLSwitch::switchControl();
+        toggle->setColorGroup(BWLColorGroup::colorGroupWithID(BWLColorGroup::Teal));
+        toggle->setOn(on);
         sheet.add(toggle);
     }
+    const auto field = make<FUETextField>(CGRect(0, 0, 200, 48));
+    field->setPlaceholder("A text field");
+    sheet.add(field);
 }
 
 /// A circle that fills up, one frame below the other.

@@ -25,6 +25,8 @@ constexpr Entry entries[] = {
     {"Dialogs", dialogsPage, dialogsScenes},
     {"Table", tablePage},
     {"Collection", collectionPage},
+    {"Rows", rowsPage, rowsScenes},
+    {"Cards", cardsPage, cardsScenes},
     {"Form", formPage},
     {"Utilities", utilitiesPage},
     // clang-format on

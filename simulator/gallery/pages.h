@@ -24,6 +24,10 @@ Page dialogsPage();
 Scenes dialogsScenes();
 Page tablePage();
 Page collectionPage();
+Page rowsPage();
+Scenes rowsScenes();
+Page cardsPage();
+Scenes cardsScenes();
 Page formPage();
 Page utilitiesPage();
 

@@ -6,7 +6,8 @@
 
 namespace dulm {
 
-constexpr double cellMargin = 15, cellGap = 8, editControlWidth = 38, reorderControlWidth = 44, deleteButtonWidth = 80;
+constexpr double cellMargin = 15, cellGap = 8, reorderControlWidth = 44, deleteButtonWidth = 80;
+constexpr double editControlMargin = 2, editControlWidth = 38;
 constexpr double cellStateDuration = 0.3;
 
 UITableViewCell::UITableViewCell(UITableViewCellStyle style, std::string reuseIdentifier) : UIListCell({0, 0, 320, 44}), style_(style) {
@@ -206,7 +207,7 @@ void UITableViewCell::layoutSubviews() {
     const double height = bounds().height;
     const double left = editing_ && (editControl_ || indentsWhileEditing_) ? editControlWidth : 0;
     double right = bounds().width;
-    if (editControl_) editControl_->setFrame({cellGap, 0, editControlWidth, height});
+    if (editControl_) editControl_->setFrame({editControlMargin, 0, editControlWidth, height});
     for (auto [control, width] : {std::pair(deleteButton_.get(), deleteButtonWidth), {reorderControl_.get(), reorderControlWidth}}) {
         if (!control) continue;
         right -= width;

@@ -50,6 +50,8 @@ void BWLCollectionViewCell::layoutSubviews() {
     const UIEdgeInsets sides = looks_.lineBelow.value_or(UIEdgeInsets());
     contentView()->setFrame(all.insetBy({.right = widthTakenByAccessory(looks_.accessoryType)}));
     accessory_->setFrame({contentView()->frame().maxX(), 0, accessoryWidth, all.height});
+    const UIEdgeInsets& over = looks_.backgroundOverhang;
+    background_->setFrame(all.insetBy({-over.top, -over.left, -over.bottom, -over.right}));
     ink_->setFrame(all);
     lineAbove_->setFrame({0, 0, all.width, pixel});
     lineBelow_->setFrame(all.insetBy({all.height - pixel, sides.left, 0, sides.right}));

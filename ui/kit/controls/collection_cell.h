@@ -15,6 +15,7 @@ public:
     struct Looks {
         std::optional<UIColor> backgroundColor;
         std::shared_ptr<UIImage> backgroundImage;
+        UIEdgeInsets backgroundOverhang;  // a card's border lies outside its cells
         bool hasLineAbove = false;
         std::optional<UIEdgeInsets> lineBelow;  // how far it keeps from the sides
         BWLCollectionViewCellAccessoryType accessoryType = BWLCollectionViewCellAccessoryNone;

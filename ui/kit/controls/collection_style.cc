@@ -56,7 +56,10 @@ BWLCollectionViewCell::Looks BWLCollectionViewStyleController::looksAtIndexPath(
         .accessoryType = accessoryTypeAtIndexPath(path),
         .ripples = answers()->collectionViewInkTouchStyle(view_, path) == BWLCollectionViewInkTouchStyleRipple};
     if (showsCards()) {
-        looks.backgroundImage = cardsInColor(color).backgroundImage(first, last, false, false);
+        FUECardStyle& cards = cardsInColor(color);
+        const double edge = FUECardStyle::shadowPlusBorderWidthForCardStyle(cards);
+        looks.backgroundImage = cards.backgroundImage(first, last, false, false);
+        looks.backgroundOverhang = {first ? edge : 0, edge, last ? edge : 0, edge};
         if (last) looks.lineBelow.reset();
         return looks;
     }

@@ -95,7 +95,7 @@ private:
     UIColor innerBackgroundColor_ = UIColor::whiteColor();
     BWLCollectionViewCellLayoutType cellLayoutType_ = BWLCollectionViewCellLayoutTypeList;
     size_t gridColumnCount_ = 2;
-    double gridPadding_ = 4;
+    double gridPadding_ = 8;
     BWLCollectionViewCellDividerStyle cellDividerStyle_ = BWLCollectionViewCellDividerStyleDefault;
     unsigned cellDividerStyleInsets_ = 0;
     UIEdgeInsets cellDividerInsets_;
