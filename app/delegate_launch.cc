@@ -6,12 +6,14 @@
 #include "analytics/gateway/perf_log.h"
 #include "app/application_delegate.h"
 #include "app/application_module.h"
+#include "app/crash_report_controller.h"
 #include "app/neighbours.h"
 #include "app/net_stack_manager.h"
 #include "app/startup_operations.h"
 #include "app/static_host.h"
 #include "app/upgrade_tasks.h"
 #include "assistant/location/location_manager.h"
+#include "feedback/uploader.h"
 #include "fetcher/start.h"
 #include "foundation/categories/device_metrics.h"
 #include "foundation/categories/file_protection.h"
@@ -72,7 +74,7 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
     BXRServiceLocator::sharedInstance().configureWithModules(serviceModules());
     installProtocolHandlers();
     if (const auto webViews = serviceForProtocol<JEUWebViews>()) webViews->setupLocalStorage();
-    // COMING: start the crash reporter
+    JEUCrashReportController::sharedInstance().start();
     JEUAnalytics::sharedAnalytics().openContainer();
     startFetching();
     lastExitHadUrgentMemoryWarning_ = defaults.boolForKey(kJEUReceivedUrgentMemoryWarningKey);
@@ -214,8 +216,7 @@ void BXEApplicationDelegate::followNotifications() {
 }
 
 void BXEApplicationDelegate::uploadArchivedFeedbackReports() {
-    if (!serviceInstance<VRNReachability>()->isReachable()) return;
-    // COMING: upload the archived feedback reports
+    if (serviceInstance<VRNReachability>()->isReachable()) make<FKFeedbackReportUploader>()->uploadAllArchivedFeedbackReports();
 }
 
 }  // namespace dulm

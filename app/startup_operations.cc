@@ -4,6 +4,7 @@
 #include "analytics/conversion/search_ads.h"
 #include "analytics/gateway/analytics.h"
 #include "app/application_delegate.h"
+#include "app/crash_report_controller.h"
 #include "assistant/location/location_manager.h"
 #include "fetcher/config_fetch.h"
 #include "foundation/categories/delayed_block.h"
@@ -47,9 +48,7 @@ static void initializeWQT() {
     // COMING: the promotion-tracking ping
 }
 
-static void sendCrashReports() {
-    // COMING: send the crash reports
-}
+static void sendCrashReports() { JEUCrashReportController::sharedInstance().sendCrashReportsIfNecessary(); }
 
 /// Newer configuration files count only when they are signed: without the key to check that, none is fetched.
 static void configureResourceUpdating() {

@@ -23,7 +23,6 @@
 namespace dulm::quemba_shunwick {
 
 constexpr size_t masterRegionBytes = 64, reporterRegionBytes = 4096;
-constexpr const char* ignoreDebuggerSwitch = "SHUNWICK_IGNORE_DEBUGGER";
 
 /// All that a crash needs, in memory that the crash can't have spoilt.
 class ReporterInstance {
@@ -182,9 +181,7 @@ static bool isWatchedByDebuggerOrChecker() {
 }
 
 static void installHandlers(ReporterInstance& reporter) {
-    const bool ignoresDebugger = NSUserDefaults::standardUserDefaults().boolForKey(ignoreDebuggerSwitch) ||
-                                 integerFromText(environmentVariable(ignoreDebuggerSwitch).value_or("")) != 0;
-    if (!ignoresDebugger && isWatchedByDebuggerOrChecker()) return;
+    if (ShunwickStandsAside()) return;
     if (!Process::current().engine.simulated()) {
         const MachExceptionHandler::Callbacks callbacks{.minidumpWritten = writeConfigOfMinidump, .context = &reporter};
         reporter.handler =
@@ -255,6 +252,12 @@ static auto guarded(Work work, const char* function = __builtin_FUNCTION()) -> d
 namespace dulm {
 
 using quemba_shunwick::guarded;
+
+bool ShunwickStandsAside() {
+    constexpr const char* ignoreDebugger = "SHUNWICK_IGNORE_DEBUGGER";
+    if (NSUserDefaults::standardUserDefaults().boolForKey(ignoreDebugger)) return false;
+    return integerFromText(environmentVariable(ignoreDebugger).value_or("")) == 0 && quemba_shunwick::isWatchedByDebuggerOrChecker();
+}
 
 ShunwickRef ShunwickCreate(const Dictionary& configuration) {
     return guarded([&] { return quemba_shunwick::createReporter(configuration); });

@@ -13,9 +13,11 @@ class ReporterInstance;
 }
 using ShunwickRef = quemba_shunwick::ReporterInstance*;
 
-/// From now on crashes leave reports. Null when the configuration (keys.h) lacks something. Under a debugger or a run-time checker it
-/// leaves crashes to them, unless "SHUNWICK_IGNORE_DEBUGGER" is set in the environment or the user defaults. A simulated process has no
-/// signals: there it hears only of uncaught exceptions.
+/// Crashes are left to a debugger or a run-time checker, unless "SHUNWICK_IGNORE_DEBUGGER" is set in the environment or the user defaults.
+bool ShunwickStandsAside();
+
+/// From now on crashes leave reports. Null when the configuration (keys.h) lacks something. A simulated process has no signals: there it
+/// hears only of uncaught exceptions.
 ShunwickRef ShunwickCreate(const Dictionary& configuration);
 void ShunwickRelease(ShunwickRef ref);
 

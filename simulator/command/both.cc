@@ -111,8 +111,9 @@ public:
         int ended = 0;
         waitpid(std::exchange(process_, 0), &ended, 0);
         status = WIFEXITED(ended) ? WEXITSTATUS(ended) : 1;
-        if (WIFEXITED(ended)) return say("has ended");
+        if (status == 0) return say("has ended");
         for (const std::string& line : lastOfLog_) say(line);
+        if (WIFEXITED(ended)) return say(format("has ended with status %d", *status));  // so does the phone after a crash report
         say(std::string("has crashed: ") + strsignal(WTERMSIG(ended)));
     }
 

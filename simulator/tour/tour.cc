@@ -34,6 +34,7 @@ constexpr Stop stops[] = {
     {"pictures", pictures},
     {"location", location},
     {"watch faces", watchFaces},
+    {"crash", crash},
     {"tag manager", tagManager},
     {"analytics", analytics},
     // clang-format on
