@@ -3,6 +3,7 @@
 #include "analytics/gateway/analytics.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
+#include "ui/framework/base/image_reference.h"
 
 namespace dulm {
 

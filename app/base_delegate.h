@@ -3,7 +3,6 @@
 
 namespace dulm {
 
-inline constexpr const char* kJEUApplicationDidReceiveMemoryWarning = "kJEUApplicationDidReceiveMemoryWarning";
 inline constexpr const char* kJEUUrgentMemoryWarning = "kJEUUrgentMemoryWarning";  // soon after the one before
 inline constexpr const char* kJEUReceivedUrgentMemoryWarningKey = "kJEUReceivedUrgentMemoryWarningKey";
 

@@ -6,7 +6,9 @@
 #include "app/application_delegate.h"
 #include "foundation/logging/log_component.h"
 #include "platform/system/bundle.h"
+#include "ui/framework/base/pictures.h"
 #include "ui/kit/core/registration.h"
+#include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
 
@@ -16,6 +18,7 @@ static void prepareLibraries() {
     BXEAppLaunchExitReasonObserver::load();
     JEUAnalyticsFacts::install(make<ApplicationFacts>());
     registerKitClasses();
+    setupTessalineBundleLoader([] { return BXRSettingsManager::sharedInstance().currentDeviceIsCircular(); });
 }
 
 void launchApplication(bool inBackground, Dictionary launchOptions) {

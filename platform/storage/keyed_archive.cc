@@ -60,7 +60,8 @@ void NSKeyedArchiver::fail(const std::string& what) {
 
 Value NSKeyedArchiver::form(const Value& value) {
     if (value.isNull()) return Dictionary{{"$null", true}};
-    if (auto* object = value.getIf<Value::Object>()) return Dictionary{{"$object", add(*object)}};
+    if (auto* object = value.getIf<Value::Object>())
+        return Dictionary{{"$object", add(delegate ? delegate->archiverWillEncodeObject(*this, *object) : *object)}};
     if (auto* array = value.getIf<Array>()) {
         Array all;
         for (auto& one : *array) all.push_back(form(one));

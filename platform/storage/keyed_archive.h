@@ -22,10 +22,19 @@ public:
     virtual std::string classNameForCoder() const { return Class(typeid(*this)).name(); }
 };
 
+class NSKeyedArchiverDelegate {
+public:
+    virtual ~NSKeyedArchiverDelegate() = default;
+    /// What is to be written in the object's place; never null.
+    virtual std::shared_ptr<NSObject> archiverWillEncodeObject(NSKeyedArchiver&, const std::shared_ptr<NSObject>& object) = 0;
+};
+
 /// Turns a value, with all objects in it, into bytes. An object that occurs twice is written once and comes back as one.
 class NSKeyedArchiver {
 public:
     static Result<Data> archivedData(const Value& root);
+
+    NSKeyedArchiverDelegate* delegate = nullptr;  // outlives the writing
 
     /// Inside an object's `encodeWithCoder` a field of that object, else one at the top of the archive.
     void encodeObject(const Value& value, const std::string& key);

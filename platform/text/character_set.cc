@@ -39,6 +39,11 @@ const NSCharacterSet& NSCharacterSet::letterCharacterSet() {
     static const NSCharacterSet set = matching("[[:L:][:M:]]");
     return set;
 }
+const NSCharacterSet& NSCharacterSet::punctuationCharacterSet() {
+    static const NSCharacterSet set = matching("[:P:]");
+    return set;
+}
+
 const NSCharacterSet& NSCharacterSet::alphanumericCharacterSet() {
     static const NSCharacterSet set = matching("[[:L:][:M:][:N:]]");
     return set;

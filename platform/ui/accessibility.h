@@ -18,6 +18,7 @@ enum UIAccessibilityTraits : uint64_t {
     UIAccessibilityTraitSelected = 8,
     UIAccessibilityTraitStaticText = 64,
     UIAccessibilityTraitNotEnabled = 256,
+    UIAccessibilityTraitSearchField = 1024,
     UIAccessibilityTraitAdjustable = 4096,
     UIAccessibilityTraitHeader = 65536
 };
@@ -69,6 +70,16 @@ private:
 class UIAccessibilityElement : public NSObject, public UIAccessibility {
 public:
     UIAccessibilityElement() { setIsAccessibilityElement(true); }
+};
+
+/// An element with a longer text, which is read line by line.
+class UIAccessibilityReadingContent {
+public:
+    virtual ~UIAccessibilityReadingContent() = default;
+    virtual std::optional<size_t> accessibilityLineNumberForPoint(CGPoint point) const = 0;
+    virtual std::string accessibilityContentForLineNumber(size_t line) const = 0;
+    virtual CGRect accessibilityFrameForLineNumber(size_t line) const = 0;  // on the screen
+    virtual std::string accessibilityPageContent() const = 0;
 };
 
 enum UIAccessibilityNotification {

@@ -164,6 +164,17 @@ void CAKeyframeAnimation::settle(const CALayer& layer, double standard, const st
     for (double one : lengths) keyTimes.push_back(length > 0 ? one / length : 1);
 }
 
+/// On the Catmull-Rom curve through the values, a part of the way from one to the next. None unless they are numbers.
+static std::optional<double> numberOnSpline(const std::vector<CAValue>& values, size_t at, double t) {
+    const auto* before = std::get_if<double>(&values[at ? at - 1 : at]);
+    const auto* from = std::get_if<double>(&values[at]);
+    const auto* to = std::get_if<double>(&values[at + 1]);
+    const auto* after = std::get_if<double>(&values[std::min(at + 2, values.size() - 1)]);
+    if (!before || !from || !to || !after) return std::nullopt;
+    const double way = *to - *from, slopeIn = (*to - *before) / 2, slopeOut = (*after - *from) / 2;
+    return *from + t * (slopeIn + t * (3 * way - 2 * slopeIn - slopeOut + t * (slopeIn + slopeOut - 2 * way)));
+}
+
 void CAKeyframeAnimation::showFraction(CALayer& presented, double fraction) const {
     if (values.empty()) return;
     fraction = paced(fraction);
@@ -175,7 +186,9 @@ void CAKeyframeAnimation::showFraction(CALayer& presented, double fraction) cons
     if (jumps || at + 1 == values.size()) return showValue(presented, values[at]);
     const double from = timeOf(at), to = timeOf(at + 1);
     const double part = to > from ? std::clamp((fraction - from) / (to - from), 0.0, 1.0) : 1;
-    showValue(presented, valueBetween(values[at], values[at + 1], at < timingFunctions.size() ? timingFunctions[at].at(part) : part));
+    const double way = at < timingFunctions.size() ? timingFunctions[at].at(part) : part;
+    const auto smooth = calculationMode == kCAAnimationCubic ? numberOnSpline(values, at, way) : std::nullopt;
+    showValue(presented, smooth ? *smooth : valueBetween(values[at], values[at + 1], way));
 }
 
 std::shared_ptr<CAAnimation> CAAnimationGroup::copy() const {

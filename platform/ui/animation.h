@@ -129,7 +129,11 @@ protected:
     double paced(double fraction) const override;
 };
 
-enum CAAnimationCalculationMode { kCAAnimationLinear, kCAAnimationDiscrete };
+enum CAAnimationCalculationMode {
+    kCAAnimationLinear,
+    kCAAnimationDiscrete,
+    kCAAnimationCubic  // numbers go through their values without corners; all else is linear
+};
 
 class CAKeyframeAnimation : public CAPropertyAnimation {
 public:

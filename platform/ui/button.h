@@ -22,8 +22,10 @@ public:
     std::optional<std::string> titleForState(unsigned state) const { return titles_.forState(state); }
     std::optional<NSAttributedString> attributedTitleForState(unsigned state) const { return attributedTitles_.forState(state); }
     std::optional<UIColor> titleColorForState(unsigned state) const { return titleColors_.forState(state); }
-    std::shared_ptr<UIImage> imageForState(unsigned state) const { return images_.forState(state).value_or(nullptr); }
-    std::shared_ptr<UIImage> backgroundImageForState(unsigned state) const { return backgroundImages_.forState(state).value_or(nullptr); }
+    virtual std::shared_ptr<UIImage> imageForState(unsigned state) const { return images_.forState(state).value_or(nullptr); }
+    virtual std::shared_ptr<UIImage> backgroundImageForState(unsigned state) const {
+        return backgroundImages_.forState(state).value_or(nullptr);
+    }
     std::optional<std::string> currentTitle() const { return titleForState(state()); }
     std::optional<NSAttributedString> currentAttributedTitle() const { return attributedTitleForState(state()); }
     UIColor currentTitleColor() const { return titleColorForState(state()).value_or(UIColor::whiteColor()); }

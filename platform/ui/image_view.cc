@@ -22,8 +22,21 @@ static std::shared_ptr<UIImage> mirrored(const UIImage& image) {
     return context.image();
 }
 
+static CAKeyframeAnimation filmOf(const std::vector<std::shared_ptr<UIImage>>& images, double duration, size_t repeatCount = 0) {
+    CAKeyframeAnimation animation("contents");
+    animation.values.assign(images.begin(), images.end());
+    animation.calculationMode = kCAAnimationDiscrete;
+    animation.duration = duration;
+    animation.repeatCount = repeatCount ? double(repeatCount) : CAAnimation::forever;
+    return animation;
+}
+
 void UIImageView::show() {
     std::shared_ptr<UIImage> image = highlighted_ && highlightedImage_ ? highlightedImage_ : image_;
+    if (const auto* film = dynamic_cast<UIAnimatedImage*>(image.get()))
+        layer()->addAnimation(filmOf(film->images, film->duration), "film");
+    else
+        layer()->removeAnimationForKey("film");
     const bool flips = image && image->flipsForRightToLeftLayoutDirection() &&
                        userInterfaceLayoutDirection(UIApplication::sharedApplication()) == UIUserInterfaceLayoutDirectionRightToLeft;
     if (image && image->renderingMode() == UIImageRenderingModeAlwaysTemplate) image = image->imageWithTintColor(tintColor());
@@ -53,12 +66,8 @@ void UIImageView::setHighlighted(bool highlighted) {
 void UIImageView::startAnimating() {
     constexpr double picturesASecond = 30;
     if (animationImages.empty()) return;
-    CAKeyframeAnimation animation("contents");
-    animation.values.assign(animationImages.begin(), animationImages.end());
-    animation.calculationMode = kCAAnimationDiscrete;
-    animation.duration = animationDuration > 0 ? animationDuration : double(animationImages.size()) / picturesASecond;
-    animation.repeatCount = animationRepeatCount ? double(animationRepeatCount) : CAAnimation::forever;
-    layer()->addAnimation(animation, "images");
+    const double duration = animationDuration > 0 ? animationDuration : double(animationImages.size()) / picturesASecond;
+    layer()->addAnimation(filmOf(animationImages, duration, animationRepeatCount), "images");
 }
 
 void UIImageView::stopAnimating() { layer()->removeAnimationForKey("images"); }

@@ -3,6 +3,15 @@
 
 namespace dulm {
 
+/// Several pictures as one, which image views play again and again. Anywhere else it is the first of them.
+class UIAnimatedImage : public UIImage {
+public:
+    UIAnimatedImage(std::vector<std::shared_ptr<UIImage>> images, double duration)
+        : UIImage(images.at(0)->bitmap(), images.at(0)->scale()), images(std::move(images)), duration(duration) {}
+    const std::vector<std::shared_ptr<UIImage>> images;
+    const double duration;
+};
+
 /// Shows a picture, or several one after the other. One that is a template shows in the tint colour. Takes no touches.
 class UIImageView : public UIView {
 public:

@@ -42,7 +42,7 @@ public:
     bool adjustsFontSizeToFitWidth() const { return adjustsFontSizeToFitWidth_; }
     void setAdjustsFontSizeToFitWidth(bool adjusts) { set(adjustsFontSizeToFitWidth_, adjusts); }
     double minimumScaleFactor() const { return minimumScaleFactor_; }
-    void setMinimumScaleFactor(double factor) { set(minimumScaleFactor_, factor); }
+    virtual void setMinimumScaleFactor(double factor) { set(minimumScaleFactor_, factor); }
     /// For `intrinsicContentSize`. With 0, lines are as wide as the constraints let the label be.
     double preferredMaxLayoutWidth() const { return preferredMaxLayoutWidth_; }
     void setPreferredMaxLayoutWidth(double width) { set(preferredMaxLayoutWidth_, width); }

@@ -45,6 +45,7 @@ void UITextField::clear() {
 
 void UITextField::insertText(const std::string& text) {
     if (text != "\n") return UITextInput::insertText(text);
+    if (enablesReturnKeyAutomatically && !hasText()) return;
     const auto alive = strong(this);
     if (!answers()->textFieldShouldReturn(*this) || !(allControlEvents() & UIControlEventEditingDidEndOnExit)) return;
     sendActionsForControlEvents(UIControlEventEditingDidEndOnExit);

@@ -22,6 +22,12 @@ void UIViewControllerTransitionCoordinator::run() {
         });
 }
 
+void UIViewControllerTransitionCoordinator::endInteraction() {
+    const auto alive = strong(this);
+    interactive_ = false;
+    for (auto& block : std::exchange(whenInteractionEnds_, {})) block(*this);
+}
+
 void UIViewControllerTransitionCoordinator::end() {
     const auto alive = strong(this);
     ended_ = true;

@@ -16,6 +16,8 @@ public:
 
     /// Runs the first with the transition, the second after it. False when it is too late.
     bool animateAlongsideTransition(Along animation, Along completion = {});
+    /// When the finger that leads the transition lets go; `isCancelled` then says which way it goes.
+    void notifyWhenInteractionEndsUsingBlock(Along block) { whenInteractionEnds_.push_back(std::move(block)); }
     double transitionDuration() const { return duration_; }
     std::shared_ptr<UIView> containerView() const { return container_.lock(); }  // null while the screen turns
     bool isAnimated() const { return animated_; }
@@ -28,7 +30,8 @@ public:
 
 private:
     friend class TransitionRunner;
-    std::vector<Along> animations_, completions_;
+    void endInteraction();
+    std::vector<Along> animations_, completions_, whenInteractionEnds_;
     std::weak_ptr<UIView> container_;
     double duration_;
     bool animated_, interactive_ = false, cancelled_ = false, running_ = false, ended_ = false;

@@ -78,8 +78,8 @@ void TransitionRunner::abandon() {
 }
 
 void TransitionRunner::cancelInteractiveTransition() {
-    coordinator_->interactive_ = false;
     coordinator_->cancelled_ = true;
+    coordinator_->endInteraction();
 }
 
 void TransitionRunner::completeTransition(bool didComplete) {
@@ -89,8 +89,8 @@ void TransitionRunner::completeTransition(bool didComplete) {
     const auto animator = std::exchange(plan_.animator, nullptr);  // it may hold this context
     const auto interactor = std::exchange(plan_.interactor, nullptr);
     coordinator_->run();
-    coordinator_->interactive_ = false;
     coordinator_->cancelled_ = !didComplete;
+    coordinator_->endInteraction();
     if (const auto stage = plan_.stage.lock(); stage && std::exchange(clockStoppedAt_, std::nullopt)) stage->layer()->setTiming({});
     touchesIgnored_ = nullptr;
 

@@ -49,7 +49,7 @@ public:
     bool isAnimated() const override { return coordinator_->isAnimated(); }
     bool isInteractive() const override { return coordinator_->isInteractive(); }
     bool transitionWasCancelled() const override { return coordinator_->isCancelled(); }
-    void finishInteractiveTransition() override { coordinator_->interactive_ = false; }
+    void finishInteractiveTransition() override { coordinator_->endInteraction(); }
     void cancelInteractiveTransition() override;
     void completeTransition(bool didComplete) override;
 

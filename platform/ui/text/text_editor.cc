@@ -171,15 +171,23 @@ void UITextEditor::boundsDidChange(const CGRect& old) {
     setNeedsDisplay();
 }
 
+void UITextEditor::setMaximumNumberOfLines(size_t lines) {
+    maximumNumberOfLines_ = lines;
+    textDidChange();
+}
+
 const TextGeometry& UITextEditor::geometry() const {
-    if (!geometry_) geometry_.emplace(shown(), std::max(bounds().width - caretWidth, 0.0), !hasOneLine_ && bounds().width > caretWidth);
+    if (!geometry_)
+        geometry_.emplace(shown(), std::max(bounds().width - caretWidth, 0.0), !hasOneLine_ && bounds().width > caretWidth,
+                          maximumNumberOfLines_);
     return *geometry_;
 }
 
 CGSize UITextEditor::sizeThatFits(CGSize size) const {
-    const CGSize text = size.width == bounds().width
-                            ? geometry().size()
-                            : TextGeometry(shown(), size.width - caretWidth, !hasOneLine_ && size.width > caretWidth).size();
+    const CGSize text =
+        size.width == bounds().width
+            ? geometry().size()
+            : TextGeometry(shown(), size.width - caretWidth, !hasOneLine_ && size.width > caretWidth, maximumNumberOfLines_).size();
     return {std::ceil(text.width) + caretWidth, std::ceil(std::max(text.height, look_.font->lineHeight()))};
 }
 

@@ -22,6 +22,7 @@ public:
     void setSecure(bool secure);
     bool isSecure() const { return secure_; }
     void setDetectsLinks(bool detects);
+    void setMaximumNumberOfLines(size_t lines);                 // that show; 0: all
     std::string shownText() const { return shown().string(); }  // a secret as dots
 
     NSRange selection() const { return selection_; }
@@ -56,6 +57,7 @@ private:
     TextAttributes look_{
         .font = UIFont::systemFontOfSize(17), .foregroundColor = UIColor::blackColor(), .paragraphStyle = NSParagraphStyle()};
     NSRange selection_{0, 0};
+    size_t maximumNumberOfLines_ = 0;
     bool secure_ = false, editing_ = false, detectsLinks_ = false;
     mutable std::optional<TextGeometry> geometry_;
 };

@@ -33,6 +33,8 @@ enum UITextAutocapitalizationType {
     UITextAutocapitalizationTypeAllCharacters
 };
 enum UITextAutocorrectionType { UITextAutocorrectionTypeDefault, UITextAutocorrectionTypeNo, UITextAutocorrectionTypeYes };
+enum UITextSpellCheckingType { UITextSpellCheckingTypeDefault, UITextSpellCheckingTypeNo, UITextSpellCheckingTypeYes };
+enum UIKeyboardAppearance { UIKeyboardAppearanceDefault, UIKeyboardAppearanceDark, UIKeyboardAppearanceLight };
 
 /// Wishes for the keyboard. What is typed arrives as it is, whatever they are.
 struct UITextInputTraits {
@@ -40,6 +42,9 @@ struct UITextInputTraits {
     UIReturnKeyType returnKeyType = UIReturnKeyDefault;
     UITextAutocapitalizationType autocapitalizationType = UITextAutocapitalizationTypeSentences;
     UITextAutocorrectionType autocorrectionType = UITextAutocorrectionTypeDefault;
+    UITextSpellCheckingType spellCheckingType = UITextSpellCheckingTypeDefault;
+    UIKeyboardAppearance keyboardAppearance = UIKeyboardAppearanceDefault;
+    bool enablesReturnKeyAutomatically = false;  // a text field without a text doesn't take the return key
 };
 
 /// What a text field (a control) and a text view (a scroll view) have in common: an editor, and the ways to it from code, from the
