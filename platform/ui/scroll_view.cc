@@ -172,8 +172,14 @@ void UIScrollView::handlePan(UIPanGestureRecognizer& pan) {
         return bounces ? stopped + (free - stopped) / 2 : stopped;  // beyond the edge it follows reluctantly
     };
     const CGPoint finger = pan.translationInView(nullptr);
-    setContentOffset({follow(draggedFrom_.x, finger.x, range.x, range.maxX(), alwaysBounceHorizontal),
-                      follow(draggedFrom_.y, finger.y, range.y, range.maxY(), alwaysBounceVertical)});
+    const CGPoint wanted{follow(draggedFrom_.x, finger.x, range.x, range.maxX(), alwaysBounceHorizontal),
+                         follow(draggedFrom_.y, finger.y, range.y, range.maxY(), alwaysBounceVertical)};
+    setContentOffset(wanted);
+    if (contentOffset() != wanted) {  // a watcher has put it elsewhere, and the finger goes on from there
+        const CGPoint now = contentOffset(), inside = allowed(now);
+        draggedFrom_ = {2 * now.x - inside.x, 2 * now.y - inside.y};
+        pan.setTranslation({}, nullptr);
+    }
     if (pan.state() >= UIGestureRecognizerStateEnded)
         letGo(pan.state() == UIGestureRecognizerStateEnded ? pan.velocityInView(nullptr) : CGPoint());
 }

@@ -23,6 +23,7 @@ constexpr Entry entries[] = {
     {"Controls", controlsPage},
     {"Screens", screensPage, screensScenes},
     {"Dialogs", dialogsPage, dialogsScenes},
+    {"Sheets", sheetsPage, sheetsScenes},
     {"Table", tablePage},
     {"Collection", collectionPage},
     {"Rows", rowsPage, rowsScenes},

@@ -22,6 +22,8 @@ Page screensPage();
 Scenes screensScenes();
 Page dialogsPage();
 Scenes dialogsScenes();
+Page sheetsPage();
+Scenes sheetsScenes();
 Page tablePage();
 Page collectionPage();
 Page rowsPage();

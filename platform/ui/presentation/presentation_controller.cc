@@ -1,6 +1,7 @@
 #include "platform/ui/presentation/presentation_controller.h"
 
 #include "platform/ui/gesture_recognizer.h"
+#include "platform/ui/presentation/popover_background_view.h"
 #include "platform/ui/presentation/transition_runner.h"
 #include "platform/ui/toolbar.h"
 
@@ -250,6 +251,35 @@ CGRect UIPopoverPresentationController::frameOfPresentedViewInContainerView() co
         }
     }
     return placeOfContents(size, room, UIViewContentModeCenter);
+}
+
+static unsigned directionFromPanel(const CGRect& panel, const CGRect& to) {
+    if (panel.y >= to.maxY()) return UIPopoverArrowDirectionUp;
+    if (panel.maxY() <= to.y) return UIPopoverArrowDirectionDown;
+    if (panel.x >= to.maxX()) return UIPopoverArrowDirectionLeft;
+    return panel.maxX() <= to.x ? unsigned(UIPopoverArrowDirectionRight) : 0;
+}
+
+void UIPopoverPresentationController::containerViewWillLayoutSubviews() {
+    UIPanelPresentationController::containerViewWillLayoutSubviews();
+    if (!backgroundView) return;
+    const auto panel = presentedViewController()->view();
+    const CGRect target = anchor().value_or(panel->frame());
+    const unsigned direction = directionFromPanel(panel->frame(), target);
+    const auto reach = [&](double inset, unsigned side) { return -inset - (side == direction ? backgroundView->arrowHeight() : 0); };
+    const UIEdgeInsets insets = backgroundView->contentViewInsets();
+    backgroundView->setFrame(
+        panel->frame().insetBy({reach(insets.top, UIPopoverArrowDirectionUp), reach(insets.left, UIPopoverArrowDirectionLeft),
+                                reach(insets.bottom, UIPopoverArrowDirectionDown), reach(insets.right, UIPopoverArrowDirectionRight)}));
+    const CGPoint middle = backgroundView->center();
+    const bool isUpright = direction & (UIPopoverArrowDirectionUp | UIPopoverArrowDirectionDown);
+    backgroundView->setArrow(direction, isUpright ? target.center().x - middle.x : target.center().y - middle.y);
+    containerView()->insertSubviewBelow(backgroundView, panel.get());
+}
+
+void UIPopoverPresentationController::dismissalTransitionWillBegin() {
+    UIPanelPresentationController::dismissalTransitionWillBegin();
+    if (backgroundView) backgroundView->removeFromSuperview();
 }
 
 void UIPopoverPresentationController::veilWasTapped() {

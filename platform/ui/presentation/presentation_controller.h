@@ -3,6 +3,8 @@
 
 namespace dulm {
 
+class UIPopoverBackgroundView;
+
 /// Looks after a controller that is shown over another one, from its coming to its going: where it stands, and what becomes of
 /// what lies beneath. By itself it gives it the whole window and leaves the rest in sight. Main thread.
 class UIPresentationController : public NSObject {
@@ -72,8 +74,11 @@ public:
     CGRect sourceRect;
     std::shared_ptr<UIBarButtonItem> barButtonItem;
     unsigned permittedArrowDirections = UIPopoverArrowDirectionAny;
+    std::shared_ptr<UIPopoverBackgroundView> backgroundView;  // shows while the panel stands still
 
     CGRect frameOfPresentedViewInContainerView() const override;
+    void containerViewWillLayoutSubviews() override;
+    void dismissalTransitionWillBegin() override;
 
 protected:
     UITransitionAnimator standardAnimator(bool comes) const override { return fadingAnimator(comes); }
