@@ -23,6 +23,20 @@ struct LabelRules {
 };
 void applyLabelRules(UILabel& label, const LabelRules& rules);
 
+/// What a class of rows or cells says of its two labels, the title and the detail.
+class LabelHooks {
+public:
+    virtual ~LabelHooks() = default;
+    virtual int64_t numberOfTextLines() const { return 1; }
+    virtual int64_t numberOfDetailTextLines() const { return 1; }
+    virtual NSLineBreakMode textLineBreakMode() const { return NSLineBreakByTruncatingTail; }
+    virtual NSLineBreakMode detailTextLineBreakMode() const { return NSLineBreakByTruncatingTail; }
+    virtual double minimumTextFontSize() const { return 0; }
+    virtual double minimumDetailTextFontSize() const { return 0; }
+    virtual bool textLabelIsAttributed() const { return false; }
+    virtual bool detailTextLabelIsAttributed() const { return false; }
+};
+
 struct MeasuredText {
     double height = 0;                 // of the lines that show, not rounded
     CGSize finalSize;                  // of all lines

@@ -52,22 +52,14 @@ public:
 
 /// Shows a `FUETextContentViewObject`, or any title or subtitle object of a table model. A subclass changes the looks by the hooks, which
 /// both the height and the layout ask, so that the two agree. The labels are there from `didMake` on.
-class FUETextContentView : public FUEBaseContentView {
+class FUETextContentView : public FUEBaseContentView, public LabelHooks {
 public:
     using FUEBaseContentView::FUEBaseContentView;
 
-    // Hooks: the same for all rows of the class.
+    // Hooks: the same for all rows of the class, like those of `LabelHooks`.
     virtual UIFont textFont() const { return FUETypography::body2Font(); }
     virtual UIFont detailTextFont() const { return FUETypography::body1Font(); }
     virtual double textMinimumScaleFactor() const { return 0; }
-    virtual int64_t numberOfTextLines() const { return 1; }
-    virtual int64_t numberOfDetailTextLines() const { return 1; }
-    virtual NSLineBreakMode textLineBreakMode() const { return NSLineBreakByTruncatingTail; }
-    virtual NSLineBreakMode detailTextLineBreakMode() const { return NSLineBreakByTruncatingTail; }
-    virtual double minimumTextFontSize() const { return 0; }
-    virtual double minimumDetailTextFontSize() const { return 0; }
-    virtual bool textLabelIsAttributed() const { return false; }
-    virtual bool detailTextLabelIsAttributed() const { return false; }
     virtual UIEdgeInsets padding() const { return FUEResources::sharedInstance().cardContentPadding(); }
     virtual double verticalDistanceBetweenLabels() const { return 0; }
     virtual std::shared_ptr<UILabel> createTextLabel() const { return make<FUETextContentViewLabel>(); }

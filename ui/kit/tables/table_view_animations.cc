@@ -141,6 +141,7 @@ void FUETableViewAnimations::restorePanningCardIfNecessaryWithMomentumX(double m
     state_ = Returning;
     CAKeyframeAnimation swing("transform");
     swing.values = {card->transform(), movedAlongOwnAxis(card->transform(), momentum), CGAffineTransform()};
+    swing.calculationMode = kCAAnimationCubic;
     const double there = std::abs(momentum), back = std::abs(movedAlongOwnAxis(card->transform(), momentum).tx);
     swing.keyTimes = {0, there > 0 ? there / (there + back) : 0, 1};  // at an even pace
     CABasicAnimation fade("opacity");

@@ -8,23 +8,15 @@ namespace dulm {
 
 /// A title, a detail under it and a picture before them, on a card; it shows any title or subtitle object of a table model. A subclass
 /// changes the looks by the hooks, which both the height and the layout ask, so that the two agree. Main thread.
-class FUETextCell : public TextCell, public FUEGroupedCell {
+class FUETextCell : public TextCell, public FUEGroupedCell, public LabelHooks {
 public:
     explicit FUETextCell(UITableViewCellStyle /*ignored*/ = UITableViewCellStyleSubtitle, std::string reuseIdentifier = "")
         : TextCell(UITableViewCellStyleSubtitle, std::move(reuseIdentifier)) {}
 
-    // Hooks: asked of the class, so they look at their arguments alone.
+    // Hooks: asked of the class, so they look at their arguments alone. A label that `LabelHooks` calls attributed is an `AttributedLabel`.
     virtual UIEdgeInsets cellPadding() const { return {10, 10, 10, 10}; }
     virtual UIFont textFont() const { return FUEResources::sharedInstance().cardTextFont(); }
     virtual UIFont detailTextFont() const { return FUEResources::sharedInstance().cardDetailTextFont(); }
-    virtual int64_t numberOfTextLines() const { return 1; }
-    virtual int64_t numberOfDetailTextLines() const { return 1; }
-    virtual NSLineBreakMode textLineBreakMode() const { return NSLineBreakByTruncatingTail; }
-    virtual NSLineBreakMode detailTextLineBreakMode() const { return NSLineBreakByTruncatingTail; }
-    virtual double minimumTextFontSize() const { return 0; }
-    virtual double minimumDetailTextFontSize() const { return 0; }
-    virtual bool textLabelIsAttributed() const { return false; }  // then it is an `AttributedLabel`
-    virtual bool detailTextLabelIsAttributed() const { return false; }
     virtual std::shared_ptr<UIImage> imageFromObject(const NSObject& object) const { return imageOfCellObject(object); }
     virtual LabelText textFromObject(const NSObject& object) const { return titleOfCellObject(object); }
     virtual LabelText detailTextFromObject(const NSObject& object) const { return subtitleOfCellObject(object); }
