@@ -50,8 +50,8 @@ struct Dial {
     }
 
     void hands(const UIColor& color) const {
-        spoke(hours, -8, 50, 8, color);
-        spoke(minutes, -8, 76, 5, color);
+        spoke(hours, -4, 50, 8, color);
+        spoke(minutes, -4, 76, 5, color);
         sheet.fill(circle({}, 7), accent);
     }
     void classic() const {
@@ -60,6 +60,7 @@ struct Dial {
         hands(ink);
     }
     void digits() const {
+        if (moment.hour / 10 == 1) sheet.translate(-12, 0);  // a one stands at the right of its place
         digit(moment.hour / 10, -80, ink);
         digit(moment.hour % 10, -42, ink);
         for (const double y : {-12, 12}) sheet.fill(circle({0, y}, 3.5), ink);
@@ -73,7 +74,7 @@ struct Dial {
     void horizon() const {
         sheet.drawLinearGradient({{{0, colorOf(look.ground)}, {1, accent}}}, {0, -100}, {0, 60}, true);
         sheet.fill(circle({-38, 34}, 24), colorOf(0xffe9b0));
-        sheet.fill(circle({-50, 210}, 165), colorOf(look.ground, 0.7));
+        sheet.fill(circle({-50, 210}, 165), colorOf(0x6a4053));
         sheet.fill(circle({70, 200}, 160), colorOf(look.ground));
         hands(ink);
     }
