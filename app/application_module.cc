@@ -9,6 +9,7 @@
 #include "platform/location/location_manager.h"
 #include "platform/system/device.h"
 #include "platform_utils/time/clock.h"
+#include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
 
 namespace dulm {
@@ -49,6 +50,7 @@ void JEUApplicationModule::configure() {
     // The assistant
 
     // Watch faces
+    bindProtocol<BXRWatchReplacementListener, BXEWatchFacesReplacement>();
 
     // Voice
 

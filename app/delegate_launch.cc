@@ -32,6 +32,7 @@
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/screens/home_page.h"
 #include "ui/screens/pairing_flow.h"
+#include "watch_faces/watch_faces.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/oem_customizations.h"
 #include "watch_link/wearable_service.h"
@@ -95,6 +96,7 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
         showUninstallDialog();
         return true;
     }
+    startWatchFaces();
     if (BXRPairingManager::isPairedToTessalineDevice()) {
         // COMING: reload the cards
         BXRWearableService::sharedInstance().initializeIfNecessary();
