@@ -1,5 +1,6 @@
 #include "app/application_module.h"
 
+#include "accounts/screens/account_alerts.h"
 #include "analytics/gateway/network_monitor.h"
 #include "app/bundle_images.h"
 #include "app/user_identity.h"
@@ -36,6 +37,9 @@ void JEUApplicationModule::configure() {
     reachability->startWithCompletionHandler(nullptr);
     bindObject(reachability);
     bindObject(make<JEUNetworkConnectionMonitor>(reachability, strong(&NSNotificationCenter::defaultCenter())));
+
+    // What the accounts need
+    bindProtocol<JEUAccountDialogs, JEUAccountAlerts>();
 
     // What the link needs
     const auto notifications = strong(&BXEQuembaNotificationsController::sharedController());

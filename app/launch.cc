@@ -8,6 +8,7 @@
 #include "platform/system/bundle.h"
 #include "ui/framework/base/pictures.h"
 #include "ui/kit/core/registration.h"
+#include "ui/kit/dialogs/alert_view.h"
 #include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
@@ -18,6 +19,7 @@ static void prepareLibraries() {
     BXEAppLaunchExitReasonObserver::load();
     JEUAnalyticsFacts::install(make<ApplicationFacts>());
     registerKitClasses();
+    showErrorsInAlertViews();
     setupTessalineBundleLoader([] { return BXRSettingsManager::sharedInstance().currentDeviceIsCircular(); });
 }
 

@@ -86,6 +86,7 @@ void UIScrollView::pullBackIn() {
 }
 
 void UIScrollView::setContentOffset(CGPoint offset, bool animated) {
+    if (decelerating_) showIndicators(false);
     stop();
     if (!animated || offset == contentOffset()) return setContentOffset(offset);
     glide(offset, animationDuration, CAMediaTimingFunction::easeInEaseOut(),

@@ -1,3 +1,4 @@
+#include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/presentation/presentation_controller.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/gallery/pages.h"
@@ -67,9 +68,10 @@ class SheetsPage : public Sheet {
     }
 
     void showPanel() {
-        const auto panel = make<Sheet>();
-        panel->heading("The system's popover");
-        panel->addButton("Close", [this] { dismissViewControllerAnimated(true); });
+        const auto page = make<Sheet>();
+        page->setTitle("The system's popover");
+        page->addButton("Close", [this] { dismissViewControllerAnimated(true); });
+        const auto panel = make<UINavigationController>(page);
         panel->setPreferredContentSize({240, 120});
         panel->setModalPresentationStyle(UIModalPresentationPopover);
         const auto source = User().find("Panel");

@@ -31,6 +31,7 @@ Seen pairing();
 Seen phoneSources();
 Seen notifications();
 Seen screens();
+Seen dialogs();
 Seen webServices();
 Seen signingIn();
 Seen calendar();

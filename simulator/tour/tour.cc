@@ -28,6 +28,7 @@ constexpr Stop stops[] = {
     {"events and contacts", phoneSources},
     {"notifications", notifications},
     {"screens", screens},
+    {"dialogs", dialogs},
     {"web services", webServices},
     {"signing in", signingIn},
     {"calendar", calendar},
