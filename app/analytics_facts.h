@@ -1,8 +1,8 @@
 #pragma once
 #include "accounts/accounts_controller.h"
 #include "analytics/gateway/facts.h"
+#include "assistant/location/location_manager.h"
 #include "foundation/config/service_locator.h"
-#include "platform/location/location_manager.h"
 
 namespace dulm {
 
@@ -14,15 +14,12 @@ class ApplicationFacts : public JEUAnalyticsFacts {
         const auto account = JEUAccount::currentAccount();
         return account && account->isOptedInToVey();
     }
-    bool isLocationReportingEnabled() override {
-        const auto account = JEUAccount::currentAccount();
-        return account && account->isOptedInToVey() && account->isLocationReportingEnabled();
-    }
+    bool isLocationReportingEnabled() override { return JEULocationManager::sharedLocationManager().isLocationReportingEnabled(); }
     bool hasAnyAccount() override {
         const auto controller = serviceInstance<JEUAccountsController>();
         return controller && controller->count() > 0;
     }
-    int64_t lastKnownAuthorizationStatus() override { return CLLocationManager::authorizationStatus(); }
+    int64_t lastKnownAuthorizationStatus() override { return JEULocationManager::sharedLocationManager().lastKnownAuthorizationStatus(); }
     bool isRegionMonitoringAvailable() override { return CLLocationManager::isMonitoringAvailableForClass(typeid(CLCircularRegion)); }
 };
 

@@ -8,6 +8,7 @@ namespace dulm {
 class BXEAppleCalendarController;
 class BXECalendarController;
 class BXEContactsController;
+class JEUIncomingNotificationHandler;
 class JEUMinuteNotificationProvider;
 class ServiceModule;
 
@@ -52,6 +53,10 @@ public:
     void applicationWillResignActive(UIApplication&) override;
     void applicationWillTerminate(UIApplication&) override;
     void applicationPerformFetchWithCompletionHandler(UIApplication&, UIBackgroundFetchCompletion done) override;
+    void applicationDidRegisterUserNotificationSettings(UIApplication&, unsigned types) override;
+    void applicationDidRegisterForRemoteNotificationsWithDeviceToken(UIApplication&, const Data& token) override;
+    void applicationDidFailToRegisterForRemoteNotificationsWithError(UIApplication&, const NSError& error) override;
+    void applicationDidReceiveRemoteNotification(UIApplication&, const Dictionary& userInfo, UIBackgroundFetchCompletion done) override;
     void applicationDidReceiveLocalNotification(UIApplication&, const std::shared_ptr<UILocalNotification>& notification) override;
     bool applicationShouldSaveApplicationState(NSKeyedArchiver& coder) override;
     bool applicationShouldRestoreApplicationState(NSKeyedUnarchiver& coder) override;
@@ -76,6 +81,7 @@ private:
     std::shared_ptr<UIWindow> jeuWindow_;
     Date launchDate_, activeDate_ = launchDate_;
     std::optional<Date> resignedActiveDate_, lastBackgroundFetchDelegateDate_;
+    std::shared_ptr<JEUIncomingNotificationHandler> notificationHandler_;
     std::shared_ptr<BXECalendarController> tessalineCalendarController_;
     std::shared_ptr<BXEAppleCalendarController> tessalineAppleCalendarController_;
     std::shared_ptr<BXEContactsController> tessalineContactsController_;

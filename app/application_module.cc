@@ -4,6 +4,10 @@
 #include "analytics/gateway/network_monitor.h"
 #include "app/bundle_images.h"
 #include "app/user_identity.h"
+#include "assistant/client/assistant.h"
+#include "assistant/client/tarnwell_client.h"
+#include "assistant/location/fused_location_provider.h"
+#include "assistant/notifications/permissions_manager.h"
 #include "foundation/config/hosts.h"
 #include "phone_sources/mail.h"
 #include "phone_sources/notifications_controller.h"
@@ -52,6 +56,11 @@ void JEUApplicationModule::configure() {
     bindProtocol<BXRBundleImages, BundleImages>();
 
     // The assistant
+    bindProtocol<JEUAccountAssistant, JEUAssistant>();
+    bindProtocol<BXRLocationRequestListener, BXRFusedLocationProvider>();
+    bindSingleton<JEUNotificationPermissionsManager>();
+    bindSingleton<JEUReminderDateFormatter>();
+    bindNew<JEUTarnwellClient>();
 
     // Watch faces
     bindProtocol<BXRWatchReplacementListener, BXEWatchFacesReplacement>();

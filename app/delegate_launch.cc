@@ -12,8 +12,11 @@
 #include "app/startup_operations.h"
 #include "app/static_host.h"
 #include "app/upgrade_tasks.h"
+#include "assistant/client/assistant.h"
 #include "assistant/location/location_manager.h"
 #include "feedback/uploader.h"
+#include "assistant/notifications/incoming_notification_handler.h"
+#include "assistant/notifications/registration_manager.h"
 #include "fetcher/start.h"
 #include "foundation/categories/device_metrics.h"
 #include "foundation/categories/file_protection.h"
@@ -57,7 +60,7 @@ std::map<LogLevel, uint64_t> BXEApplicationDelegate::maximumLogSizes() {
 BXEApplicationDelegate::BXEApplicationDelegate(Date launchDate) : launchDate_(launchDate) {
     InitializeDeviceMetricsOnce();
     setupSearchBundleLoader(shared<VRNResourceLoaders>());
-    // COMING: the notification handler
+    notificationHandler_ = make<JEUIncomingNotificationHandler>();
 }
 
 BXEApplicationDelegate::~BXEApplicationDelegate() = default;
@@ -89,7 +92,7 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
     JEUAnalytics::appLaunchedInForeground(isInForeground);
     setupLocationManagerWithLaunchOptions(options);
     startPhoneSources();
-    // COMING: make the card synchroniser
+    BXEVeySynchronizer::sharedInstance();
 
     if (const int64_t schema = defaults.integerForKey("TessalineDataItemsSchemaVersion");
         schema != 0 && schema <= newestRefusedSchemaVersion) {
@@ -98,11 +101,11 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
     }
     startWatchFaces();
     if (BXRPairingManager::isPairedToTessalineDevice()) {
-        // COMING: reload the cards
+        BXEVeySynchronizer::sharedInstance().reloadVeyCards();
         BXRWearableService::sharedInstance().initializeIfNecessary();
     }
     showHomeScreen();
-    // COMING: pass the launch on to the notification handler
+    notificationHandler_->applicationDidFinishLaunchingWithOptions(options);
     followNotifications();
     auto& strategies = BXRAsset::assetDataRetrievalStrategies();
     strategies.insert(strategies.begin(), [](const auto&, const std::string& digest) { return downloadAsset(digest); });
@@ -143,7 +146,7 @@ void BXEApplicationDelegate::startAccounts() {
 void BXEApplicationDelegate::startBackgroundOperations() {
     auto& manager = JEUBackgroundOperationsManager::sharedManager();
     manager.addOperationWithName("NotificationRegistration", true, 0s, [] {
-        // COMING: update the registration for pushes
+        JEUNotificationRegistrationManager::sharedRegistrationManager().updateRegistrationInfoIfNecessary();
     });
     manager.addOperationWithName("MinuteNotificationProvider", true, 10s,
                                  weakly(this, [this] { minuteNotificationProvider_ = make<JEUMinuteNotificationProvider>(); }));

@@ -4,6 +4,9 @@
 #include "analytics/gateway/perf_log.h"
 #include "app/application_delegate.h"
 #include "app/neighbours.h"
+#include "assistant/notifications/incoming_notification_handler.h"
+#include "assistant/notifications/permissions_manager.h"
+#include "assistant/notifications/registration_manager.h"
 #include "foundation/logging/log.h"
 #include "phone_sources/notifications_controller.h"
 #include "platform/storage/user_defaults.h"
@@ -88,9 +91,27 @@ void BXEApplicationDelegate::applicationPerformFetchWithCompletionHandler(UIAppl
     isBackgroundFetching_ = false;
 }
 
-// COMING: the five notification entry points
+// Notifications
+
+void BXEApplicationDelegate::applicationDidRegisterUserNotificationSettings(UIApplication&, unsigned types) {
+    serviceInstance<JEUNotificationPermissionsManager>()->applicationDidRegisterUserNotificationSettings(types);
+}
+
+void BXEApplicationDelegate::applicationDidRegisterForRemoteNotificationsWithDeviceToken(UIApplication&, const Data& token) {
+    JEUNotificationRegistrationManager::sharedRegistrationManager().didRegisterWithDeviceToken(token);
+}
+
+void BXEApplicationDelegate::applicationDidFailToRegisterForRemoteNotificationsWithError(UIApplication&, const NSError& error) {
+    JEUNotificationRegistrationManager::sharedRegistrationManager().didFailToRegisterForRemoteNotificationsWithError(error);
+}
+
+void BXEApplicationDelegate::applicationDidReceiveRemoteNotification(UIApplication&, const Dictionary& userInfo,
+                                                                     UIBackgroundFetchCompletion done) {
+    notificationHandler_->applicationDidReceiveRemoteNotification(userInfo, done);
+}
+
 void BXEApplicationDelegate::applicationDidReceiveLocalNotification(UIApplication&, const LocalNotification& notification) {
-    BXEQuembaNotificationsController::sharedController().handleNotification(notification);
+    notificationHandler_->applicationDidReceiveLocalNotification(notification);
 }
 
 // One account's screens are not shown to another

@@ -1,15 +1,30 @@
-#include "platform_utils/location/location_manager.h"
+#include "accounts/account.h"
+#include "assistant/location/location_manager.h"
 #include "simulator/tour/stops.h"
 
 namespace dulm::tour {
 
 Seen location() {
-    const auto manager = make<VRNLocationManager>();
-    const bool isFound = waitUntil([&] { return manager->lastUpdateNotificationSentAt().has_value(); });
-    const std::string place = manager->description();
-    manager->setEnabled(false);
-    if (!isFound) return wentWrong("the phone doesn't know where it is");
-    return "with its user's permission the phone finds itself on the track, at " + place;
+    const auto account = JEUAccount::currentAccount();
+    if (!account || !account->isOptedInToVey()) return wentWrong("nobody has opted in");
+    auto& manager = JEULocationManager::sharedLocationManager();
+    account->setLocationReportingEnabled(true);
+    manager.requestLocationAuthorization();
+    if (!waitUntil([&] { return manager.isAlwaysOn(); })) return wentWrong("the user doesn't allow location");
+    manager.setEnabled(false);  // or its next look might be two minutes away
+    manager.setEnabled(true);
+
+    Array fixes;
+    askWatch("location", "ask");
+    const bool hasCome = waitUntil([&] {
+        const Value report = askWatch("location");
+        if (const auto* all = report["fixes"].getIf<Array>()) fixes = *all;
+        return !fixes.empty();
+    });
+    if (!hasCome) return wentWrong("the watch doesn't learn where the phone is");
+    const CLLocationCoordinate2D told{fixes.back()["latitude"].real(), fixes.back()["longitude"].real()};
+    if (metersBetween(told, manager.currentLocation()->coordinate) > 500) return wentWrong("the watch was told another place");
+    return format("the watch asks where the phone is, and learns: on the track, at %.4f, %.4f", told.latitude, told.longitude);
 }
 
 }  // namespace dulm::tour

@@ -37,6 +37,7 @@ Seen signingIn();
 Seen calendar();
 Seen tagManager();
 Seen pictures();
+Seen assistant();
 Seen location();
 Seen watchFaces();
 

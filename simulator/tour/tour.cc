@@ -33,6 +33,7 @@ constexpr Stop stops[] = {
     {"signing in", signingIn},
     {"calendar", calendar},
     {"pictures", pictures},
+    {"assistant", assistant},
     {"location", location},
     {"watch faces", watchFaces},
     {"crash", crash},

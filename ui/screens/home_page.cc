@@ -1,10 +1,10 @@
 #include "ui/screens/home_page.h"
 
 #include "assistant/location/location_manager.h"
+#include "assistant/notifications/permissions_manager.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/config/user_preferences.h"
 #include "platform/system/notification_center.h"
-#include "platform/system/user_notifications.h"
 #include "platform/text/strings_table.h"
 #include "ui/kit/core/icon.h"
 #include "ui/screens/destinations.h"
@@ -70,8 +70,7 @@ void BXEHomePageController::showState() {
 void BXEHomePageController::askForPermissions() {
     if (std::exchange(hasAskedForPermissions_, true)) return;
     JEULocationManager::sharedLocationManager().requestLocationAuthorization();
-    UserNotifications::current().registerUserNotificationSettings(UIUserNotificationTypeAlert | UIUserNotificationTypeBadge |
-                                                                  UIUserNotificationTypeSound);
+    if (const auto notifications = serviceInstance<JEUNotificationPermissionsManager>()) notifications->requestPermission();
 }
 
 // Where it leads
