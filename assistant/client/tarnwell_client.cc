@@ -6,9 +6,9 @@
 #include "assistant/client/request_payload.h"
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/config/hosts.h"
+#include "foundation/config/vey_locale.h"
 #include "foundation/logging/app_version.h"
 #include "platform/system/device.h"
-#include "platform/text/locale.h"
 #include "platform/text/time_zone.h"
 #include "platform/url/url_error.h"
 
@@ -62,7 +62,7 @@ void JEUTarnwellClient::addSensorSignals(HXBRequestPayload& payload) const {
     const auto signals = payload.sensorSignals();
     const auto now = int64_t(Date::now().since1970());
     const bool reportsLocation = account_ && account_->isOptedInToVey() && account_->isLocationReportingEnabled();
-    signals->setLocale(NSLocale::currentLocale().localeIdentifier());
+    signals->setLocale(bxe_veyServerLocaleString(NSLocale::currentLocale()));
     signals->setCurrentTimeSeconds(now);
     signals->setTimeZoneId(NSTimeZone::defaultTimeZone().name());
     signals->setLocationReportingEnabled(reportsLocation);

@@ -1,5 +1,6 @@
 #include "assistant/client/account_preferences.h"
 #include "foundation/config/preference_keys.h"
+#include "platform/system/user_notifications.h"
 #include "simulator/tour/stops.h"
 
 namespace dulm::tour {
@@ -27,12 +28,22 @@ static Seen addressFor(const std::string& typed) {
     return (*details)->placeDetailsResponse()->location()->address();
 }
 
+static Result<> pushArrives() {
+    auto& notifications = UserNotifications::current();
+    if (!waitUntil([&] { return notifications.isRegisteredForRemoteNotifications(); })) return wentWrong("pushes aren't asked for");
+    const auto isTaken = std::make_shared<bool>(false);
+    notifications.deliverPush({{"card_type", 43}, {"card_id", "1"}}, [isTaken](UIBackgroundFetchResult) { *isTaken = true; });
+    return waitUntil([&] { return *isTaken; }) ? NSError() : wentWrong("a push is never answered");
+}
+
 Seen assistant() {
     const auto account = JEUAccount::currentAccount();
     if (!account) return wentWrong("nobody is signed in");
     account->setOptedInToVey(true);
     const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
     if (!preferences || !waitUntil([&] { return preferences->hasServerConfiguration(); })) return wentWrong("the settings don't come");
+
+    if (const auto pushed = pushArrives(); !pushed) return pushed.error();
 
     const Seen home = addressFor("clockmaker");
     if (!home) return home;
