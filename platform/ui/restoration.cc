@@ -62,6 +62,13 @@ static Value savedRecordOf(const RestoredController& controller, NSError& error)
     return record;
 }
 
+void encodeStateRestorationValues(NSKeyedArchiver& coder) {
+    coder.encodeObject(NSBundle::mainBundle().bundleVersion, UIApplicationStateRestorationBundleVersionKey);
+    coder.encodeObject(UIDevice::current().systemVersion, UIApplicationStateRestorationSystemVersionKey);
+    coder.encodeObject(Date::now(), UIApplicationStateRestorationTimestampKey);
+    coder.encodeObject(int(UIDevice::current().idiom), UIApplicationStateRestorationUserInterfaceIdiomKey);
+}
+
 Result<> UIStateRestoration::save() {
     auto& files = NSFileManager::defaultManager();
     const auto delegate = delegate_.lock();
@@ -70,10 +77,7 @@ Result<> UIStateRestoration::save() {
     (void)files.remove(fileOfSavedState());  // whatever comes of this one, the older state is no longer true
     if (!delegate || !window || !delegate->applicationShouldSaveApplicationState(coder)) return {};
 
-    coder.encodeObject(NSBundle::mainBundle().bundleVersion, UIApplicationStateRestorationBundleVersionKey);
-    coder.encodeObject(UIDevice::current().systemVersion, UIApplicationStateRestorationSystemVersionKey);
-    coder.encodeObject(Date::now(), UIApplicationStateRestorationTimestampKey);
-    coder.encodeObject(int(UIDevice::current().idiom), UIApplicationStateRestorationUserInterfaceIdiomKey);
+    encodeStateRestorationValues(coder);
     NSError error;
     coder.encodeObject(savedRecordOf(window->rootViewController(), error), savedRootKey);
     if (error) return error;

@@ -12,6 +12,8 @@ inline constexpr const char* UIApplicationStateRestorationSystemVersionKey = "UI
 inline constexpr const char* UIApplicationStateRestorationTimestampKey = "UIApplicationStateRestorationTimestamp";
 inline constexpr const char* UIApplicationStateRestorationUserInterfaceIdiomKey = "UIApplicationStateRestorationUserInterfaceIdiom";
 
+void encodeStateRestorationValues(NSKeyedArchiver& coder);
+
 using UIRestorationPath = std::vector<std::string>;  // the restoration identifiers from the root down
 
 /// The application's say in it.

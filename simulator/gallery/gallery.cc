@@ -7,6 +7,7 @@
 #include "platform/ui/testing/user.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
+#include "ui/framework/base/window.h"
 #include "ui/kit/core/registration.h"
 
 namespace dulm::gallery {
@@ -29,6 +30,8 @@ constexpr Entry entries[] = {
     {"Rows", rowsPage, rowsScenes},
     {"Cards", cardsPage, cardsScenes},
     {"Form", formPage},
+    {"Widgets", widgetsPage, widgetsScenes},
+    {"Notices", noticesPage, noticesScenes},
     {"Utilities", utilitiesPage},
     // clang-format on
 };
@@ -92,7 +95,7 @@ static Result<> savePicture(const Entry& entry, const Scene& scene, const std::s
 namespace dulm {
 
 std::shared_ptr<UIWindow> showGallery() {
-    const auto window = make<UIWindow>();
+    const auto window = make<JEUWindow>();
     window->setRootViewController(make<UINavigationController>(gallery::contentsPage()));
     window->makeKeyAndVisible();
     return window;

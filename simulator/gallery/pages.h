@@ -31,6 +31,10 @@ Scenes rowsScenes();
 Page cardsPage();
 Scenes cardsScenes();
 Page formPage();
+Page widgetsPage();
+Scenes widgetsScenes();
+Page noticesPage();
+Scenes noticesScenes();
 Page utilitiesPage();
 
 }  // namespace dulm::gallery
