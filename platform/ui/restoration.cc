@@ -113,6 +113,12 @@ public:
         return controller;
     }
 
+    RestoredController childOf(const UIViewController& parent, const std::string& identifier) const {
+        for (auto& [itsParent, child] : children_)
+            if (itsParent == &parent && child->restorationIdentifier == identifier) return child;
+        return nullptr;
+    }
+
     void finish() {
         for (auto one = presentations_.rbegin(); one != presentations_.rend(); ++one) one->first->presentViewController(one->second, false);
         for (auto& [controller, record] : made_) {
@@ -144,6 +150,7 @@ private:
             if (!child && navigation) break;
             std::erase(existing, child);
             children.push_back(child);
+            if (child) children_.emplace_back(&parent, child);
         }
         if (navigation && !children.empty()) navigation->setViewControllers(children);
     }
@@ -157,8 +164,14 @@ private:
     const UIStateRestoration& restoration_;
     UIStateRestorationDelegate& delegate_;
     std::vector<std::pair<RestoredController, Value>> made_;
+    std::vector<std::pair<const UIViewController*, RestoredController>> children_;
     std::vector<std::pair<RestoredController, RestoredController>> presentations_;  // the topmost first
 };
+
+std::shared_ptr<UIViewController> UIStateRestoration::restoredChild(const UIViewController& parent, const std::string& identifier) const {
+    const auto rebuilding = rebuilding_.lock();
+    return rebuilding ? rebuilding->childOf(parent, identifier) : nullptr;
+}
 
 UIStateRestoration::RestorationClass UIStateRestoration::classNamed(const std::string& name) const {
     const auto found = classes_.find(name);
@@ -174,12 +187,13 @@ bool UIStateRestoration::restore(UIStateRestorationDelegate& delegate, UIWindow&
     const Value record = coder.decodeObject(savedRootKey);
     if (coder.error() || !delegate.applicationShouldRestoreApplicationState(coder)) return false;
 
-    Rebuilding rebuilding(*this, delegate);
-    const RestoredController root = rebuilding.rebuild(record, {}, {window.rootViewController()});
+    const auto rebuilding = std::make_shared<Rebuilding>(*this, delegate);
+    rebuilding_ = rebuilding;
+    const RestoredController root = rebuilding->rebuild(record, {}, {window.rootViewController()});
     if (!root) return false;
     window.setRootViewController(root);
     window.setHidden(false);
-    rebuilding.finish();
+    rebuilding->finish();
     return true;
 }
 

@@ -46,6 +46,8 @@ public:
     /// whenever the application enters the background. True when something was restored.
     bool start(std::weak_ptr<UIStateRestorationDelegate> delegate, const std::shared_ptr<UIWindow>& window);
     Result<> save();
+    /// For a container while it reads its state: its child of that identifier, which it may have to put into place. Else null.
+    std::shared_ptr<UIViewController> restoredChild(const UIViewController& parent, const std::string& identifier) const;
 
 private:
     class Rebuilding;
@@ -53,6 +55,7 @@ private:
     std::map<std::string, RestorationClass> classes_;
     std::weak_ptr<UIStateRestorationDelegate> delegate_;
     std::weak_ptr<UIWindow> window_;
+    std::weak_ptr<Rebuilding> rebuilding_;  // while it restores
 };
 
 }  // namespace dulm

@@ -1,6 +1,7 @@
 #include "ui/kit/navigation/navigation_controller.h"
 
 #include "ui/kit/navigation/thick_child_controller.h"
+#include "ui/kit/navigation/thin_child_controller.h"
 #include "ui/kit/navigation/transitions/transition.h"
 #include "ui/kit/navigation/transitions/transition_context.h"
 
@@ -111,7 +112,12 @@ bool FUENavigationController::accessibilityPerformEscape() {
     return true;
 }
 
+bool FUENavigationController::wrapsThinly(UIViewController* screen) const {
+    return shouldSpecialCaseFUEHeaderViewController && FUEThinNavigationChildController::viewControllerCanBeThinlyWrapped(screen);
+}
+
 FUENavigationController::Child FUENavigationController::wrap(const Controller& screen, size_t depth) const {
+    if (wrapsThinly(screen.get())) return make<FUEThinNavigationChildController>(screen);
     return make<FUEThickNavigationChildController>(screen, *navigationStyle_, depth);
 }
 
@@ -323,6 +329,7 @@ UITransitionAnimator FUENavigationController::navigationControllerHeaderAnimatio
     UINavigationController&, UINavigationControllerOperation operation, const Value& context, UIViewController* from,
     UIViewController* to) {
     const UITransitionAnimator content = change_ ? change_->contentAnimator : nullptr;
+    if (wrapsThinly(from) && wrapsThinly(to) && !std::dynamic_pointer_cast<FUETransition>(content)) return nullptr;
     if (auto own = externalKitDelegate()->navigationControllerHeaderAnimationControllerForOperation(*this, operation, context, from, to))
         return own;
     if (FUETransitionController::componentOptionsForTransition(content) & FUETransitionComponentHeader) return nullptr;

@@ -99,6 +99,7 @@ private:
         bool willShowCalled = false;
     };
 
+    bool wrapsThinly(UIViewController* screen) const;
     Child wrap(const Controller& screen, size_t depth) const;
     Child childControllerForViewController(const UIViewController& screen) const;
     Child currentChildController() const { return childControllers_.empty() ? nullptr : childControllers_.back(); }

@@ -4,7 +4,7 @@
 #include <regex>
 
 #include "platform/ui/presentation/transition_runner.h"
-#include "ui/kit/navigation/header/bar_views.h"
+#include "ui/kit/header/header_view_controller.h"
 #include "ui/kit/navigation/testing/navigation_world.h"
 #include "ui/kit/navigation/transitions/horizontal_slide.h"
 
@@ -222,6 +222,35 @@ TEST(KitNavigation, AFormSheetLeavesNoRoomForTheStatusBarOnlyOnATablet) {
         EXPECT_EQ(sheet->scroll->contentInset().top, header.height);
         EXPECT_EQ(sheet->scroll->contentOffset().y, -header.height);
     }
+}
+
+TEST(KitNavigation, AScreenWithAFlexibleHeaderKeepsThatOneIfAskedTo) {
+    NavigationWorld world;
+    world.show(make<TestScreen>("a"));
+    world.navigation->shouldSpecialCaseFUEHeaderViewController = true;
+    const auto content = make<TestScreen>("b");
+    const auto button = make<UIButton>();
+    fue_headerConfig(*content).floatingActionButton = button;
+    fue_headerConfig(*content).backgroundColor = UIColor::blackColor();
+    const auto first = FUEHeaderViewControllerForContent(content), second = FUEHeaderViewControllerForContent(make<TestScreen>("c"));
+    const auto expectFirstIsWhole = [&] {
+        world.settle();
+        EXPECT_TRUE(world.headersOnScreen().empty());
+        EXPECT_EQ(first->view()->subviews(), (std::vector<std::shared_ptr<UIView>>{content->view(), first->headerView(), button}));
+        EXPECT_EQ(first->headerView()->frame(), CGRect(0, 0, world.window->bounds().width, 76));
+        EXPECT_EQ(UIScreen::mainScreen().statusBarStyle(), UIStatusBarStyleLightContent);
+    };
+    world.navigation->pushViewController(first, true);
+    expectFirstIsWhole();
+    for (const bool animated : {true, false})
+        for (const auto& next : Stack{second, make<TestScreen>("d")}) {
+            world.navigation->pushViewController(next, animated);
+            world.navigation->popViewControllerAnimated(animated);
+            expectFirstIsWhole();
+            EXPECT_EQ(second->headerView()->superview(), second->view());
+        }
+    world.navigation->setViewControllers({first});
+    expectFirstIsWhole();
 }
 
 TEST(KitNavigation, MayGoInTheMiddleOfATransition) {

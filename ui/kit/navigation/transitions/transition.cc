@@ -139,8 +139,9 @@ void FUETransition::layoutDestinationHeaderView() {
     const auto& header = destination_.headerView;
     if (!header) return;
     const CGRect bounds = destinationHeaderFrontFinalBounds();
+    const double middle = header->bounds().isEmpty() ? bounds.center().y : header->center().y;  // a flexible one may have gone up
     header->setBounds(bounds);
-    header->setCenter(bounds.center());
+    header->setCenter({bounds.center().x, middle});
     header->layoutIfNeeded();
 }
 
