@@ -23,6 +23,8 @@ constexpr Entry entries[] = {
     {"Looks", looksPage},
     {"Controls", controlsPage},
     {"Screens", screensPage, screensScenes},
+    {"Navigation", navigationPage, navigationScenes},
+    {"Header", headerPage, headerScenes},
     {"Dialogs", dialogsPage, dialogsScenes},
     {"Sheets", sheetsPage, sheetsScenes},
     {"Table", tablePage},
@@ -61,6 +63,16 @@ Scene tapping(const std::vector<std::string>& names, Duration pictureAfter) {
         }
     };
     return {join(names, " "), play, pictureAfter};
+}
+
+Scene scrolling(const std::string& name, double points) {
+    const auto play = [=](UIViewController& page) {
+        tapping({name}).play(page);
+        Process::current().run(1s);
+        const CGPoint from = UIScreen::mainScreen().bounds().center();
+        User().drag(from, {from.x, from.y - points}, 500ms, 200ms);
+    };
+    return {name + " scrolled", play};
 }
 
 static Result<> savePicture(const Entry& entry, const Scene& scene, const std::string& folder, bool onTablet) {

@@ -15,11 +15,16 @@ struct Scene {
 };
 using Scenes = std::vector<Scene>;
 Scene tapping(const std::vector<std::string>& names, Duration pictureAfter = 1s);  // one after the other, a second apart
+Scene scrolling(const std::string& name, double points);                           // taps, and then drags the content up and lets go
 
 Page looksPage();
 Page controlsPage();
 Page screensPage();
 Scenes screensScenes();
+Page navigationPage();
+Scenes navigationScenes();
+Page headerPage();
+Scenes headerScenes();
 Page dialogsPage();
 Scenes dialogsScenes();
 Page sheetsPage();

@@ -33,6 +33,13 @@ void Sheet::add(const std::shared_ptr<UIView>& view) {
     rows_.back().views.push_back(view);
 }
 
+void Sheet::addFiller() {
+    for (int line = 1; line <= 50; ++line) {
+        endRow();
+        addText(format("Line %d of something to scroll through", line), NRVTypography::subheadFont(), NRVTypography::subheadFontOpacity());
+    }
+}
+
 void Sheet::endRow(double space) {
     if (rows_.back().views.empty()) return;
     rows_.back().spaceBelow = space;

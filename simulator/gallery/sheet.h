@@ -13,6 +13,7 @@ public:
     void addText(const std::string& text, const UIFont& font, double opacity);
     void addButton(const std::string& title, std::function<void()> action);
     void add(const std::shared_ptr<UIView>& view);  // in the size it likes, unless it has one
+    void addFiller();                               // lines enough to scroll
     void endRow(double space = gap);
 
     void loadView() override;

@@ -36,7 +36,7 @@ struct NRVFlexibleHeaderState {
 
     void follow(bool isSettling);  // the way that the content has gone since the last time
     void skipMovement() { lastOffset_ = boundedOffset(); }
-    void forgetMovement();  // another scroll view: nothing counts until `skipMovement`
+    void forgetMovement();              // another scroll view: nothing counts until `skipMovement`
     bool settle(double frameDuration);  // one step; true when it has arrived
     /// Where a glide is to end instead, if it would leave the header half shown at the top of the content.
     std::optional<double> adjustedTargetOffset(double target) const;

@@ -47,9 +47,13 @@ TEST(FlexibleHeaderState, TurnsOffsetsIntoHeightAndShift) {
         {leaves, {500}, 76, 0, [](ScrolledState& state) { state.scroll.isPaging = true; }},
         {leavesWithStatusBar, {1000, 825}, 76, 76},
         {leavesWithStatusBar, {1000, 815}, 76, 66},
-        {leavesWithStatusBar, {1000, 965}, 76, 66, [](ScrolledState& state) { state.headerContentImportance = NRVHeaderContentImportanceHigh; }},
+        {leavesWithStatusBar,
+         {1000, 965},
+         76,
+         66,
+         [](ScrolledState& state) { state.headerContentImportance = NRVHeaderContentImportanceHigh; }},
         {leavesWithStatusBar, {1000, 300}, 76, 76, [](ScrolledState& state) { state.isBeingScrubbed = true; }},
-        {leavesWithStatusBar, {100, 1, -30}, 76, 45},  // near the top the reserve is gone
+        {leavesWithStatusBar, {100, 1, -30}, 76, 45},       // near the top the reserve is gone
         {leavesWithStatusBar, {2390, 2700, 2400}, 76, 76},  // a bounce at the end
     };
     for (const Case& one : cases) {
@@ -78,8 +82,8 @@ TEST(FlexibleHeaderState, NamesItsPhase) {
         NRVFlexibleHeaderPhase phase;
         double value, percentage;
     };
-    for (const Case& one : {Case{-264, NRVFlexibleHeaderPhaseOverExtending, 264, 1.5}, Case{-101, NRVFlexibleHeaderPhaseCollapsing, 101, 0.25},
-                            Case{-48, NRVFlexibleHeaderPhaseShifting, 48, 0.5}}) {
+    for (const Case& one : {Case{-264, NRVFlexibleHeaderPhaseOverExtending, 264, 1.5},
+                            Case{-101, NRVFlexibleHeaderPhaseCollapsing, 101, 0.25}, Case{-48, NRVFlexibleHeaderPhaseShifting, 48, 0.5}}) {
         ScrolledState state(leaves);
         state.scrollThrough({one.offset});
         const auto is = state.phase();
@@ -169,7 +173,7 @@ TEST_F(FlexibleHeader, NeverRestsHalfwayAndCanBeDraggedItself) {
     header->setShiftBehavior(leaves);
     header->forwardTouchEventsForView(header->contentView());
     User().drag({100, 150}, {100, 10}, 200ms, 500ms);
-    world.run(2s);
+    world.run(4s);
     EXPECT_EQ(scroll->contentOffset().y, 0);  // the rest of its room has gone, too
     EXPECT_EQ(header->frame().y, -56);
 

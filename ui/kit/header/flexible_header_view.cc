@@ -133,7 +133,8 @@ void NRVFlexibleHeaderView::changeContentInsets(const Job& change) {
     const CGPoint offset = scrollView->contentOffset();
     const double topBefore = scrollView->contentInset().top;
     change();
-    if (const double more = scrollView->contentInset().top - topBefore; more != 0) scrollView->setContentOffset({offset.x, offset.y - more});
+    if (const double more = scrollView->contentInset().top - topBefore; more != 0)
+        scrollView->setContentOffset({offset.x, offset.y - more});
     ignoresOffsets_ = ignored;
     if (readScrollView()) state_.skipMovement();
 }
@@ -253,7 +254,8 @@ void NRVFlexibleHeaderView::accumulatorDidChange() {
 
     if (const bool isGone = state_.shift() >= minimumHeight(); isGone != isHidden()) setHidden(isGone);
     const double showing = bounds().height - state_.shift();
-    scrollView->scrollIndicatorInsets.top += showing - std::exchange(trackedScrollViews_[scrollView].injectedTopScrollIndicatorInset, showing);
+    scrollView->scrollIndicatorInsets.top +=
+        showing - std::exchange(trackedScrollViews_[scrollView].injectedTopScrollIndicatorInset, showing);
 }
 
 // Coming to rest

@@ -172,7 +172,8 @@ void FUEHeaderViewController::viewDidLayoutSubviews() {
 }
 
 void FUEHeaderViewController::layoutContent() {
-    if (content_ && !headerViewInFrontOfContent_) content_->view()->setFrame(view()->bounds().insetBy({headerView()->frame().maxY(), 0, 0, 0}));
+    if (content_ && !headerViewInFrontOfContent_)
+        content_->view()->setFrame(view()->bounds().insetBy({headerView()->frame().maxY(), 0, 0, 0}));
 }
 
 void FUEHeaderViewController::showFloatingActionButton() {
@@ -187,7 +188,8 @@ void FUEHeaderViewController::showFloatingActionButton() {
 void FUEHeaderViewController::layoutFloatingActionButton() {
     if (!floatingActionButton_) return;
     const CGRect header = headerView()->frame();
-    floatingActionButton_->setCenter({header.maxX() - floatingActionButton_->bounds().width / 2 - floatingActionButtonMargin_, header.maxY()});
+    floatingActionButton_->setCenter(
+        {header.maxX() - floatingActionButton_->bounds().width / 2 - floatingActionButtonMargin_, header.maxY()});
 }
 
 void FUEHeaderViewController::flexibleHeaderViewControllerFrameDidChange(NRVFlexibleHeaderViewController&, NRVFlexibleHeaderView& header) {
@@ -204,9 +206,8 @@ void FUEHeaderViewController::viewDidAppear(bool animated) {
     UIViewController::viewDidAppear(animated);
     view()->setClipsToBounds(false);
     // After the system's own word on the new screen, which would cut this one off.
-    mainQueue()->after(1ms, weakly(this, [this] {
-                           UIAccessibilityPostNotification(UIAccessibilityAnnouncementNotification, navigationBar()->title());
-                       }));
+    mainQueue()->after(
+        1ms, weakly(this, [this] { UIAccessibilityPostNotification(UIAccessibilityAnnouncementNotification, navigationBar()->title()); }));
 }
 
 void FUEHeaderViewController::viewWillDisappear(bool animated) {

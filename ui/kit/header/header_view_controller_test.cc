@@ -111,7 +111,8 @@ TEST_F(HeaderContainer, TheBackButtonPopsOrAsksTheDelegateAndARootHasNone) {
         void headerViewControllerDidTapBackButton(FUEHeaderViewController&, UIBarButtonItem&) override { ++times; }
         int times = 0;
     };
-    const auto lowest = FUEHeaderViewControllerForContent(make<Content>("Lowest")), top = FUEHeaderViewControllerForContent(make<Content>("Top"));
+    const auto lowest = FUEHeaderViewControllerForContent(make<Content>("Lowest")),
+               top = FUEHeaderViewControllerForContent(make<Content>("Top"));
     const auto navigation = showInStack({lowest, container, top});
     auto asked = std::make_shared<Asked>();
     top->delegate = asked;
