@@ -3,6 +3,7 @@
 #include "accounts/screens/account_alerts.h"
 #include "analytics/gateway/network_monitor.h"
 #include "app/bundle_images.h"
+#include "app/neighbours.h"
 #include "app/user_identity.h"
 #include "assistant/client/assistant.h"
 #include "assistant/client/tarnwell_client.h"
@@ -14,6 +15,7 @@
 #include "platform/location/location_manager.h"
 #include "platform/system/device.h"
 #include "platform_utils/time/clock.h"
+#include "voice/search/neighbours.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
 
@@ -24,6 +26,16 @@ namespace {
 class OldSystemWarning : public NSObject, public BXEBLERegressionPresenter {
     void showiOSUpdatePromptForBLERegressionOnWatch() override { make<BXEZirpoHandler>()->showiOSUpdatePromptForBLERegressionOnWatch(); }
     std::shared_ptr<NSObject> webViewControllerWithURL(const std::string&) override { return nullptr; }  // the browser shows it, then
+};
+
+class AroundTheSearch : public JEUSearchNeighbours {
+    std::optional<std::string> userAgent() override {
+        const auto stack = serviceForProtocol<JEUNetworkStack>();
+        return stack ? stack->userAgent() : std::nullopt;
+    }
+    void closeAllSpdySessions() override {
+        if (const auto stack = serviceForProtocol<JEUNetworkStack>()) stack->closeAllSpdySessions();
+    }
 };
 
 }  // namespace
@@ -65,7 +77,8 @@ void JEUApplicationModule::configure() {
     // Watch faces
     bindProtocol<BXRWatchReplacementListener, BXEWatchFacesReplacement>();
 
-    // Voice
+    // Voice: the rest stands in JEUVoiceModule
+    bindObject<JEUSearchNeighbours>(make<AroundTheSearch>());
 
     // Feedback
 }

@@ -35,6 +35,7 @@
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/screens/home_page.h"
 #include "ui/screens/pairing_flow.h"
+#include "voice/relay/voice_module.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/oem_customizations.h"
@@ -50,7 +51,7 @@ std::shared_ptr<BXEApplicationDelegate> BXEApplicationDelegate::applicationDeleg
 }
 
 std::vector<std::shared_ptr<ServiceModule>> BXEApplicationDelegate::serviceModules() {
-    return {make<JEUAccountsModule>(), make<JEUApplicationModule>()};
+    return {make<JEUAccountsModule>(), make<JEUVoiceModule>(), make<JEUApplicationModule>()};
 }
 
 std::map<LogLevel, uint64_t> BXEApplicationDelegate::maximumLogSizes() {
@@ -86,6 +87,7 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
     performUpgradeTasks();
     updateNumberOfLaunchesOfCurrentVersion();
     startAccounts();
+    startListeningToQueries();
     startBackgroundOperations();
     JEUAnalytics::logReachability(*serviceInstance<VRNReachability>());
     checkForRequiredUpdate();

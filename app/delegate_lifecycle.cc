@@ -12,6 +12,7 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
+#include "voice/search/domain_manager.h"
 #include "watch_link/settings/ble_regression.h"
 
 namespace dulm {
@@ -48,7 +49,7 @@ void BXEApplicationDelegate::applicationDidBecomeActive(UIApplication& applicati
     activeDate_ = Date::now();
     application.applicationIconBadgeNumber = 0;
     serviceForProtocol<BXRNotificationsController>()->handleAndDismissDisplayedNotificationsIfNecessary();
-    // COMING: check the search domain
+    JEUSearchDomainManager::sharedInstance()->checkSearchDomainIfNecessary();
     if (const auto since = resignedActiveDate_ ? resignedActiveDate_ : backgroundDate())
         JEUAnalytics::appReturnedToForegroundOnColdLaunch(!resignedActiveDate_, activeDate_ - *since);
     if (UIAccessibilityIsVoiceOverRunning()) JEUAnalytics::voiceOverEnabledAtLaunch();

@@ -14,6 +14,8 @@ public:
     virtual void setPartialUserAgent(const std::string& product) = 0;
     virtual void install() = 0;
     virtual void setRequestFilterBlock(std::function<bool(const NSURLRequest&)> takes) = 0;
+    virtual std::optional<std::string> userAgent() = 0;  // none until it is installed
+    virtual void closeAllSpdySessions() = 0;
 };
 
 class JEUWebViews {

@@ -11,6 +11,7 @@
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/system/bundle.h"
+#include "voice/search/promotion_tracking.h"
 
 namespace dulm {
 
@@ -44,9 +45,7 @@ static void reportRixpo() {
     ULBRemarketingReporter::reportWithConversionID(launchConversions[0].id, {{"screen_name", "<TLM_iOS_App_Open>"}});
 }
 
-static void initializeWQT() {
-    // COMING: the promotion-tracking ping
-}
+static void initializeWQT() { make<JEUWQT>()->update(); }
 
 static void sendCrashReports() { JEUCrashReportController::sharedInstance().sendCrashReportsIfNecessary(); }
 

@@ -7,6 +7,7 @@ namespace dulm {
 enum NSStreamEvent {
     NSStreamEventOpenCompleted = 1,
     NSStreamEventHasBytesAvailable = 2,
+    NSStreamEventHasSpaceAvailable = 4,
     NSStreamEventErrorOccurred = 8,
     NSStreamEventEndEncountered = 16
 };

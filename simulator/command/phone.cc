@@ -9,6 +9,7 @@
 #include "platform/ui/testing/user.h"
 #include "simulator/command/program.h"
 #include "simulator/gallery/gallery.h"
+#include "simulator/services/speech_server.h"
 #include "simulator/tour/tour.h"
 #include "simulator/window/phone_window.h"
 #include "ui/kit/core/registration.h"
@@ -59,8 +60,10 @@ static void leadPhoneToServices() {
     constexpr uint16_t nobodysPort = 1;  // without services their names are refused here, and never asked for elsewhere
     const Value note = noteOf("services");
     auto& settings = NetworkSettings::current();
-    for (const auto& [scheme, port] : {std::pair("http", 80), std::pair("https", 443)})
-        settings.lead("test", uint16_t(port), {"127.0.0.1", note[scheme].isNull() ? nobodysPort : uint16_t(note[scheme].int64())});
+    const auto portOf = [&](const char* door) { return note[door].isNull() ? nobodysPort : uint16_t(note[door].int64()); };
+    settings.lead("test", 80, {"127.0.0.1", portOf("http")});
+    settings.lead("test", 443, {"127.0.0.1", portOf("https")});
+    services::SpeechServer::leadPhoneTo({portOf("speechStream"), portOf("speechWeb")});
     if (!note["authority"].isNull()) settings.trustAuthority(note["authority"].string());
 }
 

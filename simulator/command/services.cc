@@ -6,6 +6,7 @@
 #include "platform/system/bundle.h"
 #include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
+#include "simulator/services/speech_server.h"
 #include "simulator/services/static_files.h"
 
 namespace dulm {
@@ -30,6 +31,8 @@ struct RunningServices : NSObject {
     const ServerHandler handler = [this](const ServerRequest& request) { return all.answer(request); };
     const HTTPServer plain{handler, {.port = uint16_t(before["http"].int64()), .mostKept = largestRequest}};
     const HTTPServer secure{handler, {.authority = authority, .port = uint16_t(before["https"].int64()), .mostKept = largestRequest}};
+    const std::shared_ptr<services::SpeechServer> speech = make<services::SpeechServer>(
+        all, authority, services::SpeechServer::Ports{uint16_t(before["speechStream"].int64()), uint16_t(before["speechWeb"].int64())});
 };
 
 static void putSampleFiles(services::StaticFiles& files) {
@@ -42,8 +45,11 @@ int runServices(const Options& options) {
         auto& running = shared<RunningServices>();
         running.all.onEvent = say;
         putSampleFiles(running.all.get<services::StaticFiles>().service);
-        const Dictionary note{
-            {"http", running.plain.port()}, {"https", running.secure.port()}, {"authority", running.authority.certificate()}};
+        const Dictionary note{{"http", running.plain.port()},
+                              {"https", running.secure.port()},
+                              {"speechStream", running.speech->ports().stream},
+                              {"speechWeb", running.speech->ports().web},
+                              {"authority", running.authority.certificate()}};
         if (!leaveNote("services", note)) return endProgram(1);
         say(format("answering on this machine, at port %d", running.secure.port()));
     });

@@ -9,6 +9,9 @@
 #include "simulator/services/feedback_service.h"
 #include "simulator/services/mail_service.h"
 #include "simulator/services/people_service.h"
+#include "simulator/services/promotion_service.h"
+#include "simulator/services/search_service.h"
+#include "simulator/services/speech_service.h"
 #include "simulator/services/static_files.h"
 #include "simulator/services/tag_containers.h"
 #include "simulator/services/tag_pixels.h"
@@ -26,6 +29,9 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
         make<AssistantService>(all),
         make<CalendarService>(all),
         make<MailService>(all),
+        make<SearchService>(all),
+        make<SpeechService>(all),
+        make<PromotionService>(all),
         make<AnalyticsService>(all),
         make<ConversionService>(all),
         make<FeedbackService>(all),

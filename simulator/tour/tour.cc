@@ -32,6 +32,8 @@ constexpr Stop stops[] = {
     {"web services", webServices},
     {"signing in", signingIn},
     {"calendar", calendar},
+    {"spoken query", spokenQuery},
+    {"typed query", typedQuery},
     {"pictures", pictures},
     {"assistant", assistant},
     {"location", location},
@@ -39,6 +41,7 @@ constexpr Stop stops[] = {
     {"crash", crash},
     {"tag manager", tagManager},
     {"analytics", analytics},
+    {"search", searchContext},
     // clang-format on
 };
 

@@ -68,4 +68,17 @@ void CertificateAuthority::vouchFor(const std::string& host, SSL* connection) co
     SSL_use_PrivateKey(connection, key_.get());
 }
 
+static int chooseCertificate(SSL* connection, void* authority) {
+    const char* name = SSL_get_servername(connection, TLSEXT_NAMETYPE_host_name);
+    static_cast<const CertificateAuthority*>(authority)->vouchFor(name ? name : "localhost", connection);
+    return 1;
+}
+
+std::shared_ptr<SSL_CTX> serverTLS(const CertificateAuthority& authority) {
+    std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+    SSL_CTX_set_cert_cb(context.get(), chooseCertificate, const_cast<CertificateAuthority*>(&authority));
+    SSL_CTX_set_mode(context.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+    return context;
+}
+
 }  // namespace dulm

@@ -25,4 +25,7 @@ private:
     std::shared_ptr<X509> certificate_;
 };
 
+/// For a server that has a certificate for every name that it is asked for. The authority must outlive it.
+std::shared_ptr<SSL_CTX> serverTLS(const CertificateAuthority& authority);
+
 }  // namespace dulm

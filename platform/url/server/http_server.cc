@@ -58,24 +58,11 @@ struct HTTPServer::Connection : NSObject {
     int64_t bodyLeft = 0, toRepeat = 0;
 };
 
-static int chooseCertificate(SSL* connection, void* authority) {
-    const char* name = SSL_get_servername(connection, TLSEXT_NAMETYPE_host_name);
-    static_cast<const CertificateAuthority*>(authority)->vouchFor(name ? name : "localhost", connection);
-    return 1;
-}
-
-static std::shared_ptr<void> makeTLS(const CertificateAuthority& authority) {
-    std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
-    SSL_CTX_set_cert_cb(context.get(), chooseCertificate, const_cast<CertificateAuthority*>(&authority));
-    SSL_CTX_set_mode(context.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
-    return context;
-}
-
 HTTPServer::HTTPServer(ServerHandler handler, Options options)
     : handler_(std::move(handler)),
       options_(std::move(options)),
       queue_(Queue::serial("HTTP server")),
-      tls_(options_.authority ? makeTLS(*options_.authority) : nullptr),
+      tls_(options_.authority ? serverTLS(*options_.authority) : nullptr),
       descriptor_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
     std::signal(SIGPIPE, SIG_IGN);
     sockaddr_in address{};

@@ -4,6 +4,7 @@
 #include "simulator/watch/apps/faces.h"
 #include "simulator/watch/apps/location.h"
 #include "simulator/watch/apps/organiser.h"
+#include "simulator/watch/apps/voice.h"
 
 namespace dulm::watch {
 
@@ -14,6 +15,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
         make<Faces>(store),
         make<Organiser>(store),
         make<Location>(store),
+        make<Voice>(store),
     };
     // clang-format on
 }
@@ -25,6 +27,9 @@ constexpr WearersKey tableOfKeys[] = {
     {'o', "organiser", "open", "has the phone open a link"},
     {'i', "browser", "fetch", "fetches a page through the phone"},
     {'l', "location", "ask", "asks the phone where it is, from now on"},
+    {'v', "voice", "speak", "speaks a query"},
+    {'t', "voice", "type", "types a query"},
+    {'y', "voice", "confirm", "agrees to what the answer offers"},
     // clang-format on
 };
 

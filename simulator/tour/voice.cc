@@ -1,0 +1,55 @@
+#include "foundation/config/hosts.h"
+#include "platform/base/format.h"
+#include "platform/system/network_settings.h"
+#include "simulator/tour/stops.h"
+#include "voice/search/domain_manager.h"
+#include "voice/search/promotion_tracking.h"
+
+namespace dulm::tour {
+
+/// What the watch shows once the deed has come to that state.
+static Result<Value> voiceAfter(const std::string& deed, const char* state, const Value& details = {}) {
+    Value shown = askWatch("voice", deed, details);
+    waitUntil([&] {
+        shown = askWatch("voice");
+        return shown["state"] == state || shown["state"] == "failed";
+    });
+    if (shown["state"] != state) return wentWrong(format("after \"%@\" the watch shows %@", deed, shown));
+    return shown;
+}
+
+Seen spokenQuery() {
+    constexpr double hum = 600;  // hertz
+    const auto shown = voiceAfter("speak", "answered", Dictionary{{"hertz", hum}});
+    if (!shown) return shown.error();
+    const Value heard = reportOf("speech");
+    if (std::abs(heard["hertz"].real() - hum) > hum / 10) return wentWrong(format("the service has heard another sound: %@", heard));
+    if ((*shown)["partials"].int64() == 0) return wentWrong("no words came while the wearer spoke");
+
+    if (const auto done = voiceAfter("confirm", "done"); !done) return done.error();
+    if (reportOf("search")["reminders"] == Array()) return wentWrong("the search has no reminder");
+    return format("the watch's hum reaches the speech service by %@, at %.0f Hz; its script says \"%@\", and the wearer confirms that",
+                  heard["way"], heard["hertz"].real(), (*shown)["words"]);
+}
+
+Seen typedQuery() {
+    constexpr uint16_t streamPort = 14259;
+    auto& settings = NetworkSettings::current();
+    const auto openWay = settings.destination(hosts::speechStream, streamPort);
+    settings.lead(hosts::speechStream, streamPort, {"127.0.0.1", 1});
+    const auto shown = voiceAfter("type", "answered");
+    if (openWay) settings.lead(hosts::speechStream, streamPort, *openWay);
+
+    if (!shown) return shown.error();
+    if (reportOf("speech")["way"] != "HTTP") return wentWrong("the query didn't go by HTTP");
+    return format("with the direct stream blocked, \"%@\" goes by HTTP: %@", (*shown)["words"], (*shown)["answer"]);
+}
+
+Seen searchContext() {
+    const auto domain = [] { return JEUSearchDomainManager::sharedInstance()->quembaSearchDomain(); };
+    if (!waitUntil([&] { return domain().starts_with("https:"); })) return wentWrong("the search has named no domain");
+    if (!waitUntil([] { return !JEUWQT::wqt().value_or("").empty(); })) return wentWrong("the promotion ping has no answer");
+    return format("searches go to %@, and name the promotion %@", domain(), JEUWQT::wqt());
+}
+
+}  // namespace dulm::tour

@@ -1,0 +1,13 @@
+#pragma once
+#include "messages/actions/calendar.proto.h"
+#include "platform/calendar/event_store.h"
+
+namespace dulm {
+
+// "What's on tomorrow?", answered from the phone's own calendars.
+
+/// By their start. Where more match than the query allows, those that the store names first.
+std::vector<std::shared_ptr<OBRAgendaItem>> agendaItemsMatchingCalendarQuery(const EKEventStore& store, const OBRCalendarQuery& query);
+std::shared_ptr<OBRAgendaItem> agendaItemWithEKEvent(const EKEvent& event);
+
+}  // namespace dulm

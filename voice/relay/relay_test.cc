@@ -1,0 +1,289 @@
+#include <gmock/gmock.h>
+
+#include "analytics/gateway/testing/recorded_events.h"
+#include "fetcher/session/session_fetcher_log.h"
+#include "message_runtime/testing/from_text.h"
+#include "messages/actions/dialog_turn_intent.proto.h"
+#include "messages/dialog/client_discourse_context.proto.h"
+#include "messages/dialog/dialog_interactions.proto.h"
+#include "messages/dialog/dialog_state.proto.h"
+#include "messages/link/rpc_request.proto.h"
+#include "messages/search_results/knowledge_result.proto.h"
+#include "messages/search_results/structured_result.proto.h"
+#include "messages/speech/dragset_stream.proto.h"
+#include "messages/usage_log/session.proto.h"
+#include "platform/base/encoding.h"
+#include "simulator/watch/apps/apps.h"
+#include "simulator/watch/apps/voice.h"
+#include "voice/relay/testing/relay_world.h"
+#include "watch_link/testing/link_world.h"
+
+namespace dulm {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using Bundle = watch::Bundle;
+
+const std::string callback = "com.quemba.brisken.tessaline.actions.RpcWithCallback.";
+
+/// "1=5 3=remind 14=q": every field in its order.
+std::string shown(const PBArrayOf<BXRDataBundleUtil::Field>& fields) {
+    std::vector<std::string> all;
+    for (auto&& field : fields) {
+        const auto value = valueOf(*field);
+        std::string text = value->valueString() + join(value->valueStringArrayArray().vector(), "|");
+        if (value->hasValueInt()) text = std::to_string(value->valueInt());
+        if (value->hasValueBoolean()) text = value->valueBoolean() ? "yes" : "no";
+        if (value->hasValueByteArray()) text = "bytes";
+        if (!value->valueDataBundleArray().empty()) text = "(" + shown(value->valueDataBundleArray()) + ")";
+        all.push_back(replaceAll(field->name(), callback, "") + "=" + text);
+    }
+    return join(all, " ");
+}
+
+struct Relay : testing::Test, RelayWorld {
+    Relay() { speech->words = "tides today"; }
+
+    std::vector<std::string> replies(Duration after = 5s) {
+        run(after);
+        std::vector<std::string> all;
+        for (const auto& sent : last = take()) all.push_back(shown(dataBundleFromData(sent.message->rpcRequest()->data_p())->fieldArray()));
+        return all;
+    }
+    Bundle lastReply() const { return Bundle(last.back().message->rpcRequest()->data_p()); }
+    void ask(int32_t start = 9, Bundle fields = {}) {
+        command(start, fields);
+        hum();
+        hum();
+        command(3);
+    }
+    static void type(const std::string& text, const std::string& id) {
+        call("/w6textsearch/run_search", Bundle().add("text-query", text).add(callback + "invocation_id", id).payload());
+    }
+    std::string header(const std::string& name) {
+        for (auto&& one : speech->queries.back()->opening->getExtension(messages::DragsetParams::dragsetParams())->headersArray())
+            if (one->key() == name) return one->value();
+        return "none";
+    }
+
+    std::vector<Outbox::Sent> last;
+};
+
+TEST_F(Relay, TakesASpokenSearchThereAndBack) {
+    RecordedEvents events;
+    speech->results = fromText<messages::TessalineSearchResponse>(
+        R"(structured_result { knowledge_result { title: "Tide" top_collection_ids: "x" refinement_list {} metadata_list {} } })");
+    ask(9, Bundle().add("16", std::string("1.4")));
+    EXPECT_EQ(backgroundTasks(), 1U);
+    EXPECT_THAT(replies(), ElementsAre("1=5 3= 4=tides 14=q", "1=5 3=tides 4= today 14=q", "14=q 1=3 14=q", "1=6 3=tides today 14=q",
+                                       "1=7 6=bytes 14=q"));
+    EXPECT_EQ(
+        lastReply()["6"]->valueByteArray(),
+        fromText<messages::TessalineSearchResponse>(R"(structured_result { knowledge_result { title: "Tide" } } source: TLM)")->data());
+    for (const auto& sent : last) {
+        const auto request = sent.message->rpcRequest();
+        EXPECT_EQ(format("%@ %@ %d %d", request->targetNodeId(), request->action(), sent.messageType, sent.queueId),
+                  "othernode /w6/rpc 4 8");
+        EXPECT_EQ(request->packageName(), appKeyProtoForHomeApp()->packageName());
+    }
+    EXPECT_EQ(speech->queries.back()->samples, 4096U);
+    EXPECT_EQ(header("User-Agent"), "Stack/1 JXT/1.4.df ");
+    EXPECT_EQ(backgroundTasks(), 0U);
+    EXPECT_THAT(events.take(), testing::IsSupersetOf({HasSubstr("W6 TCP Connection Opened"), HasSubstr("W6 TCP Connection Closed")}));
+}
+
+TEST_F(Relay, WritesDownWhatIsDictatedAlsoWhereOnlyTheWebGetsThrough) {
+    speech.blockStream();
+    ask(1);
+    EXPECT_EQ(replies().back(), "1=21 results_recognition=tides today 14=q");
+    EXPECT_EQ(speech->queries.back()->way, "HTTP");
+    EXPECT_EQ(header("User-Agent"), "Stack/1 JXT.df ");
+    EXPECT_EQ(backgroundTasks(), 0U);
+}
+
+TEST_F(Relay, EndsAQueryOnceWhenTheServiceFails) {
+    speech->failsWithCode = 500;
+    ask(9);
+    EXPECT_EQ(replies().back(), "14=q 1=8 5=2 14=q");
+    ask(1);
+    EXPECT_THAT(replies().back(), HasSubstr("1=21"));  // it had its answer already
+    command(9);
+    hum(0);
+    command(3);
+    EXPECT_THAT(replies(), ElementsAre("14=q 1=3 14=q", "14=q 1=8 5=7 14=q"));
+    EXPECT_EQ(backgroundTasks(), 0U);
+}
+
+TEST_F(Relay, GivesItsBackgroundTimeBackWhoeverVanishes) {
+    const std::function<void()> ends[] = {
+        [] { command(4); },
+        [] { command(12); },
+        [this] { speech.network->resetConnections(); },
+        [this] { run(301s); },
+        [this] {
+            UIApplication::sharedApplication().enterBackground();
+            run(181s);
+        },
+    };
+    for (const auto& end : ends) {
+        command(9);
+        command(9);
+        run();
+        EXPECT_EQ(backgroundTasks(), 1U);
+        end();
+        run(1ms);
+        EXPECT_EQ(backgroundTasks(), 0U);
+    }
+}
+
+TEST_F(Relay, HearsNoMoreOfAQueryThatANewOneHasReplaced) {
+    command(9);
+    run();
+    hum();
+    command(1);
+    EXPECT_THAT(replies(), IsEmpty());
+    EXPECT_EQ(speech.network->openSockets(), 2U);
+}
+
+TEST_F(Relay, AcknowledgesEveryCommandAndNothingElse) {
+    const auto asking = [] { return Bundle().add(callback + "invocation_id", std::string("i")); };
+    call("/w6/w6/rpc", asking().add("1", 99).payload());
+    command(2, asking().add("2", Data(std::string(100, 'x'))));  // without a session
+    call("/w6/rpc", asking().payload());
+    call("/w6/rpc", Data("\xff\xff"));
+    call("/w6/other", asking().add("1", 99).payload());
+    EXPECT_THAT(replies(), ElementsAre("invocation_id=i result=(successful=yes)", "invocation_id=i result=(successful=yes)"));
+    EXPECT_EQ(last[0].message->rpcRequest()->action(), "/w6/rpc");
+    EXPECT_THAT(speech->queries, IsEmpty());
+}
+
+TEST_F(Relay, TellsTheServiceWhoAsksButNoLog) {
+    signIn();
+    startListeningToQueries();
+    JEUSearchDomainManager::sharedInstance()->checkSearchDomainIfNecessary();
+    run(3h);
+    call("/alt_companion_polling/polling", {});  // the token has run out meanwhile
+    run();
+    ask();
+    run();
+    const auto query = speech->queries.back();
+    EXPECT_EQ(query->user, services::sampleUser().email);
+    EXPECT_THAT(header("Cookie"), testing::StartsWith("SID="));
+    EXPECT_THAT(log->lines(), Not(Contains(HasSubstr("tides"))));
+
+    shared<BVKSessionFetcherLog>().setLoggingEnabled(true);
+    ask();
+    run();
+    const std::string token = query->opening->getExtension(messages::W6UserInfo::userInfo())->authTokenArray()[0]->token();
+    EXPECT_THAT(log->lines(),
+                Contains(testing::AllOf(testing::StartsWith("D "), HasSubstr("Sending final recognition text: tides today"))));
+    EXPECT_THAT(log->lines(), Not(Contains(testing::AnyOf(HasSubstr(token), HasSubstr(header("Cookie").substr(4))))));
+}
+
+TEST_F(Relay, SaysWhichActionAQueryFollowsOnFrom) {
+    const auto action = fromText<OBRActionV2>("action_id: \"a\"");
+    const auto bid = make<messages::DialogResponseBid>();
+    bid->dialogTurnIntent()->mergeFromData(Data("\xc0\x7e\x01"));
+    action->interactionInfo()->getExtension(messages::DialogResponseBids::dialogResponseBids())->dialogResponseBidArray().add(bid);
+    ask(9, Bundle().add("10", action->data()));
+    run();
+    const Data said(*bytesFromBase64(header("X-Additional-Discourse-Context"), Base64::webSafe));
+    const auto context = parseFromData<messages::ClientDiscourseContext>(said);
+    EXPECT_EQ(context->actionsArray()[0]->data(), action->data());
+    EXPECT_EQ(context->dialogState()->presentedDialogTurnIntentsArray()[0]->dialogTurnIntent()->data(), Data("\xc0\x7e\x01"));
+
+    ask(9, Bundle().add("10", Data("\xff")));
+    run();
+    EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
+}
+
+TEST_F(Relay, CarriesOutAConfirmedActionAndTellsWhoAsked) {
+    speech->words = "remind me to row";
+    signIn();
+    ask();
+    replies();
+    const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
+    const Data action = results->structuredResult()->actionV2Array()[0]->data();
+    command(15, Bundle().add("10", action));
+    EXPECT_THAT(replies(), ElementsAre("15=1 1=20 14=q"));
+    EXPECT_EQ(last[0].message->rpcRequest()->packageName(), "com.example.asker");
+    EXPECT_EQ(services.get<services::SearchService>()->report()["reminders"], Value(Array{"row"}));
+
+    command(15);
+    command(15, Bundle().add("10", Data("\xff")));
+    EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q", "15=3 1=20 14=q"));
+}
+
+TEST_F(Relay, KeepsATimelineForTheWatch) {
+    command(16, Bundle().add("8", int64_t(77)));
+    ask();
+    replies();
+    call("/latency/rpc", Bundle().add("1", 27).add(callback + "invocation_id", std::string("i")).payload());
+    EXPECT_THAT(replies(), ElementsAre("invocation_id=i result=(9=bytes)", "invocation_id=i result=(successful=yes)"));
+    const auto dump = last[0].message->rpcRequest();
+    EXPECT_EQ(format("%@ %d %d", dump->action(), last[0].messageType, last[0].queueId), "/latency/rpc 3 8");
+
+    const auto timeline = parseFromData<messages::Session>(Bundle(dump->data_p()).nested(callback + "result")["9"]->valueByteArray());
+    std::vector<int> events;
+    for (auto&& event : timeline->eventArray()) events.push_back(int(event->type()));
+    EXPECT_THAT(events, ElementsAre(1, 14, 15, 14, 15, 13, 9, 9, 16, 7));
+    EXPECT_EQ(timeline->id_p(), 77);
+    EXPECT_EQ(timeline->eventArray()[0]->error(), -1);
+}
+
+TEST_F(Relay, OffersToOpenAQueryOnThePhone) {
+    command(18, Bundle().add("13", std::string("high water")));
+    BXEQuembaNotificationsController::sharedController().handleAndDismissDisplayedNotificationsIfNecessary();
+    run();
+    EXPECT_THAT(UIApplication::sharedApplication().openedURLs, ElementsAre(testing::ContainsRegex("/search\\?.*q=high%20water")));
+}
+
+TEST_F(Relay, AnswersEachTypedQueryOnce) {
+    type("first", "a");
+    type("second", "b");
+    EXPECT_THAT(replies(), ElementsAre("invocation_id=b result=(error-code=-1 successful=no)",
+                                       "invocation_id=a result=(result-bytes=bytes error-code=0 successful=yes)"));
+    EXPECT_EQ(speech->queries.back()->typed, "first");
+    speech->failsWithCode = 500;
+    type("third", "c");
+    EXPECT_THAT(replies(), ElementsAre("invocation_id=c result=(error-code=-2 successful=no)"));
+}
+
+TEST(RelayWithAWatch, HearsItsHumOverALinkAndARoughNetwork) {
+    for (int seed = 0; seed < seeds(8); ++seed) {
+        services::Services all;
+        LinkWorld world(seed);
+        BXRServiceLocator::sharedInstance().configureWithModules({make<JEUAccountsModule>(), make<JEUVoiceModule>()});
+        services::reach(all);
+        services::SpeechNearby speech(all);
+        speech.network->window = 3000;
+        speech.network->segmentSize = 500;
+        speech.network->loss = 0.05;
+        if (seed % 2) speech.blockStream();
+        watch::Voice* voice = nullptr;
+        world.onWatch = [&](watch::Watch& watch) {
+            const auto store = make<watch::DataStore>(strong(&watch));
+            const auto app = make<watch::Voice>(store);
+            watch::install(app, watch, *store);
+            world.watchParts = {store, app};
+            voice = app.get();
+        };
+        world.open();
+        ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+        world.atWatch([&] { voice->act("speak", Dictionary{{"hertz", 700}}); });
+        world.run(1min);
+
+        EXPECT_EQ(voice->report()["state"], "answered");
+        EXPECT_EQ(voice->report()["partials"], 4);
+        ASSERT_EQ(speech->queries.size(), 1U);
+        EXPECT_EQ(speech->queries[0]->samples, 8192U);
+        EXPECT_NEAR(speech->queries[0]->hertz(), 700, 35);
+    }
+}
+
+}  // namespace
+}  // namespace dulm

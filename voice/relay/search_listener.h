@@ -1,0 +1,39 @@
+#pragma once
+#include "voice/speech/session.h"
+#include "watch_link/rpc/rpc_service.h"
+
+namespace dulm {
+
+/// What the listeners to the watch's spoken and typed queries share: one speech session at a time, and a diary of it. The diary holds
+/// what the user has said, so it is written out only while the fetchers' debugging log is on. Lives on the main thread.
+class BXESearchListener : public NSObject, public BXRRPCServiceListener, public PNTSessionDelegate {
+public:
+    void sessionDidReceiveResponse(PNTSession& session, const std::shared_ptr<messages::W6Response>& response) override;
+    void sessionDidFailWithError(PNTSession& session, const PNTError& error) override;
+    void sessionDidFinish(PNTSession& session) override;
+
+protected:
+    using AppKey = std::shared_ptr<BFZAppKeyProto>;
+    static constexpr int32_t queueIdOfSearch = 8;
+    static std::shared_ptr<BXRRpcService> rpcService();                       // null while there is no link
+    static std::shared_ptr<BFZDataBundle> requestFromData(const Data& data);  // an empty one for bytes that are none
+
+    const std::shared_ptr<PNTSession>& session() const { return session_; }  // null between sessions
+    bool sessionIsStarted() const { return session_ && session_->isStarted(); }
+    void startRecognitionSessionWithConfig(std::shared_ptr<PNTSessionConfig> config);  // one before it ends unheard
+    void sendEndOfData();
+    void logToSessionDebugLog(const std::string& message);
+
+    virtual void currentSessionReceivedResponse(const messages::W6Response& response) = 0;
+    virtual void currentSessionFailed() = 0;
+    virtual void currentSessionFinished() = 0;
+
+private:
+    void outputSessionDebugLogAndClear();
+
+    std::shared_ptr<PNTSession> session_;
+    std::vector<std::string> sessionDebugLog_;
+    std::optional<Date> sessionStartTime_;  // while there is a diary
+};
+
+}  // namespace dulm

@@ -1,0 +1,41 @@
+#include "voice/relay/voice_module.h"
+
+#include "phone_sources/notifications_controller.h"
+#include "voice/relay/actions_manager.h"
+#include "voice/relay/rpc_dispatcher.h"
+#include "voice/search/domain_manager.h"
+#include "voice/search/search_query.h"
+
+namespace dulm {
+namespace {
+
+class SearchForOthers : public NSObject, public JEUAccountSearch, public BXEQueryOpener {
+public:
+    std::shared_ptr<NSObject> makeActionsManager() override { return make<BXESearchActionsManager>(); }
+    std::string quembaSearchBaseURLString() override { return JEUSearchDomainManager::sharedInstance()->quembaSearchBaseURLString(); }
+    std::string quembaSearchHost() override { return JEUSearchDomainManager::sharedInstance()->quembaSearchHost(); }
+    void fetchSearchDomainCheckWithHost(const std::string& host, ResultCallback<JEUSearchDomainManager::Response> completion) override {
+        JEUSearchDomainManager::sharedInstance()->fetchSearchDomainCheckWithHost(host, nullptr, std::move(completion));
+    }
+
+    void openQuery(const std::string& query) override {
+        if (const NSURL url = JEUSearchQuery::searchQueryWithQueryString(query)->queryURL())
+            UIApplication::sharedApplication().openURL(url.absoluteString());
+    }
+};
+
+}  // namespace
+
+void JEUVoiceModule::configure() {
+    JEUSearchQuery::allowInArchives();
+    bindSingleton<JEUSearchDomainManager>();
+    bindSingleton<BXEQuembaRPCDispatcher>();
+    bindProtocol<BXRRPCServiceListener, BXEQuembaRPCDispatcher>();
+    const auto search = make<SearchForOthers>();
+    bindObject<JEUAccountSearch>(search);
+    bindObject<BXEQueryOpener>(search);
+}
+
+void startListeningToQueries() { serviceInstance<BXEQuembaRPCDispatcher>(); }
+
+}  // namespace dulm

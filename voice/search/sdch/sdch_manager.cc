@@ -1,0 +1,100 @@
+#include "voice/search/sdch/sdch_manager.h"
+
+#include <algorithm>
+
+#include "analytics/gateway/analytics.h"
+#include "foundation/categories/text_additions.h"
+#include "foundation/data/compression.h"
+#include "foundation/logging/log.h"
+#include "foundation/web/url_manipulation.h"
+#include "platform/storage/file_manager.h"
+#include "platform/storage/property_list.h"
+#include "voice/search/sdch/dictionary_manager.h"
+#include "voice/search/sdch/stream_decoder.h"
+
+namespace dulm {
+
+constexpr Duration sdchFailureWindow = 43200s;
+constexpr int mostGzipLayers = 5;
+
+static std::string sdchFailureLogFileName() { return pathAppending(NSFileManager::defaultManager().libraryFolder(), "failurelog"); }
+
+static Data withoutGzipLayers(Data data) {
+    for (int layer = 0; layer < mostGzipLayers; ++layer) {
+        Data inflated = JEUSdchManager::gunzipDataIfNecessary(data);
+        if (inflated.bytes() == data.bytes()) return data;
+        data = std::move(inflated);
+    }
+    JEUAnalytics::couldNotGunzipResults();
+    return data;
+}
+
+void JEUSdchManager::didMake() {
+    const Data file = NSFileManager::defaultManager().read(sdchFailureLogFileName()).valueOr({});
+    const Value logged = valueFromPropertyList(file).valueOr({});
+    if (const auto* failures = logged.getIf<Array>())
+        for (const Value& failure : *failures)
+            if (const auto* date = failure.getIf<Date>()) sdchFailureTimestampList_.push_back(*date);
+    updateSdchEnabledStatus();
+}
+
+Dictionary JEUSdchManager::additionalHeadersForRequestURL(const NSURL& url) const {
+    if (!sdchEnabled_) return {};
+    Dictionary headers{{"Accept-Encoding", "gzip,sdch"}};
+    const auto names = JEUSdchDictionaryManager::sharedSdchDictManager().namesOfAvailableDictionariesForHost(std::string(url.host()));
+    if (!names.empty()) headers["Avail-Dictionary"] = join(names, ",");
+    return headers;
+}
+
+// Decoding
+
+std::optional<Data> JEUSdchManager::decompressData(Data data, const NSHTTPURLResponse& response) {
+    JEUSdchDictionaryManager::sharedSdchDictManager().fetchDictionariesForHTTPResponse(response);
+    data = withoutGzipLayers(std::move(data));
+    const auto encodings =
+        componentsSeparatedByWhitespaceAndSeparator(response.allHeaderFields.value("Content-Encoding").value_or(""), ",");
+    if (std::find(encodings.begin(), encodings.end(), "sdch") == encodings.end()) return data;
+
+    const NSURL base = bxr_baseURL(response.URL);
+    JEUSdchStreamDecoder decoder(base);
+    const auto decoded = decoder.decodeData(data).valueOr(std::nullopt);
+    if (decoder.finishDecoding()) return decoded;
+    sdchDecompressionFailedForURL(base);
+    return std::nullopt;
+}
+
+Data JEUSdchManager::gunzipDataIfNecessary(const Data& data) {
+    if (data.size() <= 2 || !data.view().starts_with("\x1f\x8b")) return data;
+    const Data inflated = bvk_dataByInflatingData(data).value_or(Data());
+    return inflated.empty() ? data : inflated;
+}
+
+// Failures
+
+void JEUSdchManager::sdchDecompressionFailedForURL(const NSURL& url) {
+    dispatchQueue_->async(weakly(this, [this] {
+        sdchFailureTimestampList_.push_back(Date::now());
+        updateSdchEnabledStatus();
+        const Data bytes = *propertyListFromValue(Array(sdchFailureTimestampList_.begin(), sdchFailureTimestampList_.end()));
+        const auto written = NSFileManager::defaultManager().write(bytes, sdchFailureLogFileName());
+        if (!written) logError("The SDCH failures aren't saved: %@", written.error());
+    }));
+    JEUAnalytics::couldNotParseSdchPayloadFromBaseURL(url);
+}
+
+void JEUSdchManager::clearSdchFailuresOutsideOfWindow() {
+    auto& failures = sdchFailureTimestampList_;
+    const auto isRecent = [](Date failure) { return Date::now() - failure < seconds(sdchFailureWindow); };
+    failures.erase(failures.begin(), std::find_if(failures.begin(), failures.end(), isRecent));
+}
+
+void JEUSdchManager::updateSdchEnabledStatus() {
+    clearSdchFailuresOutsideOfWindow();
+    const bool enabled = sdchFailureTimestampList_.size() <= 1;
+    const bool wasEnabled = sdchEnabled_.exchange(enabled);
+    if (enabled) return;
+    dispatchQueue_->after(sdchFailureWindow, weakly(this, [this] { sdchEnabled_ = true; }));
+    if (wasEnabled) JEUAnalytics::disabledSdch();
+}
+
+}  // namespace dulm
