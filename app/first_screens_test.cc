@@ -1,0 +1,110 @@
+// Pairing and the home screen, and what a paired watch gets, as their user meets them.
+
+#include <gmock/gmock.h>
+
+#include "app/testing/application_world.h"
+#include "foundation/config/user_preferences.h"
+#include "platform/system/address_book.h"
+#include "platform/system/user_notifications.h"
+#include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/settings/ble_regression.h"
+#include "watch_link/settings/settings_manager.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAre;
+
+UIApplication& application() { return UIApplication::sharedApplication(); }
+
+TEST(PairingFlow, LeadsHomeAndIsNeverSeenAgainWhateverTheOrderOfEvents) {
+    for (int seed = 0; seed < seeds(20); ++seed) {
+        ApplicationWorld world(uint64_t(seed) + 1);
+        ASSERT_TRUE(NSFileManager::defaultManager().makeFolder(ABAddressBook::folder()));
+        ASSERT_TRUE(NSFileManager::defaultManager().write(Data("BEGIN:VCARD\nFN:Mira\nTEL:1\nEND:VCARD"), ABAddressBook::folder() + "/a.vcf"));
+        world.addWatch();
+        world.launch();
+        world.run(15s);  // the launch's own attempts have found no watch
+        ASSERT_TRUE(world.tap("watch 3141"));
+        ASSERT_TRUE(world.sees("Connected"));
+        EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceID(), "3141");
+        EXPECT_TRUE(world.eventually([&] { return world.onWatch("organiser")["people"] == Array{"Mira"}; }));
+
+        world.phone->kill();
+        world.restartPhone();
+        world.launch();
+        EXPECT_FALSE(world.user.find("Choose your watch"));
+        EXPECT_TRUE(world.sees("Connected"));
+    }
+}
+
+TEST(PairingFlow, AWatchThatDoesNotAnswerCanBeTriedAgain) {
+    ApplicationWorld world;
+    world.addWatch();
+    world.launch();
+    ASSERT_TRUE(world.sees("watch 3141"));
+    world.air->setReachable("watch", false);
+    ASSERT_TRUE(world.tap("watch 3141"));
+    ASSERT_TRUE(world.sees("Couldn't pair", 100s));
+    world.air->setReachable("watch", true);
+    ASSERT_TRUE(world.tap("Try again"));
+    EXPECT_TRUE(world.sees("Connected"));
+}
+
+TEST(PairingFlow, LeftWithoutANewWatchTheOldOneComesBack) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.air->setReachable("watch", false);
+    ASSERT_TRUE(world.sees("Not connected"));
+    ASSERT_TRUE(world.tap("Pair a watch again"));
+    ASSERT_TRUE(world.tap("Keep my watch"));
+    world.air->setReachable("watch", true);
+    EXPECT_TRUE(world.sees("Connected"));
+}
+
+TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    auto& other = world.addWatch("other", "22");
+    ASSERT_TRUE(world.tap("More"));
+    ASSERT_TRUE(world.tap("Pair a watch again"));
+    ASSERT_TRUE(world.tap("other 3232"));
+    EXPECT_TRUE(world.eventually([&] { return other.watch->isIntroduced(); }));
+    EXPECT_TRUE(world.sees("Connected"));
+    EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceID(), "3232");
+}
+
+TEST(HomePage, OnASystemThatBreaksTheLinkOffersHelpAndTellsTheWatch) {
+    ApplicationWorld world;
+    UIDevice::current().systemVersion = "10.0.1";
+    ASSERT_TRUE(world.launchAndPair());
+    ASSERT_TRUE(world.tap("Upgrade iOS to use Brisken Dulm"));
+    EXPECT_THAT(application().openedURLs, ElementsAre(BXEiOS10BLERegression::helpPageURLString()));
+    world.relaunch();
+    EXPECT_EQ(BXRWearableService::sharedInstance().dataService()->fetchNonDeletedZirpoItems().size(), 1U);
+}
+
+TEST(Notifications, ALinkFromTheWatchIsOpenedOnceHoweverTheUserComesToIt) {
+    const std::pair<const char*, std::function<void(ApplicationWorld&)>> ways[] = {
+        {"by the banner", [](auto& world) { EXPECT_TRUE(world.tap("banner")); }},
+        {"by the application", [](auto& world) { EXPECT_TRUE(world.tap("cover")); }},
+    };
+    for (const auto& [name, come] : ways) {
+        SCOPED_TRACE(name);
+        ApplicationWorld world;
+        ASSERT_TRUE(world.launchAndPair());
+        application().enterBackground();
+        world.wearerDoes("organiser", "open");
+        ASSERT_TRUE(world.sees("banner"));
+        EXPECT_TRUE(application().openedURLs.empty());
+        come(world);
+        world.run(1s);
+        EXPECT_FALSE(world.user.find("banner"));
+        application().enterBackground();
+        application().enterForeground();
+        EXPECT_EQ(application().openedURLs.size(), 1U);
+    }
+}
+
+}  // namespace
+}  // namespace dulm

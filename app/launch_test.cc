@@ -1,0 +1,190 @@
+#include <gmock/gmock.h>
+
+#include "analytics/gateway/testing/recorded_events.h"
+#include "app/application_delegate.h"
+#include "app/neighbours.h"
+#include "app/static_host.h"
+#include "app/testing/application_world.h"
+#include "foundation/config/file_paths.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/system/bundle.h"
+#include "platform/system/process_info.h"
+#include "simulator/services/static_files.h"
+#include "ui/kit/dialogs/alert_view.h"
+#include "ui/screens/home_page.h"
+#include "watch_link/transport/util.h"
+
+namespace dulm {
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+
+NSUserDefaults& defaults() { return NSUserDefaults::standardUserDefaults(); }
+UIApplication& application() { return UIApplication::sharedApplication(); }
+BXEApplicationDelegate& delegate() { return *BXEApplicationDelegate::applicationDelegate(); }
+
+TEST(Launch, RefusesDataItemsOfAnOldSchema) {
+    for (const auto& [schema, isRefused] : {std::pair(0, false), {3, false}, {2, true}, {1, true}, {-1, true}}) {
+        SCOPED_TRACE(schema);
+        ApplicationWorld world;
+        defaults().setObject(schema, "TessalineDataItemsSchemaVersion");
+        world.launch();
+        EXPECT_TRUE(world.sees(isRefused ? "Fatal Error" : "Choose your watch"));
+        EXPECT_EQ(BXRWearableService::sharedInstance().initialized(), !isRefused);
+        if (!isRefused) continue;
+        EXPECT_TRUE(world.tap("Quit"));
+        world.run();
+        EXPECT_TRUE(Process::currentIsKilled());
+    }
+}
+
+TEST(Launch, AsksForAnUpdateOnlyWhenTheHostPlainlySaysSo) {
+    const auto entry = [](const std::string& fields) { return "{\"com.quemba.dulm\": {" + fields + "}}"; };
+    const std::pair<std::string, bool> cases[] = {
+        {entry(R"("version": "1.10", "url": "https://apps.test/dulm")"), true},
+        {entry(R"("version": "1.6.10", "url": "https://apps.test/dulm")"), false},
+        {entry(R"("version": "1.6.9", "url": "https://apps.test/dulm")"), false},
+        {entry(R"("version": 9, "url": "https://apps.test/dulm")"), false},
+        {entry(R"("version": "9")"), false},
+        {"[1]", false},
+        {"<html>", false},
+    };
+    for (const auto& [file, isRequired] : cases) {
+        SCOPED_TRACE(file);
+        ApplicationWorld world;
+        world.services.get<services::StaticFiles>()->put("/dulm_ios/oldest_supported_version.json", file);
+        world.launch();
+        ASSERT_EQ(world.sees("Attention", 2s), isRequired);
+        if (!isRequired) continue;
+        EXPECT_TRUE(world.tap("OK"));
+        world.run(1s);
+        EXPECT_THAT(application().openedURLs, testing::ElementsAre("https://apps.test/dulm"));
+    }
+}
+
+TEST(Launch, CarriesSettingsOverFromOlderVersions) {
+    const struct {
+        const char* previous;
+        int filterBefore, filterAfter;
+        bool hidesToutAfter;
+        int launches;
+    } cases[] = {{"3.0.0", 2, 1, true, 1}, {"3.5", 1, 0, false, 1},  {"4.0.0", 2, 1, false, 1},
+                 {"4.0.9", 2, 1, true, 1}, {"4.10", 2, 2, true, 1}, {"1.6.10", 2, 2, true, 8}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.previous);
+        ApplicationWorld world;
+        defaults().setObject(one.previous, kJEUPrefLastSeenVersion);
+        defaults().setObject(one.filterBefore, kJEUPrefResultFilter);
+        defaults().setObject(true, kJEUPrefVeyShouldHideOptInToutKey);
+        defaults().setObject(7, "kJEUNumberOfLaunchesOfCurrentVersion");
+        world.launch();
+        EXPECT_EQ(defaults().integerForKey(kJEUPrefResultFilter), one.filterAfter);
+        EXPECT_EQ(defaults().boolForKey(kJEUPrefVeyShouldHideOptInToutKey), one.hidesToutAfter);
+        EXPECT_EQ(defaults().integerForKey("kJEUNumberOfLaunchesOfCurrentVersion"), one.launches);
+        EXPECT_FALSE(defaults().boolForKey("kJEUNeedToReportAppInstallByPing"));
+    }
+}
+
+TEST(Launch, TakesOnlyAssetsThatAreWhatTheirNameSays) {
+    ApplicationWorld world;
+    const std::string sound = BXRUtil::computeDigest(Data("sound")), forged = BXRUtil::computeDigest(Data("other"));
+    for (const std::string& name : {sound, forged}) world.services.get<services::StaticFiles>()->put("/dulm_ios/assets/" + name, "sound");
+    for (const auto& [digest, expected] : {std::pair(sound, "sound"), {forged, "none"}, {"missing", "none"}, {"../../secret", "none"}}) {
+        std::string got;
+        downloadAsset(digest).onSuccess([&](const std::optional<Data>& bytes) { got = bytes ? bytes->string() : "none"; });
+        world.run();
+        EXPECT_EQ(got, expected) << digest;
+    }
+    EXPECT_TRUE(world.requestsFor("secret").empty());
+}
+
+TEST(Lifecycle, AnUrgentMemoryWarningSurvivesTheKillThatFollowsAndIsToldOnce) {
+    for (const auto& [apart, isUrgent] : {std::pair(5900ms, true), {6100ms, false}}) {
+        ApplicationWorld world;
+        world.launch();
+        application().receiveMemoryWarning();
+        world.run(apart);
+        application().receiveMemoryWarning();
+        world.phone->kill();
+        world.restartPhone();
+        world.launch();
+        EXPECT_EQ(delegate().lastExitHadUrgentMemoryWarning(), isUrgent);
+        world.relaunch();
+        EXPECT_FALSE(delegate().lastExitHadUrgentMemoryWarning());
+    }
+}
+
+TEST(Lifecycle, LeavingClosesDialogsAndComingBackTellsHowLongItWas) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    RecordedEvents events;
+    FUEAlertView::infoDialog()->show();
+    application().enterBackground();
+    world.run(10s);
+    std::optional<UIBackgroundFetchResult> fetched;
+    delegate().applicationPerformFetchWithCompletionHandler(application(), [&](auto result) { fetched = result; });
+    EXPECT_EQ(fetched, UIBackgroundFetchResultNewData);
+    world.run(5s);
+    application().enterForeground();
+    world.run(1s);
+
+    EXPECT_FALSE(world.user.find("OK"));
+    EXPECT_TRUE(delegate().window()->isKeyWindow());
+    const auto logged = events.take();
+    EXPECT_THAT(logged, Contains(HasSubstr("App Returned to Foreground | Backgrounded after Foreground = 15000")));
+    EXPECT_THAT(logged, Contains(testing::ContainsRegex("Entered Foreground After Background Fetch Delegate.*= 5000")));
+}
+
+TEST(Lifecycle, ScreensOfAnotherAccountAreNotRestored) {
+    ApplicationWorld world;
+    world.launch();
+    const auto saved = [] {
+        NSKeyedArchiver archiver;
+        delegate().applicationShouldSaveApplicationState(archiver);
+        return *archiver.finishEncoding();
+    };
+    const auto restores = [](const Data& state) {
+        NSKeyedUnarchiver unarchiver(state);
+        return delegate().applicationShouldRestoreApplicationState(unarchiver);
+    };
+    const Data ofGuest = saved();
+    world.signIn();
+    const Data ofUser = saved();
+    EXPECT_TRUE(restores(ofGuest));
+    EXPECT_TRUE(restores(ofUser));
+    serviceInstance<JEUCurrentAccountManager>()->removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    EXPECT_FALSE(restores(ofUser));
+}
+
+TEST(Lifecycle, OpensEveryAddressButItsOwn) {
+    ApplicationWorld world;
+    world.launch();
+    EXPECT_FALSE(delegate().openURL("dulmapp://settings"));
+    EXPECT_FALSE(delegate().openURL(""));
+    EXPECT_TRUE(delegate().openURL("https://a.test/"));
+    EXPECT_THAT(application().openedURLs, testing::ElementsAre("https://a.test/"));
+}
+
+TEST(FactoryReset, LeavesNoAccountNoSettingAndNoDialog) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.signIn();
+    defaults().setObject(1, "anything");
+    FUEAlertView::infoDialog()->show();
+    std::string order;
+    delegate().resetToFactoryDefaults([&] { order += "reset "; }, [&] { order += "done"; });
+    world.run(10s);
+
+    EXPECT_EQ(order, "reset done");
+    EXPECT_FALSE(JEUAccount::isSignedIn());
+    EXPECT_TRUE(serviceInstance<JEUAuthService>()->identities().empty());
+    EXPECT_TRUE(defaults().objectForKey("anything").isNull());
+    EXPECT_TRUE(defaults().boolForKey("kJEUDidShowPirnadeSpeakerTipKey"));
+    EXPECT_TRUE(std::dynamic_pointer_cast<BXEHomePageController>(delegate().window()->rootViewController()));
+    EXPECT_FALSE(world.user.find("OK"));
+    EXPECT_TRUE(world.sees("Choose your watch"));
+}
+
+}  // namespace
+}  // namespace dulm

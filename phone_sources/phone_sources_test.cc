@@ -1,0 +1,160 @@
+#include <gmock/gmock.h>
+
+#include "accounts/testing/accounts_world.h"
+#include "foundation/config/user_preferences.h"
+#include "messages/contacts/contact2.proto.h"
+#include "phone_sources/calendar_controller.h"
+#include "phone_sources/contacts_controller.h"
+#include "phone_sources/mail.h"
+#include "platform/base/encoding.h"
+#include "platform/bluetooth/testing/memory_air.h"
+#include "platform/calendar/event_store.h"
+#include "platform/storage/json.h"
+#include "simulator/services/calendar_service.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+struct PhoneSources : testing::Test {
+    const std::shared_ptr<MemoryAir> air = make<MemoryAir>();
+    AccountsWorld world;
+
+    PhoneSources() {
+        BluetoothRadio::setCurrent(air->radio("phone"));
+        BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("watch");
+        BXRWearableService::sharedInstance().initializeIfNecessary();
+    }
+    static BXRDataService& items() { return *BXRWearableService::sharedInstance().dataService(); }
+    static void keep(const std::string& folder, const std::string& name, const std::string& text) {
+        ASSERT_TRUE(NSFileManager::defaultManager().makeFolder(folder));
+        ASSERT_TRUE(NSFileManager::defaultManager().write(Data(text), pathAppending(folder, name)));
+    }
+    void choose(CalendarChoice choice) {
+        BXRUserPreferences::defaultUserPreferences().setValue(int(choice), kJEUPrefTessalineCalendarNotifications);
+        world.run();
+    }
+    static std::vector<std::string> titles() {
+        std::vector<std::string> all;
+        for (const auto& record : items().fetchCalendarDataItemsIncludingDeleted(false))
+            all.push_back(valueInBundle(*record->dataItem()->dataBundle(), "title")->valueString());
+        return all;
+    }
+    static std::vector<std::string> contacts() {
+        std::vector<std::string> all;
+        for (const auto& record : items().fetchNonDeletedContactItems()) {
+            const auto contact = parseFromData<CONContact>(*record->dataItem()->data());
+            std::string rows;
+            for (auto&& row : contact->dataRowsArray()) {
+                EXPECT_THAT(record->dataItem()->path(), testing::EndsWith("/" + std::to_string(row->sourceId())));
+                rows += format("%d:%@%@%@ ", int(row->type()), row->name()->displayName(), row->phone()->number(), row->email()->address());
+            }
+            all.push_back(rows);
+        }
+        return all;
+    }
+    void misbehave(services::Fault fault) { world.services.get<services::CalendarService>()->misbehave(std::move(fault)); }
+};
+
+TEST_F(PhoneSources, OnlyTheChosenCalendarIsOnTheWatch) {
+    keep(EKEventStore::folder(), "a.ics",
+         "BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:../%\nDTSTART;VALUE=DATE:19990101\nRRULE:FREQ=DAILY\nSUMMARY:Plants\nEND:VEVENT\nEND:VCALENDAR\n");
+    const auto ofPhone = make<BXEAppleCalendarController>();
+    const auto ofAccount = make<BXECalendarController>();
+    ofPhone->fetchCalendarEventsIfNecessary();
+    world.signIn();
+    EXPECT_THAT(titles(), ElementsAre("Plants"));
+    const int64_t sentAs = items().fetchCalendarDataItemsIncludingDeleted(false).at(0)->seqId();
+    ofPhone->fetchCalendarEventsIfNecessary();
+    world.run();
+    EXPECT_EQ(items().fetchCalendarDataItemsIncludingDeleted(false).at(0)->seqId(), sentAs) << "what hasn't changed isn't sent again";
+
+    choose(CalendarChoice::Account);
+    EXPECT_THAT(titles(), testing::AllOf(Contains("Bike to work"), testing::Not(Contains("Plants"))));
+    choose(CalendarChoice::None);
+    EXPECT_THAT(titles(), IsEmpty());
+}
+
+TEST_F(PhoneSources, AnAnswerThatIsNoneLeavesTheEventsAlone) {
+    const auto calendar = make<BXECalendarController>();
+    world.signIn();
+    choose(CalendarChoice::Account);
+    const auto before = titles();
+    ASSERT_THAT(before, Contains("Bike to work"));
+    for (const services::Fault& fault : {services::Fault{.kind = services::Fault::Garble}, {.status = 200}, {.status = 503}}) {
+        misbehave(fault);
+        calendar->fetchCalendarEventsIfNecessary();
+        world.run();
+        EXPECT_EQ(titles(), before);
+    }
+}
+
+TEST_F(PhoneSources, SigningOutTakesTheEventsBackAlsoThoseThatAreStillOnTheirWay) {
+    const auto calendar = make<BXECalendarController>();
+    world.signIn();
+    choose(CalendarChoice::Account);
+    misbehave({.kind = services::Fault::Delay});
+    calendar->fetchCalendarEventsIfNecessary();
+    world.run(1s);
+    world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run(1min);
+    EXPECT_THAT(titles(), IsEmpty());
+}
+
+TEST_F(PhoneSources, TheWatchFollowsTheAddressBook) {
+    const auto card = [](const std::string& lines) { return "BEGIN:VCARD\n" + lines + "\nEND:VCARD\n"; };
+    const std::string mira = card("UID:m\nN:Lind;Mira\nEMAIL:m@x.test\nTEL:1\nTEL:2");
+    keep(ABAddressBook::folder(), "a.vcf",
+         mira + card("UID:m\nN:Linked;Mira\nTEL:9") + card("N:Okafor;\nTEL:3") + card("FN:Nothing to call") + card("TEL:4"));
+    const auto controller = make<BXEContactsController>();
+    controller->syncContactsIfNecessary();
+    world.run();
+    EXPECT_THAT(contacts(), UnorderedElementsAre("1:Mira Lind 2:1 2:2 3:m@x.test ", "1:Okafor 2:3 "));
+
+    const auto comeBack = [&] {
+        UIApplication::sharedApplication().enterBackground();
+        UIApplication::sharedApplication().enterForeground();
+        world.run();
+    };
+    keep(ABAddressBook::folder(), "a.vcf", mira);
+    comeBack();
+    EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Mira")));
+
+    ASSERT_TRUE(NSFileManager::defaultManager().remove(ABAddressBook::folder() + "/a.vcf"));
+    keep(ABAddressBook::folder() + "/a.vcf", "unreadable", "");
+    comeBack();
+    EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Mira"))) << "a book that can't be read isn't empty";
+
+    Permissions::current().setStatus(Permissions::Contacts, Permissions::Denied);
+    comeBack();
+    EXPECT_THAT(contacts(), IsEmpty());
+}
+
+TEST_F(PhoneSources, DictatedWordsCanAddNoHeaderAndNoRecipient) {
+    auto& mail = BXEZirpoService::sharedInstance();
+    const auto send = [&](const std::string& address, const std::string& name, const std::string& subject) {
+        std::optional<NSError> outcome;
+        mail.sendEmailToRecipients({mail.dictionaryFromRecipientEmail(address, name)}, subject, "Grüße", [&](auto& error) { outcome = error; });
+        world.run();
+        return !outcome.value();
+    };
+    EXPECT_FALSE(send("mira@x.test", "Mira", "Hello")) << "nobody is signed in";
+    world.signIn();
+    for (const char* address : {"", "a@x.test, b@x.test", "a@x.test>\r\nBcc: <b@x.test"}) EXPECT_FALSE(send(address, "Mira", "Hello")) << address;
+
+    ASSERT_TRUE(send("mira@x.test", "b@x.test, Mira", "Hi\r\nBcc: b@x.test"));
+    const Value call = *valueFromJsonData(Data(world.network->heard().back().request.body));
+    const std::string raw = *bytesFromBase64(call["params"]["message"]["raw"].string(), Base64::webSafe);
+    EXPECT_THAT(raw, testing::AllOf(HasSubstr("<mira@x.test>"), testing::Not(HasSubstr("b@x.test")), testing::EndsWith(base64FromBytes("Grüße") + "\r\n")));
+}
+
+}  // namespace
+}  // namespace dulm
