@@ -9,6 +9,8 @@
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/settings_manager.h"
+#include "ui/screens/destinations.h"
+#include "ui/screens/home_page.h"
 
 namespace dulm {
 namespace {
@@ -72,6 +74,44 @@ TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
     EXPECT_TRUE(world.eventually([&] { return other.watch->isIntroduced(); }));
     EXPECT_TRUE(world.sees("Connected"));
     EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceID(), "3232");
+}
+
+TEST(HomePage, LeadsToTheScreensThatThereAre) {
+    struct Screens : NSObject, BXEWatchFaceScreens, JEUSettingsScreens {
+        std::shared_ptr<UIViewController> makeInstalledWatchFacesMenu(Job) override {
+            const auto screen = make<UIViewController>();
+            screen->setTitle("All faces");
+            return screen;
+        }
+        void showSettingsInViewController(UIViewController&) override { shown += "settings "; }
+        void showLocationLearnMoreInViewController(UIViewController&) override { shown += "location"; }
+        std::string shown;
+    };
+    struct Module : ServiceModule {
+        void configure() override {
+            bindObject<BXEWatchFaceScreens>(screens);
+            bindObject<JEUSettingsScreens>(screens);
+        }
+        const std::shared_ptr<Screens> screens = make<Screens>();
+    };
+    const auto air = make<MemoryAir>();
+    SimulatedWorld world;
+    BluetoothRadio::setCurrent(air->radio("phone"));
+    const auto module = make<Module>();
+    BXRServiceLocator::sharedInstance().configureWithModules({module});
+    BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("watch");
+    const auto window = make<UIWindow>();
+    window->setRootViewController(make<BXEHomePageController>());
+    window->makeKeyAndVisible();
+    User user;
+    for (const char* name : {"Settings", "More", "About location", "Watch faces"}) {
+        ASSERT_TRUE(user.tap(name)) << name;
+        world.run(1s);
+    }
+    EXPECT_EQ(module->screens->shown, "settings location");
+    ASSERT_TRUE(user.find("All faces"));
+    EXPECT_TRUE(UIScreen::mainScreen().bounds().contains(User::middleOf(*user.find("All faces"))));
+    EXPECT_FALSE(user.tap("Settings"));
 }
 
 TEST(HomePage, OnASystemThatBreaksTheLinkOffersHelpAndTellsTheWatch) {

@@ -12,6 +12,7 @@
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
+#include "ui/kit/navigation/navigation_controller.h"
 
 namespace dulm {
 
@@ -95,6 +96,29 @@ void BXEHomePageController::showHelpForOldSystem() {
     UIApplication::sharedApplication().openURL(BXEiOS10BLERegression::helpPageURLString());
 }
 
-void BXEHomePageController::userDidSelectMoreButton() {}
+void BXEHomePageController::userDidSelectMoreButton() {
+    const auto screens = serviceForProtocol<BXEWatchFaceScreens>();
+    if (!screens || installedFaces_) return;
+    const auto style = FUENavigationStyle::defaultStyle();
+    style->headerBackgroundColor = style->statusBarBackgroundColor = style->headerBevelColor = fieldColor();
+    style->setHeaderTitleTintColor(colorOnField());
+    const auto faces = screens->makeInstalledWatchFacesMenu(weakly(this, [this] { installedWatchFacesMenuViewControllerWillDismiss(); }));
+    const auto navigation = make<FUENavigationController>(faces, style);
+    installedFaces_ = navigation;
+    addChildViewController(navigation);
+    setNeedsStatusBarAppearanceUpdate();
+
+    const CGRect place = view()->bounds();
+    navigation->view()->setFrame(place.movedBy(place.width, 0));
+    navigation->view()->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
+    view()->addSubview(navigation->view());
+    UIView::animateWithDuration(facesSlideSeconds, [&] { navigation->view()->setFrame(place); });
+    navigation->didMoveToParentViewController(this);
+}
+
+void BXEHomePageController::installedWatchFacesMenuViewControllerWillDismiss() {
+    installedFaces_ = nullptr;
+    setNeedsStatusBarAppearanceUpdate();
+}
 
 }  // namespace dulm

@@ -9,7 +9,7 @@ namespace dulm {
 class BXEHomePageController : public HeroScreen, public BXRConnectionListener {
 public:
     void userDidSelectMoreButton();  // slides the installed watch faces in
-    void installedWatchFacesMenuViewControllerWillDismiss() { installedFaces_ = nullptr; }
+    void installedWatchFacesMenuViewControllerWillDismiss();
 
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
