@@ -40,6 +40,7 @@
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/oem_customizations.h"
 #include "watch_link/wearable_service.h"
+#include "ui/framework/base/window.h"
 
 namespace dulm {
 
@@ -67,7 +68,7 @@ BXEApplicationDelegate::BXEApplicationDelegate(Date launchDate) : launchDate_(la
 BXEApplicationDelegate::~BXEApplicationDelegate() = default;
 
 const std::shared_ptr<UIWindow>& BXEApplicationDelegate::window() {
-    if (!jeuWindow_) jeuWindow_ = make<UIWindow>(UIScreen::mainScreen().bounds());
+    if (!jeuWindow_) jeuWindow_ = make<JEUWindow>(UIScreen::mainScreen().bounds());
     return jeuWindow_;
 }
 

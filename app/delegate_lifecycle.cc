@@ -14,6 +14,8 @@
 #include "ui/kit/dialogs/modal_window_controller.h"
 #include "voice/search/domain_manager.h"
 #include "watch_link/settings/ble_regression.h"
+#include "ui/framework/messages/toast_view.h"
+#include "foundation/categories/delayed_block.h"
 
 namespace dulm {
 
@@ -150,6 +152,25 @@ void BXEApplicationDelegate::dismissQuembaKitModals() {
     for (const auto& modal : modals.modalViewStack()) modal->dismissWithCancelAction(true);
 }
 
-void BXEApplicationDelegate::showLaunchTimeToast(const std::string&) {}
+void BXEApplicationDelegate::showLaunchTimeToast(const std::string& message) {
+    constexpr double fromRight = 10, fromBottom = 80, fadeSeconds = 1;
+    constexpr Duration staysFor = 6s;
+    const auto window = UIScreen::mainScreen().keyWindow();
+    if (!window || !BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefShowLaunchTime).boolean()) return;
+    const auto toast = make<JEUToastView>(message);
+    toast->sizeToFit();
+    const CGSize size = toast->bounds().size();
+    toast->setFrame({{window->bounds().width - fromRight - size.width, window->bounds().height - fromBottom - size.height}, size});
+    toast->autoresizingMask = UIViewAutoresizingFlexibleLeftMargin | UIViewAutoresizingFlexibleTopMargin | UIViewAutoresizingFlexibleBottomMargin;
+    toast->setAlpha(1);
+    window->addSubview(toast);
+    const auto fade = [toast] {
+        UIView::animateWithDuration(fadeSeconds, 0, UIViewAnimationOptionAllowUserInteraction, [&] { toast->setAlpha(0); },
+                                    [known = std::weak_ptr(toast)](bool) {
+                                        if (const auto faded = known.lock()) faded->removeFromSuperview();
+                                    });
+    };
+    PerformBlockAfterDelay(fade, staysFor);
+}
 
 }  // namespace dulm

@@ -11,6 +11,7 @@
 #include "watch_link/settings/settings_manager.h"
 #include "ui/screens/destinations.h"
 #include "ui/screens/home_page.h"
+#include "ui/framework/base/window.h"
 
 namespace dulm {
 namespace {
@@ -100,7 +101,7 @@ TEST(HomePage, LeadsToTheScreensThatThereAre) {
     const auto module = make<Module>();
     BXRServiceLocator::sharedInstance().configureWithModules({module});
     BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("watch");
-    const auto window = make<UIWindow>();
+    const auto window = make<JEUWindow>();
     window->setRootViewController(make<BXEHomePageController>());
     window->makeKeyAndVisible();
     User user;

@@ -75,6 +75,7 @@ void HeroScreen::setTexts(const std::string& headline, const std::string& explan
     view()->setBackgroundColor(bxr_mainBackgroundColor(NSUserDefaults::standardUserDefaults()).value_or(UIColor::colorWithWhite(0.96)));
     for (const auto& ground : {field_, statusBarGround_}) ground->setBackgroundColor(fieldColor());
     for (const auto& label : {headline_, explanation_}) label->setTextColor(colorOnField());
+    if (corner_) corner_->setTintColor(colorOnField());
     headline_->setText(headline);
     explanation_->setText(explanation);
     setNeedsStatusBarAppearanceUpdate();

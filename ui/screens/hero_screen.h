@@ -21,7 +21,7 @@ protected:
 
     void setTexts(const std::string& headline, const std::string& explanation);
     void setRows(Views rows);  // a card fills the column; anything else stands in its middle
-    void setCornerView(std::shared_ptr<UIView> view);
+    void setCornerView(std::shared_ptr<UIView> view);  // before the texts; it takes their colour as its tint
 
     // Actions run only while the screen lives.
     std::shared_ptr<UIView> card(const std::shared_ptr<UIImage>& icon, const std::string& title, Job action);

@@ -16,7 +16,7 @@
 
 namespace dulm {
 
-constexpr double facesSlideSeconds = 0.3, overflowButtonSide = 48;
+constexpr double facesSlideSeconds = 0.3, overflowButtonSide = 48, overflowMenuMargin = 4;
 
 static std::string pairAgainTitle() { return localizedStringForKey("HOME_PAIR_AGAIN", "Pair a watch again"); }
 
@@ -78,13 +78,22 @@ void BXEHomePageController::askForPermissions() {
 
 void BXEHomePageController::showOverflowButton() {
     const auto button = make<UIButton>(CGRect(0, 0, overflowButtonSide, overflowButtonSide));
-    button->setImage(BWLIcon::imageWithType(BWLIconMoreVert, colorOnField()), UIControlStateNormal);
+    button->setImage(BWLIcon::templateImageWithType(BWLIconMoreVert), UIControlStateNormal);
     button->setAccessibilityLabel(localizedStringForKey("HOME_MORE", "More"));
     button->addTarget({this, &BXEHomePageController::showOverflowMenu}, UIControlEventTouchUpInside);
     setCornerView(button);
 }
 
-void BXEHomePageController::showOverflowMenu() {}
+void BXEHomePageController::showOverflowMenu(UIView& button) {
+    if (!overflowMenu_) {
+        overflowMenu_ = make<JEUOverflowMenuController>();
+        overflowMenu_->addItemWithTitle(pairAgainTitle(), "pair", Job(weakly(this, [this] { showPairingFlow(true); })));
+        if (const auto settings = serviceForProtocol<JEUSettingsScreens>())
+            overflowMenu_->addItemWithTitle(localizedStringForKey("HOME_ABOUT_LOCATION", "About location"), "location",
+                                            Job(weakly(this, [this, settings] { settings->showLocationLearnMoreInViewController(*this); })));
+    }
+    overflowMenu_->presentFromAnchorPoint(button.convertPointToView({button.bounds().width - overflowMenuMargin, overflowMenuMargin}, nullptr));
+}
 
 void BXEHomePageController::showPairingFlow(bool animated) {
     if (!presentedViewController()) presentViewController(make<JEUPairingFlowViewController>(), animated);

@@ -1,6 +1,7 @@
 #pragma once
 #include "ui/screens/hero_screen.h"
 #include "watch_link/transport/connection_listener.h"
+#include "ui/framework/menu/overflow_menu.h"
 
 namespace dulm {
 
@@ -22,13 +23,14 @@ public:
 private:
     void showState();
     void showOverflowButton();
-    void showOverflowMenu();
+    void showOverflowMenu(UIView& button);
     void showPairingFlow(bool animated);
     void showHelpForOldSystem();
     void askForPermissions();
 
     Views cards_;
     std::shared_ptr<UIView> pairAgainButton_;
+    std::shared_ptr<JEUOverflowMenuController> overflowMenu_;
     std::shared_ptr<UIViewController> installedFaces_;
     bool hasAskedForPermissions_ = false;
 };

@@ -8,6 +8,7 @@
 #include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/wire_processor.h"
+#include "watch_link/bluetooth/pairing_manager.h"
 
 namespace dulm {
 namespace {
@@ -60,6 +61,24 @@ std::vector<int> upTo(int count) {
     std::vector<int> all;
     for (int i = 0; i < count; ++i) all.push_back(i);
     return all;
+}
+
+TEST(Link, AsCentralOutlastsASearchForWatchesBesideIt) {
+    for (const bool searchBeginsFirst : {false, true}) {
+        TalkingWorld world(1, true);
+        std::shared_ptr<BXRPairingManager> search;
+        world.open();
+        if (!searchBeginsFirst) world.run(5s);
+        search = make<BXRPairingManager>();
+        world.run(5s);
+        world.watchSends(10);
+        world.run(5s);
+        search->stopScan();
+        search = nullptr;
+        world.watchSends(10);
+        world.run(5s);
+        EXPECT_EQ(world.phoneInbox->numbers, upTo(2));
+    }
 }
 
 TEST(Link, OpensAndCarriesMessagesBothWays) {
