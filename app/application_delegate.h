@@ -9,6 +9,7 @@ class BXEAppleCalendarController;
 class BXECalendarController;
 class BXEContactsController;
 class JEUIncomingNotificationHandler;
+class HKHealthStore;
 class JEUMinuteNotificationProvider;
 class ServiceModule;
 
@@ -36,6 +37,7 @@ public:
     void setBackgroundDate(Date date);
     bool lastExitHadUrgentMemoryWarning() const { return lastExitHadUrgentMemoryWarning_; }
     bool isBackgroundFetching() const { return isBackgroundFetching_; }
+    const std::shared_ptr<HKHealthStore>& sharedHKHealthStore() const { return sharedHKHealthStore_; }  // null where there is none
 
     bool openURL(const std::string& url);  // outside the application
     void dismissQuembaKitModals();
@@ -86,6 +88,7 @@ private:
     std::shared_ptr<BXEAppleCalendarController> tessalineAppleCalendarController_;
     std::shared_ptr<BXEContactsController> tessalineContactsController_;
     std::shared_ptr<JEUMinuteNotificationProvider> minuteNotificationProvider_;
+    std::shared_ptr<HKHealthStore> sharedHKHealthStore_;
     bool lastLaunchWasBackground_ = false, lastExitHadUrgentMemoryWarning_ = false, isBackgroundFetching_ = false;
 };
 

@@ -27,11 +27,13 @@
 #include "phone_sources/calendar_controller.h"
 #include "phone_sources/contacts_controller.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/health_store.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/process_info.h"
 #include "platform/text/strings_table.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform_utils/images/resource_loader.h"
+#include "ui/framework/base/window.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/screens/home_page.h"
 #include "ui/screens/pairing_flow.h"
@@ -40,7 +42,6 @@
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/oem_customizations.h"
 #include "watch_link/wearable_service.h"
-#include "ui/framework/base/window.h"
 
 namespace dulm {
 
@@ -63,6 +64,7 @@ BXEApplicationDelegate::BXEApplicationDelegate(Date launchDate) : launchDate_(la
     InitializeDeviceMetricsOnce();
     setupSearchBundleLoader(shared<VRNResourceLoaders>());
     notificationHandler_ = make<JEUIncomingNotificationHandler>();
+    if (HKHealthStore::isHealthDataAvailable()) sharedHKHealthStore_ = make<HKHealthStore>();
 }
 
 BXEApplicationDelegate::~BXEApplicationDelegate() = default;

@@ -7,15 +7,15 @@
 #include "assistant/notifications/incoming_notification_handler.h"
 #include "assistant/notifications/permissions_manager.h"
 #include "assistant/notifications/registration_manager.h"
+#include "foundation/categories/delayed_block.h"
 #include "foundation/logging/log.h"
 #include "phone_sources/notifications_controller.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
+#include "ui/framework/messages/toast_view.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
 #include "voice/search/domain_manager.h"
 #include "watch_link/settings/ble_regression.h"
-#include "ui/framework/messages/toast_view.h"
-#include "foundation/categories/delayed_block.h"
 
 namespace dulm {
 
@@ -161,14 +161,16 @@ void BXEApplicationDelegate::showLaunchTimeToast(const std::string& message) {
     toast->sizeToFit();
     const CGSize size = toast->bounds().size();
     toast->setFrame({{window->bounds().width - fromRight - size.width, window->bounds().height - fromBottom - size.height}, size});
-    toast->autoresizingMask = UIViewAutoresizingFlexibleLeftMargin | UIViewAutoresizingFlexibleTopMargin | UIViewAutoresizingFlexibleBottomMargin;
+    toast->autoresizingMask =
+        UIViewAutoresizingFlexibleLeftMargin | UIViewAutoresizingFlexibleTopMargin | UIViewAutoresizingFlexibleBottomMargin;
     toast->setAlpha(1);
     window->addSubview(toast);
     const auto fade = [toast] {
-        UIView::animateWithDuration(fadeSeconds, 0, UIViewAnimationOptionAllowUserInteraction, [&] { toast->setAlpha(0); },
-                                    [known = std::weak_ptr(toast)](bool) {
-                                        if (const auto faded = known.lock()) faded->removeFromSuperview();
-                                    });
+        UIView::animateWithDuration(
+            fadeSeconds, 0, UIViewAnimationOptionAllowUserInteraction, [&] { toast->setAlpha(0); },
+            [known = std::weak_ptr(toast)](bool) {
+                if (const auto faded = known.lock()) faded->removeFromSuperview();
+            });
     };
     PerformBlockAfterDelay(fade, staysFor);
 }

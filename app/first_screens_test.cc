@@ -6,12 +6,12 @@
 #include "foundation/config/user_preferences.h"
 #include "platform/system/address_book.h"
 #include "platform/system/user_notifications.h"
+#include "ui/framework/base/window.h"
+#include "ui/screens/destinations.h"
+#include "ui/screens/home_page.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/settings_manager.h"
-#include "ui/screens/destinations.h"
-#include "ui/screens/home_page.h"
-#include "ui/framework/base/window.h"
 
 namespace dulm {
 namespace {
@@ -24,7 +24,8 @@ TEST(PairingFlow, LeadsHomeAndIsNeverSeenAgainWhateverTheOrderOfEvents) {
     for (int seed = 0; seed < seeds(20); ++seed) {
         ApplicationWorld world(uint64_t(seed) + 1);
         ASSERT_TRUE(NSFileManager::defaultManager().makeFolder(ABAddressBook::folder()));
-        ASSERT_TRUE(NSFileManager::defaultManager().write(Data("BEGIN:VCARD\nFN:Mira\nTEL:1\nEND:VCARD"), ABAddressBook::folder() + "/a.vcf"));
+        ASSERT_TRUE(
+            NSFileManager::defaultManager().write(Data("BEGIN:VCARD\nFN:Mira\nTEL:1\nEND:VCARD"), ABAddressBook::folder() + "/a.vcf"));
         world.addWatch();
         world.launch();
         world.run(15s);  // the launch's own attempts have found no watch

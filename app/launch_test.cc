@@ -69,7 +69,7 @@ TEST(Launch, CarriesSettingsOverFromOlderVersions) {
         int filterBefore, filterAfter;
         bool hidesToutAfter;
         int launches;
-    } cases[] = {{"3.0.0", 2, 1, true, 1}, {"3.5", 1, 0, false, 1},  {"4.0.0", 2, 1, false, 1},
+    } cases[] = {{"3.0.0", 2, 1, true, 1}, {"3.5", 1, 0, false, 1}, {"4.0.0", 2, 1, false, 1},
                  {"4.0.9", 2, 1, true, 1}, {"4.10", 2, 2, true, 1}, {"1.6.10", 2, 2, true, 8}};
     for (const auto& one : cases) {
         SCOPED_TRACE(one.previous);

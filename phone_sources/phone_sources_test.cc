@@ -66,7 +66,8 @@ struct PhoneSources : testing::Test {
 
 TEST_F(PhoneSources, OnlyTheChosenCalendarIsOnTheWatch) {
     keep(EKEventStore::folder(), "a.ics",
-         "BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:../%\nDTSTART;VALUE=DATE:19990101\nRRULE:FREQ=DAILY\nSUMMARY:Plants\nEND:VEVENT\nEND:VCALENDAR\n");
+         "BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:../"
+         "%\nDTSTART;VALUE=DATE:19990101\nRRULE:FREQ=DAILY\nSUMMARY:Plants\nEND:VEVENT\nEND:VCALENDAR\n");
     const auto ofPhone = make<BXEAppleCalendarController>();
     const auto ofAccount = make<BXECalendarController>();
     ofPhone->fetchCalendarEventsIfNecessary();
@@ -142,18 +143,21 @@ TEST_F(PhoneSources, DictatedWordsCanAddNoHeaderAndNoRecipient) {
     auto& mail = BXEZirpoService::sharedInstance();
     const auto send = [&](const std::string& address, const std::string& name, const std::string& subject) {
         std::optional<NSError> outcome;
-        mail.sendEmailToRecipients({mail.dictionaryFromRecipientEmail(address, name)}, subject, "Grüße", [&](auto& error) { outcome = error; });
+        mail.sendEmailToRecipients({mail.dictionaryFromRecipientEmail(address, name)}, subject, "Grüße",
+                                   [&](auto& error) { outcome = error; });
         world.run();
         return !outcome.value();
     };
     EXPECT_FALSE(send("mira@x.test", "Mira", "Hello")) << "nobody is signed in";
     world.signIn();
-    for (const char* address : {"", "a@x.test, b@x.test", "a@x.test>\r\nBcc: <b@x.test"}) EXPECT_FALSE(send(address, "Mira", "Hello")) << address;
+    for (const char* address : {"", "a@x.test, b@x.test", "a@x.test>\r\nBcc: <b@x.test"})
+        EXPECT_FALSE(send(address, "Mira", "Hello")) << address;
 
     ASSERT_TRUE(send("mira@x.test", "b@x.test, Mira", "Hi\r\nBcc: b@x.test"));
     const Value call = *valueFromJsonData(Data(world.network->heard().back().request.body));
     const std::string raw = *bytesFromBase64(call["params"]["message"]["raw"].string(), Base64::webSafe);
-    EXPECT_THAT(raw, testing::AllOf(HasSubstr("<mira@x.test>"), testing::Not(HasSubstr("b@x.test")), testing::EndsWith(base64FromBytes("Grüße") + "\r\n")));
+    EXPECT_THAT(raw, testing::AllOf(HasSubstr("<mira@x.test>"), testing::Not(HasSubstr("b@x.test")),
+                                    testing::EndsWith(base64FromBytes("Grüße") + "\r\n")));
 }
 
 }  // namespace

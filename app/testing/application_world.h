@@ -2,6 +2,7 @@
 #include "accounts/current_account_manager.h"
 #include "app/launch.h"
 #include "platform/bluetooth/testing/memory_air.h"
+#include "platform/sockets/testing/memory_network.h"
 #include "platform/ui/system_views/system_windows.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/watch/apps/apps.h"
@@ -14,17 +15,15 @@ namespace dulm {
 /// The whole application on a phone, the simulated services, and watches: `ApplicationWorld world; world.launchAndPair();`
 struct ApplicationWorld : PhoneWithServices {
     /// A watch with all its apps, in a process of its own.
-    struct Wrist {
+    struct Wrist : NSObject {
         std::shared_ptr<watch::Watch> watch;
         std::shared_ptr<watch::DataStore> store;
         std::shared_ptr<watch::Apps> apps;
         std::shared_ptr<watch::Pairing> pairing;
     };
 
-    explicit ApplicationWorld(uint64_t seed = Simulation::usualSeed) : PhoneWithServices(seed) { giveRadio(); }
+    explicit ApplicationWorld(uint64_t seed = Simulation::usualSeed) : PhoneWithServices(seed) { connectPhone(); }
     ~ApplicationWorld() {
-        phone->end();
-        for (auto& [process, wrist] : watches_) process->main->sync([&wrist = wrist] { *wrist = {}; });
         watches_.clear();
         phone.reset();  // before the air
     }
@@ -37,7 +36,7 @@ struct ApplicationWorld : PhoneWithServices {
     void restartPhone() {
         phone.reset();
         launchProcess();
-        giveRadio();
+        connectPhone();
     }
     void relaunch() {
         phone->end();
@@ -47,9 +46,11 @@ struct ApplicationWorld : PhoneWithServices {
 
     /// The pairing screen lists it as "watch 3141".
     Wrist& addWatch(const std::string& name = "watch", const std::string& id = "1A") {
-        auto& [process, wrist] = watches_.emplace_back(nullptr, std::make_unique<Wrist>());
-        process = Process::launch(engine, name, [this, name, id, &made = *wrist] {
+        auto& [process, wrist] = watches_.emplace_back(nullptr, nullptr);
+        process = Process::launch(engine, name, [this, name, id, &place = wrist] {
             BluetoothRadio::setCurrent(air->radio(name));
+            Network::setCurrent(sockets);
+            Wrist& made = *(place = &shared<Wrist>());
             made.watch = make<watch::Watch>(name);
             made.store = make<watch::DataStore>(made.watch);
             made.apps = make<watch::Apps>(made.watch, made.store);
@@ -90,11 +91,15 @@ struct ApplicationWorld : PhoneWithServices {
     }
 
     const std::shared_ptr<MemoryAir> air = make<MemoryAir>();
+    const std::shared_ptr<MemoryNetwork> sockets = make<MemoryNetwork>();
     User user;
 
 private:
-    void giveRadio() { BluetoothRadio::setCurrent(air->radio("phone")); }
-    std::vector<std::pair<std::unique_ptr<Process>, std::unique_ptr<Wrist>>> watches_;
+    void connectPhone() {
+        BluetoothRadio::setCurrent(air->radio("phone"));
+        Network::setCurrent(sockets);
+    }
+    std::vector<std::pair<std::unique_ptr<Process>, Wrist*>> watches_;
 };
 
 }  // namespace dulm

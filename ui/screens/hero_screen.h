@@ -20,7 +20,7 @@ protected:
     static UIColor colorOnField();
 
     void setTexts(const std::string& headline, const std::string& explanation);
-    void setRows(Views rows);  // a card fills the column; anything else stands in its middle
+    void setRows(Views rows);                          // a card fills the column; anything else stands in its middle
     void setCornerView(std::shared_ptr<UIView> view);  // before the texts; it takes their colour as its tint
 
     // Actions run only while the screen lives.

@@ -7,12 +7,12 @@
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "ui/kit/core/icon.h"
+#include "ui/kit/navigation/navigation_controller.h"
 #include "ui/screens/destinations.h"
 #include "ui/screens/pairing_flow.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
-#include "ui/kit/navigation/navigation_controller.h"
 
 namespace dulm {
 
@@ -89,10 +89,12 @@ void BXEHomePageController::showOverflowMenu(UIView& button) {
         overflowMenu_ = make<JEUOverflowMenuController>();
         overflowMenu_->addItemWithTitle(pairAgainTitle(), "pair", Job(weakly(this, [this] { showPairingFlow(true); })));
         if (const auto settings = serviceForProtocol<JEUSettingsScreens>())
-            overflowMenu_->addItemWithTitle(localizedStringForKey("HOME_ABOUT_LOCATION", "About location"), "location",
-                                            Job(weakly(this, [this, settings] { settings->showLocationLearnMoreInViewController(*this); })));
+            overflowMenu_->addItemWithTitle(
+                localizedStringForKey("HOME_ABOUT_LOCATION", "About location"), "location",
+                Job(weakly(this, [this, settings] { settings->showLocationLearnMoreInViewController(*this); })));
     }
-    overflowMenu_->presentFromAnchorPoint(button.convertPointToView({button.bounds().width - overflowMenuMargin, overflowMenuMargin}, nullptr));
+    overflowMenu_->presentFromAnchorPoint(
+        button.convertPointToView({button.bounds().width - overflowMenuMargin, overflowMenuMargin}, nullptr));
 }
 
 void BXEHomePageController::showPairingFlow(bool animated) {

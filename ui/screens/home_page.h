@@ -1,7 +1,7 @@
 #pragma once
+#include "ui/framework/menu/overflow_menu.h"
 #include "ui/screens/hero_screen.h"
 #include "watch_link/transport/connection_listener.h"
-#include "ui/framework/menu/overflow_menu.h"
 
 namespace dulm {
 

@@ -3,12 +3,12 @@
 #include "foundation/config/user_preferences.h"
 #include "messages/link/rpc_request.proto.h"
 #include "simulator/watch/offering_watch.h"
+#include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/wire_processor.h"
-#include "watch_link/bluetooth/pairing_manager.h"
 
 namespace dulm {
 namespace {
