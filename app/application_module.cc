@@ -2,6 +2,7 @@
 
 #include "accounts/screens/account_alerts.h"
 #include "analytics/gateway/network_monitor.h"
+#include "app/bug_reports.h"
 #include "app/bundle_images.h"
 #include "app/neighbours.h"
 #include "app/user_identity.h"
@@ -81,6 +82,7 @@ void JEUApplicationModule::configure() {
     bindObject<JEUSearchNeighbours>(make<AroundTheSearch>());
 
     // Feedback
+    bindProtocol<BXRDataItemListener, BXEQuembaDataServiceListener>();
 }
 
 }  // namespace dulm

@@ -32,6 +32,7 @@ constexpr Entry entries[] = {
     {"Rows", rowsPage, rowsScenes},
     {"Cards", cardsPage, cardsScenes},
     {"Form", formPage},
+    {"Feedback", feedbackPage, feedbackScenes},
     {"Widgets", widgetsPage, widgetsScenes},
     {"Notices", noticesPage, noticesScenes},
     {"Utilities", utilitiesPage},

@@ -35,6 +35,8 @@ Page rowsPage();
 Scenes rowsScenes();
 Page cardsPage();
 Scenes cardsScenes();
+Page feedbackPage();
+Scenes feedbackScenes();
 Page formPage();
 Page widgetsPage();
 Scenes widgetsScenes();

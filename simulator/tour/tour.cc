@@ -38,6 +38,7 @@ constexpr Stop stops[] = {
     {"assistant", assistant},
     {"location", location},
     {"watch faces", watchFaces},
+    {"bug report", bugReport},
     {"crash", crash},
     {"tag manager", tagManager},
     {"analytics", analytics},

@@ -69,6 +69,8 @@ void UITextView::layOutText() {
     };
     performWithoutAnimation(follow);
     setContentSize({width, sizeThatFits({width, 0}).height});
+    if (contentOffset().x != -contentInset().left)
+        setContentOffset({-contentInset().left, contentOffset().y});  // it never scrolls sideways
     performWithoutAnimation(follow);
 }
 

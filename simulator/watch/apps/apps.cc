@@ -1,6 +1,7 @@
 #include "simulator/watch/apps/apps.h"
 
 #include "simulator/watch/apps/browser.h"
+#include "simulator/watch/apps/bug_report.h"
 #include "simulator/watch/apps/faces.h"
 #include "simulator/watch/apps/location.h"
 #include "simulator/watch/apps/organiser.h"
@@ -16,6 +17,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
         make<Organiser>(store),
         make<Location>(store),
         make<Voice>(store),
+        make<BugReport>(store),
     };
     // clang-format on
 }
@@ -25,6 +27,7 @@ constexpr WearersKey tableOfKeys[] = {
     // clang-format off
     {'f', "faces", "next", "shows its next face"},
     {'o', "organiser", "open", "has the phone open a link"},
+    {'g', "bugreport", "send", "hands the phone a bug report"},
     {'i', "browser", "fetch", "fetches a page through the phone"},
     {'l', "location", "ask", "asks the phone where it is, from now on"},
     {'v', "voice", "speak", "speaks a query"},

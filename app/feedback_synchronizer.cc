@@ -1,0 +1,60 @@
+#include "app/feedback_synchronizer.h"
+
+#include "accounts/account.h"
+#include "app/application_delegate.h"
+#include "feedback/screens/form_controller.h"
+#include "foundation/logging/logger.h"
+#include "ui/framework/additions/controllers.h"
+#include "ui/framework/additions/screenshot.h"
+#include "ui/kit/navigation/navigation_controller.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+void BXEFeedbackSynchronizer::sendFeedback(bool includeLogs) {
+    const auto window = UIScreen::mainScreen().keyWindow();
+    if (!window || !window->rootViewController()) return;  // the watch's files wait for the next report
+    const auto report = feedbackReportFromWearableDebugDictionary(includeLogs);
+    if (includeLogs) setLogContents(*report, true);
+    const auto form = make<FBKFeedbackViewController>(report, make<FKFeedbackReportUploader>());
+    const auto presenter = topPresentedController(*window->rootViewController());
+    presenter->presentViewController(make<FUENavigationController>(form, FUENavigationStyle::defaultStyle()), true);
+}
+
+void BXEFeedbackSynchronizer::sendAutomatedFeedbackReport() {
+    const auto report = feedbackReportFromWearableDebugDictionary(true);
+    setLogContents(*report, true);
+    // There is no form that would switch them on.
+    report->setShouldIncludeSystemData(true);
+    report->shouldIncludeScreenshot = true;
+    report->shouldIncludeAccountInformation = true;
+    make<FKFeedbackReportUploader>()->uploadFeedbackReport(*report);
+}
+
+std::shared_ptr<FKFeedbackReport> BXEFeedbackSynchronizer::currentFeedbackReport() {
+    auto report = feedbackReportFromWearableDebugDictionary(true);
+    setLogContents(*report, false);
+    return report;
+}
+
+std::shared_ptr<FKFeedbackReport> BXEFeedbackSynchronizer::feedbackReportFromWearableDebugDictionary(bool includeLogs) {
+    auto report = make<FKFeedbackReport>();
+    if (const auto window = UIScreen::mainScreen().keyWindow()) report->screenshot = screenshot(*window);
+    if (const auto account = JEUAccount::currentAccount()) report->userEmail = account->username();
+    if (!includeLogs) report->logContents.reset();
+    for (const auto& [name, bytes] : std::exchange(wearableDebugDictionary, {}))
+        report->setProductSpecificBinaryData(bytes, name, "application/binary");
+    return report;
+}
+
+void BXEFeedbackSynchronizer::setLogContents(FKFeedbackReport& report, bool dumpState) {
+    if (dumpState) BXRWearableService::sharedInstance().dumpState();
+    std::vector<std::string> pieces;
+    for (const auto& [level, size] : BXEApplicationDelegate::maximumLogSizes()) {
+        const std::string text = BVKLogger::sharedBXELogger()->logContentsForMinimumLevel(level, size).value_or("");
+        if (!text.empty()) pieces.insert(pieces.end(), {format("*** %@ ***\n", uppercaseAscii(*LogLevelName(level))), text, "\n"});
+    }
+    if (!pieces.empty()) report.logContents = join(pieces, "\n");
+}
+
+}  // namespace dulm

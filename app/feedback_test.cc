@@ -1,0 +1,146 @@
+#include <gmock/gmock.h>
+
+#include "analytics/dzw.h"
+#include "app/feedback_synchronizer.h"
+#include "app/launch.h"
+#include "foundation/logging/log.h"
+#include "messages/feedback/common.proto.h"
+#include "platform/bluetooth/testing/memory_air.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/folder.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/system/network.h"
+#include "platform/system/uncaught_exception.h"
+#include "platform/ui/testing/user.h"
+#include "simulator/services/crash_service.h"
+#include "simulator/services/feedback_service.h"
+#include "simulator/services/testing/reach.h"
+#include "simulator/watch/bundle.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+
+/// One run of the application.
+struct AppRun : SimulatedWorld {
+    AppRun(services::Services& services, const TemporaryFolder& home) : network(reach(services)) {
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        NSUserDefaults::standardUserDefaults().setObject(true, "SHUNWICK_IGNORE_DEBUGGER");
+        BluetoothRadio::setCurrent(shared<MemoryAir>().radio("phone"));
+        launchApplication();
+        run(2s);
+    }
+    ScriptedServer& network;
+};
+
+struct AppFeedback : testing::Test {
+    services::Services services;
+    TemporaryFolder home;
+
+    static BXRDataService& data() {
+        BXRWearableService::sharedInstance().initializeIfNecessary();
+        return *BXRWearableService::sharedInstance().dataService();
+    }
+    static bool isStored(const std::string& path) { return data().dataItemWithAppKey(*appKeyProtoForHomeApp(), path, false) != nullptr; }
+    static void watchWrites(const std::string& path, const Data& payload, bool deleted = false) {
+        const auto item = make<BXRDataItemInternal>(path);
+        item->setData(payload);
+        for (const std::string index : {"0", "1"})
+            item->putAssetWithKey(
+                index, make<BXRAsset>(std::nullopt, *data().addAssetWithAppKey(*appKeyProtoForHomeApp(), Data("asset " + index))));
+        ASSERT_TRUE(data().setDataItemFromTransport(appKeyProtoForHomeApp(), item, "watch", deleted));
+    }
+    std::vector<std::shared_ptr<UFMMobileBugReport>> reports() { return services.get<services::FeedbackService>()->reports; }
+    static std::map<std::string, std::string> filesOf(UFMMobileBugReport& report) {
+        std::map<std::string, std::string> files;
+        for (auto&& file : report.mobileData()->userInitiatedFeedbackData()->productSpecificBinaryDataArray())
+            files[file->name()] = file->data_p().string();
+        return files;
+    }
+    static Data bothFiles() {
+        return watch::Bundle()
+            .add("bugreport_name", std::string("dump"))
+            .addAssetIndex("watch_bugreport_asset", 1)
+            .addAssetIndex("watch_screenshot_asset", 0)
+            .payload();
+    }
+};
+
+TEST_F(AppFeedback, AWatchsBugReportSentOfflineArrivesOnceInTheNextRun) {
+    {
+        AppRun first(services, home);
+        first.network.failOn("https://www.", NSURLErrorNotConnectedToInternet);
+        logError("something odd");
+        watchWrites("dulm://watch/bugreport/bugreport/1", bothFiles());
+        first.run(1s);
+        EXPECT_FALSE(isStored("dulm://watch/bugreport/bugreport/1"));
+        ASSERT_TRUE(User().tap("Send"));
+        first.run(1min);
+        EXPECT_FALSE(User().find("Send"));
+        EXPECT_THAT(reports(), IsEmpty());
+        first.phone.kill();
+    }
+    AppRun second(services, home);
+    second.run(1min);
+    ASSERT_EQ(reports().size(), 1U);
+    const auto report = reports()[0];
+    EXPECT_THAT(filesOf(*report), ElementsAre(Pair("dump.zip", "asset 1"), Pair("watch_screenshot_asset.png", "asset 0")));
+    EXPECT_THAT(report->mobileData()->systemData()->systemLog(),
+                testing::AllOf(HasSubstr("*** ERROR ***\n\n"), HasSubstr("something odd")));
+    EXPECT_TRUE(report->mobileData()->userInitiatedFeedbackData()->hasScreenshot());
+    EXPECT_FALSE(report->commonData()->hasUserEmail());
+}
+
+TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
+    AppRun app(services, home);
+    watchWrites("dulm://watch/bugreport/other", bothFiles());
+    watchWrites("dulm://watch/calendar/bugreport/bugreport", bothFiles());
+    watchWrites("dulm://watch/bugreport/bugreport/gone", bothFiles(), true);
+    app.run(1s);
+    EXPECT_FALSE(User().find("Send"));
+    EXPECT_TRUE(isStored("dulm://watch/bugreport/other"));
+
+    watchWrites("dulm://watch/bugreport/screenshot/1", bothFiles());
+    watchWrites("dulm://watch/bugreport/bugreport/2", Data("\xff no bundle"));  // its form lies over the first
+    for (int form = 0; form < 2; ++form) {
+        app.run(2s);
+        ASSERT_TRUE(User().tap("Send"));
+    }
+    app.run(2s);
+    EXPECT_FALSE(User().find("Send"));
+    ASSERT_EQ(reports().size(), 2U);
+    EXPECT_THAT(filesOf(*reports()[0]), IsEmpty());
+    EXPECT_THAT(filesOf(*reports()[1]), ElementsAre(Pair("watch_screenshot_asset.png", "asset 0")));
+    EXPECT_FALSE(reports()[1]->mobileData()->systemData()->hasSystemLog());
+}
+
+TEST_F(AppFeedback, AnAutomatedReportHasTheLogs) {
+    AppRun app(services, home);
+    logError("something odd");
+    BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
+    app.run(1s);
+    EXPECT_THAT(reports().at(0)->mobileData()->systemData()->systemLog(), HasSubstr("something odd"));
+}
+
+TEST_F(AppFeedback, AnUncaughtExceptionIsReportedByTheNextRun) {
+    {
+        AppRun first(services, home);
+        DZW::sharedInstance().setTrackUncaughtExceptions(true);  // shares the handler
+        reportUncaughtException(NSException("Trouble", "a reason"));
+        first.phone.kill();
+    }
+    AppRun second(services, home);
+    auto crashes = services.get<services::CrashService>()->crashes;
+    ASSERT_EQ(crashes.size(), 1U);
+    EXPECT_EQ(crashes[0].fields["prod"], "Dulm_iOS");
+    EXPECT_EQ(crashes[0].fields["exceptionName"], "Trouble");
+    EXPECT_TRUE(crashes[0].fields.contains("%5BExperiment%5D%20WKWebView"));
+}
+
+}  // namespace
+}  // namespace dulm
