@@ -12,4 +12,13 @@ Seen pairing() {
     return std::string("picked the watch from the list, and the home screen says that it is connected");
 }
 
+Seen homeScreen() {
+    for (const auto& [tapped, thenShown] :
+         {std::pair("More", "Pair a watch again"), {"Pair a watch again", "Keep my watch"}, {"Keep my watch", "Connected"}}) {
+        if (const auto done = tap(tapped); !done) return done.error();
+        if (const auto shown = see(thenShown); !shown) return shown.error();
+    }
+    return std::string("its menu leads to pairing again, and back without a new watch");
+}
+
 }  // namespace dulm::tour

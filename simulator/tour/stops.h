@@ -29,6 +29,7 @@ Seen bugReport();
 Seen crash();
 Seen internet();
 Seen pairing();
+Seen homeScreen();
 Seen phoneSources();
 Seen notifications();
 Seen screens();

@@ -24,6 +24,7 @@ struct Stop {
 constexpr Stop stops[] = {
     // clang-format off
     {"pairing", pairing},
+    {"home screen", homeScreen},
     {"internet", internet},
     {"events and contacts", phoneSources},
     {"notifications", notifications},
