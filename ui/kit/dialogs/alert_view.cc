@@ -163,17 +163,40 @@ void FUEAlertView::dismissWithCancelAction(bool cancel) {
 
 namespace {
 
+/// Errors happen on any thread, so it only takes notes; the alert is made on the main one.
 class AlertAsErrorDialog : public ErrorDialog {
 public:
-    explicit AlertAsErrorDialog(bool withAcknowledgeAction) : alert_(FUEAlertView::errorDialog(withAcknowledgeAction)) {}
-    void setTitle(const std::string& title) override { alert_->setTitle(title); }
-    void setSubtitle(const std::string& subtitle) override { alert_->setSubtitle(subtitle); }
-    void addTitle(const std::string& title, Job action) override { alert_->addTitle(title, std::move(action)); }
-    void addCancelTitle(const std::string& title, Job action) override { alert_->addTitleWithCancelAction(title, std::move(action)); }
-    void show() override { alert_->show(); }
+    explicit AlertAsErrorDialog(bool withAcknowledgeAction) : withAcknowledgeAction_(withAcknowledgeAction) {}
+    void setTitle(const std::string& title) override { title_ = title; }
+    void setSubtitle(const std::string& subtitle) override { subtitle_ = subtitle; }
+    void addTitle(const std::string& title, Job action) override { buttons_.push_back({title, std::move(action), false}); }
+    void addCancelTitle(const std::string& title, Job action) override { buttons_.push_back({title, std::move(action), true}); }
+    void show() override {
+        mainQueue()->perform([notes = *this] { notes.makeAlert()->show(); });
+    }
 
 private:
-    const FUEAlertView::Ref alert_;
+    FUEAlertView::Ref makeAlert() const {
+        const auto alert = FUEAlertView::errorDialog(withAcknowledgeAction_);
+        alert->setTitle(title_);
+        alert->setSubtitle(subtitle_);
+        for (const Button& button : buttons_) {
+            if (button.cancels)
+                alert->addTitleWithCancelAction(button.title, button.action);
+            else
+                alert->addTitle(button.title, button.action);
+        }
+        return alert;
+    }
+
+    struct Button {
+        std::string title;
+        Job action;
+        bool cancels;
+    };
+    const bool withAcknowledgeAction_;
+    std::string title_, subtitle_;
+    std::vector<Button> buttons_;
 };
 
 }  // namespace
