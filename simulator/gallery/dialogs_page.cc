@@ -1,3 +1,4 @@
+#include "platform/base/format.h"
 #include "platform/ui/text_field.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"

@@ -206,11 +206,11 @@ TEST_F(Alert, LeavesTurningAndTheStatusBarToTheScreenBelow) {
 TEST_F(Alert, ShowsTheErrorsOfLowerFoldersFromAnyThread) {
     showErrorsInAlertViews();
     Process::current().global->async([&] {
-    const auto dialog = shared<ErrorDialogs>().errorDialog(true);
-    dialog->setTitle("No network");
-    dialog->addTitle("Report", [&] { log.push_back("reported"); });
-    dialog->show();
-});
+        const auto dialog = shared<ErrorDialogs>().errorDialog(true);
+        dialog->setTitle("No network");
+        dialog->addTitle("Report", [&] { log.push_back("reported"); });
+        dialog->show();
+    });
     world.run(1s);
     EXPECT_TRUE(user.find("No network") && user.find("OK") && user.tap("Report"));
     EXPECT_EQ(log, Log{"reported"});

@@ -16,6 +16,8 @@ namespace {
 
 /// What became of one dialog.
 struct Fate : FUEAlertViewDelegate, FUEActionSheetDelegate, FUEActionSheetControllerDelegate {
+    using FUEActionSheetControllerDelegate::actionSheetDidDisappear;
+    using FUEActionSheetDelegate::actionSheetDidDisappear;
     void alertViewDidDisappear(FUEAlertView&) override { ++closings; }
     void actionSheetDidDisappear(FUEActionSheet&) override { ++closings; }
     void actionSheetDidDisappear(FUEActionSheetController&) override { ++closings; }
@@ -60,7 +62,7 @@ struct RestlessUser : ScreenWorld {
         fate->close = weakly(modal.get(), [&view = *modal] { view.dismiss(); });
         modal->delegate = fate;
         modal->shouldDismissOnBackgroundTap = !oneIn(3);
-        modal->addTitle("Yes", [modal, action = actionOf(*fate)] { action(); });  // holds its own dialog, as callers do
+        modal->addTitle("Yes", [held = actionsHoldTheirDialog ? modal : nullptr, action = actionOf(*fate)] { action(); });
         for (uint32_t more = oneIn(3) ? randomBelow(12) : 0; more > 0; --more) modal->addTitle("More", actionOf(*fate));
         modal->addTitleWithCancelAction("No", actionOf(*fate));
     }
@@ -163,6 +165,7 @@ struct RestlessUser : ScreenWorld {
 
     const std::shared_ptr<UITextField> field = make<UITextField>(CGRect(100, 100, 100, 30));
     std::vector<std::shared_ptr<Fate>> fates;
+    bool actionsHoldTheirDialog = true;  // as callers do; only the closing undoes that
 };
 
 TEST(RestlessUser, EveryDialogClosesOnceAndLeavesNothingBehind) {
@@ -189,6 +192,15 @@ TEST(RestlessUser, EveryDialogClosesOnceAndLeavesNothingBehind) {
         EXPECT_EQ(run.wakingsInAnHour(), 0);
     }
     EXPECT_GT(answered, seeds(200));  // the user does hit buttons
+}
+
+// For the address checker, which looks for what is left over.
+TEST(RestlessUser, TheApplicationMayEndAtAnyMoment) {
+    for (int seed = 0; seed < seeds(40); ++seed) {
+        RestlessUser run(seed);
+        run.actionsHoldTheirDialog = false;
+        for (int step = 0; step < 8; ++step) run.doSomething();
+    }
 }
 
 }  // namespace
