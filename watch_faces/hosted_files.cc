@@ -1,9 +1,15 @@
 #include "watch_faces/hosted_files.h"
 
+#include "net/url/percent_escape.h"
 #include "platform/base/text.h"
 #include "platform/url/url_error.h"
 
 namespace dulm {
+
+NSURL hostedFileURL(const NSURL& folder, const std::string& path) {
+    if (("/" + path + "/").find("/../") != std::string::npos) return {};
+    return NSURL::fromString(folder.absoluteString() + net::PercentEscapeForPath(path));
+}
 
 void fetchHostedFile(const std::shared_ptr<BVKSessionFetcher>& fetcher, std::function<void(const Result<Data>&)> completion) {
     if (!equalIgnoringAsciiCase(fetcher->mutableRequest()->URL.scheme(), "https"))

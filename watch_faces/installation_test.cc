@@ -92,6 +92,23 @@ TEST(FaceInstallation, StaysInstalledWhenTheBytesGoAgainAfterALostReceipt) {
     world.run(60s);
     ASSERT_EQ(dusk.package->getInstallationStatus(), transferring);
     world.setWatchInReach(true);
+    world.run(1min);  // without waiting three of them for a word that the watch has said
+    EXPECT_EQ(dusk.package->getInstallationStatus(), installed);
+    world.run(10min);
+    EXPECT_EQ(dusk.package->getInstallationStatus(), installed);
+    EXPECT_EQ(dusk.installations(), 1);
+}
+
+TEST(FaceInstallation, IsOrderedAgainWhenItWasCalledOffWhileItsBytesTravel) {
+    FacesWorld world;
+    Dusk dusk(world);
+    dusk.package->sendToWatch();
+    ASSERT_TRUE(dusk.comesTo(transferring));
+    world.setWatchInReach(false);
+    dusk.package->uninstallFromWatch();
+    dusk.package->sendToWatch();
+    world.run(10s);
+    world.setWatchInReach(true);
     world.run(10min);
     EXPECT_EQ(dusk.package->getInstallationStatus(), installed);
     EXPECT_EQ(dusk.installations(), 1);

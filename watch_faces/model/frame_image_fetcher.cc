@@ -2,6 +2,7 @@
 
 #include "platform/base/text.h"
 #include "platform_utils/images/network_image_fetcher.h"
+#include "watch_faces/hosted_files.h"
 #include "watch_faces/library_files.h"
 #include "watch_faces/model/watch_face_base.h"
 #include "watch_link/settings/oem_customizations.h"
@@ -20,7 +21,7 @@ static std::optional<std::string> frameDeviceName() {
 }
 
 NSURL BXRWatchFaceFrameImageFetcher::frameImageUrlForDeviceName(const std::string& deviceName) {
-    return bxr_watchFaceStoreURL().resolve("frames/" + deviceName + ".9.png");
+    return hostedFileURL(bxr_watchFaceStoreURL(), "frames/" + deviceName + ".9.png");
 }
 
 // The frame

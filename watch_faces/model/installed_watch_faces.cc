@@ -1,5 +1,6 @@
 #include "watch_faces/model/installed_watch_faces.h"
 
+#include "watch_faces/hosted_files.h"
 #include "watch_faces/model/store.h"
 #include "watch_link/rpc/rpc_service.h"
 #include "watch_link/settings/settings_manager.h"
@@ -29,7 +30,7 @@ void BXRInstalledWatchFace::didMake() { initializePreviewImageWithCachedImageOrF
 
 NSURL BXRInstalledWatchFace::previewImageURL() const {
     const char* shape = BXRSettingsManager::sharedInstance().currentDeviceIsCircular() ? "round" : "square";
-    return BXRWatchFaceStore::previewsURL().resolve(format("%@/%@/%@.png", shape, package_, activity_));
+    return hostedFileURL(BXRWatchFaceStore::previewsURL(), format("%@/%@/%@.png", shape, package_, activity_));
 }
 
 void BXRInstalledWatchFace::activate() {

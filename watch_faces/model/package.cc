@@ -92,6 +92,7 @@ void BXRWatchFacePackage::keepPreview(const BXRWatchFacePreviewImage& preview) c
 void BXRWatchFacePackage::sendToWatch() {
     const auto self = strong(this);  // the download outlives the package's place in the store
     const NSURL url = text("bin").empty() ? NSURL() : BXRWatchFaceStore::packagesURL().resolve(text("bin"));
+    watchHasNamedFace_ = false;
     notifyStatus(BXRWatchFaceInstallationStatusDownloading, 0);
     fetchHostedFile(BVKSessionFetcher::fetcherWithURL(url), [self](const Result<Data>& bytes) {
         if (!bytes) return self->notifyStatus(BXRWatchFaceInstallationStatusNotInstalled, 0);
@@ -134,6 +135,8 @@ void BXRWatchFacePackage::installationProgressDidUpdate(const BXRPkgInstallation
         transfer->removeListener(strong(this));  // a complete one falls to idle at once, which isn't the watch's word
         std::erase(activeTransfers_, transfer);
     }
+    // When the link swallowed the watch's receipt, the face was named before the bytes had gone a second time.
+    if (status == BXRPkgTransferStatusComplete && watchHasNamedFace_) return notifyStatus(BXRWatchFaceInstallationStatusInstalled, 100);
     notifyStatus(watchFaceInstallationStatusForTransferStatus(status), transfer->transferProgress());
 }
 
@@ -146,11 +149,15 @@ void BXRWatchFacePackage::onAssetProgressUpdateForDigest(const std::string& dige
 }
 
 void BXRWatchFacePackage::watchFaceIsInstalled(const BXRInstalledWatchFace::Ref& face) {
-    if (face->package() == packageName()) notifyStatus(BXRWatchFaceInstallationStatusInstalled, 100);
+    if (face->package() != packageName()) return;
+    watchHasNamedFace_ = true;
+    notifyStatus(BXRWatchFaceInstallationStatusInstalled, 100);
 }
 
 void BXRWatchFacePackage::watchFaceDidUninstall(const std::string&, const std::string& package) {
-    if (package == packageName()) notifyStatus(BXRWatchFaceInstallationStatusNotInstalled, 0);
+    if (package != packageName()) return;
+    watchHasNamedFace_ = false;
+    notifyStatus(BXRWatchFaceInstallationStatusNotInstalled, 0);
 }
 
 // The status
@@ -179,8 +186,7 @@ void BXRWatchFacePackage::resetInstallationWatchdog() {
 
 void BXRWatchFacePackage::installationWatchdogTimedOut() {
     if (BXRWearableService::sharedInstance().connectionState() != BXRConnectionStateConnected) return resetInstallationWatchdog();
-    // When the link swallowed the watch's receipt, the face was named before the bytes had gone a second time.
-    notifyWhatTheWatchSays();
+    notifyWhatTheWatchSays();  // a face that it had already isn't named again
 }
 
 }  // namespace dulm

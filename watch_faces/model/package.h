@@ -80,6 +80,7 @@ private:
     std::vector<BXRPkgInstallationTransfer::Ref> activeTransfers_;
     BXRWatchFaceInstallationStatus installationStatus_ = BXRWatchFaceInstallationStatusNotInstalled;
     double transferProgress_ = 0;
+    bool watchHasNamedFace_ = false;  // since the package was last sent or removed
     ProgressListener transferProgressListener_;
     PendingCall installationWatchdogTimer_;  // while installing
 };

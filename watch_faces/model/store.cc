@@ -23,6 +23,7 @@ bool BXRWatchFaceStore::isPermissionWhitelisted(const std::string& permission) {
 }
 
 void BXRWatchFaceStore::clearState() {
+    ++clearings_;
     fetchedWatchFacePackagesByName_.reset();
     preloadHostedWatchFaceMetaData();
 }
@@ -57,11 +58,14 @@ void BXRWatchFaceStore::fetchHostedWatchFaceMetaDataWithCompletionHandler(Comple
 static NSURL watchFaceIndexURL(const BXROEMCustomizations* customizations) {
     const auto variant = customizations ? customizations->watchFaceStoreVariantName() : std::nullopt;
     const std::string stem = variant ? "index." + *variant : "index";
-    return BXRWatchFaceStore::packagesURL().resolve("./" + format("%@.%@.json", stem, BXRLocale::tessalineLocalizationID()));
+    return hostedFileURL(BXRWatchFaceStore::packagesURL(), format("%@.%@.json", stem, BXRLocale::tessalineLocalizationID()));
 }
 
 void BXRWatchFaceStore::fetchWatchFaceIndexWithCompletionHandler(const Completion& completion) {
-    const auto take = weakly(this, [this, completion](const Result<Data>& index) { completion(takeIndex(index)); });
+    const auto take = weakly(this, [this, completion, clearings = clearings_](const Result<Data>& index) {
+        if (clearings != clearings_) return fetchHostedWatchFaceMetaDataWithCompletionHandler(completion);
+        completion(takeIndex(index));
+    });
     const auto fetch = [take](const std::shared_ptr<BXROEMCustomizations>& customizations) {
         const auto fetcher = BVKSessionFetcher::fetcherWithURL(watchFaceIndexURL(customizations.get()));
         fetcher->setRetryEnabled(true);

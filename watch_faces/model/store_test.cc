@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "foundation/config/hosts.h"
 #include "foundation/config/preference_keys.h"
 #include "foundation/config/watch_locale.h"
 #include "watch_faces/model/frame_image_fetcher.h"
@@ -74,6 +75,36 @@ TEST(FaceStore, BeginsAnewWithTheVariantOfANewWatch) {
     world.run(5s);
     EXPECT_THAT(world.fetched("/index.").back(), EndsWith("/packages/index.gold." + BXRLocale::tessalineLocalizationID() + ".json"));
     EXPECT_NE(world.store.getHostedWatchFaceMetaDataIfAvailable()->front(), before);
+}
+
+TEST(FaceStore, TakesNoLateIndexOfTheFormerWatch) {
+    StoreWorld world;
+    const std::string language = BXRLocale::tessalineLocalizationID();
+    world.host("/dulm_ios/watchfaces/packages/index.gold." + language + ".json", R"([{"package": "golden"}])");
+    world.run(1201s);
+    world.hosts.get<services::WatchPackages>()->misbehave(
+        {.kind = services::Fault::Delay, .delay = 20s, .path = "/dulm_ios/watchfaces/packages/index." + language});
+    std::string answer;
+    world.store.fetchHostedWatchFaceMetaDataWithCompletionHandler([&](const auto& packages) { answer = namesOf(packages); });
+    world.run(5s);
+    world.hosts.get<services::StaticFiles>()->put("/dulm_ios/oem_customizations/Simulated_watch.json",
+                                                  R"({"watchface_store_variant": "gold"})");
+    world.store.clearState();
+    world.run(1min);
+    EXPECT_EQ(answer, "golden");
+    EXPECT_EQ(namesOf(world.askStore()), "golden");
+}
+
+TEST(HostedFiles, AreNotLedElsewhereByTheNamesThatAWatchGives) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Ré?x#100%", "/dulm_ios/watchfaces/frames/R%C3%A9%3Fx%23100%25.9.png"},
+        {"%2e%2e\\x", "/dulm_ios/watchfaces/frames/%252e%252e%5Cx.9.png"},
+        {"../../x", ""},
+    };
+    for (const auto& [name, path] : cases) {
+        const std::string address = BXRWatchFaceFrameImageFetcher::frameImageUrlForDeviceName(name).absoluteString();
+        EXPECT_EQ(address, *path ? hosts::https(hosts::staticFiles, path) : "");
+    }
 }
 
 TEST(FacePackage, ReadsItsManifest) {

@@ -39,6 +39,7 @@ void Transfer::writeMetadataToFilesystem() const {
                               {"version", versionNumber_},
                               {"digest", digest_},
                               {"permissions", Array(hostGrantedPermissions_.begin(), hostGrantedPermissions_.end())}};
+    if (libraryDictionary(transferMetadataPrefix + digest_) == metadata) return;  // as whenever one is made anew from it
     if (!setLibraryDictionary(metadata, transferMetadataPrefix + digest_))
         logError("Failed to write filesystem record for digest %@", digest_);
 }
@@ -94,22 +95,31 @@ void Transfer::didMake() {
     link.attachToEveryLink(this, [this, &link] { link.dataService()->addAssetProgressListener(strong(this)); });
 }
 
-Transfer::Ref Transfer::startInstallationTransferForPackage(const std::string& packageName, uint64_t versionNumber, const Data& data,
-                                                            const Permissions& grantedPermissions) {
-    const std::string digest = BXRUtil::computeDigest(data);
-    Ref transfer = existingInstanceForDigest(digest);
-    if (transfer)
+Transfer::Ref Transfer::newOrExistingInstanceWithDigest(const std::optional<std::string>& digest, const std::optional<Data>& data,
+                                                        const std::string& packageName, uint64_t versionNumber,
+                                                        const Permissions& grantedPermissions) {
+    if (!digest && !data) return nullptr;
+    const std::string key = data ? BXRUtil::computeDigest(*data) : *digest;
+    if (digest && data)
+        logError("Non-nil digest %@ shouldn't be included with data to install package %@ (data digest: %@)", *digest, packageName, key);
+    Ref transfer = existingInstanceForDigest(key);
+    if (!transfer)
+        transfer = make<Transfer>(key, packageName, versionNumber, grantedPermissions);
+    else if (data)
         transfer->takeOverRequest(packageName, versionNumber, grantedPermissions);
     else
-        transfer = make<Transfer>(digest, packageName, versionNumber, grantedPermissions);
+        transfer->compareWithRecord(packageName, versionNumber, grantedPermissions);
     transfer->writeMetadataToFilesystem();
-    if (transfer->isInQueue()) return transfer;
-
-    transfer->writeAssetToCache(data);
-    if (transfer->status_ == BXRPkgTransferStatusWaiting) return transfer;
-    transfer->commitProgress(0, BXRPkgTransferStatusWaiting);
-    BXRPkgTransportQueueRegulator::enqueueCallbackForTransportQueueReady([transfer] { transfer->enqueueAtTransportLevel(); });
+    if (data && !transfer->isInQueue()) transfer->writeAssetToCache(*data);
     return transfer;
+}
+
+void Transfer::compareWithRecord(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions) const {
+    if (packageName == packageName_ && versionNumber == versionNumber_ && permissions == hostGrantedPermissions_) return;
+    logError(
+        "Record of digest %@ from the filesystem specified package %@ #%lu, but our own records identify it as %@ #%lu. "
+        "This should never happen!",
+        digest_, packageName, versionNumber, packageName_, versionNumber_);
 }
 
 void Transfer::takeOverRequest(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions) {
@@ -151,8 +161,8 @@ Transfer::Ref Transfer::installationTransferForDigest(const std::string& digest)
     Dictionary metadata = libraryDictionary(transferMetadataPrefix + digest);
     if (metadata.empty()) return nullptr;
     const auto permissions = textsIn(metadata["permissions"]);
-    return make<Transfer>(digest, textIn(metadata["package"]), uint64_t(metadata["version"].int64()),
-                          Permissions(permissions.begin(), permissions.end()));
+    return newOrExistingInstanceWithDigest(digest, std::nullopt, textIn(metadata["package"]), uint64_t(metadata["version"].int64()),
+                                           Permissions(permissions.begin(), permissions.end()));
 }
 
 Transfer::Ref Transfer::installationTransferForDigest(const std::string& digest, double observedPercentage, bool complete) {
@@ -164,6 +174,24 @@ Transfer::Ref Transfer::installationTransferForDigest(const std::string& digest,
 
 // Sending
 
+Transfer::Ref Transfer::startInstallationTransferForPackage(const std::string& packageName, uint64_t versionNumber, const Data& data,
+                                                            const Permissions& grantedPermissions) {
+    const Ref transfer = newOrExistingInstanceWithDigest(std::nullopt, data, packageName, versionNumber, grantedPermissions);
+    if (transfer->isInQueue()) {
+        // The bytes outlive their item: an uninstall replaces it, a new watch never had it. It takes no turn, for it adds no load.
+        if (BXRPkgSender::orderedFingerprintForPackageName(packageName) != transfer->digest_) (void)transfer->storeItem(data);
+    } else if (transfer->status_ != BXRPkgTransferStatusWaiting) {
+        transfer->commitProgress(0, BXRPkgTransferStatusWaiting);
+        BXRPkgTransportQueueRegulator::enqueueCallbackForTransportQueueReady([transfer] { transfer->enqueueAtTransportLevel(); });
+    }
+    return transfer;
+}
+
+Result<> Transfer::storeItem(const Data& data) const {
+    const std::vector permissions(hostGrantedPermissions_.begin(), hostGrantedPermissions_.end());
+    return make<BXRPkgSender>()->sendPkgWithPermissions(permissions, packageName_, data, true);
+}
+
 bool Transfer::isInQueue() const {
     const auto& transport = BXRWearableService::sharedInstance().assetTransport();
     return transport && transport->hasOutstandingAssetTransferWithDigest(digest_);
@@ -171,8 +199,7 @@ bool Transfer::isInQueue() const {
 
 void Transfer::enqueueAtTransportLevel() {
     const auto data = loadAssetFromCache();
-    const std::vector permissions(hostGrantedPermissions_.begin(), hostGrantedPermissions_.end());
-    const bool isStored = data && make<BXRPkgSender>()->sendPkgWithPermissions(permissions, packageName_, *data, true);
+    const bool isStored = data && storeItem(*data);
     deleteAssetFromCache();
     if (isInQueue()) return updateProgress(transferProgress_, false);
     // The data service sends no bytes that it had before. The watch has those, or asks for them: then there will be progress again.

@@ -38,6 +38,12 @@ public:
     /// For who hears a report of progress: one that has to be made anew has missed it, and is told.
     static Ref installationTransferForDigest(const std::string& digest, double observedPercentage, bool complete);
 
+    /// Sends nothing. With bytes it is a request: they give the digest and are cached, and the rest replaces what a living transfer held.
+    /// Without, it is a record of the past, against which a living transfer is right. Null with neither digest nor bytes.
+    static Ref newOrExistingInstanceWithDigest(const std::optional<std::string>& digest, const std::optional<Data>& preparedToSendData,
+                                               const std::string& packageName, uint64_t versionNumber,
+                                               const Permissions& grantedPermissions);
+
     static void onUnpairedFromOldDevice();  // deletes the files of all transfers
     static void deleteCachedAssets();       // only the bytes
 
@@ -60,9 +66,11 @@ public:
 private:
     void didMake() override;
     void takeOverRequest(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions);
+    void compareWithRecord(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions) const;
     void logWarningOfDuplicateRequestPermissionsChangeTo(const Permissions& permissions) const;
     bool isInQueue() const;
     void enqueueAtTransportLevel();
+    Result<> storeItem(const Data& data) const;
     void updateProgress(double percentage, bool complete);
     void commitProgress(double percentage, BXRPkgTransferStatus status);
 

@@ -133,6 +133,19 @@ TEST(PackageTransfer, IsNotSentTwiceWhileItIsOnItsWay) {
               (Dictionary{{"package", "p"}, {"version", 2}, {"digest", digest}, {"permissions", Array{"a", "c"}}}));
 }
 
+TEST(PackageTransfer, BelievesItsBytesOverADigestAndItselfOverARecord) {
+    PackageWorld world;
+    const auto transfer = Transfer::newOrExistingInstanceWithDigest("wrong", Data("abc"), "p", 1, {});
+    const std::string digest = watch::digestOf("abc");
+    EXPECT_EQ(transfer->digest(), digest);
+    EXPECT_THAT(world.log->lines(), Contains(HasSubstr("Non-nil digest wrong shouldn't be included")));
+
+    ASSERT_TRUE(setLibraryDictionary({{"package", "q"}}, "pkg_transfer_" + digest));
+    EXPECT_EQ(Transfer::newOrExistingInstanceWithDigest(digest, std::nullopt, "q", 2, {}), transfer);
+    EXPECT_THAT(world.log->lines(), Contains(HasSubstr("specified package q #2, but our own records identify it as p #1")));
+    EXPECT_EQ(libraryDictionary("pkg_transfer_" + digest)["package"], Value("p"));
+}
+
 TEST(PackageTransfer, SendsNothingWithoutItsBytes) {
     PackageWorld world;
     NSFileManager::defaultManager().setWriteFault([](const std::string&) { return ENOSPC; });

@@ -7,6 +7,7 @@
 
 namespace dulm {
 
+constexpr const char* fingerprintField = "fingerprint";
 constexpr const char* forceInstallTimestampField = "last_force_install_timestamp";
 
 bool BXRPkgSender::watchSupportsCompressedPkgs() { return BXRSettingsManager::sharedInstance().homePKGMelviquOrHigher(); }
@@ -33,7 +34,7 @@ static BXRDataBundleUtil::Bundle buildWearablesDataBundle(const BXRPkgInfo& info
 
 static BXRDataBundleUtil::Bundle buildPkgDataBundleWithPkgInfo(const BXRPkgInfo& info) {
     using Util = BXRDataBundleUtil;
-    const auto fingerprint = Util::buildStringFieldWithName("fingerprint", info.fingerprint.value_or(""));
+    const auto fingerprint = Util::buildStringFieldWithName(fingerprintField, info.fingerprint.value_or(""));
     if (!info.fingerprint) valueOf(*fingerprint)->setHasValueString(false);
     auto bundle = make<BFZDataBundle>();
     bundle->setFieldArray({Util::buildIntFieldWithName("status", info.status), fingerprint,
@@ -60,13 +61,21 @@ Result<> BXRPkgSender::uninstallPkg(const std::string& packageName) {
     return sendPkgInfo({.packageName = packageName, .status = BXRPkgStatusUninstall}, false);
 }
 
-int64_t BXRPkgSender::getForceInstallTimestampForPackageName(const std::string& packageName, bool forceInstall) const {
-    const int64_t now = int64_t(Date::now().since1970()) * 1000;
+static BXRDataBundleUtil::Bundle storedPkgDataBundle(const std::string& packageName) {
     const auto& data = BXRWearableService::sharedInstance().dataService();
-    if (forceInstall || !data) return now;
-    const auto earlier = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), buildPkgPathWithPackageName(packageName), false);
-    const auto bundle = earlier ? earlier->dataBundle() : nullptr;
-    return bundle ? valueInBundle(*bundle, forceInstallTimestampField)->valueLong() : now;
+    if (!data) return nullptr;
+    const auto item = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), BXRPkgSender::buildPkgPathWithPackageName(packageName), false);
+    return item ? item->dataBundle() : nullptr;
+}
+
+std::string BXRPkgSender::orderedFingerprintForPackageName(const std::string& packageName) {
+    const auto stored = storedPkgDataBundle(packageName);
+    return stored ? valueInBundle(*stored, fingerprintField)->valueString() : "";
+}
+
+int64_t BXRPkgSender::getForceInstallTimestampForPackageName(const std::string& packageName, bool forceInstall) const {
+    const auto earlier = forceInstall ? nullptr : storedPkgDataBundle(packageName);
+    return earlier ? valueInBundle(*earlier, forceInstallTimestampField)->valueLong() : int64_t(Date::now().since1970()) * 1000;
 }
 
 Result<> BXRPkgSender::sendPkgInfo(const BXRPkgInfo& info, bool forceSend) {

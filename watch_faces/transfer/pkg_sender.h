@@ -28,6 +28,8 @@ public:
     Result<> sendPkgWithPermissions(const std::vector<std::string>& permissions, const std::string& packageName, const Data& pkgData,
                                     bool forceInstall, bool forceSend = false);
     Result<> uninstallPkg(const std::string& packageName);
+    /// The digest of the bytes that the package's item asks the watch to install; empty when it asks for none.
+    static std::string orderedFingerprintForPackageName(const std::string& packageName);
 
 private:
     int64_t getForceInstallTimestampForPackageName(const std::string& packageName, bool forceInstall) const;
