@@ -47,13 +47,18 @@ TEST(LocationManager, FollowsWhatTheUserAllows) {
 }
 
 TEST(LocationManager, ALateRefreshDoesNotUndoANewerStatus) {
-    for (int seed = 0; seed < seeds(30); ++seed) {
-        SimulatedWorld world(seed);
-        service().answerToPrompt = LocationService::Answer::Deny;
-        manager().setEnabled(true);
-        world.run(1s);
-        EXPECT_EQ(manager().lastKnownAuthorizationStatus(), kCLAuthorizationStatusDenied);
-    }
+    SimulatedWorld world;
+    service().answerToPrompt = LocationService::Answer::None;
+    manager();
+    world.run(1s);
+    manager().setEnabled(true);
+    const auto nobodyLeaves = make<Group>();
+    nobodyLeaves->enter();
+    nobodyLeaves->wait(1s);  // the refresh reads its status, and its answer waits for this thread
+    nobodyLeaves->leave();
+    manager().vrnLocationManagerDidChangeAuthorizationStatus(*make<VRNLocationManager>(false), kCLAuthorizationStatusDenied);
+    world.run(1s);
+    EXPECT_EQ(manager().lastKnownAuthorizationStatus(), kCLAuthorizationStatusDenied);
 }
 
 TEST(LocationManager, RestsInTheBackgroundWhileItsFixGrowsOld) {
