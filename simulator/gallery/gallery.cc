@@ -66,14 +66,14 @@ Scene tapping(const std::vector<std::string>& names, Duration pictureAfter) {
     return {join(names, " "), play, pictureAfter};
 }
 
-Scene scrolling(const std::string& name, double points) {
+Scene scrolling(const std::string& name, double points, Duration pictureAfter) {
     const auto play = [=](UIViewController& page) {
         tapping({name}).play(page);
         Process::current().run(1s);
         const CGPoint from = UIScreen::mainScreen().bounds().center();
         User().drag(from, {from.x, from.y - points}, 500ms, 200ms);
     };
-    return {name + " scrolled", play};
+    return {name + " scrolled", play, pictureAfter};
 }
 
 static Result<> savePicture(const Entry& entry, const Scene& scene, const std::string& folder, bool onTablet) {

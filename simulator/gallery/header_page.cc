@@ -58,6 +58,8 @@ class HeaderPage : public Sheet {
 
 Page headerPage() { return make<HeaderPage>(); }
 
-Scenes headerScenes() { return {tapping({"Stays"}), tapping({"Stays", "Add"}, 150ms), scrolling("Stays", 200), scrolling("Leaves", 112)}; }
+Scenes headerScenes() {
+    return {tapping({"Stays"}), tapping({"Stays", "Add"}, 150ms), scrolling("Stays", 200), scrolling("Leaves", 122, 0ms)};
+}
 
 }  // namespace dulm::gallery

@@ -14,8 +14,8 @@ struct Scene {
     Duration pictureAfter = 1s;                        // less catches a transition halfway
 };
 using Scenes = std::vector<Scene>;
-Scene tapping(const std::vector<std::string>& names, Duration pictureAfter = 1s);  // one after the other, a second apart
-Scene scrolling(const std::string& name, double points);                           // taps, and then drags the content up and lets go
+Scene tapping(const std::vector<std::string>& names, Duration pictureAfter = 1s);     // one after the other, a second apart
+Scene scrolling(const std::string& name, double points, Duration pictureAfter = 1s);  // taps, and then drags the content up and lets go
 
 Page looksPage();
 Page controlsPage();

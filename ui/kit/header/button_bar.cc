@@ -111,10 +111,11 @@ void FUEButtonBar::layoutSubviews() {
     }
 }
 
-/// Both insets change: a centred title moves only by half of one.
+/// Both insets change: a centred title moves only by half of one. It never leaves the button, where no tap would reach it.
 void FUEButtonBar::alignButtonBaseline(UIButton& button) const {
     const CGRect title = button.titleRectForContentRect(button.contentRectForBounds(button.bounds()));
-    const double down = baseline_ - (button.frame().y + title.maxY() + button.titleLabel()->font().descender());
+    const double toBaseline = baseline_ - (button.frame().y + title.maxY() + button.titleLabel()->font().descender());
+    const double down = std::min(toBaseline, button.bounds().maxY() - title.maxY());
     UIEdgeInsets insets = button.titleEdgeInsets();
     insets.top += down;
     insets.bottom -= down;

@@ -66,6 +66,9 @@ TEST_F(KitNavigationBar, ButtonsHaveTheirWidthsAndTheTitlesBaselineAfterOnePass)
         EXPECT_NEAR(button->textBaselineForBounds(button->bounds()), fue_textBaseline(*find<UILabel>("Title")), 1e-9);
         bar->rightButtonBar().layoutSubviews();
     }
+    bar->setFrame({0, 0, 320, 160});
+    fue_setMaximumTitleScaleFactor(*item, 2);
+    EXPECT_NEAR(find<UIButton>("Go")->titleLabel()->frame().maxY(), button->bounds().height, 1e-9);  // no further
     const double before = button->frame().width;
     text->title = "Go on";
     EXPECT_GT(find("Go on")->frame().width, before);

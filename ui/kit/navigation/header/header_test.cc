@@ -171,6 +171,7 @@ TEST_F(NavigationHeader, ShrinksAndLeavesAsFarAsItsStyleAllows) {
         EXPECT_EQ(header().layer()->shadowOpacity(), one.hasShadow ? 0.4 : 0);
         settle();
         EXPECT_EQ(UIScreen::mainScreen().isStatusBarHidden(), one.top < 0);
+        EXPECT_TRUE(header().layer()->shadowPath());  // a clear layer throws none without
     }
 }
 

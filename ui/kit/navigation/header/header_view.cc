@@ -220,6 +220,7 @@ void FUENavigationHeaderView::layoutSubviews() {
     place(titleLabel_, layout.titleFrame);
     place(titleView_, layout.titleFrame);
     place(bevelView_, layout.headerBevelFrame);
+    layer()->setShadowPath(UIBezierPath::bezierPathWithRect(layout.headerBackgroundFrame));
     if (titleLabel_) titleLabel_->setFont(layout.titleFont);
     for (size_t i = 0; i < leftBarViews_.size(); ++i) applyLayout(layout.leftBarItemLayouts[i], *leftBarViews_[i]);
     for (size_t i = 0; i < rightBarViews_.size(); ++i) applyLayout(layout.rightBarItemLayouts[i], *rightBarViews_[i]);
