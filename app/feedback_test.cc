@@ -2,19 +2,13 @@
 
 #include "analytics/dzw.h"
 #include "app/feedback_synchronizer.h"
-#include "app/launch.h"
+#include "app/testing/application_world.h"
 #include "foundation/logging/log.h"
 #include "messages/feedback/common.proto.h"
-#include "platform/bluetooth/testing/memory_air.h"
-#include "platform/dispatch/testing/world.h"
-#include "platform/storage/testing/folder.h"
 #include "platform/storage/user_defaults.h"
-#include "platform/system/network.h"
 #include "platform/system/uncaught_exception.h"
-#include "platform/ui/testing/user.h"
 #include "simulator/services/crash_service.h"
 #include "simulator/services/feedback_service.h"
-#include "simulator/services/testing/reach.h"
 #include "simulator/watch/bundle.h"
 #include "watch_link/wearable_service.h"
 
@@ -26,26 +20,19 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Pair;
 
-/// One run of the application.
-struct AppRun : SimulatedWorld {
-    AppRun(services::Services& services, const TemporaryFolder& home) : network(reach(services)) {
-        NSFileManager::defaultManager().setHomeFolder(home.path);
+struct AppFeedback : testing::Test, ApplicationWorld {
+    AppFeedback() {
         NSUserDefaults::standardUserDefaults().setObject(true, "SHUNWICK_IGNORE_DEBUGGER");
-        BluetoothRadio::setCurrent(shared<MemoryAir>().radio("phone"));
-        launchApplication();
-        run(2s);
+        EXPECT_TRUE(launchAndPair());
     }
-    ScriptedServer& network;
-};
-
-struct AppFeedback : testing::Test {
-    services::Services services;
-    TemporaryFolder home;
-
-    static BXRDataService& data() {
-        BXRWearableService::sharedInstance().initializeIfNecessary();
-        return *BXRWearableService::sharedInstance().dataService();
+    void killAndLaunchAgain() {
+        phone->kill();
+        restartPhone();
+        launch();
+        run(1min);
     }
+
+    static BXRDataService& data() { return *BXRWearableService::sharedInstance().dataService(); }
     static bool isStored(const std::string& path) { return data().dataItemWithAppKey(*appKeyProtoForHomeApp(), path, false) != nullptr; }
     static void watchWrites(const std::string& path, const Data& payload, bool deleted = false) {
         const auto item = make<BXRDataItemInternal>(path);
@@ -72,69 +59,61 @@ struct AppFeedback : testing::Test {
 };
 
 TEST_F(AppFeedback, AWatchsBugReportSentOfflineArrivesOnceInTheNextRun) {
-    {
-        AppRun first(services, home);
-        first.network.failOn("https://www.", NSURLErrorNotConnectedToInternet);
-        logError("something odd");
-        watchWrites("dulm://watch/bugreport/bugreport/1", bothFiles());
-        first.run(1s);
-        EXPECT_FALSE(isStored("dulm://watch/bugreport/bugreport/1"));
-        ASSERT_TRUE(User().tap("Send"));
-        first.run(1min);
-        EXPECT_FALSE(User().find("Send"));
-        EXPECT_THAT(reports(), IsEmpty());
-        first.phone.kill();
-    }
-    AppRun second(services, home);
-    second.run(1min);
+    signIn();
+    network->failOn("https://www.", NSURLErrorNotConnectedToInternet);
+    logError("something odd");
+    wearerDoes("bugreport", "send");
+    ASSERT_TRUE(tap("Send"));
+    run(1min);
+    EXPECT_EQ(onWatch("bugreport")["taken"], 1);
+    EXPECT_FALSE(user.find("Send"));
+    EXPECT_THAT(reports(), IsEmpty());
+
+    killAndLaunchAgain();
+    EXPECT_FALSE(user.find("Send")) << "the watch's report came again";
     ASSERT_EQ(reports().size(), 1U);
     const auto report = reports()[0];
-    EXPECT_THAT(filesOf(*report), ElementsAre(Pair("dump.zip", "asset 1"), Pair("watch_screenshot_asset.png", "asset 0")));
+    EXPECT_THAT(filesOf(*report), ElementsAre(Pair("bugreport-1.zip", HasSubstr("What the watch has")), Pair("watch_screenshot_asset.png", HasSubstr("picture 1"))));
     EXPECT_THAT(report->mobileData()->systemData()->systemLog(),
                 testing::AllOf(HasSubstr("*** ERROR ***\n\n"), HasSubstr("something odd")));
     EXPECT_TRUE(report->mobileData()->userInitiatedFeedbackData()->hasScreenshot());
-    EXPECT_FALSE(report->commonData()->hasUserEmail());
+    EXPECT_EQ(report->commonData()->userEmail(), services::sampleUser().email);
 }
 
 TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
-    AppRun app(services, home);
     watchWrites("dulm://watch/bugreport/other", bothFiles());
     watchWrites("dulm://watch/calendar/bugreport/bugreport", bothFiles());
     watchWrites("dulm://watch/bugreport/bugreport/gone", bothFiles(), true);
-    app.run(1s);
-    EXPECT_FALSE(User().find("Send"));
+    run(1s);
+    EXPECT_FALSE(user.find("Send"));
     EXPECT_TRUE(isStored("dulm://watch/bugreport/other"));
 
     watchWrites("dulm://watch/bugreport/screenshot/1", bothFiles());
     watchWrites("dulm://watch/bugreport/bugreport/2", Data("\xff no bundle"));  // its form lies over the first
     for (int form = 0; form < 2; ++form) {
-        app.run(2s);
-        ASSERT_TRUE(User().tap("Send"));
+        run(2s);
+        ASSERT_TRUE(user.tap("Send"));
     }
-    app.run(2s);
-    EXPECT_FALSE(User().find("Send"));
+    run(2s);
+    EXPECT_FALSE(user.find("Send"));
     ASSERT_EQ(reports().size(), 2U);
     EXPECT_THAT(filesOf(*reports()[0]), IsEmpty());
     EXPECT_THAT(filesOf(*reports()[1]), ElementsAre(Pair("watch_screenshot_asset.png", "asset 0")));
+    EXPECT_FALSE(reports()[1]->commonData()->hasUserEmail());
     EXPECT_FALSE(reports()[1]->mobileData()->systemData()->hasSystemLog());
 }
 
 TEST_F(AppFeedback, AnAutomatedReportHasTheLogs) {
-    AppRun app(services, home);
     logError("something odd");
     BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
-    app.run(1s);
+    run(1s);
     EXPECT_THAT(reports().at(0)->mobileData()->systemData()->systemLog(), HasSubstr("something odd"));
 }
 
 TEST_F(AppFeedback, AnUncaughtExceptionIsReportedByTheNextRun) {
-    {
-        AppRun first(services, home);
-        DZW::sharedInstance().setTrackUncaughtExceptions(true);  // shares the handler
-        reportUncaughtException(NSException("Trouble", "a reason"));
-        first.phone.kill();
-    }
-    AppRun second(services, home);
+    DZW::sharedInstance().setTrackUncaughtExceptions(true);  // shares the handler
+    reportUncaughtException(NSException("Trouble", "a reason"));
+    killAndLaunchAgain();
     auto crashes = services.get<services::CrashService>()->crashes;
     ASSERT_EQ(crashes.size(), 1U);
     EXPECT_EQ(crashes[0].fields["prod"], "Dulm_iOS");
