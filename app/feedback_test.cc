@@ -73,7 +73,8 @@ TEST_F(AppFeedback, AWatchsBugReportSentOfflineArrivesOnceInTheNextRun) {
     EXPECT_FALSE(user.find("Send")) << "the watch's report came again";
     ASSERT_EQ(reports().size(), 1U);
     const auto report = reports()[0];
-    EXPECT_THAT(filesOf(*report), ElementsAre(Pair("bugreport-1.zip", HasSubstr("What the watch has")), Pair("watch_screenshot_asset.png", HasSubstr("picture 1"))));
+    EXPECT_THAT(filesOf(*report), ElementsAre(Pair("bugreport-1.zip", HasSubstr("What the watch has")),
+                                              Pair("watch_screenshot_asset.png", HasSubstr("picture 1"))));
     EXPECT_THAT(report->mobileData()->systemData()->systemLog(),
                 testing::AllOf(HasSubstr("*** ERROR ***\n\n"), HasSubstr("something odd")));
     EXPECT_TRUE(report->mobileData()->userInitiatedFeedbackData()->hasScreenshot());

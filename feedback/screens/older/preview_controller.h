@@ -19,7 +19,7 @@ public:
 protected:
     static constexpr const char* sectionBreak = "";
     virtual TableViewModel::List makeRows() = 0;
-    void push(const std::shared_ptr<UIViewController>& controller);  // in a navigation controller of either kind
+    void push(const std::shared_ptr<UIViewController>& controller);
 
     const std::shared_ptr<FKFeedbackReport> feedbackReport_;
     const std::shared_ptr<FKFeedbackReportUploader> feedbackReportUploader_;
