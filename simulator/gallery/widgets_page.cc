@@ -95,6 +95,7 @@ class WidgetsPage : public Sheet, public JEUSearchFieldDelegate {
         const auto bar = make<BXRButtonBarView>();
         bar->setTranslatesAutoresizingMaskIntoConstraints(true);
         bar->setFrame({0, 0, wide, 36});
+        for (auto& button : {bar->leftButton, bar->rightButton}) button->setCustomTitleColor(jeu_standardBlue());
         bar->leftButton->setTitle("Other words", UIControlStateNormal);
         bar->leftButton->setTapEventBlock([this] { changeWords(); });
         bar->rightButton->setTitle("Load", UIControlStateNormal);
@@ -130,6 +131,7 @@ class WidgetsPage : public Sheet, public JEUSearchFieldDelegate {
         endRow(gap / 2);
 
         text_->setFrame({0, 0, wide, 56});
+        text_->setBackgroundColor(UIColor::whiteColor());
         add(text_);
         endRow(gap / 2);
         addChildViewController(words_);

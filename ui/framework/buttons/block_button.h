@@ -20,7 +20,7 @@ private:
     Job tapEventBlock_;
 };
 
-/// Two flat buttons of equal width, side by side. It is placed by constraints.
+/// Two flat buttons of equal width, side by side. It is placed by constraints; the titles are white until they are given a colour.
 class BXRButtonBarView : public UIView {
 public:
     BXRButtonBarView();

@@ -17,11 +17,19 @@ class JEUTextInputDialog : public FUEAlertView, public UITextFieldDelegate {
 public:
     static std::shared_ptr<JEUTextInputDialog> textInputDialogWithAction(Job action, const std::string& goButtonTitle,
                                                                          const std::string& title, const std::string& initialText);
-    Job action;  // it is dropped with the dialog, so it may hold the dialog to ask for the text
+    Job action;  // dropped when the dialog is dismissed, so it may hold the dialog to ask for the text
 
-    /// Its traits are the dialog's: the kind of keyboard, whether the text is a secret.
     const std::shared_ptr<FUETextField> inputField = make<FUECustomTextField>(CGRect(0, 0, FUECustomTextField::leastWidth, 48));
     const std::string& currentInput() const { return inputField->text(); }
+
+    void setSecureTextEntry(bool secure) { inputField->setSecureTextEntry(secure); }
+    void setAutocapitalizationType(UITextAutocapitalizationType type) { inputField->autocapitalizationType = type; }
+    void setAutocorrectionType(UITextAutocorrectionType type) { inputField->autocorrectionType = type; }
+    void setSpellCheckingType(UITextSpellCheckingType type) { inputField->spellCheckingType = type; }
+    void setKeyboardType(UIKeyboardType type) { inputField->keyboardType = type; }
+    void setKeyboardAppearance(UIKeyboardAppearance appearance) { inputField->keyboardAppearance = appearance; }
+    void setReturnKeyType(UIReturnKeyType type) { inputField->returnKeyType = type; }
+    void setEnablesReturnKeyAutomatically(bool enables) { inputField->enablesReturnKeyAutomatically = enables; }
 
     void show() override;
     void dismissWithCancelAction(bool cancel) override;

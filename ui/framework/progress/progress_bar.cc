@@ -19,9 +19,7 @@ double JEUProgressBar::offsetFromHeaderBottom() { return JEURoundToPixel(height(
 JEUProgressBar::JEUProgressBar(int64_t style) : style_(style) {
     UIView::setHidden(true);
     if (style == JEUProgressBarStyleImage) {
-        const auto image = imageOfColor(jeu_standardBlue(), {width(), height()});
-        const UIEdgeInsets caps{.right = DeviceIsTablet() ? 43.0 : 22.0};
-        barView_ = make<UIImageView>(image->resizableImageWithCapInsets(caps, UIImageResizingModeStretch));
+        barView_ = make<UIImageView>(imageOfColor(jeu_standardBlue(), {width(), height()}));  // a cap would leave a seam between pixels
         setClipsToBounds(true);
     } else if (style == JEUProgressBarStyleFlat) {
         barView_ = make<UIView>();
