@@ -1,5 +1,6 @@
 #include "watch_faces/transfer/pkg_sender.h"
 
+#include "platform/base/format.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/transport/util.h"
