@@ -11,6 +11,7 @@
 #include "ui/kit/dialogs/testing/screen_world.h"
 #include "ui/kit/header/header_view_controller.h"
 #include "ui/kit/navigation/navigation_controller.h"
+#include "ui/kit/state_navigation/navigation_controller.h"
 
 namespace dulm {
 namespace {
@@ -273,6 +274,25 @@ TEST_F(FeedbackScreens, TheOlderFormSendsThroughItsPreviewAndLeavesWithIt) {
     EXPECT_EQ(sent().at(0)->commonData()->description_p(), "Late");
     EXPECT_FALSE(sent().at(0)->mobileData()->userInitiatedFeedbackData()->hasScreenshot());
     EXPECT_EQ(navigation->topViewController(), before);
+}
+
+TEST_F(FeedbackScreens, TheOlderFormLeavesTheKitsStackInOneTransition) {
+    report->setProductSpecificBinaryData(Data("a text"), "a");
+    const auto before = make<UIViewController>();
+    const auto form = make<FKFeedbackViewController>(report);
+    const auto stack = make<FUEUINavigationController>(before);
+    window->setRootViewController(stack);
+    stack->pushViewController(form, false);
+    world.run(1s);
+
+    tap({"Preview", "a"});
+    EXPECT_EQ(stack->topController()->view()->frame().y, stack->headerView()->frame().maxY()) << "the text begins below the header";
+    tap({"Back"});
+    ASSERT_TRUE(user.tap("Send"));
+    EXPECT_TRUE(before->view()->window() && !form->view()->window());
+    world.run(1s);
+    EXPECT_EQ(sent().size(), 1U);
+    EXPECT_EQ(stack->childViewControllers(), std::vector{before});
 }
 
 TEST_F(FeedbackScreens, ThePromptTellsTheChoiceAndOpensTheStoreOfThisSystem) {

@@ -2,11 +2,12 @@
 #include "feedback/screens/report_summary.h"
 #include "platform/ui/text/text_view.h"
 #include "ui/kit/header/moves_header.h"
+#include "ui/kit/state_navigation/screen.h"
 
 namespace dulm {
 
 /// A log or an attachment, to be read; the older preview's. Main thread.
-class FKBinaryDataViewController : public UIViewController, public UITextViewDelegate {
+class FKBinaryDataViewController : public UIViewController, public UITextViewDelegate, public FUEUIViewController {
 public:
     explicit FKBinaryDataViewController(const ReportPage& page);
 

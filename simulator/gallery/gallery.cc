@@ -24,6 +24,7 @@ constexpr Entry entries[] = {
     {"Controls", controlsPage},
     {"Screens", screensPage, screensScenes},
     {"Navigation", navigationPage, navigationScenes},
+    {"States", statesPage, statesScenes},
     {"Header", headerPage, headerScenes},
     {"Dialogs", dialogsPage, dialogsScenes},
     {"Sheets", sheetsPage, sheetsScenes},

@@ -23,6 +23,8 @@ Page screensPage();
 Scenes screensScenes();
 Page navigationPage();
 Scenes navigationScenes();
+Page statesPage();
+Scenes statesScenes();
 Page headerPage();
 Scenes headerScenes();
 Page dialogsPage();

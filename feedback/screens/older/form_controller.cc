@@ -1,6 +1,7 @@
 #include "feedback/screens/older/form_controller.h"
 
 #include "platform/ui/navigation/navigation_controller.h"
+#include "ui/kit/state_navigation/navigation_controller.h"
 
 namespace dulm {
 
@@ -56,6 +57,13 @@ bool FKFeedbackViewController::accessibilityPerformEscape() {
 
 bool FKFeedbackViewController::dismissSelf() {
     const auto self = strong(this);
+    if (const auto kits = fue_navigationController(*this)) {
+        kits->transitionWithBlock([&] {
+            kits->popToViewController(*this, true);
+            if (kits->topController() == self) kits->popViewControllerAnimated(true);  // not when it is on its way out already
+        });
+        return true;
+    }
     const auto navigation = navigationController();
     if (!navigation) return false;
     const auto stack = navigation->viewControllers();

@@ -2,6 +2,7 @@
 
 #include "feedback/screens/text_page.h"
 #include "platform/ui/navigation/navigation_controller.h"
+#include "ui/kit/state_navigation/navigation_controller.h"
 
 namespace dulm {
 
@@ -12,6 +13,7 @@ void FKReportViewController::viewDidLoad() {
 }
 
 void FKReportViewController::push(const std::shared_ptr<UIViewController>& controller) {
+    if (const auto kits = fue_navigationController(*this)) return kits->pushViewController(controller, true);
     if (const auto platforms = navigationController()) platforms->pushViewController(controller, true);
 }
 

@@ -1,6 +1,5 @@
 #include "ui/framework/additions/images.h"
 
-#include "platform_utils/images/stretchable_image.h"
 #include "ui/framework/base/geometry.h"
 
 namespace dulm {
@@ -37,11 +36,6 @@ std::shared_ptr<UIImage> imageMaskedByImage(const UIImage& image, const UIImage&
     context.drawThroughMask(*make<UIImage>(mask.bitmap(), mask.scale()), whole, [&] { context.drawImage(*stored, whole); });
     const auto masked = context.image();
     return masked ? make<UIImage>(masked->bitmap(), image.scale(), image.imageOrientation()) : nullptr;
-}
-
-std::shared_ptr<UIImage> imageStretchableInTheMiddle(const std::shared_ptr<UIImage>& image) {
-    if (!image) return nullptr;
-    return vrn_stretchableImageWithLeftCapWidth(*image, int64_t(image->size().width / 2), int64_t(image->size().height / 2));
 }
 
 std::shared_ptr<UIImage> imageScaledForScreenWithExpectedSize(const std::shared_ptr<UIImage>& image, CGSize expectedSize) {

@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/graphics/context.h"
+#include "platform/graphics/stretchable_image.h"
 
 namespace dulm {
 
@@ -14,7 +15,6 @@ std::shared_ptr<UIImage> imageWithRoundedRectOfColor(const UIColor& color, CGSiz
 /// Its shape in that colour, with its cap insets. Null without a colour.
 std::shared_ptr<UIImage> imageWithColor(const UIImage& image, const std::optional<UIColor>& color);
 std::shared_ptr<UIImage> imageMaskedByImage(const UIImage& image, const UIImage& mask);
-std::shared_ptr<UIImage> imageStretchableInTheMiddle(const std::shared_ptr<UIImage>& image);  // null stays null
 
 /// A picture that is wider than expected is taken to be one for a finer screen.
 std::shared_ptr<UIImage> imageScaledForScreenWithExpectedSize(const std::shared_ptr<UIImage>& image, CGSize expectedSize);

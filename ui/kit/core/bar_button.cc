@@ -11,6 +11,27 @@ std::shared_ptr<UIView> fue_takeView(Property<std::shared_ptr<UIView>>& ofItem) 
     return view;
 }
 
+void fue_showItem(UIButton& button, const UIBarButtonItem& item) {
+    fue_showTitleOfItem(button, item);
+    button.setImage(item.image.get(), UIControlStateNormal);
+    for (const unsigned state : statesOfBarButtons)
+        if (const auto background = item.backgroundImageForState(state, UIBarMetricsDefault)) button.setBackgroundImage(background, state);
+    button.tag = item.tag;
+    button.setEnabled(item.enabled.get());
+    button.setAccessibilityLabel(item.accessibilityLabel());
+    button.setAccessibilityHint(item.accessibilityHint());
+    button.setAccessibilityValue(item.accessibilityValue());
+    button.setAccessibilityIdentifier(item.accessibilityIdentifier());
+}
+
+void fue_showTitleOfItem(UIButton& button, const UIBarButtonItem& item) {
+    const std::string title = item.title;
+    button.setTitle(title.empty() ? std::nullopt : std::optional(title), UIControlStateNormal);
+    for (const unsigned state : statesOfBarButtons)
+        if (const auto attributes = item.titleTextAttributesForState(state))
+            button.setAttributedTitle(NSAttributedString(title, *attributes), state);
+}
+
 FUEBarButton::FUEBarButton() {
     shouldRaiseOnTouch = false;
     inkView()->inkLayer().shouldFillBackgroundOnSpread = false;
@@ -18,24 +39,9 @@ FUEBarButton::FUEBarButton() {
 }
 
 void FUEBarButton::showItem(const UIBarButtonItem& item) {
-    showTitleOfItem(item);
-    setImage(item.image.get(), UIControlStateNormal);
+    for (const unsigned state : statesOfBarButtons) setBackgroundImage(nullptr, state);
+    fue_showItem(*this, item);
     if (const auto tint = item.tintColor.get()) setTintColor(tint);
-    for (const unsigned state : statesOfBarButtons) setBackgroundImage(item.backgroundImageForState(state, UIBarMetricsDefault), state);
-    tag = item.tag;
-    setEnabled(item.enabled.get());
-    setAccessibilityLabel(item.accessibilityLabel());
-    setAccessibilityHint(item.accessibilityHint());
-    setAccessibilityValue(item.accessibilityValue());
-    setAccessibilityIdentifier(item.accessibilityIdentifier());
-}
-
-void FUEBarButton::showTitleOfItem(const UIBarButtonItem& item) {
-    const std::string title = item.title;
-    setTitle(title.empty() ? std::nullopt : std::optional(title), UIControlStateNormal);
-    for (const unsigned state : statesOfBarButtons)
-        if (const auto attributes = item.titleTextAttributesForState(state))
-            setAttributedTitle(NSAttributedString(title, *attributes), state);
 }
 
 void FUEBarButton::layoutSubviews() {

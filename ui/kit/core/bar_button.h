@@ -18,6 +18,10 @@ public:
 /// it leaves a sandbag there, and whoever watches the item is called before this returns.
 std::shared_ptr<UIView> fue_takeView(Property<std::shared_ptr<UIView>>& ofItem);
 
+// Give a button what the item has now. The button keeps its backgrounds where the item has none.
+void fue_showItem(UIButton& button, const UIBarButtonItem& item);
+void fue_showTitleOfItem(UIButton& button, const UIBarButtonItem& item);
+
 inline double FUEBarHeight() { return FUEIsPad() ? 64 : 56; }
 inline double FUEBarEdgeMargin() { return FUEIsPad() ? 12 : 4; }  // beside the outermost picture
 
@@ -28,7 +32,7 @@ public:
     FUEBarButton();
 
     void showItem(const UIBarButtonItem& item);  // as it is now
-    void showTitleOfItem(const UIBarButtonItem& item);
+    void showTitleOfItem(const UIBarButtonItem& item) { fue_showTitleOfItem(*this, item); }
     bool hasTitle() const { return !currentTitle().value_or("").empty(); }
     double inkRadius() const { return std::floor(bounds().height / 2) - 2; }
     void layoutSubviews() override;

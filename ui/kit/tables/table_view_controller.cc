@@ -1,6 +1,5 @@
 #include "ui/kit/tables/table_view_controller.h"
 
-#include "ui/kit/core/header_shadow.h"
 #include "ui/kit/rows/section_header_row.h"
 
 namespace dulm {
@@ -142,13 +141,8 @@ void FUETableViewController::tableViewDidEndSwipeToDismissAtSection(UITableView&
 // ---- The header's shadow
 
 void FUETableViewController::setNavigationBarBottomShadowHidden(bool hidden, bool animated) {
-    for (auto around = parentViewController(); around; around = around->parentViewController()) {
-        const auto container = std::dynamic_pointer_cast<FUEHeaderShadowContainer>(around);
-        if (!container) continue;
-        container->setBottomShadowHidden(hidden, animated);
-        container->setBottomShadowOffset(headerShadowOffset);
-        return;
-    }
+    setBottomShadowHidden(hidden, animated);
+    setBottomShadowOffset(headerShadowOffset);
 }
 
 void FUETableViewController::updateHeaderShadowForOffset(CGPoint offset) {

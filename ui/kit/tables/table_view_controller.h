@@ -2,6 +2,7 @@
 #include "platform/ui/view_controller.h"
 #include "ui/kit/core/navigation_dependency.h"
 #include "ui/kit/core/scroll_view_keyboard_manager.h"
+#include "ui/kit/state_navigation/screen.h"
 #include "ui/kit/table_model/snapshot_rotation.h"
 #include "ui/kit/tables/table_view_animations.h"
 
@@ -16,6 +17,7 @@ class FUETableViewController : public UIViewController,
                                public SnapshotRotationDelegate,
                                public TableViewModelDelegate,
                                public FUENavigationDependency,
+                               public FUEUINavigationDependency,
                                public UITableViewDataSource,  // of no rows, while there is no model
                                public UITableViewDelegate,
                                public FUETableViewDismissDelegate,
@@ -38,7 +40,7 @@ public:
     bool respondsToKeyboardEvents() const { return respondsToKeyboardEvents_; }
     void setRespondsToKeyboardEvents(bool responds);  // keeps what is being edited clear of the keyboard
 
-    // The header of a `FUEHeaderShadowContainer` around it casts a shadow while rows lie under it.
+    // The header of a `FUEUINavigationController` around it casts a shadow while rows lie under it.
     bool scrollViewUpdatesHeaderShadow = true;
     double headerShadowOffset = 0;
     virtual void setNavigationBarBottomShadowHidden(bool hidden, bool animated);

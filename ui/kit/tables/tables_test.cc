@@ -5,9 +5,9 @@
 #include "platform/graphics/testing/fixed_typesetter.h"
 #include "platform/system/device.h"
 #include "platform/ui/testing/user.h"
-#include "ui/kit/core/header_shadow.h"
 #include "ui/kit/rows/cards/card_cell.h"
 #include "ui/kit/rows/text_row.h"
+#include "ui/kit/state_navigation/navigation_controller.h"
 #include "ui/kit/table_model/table_view_actions.h"
 #include "ui/kit/tables/checkbox_cell.h"
 #include "ui/kit/tables/table_view_controller.h"
@@ -275,28 +275,22 @@ TEST_F(CardTables, AHastyUserLeavesNoCardHidden) {
 }
 
 TEST_F(CardTables, TheHeaderCastsAShadowWhileRowsLieUnderIt) {
-    struct Container : UIViewController, FUEHeaderShadowContainer {
-        void setBottomShadowHidden(bool hidden, bool) override { shadowHidden = hidden; }
-        void setBottomShadowOffset(double offset) override { shadowOffset = offset; }
-        std::optional<bool> shadowHidden;
-        double shadowOffset = 0;
-    };
     show(TableViewModel::List(30, row("a")));
-    const auto container = make<Container>();
-    window->setRootViewController(container);
-    container->addChildViewController(screen);
-    container->view()->addSubview(screen->view());
-    screen->didMoveToParentViewController(container.get());
+    window->setRootViewController(nullptr);
+    const auto navigation = make<FUEUINavigationController>(screen);
+    window->setRootViewController(navigation);
     screen->headerShadowOffset = 44;
     world.run(1s);
+    const auto shadow = dynamic_cast<FUEUINavigationHeaderView&>(*navigation->headerView()).bottomShadowView();
 
     table->setContentOffset({0, 10});
-    EXPECT_EQ(container->shadowHidden, std::nullopt) << "only for what the user does";
+    EXPECT_TRUE(shadow->isHidden()) << "only for what the user does";
     user.drag({100, 400}, {100, 300}, 200ms, 200ms);
-    EXPECT_EQ(container->shadowHidden, false);
-    EXPECT_EQ(container->shadowOffset, 44);
-    user.drag({100, 100}, {100, 400});
-    EXPECT_EQ(container->shadowHidden, true);
+    EXPECT_FALSE(shadow->isHidden());
+    EXPECT_EQ(shadow->frame().y, 80 + 44);
+    user.drag({100, 150}, {100, 450});
+    world.run(1s);
+    EXPECT_TRUE(shadow->isHidden());
 }
 
 TEST_F(CardTables, ATransparentCellLiesWhereACardWould) {

@@ -11,4 +11,10 @@ inline std::shared_ptr<UIImage> vrn_stretchableImageWithLeftCapWidth(const UIIma
     return image.resizableImageWithCapInsets(caps, UIImageResizingModeStretch);
 }
 
+/// Null stays null.
+inline std::shared_ptr<UIImage> imageStretchableInTheMiddle(const std::shared_ptr<UIImage>& image) {
+    if (!image) return nullptr;
+    return vrn_stretchableImageWithLeftCapWidth(*image, int64_t(image->size().width / 2), int64_t(image->size().height / 2));
+}
+
 }  // namespace dulm
