@@ -126,8 +126,11 @@ private:
 };
 
 std::string localizedStringForKey(std::string_view key, std::string_view value, const std::string& table, const std::string& folder) {
-    const std::string language = preferredLocalizations().front() + ".lproj";
-    const auto path = NSBundle::mainBundle().pathForResource(table, "strings", folder.empty() ? language : folder + "/" + language);
+    const auto pathIn = [&](const std::string& language) {
+        return NSBundle::mainBundle().pathForResource(table, "strings", (folder.empty() ? "" : folder + "/") + language + ".lproj");
+    };
+    auto path = pathIn(preferredLocalizations().front());
+    if (!path) path = pathIn(NSBundle::mainBundle().localizations.at(0));  // not translated yet: better its first language than its keys
     if (!path) return localizedString({}, key, value);
     return localizedString(shared<LoadedStringsTables>().at(*path), key, value);
 }

@@ -32,6 +32,13 @@ void UIKeyboard::showAccessory(const std::shared_ptr<UIView>& accessory) {
     UIView::animateWithDuration(animationDuration, [&] { accessory->setFrame({{0, top}, size}); });
 }
 
+static Dictionary keyboardMove(const CGRect& from, const CGRect& to) {
+    return {{UIKeyboardFrameBeginUserInfoKey, toValue(from)},
+            {UIKeyboardFrameEndUserInfoKey, toValue(to)},
+            {UIKeyboardAnimationDurationUserInfoKey, UIKeyboard::animationDuration},
+            {UIKeyboardAnimationCurveUserInfoKey, int(UIViewAnimationCurveEaseInOut)}};
+}
+
 void UIKeyboard::update() {
     const auto responder = UIResponder::firstResponder();
     const bool wanted = inputThatTakesKeys(responder.get());
@@ -40,11 +47,15 @@ void UIKeyboard::update() {
     const CGRect before = frameWithAccessory();
     visible_ = wanted;
     showAccessory(accessory);
-    const Dictionary info{{UIKeyboardFrameBeginUserInfoKey, toValue(before)},
-                          {UIKeyboardFrameEndUserInfoKey, toValue(frameWithAccessory())},
-                          {UIKeyboardAnimationDurationUserInfoKey, animationDuration},
-                          {UIKeyboardAnimationCurveUserInfoKey, int(UIViewAnimationCurveEaseInOut)}};
+    const Dictionary info = keyboardMove(before, frameWithAccessory());
     auto& center = NSNotificationCenter::defaultCenter();
+    center.removeObserver(this);
+    if (wanted)  // it turns with the screen
+        center.addObserver(this, UIApplicationDidChangeStatusBarOrientationNotification, nullptr,
+                           [this, from = frameWithAccessory()](auto&) mutable {
+                               const Dictionary move = keyboardMove(std::exchange(from, frameWithAccessory()), frameWithAccessory());
+                               NSNotificationCenter::defaultCenter().post(UIKeyboardWillChangeFrameNotification, nullptr, move);
+                           });
     center.post(UIKeyboardWillChangeFrameNotification, nullptr, info);
     center.post(wanted ? UIKeyboardWillShowNotification : UIKeyboardWillHideNotification, nullptr, info);
     mainQueue()->after(durationFromSeconds(animationDuration), weakly(this, [this, wanted, info] {

@@ -38,6 +38,15 @@ struct KeyboardManager : testing::Test {
     const std::shared_ptr<UITextField> field = make<UITextField>(CGRect(0, keyboardTop - 100, 200, 30));  // just covered
 };
 
+TEST_F(KeyboardManager, KeepsTheFieldInSightWhenTheScreenTurns) {
+    form->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
+    form->setFrame(window->bounds());
+    type(true);
+    UIScreen::mainScreen().rotate(UIInterfaceOrientationLandscapeLeft);
+    world.run(1s);
+    EXPECT_EQ(field->accessibilityFrame().maxY(), UIKeyboard::current().frame().y - 10);
+}
+
 TEST_F(KeyboardManager, BringsTheFieldIntoSightAndTakesAllBack) {
     type(true);
     EXPECT_EQ(form->contentInset().bottom, 216);
