@@ -11,6 +11,10 @@ namespace dulm::gallery {
 
 namespace {
 
+struct WideField : UITextField {
+    CGSize sizeThatFits(CGSize room) const override { return {room.width, 32}; }
+};
+
 /// The kit's alerts and its action sheet. The last answer becomes the title.
 class DialogsPage : public Sheet {
     void viewDidLoad() override {
@@ -60,13 +64,11 @@ class DialogsPage : public Sheet {
     }
 
     void rename() {
-        const auto field = make<UITextField>(CGRect(0, 0, 240, 32));
+        const auto field = make<WideField>();
         field->setText("My watch");
-        const auto frame = make<UIView>(field->frame());  // keeps the width, whatever is typed
-        frame->addSubview(field);
         const auto alert = FUEAlertView::confirmationDialogWithAction(weakly(this, [this, field] { setTitle(field->text()); }), "Save");
         alert->setTitle("Name of the watch");
-        alert->setCustomContentView(frame);
+        alert->setCustomContentView(field);
         alert->allowsTextInput = true;
         alert->show();
         field->becomeFirstResponder();
@@ -75,7 +77,8 @@ class DialogsPage : public Sheet {
     void choose() {
         const auto alert = FUEAlertView::dialog();
         alert->setTitle("Vibrate");
-        alert->dialogView()->setJustifiedViews({alert->tableViewWithModel(choices_, nullptr)});
+        alert->setCustomContentView(alert->tableViewWithModel(choices_, nullptr));
+        alert->setCustomContentViewInsets({0, 9, 0, 9});  // the rows have margins of their own
         alert->dialogView()->shouldDrawButtonDividers = true;
         alert->addCancelButtonWithAction();
         alert->show();

@@ -9,6 +9,7 @@
 #include "simulator/gallery/sheet.h"
 #include "ui/framework/base/window.h"
 #include "ui/kit/core/registration.h"
+#include "ui/kit/core/testing/right_to_left.h"
 
 namespace dulm::gallery {
 
@@ -77,17 +78,18 @@ Scene scrolling(const std::string& name, double points, Duration pictureAfter) {
     return {name + " scrolled", play, pictureAfter};
 }
 
-static Result<> savePicture(const Entry& entry, const Scene& scene, const std::string& folder, bool onTablet) {
+static Result<> savePicture(const Entry& entry, const Scene& scene, const std::string& folder, GalleryDevice on) {
     Simulation engine(1);              // so that everything that moves is always caught at the same moment
     engine.setWallClock(Date::now());  // for the date of the file
     Process process(engine, "gallery");
-    if (onTablet) {
+    if (on.isTablet) {
         UIDevice& device = UIDevice::current();
         device.idiom = UIDevice::Pad;
         device.screenWidth = 768;
         device.screenHeight = 1024;
         device.screenScale = 1;
     }
+    if (on.readsFromRight) readFromRightToLeft();
     registerKitClasses();
 
     const auto navigation = std::static_pointer_cast<UINavigationController>(showGallery()->rootViewController());
@@ -98,7 +100,8 @@ static Result<> savePicture(const Entry& entry, const Scene& scene, const std::s
         scene.play(*page);
         process.run(scene.pictureAfter);
     }
-    std::string name = lowercaseAscii(entry.title + (scene.play ? " " + scene.name : "") + (onTablet ? " tablet" : ""));
+    std::string name = lowercaseAscii(entry.title + (scene.play ? " " + scene.name : "") + (on.isTablet ? " tablet" : "") +
+                                      (on.readsFromRight ? " mirrored" : ""));
     std::replace_if(
         name.begin(), name.end(), [](unsigned char letter) { return !std::isalnum(letter); }, '-');
     return saveScreen(pathAppending(folder, name + ".png"));
@@ -115,14 +118,14 @@ std::shared_ptr<UIWindow> showGallery() {
     return window;
 }
 
-Result<> saveGallery(const std::string& folder, bool onTablet, const std::vector<std::string>& titles) {
+Result<> saveGallery(const std::string& folder, GalleryDevice device, const std::vector<std::string>& titles) {
     for (const gallery::Entry& entry : gallery::entries) {
         const auto isThis = [&](const std::string& title) { return lowercaseAscii(title) == lowercaseAscii(entry.title); };
         if (!titles.empty() && std::none_of(titles.begin(), titles.end(), isThis)) continue;
         gallery::Scenes scenes = entry.scenes ? entry.scenes() : gallery::Scenes();
         scenes.emplace_back();  // the page as it is
         for (const gallery::Scene& scene : scenes)
-            if (const auto saved = gallery::savePicture(entry, scene, folder, onTablet); !saved) return saved;
+            if (const auto saved = gallery::savePicture(entry, scene, folder, device); !saved) return saved;
     }
     return {};
 }

@@ -6,12 +6,13 @@
 
 int main(int count, char** arguments) {
     if (count < 2 || arguments[1][0] == '-') {
-        std::fputs("gallery FOLDER [--tablet] [PAGE...]    writes a picture of each page, and of each of its scenes\n", stderr);
+        std::fputs("gallery FOLDER [--tablet] [--right-to-left] [PAGE...]    writes a picture of each page, and of each of its scenes\n",
+                   stderr);
         return 2;
     }
     std::vector<std::string> pages(arguments + 2, arguments + count);
-    const bool onTablet = std::erase(pages, "--tablet") > 0;
-    const auto saved = dulm::saveGallery(arguments[1], onTablet, pages);
+    const dulm::GalleryDevice device{std::erase(pages, "--tablet") > 0, std::erase(pages, "--right-to-left") > 0};
+    const auto saved = dulm::saveGallery(arguments[1], device, pages);
     if (!saved) std::fprintf(stderr, "%s\n", saved.error().localizedDescription().c_str());
     return saved ? 0 : 1;
 }

@@ -47,7 +47,7 @@ static CGSize sizeOfWrappingButton(const UIButton& button, double width) {
     return {text.width + beside, text.height + content.top + content.bottom + title.top + title.bottom};
 }
 
-static CGSize sizeOfWholeTable(UITableView& table, double width) {
+CGSize FUEMultiLineView::sizeOfWholeTable(UITableView& table, double width) {
     const CGRect frame = table.frame();
     table.setFrame({0, 0, width, 0});
     table.reloadData();
@@ -58,7 +58,7 @@ static CGSize sizeOfWholeTable(UITableView& table, double width) {
 
 static CGSize sizeOfViewInLine(UIView& view, double width) {
     if (const auto* label = dynamic_cast<UILabel*>(&view)) return FUEMultiLineView::sizeOfLabel(*label, width);
-    if (auto* table = dynamic_cast<UITableView*>(&view)) return sizeOfWholeTable(*table, width);
+    if (auto* table = dynamic_cast<UITableView*>(&view)) return FUEMultiLineView::sizeOfWholeTable(*table, width);
     const auto* button = dynamic_cast<UIButton*>(&view);
     if (button && hasWrappingTitleOnly(*button) && !dynamic_cast<FUEMultiLineButtonImplementsSizeThatFits*>(&view))
         return sizeOfWrappingButton(*button, width);

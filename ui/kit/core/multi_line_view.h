@@ -5,6 +5,8 @@
 
 namespace dulm {
 
+class UITableView;
+
 /// Room in a line of a multi-line view, or between two lines.
 struct FUEMultiLineViewMetric {
     enum Type : int32_t { MinimumDimension = 1, Space, FlexibleSpace, FlexibleEdges, VerticalAlignment };
@@ -60,6 +62,7 @@ public:
     CGSize sizeThatFits(CGSize size) const override { return sizeOfContentsWithSize(size, false); }
     void layoutSubviews() override;
     static CGSize sizeOfLabel(const UILabel& label, double withMaxWidth);
+    static CGSize sizeOfWholeTable(UITableView& table, double width);  // reloads it
 
 protected:
     std::vector<std::shared_ptr<UIView>> viewsOfLines() const;

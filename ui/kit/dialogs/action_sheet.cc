@@ -30,10 +30,12 @@ void FUEActionSheet::configureView() {
 void FUEActionSheet::addAction(FUEModalViewAction action) {
     if (actionButtonsVerticalMargin == 0) return FUEModalView::addAction(std::move(action));
     action.showHorizontalDivider = action.style == FUEDialogActionStyleCancel;
-    if (auto previous = takeLastAddedAction())
+    if (auto previous = takeLastAddedAction()) {
         FUEModalView::addAction(std::move(*previous));
-    else
+        hasPassedAnActionOn_ = true;
+    } else {
         action.insets.top += actionButtonsVerticalMargin;
+    }
     lastAddedAction_ = std::move(action);
 }
 
@@ -66,9 +68,9 @@ void FUEActionSheet::reposition() { dialogView()->setFrame(frameForOnscreenDialo
 // Coming and going
 
 void FUEActionSheet::showWithCancelButton(bool withCancelButton, Job cancelAction) {
-    if (isShown()) return;
+    if (!isNew()) return;
     if (auto last = takeLastAddedAction()) {
-        last->insets = {};
+        if (!hasPassedAnActionOn_) last->insets.top -= actionButtonsVerticalMargin;  // an only action needs none
         FUEModalView::addAction(std::move(*last));
     }
     if (withCancelButton)

@@ -65,6 +65,7 @@ protected:
 
 private:
     std::optional<FUEModalViewAction> lastAddedAction_;
+    bool hasPassedAnActionOn_ = false;
 };
 
 /// Makes a card the full-width list that sheets show.

@@ -55,7 +55,14 @@ void FUEActionSheetController::presentFromViewController(UIViewController& prese
         if (sourceView && offset != CGSize()) popover->sourceRect = sourceView->bounds().movedBy(offset.width, offset.height);
     }
     container->attach(&presentingSheetControllerKey, strong(this));
-    presenter.presentViewController(container, animated, std::move(completion));
+    presenter.presentViewController(container, animated, weakly(this, [this, completion = std::move(completion)] {
+                                        if (completion) completion();
+                                        for (const Job& dismissal : std::exchange(earlyDismissals_, {})) dismissal();
+                                    }));
+}
+
+std::shared_ptr<FUEActionSheetController> fue_presentingSheetController(const UIViewController& container) {
+    return std::static_pointer_cast<FUEActionSheetController>(container.attachment(&presentingSheetControllerKey));
 }
 
 void FUEActionSheetController::present() {
@@ -68,6 +75,8 @@ void FUEActionSheetController::present() {
 void FUEActionSheetController::dismissWithAction(std::optional<FUEAction> action, bool animated, Job completion) {
     const auto container = containerViewController();
     const auto presenter = container ? container->presentingViewController() : nullptr;
+    if (!presenter && container && !isClosing_ && fue_presentingSheetController(*container))
+        return earlyDismissals_.push_back([=, this] { dismissWithAction(action, animated, completion); });
     if (!presenter) {
         if (completion) completion();
         return;

@@ -65,7 +65,11 @@ private:
     // Until the presentation this object owns the container, and from then on the container owns this object.
     std::shared_ptr<UIViewController> unpresentedContainer_;
     std::weak_ptr<UIViewController> container_;
+    std::vector<Job> earlyDismissals_;  // asked for while the presentation waits for another transition
     bool isClosing_ = false;
 };
+
+/// The one that the container keeps alive; null before the presentation, and when it has closed.
+std::shared_ptr<FUEActionSheetController> fue_presentingSheetController(const UIViewController& container);
 
 }  // namespace dulm

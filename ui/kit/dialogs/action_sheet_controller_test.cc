@@ -70,5 +70,17 @@ TEST(ActionSheetController, WaitsForAScreenThatIsLeaving) {
     EXPECT_EQ(phone.placeOf("Keep"), CGRect(0, 512, 320, 56));
 }
 
+TEST(ActionSheetController, OneThatIsDismissedWhileItWaitsDoesNotStay) {
+    ChoiceWorld phone;
+    phone.root->presentViewController(make<UIViewController>(), false);
+    phone.root->dismissViewControllerAnimated(true);
+    const auto sheet = phone.choices();
+    sheet->present();
+    sheet->dismissViewControllerAnimated(true, [&] { phone.log += " done"; });
+    phone.world.run(2s);
+    EXPECT_EQ(phone.root->presentedViewController(), nullptr);
+    EXPECT_EQ(phone.log, "cancelled done");
+}
+
 }  // namespace
 }  // namespace dulm

@@ -77,5 +77,12 @@ TEST_F(ActionSheet, TellsItsDelegateAlsoWhenItsActionOpensAnAlert) {
     EXPECT_TRUE(user.tap("OK"));
 }
 
+TEST_F(ActionSheet, AnOnlyActionLosesTheMarginButKeepsItsOwnInsets) {
+    const auto sheet = sheetWith(0);
+    sheet->addAction({.title = "Indented", .insets = {2, 30, 0, 0}});
+    sheet->show();
+    EXPECT_EQ(sheet->dialogView()->buttons()[0]->contentEdgeInsets(), (UIEdgeInsets{10, 46, 8, 16}));
+}
+
 }  // namespace
 }  // namespace dulm

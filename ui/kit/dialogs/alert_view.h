@@ -43,23 +43,28 @@ public:
     const std::shared_ptr<UILabel>& subtitleLabel() const { return dialogView()->subtitleLabel(); }
     const std::shared_ptr<UIImage>& icon() const { return dialogView()->imageView()->image(); }
     void setIcon(std::shared_ptr<UIImage> icon) { dialogView()->imageView()->setImage(std::move(icon)); }
+    std::optional<UIColor> headerBackgroundColor() const { return dialogView()->headerBackgroundView()->backgroundColor(); }
     void setHeaderBackgroundColor(const std::optional<UIColor>& color) { dialogView()->headerBackgroundView()->setBackgroundColor(color); }
+    const std::shared_ptr<UIImage>& titleBackgroundImage() const { return dialogView()->titleBackgroundImageView()->image(); }
     void setTitleBackgroundImage(std::shared_ptr<UIImage> image) { dialogView()->titleBackgroundImageView()->setImage(std::move(image)); }
+    const UIEdgeInsets& titleBackgroundImageInsets() const { return dialogView()->titleBackgroundImageViewInsets; }
     void setTitleBackgroundImageInsets(const UIEdgeInsets& insets) { dialogView()->titleBackgroundImageViewInsets = insets; }
-    void setActionButtonColorGroup(BWLColorGroupRef group) { dialogView()->setActionButtonColorGroup(std::move(group)); }
 
     const NSAttributedString& attributedText() const { return dialogView()->attributedTextLabel()->attributedText(); }
     void setAttributedText(const NSAttributedString& text) { dialogView()->attributedTextLabel()->setAttributedText(text); }
+    NSTextAlignment attributedTextAlignment() const { return dialogView()->attributedTextLabel()->textAlignment(); }
     void setAttributedTextAlignment(NSTextAlignment alignment) { dialogView()->attributedTextLabel()->setTextAlignment(alignment); }
     void applyLink(const std::string& url, NSRange toAttributedTextInRange) { dialogView()->applyLink(url, toAttributedTextInRange); }
     void setAttributedTextLinkDidTapBlock(std::function<void(const std::string& url)> block);
 
+    std::string checkboxText() const { return dialogView()->checkboxButton()->titleForState(UIControlStateNormal).value_or(""); }
     void setCheckboxText(const std::string& text) { dialogView()->checkboxButton()->setTitle(text, UIControlStateNormal); }
     bool checked() const { return dialogView()->checkboxButton()->isSelected(); }
     void setChecked(bool checked) { dialogView()->checkboxButton()->setSelected(checked); }
 
     std::shared_ptr<UIView> customContentView() const;
     void setCustomContentView(const std::shared_ptr<UIView>& view);
+    const UIEdgeInsets& customContentViewInsets() const { return dialogView()->extraContentViewInsets(); }
     void setCustomContentViewInsets(const UIEdgeInsets& insets) { dialogView()->setExtraContentViewInsets(insets); }
 
     /// A list of choices to put into an alert; it doesn't scroll. Model and actions (may be null) are the caller's to keep.

@@ -7,6 +7,7 @@
 #include "platform/ui/text_field.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
 #include "ui/kit/dialogs/testing/screen_world.h"
+#include "ui/kit/table_model/cell_objects.h"
 
 namespace dulm {
 namespace {
@@ -214,6 +215,43 @@ TEST_F(Alert, ShowsTheErrorsOfLowerFoldersFromAnyThread) {
     world.run(1s);
     EXPECT_TRUE(user.find("No network") && user.find("OK") && user.tap("Report"));
     EXPECT_EQ(log, Log{"reported"});
+}
+
+TEST_F(Alert, ShowsAListOfChoicesAsItsCustomContent) {
+    const auto choices = make<TableViewModel>(TableViewModel::List{make<TitleCellObject>("Always"), make<TitleCellObject>("Never")});
+    const auto alert = question();
+    alert->setCustomContentView(alert->tableViewWithModel(choices, nullptr));
+    EXPECT_EQ(shown(alert)->customContentView()->bounds(), CGRect(0, 0, 240, 88));
+    EXPECT_TRUE(user.tap("Never"));
+}
+
+TEST_F(Alert, ATitleThatIsTallerThanTheScreenLeavesRoomForTheButtons) {
+    std::string title;
+    for (int line = 0; line < 40; ++line) title += "A line\n";
+    for (const std::string yes : {"Yes", "Yes, forget this old watch"}) {
+        const auto alert = shown(question(title, yes));
+        EXPECT_LE(alert->titleLabel()->accessibilityFrame().maxY(), placeOf(yes).y);
+        EXPECT_TRUE(user.tap(yes));
+        world.run(1s);
+    }
+}
+
+TEST_F(Alert, ClosesAlsoWhenItsActionRaises) {
+    const auto alert =
+        shown(FUEAlertView::confirmationDialogWithAction([] { throw NSException("Fault", "of the owner"); }, "OK", "", false));
+    EXPECT_THROW(alert->dialogView()->buttons()[0]->sendActionsForControlEvents(UIControlEventTouchUpInside), NSException);
+    EXPECT_TRUE(window->isKeyWindow());
+}
+
+TEST_F(Alert, DoesNotBringBackAWindowThatHasGoneMeanwhile) {
+    const auto passing = make<UIWindow>();
+    passing->makeKeyAndVisible();
+    const auto alert = shown(question());
+    passing->setHidden(true);
+    alert->dismiss();
+    EXPECT_TRUE(passing->isHidden());
+    EXPECT_FALSE(passing->accessibilityElementsHidden);
+    EXPECT_TRUE(window->isKeyWindow());
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "ui/kit/dialogs/dialog_view.h"
 
+#include "platform/ui/table/table_view.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/core/resources.h"
 #include "ui/kit/core/typography.h"
@@ -16,7 +17,9 @@ public:
         for (auto& view : subviews()) view->setFrame(bounds());
     }
     CGSize sizeThatFits(CGSize size) const override {
-        return subviews().empty() ? UIView::sizeThatFits(size) : subviews()[0]->sizeThatFits(size);
+        if (subviews().empty()) return UIView::sizeThatFits(size);
+        auto* table = dynamic_cast<UITableView*>(subviews()[0].get());
+        return table ? FUEMultiLineView::sizeOfWholeTable(*table, size.width) : subviews()[0]->sizeThatFits(size);
     }
 };
 
@@ -35,7 +38,8 @@ struct DialogButtonStyle {
         title.setFont(inSheet ? FUETypography::subheadFont() : dialogFont);
         title.setLineBreakMode(wraps ? NSLineBreakByWordWrapping : NSLineBreakByTruncatingTail);
         title.setNumberOfLines(wraps ? 0 : 1);
-        const double beside = inSheet ? 16 : 8, leastAbove = inSheet ? 8 : 0;
+        const bool inDialog = layoutStyle == FUEDialogActionLayoutStyleDialog;
+        const double beside = inDialog ? 8 : 16, leastAbove = inDialog ? 0 : inSheet ? 8 : 10;
         const double above = wraps ? leastAbove : std::max((minimumHeight - title.font().lineHeight()) / 2, leastAbove);
         button.setContentEdgeInsets(
             {insets.top + std::floor(above), insets.left + beside, insets.bottom + std::ceil(above), insets.right + beside});

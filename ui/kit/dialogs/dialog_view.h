@@ -6,6 +6,7 @@
 
 namespace dulm {
 
+/// Any other number: a list like a sheet's, but without margins around the texts, and with its titles on the right.
 enum FUEDialogActionLayoutStyle : int64_t { FUEDialogActionLayoutStyleDialog, FUEDialogActionLayoutStyleSheet };
 
 /// A subclass may give its own to the constructor.
@@ -115,7 +116,9 @@ private:
     void addContentToLines(Lines& lines) const;
     void addExtraContentViewToLines(Lines& lines) const;
     void addActionButtonsToLines(Lines& lines) const;
+    UILabel& lastLabelOfHeader() const;
     double headerHeight() const;
+    double cutHeaderToHeight(double room);
     void hideUnusedViews();
     void rearrangeButtonsInViewHierarchyIfNeeded(bool inRow);
     void alignButtonTitles(bool inRow);

@@ -32,7 +32,8 @@ double FUEDialogView::dialogWidth() const {
 }
 
 UIEdgeInsets FUEDialogView::contentInsets() const {
-    return actionLayoutStyle_ == FUEDialogActionLayoutStyleDialog ? UIEdgeInsets{24, 24, 16, 24} : UIEdgeInsets{24, 16, 16, 16};
+    if (actionLayoutStyle_ == FUEDialogActionLayoutStyleDialog) return {24, 24, 16, 24};
+    return actionLayoutStyle_ == FUEDialogActionLayoutStyleSheet ? UIEdgeInsets{24, 16, 16, 16} : UIEdgeInsets();
 }
 
 CGSize FUEDialogView::sizeThatFits(CGSize) const {
@@ -189,20 +190,36 @@ void FUEDialogView::updateActionButtonSizes() {
     }
 }
 
+UILabel& FUEDialogView::lastLabelOfHeader() const {
+    return !subtitleScrollable() && !subtitleLabel_->isHidden() ? *subtitleLabel_ : *titleLabel_;
+}
+
 double FUEDialogView::headerHeight() const {
-    const UILabel& last = !subtitleScrollable() && !subtitleLabel_->isHidden() ? *subtitleLabel_ : *titleLabel_;
+    const UILabel& last = lastLabelOfHeader();
     if (last.isHidden()) return 0;
     return last.frame().maxY() + (headerBackgroundView_->backgroundColor() ? contentInsets().top : dialogLineSpacing);
+}
+
+/// Its last label loses lines, all but the first if need be. The height that it has then.
+double FUEDialogView::cutHeaderToHeight(double room) {
+    UILabel& last = lastLabelOfHeader();
+    const double line = last.font().lineHeight(), excess = headerHeight() - room;
+    if (excess <= 0 || last.isHidden()) return headerHeight();
+    const double lines = std::max(std::floor((last.frame().height - excess) / line), 1.0);
+    last.setFrame({last.frame().origin(), {last.frame().width, std::ceil(lines * line)}});
+    return headerHeight();
 }
 
 void FUEDialogView::layOutScrollView(bool inRow) {
     double bottom = 0;
     for (auto& view : scrollView_->subviews())
         if (!view->isHidden() && view->alpha() > 0) bottom = std::max(bottom, view->frame().maxY());
-    const double header = inRow || bottom > bounds().height ? headerHeight() : 0;  // nothing may scroll through the title
-    const double footer = inRow ? dialogLineSpacing + rowHeight() : 0;
+    const bool hasHeader = inRow || bottom > bounds().height;  // nothing may scroll through the title
+    const double header = hasHeader ? headerHeight() : 0, footer = inRow ? dialogLineSpacing + rowHeight() : 0;
+    const double leastBody = std::clamp(bottom - header, 0.0, minimumActionButtonHeight);  // or a list's buttons are out of reach
+    const double top = hasHeader ? cutHeaderToHeight(bounds().height - footer - leastBody) : 0;
 
-    scrollView_->setFrame({bounds().x, bounds().y + header, bounds().width, std::max(bounds().height - header - footer, 0.0)});
+    scrollView_->setFrame({bounds().x, bounds().y + top, bounds().width, std::max(bounds().height - top - footer, 0.0)});
     for (auto& view : scrollView_->subviews())
         if (!view->isHidden()) view->setFrame(view->frame().movedBy(0, -header));
     scrollView_->setContentSize({bounds().width, std::max(bottom - header, 0.0)});

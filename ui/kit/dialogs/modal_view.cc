@@ -33,7 +33,12 @@ void FUEModalView::didMake() {
 Job FUEModalView::unlessDismissed(Job action, Job closing) {
     return weakly(this, [this, action = std::move(action), closing = std::move(closing)] {
         if (stage_ == Stage::Dismissed) return;
-        if (action) action();
+        try {
+            if (action) action();
+        } catch (...) {
+            closing();  // the button is spent, and may have been the only way out
+            throw;
+        }
         closing();
     });
 }

@@ -17,6 +17,20 @@ public:
     const std::shared_ptr<FUEDialogView>& dialogView() const { return dialogView_; }
     Value userObject;  // for its owner
 
+    // The card's colours
+    std::optional<UIColor> dialogBackgroundColor() const { return dialogView_->backgroundColor(); }
+    void setDialogBackgroundColor(const std::optional<UIColor>& color) { dialogView_->setBackgroundColor(color); }
+    bool colorizeActionButtons() const { return dialogView_->colorizeActionButtons; }
+    void setColorizeActionButtons(bool colorize) { dialogView_->colorizeActionButtons = colorize; }
+    const BWLColorGroupRef& actionButtonColorGroup() const { return dialogView_->actionButtonColorGroup(); }
+    void setActionButtonColorGroup(BWLColorGroupRef group) { dialogView_->setActionButtonColorGroup(std::move(group)); }
+    const std::optional<UIColor>& actionButtonTitleColor() const { return dialogView_->actionButtonTitleColor(); }
+    void setActionButtonTitleColor(std::optional<UIColor> color) { dialogView_->setActionButtonTitleColor(std::move(color)); }
+    const std::optional<UIColor>& actionButtonIconColor() const { return dialogView_->actionButtonIconColor(); }
+    void setActionButtonIconColor(std::optional<UIColor> color) { dialogView_->setActionButtonIconColor(std::move(color)); }
+    double actionButtonOpacity() const { return dialogView_->actionButtonOpacity(); }
+    void setActionButtonOpacity(double opacity) { dialogView_->setActionButtonOpacity(opacity); }
+
     // Buttons; every action may be empty
     virtual void addAction(FUEModalViewAction action);
     void addTitle(const std::string& title, Job action = {}) { addTitle(title, "", std::move(action)); }
@@ -51,6 +65,8 @@ public:
     virtual void willRotateToInterfaceOrientation(UIInterfaceOrientation, double duration);
     virtual void didRotateFromInterfaceOrientation(UIInterfaceOrientation);
     void sizeToFit() override;
+    virtual void willAnimateRotationToInterfaceOrientation(UIInterfaceOrientation, double /*duration*/) {
+    }  // the modal window leaves it out
 
     void layoutSubviews() override;
     bool gestureRecognizerShouldReceiveTouch(UIGestureRecognizer&, const UITouch& touch) override;
@@ -60,6 +76,7 @@ protected:
     void didMake() override;
     virtual std::shared_ptr<UIImage> iconForStyle(FUEDialogActionStyle) const { return nullptr; }  // of cancel and destructive buttons
 
+    bool isNew() const { return stage_ == Stage::New; }
     /// Into the modal window. False when it has been there already.
     [[nodiscard]] bool prepareToShow();
     /// False when it isn't shown, or is on its way out. After true, `dismissWithAnimations` must follow.

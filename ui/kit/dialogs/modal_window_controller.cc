@@ -170,7 +170,8 @@ void FUEModalWindowController::dismissModal(const std::shared_ptr<FUEModalView>&
     if (std::find(stack.begin(), stack.end(), modal) == stack.end()) return;
     const auto controller = modalViewController_;
     if (stack.size() == 1) {
-        if (window_->isKeyWindow() && displacedKeyWindow_) displacedKeyWindow_->makeKeyAndVisible();
+        const auto heir = displacedKeyWindow_ && !displacedKeyWindow_->isHidden() ? displacedKeyWindow_ : fue_applicationWindow();
+        if (window_->isKeyWindow() && heir) heir->makeKeyWindow();
         displacedKeyWindow_ = nullptr;
         controller->displacedWindow.reset();
     }

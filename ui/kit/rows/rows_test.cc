@@ -3,11 +3,9 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/graphics/context.h"
 #include "platform/graphics/testing/fixed_typesetter.h"
-#include "platform/system/device.h"
-#include "platform/text/region.h"
 #include "platform/ui/collection/collection_view.h"
 #include "platform/url/url_error.h"
-#include "ui/kit/core/kit_functions.h"
+#include "ui/kit/core/testing/right_to_left.h"
 #include "ui/kit/rows/checkbox_row.h"
 #include "ui/kit/rows/error_row.h"
 #include "ui/kit/rows/loading_row.h"
@@ -142,14 +140,16 @@ TEST_F(Rows, AHeaderShrinksToFitAndGrowsAgain) {
 }
 
 TEST_F(Rows, RowsAreMirroredOnceAndOnlyIfTheyWant) {
-    KitSwitches::shared().supportsRightToLeft = true;
-    NSBundle::mainBundle().localizations = {"en", "ar"};
-    currentRegion() = Region{.languages = {"ar"}};
-    UIDevice::current().systemVersion = "9.0";
+    readFromRightToLeft();
     const auto row = make<FUEWrappedTextContentViewObject>("a", "", square(24));
     EXPECT_EQ(show(row)->imageView()->frame().x, 281);
     row->shouldLayoutForRTL = false;
     EXPECT_EQ(show(row)->imageView()->frame().x, 15);
+    EXPECT_EQ(show(row)->textLabel()->textAlignment(), NSTextAlignmentLeft) << "the same view was mirrored before";
+
+    const auto value = show(make<FUEWeightedValueContentViewObject>("Name", "Value"))->detailTextLabel();
+    EXPECT_EQ(value->frame().x, 15);
+    EXPECT_EQ(value->textAlignment(), NSTextAlignmentLeft);
 }
 
 TEST_F(Rows, ACheckboxTakesRoomFromTheText) {

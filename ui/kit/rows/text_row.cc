@@ -309,7 +309,13 @@ void FUETextContentView::placeSubviews(double textHeight, double detailHeight) {
 bool FUETextContentView::fue_shouldRelayoutSubviewsForRTL() const { return FUEIsRTLLayout() && shouldLayoutForRTL_; }
 
 void FUETextContentView::mirror() {
-    if (fue_shouldRelayoutSubviewsForRTL()) fue_relayoutSubviewsForRTL(*this);
+    for (const auto& [label, alignment] : std::exchange(alignmentsBeforeMirroring_, {})) label->setTextAlignment(alignment);
+    if (!fue_shouldRelayoutSubviewsForRTL()) return;
+    for (UILabel* label : {textLabel_.get(), detailTextLabel_.get()})
+        alignmentsBeforeMirroring_.emplace_back(label, label->textAlignment());
+    fue_relayoutSubviewsForRTL(*this);
+    for (const auto& [label, alignment] : alignmentsBeforeMirroring_)
+        if (alignment == NSTextAlignmentRight) label->setTextAlignment(NSTextAlignmentLeft);
 }
 
 void FUEWrappedTextContentView::layoutSubviews() {

@@ -132,7 +132,8 @@ private:
     std::shared_ptr<UILabel> textLabel_, detailTextLabel_;
     const std::shared_ptr<UIImageView> imageView_ = make<UIImageView>();
     std::shared_ptr<UIView> transparentOverlay_;
-    std::vector<UIView*> clearedForHighlight_;  // the view itself or its labels
+    std::vector<UIView*> clearedForHighlight_;                                     // the view itself or its labels
+    std::vector<std::pair<UILabel*, NSTextAlignment>> alignmentsBeforeMirroring_;  // for the next object may not want it
     bool shouldLayoutForRTL_ = true;
 };
 

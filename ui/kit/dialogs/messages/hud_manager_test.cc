@@ -149,6 +149,21 @@ TEST_F(HUD, ASubclassMayStackItsButtons) {
     EXPECT_EQ(placeOf("One"), CGRect(0, 471.5, 320, 48));
 }
 
+TEST_F(HUD, AnOverlayOfOnesOwnMayFadeItsMessageIn) {
+    struct Fading : FUEHUDOverlayView {
+        bool shouldUseFadeAnimationForShow() const override { return true; }
+    };
+    const auto overlay = make<Fading>();
+    window->activateOverlay(overlay, UIWindowLevelNormal);
+    overlay->showHUDView(message("a")->makeView([](bool, auto*) {}), true, [&] { log += "shown"; });
+    world.run(50ms);
+    const auto shown = view()->layer()->presentationLayer();
+    EXPECT_TRUE(shown->opacity() > 0 && shown->opacity() < 1 && log.empty());
+    EXPECT_EQ(shown->frame().maxY(), 568);
+    world.run(200ms);
+    EXPECT_EQ(log, "shown");
+}
+
 TEST(HUDOnATablet, IsAsWideAsItsTextWithinLimits) {
     MessageWorld tablet(UIDevice::Pad);
     tablet.show(tablet.message("Short"));

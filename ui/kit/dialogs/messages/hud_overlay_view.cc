@@ -75,14 +75,28 @@ void FUEHUDOverlayView::showHUDView(std::shared_ptr<FUEHUDMessageView> view, boo
     setHUDView(std::move(view));
     if (!animated) return completion();
     layoutIfNeeded();
+    const Completion finish = [completion = std::move(completion)](bool) { completion(); };
+    if (shouldUseFadeAnimationForShow())
+        fadeInHUDView(finish);
+    else
+        slideInHUDView(finish);
+    notifyOverlayChange(HUDRectInScreenCoordinates(), hudAnimationSeconds, 0, BWLAnimationCurve::birreloEaseOut());
+}
+
+void FUEHUDOverlayView::fadeInHUDView(const Completion& completion) {
+    HUDView_->setAlpha(0);
+    bwl_animateWithDuration(
+        hudAnimationSeconds, BWLAnimationCurveTypeBirreloEaseOut, [&] { HUDView_->setAlpha(1); }, completion);
+}
+
+void FUEHUDOverlayView::slideInHUDView(const Completion& completion) {
     CABasicAnimation slide("transform.translation.y");
     slide.fromValue = HUDView_->bounds().height;
     slide.toValue = 0.0;
     slide.duration = hudAnimationSeconds;
     slide.timingFunction = BWLAnimationCurve::birreloEaseOut();
     animateWithDuration(
-        0, [&] { HUDView_->layer()->addAnimation(slide, "translation"); }, [completion = std::move(completion)](bool) { completion(); });
-    notifyOverlayChange(HUDRectInScreenCoordinates(), slide.duration, 0, slide.timingFunction);
+        0, [&] { HUDView_->layer()->addAnimation(slide, "translation"); }, completion);
 }
 
 void FUEHUDOverlayView::dismissHUDViewAnimated(bool animated, Job completion) {

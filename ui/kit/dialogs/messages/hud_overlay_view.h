@@ -15,7 +15,7 @@ public:
     using UIView::UIView;
 
     const std::shared_ptr<FUEHUDMessageView>& HUDView() const { return HUDView_; }
-    void showHUDView(std::shared_ptr<FUEHUDMessageView> view, bool animated, Job completion);  // it slides up
+    void showHUDView(std::shared_ptr<FUEHUDMessageView> view, bool animated, Job completion);  // it slides up, or fades in
     void dismissHUDViewAnimated(bool animated, Job completion);                                // it fades
     void setBottomOffset(double offset);                                                       // stays free, as for a toolbar
     CGRect HUDRectInScreenCoordinates() const;                                                 // empty while none shows
@@ -25,8 +25,11 @@ public:
 
 protected:
     void didMake() override;
+    virtual bool shouldUseFadeAnimationForShow() const { return false; }
 
 private:
+    void slideInHUDView(const Completion& completion);
+    void fadeInHUDView(const Completion& completion);
     void setHUDView(std::shared_ptr<FUEHUDMessageView> view);
     void updateBottomMargin();
     void updateHUDPositionWithKeyboardUserInfo(const Dictionary& userInfo);

@@ -17,6 +17,10 @@ public:
     virtual std::shared_ptr<UIView> presentedView() const { return presentedViewController()->view(); }
     virtual CGRect frameOfPresentedViewInContainerView() const { return containerView()->bounds(); }
     virtual bool shouldRemovePresentersView() const { return false; }
+    // These two are for an animator to call around a layout of its own; the shim lays nothing out.
+    virtual void containerViewWillLayoutSubviews() {}
+    virtual void containerViewDidLayoutSubviews() {}
+
     virtual void presentationTransitionWillBegin() {}
     virtual void presentationTransitionDidEnd(bool /*completed*/) {}
     virtual void dismissalTransitionWillBegin() {}

@@ -23,6 +23,7 @@ public:
     std::weak_ptr<FUEBottomSheetControllerDelegate> delegate;
     const std::shared_ptr<UIViewController>& contentViewController() const { return content_; }
     const std::shared_ptr<UIView>& contentView() const { return content_->view(); }
+    bool usePreferredHeight() const { return usePreferredHeight_; }
     void setUsePreferredHeight(bool use);  // it opens as tall as the content prefers, instead of half the screen
 
     /// A sheet that is to lie on this one takes it before it is presented, so that the screen gets no darker.

@@ -60,13 +60,15 @@ TEST_F(BottomSheet, OpensAsTallAsItsContentAsks) {
         double preferred;
         bool usesPreferred;
         double height;
-    } cases[] = {{2000, 0, false, middle}, {2000, 400, false, middle}, {2000, 400, true, 400}, {2000, 200, false, 200}, {100, 0, true, 100},
-                 {2000, 900, true, top},   {{}, 0, false, middle},     {{}, 150, true, 150},   {0, 0, false, middle}};
+    } cases[] = {{2000, 0, false, middle}, {2000, 400, false, middle}, {2000, 400, true, 400}, {2000, 200, false, 200},
+                 {100, 0, true, 100},      {2000, 900, true, top},     {{}, 0, false, middle}, {{}, 150, true, 150},
+                 {0, 0, false, middle},    {100, 200, false, 200}};
     for (auto& one : cases) {
         makeSheet(one.content, one.preferred);
         sheet->setUsePreferredHeight(one.usesPreferred);
         present();
         EXPECT_EQ(height(), one.height) << "case " << &one - cases;
+        EXPECT_EQ(list->contentOffset().y, 0) << "case " << &one - cases;
         root->dismissViewControllerAnimated(false);
     }
     EXPECT_EQ(owner->cancels, 0);
@@ -89,6 +91,15 @@ TEST_F(BottomSheet, LocksWhereTheDragLeadsIt) {
         EXPECT_EQ(std::exchange(owner->cancels, 0), one.height == 0);
         root->dismissViewControllerAnimated(false);
     }
+}
+
+TEST_F(BottomSheet, OneWhoseListIsStillEmptyDoesNotCollapseUnderTheFinger) {
+    makeSheet(0);
+    present();
+    user.drag({160, 500}, {160, 400});
+    world.run(1s);
+    EXPECT_EQ(height(), top);
+    EXPECT_EQ(owner->cancels, 0);
 }
 
 TEST_F(BottomSheet, FollowsTheFingerAndScrollsOnlyAtFullHeight) {

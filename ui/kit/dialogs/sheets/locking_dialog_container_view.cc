@@ -59,7 +59,9 @@ double FUELockingDialogContainerView::yOffsetForScrollView() const {
 double FUELockingDialogContainerView::heightOfScrollViewAt(Position position) const {
     if (position == Hidden) return 0;
     if (position == Default) return frameForPosition(Default).height - yOffsetForScrollView();
-    return std::clamp(referenceBounds_.height - yOffsetForScrollView(), 0.0, contentHeight());
+    // The content may be shorter than it prefers to be, or not there yet.
+    const double wanted = std::max(contentHeight(), frameForPosition(Top).height - yOffsetForScrollView());
+    return std::max(std::min(referenceBounds_.height - yOffsetForScrollView(), wanted), 0.0);
 }
 
 // Moving
@@ -91,7 +93,7 @@ void FUELockingDialogContainerView::move(Position to, double duration, const Cha
 void FUELockingDialogContainerView::setPosition(Position position, bool animated) {
     if (position == position_) return;
     move(position, animated ? longestSettleSeconds : 0, [&] {
-        if (contentHeight() > 0)
+        if (scrollView_)
             scrollWithOffset(frameForPosition(position).height - frame().height);
         else
             setFrame(frameForPosition(position));

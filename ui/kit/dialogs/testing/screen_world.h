@@ -4,16 +4,18 @@
 #include "platform/ui/view_controller.h"
 #include "ui/kit/core/overlay_window.h"
 #include "ui/kit/core/registration.h"
+#include "ui/kit/core/testing/right_to_left.h"
 
 namespace dulm {
 
 /// A phone or a tablet that shows an empty screen, and its user: the ground for dialogs.
 struct ScreenWorld {
-    explicit ScreenWorld(UIDevice::Idiom idiom = UIDevice::Phone, uint64_t seed = 1) : world(seed) {
+    explicit ScreenWorld(UIDevice::Idiom idiom = UIDevice::Phone, uint64_t seed = 1, bool rightToLeft = false) : world(seed) {
         UIDevice& device = UIDevice::current();
         device.idiom = idiom;
         device.screenWidth = idiom == UIDevice::Pad ? 768 : 320;
         device.screenHeight = idiom == UIDevice::Pad ? 1024 : 568;
+        if (rightToLeft) readFromRightToLeft();
         registerKitClasses();
         window = make<FUEOverlayWindow>();
         window->setRootViewController(root);
