@@ -38,7 +38,7 @@ public:
     }
 
     // The first two answer at once for an identity that is signed in; else, like the others, on the main thread.
-    void signInIdentityIfNecessary(const SSOIdentity::Ref& identity, const SSOService::SignInCallback& callback);
+    virtual void signInIdentityIfNecessary(const SSOIdentity::Ref& identity, const SSOService::SignInCallback& callback);
     virtual void requestAuthenticationWithIdentity(const SSOIdentity::Ref& identity,
                                                    ResultCallback<std::shared_ptr<SSOAuthorization>> callback);
     void requestServiceTokenWithIdentity(const SSOIdentity::Ref& identity, const std::string& service,

@@ -18,7 +18,7 @@ struct AccountsWorld : PhoneWithServices {
     void start() {
         log = RecordedLog::install();
         Modules all = modules;
-        all.push_back(make<JEUAccountsModule>());
+        all.insert(all.begin(), make<JEUAccountsModule>());  // first, so that a test's own bindings count
         BXRServiceLocator::sharedInstance().configureWithModules(all);
         manager();
     }

@@ -154,6 +154,43 @@ TEST(LocationReporting, OnlyForTheCurrentAccountWhileItIsOptedIn) {
     EXPECT_FALSE(manager().isLocationReportingEnabled());
 }
 
+/// Answers when the test says so.
+struct SlowSignIn : JEUAuthService {
+    SlowSignIn() : JEUAuthService(make<SSOService>(make<JEUAuthConfiguration>())) {}
+    void signInIdentityIfNecessary(const SSOIdentity::Ref& identity, const SSOService::SignInCallback& callback) override {
+        answer = [identity, callback] { callback(identity); };
+    }
+    Job answer;
+};
+
+struct SlowSignInModule : ServiceModule {
+    void configure() override { bindObject<JEUAuthService>(make<SlowSignIn>()); }
+};
+
+TEST(LocationReporting, ALateSignInCountsOnlyIfTheUserStillWantsIt) {
+    const struct {
+        const char* meanwhile;
+        std::function<void()> change;
+        int onboardings;
+    } cases[] = {
+        {"nothing", [] {}, 1},
+        {"opts out", [] { JEUAccount::currentAccount()->setOptedInToVey(false); }, 0},
+        {"signs out", [] { AccountsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests); }, 0},
+    };
+    for (const auto& one : cases) {
+        const auto library = make<RecordedLibrary>();
+        AccountsWorld world(1, {make<SlowSignInModule>(), library});
+        world.signIn()->setOptedInToVey(true);
+        manager().locationReporter->optUserIn();
+        const Job answer = std::static_pointer_cast<SlowSignIn>(serviceInstance<JEUAuthService>())->answer;
+        one.change();
+        world.run();
+        answer();
+        EXPECT_EQ(library->onboardings, one.onboardings) << one.meanwhile;
+        EXPECT_EQ(std::ssize(library->reportable), one.onboardings) << one.meanwhile;
+    }
+}
+
 TEST(LocationReporting, WithoutALibraryAScreenHearsOfAnError) {
     SimulatedWorld world;
     const Heard<> heard;
