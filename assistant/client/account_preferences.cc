@@ -1,5 +1,6 @@
 #include "assistant/client/account_preferences.h"
 
+#include "accounts/current_account_manager.h"
 #include "analytics/gateway/analytics.h"
 #include "assistant/card_rules/entries.h"
 #include "assistant/card_rules/support.h"
@@ -30,9 +31,20 @@ std::shared_ptr<JEUVeyAccountPreferences> JEUVeyAccountPreferences::ofAccount(co
 }
 
 void JEUVeyAccountPreferences::didMake() {
-    NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) {
-        if (!hasServerConfiguration_ || hasPendingChanges()) fetchSettings();
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
+        if (isOfCurrentAccount()) saveAccountConfigurationIfNeeded();  // from now on the application may be ended without a word
     });
+    for (const char* name : {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange})
+        center.addObserver(this, name, nullptr, [this](auto&) {
+            if (isOfCurrentAccount() && (!hasServerConfiguration_ || hasPendingChanges())) fetchSettings();
+        });
+}
+
+/// No other account can sign a request.
+bool JEUVeyAccountPreferences::isOfCurrentAccount() const {
+    const auto account = account_.lock();
+    return account && account->isCurrentAccount();
 }
 
 // By key
@@ -191,7 +203,6 @@ void JEUVeyAccountPreferences::sendNextRequest() {
     wantsFetch_ = false;
     const auto payload = editsPlace ? payloadForPlaceEdit(placeEdits_.front()) : make<HXBRequestPayload>();
     addSettingsQuery(*payload);
-    if (std::exchange(shouldSendOptIn_, false) || account->isOptedInToVey()) jeu_addOptInBit(*payload);
     // Strongly: an account that opts out lets go of its settings while they are being saved.
     make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(*payload, [self = strong(this), editsPlace](const Response& response) {
         if (editsPlace)
@@ -210,6 +221,8 @@ JEUTarnwellClient::Completion JEUVeyAccountPreferences::addPendingChangesToPaylo
 /// Asks for all settings, home and work among them, and puts the pending changes on their way.
 void JEUVeyAccountPreferences::addSettingsQuery(HXBRequestPayload& payload) {
     jeu_addInterestWithType(payload, HXBEntryType::FrequentPlace, HXBInterest_TargetDisplay::Settings);
+    const auto account = account_.lock();
+    if (std::exchange(shouldSendOptIn_, false) || (account && account->isOptedInToVey())) jeu_addOptInBit(payload);
     changesOnTheirWay_ = std::exchange(pendingChanges_, make<HXBTarnwellConfiguration>());
     payload.configurationQuery()->setTarnwellConfiguration(changesOnTheirWay_);
 }

@@ -17,7 +17,8 @@ inline constexpr const char* kJEUVeyConfigurationPendingChangesNotification = "k
 /// back when that fails.
 ///
 /// Only one request about the settings is on its way at a time, so that no change overtakes another and no answer undoes one. What
-/// hasn't got through is tried again when the user returns to the application. Lives on the main thread.
+/// hasn't got through is tried again when the user leaves the application, returns to it, or returns to this account. Lives on the main
+/// thread.
 class JEUVeyAccountPreferences : public NSObject, public JEUVeyAccountPreferencesProtocol {
 public:
     static std::shared_ptr<JEUVeyAccountPreferences> ofAccount(const JEUAccount::Ref& account);  // null unless there is one, opted in
@@ -28,7 +29,7 @@ public:
     Value objectForKeyedSubscript(const std::string& key) const;
     void setObject(const Value& value, const std::string& key);
 
-    // Teams and stocks; for any other key there are none.
+    // Teams and stocks; for any other key there are none. The server keeps the newest first, so only index 0 outlasts its answer.
     size_t preferenceCountForKey(const std::string& key) const { return listForKey(key).size(); }
     Value preferenceForKey(const std::string& key, size_t index) const;                    // null past the end
     void insertPreference(const Value& preference, const std::string& key, size_t index);  // unless it is followed already
@@ -48,6 +49,7 @@ private:
     using Configuration = std::shared_ptr<HXBTarnwellConfiguration>;
 
     void didMake() override;
+    bool isOfCurrentAccount() const;
     Array listForKey(const std::string& key) const;
     void record(const HXBTarnwellConfiguration& change);
     void postChangeOfKey(const std::string& key);

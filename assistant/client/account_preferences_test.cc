@@ -73,13 +73,48 @@ TEST(VeyPreferences, ListsHoldEachOnceAndInOrder) {
     EXPECT_EQ(world.atServer("teams"), Value(Array{"Owls"}));
 
     preferences->removePreferenceForKey(teams, 0);
-    preferences->removePreferenceForKey(stocks, 0);
+    preferences->removePreferenceForKey(stocks, 2);
     preferences->removePreferenceForKey(stocks, 0);
     preferences->insertPreference(stock("A", 1), stocks, 0);
     preferences->saveAccountConfigurationIfNeeded();
     world.run();
     EXPECT_EQ(world.atServer("teams"), Value(Array()));
-    EXPECT_EQ(world.atServer("stocks"), Value(Array{"C", "A"}));
+    EXPECT_EQ(world.atServer("stocks"), Value(Array{"A", "B"}));
+}
+
+TEST(VeyPreferences, WhatWasPutFirstStaysFirstWhenTheServerAnswers) {
+    AssistantWorld world;
+    const auto preferences = world.preferences();
+    const auto withoutGin = [](const char* symbol) { return Value(fromText<HXBStock>(format(R"(symbol: "%@")", symbol))); };
+    const Array picked{stock("A", 1), withoutGin("B"), withoutGin("C"), stock("D", 4)};
+    for (const Value& one : picked) {
+        preferences->insertPreference(one, stocks, 0);
+        preferences->saveAccountConfigurationIfNeeded();  // all but the first wait for its answer
+    }
+    world.run();
+    EXPECT_EQ(get(stocks), Value(Array(picked.rbegin(), picked.rend())));
+}
+
+TEST(VeyPreferences, ChangesAreSavedWhenTheUserLeavesTheApplication) {
+    AssistantWorld world;
+    set(weather, false);
+    world.preferences()->notifyAndSave();
+    UIApplication::sharedApplication().enterBackground();
+    world.run(2s);
+    world.phone->kill();
+    EXPECT_EQ(world.atServer("settings")[weather], Value(false));
+}
+
+TEST(VeyPreferences, ChangesWaitQuietlyWhileAnotherAccountIsCurrent) {
+    AssistantWorld world;
+    set(weather, false);
+    world.signIn(services::secondUser());
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    world.run();
+    EXPECT_THAT(world.log->lines(), testing::Not(testing::Contains(testing::HasSubstr("neither fetched nor saved"))));
+    world.signIn();
+    EXPECT_EQ(world.atServer("settings")[weather], Value(false));
 }
 
 TEST(VeyPreferences, AnAddressGoesOutAtOnceAndIsTakenBackWhenThatFails) {

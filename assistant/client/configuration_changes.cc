@@ -45,7 +45,10 @@ void mergeList(const PBArrayOf<std::shared_ptr<M>>& changes, const PBArrayOf<std
     for (auto&& change : changes) {
         auto elements = list.vector();
         std::erase_if(elements, [&](auto& element) { return concernTheSame(*element, *change); });
-        if (removals == Removals::Keep || !isRemoval(*change)) elements.push_back(change);
+        if (removals == Removals::Keep)
+            elements.push_back(change);  // changes stay in the order in which they were made
+        else if (!isRemoval(*change))
+            elements.insert(elements.begin(), change);
         list.removeAll();
         for (const auto& element : elements) list.add(element);
     }

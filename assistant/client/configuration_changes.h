@@ -6,7 +6,7 @@ namespace dulm {
 // Changes to an account's settings are a configuration themselves: it holds only what differs, with a mark on what is to go. The elements
 // of its lists are shared, and never changed in place.
 
-/// Makes the changes come true. What is new goes to the end of its list.
+/// Makes the changes come true. What is new goes to the front of its list, as at the server.
 void applyConfigurationChanges(const HXBTarnwellConfiguration& changes, HXBTarnwellConfiguration& configuration);
 /// Joins two sets of changes. Of two for one thing the later stays.
 void addConfigurationChanges(const HXBTarnwellConfiguration& later, HXBTarnwellConfiguration& earlier);

@@ -46,6 +46,18 @@ TEST(TarnwellClient, FindsPlacesTeamsAndLineupsAndTakesChangesAlong) {
     EXPECT_FALSE(world.ask(R"(tv_lineup_query { zipcode: "8001" })").value()->tvLineupResponse()->tvLineupArray().empty());
 }
 
+TEST(TarnwellClient, ChangesBringAlongAnOptInThatTheServerHasMissed) {
+    ClientWorld world;
+    const auto account = world.signIn(services::secondUser());
+    world.assistantService()->misbehave({.kind = Fault::Refuse});
+    account->setOptedInToVey(true);
+    world.run();
+    ASSERT_FALSE(world.preferences()->hasServerConfiguration());
+    world.preferences()->setObject(false, kJEUPrefQuembaVeyWeather);
+    EXPECT_EQ(world.ask(teamsQuery).code(), 0);
+    EXPECT_TRUE(world.preferences()->hasServerConfiguration());
+}
+
 TEST(TarnwellClient, TellsWhereThePhoneIsOnlyForAUserWhoReportsThat) {
     ClientWorld world;
     LocationService::current().moveTo({47.5, 8.5}, 65.8);

@@ -42,15 +42,23 @@ static std::shared_ptr<HXBTarnwellConfiguration> firstAssistantSettings() {
     return configuration;
 }
 
-/// Each change takes the place of what has its name, unless it is one that `goes`.
+static std::string nameOfTeam(const HXBTarnwellConfiguration_Sports_SportTeamPlayer& team) {
+    return team.hasKnowledgeBaseId() ? team.knowledgeBaseId() : format("%d/%@/%@", int32_t(team.sport()), team.team(), team.player());
+}
+
+static std::string nameOfStock(const HXBTarnwellConfiguration_StockQuotes_StockData& stock) {
+    return stock.hasGin() ? std::to_string(stock.gin()) : format("%@:%@", stock.exchange(), stock.symbol());
+}
+
+/// Each change puts an end to what has its name, and comes first in the list unless it is one that `goes`.
 template <class List>
 static void changeAssistantList(const List& list, const List& changes, auto nameOf, auto goes) {
     for (auto&& change : changes) {
         const auto before = list.vector();
         list.removeAll();
+        if (!goes(*change)) list.add(change);
         for (const auto& one : before)
             if (nameOf(*one) != nameOf(*change)) list.add(one);
-        if (!goes(*change)) list.add(change);
     }
 }
 
@@ -60,11 +68,9 @@ static void changeAssistantSettings(HXBTarnwellConfiguration& kept, const HXBTar
     changeAssistantList(
         kept.settingArray(), changes.settingArray(), [](auto& one) { return one.key(); },
         [](auto& one) { return !one.hasBoolValue() && !one.hasIntValue() && !one.hasStringValue(); });
-    changeAssistantList(
-        kept.sports()->sportTeamPlayerArray(), changes.sports()->sportTeamPlayerArray(), [](auto& one) { return one.knowledgeBaseId(); },
-        [](auto& one) { return one.hidden(); });
-    changeAssistantList(
-        kept.stockQuotes()->stockDataArray(), changes.stockQuotes()->stockDataArray(), [](auto& one) { return one.gin(); }, isDeleted);
+    changeAssistantList(kept.sports()->sportTeamPlayerArray(), changes.sports()->sportTeamPlayerArray(), nameOfTeam,
+                        [](auto& one) { return one.hidden(); });
+    changeAssistantList(kept.stockQuotes()->stockDataArray(), changes.stockQuotes()->stockDataArray(), nameOfStock, isDeleted);
     changeAssistantList(
         kept.tvVideoConfiguration()->vodProviderArray(), video->vodProviderArray(), [](auto& one) { return one.provider(); }, isDeleted);
     if (video->hasTvLineup()) kept.tvVideoConfiguration()->setTvLineup(video->tvLineup());
