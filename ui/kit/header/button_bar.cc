@@ -111,11 +111,10 @@ void FUEButtonBar::layoutSubviews() {
     }
 }
 
-/// Both insets change: a centred title moves only by half of one. It never leaves the button, where no tap would reach it.
+/// Both insets change: a centred title moves only by half of one.
 void FUEButtonBar::alignButtonBaseline(UIButton& button) const {
     const CGRect title = button.titleRectForContentRect(button.contentRectForBounds(button.bounds()));
-    const double toBaseline = baseline_ - (button.frame().y + title.maxY() + button.titleLabel()->font().descender());
-    const double down = std::min(toBaseline, button.bounds().maxY() - title.maxY());
+    const double down = baseline_ - (button.frame().y + title.maxY() + button.titleLabel()->font().descender());
     UIEdgeInsets insets = button.titleEdgeInsets();
     insets.top += down;
     insets.bottom -= down;

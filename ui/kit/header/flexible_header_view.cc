@@ -62,6 +62,10 @@ void NRVFlexibleHeaderView::willMoveToSuperview(UIView* superview) {
     if (scrollView && superview == scrollView.get()) setTransform(CGAffineTransform::translation(0, scrollView->contentOffset().y));
 }
 
+void NRVFlexibleHeaderView::didMoveToSuperview() {
+    if (const auto told = delegate.lock()) told->flexibleHeaderViewFrameDidChange(*this);
+}
+
 std::shared_ptr<UIView> NRVFlexibleHeaderView::hitTest(CGPoint point, const UIEvent* event) {
     const auto hit = UIView::hitTest(point, event);
     const auto isHit = [&](auto& view) { return view.lock() == hit; };

@@ -12,7 +12,7 @@ class NRVFlexibleHeaderViewDelegate {
 public:
     virtual ~NRVFlexibleHeaderViewDelegate() = default;
     virtual void flexibleHeaderViewNeedsStatusBarAppearanceUpdate(NRVFlexibleHeaderView&) = 0;
-    virtual void flexibleHeaderViewFrameDidChange(NRVFlexibleHeaderView&) = 0;
+    virtual void flexibleHeaderViewFrameDidChange(NRVFlexibleHeaderView&) = 0;  // or the view that it lies in
 };
 
 /// A header that follows a scroll view: it stretches and shrinks, may slide off the screen and back, and throws a shadow on what
@@ -93,6 +93,7 @@ public:
     void setFrame(const CGRect& frame) override;
     void setBackgroundColor(std::optional<UIColor> color) override;
     void willMoveToSuperview(UIView* superview) override;
+    void didMoveToSuperview() override;
     std::shared_ptr<UIView> hitTest(CGPoint point, const UIEvent* event) override;
 
 protected:

@@ -50,6 +50,7 @@ void FUEHeaderViewController::setContentViewController(std::shared_ptr<UIViewCon
 void FUEHeaderViewController::letGoOfContent() {
     content_->navigationItem()->backBarButtonItem = std::exchange(originalBackItem_, nullptr);
     if (fue_headerConfig(*content_).contentView.get() == headerView()->contentView()) headerView()->setContentView(nullptr);
+    if (!headerView()->sharedWithManyScrollViews) headerView()->shiftHeaderOnScreenAnimated(false);
     fue_removeContent(*content_);
     navigationBar()->unobserveNavigationItem();
     forwarder_ = nullptr;
@@ -94,7 +95,9 @@ void FUEHeaderViewController::forwardToHeader(FUEHeaderConfiguration& configurat
         header->setShiftBehavior(shifts ? behavior : NRVFlexibleHeaderShiftNone);
     });
     forward(&Of::trackingScrollView, [this, header](const std::weak_ptr<UIScrollView>& scrollView) {
-        header->setTrackingScrollView(!scrollView.expired() && mayFollowContent("trackingScrollView") ? scrollView.lock() : nullptr);
+        const auto followed = !scrollView.expired() && mayFollowContent("trackingScrollView") ? scrollView.lock() : nullptr;
+        if (!followed && header->trackingScrollView()) header->shiftHeaderOnScreenAnimated(false);  // nothing would bring it back later
+        header->setTrackingScrollView(followed);
     });
 }
 
@@ -185,9 +188,13 @@ void FUEHeaderViewController::showFloatingActionButton() {
     updateAccessibility();
 }
 
+/// A transition may borrow the header and lay it over this view. The button goes along inside it, or half of it would be covered.
 void FUEHeaderViewController::layoutFloatingActionButton() {
-    if (!floatingActionButton_) return;
-    const CGRect header = headerView()->frame();
+    if (!isViewLoaded() || !floatingActionButton_ || !floatingActionButton_->superview()) return;
+    const bool isBorrowed = headerView()->superview() != view();
+    const std::shared_ptr<UIView> carrier = isBorrowed ? headerView() : view();
+    if (floatingActionButton_->superview() != carrier) carrier->addSubview(floatingActionButton_);
+    const CGRect header = isBorrowed ? headerView()->bounds() : headerView()->frame();
     floatingActionButton_->setCenter(
         {header.maxX() - floatingActionButton_->bounds().width / 2 - floatingActionButtonMargin_, header.maxY()});
 }

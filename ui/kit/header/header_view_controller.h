@@ -48,14 +48,21 @@ public:
     // What the content's configuration sets; who sets them here holds until that changes.
     bool headerViewInFrontOfContent() const { return headerViewInFrontOfContent_; }
     void setHeaderViewInFrontOfContent(bool inFront) { headerViewInFrontOfContent_ = inFront; }
+    const std::optional<UIColor>& tintColor() const { return tintColor_; }
     void setTintColor(std::optional<UIColor> color);
+    std::optional<UIStatusBarStyle> statusBarStyle() const { return statusBarStyle_; }
     void setStatusBarStyle(std::optional<UIStatusBarStyle> style);
+    const std::shared_ptr<UIView>& bottomBar() const { return barStackView()->bottomBar(); }
     void setBottomBar(std::shared_ptr<UIView> bar) { barStackView()->setBottomBar(std::move(bar)); }
     const std::shared_ptr<UIView>& floatingActionButton() const { return floatingActionButton_; }
     void setFloatingActionButton(std::shared_ptr<UIView> button);
+    double floatingActionButtonMargin() const { return floatingActionButtonMargin_; }
     void setFloatingActionButtonMargin(double margin);
+    const Views& contentViews() const { return contentViews_; }
     void setContentViews(Views views);
+    bool showsOnlyContentViews() const { return headerNavigationView_->isHidden(); }
     void setShowsOnlyContentViews(bool only) { headerNavigationView_->setHidden(only); }
+    const Views& touchForwardingViews() const { return touchForwardingViews_; }
     void setTouchForwardingViews(Views views);
 
     void viewDidLoad() override;

@@ -106,6 +106,38 @@ TEST_F(HeaderContainer, NewContentLeavesNothingOfTheOld) {
     EXPECT_TRUE(user.find("Second"));
 }
 
+TEST_F(HeaderContainer, AHeaderThatHasLeftComesBackWhenItsScrollViewGoes) {
+    content->config().behavior = NRVFlexibleHeaderShiftOffscreenHidingStatusBar;
+    const auto next = make<Content>("Second");
+    FUECopyHeaderConfiguration(*content, *next);
+    show(container);
+    const Job changes[] = {[&] { container->setContentViewController(make<UIViewController>()); },
+                           [&] { container->setContentViewController(next); },
+                           [&] { content->config().trackingScrollView = std::weak_ptr<UIScrollView>(); }};
+    for (const Job& change : changes) {
+        container->setContentViewController(content);
+        for (const double y : {0, 500, 1000}) content->scroll->setContentOffset({0, y});
+        ASSERT_TRUE(container->headerView()->isHidden());
+        change();
+        world.run(1s);
+        EXPECT_FALSE(container->headerView()->isHidden() || UIScreen::mainScreen().isStatusBarHidden()) << &change - changes;
+        EXPECT_EQ(container->headerView()->frame(), CGRect(0, 0, width, 76)) << &change - changes;
+    }
+}
+
+TEST_F(HeaderContainer, TheButtonStaysOverAHeaderThatATransitionBorrows) {
+    const auto button = BWLButton::floatingButton();
+    content->config().floatingActionButton = button;
+    show(container);
+    const CGPoint place = User::middleOf(*button);
+    window->addSubview(container->headerView());
+    EXPECT_EQ(User::middleOf(*button), place);
+    EXPECT_EQ(window->hitTest({place.x, place.y - 10}, nullptr), button);
+    container->view()->addSubview(container->headerView());
+    EXPECT_EQ(User::middleOf(*button), place);
+    for (const double y : {place.y - 10, place.y + 10}) EXPECT_EQ(window->hitTest({place.x, y}, nullptr), button);
+}
+
 TEST_F(HeaderContainer, TheBackButtonPopsOrAsksTheDelegateAndARootHasNone) {
     struct Asked : FUEHeaderViewControllerDelegate {
         void headerViewControllerDidTapBackButton(FUEHeaderViewController&, UIBarButtonItem&) override { ++times; }

@@ -6,6 +6,8 @@ namespace dulm {
 
 constexpr double barTitleSideMargin = 16, barHeightAtTitleScaleOne = 56;
 
+static double barTitleVerticalMargin() { return FUEIsPad() ? 20 : 16; }
+
 /// What the kit keeps with a navigation item.
 struct NavigationItemAdditions : NSObject {
     static NavigationItemAdditions& of(UINavigationItem& item) {
@@ -92,6 +94,10 @@ void FUENavigationBar::changeBuilder(std::optional<UIColor>& place, std::optiona
     rightButtonBar_->reloadButtonViews();
 }
 
+void FUENavigationBar::setHotfix_enableUIKitTargetActionBehavior(bool enable) {
+    leftButtonBar_->hotfix_enableUIKitTargetActionBehavior = rightButtonBar_->hotfix_enableUIKitTargetActionBehavior = enable;
+}
+
 std::optional<UIAccessibility::Elements> FUENavigationBar::accessibilityElements() const {
     return Elements{leftButtonBar_, titleView_ ? titleView_ : titleLabel_, rightButtonBar_};
 }
@@ -101,7 +107,7 @@ std::optional<UIAccessibility::Elements> FUENavigationBar::accessibilityElements
 void FUENavigationBar::layoutSubviews() {
     layOutButtonBars();
     layOutTitle();
-    const double baseline = titleLabel_->isHidden() ? 0 : fue_textBaseline(*titleLabel_);
+    const double baseline = baselineOfButtonTitles();
     leftButtonBar_->setButtonTitleBaseline(baseline);
     rightButtonBar_->setButtonTitleBaseline(baseline);
     // A subclass mirrors when it has placed its own views, too.
@@ -118,7 +124,7 @@ void FUENavigationBar::layOutButtonBars() {
 }
 
 void FUENavigationBar::layOutTitle() {
-    const double margin = FUEIsPad() ? 20 : 16;
+    const double margin = barTitleVerticalMargin();
     const double left = barTitleSideMargin + leftButtonBar_->frame().width, right = barTitleSideMargin + rightButtonBar_->frame().width;
     CGRect area = bounds().insetBy({margin, left, margin, right});
     area = {area.origin(), {std::max(area.width, 0.0), std::max(area.height, 0.0)}};
@@ -127,8 +133,15 @@ void FUENavigationBar::layOutTitle() {
     const double scale = std::min(maximumTitleScaleFactor_, bounds().height / barHeightAtTitleScaleOne);
     if (scale > 0) titleLabel_->setFont(titleFont.fontWithSize(titleFont.pointSize() * scale));
     const CGSize text = titleLabel_->sizeThatFits(area.size());
-    const double y = maximumTitleScaleFactor_ > 1 ? area.maxY() - text.height : area.y;
+    const double y = titleStandsAtBottom() ? area.maxY() - text.height : area.y;
     titleLabel_->setFrame({area.x, y, std::min(text.width, area.width), text.height});
+}
+
+/// The title's. But one that stands at the bottom of a tall bar doesn't take them along: they would leave their buttons.
+double FUENavigationBar::baselineOfButtonTitles() const {
+    if (titleLabel_->isHidden()) return 0;
+    const double baseline = fue_textBaseline(*titleLabel_);
+    return titleStandsAtBottom() ? std::min(baseline, FUEBarHeight() - barTitleVerticalMargin() + titleFont.descender()) : baseline;
 }
 
 // The stack

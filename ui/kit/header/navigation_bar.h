@@ -46,7 +46,13 @@ public:
     void setBarButtonTitleColor(std::optional<UIColor> color) { changeBuilder(builder_->buttonTitleColor, std::move(color)); }
     const std::optional<UIColor>& barButtonUnderlyingColor() const { return builder_->buttonUnderlyingColor; }
     void setBarButtonUnderlyingColor(std::optional<UIColor> color) { changeBuilder(builder_->buttonUnderlyingColor, std::move(color)); }
-    // For a delegate of one's own, or another kind of sender.
+    using ButtonBarDelegate = std::shared_ptr<FUEButtonBarDelegate>;  // makes the views of one side; held weakly
+    ButtonBarDelegate leftButtonBarDelegate() const { return leftButtonBar_->delegate(); }
+    void setLeftButtonBarDelegate(const ButtonBarDelegate& delegate) { leftButtonBar_->setDelegate(delegate); }
+    ButtonBarDelegate rightButtonBarDelegate() const { return rightButtonBar_->delegate(); }
+    void setRightButtonBarDelegate(const ButtonBarDelegate& delegate) { rightButtonBar_->setDelegate(delegate); }
+    bool hotfix_enableUIKitTargetActionBehavior() const { return leftButtonBar_->hotfix_enableUIKitTargetActionBehavior; }
+    void setHotfix_enableUIKitTargetActionBehavior(bool enable);
     FUEButtonBar& leftButtonBar() const { return *leftButtonBar_; }
     FUEButtonBar& rightButtonBar() const { return *rightButtonBar_; }
 
@@ -70,6 +76,8 @@ private:
     void showTitleView(std::shared_ptr<UIView> view);
     void layOutButtonBars();
     void layOutTitle();
+    bool titleStandsAtBottom() const { return maximumTitleScaleFactor_ > 1; }
+    double baselineOfButtonTitles() const;
 
     const std::shared_ptr<UILabel> titleLabel_ = make<UILabel>();
     std::shared_ptr<UIView> titleView_;

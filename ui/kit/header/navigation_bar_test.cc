@@ -4,6 +4,9 @@
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/graphics/testing/fixed_typesetter.h"
+#include "platform/text/region.h"
+#include "platform/system/bundle.h"
+#include "platform/system/device.h"
 #include "platform/ui/testing/user.h"
 #include "ui/kit/core/icon.h"
 
@@ -13,6 +16,7 @@ namespace {
 struct Receiver : UIView {
     using UIView::UIView;
     void take(UIBarButtonItem& item, const UIEvent&, UIButton& button) { heard += item.title.get() + "/" + *button.currentTitle() + " "; }
+    void noteSender(NSObject& sender) { heard += dynamic_cast<UIButton*>(&sender) ? "button " : "item "; }
     std::string heard;
 };
 
@@ -66,13 +70,30 @@ TEST_F(KitNavigationBar, ButtonsHaveTheirWidthsAndTheTitlesBaselineAfterOnePass)
         EXPECT_NEAR(button->textBaselineForBounds(button->bounds()), fue_textBaseline(*find<UILabel>("Title")), 1e-9);
         bar->rightButtonBar().layoutSubviews();
     }
+    const double baseline = button->textBaselineForBounds(button->bounds());
     bar->setFrame({0, 0, 320, 160});
     fue_setMaximumTitleScaleFactor(*item, 2);
-    EXPECT_NEAR(find<UIButton>("Go")->titleLabel()->frame().maxY(), button->bounds().height, 1e-9);  // no further
+    EXPECT_NEAR(find<BWLButton>("Go")->textBaselineForBounds(button->bounds()), baseline, 1e-9) << "it stays beside the icons";
     const double before = button->frame().width;
     text->title = "Go on";
     EXPECT_GT(find("Go on")->frame().width, before);
     EXPECT_EQ(button->accessibilityFrame().maxX(), 320);
+}
+
+TEST_F(KitNavigationBar, IsMirroredForThoseWhoReadFromTheRight) {
+    NSBundle::mainBundle().localizations = {"en", "ar"};
+    currentRegion() = Region{.languages = {"ar"}};
+    item->leftBarButtonItems = {BWLIcon::templateBarButtonItemWithType(BWLIconMenu, {}), textItem("Next")};
+    item->rightBarButtonItems = {textItem("Outer"), textItem("Inner")};
+    std::map<std::string, CGRect> frames;
+    for (const char* name : {"ic_menu", "Next", "Title", "Inner", "Outer"}) frames[name] = find(name)->accessibilityFrame();
+    UIDevice::current().systemVersion = "9.0";
+    KitSwitches::shared().supportsRightToLeft = true;
+    for (int pass = 0; pass < 2; ++pass) {
+        bar->setNeedsLayout();
+        for (const auto& [name, frame] : frames)
+            EXPECT_EQ(find(name)->accessibilityFrame(), FUERectFlippedForRTL(bar->bounds(), frame)) << name;
+    }
 }
 
 TEST_F(KitNavigationBar, LeftItemsReplaceOrSupplementTheBackItem) {
@@ -94,13 +115,24 @@ TEST_F(KitNavigationBar, AnItemWithoutAViewDoesNotShiftTheOthers) {
             return hints & FUEButtonBarLayoutHintFirst ? nullptr : FUEBarButtonItemBuilder::buttonBarViewForItem(bar, item, hints);
         }
     };
-    bar->rightButtonBar().setBuilder(make<Choosy>());
+    const auto choosy = make<Choosy>();
+    bar->setRightButtonBarDelegate(choosy);
     const auto second = textItem("Two"), third = textItem("Three");
     item->rightBarButtonItems = {textItem("One"), second, third};
     third->enabled = false;
     EXPECT_TRUE(User().tap("Two"));
     EXPECT_FALSE(User().tap("Three"));
     EXPECT_EQ(around->heard, "Two/TWO ");
+}
+
+TEST_F(KitNavigationBar, TheButtonIsTheSenderOnlyWhereThatIsSwitchedOn) {
+    item->setRightBarButtonItem(make<UIBarButtonItem>("Go", UIBarButtonItemStylePlain, UIAction(&Receiver::noteSender)));
+    User().tap("Go");
+    FUEButtonBarPassesButtonAsSender() = true;
+    User().tap("Go");
+    bar->setHotfix_enableUIKitTargetActionBehavior(true);
+    User().tap("Go");
+    EXPECT_EQ(around->heard, "item button item ");
 }
 
 TEST_F(KitNavigationBar, ShowsAnItemsViewsAgainWhenItComesBackToThatItem) {
