@@ -42,7 +42,7 @@ void FUETableView::reloadData() {
 }
 
 void FUETableView::setDataSource(std::weak_ptr<UITableViewDataSource> dataSource) {
-    forgetHeaderViews();
+    if (dataSource.lock() != this->dataSource()) forgetHeaderViews();
     UITableView::setDataSource(std::move(dataSource));
 }
 
@@ -62,10 +62,13 @@ void FUETableView::endUpdates() {
     UITableView::endUpdates();
     if (!isModelBacked()) return;
     if (deferred.reload) reloadVisibleCells();
-    if (!deferred.redraw) return;
+    if (deferred.redraw) redrawVisibleCellsInSections(allSections());
+}
+
+NSIndexSet FUETableView::allSections() {
     NSIndexSet all;
     for (size_t section = 0; section < numberOfSections(); ++section) all.insert(section);
-    redrawVisibleCellsInSections(all);
+    return all;
 }
 
 void FUETableView::insertSections(const NSIndexSet& sections, UITableViewRowAnimation animation) {
@@ -79,6 +82,12 @@ void FUETableView::deleteSections(const NSIndexSet& sections, UITableViewRowAnim
     deferred_.deletedSections.insert(sections.begin(), sections.end());
     if (nestedBlockUpdateCount_ == 0) moveHeaderViewsAlong();
     UITableView::deleteSections(sections, animation);
+}
+
+void FUETableView::reloadSections(const NSIndexSet& sections, UITableViewRowAnimation animation) {
+    for (const size_t section : sections)
+        if (fue_headerViewForSection(section)) registerHeaderView(nullptr, section);
+    UITableView::reloadSections(sections, animation);
 }
 
 static NSIndexSet sectionsOfPaths(const NSIndexPaths& paths) {
@@ -138,7 +147,9 @@ void FUETableView::redrawHeaderViewsForSections(const NSIndexSet& sections) {
 
 void FUETableView::reloadVisibleCells() {
     mainQueue()->after(reloadDelayAfterMove, [table = strong(this)] {
-        if (table->dataSource()) table->reloadRowsAtIndexPaths(table->indexPathsForVisibleRows(), UITableViewRowAnimationNone);
+        if (!table->dataSource()) return;
+        table->reloadRowsAtIndexPaths(table->indexPathsForVisibleRows(), UITableViewRowAnimationNone);
+        table->redrawHeaderViewsForSections(table->allSections());  // a section may have lost its last row, or got its first
     });
 }
 

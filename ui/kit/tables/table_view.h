@@ -30,6 +30,7 @@ public:
     void endUpdates() override;
     void insertSections(const NSIndexSet& sections, UITableViewRowAnimation animation) override;
     void deleteSections(const NSIndexSet& sections, UITableViewRowAnimation animation) override;
+    void reloadSections(const NSIndexSet& sections, UITableViewRowAnimation animation) override;
     void insertRowsAtIndexPaths(const NSIndexPaths& paths, UITableViewRowAnimation animation) override;
     void deleteRowsAtIndexPaths(const NSIndexPaths& paths, UITableViewRowAnimation animation) override;
     void moveRowAtIndexPath(const NSIndexPath& from, const NSIndexPath& to) override;
@@ -44,6 +45,7 @@ private:
         NSIndexSet deletedSections, insertedSections;  // counted before the block, and after it
     };
     bool isModelBacked() const { return std::dynamic_pointer_cast<FUETableViewModel>(dataSource()) != nullptr; }
+    NSIndexSet allSections();
     void sectionsDidChange(const NSIndexSet& sections);
     void moveHeaderViewsAlong();
     void forgetHeaderViews();

@@ -36,6 +36,7 @@ void FUETableViewAnimations::handlePan() {
     const auto gesture = panGesture_->state();
     if (gesture == UIGestureRecognizerStateBegan) return beginSwipe(*table);
     if (state_ != Following) return;
+    if (!cardIsInItsPlace(*table)) return restorePanningCard();
     const bool allowed = swipeToDismissAllowed(*table);
     const double x = panGesture_->translationInView(table.get()).x;
     if (gesture == UIGestureRecognizerStateChanged) {
@@ -45,6 +46,15 @@ void FUETableViewAnimations::handlePan() {
     } else {
         restorePanningCardIfNecessaryWithMomentumX(0);
     }
+}
+
+/// False when the table has changed under the finger: the section's number may be another card's by now.
+bool FUETableViewAnimations::cardIsInItsPlace(FUETableView& table) const {
+    const auto cells = table.visibleCells();  // a table that places a cell anew makes it opaque
+    return std::any_of(cells.begin(), cells.end(), [&](auto& cell) {
+        const bool isHiddenHere = cell->alpha() == 0 && std::count(hiddenViews_.begin(), hiddenViews_.end(), cell) > 0;
+        return isHiddenHere && table.indexPathForCell(cell.get())->section() == dismissSection_;
+    });
 }
 
 /// That of the row or of the header there.
@@ -81,7 +91,8 @@ void FUETableViewAnimations::beginSwipe(FUETableView& table) {
     if (const auto told = delegate.lock()) told->tableViewWillBeginSwipeToDismissAtSection(table, dismissSection_);
 
     state_ = Following;
-    const CGRect card = table.rectForSection(dismissSection_);
+    const double reach = table.bounds().height;  // of a very long card, the picture takes only what may swing into sight
+    const CGRect card = table.rectForSection(dismissSection_).intersection(table.bounds().insetBy({-reach, 0, -reach, 0}));
     dismissSnapshotView_ = make<UIImageView>(snapshotWithRect(table, card));
     dismissSnapshotView_->setFrame(card);
     table.insertSubview(dismissSnapshotView_, 0);

@@ -40,6 +40,7 @@ protected:
 private:
     enum State { Idle, Following, Returning };
     bool swipeToDismissAllowed(FUETableView& table) const;
+    bool cardIsInItsPlace(FUETableView& table) const;
     void handlePan();
     void beginSwipe(FUETableView& table);
     void followFinger(FUETableView& table, double x);

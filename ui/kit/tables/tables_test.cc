@@ -188,6 +188,48 @@ TEST_F(CardTables, HeadersStayWithTheirSections) {
     EXPECT_EQ(keptTitle(0), "F");
 }
 
+TEST_F(CardTables, AfterAnyChangesEveryCardLooksAsItsModelSays) {
+    int titles = 0;
+    const auto anySection = [&] { return size_t(randomBelow(model->numberOfSectionsInTableView(*table))); };
+    const auto rowsIn = [&](size_t section) { return model->tableViewNumberOfRowsInSection(*table, section); };
+    const auto addSection = [&](size_t section) { return model->insertSectionWithTitle(std::to_string(++titles), section); };
+    const std::function<void(size_t)> changes[] = {
+        [&](size_t section) { table->insertRowsAtIndexPaths(model->addObject(row("a"), section), fade); },
+        [&](size_t section) { table->insertSections(addSection(section), fade); },
+        [&](size_t section) {  // under another title
+            model->removeSectionAtIndex(section);
+            table->reloadSections(addSection(section), fade);
+        },
+        [&](size_t section) {
+            table->beginUpdates();
+            const NSIndexSet gone = model->removeSectionAtIndex(section);
+            table->insertSections(addSection(0), fade);
+            table->deleteSections(gone, fade);
+            table->endUpdates();
+        },
+        [&](size_t section) {
+            if (rowsIn(section)) model->tableViewMoveRow(*table, at(section, 0), at(anySection(), 0));
+        },
+        [&](size_t) { screen->setModel(model); },
+    };
+    for (int round = 0; round < seeds(30); ++round) {
+        show({"A", row("a"), "B", row("b"), row("c")});
+        for (int step = 0; step < 6; ++step) {
+            changes[randomBelow(std::size(changes))](anySection());
+            world.run(100ms * randomBelow(4));
+        }
+        world.run(1s);
+        for (size_t section = 0; section < table->numberOfSections(); ++section) {
+            if (!table->headerViewForSection(section)) continue;
+            ASSERT_EQ(table->headerViewForSection(section), table->fue_headerViewForSection(section)) << round;
+            ASSERT_EQ(keptTitle(section), model->tableViewTitleForHeader(*table, section)) << round;
+            ASSERT_TRUE(hasShape(headerCard(section), true, rowsIn(section) == 0)) << round;
+        }
+        for (const NSIndexPath& path : table->indexPathsForVisibleRows())
+            ASSERT_TRUE(hasShape(*cell(path.section(), path.row()), path.row() == 0, path.row() + 1 == rowsIn(path.section()))) << round;
+    }
+}
+
 TEST_F(CardTables, MovesReloadTheRowsOnceAndAMomentLater) {
     show({row("a"), row("b"), row("c"), "", row("d")});
     screen->paintings = 0;
@@ -252,6 +294,39 @@ TEST_F(CardTables, APanThatTakesNoCardTellsNothing) {
     world.run(1s);
     EXPECT_EQ(screen->events, Texts{});
     EXPECT_EQ(table->numberOfSections(), 2u);
+}
+
+TEST_F(CardTables, ASwipeEndsWhenTheTableChangesUnderIt) {
+    const Job changes[] = {[&] { table->insertSections(model->insertSectionWithTitle("New", 0), fade); },
+                           [&] { table->deleteSections(model->removeSectionAtIndex(1), fade); },
+                           [&] {
+                               model->removeSectionAtIndex(0);
+                               table->reloadData();
+                           }};
+    for (const Job& change : changes) {
+        show({"A", row("a"), "B", row("b"), "C", row("c")});
+        screen->tableViewAnimations()->setEnableSwipeToDismissSection(true);
+        size_t sections = 0;
+        mainQueue()->after(300ms, [&] {
+            change();
+            sections = table->numberOfSections();
+        });
+        swipe(1, 200, 200ms, 200ms);
+        world.run(1s);
+        EXPECT_EQ(table->numberOfSections(), sections) << "another card has gone in its place";
+        for (const auto& view : table->subviews()) EXPECT_EQ(view->alpha(), 1);
+    }
+}
+
+TEST_F(CardTables, AVeryLongCardScrollsAndCanBeThrown) {
+    show(TableViewModel::List(1000, row("a")));
+    screen->tableViewAnimations()->setEnableSwipeToDismissSection(true);
+    user.drag({100, 400}, {100, 200}, 200ms, 200ms);
+    EXPECT_GT(table->contentOffset().y, 150);
+    EXPECT_EQ(screen->events, Texts{});
+    user.drag({40, 300}, {240, 300});
+    EXPECT_LT(screen->tableViewAnimations()->dismissSnapshotView()->bounds().height, 2000);
+    EXPECT_EQ(table->numberOfSections(), 0u);
 }
 
 TEST_F(CardTables, AHastyUserLeavesNoCardHidden) {
