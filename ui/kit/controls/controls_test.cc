@@ -186,6 +186,29 @@ TEST_F(Collections, AFlipCanBeTakenBackWhileItIsTold) {
     EXPECT_EQ(object->switchContentView()->switchControl()->thumbTrack()->value(), 0);
 }
 
+TEST_F(Collections, AFingerThatGoesUpFromASwitchScrolls) {
+    const auto object = make<FUESwitchContentViewObject>("a");
+    Model::SectionedArray rows(30, row("other"));
+    rows[6] = object;
+    show(rows);
+    const CGPoint middle = User::middleOf(*object->switchContentView()->switchControl());
+    user.drag(middle, {middle.x + 20, middle.y - 150}, 200ms, 200ms);
+    EXPECT_GT(screen->collectionView()->contentOffset().y, 100);
+    EXPECT_FALSE(object->isOn());
+}
+
+TEST_F(Collections, ASwitchThatIsDisabledUnderTheFingerShowsItsState) {
+    const auto object = make<FUESwitchContentViewObject>("a");
+    show({row("above"), object});
+    const auto control = object->switchContentView()->switchControl();
+    const CGPoint middle = User::middleOf(*control);
+    mainQueue()->after(300ms, [&] { control->setEnabled(false); });
+    user.drag({middle.x - 15, middle.y}, {middle.x + 25, middle.y}, 200ms, 200ms);
+    world.run(1s);
+    EXPECT_FALSE(object->isOn());
+    EXPECT_EQ(control->thumbTrack()->value(), 0);
+}
+
 TEST_F(Collections, WhatIsTypedStaysWithItsRow) {
     const auto name = make<FUETextFieldContentViewObject>("Name");
     name->elementID = 3;

@@ -6,6 +6,24 @@ namespace dulm {
 
 constexpr double switchTrackHeight = 14, switchThumbRadius = 10;
 
+namespace {
+
+/// Leaves a finger that goes up or down to the list around it.
+class SwitchTrack : public BWLThumbTrack {
+public:
+    using BWLThumbTrack::BWLThumbTrack;
+    bool gestureRecognizerShouldBegin(UIGestureRecognizer& recognizer) override {
+        const auto* pan = dynamic_cast<UIPanGestureRecognizer*>(&recognizer);
+        if (!pan || pan->view().get() != this) return BWLThumbTrack::gestureRecognizerShouldBegin(recognizer);
+        const CGPoint moved = pan->translationInView(this);
+        return std::abs(moved.x) >= std::abs(moved.y);
+    }
+};
+
+}  // namespace
+
+BWLSwitch::BWLSwitch() : UIControl({{}, size}), track_(make<SwitchTrack>(CGRect({}, size))) {}
+
 void BWLSwitch::didMake() {
     UIControl::didMake();
     setIsAccessibilityElement(true);
@@ -35,6 +53,7 @@ void BWLSwitch::setOn(bool on, bool animated) {
 void BWLSwitch::setEnabled(bool enabled) {
     UIControl::setEnabled(enabled);
     track_->setEnabled(enabled);
+    if (!enabled && track_->isTracking()) setOn(on_);  // the finger's end won't be told
 }
 
 void BWLSwitch::layoutSubviews() { track_->setCenter(bounds().center()); }

@@ -8,7 +8,7 @@ class BWLSwitch : public UIControl, public BWLThumbTrackDelegate {
 public:
     static constexpr CGSize size{36, 24};
     static std::shared_ptr<BWLSwitch> switchControl() { return make<BWLSwitch>(); }
-    BWLSwitch() : UIControl({{}, size}) {}
+    BWLSwitch();
 
     bool isOn() const { return on_; }
     void setOn(bool on, bool animated = false);
@@ -31,7 +31,7 @@ private:
     void thumbTrackDidAnimateToValue(BWLThumbTrack& track, double value) override;
 
     bool on_ = false;
-    const std::shared_ptr<BWLThumbTrack> track_ = make<BWLThumbTrack>(CGRect({}, size));
+    const std::shared_ptr<BWLThumbTrack> track_;
 };
 
 }  // namespace dulm

@@ -4,9 +4,9 @@
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/graphics/testing/fixed_typesetter.h"
-#include "platform/text/region.h"
 #include "platform/system/bundle.h"
 #include "platform/system/device.h"
+#include "platform/text/region.h"
 #include "platform/ui/testing/user.h"
 #include "ui/kit/core/icon.h"
 
