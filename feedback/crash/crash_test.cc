@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 #include <sys/ptrace.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <filesystem>
@@ -44,6 +45,13 @@ void abortInsideTheAllocator() {
     std::abort();
 }
 
+void lowerLimit(decltype(RLIMIT_CORE) resource, rlim_t most) {
+    rlimit limit{};
+    getrlimit(resource, &limit);
+    limit.rlim_cur = std::min(limit.rlim_cur, most);
+    setrlimit(resource, &limit);
+}
+
 struct Crash : testing::Test {
     TemporaryFolder home;
     const std::string reports = home.path + "/Library/Caches/Shunwick";
@@ -61,6 +69,8 @@ struct Crash : testing::Test {
         }
         [&]() noexcept {
             alarm(120);
+            lowerLimit(RLIMIT_CORE, 0);
+            lowerLimit(RLIMIT_STACK, 8 << 20);  // without a limit, an overflow would take all of the machine's memory
             RealEngine engine;
             Process process(engine, "child");
             NSFileManager::defaultManager().setHomeFolder(home.path);
@@ -207,6 +217,41 @@ TEST_F(Crash, AfterADumpOnRequestEverybodyGoesOn) {
     for (const auto& entry : std::filesystem::directory_iterator(home.path))
         if (entry.path().extension() == ".dmp") types.push_back(DumpReader::ofFile(entry.path()).stream(6).u32(8));
     EXPECT_THAT(types, testing::ElementsAre(6));
+}
+
+TEST_F(Crash, ASuspendedThreadHearsNoSignalUntilItGoesOn) {
+    const int status = statusOfChild([] {
+        static std::atomic<bool> hasHeard = false;
+        std::signal(SIGUSR1, [](int) { hasHeard = true; });
+        std::atomic<ThreadId> other = 0;
+        std::thread sleeper([&] {
+            for (other = LiveTask::currentThread();;) pause();
+        });
+        while (!other) {}
+        {
+            const LiveTask task(LiveTask::gatherFacts());
+            if (!pollUntil(60'000, [&] { return task.stateOfThread(other).has_value(); })) _exit(1);
+            tgkill(getpid(), pid_t(other), SIGUSR1);
+            if (pollUntil(100, [] { return hasHeard.load(); })) _exit(2);
+        }
+        _exit(pollUntil(60'000, [] { return hasHeard.load(); }) ? 0 : 3);
+    });
+    EXPECT_EQ(status, 0);
+}
+
+TEST_F(Crash, ACrashInTheMomentOfInstallingIsReported) {
+    const auto crashAsSoonAsItIsCaught = [] {
+        std::signal(SIGSEGV, SIG_DFL);
+        std::atomic<bool> isWatching = false;
+        std::thread watcher([&] {
+            for (struct sigaction present{}; present.sa_handler == SIG_DFL; isWatching = true) sigaction(SIGSEGV, nullptr, &present);
+            touch(unmappedAddress);
+        });
+        while (!isWatching) {}
+        startReporter();
+        watcher.join();
+    };
+    for (int attempt = 0; attempt < 10; ++attempt) ASSERT_EQ(statusOfChild(crashAsSoonAsItIsCaught), 1);
 }
 
 }  // namespace

@@ -49,8 +49,9 @@ MachExceptionHandler::MachExceptionHandler(const ProtectedRegion& home, const st
                                            bool shouldInstall)
     : home_(home), next_(directory), callbacks_(callbacks), facts_(LiveTask::gatherFacts()) {
     directory.copy(directory_.data(), directory_.size() - 1);
-    if (pipe2(port_.data(), O_CLOEXEC) != 0 || (shouldInstall && !install())) return;
-    if (!startThread()) uninstall();
+    if (shouldInstall && installedPage.handler) return;
+    if (pipe2(port_.data(), O_CLOEXEC) != 0 || !startThread()) return;
+    if (shouldInstall) install();  // last: another thread may crash the very next moment
 }
 
 MachExceptionHandler::~MachExceptionHandler() {
@@ -63,8 +64,7 @@ MachExceptionHandler::~MachExceptionHandler() {
 
 bool MachExceptionHandler::isInstalled() const { return installedPage.handler == this; }
 
-bool MachExceptionHandler::install() {
-    if (installedPage.handler) return false;
+void MachExceptionHandler::install() {
     setInstalledHandler(this);
     SignalStack::giveToThisThread();
     struct sigaction action {};
@@ -74,7 +74,6 @@ bool MachExceptionHandler::install() {
         action.sa_sigaction = caughtSignals[index] == SIGABRT ? OnAbortSignal : OnFaultSignal;
         sigaction(caughtSignals[index], &action, &previous_[index]);
     }
-    return true;
 }
 
 void MachExceptionHandler::uninstall() {

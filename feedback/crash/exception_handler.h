@@ -49,7 +49,7 @@ private:
     static void OnFaultSignal(int signal, siginfo_t* info, void* context);
     static void OnAbortSignal(int signal, siginfo_t* info, void* context);
 
-    bool install();
+    void install();
     void uninstall();
     bool startThread();
     bool send(Request& request) const;

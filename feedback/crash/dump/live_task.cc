@@ -125,6 +125,7 @@ void LiveTask::suspendOtherThreads() {
     struct sigaction action {};
     action.sa_sigaction = standStill;
     action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
+    sigfillset(&action.sa_mask);  // or another signal's handler would run on a thread that should stand still, even before it has answered
     sigaction(suspendingSignal(), &action, nullptr);  // for good: without it, a late signal would end the process
 
     size_t count = 0;
