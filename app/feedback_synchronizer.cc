@@ -11,14 +11,21 @@
 
 namespace dulm {
 
+/// The watch's reports come when they like: a screen that is just coming or going can't present another.
+static void presentOverEverything(UIViewController& root, const std::shared_ptr<UIViewController>& controller) {
+    const auto presenter = topPresentedController(root);
+    const auto transition = presenter->transitionCoordinator();
+    const auto again = weakly(&root, [&root, controller](auto&) { presentOverEverything(root, controller); });
+    if (!transition || !transition->animateAlongsideTransition({}, again)) presenter->presentViewController(controller, true);
+}
+
 void BXEFeedbackSynchronizer::sendFeedback(bool includeLogs) {
     const auto window = UIScreen::mainScreen().keyWindow();
     if (!window || !window->rootViewController()) return;  // the watch's files wait for the next report
     const auto report = feedbackReportFromWearableDebugDictionary(includeLogs);
     if (includeLogs) setLogContents(*report, true);
     const auto form = make<FBKFeedbackViewController>(report, make<FKFeedbackReportUploader>());
-    const auto presenter = topPresentedController(*window->rootViewController());
-    presenter->presentViewController(make<FUENavigationController>(form, FUENavigationStyle::defaultStyle()), true);
+    presentOverEverything(*window->rootViewController(), make<FUENavigationController>(form, FUENavigationStyle::defaultStyle()));
 }
 
 void BXEFeedbackSynchronizer::sendAutomatedFeedbackReport() {

@@ -104,6 +104,22 @@ TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
     EXPECT_FALSE(reports()[1]->mobileData()->systemData()->hasSystemLog());
 }
 
+TEST_F(AppFeedback, NoReportIsLostWhileAnotherFormComesOrGoes) {
+    const auto watchReports = [](const std::string& name) {
+        const auto bundle = watch::Bundle().add("bugreport_name", name).addAssetIndex("watch_bugreport_asset", 1).payload();
+        watchWrites("dulm://watch/bugreport/bugreport/" + name, bundle);
+    };
+    for (const char* name : {"a", "b", "c"}) watchReports(name);  // as after a day out of reach
+    run(5s);
+    ASSERT_TRUE(user.tap("Send"));
+    watchReports("d");
+    while (sees("Send", 5s)) ASSERT_TRUE(user.tap("Send"));
+
+    std::vector<std::string> names;
+    for (const auto& report : reports()) names.push_back(filesOf(*report).begin()->first);
+    EXPECT_THAT(names, testing::UnorderedElementsAre("a.zip", "b.zip", "c.zip", "d.zip"));
+}
+
 TEST_F(AppFeedback, AnAutomatedReportHasTheLogs) {
     logError("something odd");
     BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
