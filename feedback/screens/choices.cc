@@ -36,8 +36,11 @@ std::vector<std::shared_ptr<FUECheckboxContentViewObject>> FeedbackChoices::make
         rows.back()->numberOfTextLines = rows.back()->numberOfDetailTextLines = 0;
     };
     const auto text = userFeedbackLocalizedStringForId;
-    for (const auto& row : switchRows)
-        if (whatReportOffers(report).at(row.id)) add({row.id, text(row.title), text(row.explanation), switches_.at(row.id)});
+    for (const auto& row : switchRows) {
+        if (!whatReportOffers(report).at(row.id)) continue;
+        add({row.id, text(row.title), text(row.explanation), switches_.at(row.id)});
+        rows.back()->shouldLayoutForRTL = true;
+    }
     for (const FeedbackOption& option : options_) add(option);
     return rows;
 }

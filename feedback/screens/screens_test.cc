@@ -295,6 +295,25 @@ TEST_F(FeedbackScreens, TheOlderFormLeavesTheKitsStackInOneTransition) {
     EXPECT_EQ(stack->childViewControllers(), std::vector{before});
 }
 
+TEST_F(FeedbackScreens, TheOlderFormMirrorsItsOwnSwitchesAndLetsAScreenReaderWrite) {
+    const auto form = make<FKFeedbackViewController>(report);
+    form->setProductSpecificOptions({{5, "The host's"}});
+    present(form);
+    const auto isMirrored = [&](size_t row) {
+        return dynamic_cast<FUECheckboxContentViewObject&>(*form->model()->objectAtIndexPath(NSIndexPath::forRow(row, 1)))
+            .shouldLayoutForRTL;
+    };
+    EXPECT_TRUE(isMirrored(2));
+    EXPECT_FALSE(isMirrored(3));
+
+    auto& input = dynamic_cast<FKTextInputContentView&>(*user.find(placeholder));
+    EXPECT_EQ(input.accessibilitySpeechPitch(), 0.75);
+    EXPECT_TRUE(input.accessibilityActivate());
+    user.type("Late");
+    EXPECT_EQ(input.accessibilityLabel(), "Late");
+    EXPECT_EQ(input.accessibilitySpeechPitch(), 1);
+}
+
 TEST_F(FeedbackScreens, ThePromptTellsTheChoiceAndOpensTheStoreOfThisSystem) {
     auto& application = UIApplication::sharedApplication();
     application.knownSchemes.push_back("itms-apps");

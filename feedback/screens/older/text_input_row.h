@@ -34,6 +34,8 @@ public:
     std::optional<std::string> accessibilityLabel() const override { return textView->text(); }
     std::optional<std::string> accessibilityHint() const override { return textView->accessibilityHint(); }
     uint64_t accessibilityTraits() const override { return textView->accessibilityTraits(); }
+    double accessibilitySpeechPitch() const { return placeholderHidden_ ? 1 : 0.75; }  // a placeholder is read in a lower voice
+    bool accessibilityActivate() { return textView->becomeFirstResponder(); }
     void insertText(const std::string& text) override { textView->insertText(text); }
     void deleteBackward() override { textView->deleteBackward(); }
     bool hasText() const override { return textView->hasText(); }
