@@ -326,6 +326,20 @@ static std::array<double, 4> cells(double from, double length, double before, do
     return {from, from + before * room, from + length - after * room, from + length};
 }
 
+/// Moves the edges of cells onto those of pixels: two cells that meet inside a pixel would each cover half of it, and leave a seam.
+static std::array<double, 4> cellsOnPixels(cairo_t* pen, const std::array<double, 4>& edges, double CGPoint::*axis, CGPoint corner) {
+    std::array<double, 4> moved;
+    for (size_t i = 0; i < edges.size(); ++i) {
+        CGPoint point = corner;
+        point.*axis = edges[i];
+        cairo_user_to_device(pen, &point.x, &point.y);
+        point = {std::floor(point.x + 0.5), std::floor(point.y + 0.5)};
+        cairo_device_to_user(pen, &point.x, &point.y);
+        moved[i] = point.*axis;
+    }
+    return moved.front() < moved.back() ? moved : edges;  // what is thinner than a pixel still shows
+}
+
 void CGContext::drawImage(const UIImage& image, const CGRect& rect) {
     const Bitmap& bitmap = *image.bitmap();
     const UIEdgeInsets& caps = image.capInsets();
@@ -348,7 +362,8 @@ void CGContext::drawImage(const UIImage& image, const CGRect& rect) {
         auto pixels = [&](double points) { return std::round(points * image.scale()); };
         const auto fromX = cells(0, bitmap.width, pixels(caps.left), pixels(caps.right));
         const auto fromY = cells(0, bitmap.height, pixels(caps.top), pixels(caps.bottom));
-        const auto toX = cells(rect.x, rect.width, caps.left, caps.right), toY = cells(rect.y, rect.height, caps.top, caps.bottom);
+        const auto toX = cellsOnPixels(sheet_->pen, cells(rect.x, rect.width, caps.left, caps.right), &CGPoint::x, rect.origin());
+        const auto toY = cellsOnPixels(sheet_->pen, cells(rect.y, rect.height, caps.top, caps.bottom), &CGPoint::y, rect.origin());
         for (size_t y = 0; y < 3; ++y)
             for (size_t x = 0; x < 3; ++x) {
                 const CGRect part(fromX[x], fromY[y], fromX[x + 1] - fromX[x], fromY[y + 1] - fromY[y]);

@@ -47,6 +47,14 @@ TEST(ImageSource, CountsOnlyWhatIsThereWhole) {
     EXPECT_EQ(make<CGImageSource>(*UIImage(std::make_shared<Bitmap>(2, 2)).pngRepresentation())->count(), 1u);
 }
 
+TEST(ResizableImage, ShowsNoSeamWhereItEndsBetweenPixels) {
+    auto bitmap = std::make_shared<Bitmap>(4, 1);
+    bitmap->pixels = {red, red, red, red};
+    CGContext context({8, 1});
+    context.drawImage(*make<UIImage>(bitmap)->resizableImageWithCapInsets({0, 2, 0, 1}), CGRect(-0.4, 0, 8.8, 1));
+    EXPECT_EQ(context.image()->bitmap()->pixels, Pixels(8, red));
+}
+
 TEST(ResizableImage, RepeatsWhatLiesBetweenItsCaps) {
     auto bitmap = std::make_shared<Bitmap>(4, 1);
     bitmap->pixels = {green, red, blue, green};
