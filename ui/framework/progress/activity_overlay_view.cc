@@ -64,6 +64,12 @@ void JEUActivityOverlayView::stopAnimatingImmediately(bool immediately, Job comp
         activityIndicator->stopAnimating();
 }
 
+/// A spinner that leaves the window while it winds down never tells of its end.
+void JEUActivityOverlayView::didMoveToWindow() {
+    if (window() || animating_) return;
+    for (auto& completion : std::exchange(completions_, {})) mainQueue()->async(std::move(completion));
+}
+
 void JEUActivityOverlayView::loadingAnimationFinished(BWLActivityIndicator&) {
     for (auto& completion : std::exchange(completions_, {})) completion();
 }

@@ -22,6 +22,7 @@ public:
 
     bool requiresConstraintBasedLayout() const override { return true; }
     void updateConstraints() override;
+    void didMoveToWindow() override;
     void touchesBegan(const UITouches&, const UIEvent&) override {}
     void touchesEnded(const UITouches&, const UIEvent&) override {}
     void loadingAnimationFinished(BWLActivityIndicator&) override;

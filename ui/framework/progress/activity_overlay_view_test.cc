@@ -36,6 +36,16 @@ TEST_F(ActivityOverlay, CompletesWhenTheSpinnerHasGone) {
     EXPECT_EQ(completions, 3);
 }
 
+TEST_F(ActivityOverlay, CompletesThoughItsScreenGoesWhileTheSpinnerDoes) {
+    overlay->startAnimating();
+    world.run(1s);
+    stop(false);
+    world.run(20ms);
+    overlay->removeFromSuperview();
+    world.run(5s);
+    EXPECT_EQ(completions, 1);
+}
+
 TEST_F(ActivityOverlay, ANewTextReplacesTheLayout) {
     for (const std::string text : {"", "Signing in", ""}) {
         overlay->setText(text);
