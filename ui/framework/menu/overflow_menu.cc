@@ -88,11 +88,14 @@ static void unfoldMenuPanel(UIView& panel, CGPoint anchor, const CGRect& frame) 
 }
 
 void JEUOverflowMenuController::presentFromAnchorPoint(CGPoint anchor, int64_t anchorPosition) {
+    const auto window = jeu_keyWindow();
+    if (!window) return;
     ++presentations_;
+    isOpen_ = true;
     Process::current().hold(strong(this));  // without it, nobody could close what lies over the window
     view()->layer()->removeAllAnimations();
     view()->setAlpha(1);
-    if (const auto window = jeu_keyWindow()) window->activateOverlay(view(), UIWindowLevelNormal);
+    window->activateOverlay(view(), UIWindowLevelNormal);
     setFrameHeight(*menuCollectionView_, double(menuItems_.size()) * menuRowHeight + 2 * menuPadding);
     menuCollectionView_->reloadData();
 
@@ -126,6 +129,7 @@ void JEUOverflowMenuController::animateCollectionViewContent() {
 
 void JEUOverflowMenuController::dismissForAction(const ActionId& actionId) {
     const auto alive = strong(this);
+    isOpen_ = false;
     const auto rollUp = [this] {
         view()->setAlpha(0);
         setFrameHeight(*menuShadowView_, 0);

@@ -28,6 +28,7 @@ public:
     const std::vector<Item>& menuItems() const { return menuItems_; }
 
     void presentFromAnchorPoint(CGPoint pointInWindow, int64_t anchorPosition = TopRight);
+    bool isOpen() const { return isOpen_; }  // no longer while it rolls up
     void dismiss() { dismissForAction(std::nullopt); }
     void dismissForAction(const ActionId& actionId);
     const std::shared_ptr<UIView>& menuClipView() const { return menuClipView_; }
@@ -45,6 +46,7 @@ private:
     const std::shared_ptr<UIView> scrim_ = make<UIView>(), menuShadowView_ = make<UIView>(), menuClipView_ = make<UIView>();
     std::shared_ptr<UICollectionView> menuCollectionView_;
     uint64_t presentations_ = 0;
+    bool isOpen_ = false;
 };
 
 }  // namespace dulm

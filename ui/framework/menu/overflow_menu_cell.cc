@@ -26,6 +26,7 @@ void JEUOverflowMenuCell::setItem(std::shared_ptr<JEUOverflowMenuItem> item) {
 void JEUOverflowMenuCell::prepareForReuse() {
     UICollectionViewCell::prepareForReuse();
     setItem(nullptr);
+    shouldPerformDelayedAction_ = false;
 }
 
 void JEUOverflowMenuCell::layoutSubviews() {
@@ -70,13 +71,14 @@ void JEUOverflowMenuCell::spreadInk(CGPoint from) {
 void JEUOverflowMenuCell::performItemAction() {
     const auto alive = strong(this);
     const auto item = item_;
-    if (!item) return;
+    const auto menu = containingMenu.lock();
+    if (!item || (menu && !menu->isOpen())) return inkView_->evaporateWithCompletion();  // another tap came first while the ink spread
     if (item->action && item->action->target())
         (*item->action)(*item);
     else if (item->actionBlock)
         item->actionBlock();
     inkView_->evaporateWithCompletion();
-    if (const auto menu = containingMenu.lock()) menu->dismissForAction(item->actionId);
+    if (menu) menu->dismissForAction(item->actionId);
 }
 
 }  // namespace dulm

@@ -75,5 +75,21 @@ TEST_F(OverflowMenu, MayBeOpenedWhileItCloses) {
     EXPECT_TRUE(world.user.tap("help"));
 }
 
+TEST_F(OverflowMenu, OfTwoQuickTapsOnlyOneRunsItsCommand) {
+    for (const char* second : {"pair", "help"}) {
+        open();
+        ASSERT_TRUE(world.user.tap("pair") && world.user.tap(second));
+        world.run(1s);
+        EXPECT_EQ(screen->heard, "Pair closed:pair");
+    }
+}
+
+TEST_F(OverflowMenu, IsNotKeptWhereItCannotShow) {
+    const auto other = make<UIWindow>();
+    other->makeKeyAndVisible();
+    open();
+    EXPECT_EQ(menu.use_count(), 1);
+}
+
 }  // namespace
 }  // namespace dulm

@@ -64,7 +64,10 @@ void JEUSnackbar::adjustBottomPaddingForFooterView() {
 }
 
 void JEUSnackbar::showInView(UIView& container, std::shared_ptr<UIView> relativeToView, uint64_t animation) {
-    Process::current().hold(strong(this));
+    const auto alive = strong(this);
+    if (isLeaving_) didDismiss();
+    if (UIView* former = toastView_->superviewOrNull()) former->attach(this, nullptr);
+    container.attach(this, alive);
     visible_ = true;
     ++showings_;
     relativeView_ = std::move(relativeToView);
@@ -83,28 +86,32 @@ void JEUSnackbar::showInView(UIView& container, std::shared_ptr<UIView> relative
 }
 
 void JEUSnackbar::dismissWithAnimation(uint64_t animation, bool userDidTap) {
-    if (!isSnackbarAnimation(animation)) return didDismiss(userDidTap);
+    if (!visible_) return;
+    userDidTap_ |= userDidTap;
+    if (!isSnackbarAnimation(animation)) return didDismiss();
+    if (std::exchange(isLeaving_, true)) return;
+    Process::current().hold(strong(this));  // the end is told, even if its view goes meanwhile
     const auto leave = [&] {
         if (animation == JEUSnackbarAnimationFade) return toastView_->setAlpha(0);
         setFrameVerticalCenter(*toastView_, toastView_->center().y + frameHeight(*toastView_));
     };
-    const auto end = weakly(this, [this, userDidTap, showing = showings_](bool) {
-        if (showing == showings_) didDismiss(userDidTap);
+    const auto end = weakly(this, [this, showing = showings_](bool) {
+        if (isLeaving_ && showing == showings_) didDismiss();
     });
     UIView::animateWithDuration(snackbarAnimationSeconds, 0, UIViewAnimationOptionBeginFromCurrentState, leave, end);
 }
 
 void JEUSnackbar::dismissAfterDelay(double delay, uint64_t animation) {
-    const auto dismissIfVisible = weakly(this, [this, animation] {
-        if (visible_) dismissWithAnimation(animation);
-    });
-    PerformBlockAfterDelayInCommonModes(dismissIfVisible, durationFromSeconds(delay));
+    const auto dismissIt = [snackbar = strong(this), animation] { snackbar->dismissWithAnimation(animation); };
+    PerformBlockAfterDelayInCommonModes(dismissIt, durationFromSeconds(delay));
 }
 
-void JEUSnackbar::didDismiss(bool userDidTap) {
+void JEUSnackbar::didDismiss() {
     const auto alive = strong(this);
+    const bool userDidTap = std::exchange(userDidTap_, false);
+    visible_ = isLeaving_ = false;
+    if (UIView* container = toastView_->superviewOrNull()) container->attach(this, nullptr);
     toastView_->removeFromSuperview();
-    visible_ = false;
     Process::current().letGo(this);
     if (const OnDismiss told = onDismiss) told(userDidTap);
 }

@@ -6,14 +6,14 @@ namespace dulm {
 enum JEUSnackbarStyle : uint64_t { JEUSnackbarStyleBlue, JEUSnackbarStyleYellow, JEUSnackbarStyleGreen, JEUSnackbarStyleRed };
 enum JEUSnackbarAnimation : uint64_t { JEUSnackbarAnimationNone, JEUSnackbarAnimationFade, JEUSnackbarAnimationSlide };
 
-/// A short message with one button, at the bottom of a view. Nobody needs to keep it while it shows. There is no queue: two in one view
+/// A short message with one button, at the bottom of a view. That view keeps it while it shows. There is no queue: two in one view
 /// overlap. Main thread.
 class JEUSnackbar : public NSObject {
 public:
     using OnDismiss = std::function<void(bool userDidTap)>;
     explicit JEUSnackbar(const std::string& message);  // with "OK"
     JEUSnackbar(const std::string& message, const std::string& dismissText, OnDismiss onDismiss = {});
-    OnDismiss onDismiss;
+    OnDismiss onDismiss;  // once for each showing
 
     const std::shared_ptr<JEUSnackbarView>& view() const { return toastView_; }
     void setReferenceView(std::weak_ptr<UIView> view) { toastView_->setReferenceView(std::move(view)); }  // what its arrow points at
@@ -34,13 +34,13 @@ protected:
 
 private:
     void updateToastFrame();
-    void didDismiss(bool userDidTap);
+    void didDismiss();
 
     const std::shared_ptr<JEUSnackbarView> toastView_;
     std::shared_ptr<UIView> relativeView_;
     std::optional<UIColor> highlightColor_;
     uint64_t style_ = JEUSnackbarStyleBlue, showings_ = 0;
-    bool visible_ = false;
+    bool visible_ = false, isLeaving_ = false, userDidTap_ = false;
 };
 
 }  // namespace dulm

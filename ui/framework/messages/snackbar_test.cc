@@ -55,5 +55,29 @@ TEST(Snackbar, TellsHowItWasDismissed) {
     EXPECT_EQ(taps, (std::vector{true, false}));
 }
 
+TEST(Snackbar, ATapAtTheLastMomentIsAllThatIsTold) {
+    FrameworkWorld world;
+    std::vector<bool> taps;
+    const auto snackbar = make<JEUSnackbar>("Deleted", "Undo", [&](bool tapped) { taps.push_back(tapped); });
+    snackbar->showInView(world.screen(), nullptr, JEUSnackbarAnimationNone);
+    snackbar->dismissAfterDelay(0.2, JEUSnackbarAnimationNone);
+    ASSERT_TRUE(world.user.tap("Undo"));
+    world.run(1s);
+    snackbar->dismiss();
+    EXPECT_EQ(taps, std::vector{true});
+}
+
+TEST(Snackbar, GoesWithItsScreen) {
+    FrameworkWorld world;
+    auto screen = make<UIView>(world.screen().bounds());
+    auto snackbar = make<JEUSnackbar>("Saved");
+    snackbar->showInView(*screen, nullptr, JEUSnackbarAnimationNone);
+    const std::weak_ptr<JEUSnackbar> known = std::exchange(snackbar, nullptr);
+    EXPECT_FALSE(known.expired());
+    screen = nullptr;
+    world.run(1s);
+    EXPECT_TRUE(known.expired());
+}
+
 }  // namespace
 }  // namespace dulm

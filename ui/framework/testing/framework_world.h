@@ -9,7 +9,7 @@ namespace dulm {
 
 /// A phone that shows the application's window with an empty screen, and a user in front of it. Texts are measured by a table.
 struct FrameworkWorld : SimulatedWorld {
-    explicit FrameworkWorld(UIDevice::Idiom idiom = UIDevice::Phone) {
+    explicit FrameworkWorld(UIDevice::Idiom idiom = UIDevice::Phone, uint64_t seed = 0) : SimulatedWorld(seed) {
         UIDevice& device = UIDevice::current();
         device.idiom = idiom;
         if (idiom == UIDevice::Pad) {
