@@ -172,6 +172,7 @@ TEST(Images, ATintKeepsShapeAndCaps) {
     EXPECT_EQ(tinted->bitmap()->at(2, 1), 0u);
     EXPECT_EQ(tinted->bitmap()->at(2, 6), 0xffff0000);
     EXPECT_EQ(tinted->capInsets(), UIEdgeInsets{.right = 1});
+    EXPECT_EQ(imageMaskedByImage(*imageOfColor(red, {4, 4}), *lowerHalf)->bitmap()->pixels, tinted->bitmap()->pixels);
     EXPECT_FALSE(imageWithColor(*lowerHalf, std::nullopt));
     EXPECT_EQ(imageStretchableInTheMiddle(imageOfColor(red, {20, 30}))->capInsets(), (UIEdgeInsets{15, 10, 14, 9}));
     EXPECT_EQ(imageScaledForScreenWithExpectedSize(imageOfColor(red, {250, 1}), {100, 1})->scale(), 3);

@@ -26,7 +26,14 @@ inline std::shared_ptr<UIView> statusBarSnapshot(const UIApplication& applicatio
     return statusBarSnapshotAfterScreenUpdate(application, false);
 }
 
-// All windows hang under the screen's layer and go by its clock, so they never drift apart.
+// The clock of the layers that the windows hang under
+inline void syncWindowTimeOffsetsToKeyWindow(const UIApplication& application) {
+    const auto key = keyWindow(application);
+    if (!key || !key->layer()->superlayer()) return;
+    const double timeOffset = key->layer()->superlayer()->timing().timeOffset;
+    for (auto& window : windows(application))
+        if (const auto above = window->layer()->superlayer()) above->setTimeOffset(timeOffset);
+}
 inline void resetWindowTimeOffsetsToZero(const UIApplication&) { UIScreen::mainScreen().layer()->setTimeOffset(0); }
 
 /// In per cent; -100 while nobody knows.

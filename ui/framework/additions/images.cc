@@ -23,10 +23,7 @@ std::shared_ptr<UIImage> imageWithRoundedRectOfColor(const UIColor& color, CGSiz
 }
 
 std::shared_ptr<UIImage> imageWithColor(const UIImage& image, const std::optional<UIColor>& color) {
-    const auto plain = color ? imageOfColor(*color, image.size()) : nullptr;
-    const auto tinted = plain ? imageMaskedByImage(*plain, image) : nullptr;
-    if (!tinted || image.capInsets() == UIEdgeInsets()) return tinted;
-    return tinted->resizableImageWithCapInsets(image.capInsets());
+    return color ? image.imageWithTintColor(*color) : nullptr;
 }
 
 std::shared_ptr<UIImage> imageMaskedByImage(const UIImage& image, const UIImage& mask) {

@@ -71,6 +71,18 @@ TEST(ResizeableLabel, ShrinksPointByPointAndThenWraps) {
     EXPECT_GT(label->sizeThatFits({40, 0}).height, 20);
 }
 
+TEST(ResizeableLabel, ANewTextGetsItsOwnSize) {
+    FrameworkWorld world;
+    const auto label = world.add<JEUResizeableMultilineLabel>(CGRect(0, 0, 90, 50));
+    label->setAdjustsFontSizeToFitWidth(true);
+    label->setMinimumScaleFactor(0.5);
+    for (const auto& [text, size] : {std::pair("a", 17), {"aaaaa aaaaa", 14}, {"a", 17}}) {
+        label->setText(text);
+        world.run(1s);
+        EXPECT_EQ(label->font().pointSize(), size) << text;
+    }
+}
+
 TEST(ContentReadingView, ReadsItsLabelsAsLines) {
     FrameworkWorld world;
     const auto page = world.add<JEUContentReadingView>(CGRect(0, 100, 300, 300));

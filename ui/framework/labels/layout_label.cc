@@ -30,6 +30,16 @@ void JEUResizeableMultilineLabel::setFont(const UIFont& font) {
     setNeedsLayout();
 }
 
+void JEUResizeableMultilineLabel::setText(const std::string& text) {
+    JEULayoutLabel::setText(text);
+    setNeedsLayout();
+}
+
+void JEUResizeableMultilineLabel::setAttributedText(const NSAttributedString& text) {
+    JEULayoutLabel::setAttributedText(text);
+    setNeedsLayout();
+}
+
 UIFont JEUResizeableMultilineLabel::fontForWidth(double width) const {
     const auto fits = [&](double size) { return jeu_sizeWithFont(text(), font().fontWithSize(size)).width <= width; };
     double size = maximumFontSize;

@@ -43,6 +43,8 @@ public:
     double maximumFontSize = font().pointSize();  // that of the last font that was set
     double hiddenMinimumFontScale = 1;
     void setFont(const UIFont& font) override;
+    void setText(const std::string& text) override;
+    void setAttributedText(const NSAttributedString& text) override;
     void setMinimumScaleFactor(double factor) override { hiddenMinimumFontScale = factor; }
     void updateFontSizeWithWidth(double width) { UILabel::setFont(fontForWidth(width)); }
 

@@ -19,7 +19,9 @@ double JEUProgressBar::offsetFromHeaderBottom() { return JEURoundToPixel(height(
 JEUProgressBar::JEUProgressBar(int64_t style) : style_(style) {
     UIView::setHidden(true);
     if (style == JEUProgressBarStyleImage) {
-        barView_ = make<UIImageView>(imageOfColor(jeu_standardBlue(), {width(), height()}));  // a cap would leave a seam between pixels
+        const auto blue = imageOfColor(jeu_standardBlue(), {width(), height()});
+        barView_ =
+            make<UIImageView>(blue->resizableImageWithCapInsets({.right = DeviceIsTablet() ? 43.0 : 22.0}, UIImageResizingModeStretch));
         setClipsToBounds(true);
     } else if (style == JEUProgressBarStyleFlat) {
         barView_ = make<UIView>();

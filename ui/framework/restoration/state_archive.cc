@@ -1,5 +1,7 @@
 #include "ui/framework/restoration/state_archive.h"
 
+#include <set>
+
 #include "platform/base/text.h"
 #include "platform/storage/cocoa_error.h"
 #include "platform/system/application_delegate.h"
@@ -171,9 +173,12 @@ private:
             parts_.push_back({path, isView, std::make_unique<JEUViewControllerUnarchiver>(nestedArchive(outer, path), &objects_, values)});
             return *parts_.back().coder;
         };
+        std::set<std::string> controllers, views;  // each is opened once, however often it is listed
         for (auto& path : archivedPaths(tree, kControllerIdentifierPathsKey)) {
+            if (!controllers.insert(path).second) continue;
             NSKeyedUnarchiver& coder = add(tree, path, false);
-            for (auto& viewPath : archivedPaths(coder, kViewIdentifierPathsKey)) add(coder, viewPath, true);
+            for (auto& viewPath : archivedPaths(coder, kViewIdentifierPathsKey))
+                if (views.insert(viewPath).second) add(coder, viewPath, true);
         }
     }
 

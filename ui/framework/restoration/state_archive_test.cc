@@ -10,8 +10,10 @@ namespace {
 
 struct Note : UIView {
     std::string text, systemVersion;
+    int readings = 0;
     void encodeRestorableStateWithCoder(NSKeyedArchiver& coder) override { coder.encodeObject(text, "text"); }
     void decodeRestorableStateWithCoder(NSKeyedUnarchiver& coder) override {
+        ++readings;
         text = coder.decodeObject("text").string();
         systemVersion = coder.decodeObject(UIApplicationStateRestorationSystemVersionKey).string();
     }
@@ -114,6 +116,19 @@ TEST_F(StateArchive, ADamagedOneMakesNothing) {
     EXPECT_FALSE(restore(Data("rubbish")));
     EXPECT_FALSE(JEUViewControllerUnarchiver::rootControllerUnarchiverWithData({}));
     EXPECT_TRUE(made.empty());
+}
+
+// Or else a thousand times a controller with a thousand times a view would open a million archives.
+TEST_F(StateArchive, APathThatIsRepeatedIsReadOnce) {
+    NSKeyedArchiver view, controller, tree;
+    controller.encodeObject(Array(30, "root/list"), "kViewIdentifierPathsKey");
+    controller.encodeObject(*view.finishEncoding(), "root/list");
+    tree.encodeObject(Array(30, "root"), "kControllerIdentifierPathsKey");
+    tree.encodeObject(Dictionary{{"root", "Screen"}}, "kControllerRestorationClassNameKey");
+    tree.encodeObject(*controller.finishEncoding(), "root");
+    const auto again = restore(*tree.finishEncoding());
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->note->readings, 1);
 }
 
 }  // namespace
