@@ -67,17 +67,14 @@ struct Crash : testing::Test {
             waitpid(child, &status, 0);
             return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
         }
-        [&]() noexcept {
-            alarm(120);
-            lowerLimit(RLIMIT_CORE, 0);
-            lowerLimit(RLIMIT_STACK, 8 << 20);  // without a limit, an overflow would take all of the machine's memory
-            RealEngine engine;
-            Process process(engine, "child");
-            NSFileManager::defaultManager().setHomeFolder(home.path);
-            body();
-            _exit(0);
-        }();
-        return 0;
+        alarm(120);
+        lowerLimit(RLIMIT_CORE, 0);
+        lowerLimit(RLIMIT_STACK, 8 << 20);  // without a limit, an overflow would take all of the machine's memory
+        RealEngine engine;
+        Process process(engine, "child");
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        [&]() noexcept { body(); }();  // a compiler may unwind up to here: the process must outlast that
+        _exit(0);
     }
     std::vector<std::string> reportFiles() const {
         std::vector<std::string> paths;
