@@ -6,6 +6,7 @@
 
 #include "platform/storage/file_manager.h"
 #include "platform/text/calendar.h"
+#include "platform/text/foreign_text.h"
 
 namespace dulm {
 
@@ -13,14 +14,17 @@ namespace {
 
 constexpr double secondsOfDay = 86400, longestPeriod = 4 * 365.25 * secondsOfDay;
 
-std::optional<std::string> textOrNone(const char* text) { return text && *text ? std::optional<std::string>(text) : std::nullopt; }
+std::optional<std::string> textOrNone(const char* text) { return text && *text ? std::optional(textFromUtf8OrLatin1(text)) : std::nullopt; }
 
-std::vector<icalcomponent*> eventsOf(icalcomponent* calendar) {
-    std::vector<icalcomponent*> events;
-    for (auto* event = icalcomponent_get_first_component(calendar, ICAL_VEVENT_COMPONENT); event;
-         event = icalcomponent_get_next_component(calendar, ICAL_VEVENT_COMPONENT))
-        events.push_back(event);
-    return events;
+std::vector<icalcomponent*> partsOf(icalcomponent* whole, icalcomponent_kind kind) {
+    std::vector<icalcomponent*> all;
+    for (auto* one = icalcomponent_get_first_component(whole, kind); one; one = icalcomponent_get_next_component(whole, kind))
+        all.push_back(one);
+    return all;
+}
+
+std::vector<icalcomponent*> calendarsOf(icalcomponent* file) {
+    return icalcomponent_isa(file) == ICAL_XROOT_COMPONENT ? partsOf(file, ICAL_VCALENDAR_COMPONENT) : std::vector{file};
 }
 
 std::vector<icalproperty*> propertiesOf(icalcomponent* component, icalproperty_kind kind) {
@@ -70,7 +74,29 @@ time_t lengthOfWholeDays(icalcomponent* event) {
     return icaltime_is_null_time(icalcomponent_get_dtend(event)) ? time_t(secondsOfDay) : std::max(length, time_t(secondsOfDay));
 }
 
+/// The library steps through every second or minute since the event's first time, and on for centuries where none fits the rule.
+void dropRulesFinerThanDays(icalcomponent* event) {
+    for (const icalproperty_kind kind : {ICAL_RRULE_PROPERTY, ICAL_EXRULE_PROPERTY})
+        for (icalproperty* rule : propertiesOf(event, kind)) {
+            if (icalvalue_get_recur(icalproperty_get_value(rule)).freq >= ICAL_DAILY_RECURRENCE) continue;
+            icalcomponent_remove_property(event, rule);
+            icalproperty_free(rule);
+        }
+}
+
+/// The library overlooks the zone of an extra time.
+void putExtraTimesInUTC(icalcomponent* event) {
+    for (icalproperty* extra : propertiesOf(event, ICAL_RDATE_PROPERTY)) {
+        if (icaltime_is_null_time(icalproperty_get_rdate(extra).time)) continue;
+        const icaltimetype time = icalproperty_get_datetime_with_component(extra, event);
+        if (!time.zone || time.is_date) continue;
+        icalproperty_set_rdate(extra, {icaltime_convert_to_zone(time, icaltimezone_get_utc_timezone()), icalperiodtype_null_period()});
+    }
+}
+
 std::vector<icaltime_span> timesOf(icalcomponent* event, Date start, Date end) {
+    dropRulesFinerThanDays(event);
+    putExtraTimesInUTC(event);
     std::vector<icaltime_span> times;
     const auto keep = [](icalcomponent*, icaltime_span* time, void* all) { static_cast<decltype(times)*>(all)->push_back(*time); };
     icalcomponent_foreach_recurrence(event, icalTimeOf(start - secondsOfDay), icalTimeOf(end + secondsOfDay), keep, &times);
@@ -81,14 +107,16 @@ std::vector<icaltime_span> timesOf(icalcomponent* event, Date start, Date end) {
 std::set<std::pair<std::string, time_t>> movedTimes(const std::vector<icalcomponent*>& events) {
     std::set<std::pair<std::string, time_t>> moved;
     for (icalcomponent* event : events)
-        if (const icaltimetype time = icalcomponent_get_recurrenceid(event); !icaltime_is_null_time(time))
+        for (icalproperty* original : propertiesOf(event, ICAL_RECURRENCEID_PROPERTY)) {
+            const icaltimetype time = icalproperty_get_datetime_with_component(original, event);  // the plain getter drops the zone
             moved.emplace(textOrNone(icalcomponent_get_uid(event)).value_or(""), icaltime_as_timet_with_zone(time, time.zone));
+        }
     return moved;
 }
 
 void addEventsOf(icalcomponent* calendar, const std::string& fileName, Date start, Date end, std::vector<EKEvent>& found) {
     const std::string title = nameOfCalendar(calendar).value_or(fileName.substr(0, fileName.rfind('.')));
-    const auto components = eventsOf(calendar);
+    const auto components = partsOf(calendar, ICAL_VEVENT_COMPONENT);
     const auto moved = movedTimes(components);
     for (icalcomponent* component : components) {
         if (icalcomponent_get_status(component) == ICAL_STATUS_CANCELLED) continue;
@@ -118,9 +146,10 @@ Result<std::vector<EKEvent>> EKEventStore::eventsMatching(Date start, Date end) 
     start = std::clamp(start, Date::since1970(0), Date::distantFuture());
     end = std::clamp(end, start, start + longestPeriod);
     for (const auto& [name, bytes] : *files) {
-        const std::unique_ptr<icalcomponent, void (*)(icalcomponent*)> calendar(icalparser_parse_string(bytes.string().c_str()),
-                                                                                icalcomponent_free);
-        if (calendar) addEventsOf(calendar.get(), name, start, end, found);
+        const std::string text = withoutByteOrderMark(bytes.view());
+        const std::unique_ptr<icalcomponent, void (*)(icalcomponent*)> file(icalparser_parse_string(text.c_str()), icalcomponent_free);
+        if (!file) continue;
+        for (icalcomponent* calendar : calendarsOf(file.get())) addEventsOf(calendar, name, start, end, found);
     }
     return found;
 }

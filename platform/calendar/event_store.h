@@ -16,7 +16,8 @@ struct EKEvent {
 
 inline bool startsEarlier(const EKEvent& a, const EKEvent& b) { return a.startDate < b.startDate; }
 
-/// The phone's calendars: the iCalendar files "*.ics" in its folder. May be used on any thread.
+/// The phone's calendars: the iCalendar files "*.ics" in its folder. Nothing in them repeats more often than daily: such an event
+/// takes place once. May be used on any thread.
 class EKEventStore : public NSObject {
 public:
     static std::string folder();

@@ -24,9 +24,8 @@ struct EventStoreTest : testing::Test {
     }
     void keepEvent(const std::string& lines) { keep("BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:a\n" + lines + "\nEND:VEVENT\nEND:VCALENDAR\n"); }
     static Date march(int day) { return NSCalendar::currentCalendar().dateFromComponents({.year = 2021, .month = 3, .day = day}); }
-    static std::vector<EKEvent> events() {
-        return *make<EKEventStore>()->eventsMatching(march(13), march(16));
-    }  // clocks change on the 14th
+    /// Clocks change on the 14th.
+    static std::vector<EKEvent> events() { return *make<EKEventStore>()->eventsMatching(march(13), march(16)); }
     static std::vector<std::string> times() {
         std::vector<std::string> all;
         for (const EKEvent& event : events()) {
@@ -59,6 +58,12 @@ TEST_F(EventStoreTest, GivesEachTimeInThePeriodOnThePhonesClock) {
          {"13.09-13.09", "14.17-14.17"}},
         {"DTSTART:20210313T090000\nSTATUS:CANCELLED", {}},
         {"DTSTART:nonsense\nRRULE:FREQ=NEVER", {}},
+        {"DTSTART;TZID=Europe/Zurich:20200101T150000\nRDATE;TZID=Europe/Zurich:20210313T150000", {"13.09-13.09"}},
+        {"DTSTART;TZID=Europe/Zurich:20210313T150000\nRRULE:FREQ=DAILY;COUNT=2\nEND:VEVENT\n"
+         "BEGIN:VEVENT\nUID:a\nRECURRENCE-ID;TZID=Europe/Zurich:20210314T150000\nSTATUS:CANCELLED",
+         {"13.09-13.09"}},
+        {"DTSTART:19900101T090000\nRRULE:FREQ=SECONDLY;COUNT=2000000000", {}},  // would be counted for an hour
+        {"DTSTART:20210313T090000\nRRULE:FREQ=MINUTELY;BYMONTH=2;BYMONTHDAY=30", {"13.09-13.09"}},
     };
     for (const auto& one : cases) {
         keepEvent(one.lines);
@@ -77,6 +82,22 @@ TEST_F(EventStoreTest, TellsWhatAnEventIsAboutOnlyWithPermission) {
 
     Permissions::current().setStatus(Permissions::Calendar, Permissions::Denied);
     EXPECT_TRUE(events().empty());
+}
+
+TEST_F(EventStoreTest, ReadsFilesAsOtherProgramsWriteThem) {
+    const auto calendar = [](const std::string& before, const std::string& lines) {
+        return "BEGIN:VCALENDAR\r\n" + before + "BEGIN:VEVENT\r\n" + lines + "\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n";
+    };
+    const std::string zone =
+        "BEGIN:VTIMEZONE\r\nTZID:Far West\r\nBEGIN:STANDARD\r\nDTSTART:16010101T020000\r\nTZOFFSETFROM:-0800\r\nTZOFFSETTO:-0800\r\n"
+        "END:STANDARD\r\nEND:VTIMEZONE\r\n";
+    keep("\xef\xbb\xbf" + calendar("", "DTSTART:20210313T090000\r\nSUMMARY:Caf\xe9") +
+         calendar(zone, "DTSTART;TZID=\"Far West\":20210313T090000"));
+    auto& files = NSFileManager::defaultManager();
+    ASSERT_TRUE(files.move(EKEventStore::folder() + "/Home.ics", EKEventStore::folder() + "/HOME.ICS"));
+    ASSERT_TRUE(files.makeFolder(EKEventStore::folder() + "/.#an editor's lock.ics"));
+    ASSERT_THAT(times(), testing::ElementsAre("13.09-13.09", "13.12-13.12"));
+    EXPECT_EQ(events()[0].title, "Café");
 }
 
 TEST_F(EventStoreTest, AFileThatIsNoCalendarHasNoEvents) {

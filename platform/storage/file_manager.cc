@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/base/text.h"
 #include "platform/storage/cocoa_error.h"
 
 namespace dulm {
@@ -333,7 +334,7 @@ Result<std::map<std::string, Data>> readFilesOfKind(const std::string& folder, s
     const auto names = manager.list(folder);
     if (!names) return names.error();
     for (const std::string& name : *names) {
-        if (pathExtension(name) != extension) continue;
+        if (name.starts_with('.') || !equalIgnoringAsciiCase(pathExtension(name), extension)) continue;  // editors leave hidden ones
         const auto bytes = manager.read(pathAppending(folder, name));
         if (!bytes) return bytes.error();
         files[name] = *bytes;

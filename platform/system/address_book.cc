@@ -1,28 +1,49 @@
 #include "platform/system/address_book.h"
 
+#include "platform/base/encoding.h"
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/security.h"
+#include "platform/text/foreign_text.h"
 
 namespace dulm {
 
 namespace {
+
+std::string bytesFromQuotedPrintable(std::string_view text) {
+    std::string bytes;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto byte = text[i] == '=' && i + 2 < text.size() ? bytesFromHex(text.substr(i + 1, 2)) : std::nullopt;
+        bytes += byte ? byte->front() : text[i];
+        if (byte) i += 2;
+    }
+    return bytes;
+}
+
+/// Name and parameters: all before the first colon that isn't quoted.
+std::string_view headOfVCardLine(std::string_view line) {
+    bool isQuoted = false;
+    size_t colon = 0;
+    for (; colon < line.size() && (isQuoted || line[colon] != ':'); ++colon)
+        if (line[colon] == '"') isQuoted = !isQuoted;
+    return line.substr(0, colon);
+}
+
+/// So version 2.1, which phones still export, writes all that isn't ASCII.
+bool isQuotedPrintable(std::string_view line) { return lowercaseAscii(headOfVCardLine(line)).find("quoted-printable") != line.npos; }
 
 /// "item1.TEL;TYPE=cell:+1 555" is TEL and "+1 555".
 struct VCardLine {
     std::string name, value;
 
     explicit VCardLine(std::string_view line) {
-        bool isQuoted = false;
-        size_t colon = 0;
-        for (; colon < line.size() && (isQuoted || line[colon] != ':'); ++colon)
-            if (line[colon] == '"') isQuoted = !isQuoted;
-        if (colon == line.size()) return;
-        const std::string_view withGroup = line.substr(0, line.find_first_of(";:"));
+        const std::string_view head = headOfVCardLine(line);
+        if (head.size() == line.size()) return;
+        const std::string_view withGroup = head.substr(0, head.find(';')), written = line.substr(head.size() + 1);
         name = lowercaseAscii(withGroup.substr(withGroup.rfind('.') + 1));
-        value = line.substr(colon + 1);
+        value = textFromUtf8OrLatin1(isQuotedPrintable(line) ? bytesFromQuotedPrintable(written) : written);
     }
 
     /// What stands between semicolons, unescaped; at least two.
@@ -41,27 +62,39 @@ struct VCardLine {
     }
 };
 
-std::vector<std::string> unfoldedVCardLines(std::string_view text) {
-    constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
-    if (text.starts_with(byteOrderMark)) text.remove_prefix(byteOrderMark.size());
-    std::vector<std::string> lines;
-    for (std::string& line : split(text, "\n")) {
+std::vector<std::string> unfoldedVCardLines(std::string_view file) {
+    std::vector<std::string> lines(1);
+    for (std::string& line : split(withoutByteOrderMark(file), "\n")) {
         if (line.ends_with('\r')) line.pop_back();
-        if (!lines.empty() && (line.starts_with(' ') || line.starts_with('\t')))
-            lines.back() += line.substr(1);
+        std::string& last = lines.back();
+        if (last.ends_with('=') && isQuotedPrintable(last))
+            last.replace(last.size() - 1, 1, line);
+        else if (line.starts_with(' ') || line.starts_with('\t'))
+            last += line.substr(1);
         else
             lines.push_back(std::move(line));
     }
     return lines;
 }
 
-int32_t recordIDOfVCard(std::string_view identity) {
-    uint32_t number = 0;
-    for (const char byte : sha1(identity).substr(0, 4)) number = number << 8 | uint8_t(byte);
-    return int32_t(number % INT32_MAX + 1);
-}
+/// Numbers that follow from who it is. Among thousands of people two would now and then get the same: the later one takes the next.
+class VCardRecordIDs {
+public:
+    int32_t of(std::string_view identity) {
+        const std::string digest = sha1(identity);
+        uint32_t number = 0;
+        for (const char byte : digest.substr(0, 4)) number = number << 8 | uint8_t(byte);
+        for (;; ++number) {
+            const auto id = int32_t(number % INT32_MAX + 1);
+            if (owners_.try_emplace(id, digest).first->second == digest) return id;
+        }
+    }
 
-ABPerson personOfVCard(const std::vector<std::string>& lines) {
+private:
+    std::map<int32_t, std::string> owners_;
+};
+
+ABPerson personOfVCard(const std::vector<std::string>& lines, VCardRecordIDs& ids) {
     ABPerson person;
     std::string identity = join(lines, "\n"), formattedName;
     for (const std::string& text : lines) {
@@ -75,25 +108,30 @@ ABPerson personOfVCard(const std::vector<std::string>& lines) {
         if (line.name == "email") person.emailAddresses.push_back(parts[0]);
     }
     if (person.firstName.empty() && person.lastName.empty()) person.firstName = formattedName;
-    person.recordID = recordIDOfVCard(identity);
+    person.recordID = ids.of(identity);
     return person;
+}
+
+// Not by a library: the small ones give up on a whole file at one quoted parameter, and the sound ones bring a desktop along.
+void addPeopleOfVCards(std::string_view text, VCardRecordIDs& ids, std::vector<ABPerson>& people) {
+    std::optional<std::vector<std::string>> card;
+    for (std::string& line : unfoldedVCardLines(text)) {
+        const std::string lowercase = lowercaseAscii(trim(line));
+        if (lowercase == "begin:vcard")
+            card.emplace();
+        else if (card && lowercase == "end:vcard")
+            people.push_back(personOfVCard(*std::exchange(card, std::nullopt), ids));
+        else if (card)
+            card->push_back(std::move(line));
+    }
 }
 
 }  // namespace
 
-// Not by a library: the small ones give up on a whole file at one quoted parameter, and the sound ones bring a desktop along.
 std::vector<ABPerson> peopleOfVCards(std::string_view text) {
     std::vector<ABPerson> people;
-    std::optional<std::vector<std::string>> card;
-    for (std::string& line : unfoldedVCardLines(text)) {
-        const std::string lowercase = lowercaseAscii(line);
-        if (lowercase == "begin:vcard")
-            card.emplace();
-        else if (card && lowercase == "end:vcard")
-            people.push_back(personOfVCard(*std::exchange(card, std::nullopt)));
-        else if (card)
-            card->push_back(std::move(line));
-    }
+    VCardRecordIDs ids;
+    addPeopleOfVCards(text, ids, people);
     return people;
 }
 
@@ -104,8 +142,8 @@ Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
     if (authorizationStatus() != Permissions::Authorized) return people;
     const auto files = readFilesOfKind(folder(), "vcf");
     if (!files) return files.error();
-    for (const auto& [name, bytes] : *files)
-        for (ABPerson& person : peopleOfVCards(bytes.view())) people.push_back(std::move(person));
+    VCardRecordIDs ids;
+    for (const auto& [name, bytes] : *files) addPeopleOfVCards(bytes.view(), ids, people);
     return people;
 }
 

@@ -24,5 +24,23 @@ TEST(VCards, AreReadAsOtherProgramsWriteThem) {
     EXPECT_EQ(people[2].recordID, people[0].recordID);
 }
 
+TEST(VCards, NamesComeOutAsUtf8HoweverTheyWereWritten) {
+    const auto card = [](const std::string& line) { return "BEGIN:VCARD \r\n" + line + "\r\nPHOTO;BASE64:AA==\r\nTEL:1\r\nEND:VCARD\r\n"; };
+    std::string wide = "\xff\xfe";
+    for (const char letter : card("N:M\xfcller")) wide += {letter, '\0'};
+    for (const std::string& file : {card("N;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=4D=C3=\r\n=BCll=\r\ner;;;"),
+                                    card("N;CHARSET=ISO-8859-1;QUOTED-PRINTABLE:M=FClle=72"), card("N:M\xfcller"), wide}) {
+        const auto people = peopleOfVCards(file);
+        ASSERT_EQ(people.size(), 1U) << file;
+        EXPECT_EQ(people[0].lastName, "Müller") << file;
+        EXPECT_THAT(people[0].phoneNumbers, ElementsAre("1")) << file;
+    }
+}
+
+TEST(VCards, StrangersWhoseDigestsBeginAlikeAreNotOnePerson) {
+    const auto people = peopleOfVCards("BEGIN:VCARD\nUID:35097\nEND:VCARD\nBEGIN:VCARD\nUID:40686\nEND:VCARD\n");
+    EXPECT_NE(people.at(0).recordID, people.at(1).recordID);
+}
+
 }  // namespace
 }  // namespace dulm

@@ -1,0 +1,15 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace dulm {
+
+// For files that other programs have written, and that don't say how their texts are encoded.
+
+/// The file's content without its byte-order mark; what that marks as UTF-16 becomes UTF-8.
+std::string withoutByteOrderMark(std::string_view file);
+
+/// Always UTF-8: bytes that aren't are read as Latin-1.
+std::string textFromUtf8OrLatin1(std::string_view bytes);
+
+}  // namespace dulm
