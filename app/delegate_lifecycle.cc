@@ -71,7 +71,7 @@ void BXEApplicationDelegate::applicationDidEnterBackground(UIApplication& applic
     JEUPerfLog::abandonAllResumePerfScenarios();
     setBackgroundDate(Date::now());
     JEUAnalytics::applicationDidExit(exitTypeOfLeavingTheScreen);
-    dismissQuembaKitModals();
+    if (window()->rootViewController()) dismissQuembaKitModals();  // a refused launch has nothing to show but its dialog
     NSNotificationCenter::defaultCenter().post(kJEUApplicationWillTakeBackgroundSnapshotNotification, strong(&application));
     window()->layoutIfNeeded();  // what the observers have hidden is gone before the system looks
 }

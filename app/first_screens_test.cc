@@ -55,6 +55,49 @@ TEST(PairingFlow, AWatchThatDoesNotAnswerCanBeTriedAgain) {
     EXPECT_TRUE(world.sees("Connected"));
 }
 
+TEST(PairingFlow, AlsoAPhoneThatHasAWatchGivesUpOnOneThatDoesNotAnswer) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.addWatch("other", "22");
+    ASSERT_TRUE(world.tap("More"));
+    ASSERT_TRUE(world.tap("Pair a watch again"));
+    ASSERT_TRUE(world.sees("other 3232"));
+    world.air->setReachable("other", false);
+    ASSERT_TRUE(world.tap("other 3232"));
+    EXPECT_TRUE(world.sees("Couldn't pair", 100s));
+}
+
+TEST(PairingFlow, SaysWhenBluetoothIsOffAndBeginsAnewWhenItIsOn) {
+    ApplicationWorld world;
+    const auto radio = std::static_pointer_cast<MemoryRadio>(BluetoothRadio::current());
+    radio->setPoweredOn(false);
+    world.addWatch();
+    world.launch();
+    ASSERT_TRUE(world.sees("Bluetooth is off"));
+    radio->setPoweredOn(true);
+    ASSERT_TRUE(world.sees("watch 3141"));
+    world.air->setReachable("watch", false);
+    ASSERT_TRUE(world.tap("watch 3141"));
+    radio->setPoweredOn(false);
+    ASSERT_TRUE(world.sees("Bluetooth is off"));
+    world.air->setReachable("watch", true);
+    radio->setPoweredOn(true);
+    ASSERT_TRUE(world.tap("watch 3141"));
+    EXPECT_TRUE(world.sees("Connected"));
+}
+
+TEST(PairingFlow, APhoneThatHasForgottenItsWatchGetsHomeWhicheverFindsTheOther) {
+    for (int seed = 0; seed < seeds(10); ++seed) {
+        ApplicationWorld world(uint64_t(seed) + 1);
+        ASSERT_TRUE(world.launchAndPair());
+        BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(std::nullopt);
+        world.relaunch();
+        world.run(10s);
+        if (!BXRPairingManager::isPairedToTessalineDevice()) { ASSERT_TRUE(world.tap("watch 3141")); }
+        EXPECT_TRUE(world.sees("Connected"));
+    }
+}
+
 TEST(PairingFlow, LeftWithoutANewWatchTheOldOneComesBack) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());

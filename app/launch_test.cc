@@ -33,10 +33,25 @@ TEST(Launch, RefusesDataItemsOfAnOldSchema) {
         EXPECT_TRUE(world.sees(isRefused ? "Fatal Error" : "Choose your watch"));
         EXPECT_EQ(BXRWearableService::sharedInstance().initialized(), !isRefused);
         if (!isRefused) continue;
+        application().enterBackground();  // which closes all dialogs
+        world.run(1s);
+        application().enterForeground();
         EXPECT_TRUE(world.tap("Quit"));
         world.run();
         EXPECT_TRUE(Process::currentIsKilled());
     }
+}
+
+TEST(Launch, InTheBackgroundServesTheWatchAndShowsNothingUntilTheUserComes) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.phone->kill();
+    world.restartPhone();
+    world.launch(true);
+    EXPECT_TRUE(world.eventually([] { return BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected; }));
+    EXPECT_FALSE(world.user.tap("More"));
+    ASSERT_TRUE(world.tap("cover"));
+    EXPECT_TRUE(world.tap("More"));
 }
 
 TEST(Launch, AsksForAnUpdateOnlyWhenTheHostPlainlySaysSo) {

@@ -10,21 +10,43 @@ namespace dulm {
 
 void JEUPairingFlowViewController::viewDidLoad() {
     HeroScreen::viewDidLoad();
-    BXRWearableService::sharedInstance().initializeIfNecessary();
+    BXRWearableService& link = BXRWearableService::sharedInstance();
+    link.initializeIfNecessary();
+    link.addConnectionListenerForMainQueue(strong(this));
     manager_ = make<BXRPairingManager>(weak(this));
+    bluetooth_ = make<CBCentralManager>(weak(this), mainQueue());
     showWatches();
 }
 
 // Choosing
 
 void JEUPairingFlowViewController::showWatches() {
-    setTexts(localizedStringForKey("PAIRING_TITLE", "Choose your watch"),
-             localizedStringForKey("PAIRING_EXPLANATION", "Switch it on and keep it near.\nIt shows the name to look for."));
-    Views rows = watches_;
-    rows.push_back(spinner_);
-    if (BXRPairingManager::isPairedToTessalineDevice())
-        rows.push_back(flatButton(localizedStringForKey("PAIRING_KEEP", "Keep my watch"), [this] { cancel(); }));
+    Views rows;
+    if (bluetooth_->state() == CBManagerState::PoweredOn) {
+        setTexts(localizedStringForKey("PAIRING_TITLE", "Choose your watch"),
+                 localizedStringForKey("PAIRING_EXPLANATION", "Switch it on and keep it near.\nIt shows the name to look for."));
+        rows = watches_;
+        rows.push_back(spinner_);
+    } else {
+        setTexts(localizedStringForKey("PAIRING_NO_BLUETOOTH_TITLE", "Bluetooth is off"),
+                 localizedStringForKey("PAIRING_NO_BLUETOOTH_EXPLANATION", "Switch it on to find your watch."));
+    }
+    if (hadWatch_) rows.push_back(flatButton(localizedStringForKey("PAIRING_KEEP", "Keep my watch"), [this] { cancel(); }));
     setRows(std::move(rows));
+}
+
+/// The manager forgets list and choice when Bluetooth is back.
+void JEUPairingFlowViewController::centralManagerDidUpdateState(CBCentralManager& bluetooth) {
+    if (step_ == Step::Gone || bluetooth.state() == CBManagerState::PoweredOn) return;
+    step_ = Step::Choosing;
+    showWatches();
+}
+
+/// A phone without a watch takes one that still knows it. That one is no longer among those that wait.
+void JEUPairingFlowViewController::onPeerConnected() {
+    if (step_ == Step::Gone || hadWatch_ || !BXRPairingManager::isPairedToTessalineDevice()) return;
+    BXRWearableService::sharedInstance().advertiseTessalineService({});
+    bluetoothPairingDidSucceedWithDevice(*manager_, nullptr);
 }
 
 void JEUPairingFlowViewController::pairingManagerDidAddDeviceAtIndex(BXRPairingManager& manager, size_t index) {
@@ -38,16 +60,14 @@ void JEUPairingFlowViewController::pairingManagerDidAddDeviceAtIndex(BXRPairingM
 }
 
 void JEUPairingFlowViewController::pairingManagerDidRestart(BXRPairingManager&) {
-    if (step_ == Step::Pairing) step_ = Step::Choosing;  // Bluetooth was off and on: the manager has forgotten the choice
-    if (step_ != Step::Choosing) return;
+    if (step_ == Step::Gone) return;
+    step_ = Step::Choosing;
     watches_.clear();
     showWatches();
 }
 
 void JEUPairingFlowViewController::chooseAnew() {
-    if (step_ == Step::Gone) return;
-    step_ = Step::Choosing;
-    manager_->startScanIfNecessaryAndReady();
+    if (step_ != Step::Gone) manager_->startScanIfNecessaryAndReady();
 }
 
 // Pairing
@@ -78,7 +98,6 @@ void JEUPairingFlowViewController::bluetoothPairingDidFailWithDevice(BXRPairingM
 void JEUPairingFlowViewController::retry() {
     if (step_ != Step::Failed) return;
     manager_->retryPairingForMostRecentDevice();
-    if (step_ != Step::Pairing) return chooseAnew();  // the manager has forgotten the choice meanwhile
     manager_->startScanForCancellationOnly();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "ui/screens/hero_screen.h"
 #include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/transport/connection_listener.h"
 
 namespace dulm {
 
@@ -13,7 +14,7 @@ inline constexpr const char* kJEUPairingFlowDidPairNotification = "kJEUPairingFl
 ///     Choosing → Pairing → (gone)
 ///        ↑        ↓  ↑
 ///        └─────── Failed
-class JEUPairingFlowViewController : public HeroScreen, public BXEPairingManagerDelegate {
+class JEUPairingFlowViewController : public HeroScreen, public BXEPairingManagerDelegate, public CBCentralManagerDelegate, public BXRConnectionListener {
 public:
     void viewDidLoad() override;
 
@@ -22,6 +23,8 @@ public:
     void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
     void bluetoothPairingDidFailWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
     void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
+    void centralManagerDidUpdateState(CBCentralManager&) override;
+    void onPeerConnected() override;
 
 private:
     enum class Step { Choosing, Pairing, Failed, Gone };
@@ -33,6 +36,8 @@ private:
 
     Step step_ = Step::Choosing;
     std::shared_ptr<BXRPairingManager> manager_;
+    std::shared_ptr<CBCentralManager> bluetooth_;  // only to know whether it is on
+    const bool hadWatch_ = BXRPairingManager::isPairedToTessalineDevice();
     Views watches_;
     const std::shared_ptr<UIView> spinner_ = spinner();
 };

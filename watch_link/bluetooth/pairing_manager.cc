@@ -120,7 +120,7 @@ void BXRPairingManager::pairDevice(const BXRPairingDeviceRef& device) {
     tell(&BXEPairingManagerDelegate::bluetoothPairingDidStartWithDevice, device);
     link().advertiseTessalineService({advertisedService(device->manufacturerData)});
     if (advertisingTimeout_) advertisingTimeout_->invalidate();
-    advertisingTimeout_ = mainQueue()->after(pairingTimeout, weakly(this, [this] { advertisingDidTimeout(); }));
+    advertisingTimeout_ = mainQueue()->after(pairingTimeout, weakly(this, [this, hadWatch = isPairedToTessalineDevice()] { advertisingDidTimeout(hadWatch); }));
 }
 
 void BXRPairingManager::fail() {
@@ -129,13 +129,15 @@ void BXRPairingManager::fail() {
     tell(&BXEPairingManagerDelegate::bluetoothPairingDidFailWithDevice, BXRPairingDeviceRef(currentSelectedDevice_));
 }
 
-void BXRPairingManager::advertisingDidTimeout() {
-    if (!isPairedToTessalineDevice()) fail();
+/// That a watch is stored says nothing of this pairing when one was stored before it.
+void BXRPairingManager::advertisingDidTimeout(bool hadWatch) {
+    if (hadWatch || !isPairedToTessalineDevice()) fail();
 }
 
 void BXRPairingManager::didReceiveBluetoothPairingUpdate(bool paired) {
     const auto device = currentSelectedDevice_;
     if (paired) {
+        if (advertisingTimeout_) advertisingTimeout_->invalidate();
         if (device) {
             const size_t length = utf16Length(device->displayName);
             BXRSettingsManager::sharedInstance().setPairedDeviceDisplayName(

@@ -56,7 +56,7 @@ protected:
 private:
     void startScan();
     void fail();
-    void advertisingDidTimeout();
+    void advertisingDidTimeout(bool hadWatch);
     void didReceiveBluetoothPairingUpdate(bool paired);
     template <class... P, class... A>
     void tell(void (BXEPairingManagerDelegate::*event)(BXRPairingManager&, P...), const A&... arguments) {

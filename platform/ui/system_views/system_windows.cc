@@ -31,6 +31,7 @@ protected:
         auto& center = NSNotificationCenter::defaultCenter();
         center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) { showCover(); });
         center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { takeAway(cover_); });
+        if (UIApplication::sharedApplication().applicationState() == UIApplication::Background) showCover();  // launched there
     }
 
 private:
