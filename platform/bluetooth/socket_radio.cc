@@ -135,7 +135,7 @@ static sockaddr_un addressOf(const std::string& path) {
 void SocketRadio::advertise(const RadioAdvertisement& advertisement) {
     std::lock_guard guard(lock_);
     advertisement_ = advertisement;
-    if (listening_ >= 0) return;
+    if (listening_ >= 0 || !poweredOn_) return;
     const std::string path = socketOf(identifier_);
     ::unlink(path.c_str());  // left by a run that was killed
     const sockaddr_un address = addressOf(path);

@@ -1,6 +1,6 @@
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -15,8 +15,6 @@
 
 #include "simulator/command/program.h"
 #include "simulator/watch/apps/apps.h"
-
-extern char** environ;
 
 namespace dulm {
 
@@ -57,16 +55,7 @@ public:
     void start() {
         int ends[2], logEnds[2], keyEnds[2];
         if (pipe2(ends, O_CLOEXEC) || pipe2(logEnds, O_CLOEXEC) || pipe2(keyEnds, O_CLOEXEC)) fail("no pipe");
-        posix_spawn_file_actions_t actions;
-        posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_adddup2(&actions, keyEnds[0], STDIN_FILENO);
-        posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
-        if (!showLog_) posix_spawn_file_actions_adddup2(&actions, logEnds[1], STDERR_FILENO);
-        std::vector<char*> words{const_cast<char*>("dulm"), name_.data()};
-        for (auto& argument : arguments_) words.push_back(argument.data());
-        words.push_back(nullptr);
-        if (posix_spawn(&process_, "/proc/self/exe", &actions, nullptr, words.data(), environ)) fail("can't start " + name_);
-        posix_spawn_file_actions_destroy(&actions);
+        process_ = spawn(keyEnds[0], ends[1], showLog_ ? STDERR_FILENO : logEnds[1]);
         ::close(ends[1]);
         ::close(logEnds[1]);
         ::close(keyEnds[0]);
@@ -99,11 +88,20 @@ public:
         readWhatIsThere();
     }
 
+    /// Waits for it; empty when it has ended without a word.
+    std::string firstLine() {
+        while (isRunning() && !firstLine_) read();
+        return firstLine_.value_or("");
+    }
+
     /// Passes on what it said; once it has ended, keeps its status.
     void readWhatIsThere() {
         readLog();
         if (!output_.isReady()) return;
-        for (const std::string& line : output_.readLines()) say(line);
+        for (const std::string& line : output_.readLines()) {
+            if (!firstLine_) firstLine_ = line;
+            say(line);
+        }
         if (output_.descriptor >= 0) return;
         readLog();
         if (log_.descriptor >= 0) ::close(std::exchange(log_.descriptor, -1));
@@ -123,6 +121,23 @@ public:
     std::optional<int> status;
 
 private:
+    /// It ends with us, however we end: left behind, it would keep its home occupied.
+    pid_t spawn(int input, int output, int log) {
+        std::vector<char*> words{const_cast<char*>("dulm"), name_.data()};
+        for (auto& argument : arguments_) words.push_back(argument.data());
+        words.push_back(nullptr);
+        const pid_t parent = getpid(), child = fork();
+        if (child < 0) fail("can't start " + name_);
+        if (child > 0) return child;
+        std::signal(SIGTERM, SIG_DFL);
+        prctl(PR_SET_PDEATHSIG, SIGTERM);
+        dup2(input, STDIN_FILENO);
+        dup2(output, STDOUT_FILENO);
+        dup2(log, STDERR_FILENO);
+        if (getppid() == parent) execv("/proc/self/exe", words.data());
+        _exit(1);
+    }
+
     void readLog() {
         while (log_.isReady()) {
             for (std::string& line : log_.readLines()) lastOfLog_.push_back(std::move(line));
@@ -136,6 +151,7 @@ private:
     pid_t process_ = 0;
     int keys_ = -1;
     LinePipe output_, log_;
+    std::optional<std::string> firstLine_;
     std::deque<std::string> lastOfLog_;
 };
 
@@ -195,38 +211,44 @@ int runBoth(const Options& options, bool showLog) {
     std::signal(SIGPIPE, [](int) {});  // a key for one that has just ended
 
     const Keyboard keyboard;
-    if (keyboard.there && !options.once) explainKeys();
+    const bool takesKeys = keyboard.there && !options.once;
     services.start();
-    services.read();  // their first line says that they can be found
-    phone.start();
-    watch.start();
-    bool ending = false, phoneWasStopped = false;
+    const bool canBegin = services.firstLine().starts_with(servicesAreAnswering);
+    if (canBegin) {
+        if (takesKeys) explainKeys();
+        phone.start();
+        watch.start();
+    }
+    bool ending = !canBegin, failed = !canBegin, phoneWasStopped = false;
     auto end = [&] {
         ending = true;
         phone.signal(SIGTERM);
         watch.signal(SIGTERM);
     };
-    while (phone.isRunning() || watch.isRunning() || (!ending && !options.once)) {
+    while (phone.isRunning() || watch.isRunning() || !ending) {
         std::vector<pollfd> ready{{keyboard.there ? STDIN_FILENO : -1, POLLIN, 0}};
         for (const Part* part : {&phone, &watch, &services})
             for (const int descriptor : part->descriptors()) ready.push_back({descriptor, POLLIN, 0});
         poll(ready.data(), ready.size(), 500);
         if (interrupted && !ending) end();
         for (Part* part : {&phone, &watch, &services}) part->readWhatIsThere();
-        if (options.once && phone.status && !ending) end();
         char key = 0;
         if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
-        if (key == 'p') phoneWasStopped = phone.isRunning();
-        for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
-            if (key == which) part->startOrStop();
-        if (key && !options.once)
+        if (ending) continue;
+        if (key && takesKeys) {
+            if (key == 'p') phoneWasStopped = phone.isRunning();
+            for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
+                if (key == which) part->startOrStop();
             for (const Part* part : {&phone, &watch}) part->press(key);
-        const bool windowWasClosed = !options.once && !phone.isRunning() && phone.status == 0 && !phoneWasStopped;
-        if ((key == 'q' || windowWasClosed) && !ending) end();
+        }
+        const bool windowWasClosed = phone.status == 0 && !phoneWasStopped;
+        const bool phoneIsGoneForGood = !phone.isRunning() && (!takesKeys || windowWasClosed);
+        failed = phoneIsGoneForGood && phone.status != 0;
+        if (key == 'q' || phoneIsGoneForGood) end();
     }
     services.signal(SIGTERM);
     while (services.isRunning()) services.read();
-    if (!options.once) return 0;
+    if (!options.once) return failed ? 1 : 0;
     std::error_code none;
     std::filesystem::remove_all(place, none);
     const bool complete = phone.status == 0 && watch.status == 0 && !interrupted;

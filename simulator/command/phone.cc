@@ -100,7 +100,7 @@ static void showPhone() {
 
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
-        if (!setOutOnTrack(options.track)) return endProgram(1);
+        if (!occupyHome() || !setOutOnTrack(options.track)) return endProgram(1);
         giveSample("Home.ics", EKEventStore::folder());
         giveSample("Friends.vcf", ABAddressBook::folder());
         leadPhoneToServices();
@@ -110,7 +110,7 @@ int runPhone(const Options& options) {
 
         if (options.once) {
             const auto portOfWatch = [] { return uint16_t(noteOf("watch")["http"].int64()); };
-            return endProgram(takeTour({say, portOfWatch, options.screenshots}) ? 0 : 1);
+            return endProgram(takeTour({say, portOfWatch, programIsEnding, options.screenshots}) ? 0 : 1);
         }
         whenKeyIsPressed([](char key) {
             if (key == 'b') switchBetweenFrontAndBackground();

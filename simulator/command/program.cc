@@ -1,5 +1,7 @@
 #include "simulator/command/program.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/signalfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -48,6 +50,19 @@ void endProgram(int status) {
 }
 
 bool programIsEnding() { return shared<ProgramEnd>().status >= 0; }
+
+bool occupyHome() {
+    auto& files = NSFileManager::defaultManager();
+    const std::string home = files.homeFolder();
+    if (const auto made = files.makeFolder(home); !made) {
+        say(made.error().localizedDescription());
+        return false;
+    }
+    const int folder = open(home.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);       // never closed
+    if (flock(folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return true;  // some disks know no locks
+    say("another one is already running in " + home + "; end it, or choose another --home");
+    return false;
+}
 
 void say(const std::string& what) {
     std::printf("%s\n", what.c_str());

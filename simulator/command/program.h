@@ -17,12 +17,16 @@ struct Options {
 int runProgram(const std::string& name, const Options& options, const Job& start);
 void endProgram(int status);  // from any queue
 bool programIsEnding();
+/// Until the process ends, in whichever way. False, and it says why, when another one lives there: two would spoil each other's files.
+bool occupyHome();
 void say(const std::string& what);                             // a line in plain words
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
 
 // The three find each other by notes, in the folder where the radio's sockets lie, too.
 bool leaveNote(const std::string& name, const Value& note);  // says why when it can't
 Value noteOf(const std::string& name);                       // null when there is none
+
+inline constexpr const char* servicesAreAnswering = "answering on this machine";  // their first words, once they can be found
 
 int runPhone(const Options& options);               // phone.cc
 int runGallery(const Options& options);             // phone.cc

@@ -42,6 +42,7 @@ static void putSampleFiles(services::StaticFiles& files) {
 
 int runServices(const Options& options) {
     return runProgram("services", {.home = options.home}, [] {
+        if (!occupyHome()) return endProgram(1);
         auto& running = shared<RunningServices>();
         running.all.onEvent = say;
         putSampleFiles(running.all.get<services::StaticFiles>().service);
@@ -51,7 +52,7 @@ int runServices(const Options& options) {
                               {"speechWeb", running.speech->ports().web},
                               {"authority", running.authority.certificate()}};
         if (!leaveNote("services", note)) return endProgram(1);
-        say(format("answering on this machine, at port %d", running.secure.port()));
+        say(format("%@, at port %d", servicesAreAnswering, running.secure.port()));
     });
 }
 

@@ -4,6 +4,7 @@
 #include "platform/base/text.h"
 #include "platform/bluetooth/socket_radio.h"
 #include "platform/storage/json.h"
+#include "platform/storage/user_defaults.h"
 #include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
 #include "simulator/watch/apps/apps.h"
@@ -13,11 +14,21 @@ namespace dulm {
 
 constexpr size_t radiosBytesPerSecond = 60'000;
 
+/// The same as last time: a phone that is choosing would list it twice.
+static std::string idOfThisWatch() {
+    NSUserDefaults& memory = NSUserDefaults::standardUserDefaults();
+    if (const Value kept = memory.objectForKey("id"); kept.getIf<Data>()) return kept.getIf<Data>()->string();
+    const std::string id = randomBytes(2);
+    memory.setObject(Data(id), "id");
+    memory.synchronize();
+    return id;
+}
+
 struct RunningWatch : NSObject {
     const std::shared_ptr<watch::Watch> watch = make<watch::Watch>("simulated");
     const std::shared_ptr<watch::DataStore> store = make<watch::DataStore>(watch);
     const std::shared_ptr<watch::Apps> apps = make<watch::Apps>(watch, store);
-    const std::shared_ptr<watch::Pairing> pairing = make<watch::Pairing>(watch, randomBytes(2));
+    const std::shared_ptr<watch::Pairing> pairing = make<watch::Pairing>(watch, idOfThisWatch());
     const HTTPServer wrist{[this](const ServerRequest& request) {
         ServerAnswer answered;
         watch->queue->sync([&] { answered = answer(request); });
@@ -43,11 +54,13 @@ struct RunningWatch : NSObject {
         radioIsOn = !radioIsOn;
         say(radioIsOn ? "radio on" : "radio off");
         std::static_pointer_cast<SocketRadio>(BluetoothRadio::current())->setPoweredOn(radioIsOn);
+        if (radioIsOn) watch->queue->async([this] { pairing->show(); });
     }
 };
 
 int runWatch(const Options& options) {
     return runProgram("watch", options, [] {
+        if (!occupyHome()) return endProgram(1);
         auto& running = shared<RunningWatch>();
         running.watch->bytesPerSecond = radiosBytesPerSecond;
         running.watch->onEvent = running.store->onEvent = say;

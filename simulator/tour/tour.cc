@@ -47,18 +47,20 @@ constexpr Stop stops[] = {
     // clang-format on
 };
 
-bool waitUntil(const std::function<bool()>& holds) {
-    Process& phone = Process::current();
-    for (const Duration end = phone.engine.now() + patience; phone.engine.now() < end; phone.run(betweenLooks))
-        if (holds()) return true;
-    return false;
-}
-
 struct Journey : NSObject {
     TourSetting setting;
     const char* stop = "";
     int pictures = 0;
 };
+
+bool waitUntil(const std::function<bool()>& holds) {
+    Process& phone = Process::current();
+    for (const Duration end = phone.engine.now() + patience; phone.engine.now() < end; phone.run(betweenLooks)) {
+        if (holds()) return true;
+        if (shared<Journey>().setting.isCalledOff()) break;
+    }
+    return false;
+}
 
 static Value fetchJSON(const std::shared_ptr<BVKSessionFetcher>& fetcher) {
     const auto answer = std::make_shared<std::optional<Value>>();
@@ -115,6 +117,10 @@ bool takeTour(const TourSetting& setting) {
     for (const auto& stop : tour::stops) {
         journey.stop = stop.name;
         const auto seen = stop.visit();
+        if (setting.isCalledOff()) {
+            setting.say("the tour is called off");
+            return false;
+        }
         setting.say(format("tour, %@: %@", stop.name, seen ? *seen : "FAILED: " + seen.error().localizedDescription()));
         if (seen) continue;
         (void)tour::keepPicture();  // of what went wrong

@@ -7,7 +7,8 @@ namespace dulm {
 
 struct TourSetting {
     std::function<void(const std::string&)> say;
-    std::function<uint16_t()> portOfWatch;   // where its wearer is played
+    std::function<uint16_t()> portOfWatch;  // where its wearer is played
+    std::function<bool()> isCalledOff;
     std::optional<std::string> screenshots;  // the folder for a picture of every screen on the way
 };
 

@@ -11,6 +11,7 @@ public:
     /// Before the watch is started. The id is told apart from other watches nearby by two bytes.
     Pairing(std::shared_ptr<Watch> watch, std::string id) : watch_(std::move(watch)), id_(std::move(id)) {}
     void cancel();  // the wearer has given up
+    void show();    // once more, after the radio was off
 
     std::function<void()> onPaired;
 
@@ -22,7 +23,6 @@ protected:
     void didMake() override;
 
 private:
-    void show();
     std::string manufacturerData() const { return "\xff\xff" + id_ + std::string(1, attempts_); }
 
     const std::shared_ptr<Watch> watch_;

@@ -14,7 +14,10 @@ inline constexpr const char* kJEUPairingFlowDidPairNotification = "kJEUPairingFl
 ///     Choosing → Pairing → (gone)
 ///        ↑        ↓  ↑
 ///        └─────── Failed
-class JEUPairingFlowViewController : public HeroScreen, public BXEPairingManagerDelegate, public CBCentralManagerDelegate, public BXRConnectionListener {
+class JEUPairingFlowViewController : public HeroScreen,
+                                     public BXEPairingManagerDelegate,
+                                     public CBCentralManagerDelegate,
+                                     public BXRConnectionListener {
 public:
     void viewDidLoad() override;
 

@@ -120,7 +120,8 @@ void BXRPairingManager::pairDevice(const BXRPairingDeviceRef& device) {
     tell(&BXEPairingManagerDelegate::bluetoothPairingDidStartWithDevice, device);
     link().advertiseTessalineService({advertisedService(device->manufacturerData)});
     if (advertisingTimeout_) advertisingTimeout_->invalidate();
-    advertisingTimeout_ = mainQueue()->after(pairingTimeout, weakly(this, [this, hadWatch = isPairedToTessalineDevice()] { advertisingDidTimeout(hadWatch); }));
+    advertisingTimeout_ = mainQueue()->after(
+        pairingTimeout, weakly(this, [this, hadWatch = isPairedToTessalineDevice()] { advertisingDidTimeout(hadWatch); }));
 }
 
 void BXRPairingManager::fail() {

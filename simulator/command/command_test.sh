@@ -1,0 +1,32 @@
+#!/usr/bin/env bash
+# The command as processes: who may start, and that nobody is left behind. Its argument is the program.
+dulm=$1
+place=$(mktemp -d)
+export DULM_AIR=$place/air
+unset DISPLAY
+trap 'kill $(jobs -p) 2>/dev/null; wait; rm -rf "$place"' EXIT
+
+fail() { echo "FAILED: $1"; cat "$place"/said*; exit 1; }
+start() { : >"$place/said"; "$dulm" "$@" </dev/null >"$place/said" 2>&1 & command=$!; }
+untilItSays() { until grep -q "$1" "$place/said"; do kill -0 $command || fail "it has ended before \"$1\""; sleep 0.1; done; }
+untilHomesAreFree() { for part in phone watch services; do flock -w 60 "$place/home/$part" true || fail "the $part is left behind"; done; }
+
+start --home "$place/home"
+untilItSays "connected to watch"
+timeout 60 "$dulm" --home "$place/home" </dev/null >"$place/said by the second" 2>&1
+[[ $? == 1 ]] && grep -q "already" "$place/said by the second" || fail "two run in one home"
+
+kill -KILL $command
+untilHomesAreFree
+
+start --home "$place/home"
+untilItSays "connected to watch"
+for part in $(cat /proc/$command/task/$command/children); do grep -qz '^phone$' /proc/$part/cmdline && kill -KILL $part; done
+wait $command && fail "without keys to start it again, a dead phone counts as success"
+untilHomesAreFree
+
+start --once
+untilItSays "tour, pairing"
+kill -TERM $command
+wait $command && fail "a tour that was called off counts as complete"
+grep -q "called off" "$place/said" || fail "the tour goes on when it is called off"
