@@ -28,8 +28,6 @@ constexpr ReservedIPRange kReservedIPv6Ranges[] = {
     {{0xF8}, 6}, {{0xFC}, 7}, {{0xFE}, 9}, {{0xFE, 0x80}, 10}, {{0xFE, 0xC0}, 10},
 };
 
-constexpr std::string_view kLocalhostNames[] = {"localhost", "localhost.localdomain", "localhost6", "localhost6.localdomain6"};
-
 bool HaveSameLeadingBits(const uint8_t* a, const uint8_t* b, size_t bits) {
     const size_t bytes = bits / 8, rest = bits % 8;
     if (!std::equal(a, a + bytes, b)) return false;
@@ -93,12 +91,26 @@ bool IsReservedIPAddress(const IPAddressNumber& address) {
     return address.size() == kIPv6AddressSize && LiesInAnyIPRange(address, kReservedIPv6Ranges);
 }
 
-bool IsLoopbackHost(std::string_view host) {
-    IPAddressNumber address;
-    if (ParseIPLiteral(host, address)) return address.size() == kIPv4AddressSize ? address[0] == 127 : FormatIPAddress(address) == "::1";
+bool IsLoopbackAddress(const IPAddressNumber& address) {
+    if (address.size() == kIPv4AddressSize) return address[0] == 127;
+    return address.size() == kIPv6AddressSize && FormatIPAddress(address) == "::1";
+}
+
+std::string NormalizeHostnameForLocalCheck(std::string_view host) {
     std::string name = lowercaseAscii(host);
     if (name.ends_with('.')) name.pop_back();
-    return name.ends_with(".localhost") || std::count(std::begin(kLocalhostNames), std::end(kLocalhostNames), name) > 0;
+    return name;
+}
+
+bool IsLocalhostName(std::string_view name) {
+    return name == "localhost" || name == "localhost.localdomain" || name.ends_with(".localhost");
+}
+bool IsLocalhost6Name(std::string_view name) { return name == "localhost6" || name == "localhost6.localdomain6"; }
+
+bool IsLoopbackHost(std::string_view host) {
+    if (IPAddressNumber address; ParseIPLiteral(host, address)) return IsLoopbackAddress(address);
+    const std::string name = NormalizeHostnameForLocalCheck(host);
+    return IsLocalhostName(name) || IsLocalhost6Name(name);
 }
 
 bool IPAndPort::FillSockAddr(dulm::SocketAddress& socket_address) const {

@@ -27,6 +27,12 @@ IPAddressNumber IPv4ToMappedIPv6(const IPAddressNumber& address);  // ::ffff:a.b
 bool MatchesIPPrefix(const IPAddressNumber& address, const IPAddressNumber& prefix, size_t prefix_bits);
 /// Not to be found on the public internet.
 bool IsReservedIPAddress(const IPAddressNumber& address);
+bool IsLoopbackAddress(const IPAddressNumber& address);
+
+// The names of this machine. The two tests take a name that is normalized: in lower case, without one dot at its end.
+std::string NormalizeHostnameForLocalCheck(std::string_view host);
+bool IsLocalhostName(std::string_view name);
+bool IsLocalhost6Name(std::string_view name);
 /// Whether a host, by name or as an address without brackets, is this machine.
 bool IsLoopbackHost(std::string_view host);
 
