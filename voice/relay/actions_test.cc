@@ -115,6 +115,24 @@ TEST_F(VoiceActions, TriesFourTimesAndKeepsTheActionOutOfTheLog) {
     EXPECT_THAT(versions, IsEmpty());
 }
 
+TEST_F(VoiceActions, AnswersOnceAndNeverInTheNameOfTheNextUser) {
+    signIn(services::secondUser());
+    network->on("https://www.quemba.test/actions/busy", [](auto&) { return ServerAnswer{.status = 503}; });
+    for (const Duration untilTheChange : {0ms, 1000ms}) {  // before the first try, and between two
+        signIn();
+        std::vector<NSError> answers;
+        BXESearchActionsManager::ofCurrentAccount()->executeAction(*reminder(R"(confirmation_url_path: "actions/busy")"),
+                                                                   [&](const NSError& error) { answers.push_back(error); });
+        if (untilTheChange > 0s) run(untilTheChange);
+        const size_t tries = requestsFor("/actions/busy").size();
+        signIn(services::secondUser());
+        run(5min);
+        EXPECT_THAT(requestsFor("/actions/busy"), SizeIs(tries));
+        ASSERT_THAT(answers, SizeIs(1));
+        EXPECT_TRUE(answers[0]);
+    }
+}
+
 TEST_F(VoiceActions, SaysWhyItCannot) {
     network->on("https://www.quemba.test/actions", [](auto&) { return ServerAnswer{.body = "[]"}; });
     EXPECT_EQ(execute(reminder()).code(), 1);

@@ -253,19 +253,12 @@ TEST_F(Relay, AnswersEachTypedQueryOnce) {
     EXPECT_THAT(replies(), ElementsAre("invocation_id=c result=(error-code=-2 successful=no)"));
 }
 
-TEST(RelayWithAWatch, HearsItsHumOverALinkAndARoughNetwork) {
-    for (int seed = 0; seed < seeds(8); ++seed) {
-        services::Services all;
-        LinkWorld world(seed);
+/// The same with the simulated watch, over a link.
+struct RelayAndWatch {
+    explicit RelayAndWatch(uint64_t seed) : world(seed) {
         BXRServiceLocator::sharedInstance().configureWithModules({make<JEUAccountsModule>(), make<JEUVoiceModule>()});
         services::reach(all);
-        services::SpeechNearby speech(all);
-        speech.network->window = 3000;
-        speech.network->segmentSize = 500;
-        speech.network->loss = 0.05;
-        if (seed % 2) speech.blockStream();
-        watch::Voice* voice = nullptr;
-        world.onWatch = [&](watch::Watch& watch) {
+        world.onWatch = [this](watch::Watch& watch) {
             const auto store = make<watch::DataStore>(strong(&watch));
             const auto app = make<watch::Voice>(store);
             watch::install(app, watch, *store);
@@ -273,16 +266,47 @@ TEST(RelayWithAWatch, HearsItsHumOverALinkAndARoughNetwork) {
             voice = app.get();
         };
         world.open();
-        ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }));
-        world.atWatch([&] { voice->act("speak", Dictionary{{"hertz", 700}}); });
-        world.run(1min);
-
-        EXPECT_EQ(voice->report()["state"], "answered");
-        EXPECT_EQ(voice->report()["partials"], 4);
-        ASSERT_EQ(speech->queries.size(), 1U);
-        EXPECT_EQ(speech->queries[0]->samples, 8192U);
-        EXPECT_NEAR(speech->queries[0]->hertz(), 700, 35);
+        EXPECT_TRUE(world.runUntil([this] { return world.isConnected(); }));
     }
+    void wearerDoes(const std::string& deed, const Value& details, Duration lettingPass) {
+        world.atWatch([=, this] { voice->act(deed, details); });
+        world.run(lettingPass);
+    }
+
+    services::Services all;
+    LinkWorld world;
+    services::SpeechNearby speech{all};
+    watch::Voice* voice = nullptr;
+};
+
+TEST(RelayWithAWatch, HearsItsHumOverALinkAndARoughNetwork) {
+    for (int seed = 0; seed < seeds(8); ++seed) {
+        RelayAndWatch both(seed);
+        both.speech.network->window = 3000;
+        both.speech.network->segmentSize = 500;
+        both.speech.network->loss = 0.05;
+        if (seed % 2) both.speech.blockStream();
+        both.wearerDoes("speak", Dictionary{{"hertz", 700}}, 1min);
+
+        EXPECT_EQ(both.voice->report()["state"], "answered");
+        EXPECT_EQ(both.voice->report()["partials"], 4);
+        ASSERT_EQ(both.speech->queries.size(), 1U);
+        EXPECT_EQ(both.speech->queries[0]->samples, 8192U);
+        EXPECT_NEAR(both.speech->queries[0]->hertz(), 700, 35);
+    }
+}
+
+TEST(RelayWithAWatch, GivesUpWhereThePhoneSaysNothing) {
+    RelayAndWatch both(1);
+    both.wearerDoes("speak", {}, 1min);
+    both.wearerDoes("confirm", {}, 1min);  // nobody is signed in
+    EXPECT_EQ(both.voice->report()["state"], "failed");
+
+    both.wearerDoes("speak", {}, 600ms);
+    both.speech.server = nullptr;  // which hangs up without a word
+    both.world.run(1min);
+    EXPECT_EQ(both.voice->report()["state"], "failed");
+    EXPECT_TRUE(both.voice->report()["error"].isNull());
 }
 
 }  // namespace

@@ -14,6 +14,7 @@ enum VoiceReply : int32_t { Partial = 5, Words = 6, Results = 7, Trouble = 8, Ex
 
 constexpr size_t framesOfAQuery = 32;
 constexpr size_t bytesOfASoundMessage = 400;
+constexpr Duration patienceWithQueries = 30s;
 constexpr Duration betweenSoundMessages = 128ms;  // as long as its four frames last
 const std::string callbackField = "com.quemba.brisken.tessaline.actions.RpcWithCallback.";
 
@@ -34,8 +35,16 @@ bool Voice::act(const std::string& deed, const Value& details) {
 void Voice::begin() {
     if (microphone_) microphone_->invalidate();
     requestId_ = format("query-%d", ++queries_);
-    shown_ = {{"state", "asking"}};
+    shown_ = {};
     offeredAction_ = {};
+    awaitAnswer("asking");
+}
+
+// The phone says nothing when the service just hangs up, or when a guest confirms an action.
+void Voice::awaitAnswer(const char* state) {
+    shown_["state"] = state;
+    if (patience_) patience_->invalidate();
+    patience_ = Queue::current()->after(patienceWithQueries, weakly(this, [this] { end("failed", "the phone hasn't answered"); }));
 }
 
 void Voice::speak(int32_t purpose, double hertz) {
@@ -61,7 +70,7 @@ void Voice::type(const std::string& text) {
 
 void Voice::confirm() {
     if (offeredAction_.empty()) return say("there is nothing to confirm");
-    shown_["state"] = "confirming";
+    awaitAnswer("confirming");
     command(Execute, Bundle().add("10", std::exchange(offeredAction_, {})));
 }
 
@@ -122,6 +131,7 @@ void Voice::lost() {
 
 void Voice::end(const char* state, const std::string& why) {
     if (microphone_) microphone_->invalidate();
+    if (patience_) patience_->invalidate();
     shown_["state"] = state;
     say(why);
 }

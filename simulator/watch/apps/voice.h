@@ -5,7 +5,7 @@
 
 namespace dulm::watch {
 
-/// Asks the phone, and shows what comes of it.
+/// Asks the phone, and shows what comes of it; after half a minute without an answer it gives up.
 ///
 ///     "speak"     a search; "dictate" wants only the words. The wearer hums for a second, at 440 Hz or so many "hertz"; 0 is silence
 ///     "type"      a search for that "text"
@@ -24,6 +24,7 @@ public:
 
 private:
     void begin();
+    void awaitAnswer(const char* state);
     void speak(int32_t command, double hertz);
     void sendSound();
     void type(const std::string& text);
@@ -39,7 +40,7 @@ private:
     Dictionary shown_{{"state", "idle"}};
     Data offeredAction_;
     Data unsentSound_;
-    std::shared_ptr<Timer> microphone_;
+    std::shared_ptr<Timer> microphone_, patience_;
 };
 
 }  // namespace dulm::watch
