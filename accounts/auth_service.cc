@@ -12,6 +12,8 @@ JEUAuthConfiguration::JEUAuthConfiguration() : SSOConfiguration(clientIDWithPref
     omitAppNameSingleAppSignOut = true;
 }
 
+std::string JEUAuthService::veyScope() { return hosts::https(hosts::apis, "/auth/quembavey"); }
+
 Scopes JEUAuthService::allScopes() {
     using hosts::apis;
     using hosts::https;
@@ -26,7 +28,7 @@ Scopes JEUAuthService::allScopes() {
         https(apis, "/auth/personal_derived_data"),
         https(apis, "/auth/vorn.me"),
         https(apis, "/auth/vorn.peopleapi.readwrite"),
-        https(apis, "/auth/quembavey"),
+        veyScope(),
         https(hosts::mail, "/"),
         https(apis, "/auth/userlocation.reporting"),
     };

@@ -26,6 +26,7 @@ public:
     const std::shared_ptr<SSOService> ssoService;
 
     static Scopes allScopes();
+    static std::string veyScope();  // the assistant's, by which the search knows the user, too
     SSOService::Identities identities() { return ssoService->identities(); }
     /// Null when the library doesn't know the user, and before the application has its services.
     static SSOIdentity::Ref identityWithID(const std::string& identityID);

@@ -9,6 +9,7 @@
 #include "watch_link/bluetooth/data_sender.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
 #include "watch_link/data/node.h"
+#include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/transport/handshake.h"
 #include "watch_link/transport/output_stream.h"
 #include "watch_link/transport/queue_writer.h"
@@ -194,7 +195,7 @@ void BXRWearableService::cancelConnectionTimer() {
 void BXRWearableService::maybeTriggerForcedPoll() {
     const Date now = Date::now();
     if (lastForcedPollTime_ && now - *lastForcedPollTime_ <= forcedPollInterval) return;
-    if (lastForcedPollTime_) NSNotificationCenter::defaultCenter().post("kJEUTessalineDidReceivePollingRequest");
+    if (lastForcedPollTime_) NSNotificationCenter::defaultCenter().post(kJEUTessalineDidReceivePollingRequest);
     lastForcedPollTime_ = now;
 }
 

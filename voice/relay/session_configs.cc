@@ -1,6 +1,6 @@
 #include "voice/relay/session_configs.h"
 
-#include "foundation/config/hosts.h"
+#include "accounts/auth_service.h"
 #include "messages/actions/dialog_turn_intent.proto.h"
 #include "messages/actions/modular_action.proto.h"
 #include "messages/dialog/client_discourse_context.proto.h"
@@ -16,8 +16,6 @@ constexpr float watchSampleRateHz = 8000;
 // The key that the speech service asks of HTTP clients: a user default, for whoever has a service with another.
 constexpr const char* speechServiceKeySetting = "kW6SecretKey";
 constexpr const char* usualSpeechServiceKey = "kel_e307-6d5f-b19a-92e7";
-
-std::string veyAuthScope() { return hosts::https(hosts::apis, "/auth/quembavey"); }
 
 BXESessionConfig::BXESessionConfig(const std::optional<std::string>& homeVersion) : userAgent_(JEUVoiceSearchSessionConfig::userAgent()) {
     if (userAgent_) *userAgent_ += (homeVersion ? format(" JXT/%@", *homeVersion) : " JXT") + ".df ";
@@ -48,7 +46,7 @@ std::shared_ptr<messages::W6UserInfo> BXESearchSessionConfig::userInfo() const {
     auto info = BXESessionConfig::userInfo();
     if (veyAuthToken_.empty()) return info;
     const auto token = make<messages::W6AuthToken>();
-    token->setName(veyAuthScope());
+    token->setName(JEUAuthService::veyScope());
     token->setToken(veyAuthToken_);
     info->authTokenArray().add(token);
     return info;

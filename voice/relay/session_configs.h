@@ -6,8 +6,6 @@ namespace dulm {
 
 // How the sessions of the watch's queries begin. All live on the main thread.
 
-std::string veyAuthScope();  // of the token by which the search knows the user
-
 /// What all have in common: the watch's audio, and the watch's name in the user agent.
 class BXESessionConfig : public JEUVoiceSearchSessionConfig {
 public:

@@ -14,6 +14,7 @@
 #include "voice/relay/session_configs.h"
 #include "voice/speech/parsing.h"
 #include "voice/speech/recognition_text.h"
+#include "watch_link/rpc/rpc_dispatcher.h"
 
 namespace dulm {
 namespace {
@@ -68,13 +69,14 @@ void removeWhatTheWatchCannotShow(messages::KnowledgeResult& knowledge) {
 }  // namespace
 
 void BXEVoiceSearchListener::didMake() {
-    NSNotificationCenter::defaultCenter().addObserver(this, "kJEUTessalineDidReceivePollingRequest", nullptr,
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUTessalineDidReceivePollingRequest, nullptr,
                                                       [](const NSNotification&) { refreshVeyAuthTokenIfNecessary(); });
     refreshVeyAuthTokenIfNecessary();
 }
 
 void BXEVoiceSearchListener::refreshVeyAuthTokenIfNecessary() {
-    if (const auto tokens = serviceInstance<JEUAuthService>()) tokens->refreshAuthTokenForScope(veyAuthScope(), leastSecondsOfVeyToken);
+    if (const auto tokens = serviceInstance<JEUAuthService>())
+        tokens->refreshAuthTokenForScope(JEUAuthService::veyScope(), leastSecondsOfVeyToken);
 }
 
 // From the watch
@@ -147,7 +149,7 @@ void BXEVoiceSearchListener::startRecognitionSession(Purpose purpose, const BFZD
 
 void BXEVoiceSearchListener::startSearchSession(const BFZDataBundle& request) {
     const auto tokens = serviceInstance<JEUAuthService>();
-    const auto token = tokens ? tokens->getValidCachedAuthTokenForScopeIfAvailable(veyAuthScope()) : std::nullopt;
+    const auto token = tokens ? tokens->getValidCachedAuthTokenForScopeIfAvailable(JEUAuthService::veyScope()) : std::nullopt;
     startRecognitionSessionWithConfig(
         make<BXEVoiceSearchSessionConfig>(textInRequest(request, field::homeVersion), actionInRequest(request), token.value_or("")));
     if (token) return;

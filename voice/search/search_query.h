@@ -75,6 +75,7 @@ public:
     /// The same for all requests that give the same results.
     static std::shared_ptr<NSMutableURLRequest> canonicalRequestForRequest(const NSURLRequest& request);
     static std::span<const char* const> relevantParams();
+    static Dictionary& standardQueryParameters();  // one for the process, empty at first; no query adds them by itself
 
     void logToAnalytics() const;
     bool isEqual(const NSObject& other) const override;

@@ -147,6 +147,13 @@ std::span<const char* const> JEUSearchQuery::relevantParams() {
     return names;
 }
 
+Dictionary& JEUSearchQuery::standardQueryParameters() {
+    struct StandardParameters : NSObject {
+        Dictionary all;
+    };
+    return shared<StandardParameters>().all;
+}
+
 std::shared_ptr<NSMutableURLRequest> JEUSearchQuery::canonicalRequestForRequest(const NSURLRequest& request) {
     const std::string path = request.URL.path() == "/s" ? "/search" : request.URL.path();
     NSURL url = bxr_baseURL(request.URL).resolve(path.starts_with("//") ? "/." + path : path);  // two slashes would name another host

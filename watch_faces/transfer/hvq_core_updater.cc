@@ -9,6 +9,7 @@
 #include "platform/text/calendar.h"
 #include "watch_faces/hosted_files.h"
 #include "watch_link/messages/data_bundle.h"
+#include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/util.h"
@@ -123,7 +124,7 @@ static std::string HVQCoreURLSpecForArchType(BXRHVQCoreArchitecture architecture
 void BXRHVQCoreUpdater::didMake() {
     if (updaterPreference(kJEUPrefTessalineLastHVQCoreMetadataReadTime).isNull())
         setUpdaterPreference(Date::now(), kJEUPrefTessalineLastHVQCoreMetadataReadTime);
-    NSNotificationCenter::defaultCenter().addObserver(this, "kJEUTessalineDidReceivePollingRequest", nullptr,
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUTessalineDidReceivePollingRequest, nullptr,
                                                       [this](auto&) { updateHVQCoreIfNecessary(); });
 }
 

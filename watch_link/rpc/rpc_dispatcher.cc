@@ -35,7 +35,7 @@ void BXRRpcDispatcher::handleMessageWithRequestId(int32_t requestId, const std::
     } else if (action == "/settings/rpc") {
         pass(settingsListener_);
     } else if (action == "/alt_companion_polling/polling") {
-        post("kJEUTessalineDidReceivePollingRequest");
+        post(kJEUTessalineDidReceivePollingRequest);
     } else if (action == "/alt_companion_polling/request_tz") {
         logError("Received request to write time zone settings #settings");
         post("kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification");

@@ -3,6 +3,9 @@
 
 namespace dulm {
 
+/// Posted on the main thread when the watch polls, which wakes the application: the moment for what is due now and then.
+inline constexpr const char* kJEUTessalineDidReceivePollingRequest = "kJEUTessalineDidReceivePollingRequest";
+
 /// Tells the watch where the phone is. Who does binds it in the service locator; the link asks for one whenever it is brought up.
 class BXRLocationRequestListener : public BXRRPCServiceListener {};
 

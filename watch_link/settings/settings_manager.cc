@@ -9,6 +9,7 @@
 #include "platform/text/time_zone.h"
 #include "watch_link/data/data_service.h"
 #include "watch_link/messages/data_bundle.h"
+#include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/rpc/rpc_service.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/wire_processor.h"
@@ -52,7 +53,7 @@ void BXRSettingsManager::didMake() {
         if (const auto key = notification.userInfo.find(kJEUPref); key != notification.userInfo.end())
             preferencesDidChange(key->second.string());
     });
-    observe("kJEUTessalineDidReceivePollingRequest", [this](auto&) { sendRequestForTimeSyncRequest(); });
+    observe(kJEUTessalineDidReceivePollingRequest, [this](auto&) { sendRequestForTimeSyncRequest(); });
     observe(kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification, [this](auto&) { updateGeneralSettingsOnWearable(); });
     observe("NSCurrentLocaleDidChangeNotification", [this](auto&) { updateGeneralSettingsOnWearable(); });
 }
