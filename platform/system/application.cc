@@ -3,6 +3,7 @@
 #include "platform/base/text.h"
 #include "platform/system/application_delegate.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/other_applications.h"
 
 namespace dulm {
 
@@ -124,6 +125,7 @@ bool UIApplication::openURL(const std::string& url) {
     livesOn(mainQueue());
     if (!canOpenURL(url)) return false;
     openedURLs.push_back(url);
+    post(OtherApplicationDidOpenURLNotification, {{"url", url}});
     return true;
 }
 

@@ -5,6 +5,8 @@
 #include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
 #include "platform/system/network_settings.h"
+#include "platform/system/notification_center.h"
+#include "platform/system/other_applications.h"
 #include "platform/ui/system_views/system_windows.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/command/program.h"
@@ -76,6 +78,13 @@ static void reportOnTheLink() {
     });
 }
 
+static void reportOnOpenedAddresses() {
+    const auto report = [](const NSNotification& opened) {
+        say("another application would open " + Value(opened.userInfo)["url"].string());
+    };
+    NSNotificationCenter::defaultCenter().addObserver(&shared<LinkReporter>(), OtherApplicationDidOpenURLNotification, nullptr, report);
+}
+
 static void switchBetweenFrontAndBackground() {
     UIApplication& application = UIApplication::sharedApplication();
     const bool isBehind = application.applicationState() == UIApplication::Background;
@@ -107,6 +116,7 @@ int runPhone(const Options& options) {
         launchApplication();
         showSystemWindows();
         reportOnTheLink();
+        reportOnOpenedAddresses();
 
         if (options.once) {
             const auto portOfWatch = [] { return uint16_t(noteOf("watch")["http"].int64()); };

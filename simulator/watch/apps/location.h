@@ -17,8 +17,10 @@ public:
         return deed == "ask" || deed == "stop";
     }
     void called(const std::string& action, const Data& payload) override {
-        if (action == path("CAPABILITY") && Bundle(payload)["CAPABILITY_LOCATION"]->valueBoolean())
+        if (action == path("CAPABILITY") && Bundle(payload)["CAPABILITY_LOCATION"]->valueBoolean()) {
+            say("asks for the phone's place, which a phone tells only once its user has opted in to the assistant");
             request({Bundle().add("INTERVAL_MS", int64_t(20'000))});
+        }
         if (action == path("LOCATIONS"))
             for (const Bundle& fix : Bundle(payload).list("LOCATION_LIST")) take(fix);
     }
