@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/result.h"
 #include "platform/system/permissions.h"
 
 namespace dulm {

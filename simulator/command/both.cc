@@ -13,6 +13,7 @@
 #include <deque>
 #include <filesystem>
 
+#include "platform/base/format.h"
 #include "simulator/command/program.h"
 #include "simulator/watch/apps/apps.h"
 

@@ -2,6 +2,7 @@
 #include <optional>
 #include <string>
 
+#include "platform/base/value.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
