@@ -122,21 +122,13 @@ TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
 }
 
 TEST(HomePage, LeadsToTheScreensThatThereAre) {
-    struct Screens : NSObject, BXEWatchFaceScreens, JEUSettingsScreens {
-        std::shared_ptr<UIViewController> makeInstalledWatchFacesMenu(Job) override {
-            const auto screen = make<UIViewController>();
-            screen->setTitle("All faces");
-            return screen;
-        }
+    struct Screens : NSObject, JEUSettingsScreens {
         void showSettingsInViewController(UIViewController&) override { shown += "settings "; }
         void showLocationLearnMoreInViewController(UIViewController&) override { shown += "location"; }
         std::string shown;
     };
     struct Module : ServiceModule {
-        void configure() override {
-            bindObject<BXEWatchFaceScreens>(screens);
-            bindObject<JEUSettingsScreens>(screens);
-        }
+        void configure() override { bindObject<JEUSettingsScreens>(screens); }
         const std::shared_ptr<Screens> screens = make<Screens>();
     };
     const auto air = make<MemoryAir>();
@@ -149,14 +141,26 @@ TEST(HomePage, LeadsToTheScreensThatThereAre) {
     window->setRootViewController(make<BXEHomePageController>());
     window->makeKeyAndVisible();
     User user;
-    for (const char* name : {"Settings", "More", "About location", "Watch faces"}) {
+    for (const char* name : {"Settings", "More", "About location"}) {
         ASSERT_TRUE(user.tap(name)) << name;
         world.run(1s);
     }
     EXPECT_EQ(module->screens->shown, "settings location");
-    ASSERT_TRUE(user.find("All faces"));
-    EXPECT_TRUE(UIScreen::mainScreen().bounds().contains(User::middleOf(*user.find("All faces"))));
-    EXPECT_FALSE(user.tap("Settings"));
+}
+
+TEST(HomePage, LetsTheWatchFacesSlideInAndOutAgain) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    for (const char* face : {"Digits", "Plain"}) {
+        ASSERT_TRUE(world.tap("Watch faces"));
+        ASSERT_TRUE(world.tap(face));
+        EXPECT_TRUE(world.eventually([&] { return world.onWatch("faces")["active"] == face; }));
+        EXPECT_FALSE(world.user.tap("More"));
+        const std::weak_ptr button = world.user.find("Get more watch faces");
+        ASSERT_FALSE(button.expired());
+        ASSERT_TRUE(world.tap("Back"));
+        EXPECT_TRUE(world.eventually([&] { return button.expired(); }));
+    }
 }
 
 TEST(HomePage, OnASystemThatBreaksTheLinkOffersHelpAndTellsTheWatch) {

@@ -119,8 +119,9 @@ CGRect UIButton::titleRectForContentRect(const CGRect& content) const {
 void UIButton::layoutSubviews() {
     const CGRect content = contentRectForBounds(bounds());
     backgroundView_->setFrame(backgroundRectForBounds(bounds()));
-    imageView_->setFrame(imageRectForContentRect(content));
-    titleLabel_->setFrame(titleRectForContentRect(content));
+    // Its owner may have given these two to constraints.
+    if (imageView_->translatesAutoresizingMaskIntoConstraints()) imageView_->setFrame(imageRectForContentRect(content));
+    if (titleLabel_->translatesAutoresizingMaskIntoConstraints()) titleLabel_->setFrame(titleRectForContentRect(content));
 }
 
 CGSize UIButton::sizeThatFits(CGSize) const {

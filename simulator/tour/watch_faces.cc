@@ -1,46 +1,70 @@
+#include "platform/ui/testing/user.h"
 #include "simulator/services/watch_packages.h"
 #include "simulator/tour/stops.h"
 #include "watch_faces/model/favorite_watch_faces.h"
-#include "watch_faces/model/store.h"
 #include "watch_faces/transfer/hvq_core_updater.h"
 
 namespace dulm::tour {
 
-static BXRWatchFacePackage::Ref newestPackageInStore() {
-    const auto offer = std::make_shared<std::optional<BXRWatchFaceStore::Packages>>();
-    BXRWatchFaceStore::sharedInstance().fetchHostedWatchFaceMetaDataWithCompletionHandler(
-        [offer](const auto& packages) { *offer = packages.valueOr({}); });
-    return waitUntil([&] { return offer->has_value(); }) && !(*offer)->empty() ? (*offer)->front() : nullptr;
+constexpr const char *faceFromStore = "Dusk", *packageFromStore = "test.quemba.faces.dusk";
+
+namespace {
+struct StepThroughFaces {
+    Result<> (*act)(const std::string& name);
+    const char* name;
+};
+}  // namespace
+
+static Result<> chooseFace(const std::string& title) {
+    if (const auto tapped = tap(title); !tapped) return tapped;
+    if (!waitUntil([&] { return askWatch("faces")["active"].string() == title; })) return wentWrong("the watch shows another face");
+    return see(title);
 }
 
-static Result<> activateFaceOf(const BXRWatchFacePackage& package) {
-    for (const auto& face : BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces())
-        if (face->package() == package.packageName()) face->activate();
-    if (!waitUntil([&] { return askWatch("faces")["active"].string() == package.title(); }))
-        return wentWrong("the watch shows another face");
-    const auto isFirstFavorite = [&] {
+static Result<> expectFirstFavorite(const std::string& package) {
+    const auto isFirst = [&] {
         const auto& favorites = BXRFavoriteWatchFaces::sharedInstance().currentFavorites();
-        return !favorites.empty() && favorites[0].starts_with(package.packageName());
+        return !favorites.empty() && favorites[0].starts_with(package);
     };
-    return waitUntil(isFirstFavorite) ? NSError() : wentWrong("the active face isn't the first favourite");
+    return waitUntil(isFirst) ? NSError() : wentWrong("the active face isn't the first favourite");
 }
+
+/// Until the package is on its way to the watch.
+static Result<> install(const std::string& button) {
+    if (const auto tapped = tap(button); !tapped) return tapped;
+    if (!waitUntil([&] { return !User().find(button) && !User().find("Downloading"); })) return wentWrong("the download doesn't end");
+    return see(faceFromStore);
+}
+
+static Result<> goBackFrom(const std::string& text) {
+    if (const auto tapped = tap("Back"); !tapped) return tapped;
+    return waitUntil([&] { return !User().find(text); }) ? NSError() : wentWrong(format("\"%@\" stays on the screen", text));
+}
+
+// clang-format off
+constexpr StepThroughFaces stepsThroughFaces[] = {
+    {tap, "Watch faces"}, {chooseFace, "Digits"},
+    {tap, "Get more watch faces"}, {see, "Harbour"},
+    {tap, faceFromStore}, {see, "INSTALL"},
+    {install, "INSTALL"}, {see, "UNINSTALL"},
+    {tap, "READ MORE"}, {see, "Offered by"}, {tap, "Close"},
+    {tap, "Picture 2"}, {see, "Close"}, {tap, "Close"}, {see, "Visit webpage"},
+    {goBackFrom, "READ MORE"}, {goBackFrom, "Harbour"},
+    {chooseFace, faceFromStore}, {expectFirstFavorite, packageFromStore},
+    {tap, "Get more watch faces"}, {tap, faceFromStore}, {see, "UNINSTALL"},
+    {tap, "UNINSTALL"}, {see, "OK"}, {tap, "OK"}, {see, "INSTALL"},
+    {goBackFrom, "READ MORE"}, {goBackFrom, "Harbour"}, {goBackFrom, "Digits"},
+};
+// clang-format on
 
 Seen watchFaces() {
-    const auto package = newestPackageInStore();
-    if (!package) return wentWrong("the store is empty");
-    if (!waitUntil([&] { return !package->previewImage()->placeholder(); })) return wentWrong("the store shows no preview");
-
-    const auto comesTo = [&](auto status) { return waitUntil([&] { return package->getInstallationStatus() == status; }); };
-    package->sendToWatch();
-    if (!comesTo(BXRWatchFaceInstallationStatusInstalled)) return wentWrong("the face wasn't installed");
-    if (const auto activated = activateFaceOf(*package); !activated) return activated.error();
-    package->uninstallFromWatch();
-    if (!comesTo(BXRWatchFaceInstallationStatusNotInstalled)) return wentWrong("the face wasn't removed");
+    for (const StepThroughFaces& step : stepsThroughFaces)
+        if (const auto done = step.act(step.name); !done) return done.error();
 
     make<BXRHVQCoreUpdater>()->updateHVQCoreIfNecessaryWithTimeChecks(false, false, false, Date::now());  // else only at night
     if (!waitUntil([] { return askWatch("faces")["services"].int64() == services::WatchPackages::servicesVersion; }))
         return wentWrong("the watch's services weren't updated");
-    return format("the watch has installed, shown and removed \"%@\" from the store, and has newer services", package->title());
+    return format("the watch has installed, shown and removed \"%@\" from the store, and has newer services", faceFromStore);
 }
 
 }  // namespace dulm::tour

@@ -6,13 +6,6 @@ namespace dulm {
 // The screens to which the home screen leads, and which aren't built yet. It finds them through the service locator, and has no button for
 // one that nobody has bound. Whoever builds one calls it directly, and takes its interface out of here.
 
-class BXEWatchFaceScreens {
-public:
-    virtual ~BXEWatchFaceScreens() = default;
-    /// It takes itself off the screen, and says so before.
-    virtual std::shared_ptr<UIViewController> makeInstalledWatchFacesMenu(Job willDismiss) = 0;
-};
-
 class JEUSettingsScreens {
 public:
     virtual ~JEUSettingsScreens() = default;

@@ -10,13 +10,14 @@
 #include "ui/kit/navigation/navigation_controller.h"
 #include "ui/screens/destinations.h"
 #include "ui/screens/pairing_flow.h"
+#include "watch_faces/screens/looks.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
 
-constexpr double facesSlideSeconds = 0.3, overflowButtonSide = 48, overflowMenuMargin = 4;
+constexpr double overflowButtonSide = 48, overflowMenuMargin = 4;
 
 static std::string pairAgainTitle() { return localizedStringForKey("HOME_PAIR_AGAIN", "Pair a watch again"); }
 
@@ -25,9 +26,8 @@ void BXEHomePageController::viewDidLoad() {
     if (BXEiOS10BLERegression::status() == BXEiOS10BLERegression::Affected)
         cards_.push_back(card(BWLIcon::imageWithType(BWLIconInfo), BXEiOS10BLERegression::localizedUpgradeIOSString(),
                               [this] { showHelpForOldSystem(); }));
-    if (serviceForProtocol<BXEWatchFaceScreens>())
-        cards_.push_back(card(UIImage::imageNamed("Screens/small_watch"), localizedStringForKey("HOME_WATCH_FACES", "Watch faces"),
-                              [this] { userDidSelectMoreButton(); }));
+    cards_.push_back(card(UIImage::imageNamed("Screens/small_watch"), localizedStringForKey("HOME_WATCH_FACES", "Watch faces"),
+                          [this] { userDidSelectMoreButton(); }));
     if (const auto settings = serviceForProtocol<JEUSettingsScreens>())
         cards_.push_back(card(BWLIcon::imageWithType(BWLIconSettings), localizedStringForKey("HOME_SETTINGS", "Settings"),
                               [this, settings] { settings->showSettingsInViewController(*this); }));
@@ -108,13 +108,10 @@ void BXEHomePageController::showHelpForOldSystem() {
 }
 
 void BXEHomePageController::userDidSelectMoreButton() {
-    const auto screens = serviceForProtocol<BXEWatchFaceScreens>();
-    if (!screens || installedFaces_) return;
-    const auto style = FUENavigationStyle::defaultStyle();
-    style->headerBackgroundColor = style->statusBarBackgroundColor = style->headerBevelColor = fieldColor();
-    style->setHeaderTitleTintColor(colorOnField());
-    const auto faces = screens->makeInstalledWatchFacesMenu(weakly(this, [this] { installedWatchFacesMenuViewControllerWillDismiss(); }));
-    const auto navigation = make<FUENavigationController>(faces, style);
+    if (installedFaces_) return;
+    const auto faces = make<BXEInstalledWatchFacesMenuViewController>();
+    faces->delegate = weak(this);
+    const auto navigation = make<FUENavigationController>(faces, makersNavigationStyle());
     installedFaces_ = navigation;
     addChildViewController(navigation);
     setNeedsStatusBarAppearanceUpdate();
@@ -122,14 +119,14 @@ void BXEHomePageController::userDidSelectMoreButton() {
     const CGRect place = view()->bounds();
     navigation->view()->setFrame(place.movedBy(place.width, 0));
     navigation->view()->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
+    navigation->view()->accessibilityViewIsModal = true;
     view()->addSubview(navigation->view());
-    UIView::animateWithDuration(facesSlideSeconds, [&] { navigation->view()->setFrame(place); });
+    UIView::animateWithDuration(BXEInstalledWatchFacesMenuViewController::slideSeconds, [&] { navigation->view()->setFrame(place); });
     navigation->didMoveToParentViewController(this);
 }
 
-void BXEHomePageController::installedWatchFacesMenuViewControllerWillDismiss() {
-    installedFaces_ = nullptr;
-    setNeedsStatusBarAppearanceUpdate();
+std::shared_ptr<UIViewController> BXEHomePageController::childViewControllerForStatusBarStyle() const {
+    return installedFaces_ && installedFaces_->parentViewController() ? installedFaces_ : nullptr;  // not while it slides out
 }
 
 }  // namespace dulm

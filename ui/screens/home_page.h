@@ -1,20 +1,21 @@
 #pragma once
 #include "ui/framework/menu/overflow_menu.h"
 #include "ui/screens/hero_screen.h"
+#include "watch_faces/screens/installed_faces_screen.h"
 #include "watch_link/transport/connection_listener.h"
 
 namespace dulm {
 
 /// The first screen: says whether the watch is connected, and leads to all others. While no watch is paired it has the pairing flow in
 /// front of it.
-class BXEHomePageController : public HeroScreen, public BXRConnectionListener {
+class BXEHomePageController : public HeroScreen, public BXRConnectionListener, public BXEInstalledWatchFacesMenuViewControllerDelegate {
 public:
     void userDidSelectMoreButton();  // slides the installed watch faces in
-    void installedWatchFacesMenuViewControllerWillDismiss();
+    void installedWatchFacesMenuViewControllerWillDismiss(BXEInstalledWatchFacesMenuViewController&) override { installedFaces_ = nullptr; }
 
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
-    std::shared_ptr<UIViewController> childViewControllerForStatusBarStyle() const override { return installedFaces_; }
+    std::shared_ptr<UIViewController> childViewControllerForStatusBarStyle() const override;
 
     void onPeerConnecting() override { showState(); }
     void onPeerConnected() override { showState(); }

@@ -42,7 +42,7 @@ void BXRWatchFaceBase::initializePreviewImageWithCachedImageOrFetch(std::shared_
 void BXRWatchFaceBase::fetchPreviewImage() {
     const NSURL url = previewImageURL();
     if (!url || previewImageFetcher_) return;
-    previewImageFetcher_ = makeWatchFaceImageFetcher("TessalineWatchFaces");
+    previewImageFetcher_ = makeWatchFaceImageFetcher(watchFacePreviewsCacheName);
     const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError& error) {
         if (image && !error) setPreviewImage(make<BXRWatchFacePreviewImage>(image, false));
         previewImageFetcher_ = nullptr;

@@ -42,6 +42,8 @@ private:
     std::shared_ptr<VRNNetworkImageFetcher> previewImageFetcher_;  // while a fetch runs
 };
 
+inline constexpr const char* watchFacePreviewsCacheName = "TessalineWatchFaces";
+
 /// One that tries again, and takes only pictures that arrived whole.
 std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName);
 

@@ -130,7 +130,7 @@ Promise<> bxr_OEMCustomizationsImportPromise(NSUserDefaults& defaults) {
                 for (auto& [name, color] : customizations->colorMap()) setColorForOEMColorName(defaults, color, name);
             setBxr_watchFaceStoreEnabled(defaults, customizations && customizations->watchFaceStoreEnabled());
             mainQueue()->async([sender = strong(&defaults)] {
-                NSNotificationCenter::defaultCenter().post("kTessalineWearableSetupCompleteNotification", sender);
+                NSNotificationCenter::defaultCenter().post(kTessalineWearableSetupCompleteNotification, sender);
             });
         });
 }

@@ -28,6 +28,9 @@ private:
 
 // In use is what the last import has stored. Everything from here on belongs to the main thread.
 
+inline constexpr const char* kTessalineWearableSetupCompleteNotification =
+    "kTessalineWearableSetupCompleteNotification";  // after an import
+
 /// Gets the customisations of the paired watch and stores them in place of the old ones. When there are none, for want of a
 /// watch or of a sound file, the colours go and the store is hidden.
 Promise<> bxr_OEMCustomizationsImportPromise(NSUserDefaults& defaults);

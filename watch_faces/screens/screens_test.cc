@@ -1,0 +1,290 @@
+// The screens of watch faces as their user meets them, with the simulated watch and store.
+
+#include <gmock/gmock.h>
+
+#include "foundation/config/hosts.h"
+#include "foundation/config/watch_locale.h"
+#include "foundation/drawing/web_colors.h"
+#include "platform/base/encoding.h"
+#include "platform/system/application.h"
+#include "platform/ui/testing/user.h"
+#include "simulator/services/face_pictures.h"
+#include "ui/framework/base/pictures.h"
+#include "ui/framework/base/window.h"
+#include "ui/kit/core/registration.h"
+#include "ui/kit/navigation/navigation_controller.h"
+#include "watch_faces/screens/installation_bar.h"
+#include "watch_faces/screens/installed_faces_screen.h"
+#include "watch_faces/screens/item_gallery.h"
+#include "watch_faces/screens/item_screen.h"
+#include "watch_faces/screens/looks.h"
+#include "watch_faces/testing/faces_world.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr const char* storeButton = "Get more watch faces";
+
+std::string inStore(const std::string& path) { return hosts::https(hosts::staticFiles, "/dulm_ios/watchfaces/" + path); }
+NSUserDefaults& defaults() { return NSUserDefaults::standardUserDefaults(); }
+
+struct ScreensWorld : FacesWorld {
+    ScreensWorld() {
+        registerKitClasses();
+        setupTessalineBundleLoader();
+        setBxr_watchFaceStoreEnabled(defaults(), true);
+    }
+    template <class Screen, class... Arguments>
+    std::shared_ptr<Screen> show(Arguments... arguments) {
+        const auto screen = make<Screen>(arguments...);
+        navigation = make<FUENavigationController>(screen, makersNavigationStyle());
+        window->setRootViewController(navigation);
+        window->makeKeyAndVisible();
+        run(1s);
+        return screen;
+    }
+    auto showInstalled() { return show<BXEInstalledWatchFacesMenuViewController>(); }
+    void showPage(Dictionary manifest) {
+        manifest["package"] = "test.face";
+        show<BXEWatchFaceStoreItemViewController>(make<BXRWatchFacePackage>(manifest));
+    }
+    void offer(const std::string& index) {
+        host("/dulm_ios/watchfaces/packages/index." + BXRLocale::tessalineLocalizationID() + ".json", index);
+        run(21min);
+    }
+    void delay(const std::string& path, Duration delay) {
+        hosts.get<services::WatchPackages>()->misbehave(
+            {.kind = services::Fault::Delay, .times = 100, .delay = delay, .path = "/dulm_ios/watchfaces/" + path});
+    }
+    void importCustomizations() {
+        NSNotificationCenter::defaultCenter().post(kTessalineWearableSetupCompleteNotification);
+        run(1s);
+    }
+
+    bool tap(const std::string& name) {
+        const bool tapped = user.tap(name);
+        run(1s);
+        return tapped;
+    }
+    bool sees(const std::string& name) {
+        for (int look = 0; look < 300 && !user.find(name); ++look) run(100ms);
+        return user.find(name) != nullptr;
+    }
+    CGRect placeOf(const std::string& name) const { return user.find(name) ? user.find(name)->accessibilityFrame() : CGRect(); }
+    template <class View>
+    std::shared_ptr<View> around(const std::string& name) const {
+        auto view = user.find(name);
+        while (view && !std::dynamic_pointer_cast<View>(view)) view = view->superview();
+        return std::static_pointer_cast<View>(view);
+    }
+    auto item(const std::string& title) const { return around<BXEWatchFaceItemButtonView>(title); }
+    bool isLifted(const std::string& title) const { return item(title)->layer()->shadowOpacity() > 0; }
+
+    const std::shared_ptr<UIWindow> window = make<JEUWindow>();
+    std::shared_ptr<FUENavigationController> navigation;
+    User user;
+};
+
+TEST(InstalledFacesScreen, ATapSpinsUntilTheWatchShowsTheFaceAndNotWithoutAWatch) {
+    ScreensWorld world;
+    world.showInstalled();
+    ASSERT_TRUE(world.isLifted("Classic"));
+    ASSERT_TRUE(world.user.tap("Digits"));
+    EXPECT_TRUE(world.item("Digits")->spinner()->isAnimating());
+    world.run(3s);
+    EXPECT_EQ(world.watchsFaces->report()["active"], "Digits");
+    EXPECT_TRUE(world.isLifted("Digits"));
+    EXPECT_FALSE(world.isLifted("Classic"));
+    EXPECT_FALSE(world.item("Digits")->spinner()->isAnimating());
+
+    world.setWatchInReach(false);
+    world.run(30s);
+    ASSERT_TRUE(world.tap("Plain"));
+    EXPECT_FALSE(world.item("Plain")->spinner()->isAnimating());
+}
+
+TEST(InstalledFacesScreen, FollowsTheMakersWishes) {
+    ScreensWorld world;
+    const auto screen = world.showInstalled();
+    EXPECT_EQ(world.item("Digits")->backgroundColor(), bxr_colorFromRGB(0xDDDDDC, 1));
+    EXPECT_EQ(screen->collectionView()->frame().height, 667 - 60);
+    EXPECT_EQ(world.around<BWLButton>(storeButton)->titleLabel()->frame().x, 16);
+
+    setBxr_watchFaceStoreEnabled(defaults(), false);
+    setColorForOEMColorName(defaults(), bxr_colorFromRGB(0x000033, 1), "header_background_color");
+    setColorForOEMColorName(defaults(), bxr_colorFromRGB(0xFF0000, 1), "watchface_tile_background_color");
+    world.importCustomizations();
+    EXPECT_FALSE(world.user.find(storeButton));
+    EXPECT_EQ(screen->collectionView()->frame().height, 667);
+    EXPECT_EQ(world.item("Digits")->backgroundColor(), bxr_colorFromRGB(0xFF0000, 1));
+    EXPECT_EQ(world.navigation->preferredStatusBarStyle(), UIStatusBarStyleLightContent);
+}
+
+TEST(InstalledFacesScreen, ItsItemsGrowWhenTheWatchsFrameArrives) {
+    ScreensWorld world;
+    world.delay("frames/", 10s);
+    world.showInstalled();
+    EXPECT_EQ(world.item("Digits")->bounds().height, 132);
+    EXPECT_EQ(world.item("Digits")->imageView()->bounds().width, 72);
+    world.run(15s);
+    EXPECT_EQ(world.item("Digits")->bounds().height, 144);
+    EXPECT_NEAR(world.item("Digits")->imageView()->bounds().width, 64, 1);  // its glass
+}
+
+TEST(InstalledFacesScreen, LeadsToWhatTheStoreHas) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"[]", nullptr},
+        {R"([{"package": "a", "label": "Only"}])", "Only"},
+        {R"([{"package": "a"}, {"package": "b"}])", "Get watch faces"},
+    };
+    for (const auto& [index, title] : cases) {
+        ScreensWorld world;
+        world.offer(index);
+        ASSERT_TRUE(world.askStore());
+        const auto screen = world.showInstalled();
+        ASSERT_EQ(world.tap(storeButton), title != nullptr) << index;
+        if (!title) continue;
+        screen->userDidSelectStore();  // a second tap
+        world.run(1s);
+        ASSERT_EQ(world.navigation->viewControllers().size(), 2u);
+        EXPECT_EQ(world.navigation->topViewController()->title(), title);
+    }
+}
+
+TEST(StoreScreen, InstallsAFaceAndRemovesItOnlyWhenTheUserAgrees) {
+    ScreensWorld world;
+    const auto installed = world.showInstalled();
+    for (const char* name : {storeButton, "Rings", "INSTALL"}) ASSERT_TRUE(world.tap(name)) << name;
+    ASSERT_TRUE(world.sees("UNINSTALL"));
+    EXPECT_EQ(installed->model()->numberOfItemsInSection(0), 4u);
+
+    for (const char* name : {"UNINSTALL", "Cancel", "UNINSTALL", "OK"}) ASSERT_TRUE(world.tap(name)) << name;
+    ASSERT_TRUE(world.sees("INSTALL"));
+    EXPECT_EQ(installed->model()->numberOfItemsInSection(0), 3u);
+}
+
+TEST(StoreScreen, WaitsForASlowStoreAndSurvivesOneThatFails) {
+    for (const bool fails : {false, true}) {
+        ScreensWorld world;
+        world.run(21min);
+        world.delay("packages/index", 10s);
+        if (fails) world.network->failOn(inStore("packages/index"), NSURLErrorNotConnectedToInternet);
+        const std::weak_ptr left = world.show<BXEWatchFaceStoreViewController>(std::weak_ptr<BXEWatchFaceStoreViewDelegate>());
+        const auto screen = world.show<BXEWatchFaceStoreViewController>(std::weak_ptr<BXEWatchFaceStoreViewDelegate>());
+        EXPECT_TRUE(left.expired());  // before its answer
+        EXPECT_TRUE(world.user.find("Loading…"));
+        EXPECT_EQ(world.sees("Dusk"), !fails);
+        EXPECT_EQ(screen->title(), fails ? "Loading…" : "Get watch faces");
+        world.run(2s);
+        EXPECT_TRUE(screen->view()->subviews().back()->isHidden());  // the bar
+
+        EXPECT_EQ(screen->collectionView()->backgroundColor(), bxr_colorFromRGB(0xEFF0F1, 1));
+        world.importCustomizations();
+        EXPECT_EQ(screen->collectionView()->backgroundColor(), bxr_colorFromRGB(0xF8F8F8, 1));
+    }
+}
+
+TEST(FaceGridItem, ALatePreviewDoesNotLandInACellThatShowsAnotherFace) {
+    ScreensWorld world;
+    const auto view = make<BXEWatchFaceItemButtonView>();
+    std::vector<std::shared_ptr<BXEWatchFaceItemButtonViewObject>> items;
+    for (const char* icon : {"Dusk.png", "missing.png"}) {
+        const auto package = make<BXRWatchFacePackage>(Dictionary{{"package", icon}, {"icon", icon}});
+        items.push_back(make<BXEWatchFaceItemButtonViewObject>(package, BXEWatchFaceItemButtonViewObject::Delegate(), std::nullopt));
+        view->prepareForReuse();
+        view->updateViewWithObject(items.back());
+    }
+    world.run(5s);
+    ASSERT_FALSE(items[0]->previewImage()->placeholder());
+    EXPECT_EQ(view->imageView()->image(), BXRWatchFacePreviewImage::placeholderImage()->image());
+}
+
+TEST(InstallationBar, SweepsWhileItDownloadsAndNoLonger) {
+    ScreensWorld world;
+    world.delay("packages/missing", 10s);
+    world.showPage({{"bin", "missing.pkg"}, {"size", 2'000'000}});
+    const auto bar = world.around<BXEWatchFaceInstallationBarView>("INSTALL");
+    const auto isSweeping = [&, &layer = *bar->progressBarFilledView()->layer()] {
+        world.run(100ms);
+        const double before = layer.presentationLayer()->position().x;
+        world.run(300ms);
+        return layer.presentationLayer()->position().x != before;
+    };
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        ASSERT_TRUE(world.tap("INSTALL"));
+        world.run(4s);
+        EXPECT_TRUE(world.user.find("Downloading"));
+        EXPECT_TRUE(isSweeping());
+        ASSERT_TRUE(world.sees("INSTALL"));  // the download has failed
+        EXPECT_FALSE(isSweeping());
+    }
+
+    bar->updateTransferProgress(0, BXRWatchFaceInstallationStatusPreparing);
+    EXPECT_TRUE(isSweeping());
+    bar->updateTransferProgress(37.5, BXRWatchFaceInstallationStatusTransferring);
+    EXPECT_FALSE(isSweeping());
+    EXPECT_TRUE(world.user.find("750 KB / 2 MB"));
+    EXPECT_TRUE(world.user.find("38%"));
+}
+
+TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
+    const std::pair<std::string, double> cases[] = {
+        {inStore("previews/Dusk-banner.png"), 183.5},  // 720 by 352 pixels, 375 points wide
+        {inStore("previews/missing.png"), 0},
+        {inStore("packages/index.en.json"), 0},
+        {"data:image/png;base64," + base64FromBytes(services::facePreview({}, true)), 0},
+        {"", 0},
+    };
+    for (const auto& [address, height] : cases) {
+        ScreensWorld world;
+        world.showPage({{"banner", address}, {"developer", "Studio"}});
+        EXPECT_EQ(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, 76 + height + 24) << address.substr(0, 80);
+    }
+}
+
+TEST(StoreItemScreen, ShowsOnlyWhatThePackageHas) {
+    ScreensWorld world;
+    world.showPage({{"shortdesc", "Short"}, {"desc", "Long"}});
+    EXPECT_EQ(world.around<BWLButton>("READ MORE")->accessibilityFrame().y, world.placeOf("Short").maxY() + 20);
+    for (const char* absent : {"Long", "DEVELOPER", "Picture 1"}) EXPECT_FALSE(world.user.find(absent)) << absent;
+    ASSERT_TRUE(world.tap("READ MORE"));
+    for (const char* present : {"Short", "Long", "Size"}) EXPECT_TRUE(world.user.find(present)) << present;
+    for (const char* absent : {"Version", "Updated on", "Offered by"}) EXPECT_FALSE(world.user.find(absent)) << absent;
+    ASSERT_TRUE(world.tap("Close"));
+    EXPECT_EQ(world.navigation->viewControllers().size(), 1u);
+
+    world.showPage({{"developer_url", "https://a.test/"},
+                    {"developer_email", "me@a.test"},
+                    {"developer_privacy_policy", "https://a.test/privacy"},
+                    {"permissions", Array{"brisken.permission.CAMERA"}}});
+    for (const char* link : {"Visit webpage", "Send email", "Privacy policy", "Permission details"}) ASSERT_TRUE(world.tap(link)) << link;
+    EXPECT_THAT(UIApplication::sharedApplication().openedURLs,
+                ElementsAre("https://a.test/", "mailto:me@a.test", "https://a.test/privacy"));
+    EXPECT_TRUE(world.user.find("brisken.permission.CAMERA"));
+}
+
+TEST(PreviewGallery, OpensAtTheTappedPictureAndLeavesAMissingOneEmpty) {
+    using Cell = BXEWatchFaceStoreItemGalleryViewPhotoCell;
+    ScreensWorld world;
+    Array pictures;
+    for (const char* name : {"Dusk", "Rings", "Orbit", "Ember", "missing"}) pictures.push_back(inStore(format("previews/%@.png", name)));
+    world.showPage({{"gallery", pictures}});
+    EXPECT_EQ(world.placeOf("Picture 1").width, 180);
+    ASSERT_TRUE(world.tap("Picture 3"));
+    EXPECT_EQ(world.placeOf("Picture 3").x, 5);
+    EXPECT_EQ(world.placeOf("Picture 3").width, 365);
+    for (const char* next : {"Picture 4", "Picture 5"}) {
+        world.user.drag({340, 400}, {40, 400});
+        world.run(4s);
+        EXPECT_NEAR(world.placeOf(next).x, 5, 5) << next;
+    }
+    EXPECT_FALSE(world.around<Cell>("Picture 5")->imageView->image());
+    EXPECT_EQ(world.fetched("missing.png").size(), 2u);  // once for each gallery
+    ASSERT_TRUE(world.tap("Close"));
+    EXPECT_FALSE(world.navigation->presentedViewController());
+}
+
+}  // namespace
+}  // namespace dulm

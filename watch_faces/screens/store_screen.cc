@@ -1,0 +1,54 @@
+#include "watch_faces/screens/store_screen.h"
+
+#include "platform/text/strings_table.h"
+#include "platform/ui/navigation/navigation_controller.h"
+#include "watch_faces/model/store.h"
+#include "watch_faces/screens/item_screen.h"
+#include "watch_faces/screens/looks.h"
+
+namespace dulm {
+
+constexpr double storeBarSpeed = 20, storeBarLifetimeSeconds = 20;
+
+void BXEWatchFaceStoreViewController::viewDidLoad() {
+    WatchFaceGridScreen::viewDidLoad();
+    collectionView()->setBackgroundColor(makersColorOr(bxr_mainBackgroundColor, 0xEFF0F1));
+    if (!BXRWatchFaceStore::sharedInstance().isWatchFaceMetaDataAvailable()) {
+        setTitle(localizedStringForKey("WATCH_FACE_STORE_LOADING", "Loading…"));
+        showProgressBar();
+    }
+    populateCollectionView();
+    setNeedsStatusBarAppearanceUpdate();
+}
+
+void BXEWatchFaceStoreViewController::showProgressBar() {
+    progressBar_ = make<JEUProgressBar>(JEUProgressBarStyleImage);
+    progressBar_->autoresizesSubviews = false;
+    progressBar_->setFrame({0, FUEDefaultHeaderHeight(), view()->bounds().width, progressBar_->intrinsicContentSize().height});
+    view()->addSubview(progressBar_);
+    progressBar_->setHidden(false);
+    progressBar_->beginAsymptoticBarProgressWithBarSpeed(storeBarSpeed, storeBarLifetimeSeconds);
+}
+
+void BXEWatchFaceStoreViewController::populateCollectionView() {
+    const auto show = [this](const Result<BXRWatchFaceStore::Packages>& packages) {
+        if (!packages) return;
+        setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
+        if (progressBar_) progressBar_->completeAndHide();
+        showWatchFaces(*packages);
+    };
+    BXRWatchFaceStore::sharedInstance().fetchHostedWatchFaceMetaDataWithCompletionHandler(weakly(this, show));
+}
+
+void BXEWatchFaceStoreViewController::packageWasSelected(const BXRWatchFacePackage::Ref& package) {
+    if (const auto navigation = navigationController())
+        navigation->pushViewController(make<BXEWatchFaceStoreItemViewController>(package), true);
+}
+
+void BXEWatchFaceStoreViewController::doneButtonPressed() {
+    const auto navigation = navigationController();
+    if (const auto delegate = delegate_.lock()) delegate->storeWasDismissed();
+    if (navigation) navigation->popViewControllerAnimated(true);
+}
+
+}  // namespace dulm
