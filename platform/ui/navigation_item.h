@@ -21,6 +21,8 @@ public:
     void setLeftBarButtonItem(Item item, bool /*animated*/ = false) { leftBarButtonItems = item ? Items{std::move(item)} : Items(); }
     Item rightBarButtonItem() const { return first(rightBarButtonItems); }
     void setRightBarButtonItem(Item item, bool /*animated*/ = false) { rightBarButtonItems = item ? Items{std::move(item)} : Items(); }
+    void setLeftBarButtonItems(Items items, bool /*animated*/ = false) { leftBarButtonItems = std::move(items); }
+    void setRightBarButtonItems(Items items, bool /*animated*/ = false) { rightBarButtonItems = std::move(items); }
 
 private:
     static Item first(const Items& items) { return items.empty() ? nullptr : items.front(); }

@@ -49,6 +49,7 @@ public:
     // In the container; empty where the view isn't on the screen then.
     virtual CGRect initialFrameForViewController(const UIViewController& controller) const = 0;
     virtual CGRect finalFrameForViewController(const UIViewController& controller) const = 0;
+    CGAffineTransform targetTransform() const { return {}; }  // no transition turns the container
     virtual UIModalPresentationStyle presentationStyle() const = 0;
     virtual bool isAnimated() const = 0;
     virtual bool isInteractive() const = 0;

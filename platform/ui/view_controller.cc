@@ -54,7 +54,7 @@ void UIViewController::willChangeAppearance(bool appears, bool animated) {
     else
         viewWillDisappear(animated);
     for (auto& child : childrenInSight())
-        if (!appears || !child->appearanceIsAnimated_) child->willChangeAppearance(appears, animated);
+        if (!appears || !child->appearanceIsAnimated_ || child->transitionBringsIt_) child->willChangeAppearance(appears, animated);
 }
 
 void UIViewController::didChangeAppearance(bool appears, bool animated) {
@@ -72,6 +72,7 @@ void UIViewController::didChangeAppearance(bool appears, bool animated) {
 
 void UIViewController::beginAppearanceTransition(bool appearing, bool animated) {
     appearanceIsAnimated_ = animated;
+    transitionBringsIt_ = appearing;
     willChangeAppearance(appearing, animated);
 }
 
@@ -131,7 +132,7 @@ void UIViewController::transitionFromViewController(const std::shared_ptr<UIView
         throw NSException("NSInvalidArgumentException", "a transition is between two children of one parent");
     if (const auto running = childTransition_) running->completeTransition(true);
     const auto container = from->view()->superview() ? from->view()->superview() : view();
-    const bool isSeen = container->window() != nullptr;
+    const bool isSeen = container->window() != nullptr;  // the first is told in any case: it may have heard that it will appear
     const bool dissolves = (options & UIViewAnimationOptionTransitionCrossDissolve) == UIViewAnimationOptionTransitionCrossDissolve;
     const std::weak_ptr<UIView> leaving = from->view(), coming = to->view();
     const double alpha = to->view()->alpha();
@@ -145,7 +146,7 @@ void UIViewController::transitionFromViewController(const std::shared_ptr<UIView
     };
     const auto transition = childTransition_ =
         make<TransitionRunner>(TransitionRunner::Plan{.container = container,
-                                                      .from = {from, from->view()->frame(), {}, isSeen},
+                                                      .from = {from, from->view()->frame(), {}},
                                                       .to = {to, {}, to->view()->frame(), isSeen},
                                                       .animator = std::make_shared<BlockAnimator>(duration, options, before, changes),
                                                       .arrange =
@@ -234,18 +235,34 @@ std::shared_ptr<UIPresentationController> UIViewController::makePresentationCont
     return std::dynamic_pointer_cast<UIPopoverPresentationController>(standard) ? popoverPresentationController() : standard;
 }
 
-/// The job runs when that one has come or gone, unless this one is gone by then.
-void UIViewController::waitFor(UIViewController& moving, Job job) {
-    moving.presentation_->waiting_.push_back(weakly(this, std::move(job)));
+/// The job runs when that transition has ended, unless this controller is gone by then.
+void UIViewController::waitFor(UIPresentationController& moving, Job job) { moving.waiting_.push_back(weakly(this, std::move(job))); }
+
+UIViewController* UIViewController::movingAmongPresented() const {
+    UIViewController* above = presented_.get();
+    while (above && !above->presentation_->isInTransition()) above = above->presented_.get();
+    return above;
+}
+
+/// Also one that is only coming: its dismissal may be waiting already.
+UIViewController* UIViewController::inTheWayOfPresenting(UIViewController& controller) {
+    if (isBeingPresented()) return this;
+    if (UIViewController* above = movingAmongPresented()) return above;
+    return controller.isBeingPresented() || controller.isBeingDismissed() ? &controller : nullptr;
+}
+
+bool UIViewController::isHeldUp() const {
+    const auto moving = heldUpBy_.lock();
+    return moving && moving->isInTransition();
 }
 
 void UIViewController::presentViewController(const std::shared_ptr<UIViewController>& controller, bool animated, Job completion) {
     livesOn(mainQueue());
     UIViewController& presenter = outermost();
     const auto again = [=, this] { UIViewController::presentViewController(controller, animated, completion); };
-    if (presenter.isBeingPresented()) return waitFor(presenter, again);
-    for (const auto& going : {presenter.presented_, controller})
-        if (going && going->isBeingDismissed()) return waitFor(*going, again);
+    const UIViewController* moving = presenter.inTheWayOfPresenting(*controller);
+    presenter.heldUpBy_ = controller->heldUpBy_ = moving ? moving->presentation_ : nullptr;
+    if (moving) return waitFor(*moving->presentation_, again);
 
     const auto window = presenter.view()->window();
     const bool isTaken = presenter.presented_ || controller->presenting_ || controller->parent_ || controller.get() == &presenter;
@@ -262,8 +279,12 @@ void UIViewController::presentViewController(const std::shared_ptr<UIViewControl
 void UIViewController::dismissViewControllerAnimated(bool animated, Job completion) {
     livesOn(mainQueue());
     UIViewController& outer = outermost();
+    const auto again = [=, this] { UIViewController::dismissViewControllerAnimated(animated, completion); };
+    if (outer.isHeldUp()) return waitFor(*outer.heldUpBy_.lock(), again);  // it means the presentation that waits
     if (outer.presented_) return outer.dismiss(outer.presented_, animated, std::move(completion));
-    if (const auto presenting = presentingViewController()) presenting->dismissViewControllerAnimated(animated, std::move(completion));
+    const auto presenting = presentingViewController();
+    if (presenting && presenting->isHeldUp()) return presenting->dismiss(strong(&outer), animated, std::move(completion));  // not the next
+    if (presenting) presenting->dismissViewControllerAnimated(animated, std::move(completion));
 }
 
 /// That one, with all that it has presented, and never another one: however often it is asked for.
@@ -273,9 +294,8 @@ void UIViewController::dismiss(const std::shared_ptr<UIViewController>& presente
         if (completion) completion();
         return;
     }
-    for (auto above = leaving; above; above = above->presented_)
-        if (above->presentation_->isInTransition())
-            return waitFor(*above, [=, this, later = std::weak_ptr(leaving)] { dismiss(later.lock(), animated, completion); });
+    if (const UIViewController* moving = movingAmongPresented())
+        return waitFor(*moving->presentation_, [=, this, later = std::weak_ptr(leaving)] { dismiss(later.lock(), animated, completion); });
     const auto presentation = leaving->presentation_;
     if (leaving->presented_) {  // it comes into sight only to go, and isn't told of that
         presentation->isGoing_ = true;

@@ -64,7 +64,7 @@ public:
     void setAutomaticallyAdjustsScrollViewInsets(bool adjusts) { adjustsInsets_ = adjusts; }
     double topLayoutGuideLength() const;  // how much of its view the bars cover
 
-    // Another controller over this one. The completion comes after the transition; what is asked for during one waits for its end.
+    // Another controller over this one. The completion comes after the transition; what is asked for during one waits its turn.
     virtual void presentViewController(const std::shared_ptr<UIViewController>& controller, bool animated, Job completion = {});
     virtual void dismissViewControllerAnimated(bool animated, Job completion = {});
     std::shared_ptr<UIViewController> presentedViewController() const;   // by this one or the controllers around it
@@ -130,14 +130,18 @@ private:
     void viewMoves(bool comes, bool did);  // into its window or out of it
     UIViewController& outermost() const;
     void dismiss(const std::shared_ptr<UIViewController>& leaving, bool animated, Job completion);
-    void waitFor(UIViewController& moving, Job job);
+    UIViewController* movingAmongPresented() const;
+    UIViewController* inTheWayOfPresenting(UIViewController& controller);
+    bool isHeldUp() const;
+    void waitFor(UIPresentationController& moving, Job job);
     void tearDownPresented();
     void leavePresenter();
 
     std::shared_ptr<UIView> view_;
     Appearance appearance_ = Gone;
     std::optional<bool> appearanceIsAnimated_;  // while a transition tells it
-    UIViewController* parent_ = nullptr;        // owns the controller; taken back when it goes
+    bool transitionBringsIt_ = false;
+    UIViewController* parent_ = nullptr;  // owns the controller; taken back when it goes
     std::vector<std::shared_ptr<UIViewController>> children_;
     std::shared_ptr<TransitionRunner> childTransition_;
     bool movingToParent_ = false, movingFromParent_ = false;
@@ -145,6 +149,7 @@ private:
     std::shared_ptr<UIViewController> presented_;
     UIViewController* presenting_ = nullptr;                  // owns the controller; taken back when it goes
     std::shared_ptr<UIPresentationController> presentation_;  // the latest in which it was presented
+    std::weak_ptr<UIPresentationController> heldUpBy_;        // while it waits to present, or to be presented
     std::shared_ptr<UIPopoverPresentationController> popover_;
     UIModalPresentationStyle presentationStyle_ = UIModalPresentationFullScreen;
     CGSize preferredContentSize_;

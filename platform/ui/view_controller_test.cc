@@ -283,6 +283,45 @@ TEST_F(Controllers, CloseOnlyWhatWasAskedForHoweverOften) {
     EXPECT_EQ(window->subviews(), std::vector{root->view()});
 }
 
+TEST_F(Controllers, ComeAndGoInTheOrderOfTheCalls) {
+    // "A": the root presents it; "a": it dismisses itself; "-": the root dismisses; " ": all comes to rest.
+    const std::pair<std::string, std::string> cases[] = {{"A-B", "B"},  {"AaA", "A"},   {"A-B-", ""},     {"AaBb", ""},  {"A -Bb", ""},
+                                                         {"A -B-", ""}, {"A aBa", "B"}, {"AaBbAaB", "B"}, {"A-B-A-", ""}};
+    for (const bool animated : {true, false})
+        for (auto& [steps, left] : cases) {
+            const std::map<int, std::shared_ptr<Screen>> screens{{'A', make<Screen>("A", calls)}, {'B', make<Screen>("B", calls)}};
+            int open = 0;
+            for (size_t i = 0; i < steps.size(); ++i) {
+                const char step = steps[i];
+                const bool moves = animated || i == 0 || steps[i - 1] == ' ';
+                open += step != ' ';
+                if (step == ' ')
+                    world.run(1s);
+                else if (std::isupper(step))
+                    root->presentViewController(screens.at(step), moves, [&] { --open; });
+                else
+                    (step == '-' ? root : screens.at(std::toupper(step)))->dismissViewControllerAnimated(moves, [&] { --open; });
+            }
+            world.run(5s);
+            EXPECT_EQ(root->presentedViewController(), left.empty() ? nullptr : screens.at(left[0])) << steps;
+            EXPECT_EQ(open, 0) << steps;
+            root->dismissViewControllerAnimated(false);
+        }
+}
+
+TEST_F(Controllers, HearThatTheyAreThereThoughCoveredForAMomentOnTheWay) {
+    const auto next = make<Screen>("next", calls);
+    root->addChildViewController(other);
+    root->addChildViewController(next);
+    root->view()->addSubview(other->view());
+    root->transitionFromViewController(other, next, 1, 0, [&] { next->view()->setAlpha(0.5); });
+    root->presentViewController(make<UIViewController>(), false);
+    told();
+    root->dismissViewControllerAnimated(false);
+    world.run(2s);
+    EXPECT_EQ(told(), (Calls{"root comes", "next comes", "root is there", "next is there slowly"}));
+}
+
 TEST_F(Controllers, TurnInOrderAlsoWhenCoveredOrInsideAnother) {
     struct Child : UIViewController {
         explicit Child(Calls& calls) : calls(calls) {}

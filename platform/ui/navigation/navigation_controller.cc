@@ -197,7 +197,6 @@ void UINavigationController::arrangeAfterTransition(bool completed) {
 
 void UINavigationController::concludeTransition(bool completed, bool animated) {
     const Controller shown = shown_;
-    if (shown && appearance_ == There) shown->didChangeAppearance(true, animated);  // if all was covered for a moment meanwhile
     childTransition_ = nullptr;
     ledByFinger_ = nullptr;
     adoptStack();
