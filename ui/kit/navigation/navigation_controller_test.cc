@@ -3,6 +3,8 @@
 #include <random>
 #include <regex>
 
+#include "platform/system/bundle.h"
+#include "platform/text/region.h"
 #include "platform/ui/presentation/transition_runner.h"
 #include "ui/kit/header/header_view_controller.h"
 #include "ui/kit/navigation/testing/navigation_world.h"
@@ -46,10 +48,17 @@ UITransitionAnimator fadingAnimator() {
 
 void expectTopAloneInItsPlace(NavigationWorld& world) {
     const auto view = world.navigation->topViewController()->view();
-    FUENavigationHeaderView& header = world.header();
-    ASSERT_EQ(world.headersOnScreen(), std::vector{&header});
+    UIView& header = *world.navigation->headerViewForViewController(*world.navigation->topViewController());
     ASSERT_TRUE(view->window());
-    EXPECT_EQ(view->superview()->subviews(), (std::vector<std::shared_ptr<UIView>>{view, strong(&header)}));
+    if (auto* made = dynamic_cast<FUENavigationHeaderView*>(&header)) {
+        ASSERT_EQ(world.headersOnScreen(), std::vector{made});
+        EXPECT_EQ(view->superview()->subviews(), (std::vector<std::shared_ptr<UIView>>{view, strong(&header)}));
+    } else {
+        EXPECT_TRUE(world.headersOnScreen().empty());
+        EXPECT_EQ(view->superview()->subviews(), std::vector{view});
+        ASSERT_EQ(header.superview(), view);
+    }
+    EXPECT_EQ(world.navigation->view()->subviews().size(), 2U) << "the screens, and the system's bar";
     EXPECT_EQ(view->convertRectToView(view->bounds(), nullptr), world.window->bounds());
     EXPECT_EQ(header.convertRectToView(header.bounds(), nullptr), CGRect(0, 0, world.window->bounds().width, 76));
 }
@@ -253,6 +262,53 @@ TEST(KitNavigation, AScreenWithAFlexibleHeaderKeepsThatOneIfAskedTo) {
     expectFirstIsWhole();
 }
 
+TEST(KitNavigation, FromRightToLeftAllIsMirrored) {
+    NavigationWorld world;
+    KitSwitches::shared().supportsRightToLeft = true;
+    NSBundle::mainBundle().localizations = {"en", "ar"};
+    currentRegion() = Region{.languages = {"ar"}};
+    UIDevice::current().systemVersion = "9.0";
+    world.show(make<TestScreen>("a"));
+    const auto top = make<TestScreen>("b");
+    world.navigation->pushViewController(top, true);
+    world.run(150ms);
+    EXPECT_LT(top->view()->superview()->layer()->presentationLayer()->transform().tx, 0);
+    world.settle();
+    const double width = world.window->bounds().width;
+    for (int pass = 0; pass < 2; ++pass) {
+        world.header().layoutSubviews();
+        EXPECT_EQ(world.header().leftBarViews().front()->frame().maxX(), width);
+        EXPECT_EQ(world.header().titleLabel()->textAlignment(), NSTextAlignmentRight);
+    }
+    for (const double edge : {0.0, width - 1}) {
+        world.user.drag({edge, 300}, {width - edge, 300});
+        world.settle();
+        EXPECT_EQ(world.stack(), edge == 0 ? "ab" : "a");
+    }
+}
+
+TEST(KitNavigation, ASwipeThatIsCoveredEndsAllTheSame) {
+    for (const bool animated : {true, false}) {
+        NavigationWorld world;
+        world.show(make<TestScreen>("a"));
+        world.push("b");
+        auto& screen = UITouchScreen::current();
+        const auto finger = screen.down({0, 300});
+        screen.move(finger, {20, 300});
+        world.run(100ms);
+        world.navigation->presentViewController(make<UIViewController>(), animated);
+        world.settle();
+        screen.move(finger, {30, 300});
+        world.settle();
+        screen.up(finger);
+        world.navigation->dismissViewControllerAnimated(animated);
+        world.settle();
+        EXPECT_EQ(world.stack(), "ab");
+        EXPECT_FALSE(world.navigation->shouldQueueTransition());
+        expectTopAloneInItsPlace(world);
+    }
+}
+
 TEST(KitNavigation, MayGoInTheMiddleOfATransition) {
     NavigationWorld world;
     world.show(make<TestScreen>("a"));
@@ -271,7 +327,9 @@ class RandomUse : public NavigationWorld {
 public:
     explicit RandomUse(int seed) : NavigationWorld(seed), dice_(unsigned(seed)) {
         expected_ = {newScreen()};
-        show(expected_.front());
+        show(nullptr);
+        navigation->shouldSpecialCaseFUEHeaderViewController = true;
+        navigation->setViewControllers(expected_);
         navigation->setDelegate(listener_);
         navigation->transitionController()->registerAnimatedTransitioningProvider([this](auto&, auto&, auto&, auto, auto& context) {
             const bool isSwipe = context == Value(FUETransitionGestureHorizontalSlide::operationContext);
@@ -279,37 +337,25 @@ public:
         });
     }
 
+    ~RandomUse() { *noticesUntilRequest_ = 0; }
+
     void step() {
-        const bool animated = roll(4);
-        switch (roll(10)) {
+        switch (roll(11)) {
             case 0:
-            case 1:
-            case 2:
-                expected_.push_back(newScreen());
-                navigation->pushViewController(expected_.back(), animated);
-                break;
-            case 3:
-                expected_.resize(std::max<size_t>(expected_.size() - 1, 1));
-                navigation->popViewControllerAnimated(animated);
-                break;
-            case 4:
-                expected_.resize(1 + roll(expected_.size()));
-                if (expected_.size() == 1)
-                    navigation->popToRootViewControllerAnimated(animated);
-                else
-                    navigation->popToViewController(expected_.back(), animated);
-                break;
-            case 5:
-                replace(animated);
-                break;
-            case 6:
                 turn();
                 break;
-            case 7:
-                toggleCover(animated);
+            case 1:
+                toggleCover(roll(4));
+                break;
+            case 2:
+                *noticesUntilRequest_ = 1 + roll(6);
+                break;
+            case 3:
+            case 4:
+                swipe();
                 break;
             default:
-                swipe();
+                request();
         }
         run(std::chrono::milliseconds(roll(3) ? roll(350) : 0));
     }
@@ -320,16 +366,20 @@ public:
         ASSERT_EQ(navigation->viewControllers(), expected_);
         EXPECT_FALSE(navigation->shouldQueueTransition());
         expectTopAloneInItsPlace(*this);
-        EXPECT_EQ(header().titleLabel()->text(), expected_.back()->title());
-        EXPECT_EQ(header().leftBarViews().size(), expected_.size() > 1 ? 1U : 0U);
-        for (auto& weakScreen : everMade_) {
+        if (const auto header = navigation->kitHeaderViewForViewController(*expected_.back())) {
+            EXPECT_EQ(header->titleLabel()->text(), expected_.back()->title());
+            EXPECT_EQ(header->leftBarViews().size(), expected_.size() > 1 ? 1U : 0U);
+        }
+        for (auto& [weakStacked, weakScreen] : everMade_) {
+            const auto stacked = weakStacked.lock();
             const auto screen = weakScreen.lock();
-            ASSERT_EQ(screen != nullptr, std::count(expected_.begin(), expected_.end(), screen) == 1);
+            ASSERT_EQ(screen != nullptr, std::count(expected_.begin(), expected_.end(), stacked) == 1);
             if (!screen) continue;
             // An appearance or a disappearance may be taken back, but nothing is heard twice.
             static const std::regex inOrder(R"((\(\[?\](\(\[?\])*\))*(\((\[?\]\()*\[)?)");
             EXPECT_TRUE(std::regex_match(screen->heard, inOrder)) << screen->heard;
-            EXPECT_EQ(screen->heard.ends_with("["), screen == expected_.back()) << screen->heard;
+            EXPECT_EQ(screen->heard.ends_with("["), stacked == expected_.back()) << screen->heard;
+            if (stacked != screen) continue;
             const double inset = screen->scroll->contentInset().top;
             EXPECT_TRUE(inset == 76 || (inset == 0 && screen->heard.empty())) << inset;
         }
@@ -342,10 +392,35 @@ public:
 
 private:
     size_t roll(size_t sides) { return dice_() % sides; }
-    std::shared_ptr<TestScreen> newScreen() {
-        auto screen = make<TestScreen>(std::to_string(everMade_.size()));
-        everMade_.push_back(screen);
-        return screen;
+    /// Some bring a flexible header, and any may ask for something when it is told something.
+    std::shared_ptr<UIViewController> newScreen() {
+        const auto screen = make<TestScreen>(std::to_string(everMade_.size()));
+        std::shared_ptr<UIViewController> stacked = screen;
+        if (!roll(4)) stacked = FUEHeaderViewControllerForContent(screen);
+        stacked->setTitle(screen->title());
+        screen->onNotice = [this, left = noticesUntilRequest_] {
+            if (*left > 0 && --*left == 0) request();
+        };
+        everMade_.emplace_back(stacked, screen);
+        return stacked;
+    }
+    void request() {
+        const bool animated = roll(4);
+        const size_t kind = roll(6);
+        if (kind == 0) return replace(animated);
+        if (kind == 1) {
+            expected_.resize(std::max<size_t>(expected_.size() - 1, 1));
+            navigation->popViewControllerAnimated(animated);
+        } else if (kind == 2) {
+            expected_.resize(1 + roll(expected_.size()));
+            if (const auto top = expected_.back(); expected_.size() > 1)
+                navigation->popToViewController(top, animated);
+            else
+                navigation->popToRootViewControllerAnimated(animated);
+        } else {
+            const auto screen = expected_.emplace_back(newScreen());
+            navigation->pushViewController(screen, animated);
+        }
     }
     void replace(bool animated) {
         std::erase_if(expected_, [&](auto&) { return roll(3) == 0; });
@@ -355,7 +430,6 @@ private:
     }
     void turn() { UIScreen::mainScreen().rotate(roll(2) ? UIInterfaceOrientationPortrait : UIInterfaceOrientationLandscapeLeft); }
     void toggleCover(bool animated) {
-        if (!isCovered_ && navigation->presentedViewController()) return;  // the last one is still leaving
         isCovered_ = !isCovered_;
         if (isCovered_)
             navigation->presentViewController(make<UIViewController>(), animated);
@@ -364,6 +438,7 @@ private:
     }
     /// Whether it has begun shows in the stack; how it ends is up to the finger.
     void swipe() {
+        *noticesUntilRequest_ = 0;
         auto& screen = UITouchScreen::current();
         const auto finger = screen.down({1, 200});
         if (!finger) return;
@@ -383,7 +458,8 @@ private:
 
     std::mt19937 dice_;
     Stack expected_;
-    std::vector<std::weak_ptr<TestScreen>> everMade_;
+    std::vector<std::pair<std::weak_ptr<UIViewController>, std::weak_ptr<TestScreen>>> everMade_;
+    const std::shared_ptr<size_t> noticesUntilRequest_ = std::make_shared<size_t>(0);  // the screens outlive this
     const std::shared_ptr<ShowListener> listener_ = make<ShowListener>();
     bool isCovered_ = false;
 

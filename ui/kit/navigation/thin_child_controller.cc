@@ -21,10 +21,13 @@ FUEThinNavigationChildController::FUEThinNavigationChildController(std::shared_p
     if (siblings.end() - place > 1) viewAboveHeader_ = *std::next(place);
 }
 
-/// On top, but for what lay over it, such as a floating button.
+/// On top, but for what lay over it, such as a floating button. A transition has made it as wide as its container, which the screen's
+/// view isn't if the phone has turned since that last showed.
 void FUEThinNavigationChildController::reparentHeaderIfNeeded() {
-    if (headerSuperView_ && headerView()->superview() != headerSuperView_)
-        headerSuperView_->insertSubviewBelow(headerView(), viewAboveHeader_.lock().get());
+    if (!headerSuperView_) return;
+    const auto header = headerView();
+    if (header->superview() != headerSuperView_) headerSuperView_->insertSubviewBelow(header, viewAboveHeader_.lock().get());
+    header->setFrame({header->frame().origin(), {headerSuperView_->bounds().width, header->frame().height}});
 }
 
 }  // namespace dulm

@@ -126,6 +126,11 @@ void FUENavigationHeaderController::willChangeToScrollView(UIScrollView* scrollV
     transformHeaderToHeight(minimumHeight(), 0, Motion::Explicit);
 }
 
+bool FUENavigationHeaderController::isInRegionJustPastLiveTransform(const UIScrollView& scrollView) const {
+    const double past = contentDeltaForScrollView(scrollView) - maximumHeight();
+    return past > 0 && past < minimumHeight();
+}
+
 void FUENavigationHeaderController::updateHeaderStateForScrollView(const UIScrollView& scrollView) {
     const double under = contentDeltaForScrollView(scrollView) + headerTop() - headerFlexHeight();
     const bool isScrolled = under > std::max(headerFlexHeight() * std::numeric_limits<double>::epsilon(), 0.0);

@@ -23,6 +23,7 @@ public:
     void scrollViewContentOffsetDidChange(UIScrollView& scrollView, CGPoint offset);
     void scrollViewPanStateDidChange(UIScrollView& scrollView, UIGestureRecognizerState state);
     void willChangeToScrollView(UIScrollView* scrollView);
+    bool isInRegionJustPastLiveTransform(const UIScrollView& scrollView) const;  // scrolled by the header's height, and up to a bar more
 
 protected:
     void didMake() override;

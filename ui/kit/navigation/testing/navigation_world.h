@@ -13,10 +13,15 @@ struct TestScreen : UIViewController, FUENavigationCustomization {
         scroll->setContentSize({100, 3000});
     }
     void loadView() override { setView(scroll); }
-    void viewWillAppear(bool) override { heard += "("; }
-    void viewDidAppear(bool) override { heard += "["; }
-    void viewWillDisappear(bool) override { heard += "]"; }
-    void viewDidDisappear(bool) override { heard += ")"; }
+    void viewDidLoad() override { hear(""); }
+    void viewWillAppear(bool) override { hear("("); }
+    void viewDidAppear(bool) override { hear("["); }
+    void viewWillDisappear(bool) override { hear("]"); }
+    void viewDidDisappear(bool) override { hear(")"); }
+    void hear(const char* notice) {
+        heard += notice;
+        if (onNotice) onNotice();
+    }
     FUENavigationStyleRef navigationStyle() override { return style; }
     std::optional<std::vector<std::shared_ptr<UIScrollView>>> navigationSecondaryScrollViews() override { return secondaries; }
     std::shared_ptr<UIView> navigationCustomHeaderBackgroundView() override { return background; }
@@ -27,6 +32,7 @@ struct TestScreen : UIViewController, FUENavigationCustomization {
     std::vector<std::shared_ptr<UIScrollView>> secondaries;
     std::shared_ptr<UIView> background, banner;
     std::string heard;  // "([])" for one whole appearance
+    Job onNotice;
 };
 
 /// A phone whose window is filled by a navigation controller of the kit.

@@ -43,6 +43,7 @@ public:
 class FUETransitioningView {
 public:
     virtual ~FUETransitioningView() = default;
+    virtual std::optional<std::string> transitioningViewKey() const { return {}; }
     virtual void prepareTransition(FUETransition&) {}
     virtual void performTransition(FUETransition&) {}  // inside the animation
     virtual void transitionDidComplete(FUETransition&, bool /*completed*/) {}
