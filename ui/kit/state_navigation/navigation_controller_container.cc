@@ -125,8 +125,8 @@ void FUEUINavigationController::willAnimateRotationToInterfaceOrientation(UIInte
     const State state = topState();
     if (!state) return;
     state->willAnimateRotationToInterfaceOrientation(to, duration);
+    state->placeViews();  // under a presentation this view keeps its size for now, but the header doesn't
     if (viewport() == initialRotationViewport_) return;
-    state->placeViews();
     fue_answersOf(state->contentController())->animateViewportFrom(initialRotationViewport_, viewport());
 }
 

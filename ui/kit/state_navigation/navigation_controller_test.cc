@@ -118,6 +118,15 @@ TEST_F(StateNavigation, AReplacementGoesBackOnlyToAScreenFromFurtherDown) {
     EXPECT_FALSE(user.find("Back")) << "the root has lost the button that it had further up";
 }
 
+TEST_F(StateNavigation, AScreenThatStaysThroughAReplacementKeepsItsTitleViewInSight) {
+    show("A");
+    const auto title = make<UIView>(CGRect(0, 0, 50, 20));
+    navigation->topController()->navigationItem()->titleView = title;
+    navigation->setViewControllers(navigation->viewControllers(), true);
+    run(100ms);
+    EXPECT_TRUE(title->window() && !title->isHidden());
+}
+
 TEST_F(StateNavigation, TheStackMayBecomeEmptyAndFillAgain) {
     show("A");
     const auto a = navigation->popViewControllerAnimated(true);
@@ -147,6 +156,22 @@ TEST_F(StateNavigation, WhoeverIsToldMayChangeTheStack) {
     }
 }
 
+TEST_F(StateNavigation, AScreenThatPushesAsItIsPresentedHearsThatItHasGone) {
+    StackWorld::show();
+    for (const bool animated : {false, true}) {
+        const auto first = make<StackScreen>("A"), second = make<StackScreen>("B");
+        const auto presented = make<FUEUINavigationController>(first);
+        first->onNotice = [&] {
+            if (first->appearances == "(") presented->pushViewController(second, animated);
+        };
+        navigation->presentViewController(presented, true);
+        settle();
+        EXPECT_EQ(first->appearances, "(])");
+        EXPECT_EQ(second->appearances, "([");
+        navigation->dismissViewControllerAnimated(false);
+    }
+}
+
 TEST_F(StateNavigation, WhatAScreenDoesNotBringStaysFromBelow) {
     const auto a = push("A");
     const auto transient = push("T", [](auto& screen) { screen.isTransient = true; });
@@ -167,6 +192,15 @@ TEST_F(StateNavigation, WhatAScreenDoesNotBringStaysFromBelow) {
     EXPECT_EQ(bar->rotations, 1);
     EXPECT_EQ(transient->rotations, 1);
     EXPECT_FALSE(bar->isViewLoaded());
+}
+
+TEST_F(StateNavigation, TheContentMeetsTheHeaderAfterATurnOutOfSight) {
+    show("A");
+    navigation->presentViewController(make<UIViewController>(), false);
+    ASSERT_TRUE(user.rotate(UIInterfaceOrientationLandscapeLeft));
+    navigation->dismissViewControllerAnimated(false);
+    settle();
+    EXPECT_EQ(navigation->topController()->view()->frame(), CGRect(0, 58, 568, 262));
 }
 
 TEST_F(StateNavigation, HeaderAndFooterHideAndTheViewportFollows) {
@@ -266,14 +300,15 @@ class RestlessCaller {
 public:
     RestlessCaller(StackWorld& world, int seed) : world_(world), navigation_(*world.navigation), random_(unsigned(seed)) {}
 
+    ~RestlessCaller() { *noticesUntilPush_ = 0; }
+
     void act() {
         const bool animated = pick(4) > 0;
-        switch (pick(10)) {
+        switch (pick(12)) {
             case 0:
             case 1:
             case 2:
-                stack.push_back(anyScreenBeside(stack));
-                return navigation_.pushViewController(stack.back(), animated);
+                return push(animated);
             case 3:
             case 4:
                 if (!stack.empty()) stack.pop_back();
@@ -293,9 +328,21 @@ public:
                 });
             case 8:
                 return navigation_.setHeaderViewHidden(pick(2), animated);
+            case 9:
+                return setCovered(!isCovered_, animated);
+            case 10:
+                *noticesUntilPush_ = 1 + pick(6);
+                return;
             default:
                 UIScreen::mainScreen().rotate(UIInterfaceOrientation(1 + pick(4)));
         }
+    }
+    void setCovered(bool covered, bool animated) {
+        if (std::exchange(isCovered_, covered) == covered) return;
+        if (covered)
+            navigation_.presentViewController(make<UIViewController>(), animated);
+        else
+            navigation_.dismissViewControllerAnimated(animated);
     }
     void wait() { world_.run(pick(3) * pick(250) * 1ms); }
 
@@ -303,6 +350,10 @@ public:
     std::vector<std::shared_ptr<StackScreen>> screens;
 
 private:
+    void push(bool animated) {
+        const auto screen = stack.emplace_back(anyScreenBeside(stack));
+        navigation_.pushViewController(screen, animated);
+    }
     size_t pick(size_t count) { return random_() % count; }
     FUEUIViewController::TransitionType anyType() { return pick(2) ? std::nullopt : std::optional(FUEUINavigationTransitionType(pick(6))); }
     std::shared_ptr<UIViewController> anyScreenBeside(const Screens& taken) {
@@ -318,12 +369,18 @@ private:
         screen->viewMoves = anyType();
         screen->headerMoves = anyType();
         screen->footerMoves = anyType();
+        if (pick(3) == 0) screen->navigationItem()->titleView = make<UIView>(CGRect(0, 0, 50, 20));
+        screen->onNotice = [this, left = noticesUntilPush_] {
+            if (*left > 0 && --*left == 0) push(pick(2));
+        };
         return screen;
     }
 
     StackWorld& world_;
     FUEUINavigationController& navigation_;
     std::mt19937 random_;
+    const std::shared_ptr<size_t> noticesUntilPush_ = std::make_shared<size_t>(0);  // the screens outlive this
+    bool isCovered_ = false;
 };
 
 void expectOnlyTheTopStateToShow(FUEUINavigationController& navigation) {
@@ -350,14 +407,17 @@ void expectOnlyTheTopStateToShow(FUEUINavigationController& navigation) {
     if (!header || navigation.headerViewHidden()) return;
     const auto owner = navigation.topState()->headerControllerWrapper->viewController();
     EXPECT_EQ(header->titleLabel()->text(), owner->title());
-    EXPECT_TRUE(header->titleLabel()->alpha() == 1 && !header->titleLabel()->isHidden());
+    const auto titleView = owner->navigationItem()->titleView.get();
+    const UIView& title = titleView ? *titleView : *header->titleLabel();
+    EXPECT_TRUE(title.alpha() == 1 && !title.isHidden() && title.isDescendantOfView(header.get())) << title.description();
     EXPECT_EQ(header->backgroundView()->isHidden(), header->showsHorizontalMargins());
     EXPECT_EQ(header->interfaceOrientation(), UIScreen::mainScreen().orientation());
     EXPECT_EQ(header->leftBarButtons().empty(), owner == navigation.viewControllers().front()) << "the back button";
 }
 
 TEST(StateNavigationLife, WhateverIsAskedForAtWhateverTimeItEndsInOrder) {
-    const std::regex gone(R"((\(\[\]\))*)"), there(R"((\(\[\]\))*\(\[)");
+    const std::string whole = R"((\(\[?\](\(\[?\])*\))*)";  // a presentation over it may take an appearance back
+    const std::regex gone(whole), there(whole + R"(\((\[?\]\()*\[)");
     for (int seed = 0; seed < seeds(200) && !HasFailure(); ++seed) {
         StackWorld world(seed);
         FUEUINavigationController& navigation = *world.navigation;
@@ -369,6 +429,7 @@ TEST(StateNavigationLife, WhateverIsAskedForAtWhateverTimeItEndsInOrder) {
                 ASSERT_EQ(navigation.viewControllers(), caller.stack);
                 caller.wait();
             }
+            caller.setCovered(false, true);
             world.settle();
             expectOnlyTheTopStateToShow(navigation);
             for (const auto& screen : caller.screens) {

@@ -2,7 +2,7 @@
 
 #include "platform/base/format.h"
 #include "ui/kit/core/kit_functions.h"
-#include "ui/kit/state_navigation/header/header_view.h"
+#include "ui/kit/state_navigation/navigation_controller.h"
 
 namespace dulm {
 
@@ -72,8 +72,18 @@ void FUEUIViewControllerWrapper::viewControllerDidReceiveHeaderView(const std::s
     extendHeaderViewToTopEdgeIfNecessary();
     const auto updatable = std::dynamic_pointer_cast<FUEUINavigationUpdatableHeaderView>(header);
     if (!updatable || !shouldAutomaticallyUpdateHeaderView()) return;
-    updatable->updateWithTitle(viewController_->title(), *viewController_->navigationItem());
-    startObserving();
+    // A push that waits may have been undone by now, and made again: the item's own views belong in the header of the later one.
+    const auto navigation = fue_navigationController(*viewController_);
+    const UINavigationItem& item = *viewController_->navigationItem();
+    if (isPopped_ && navigation && navigation->isOnStack(*viewController_))
+        return updatable->viewControllerDidUpdateTitle(viewController_->title(), item.title);
+    updatable->updateWithTitle(viewController_->title(), item);
+    if (!isPopped_) startObserving();
+}
+
+void FUEUIViewControllerWrapper::viewControllerWillBePopped() {
+    isPopped_ = true;
+    stopObserving();
 }
 
 void FUEUIViewControllerWrapper::startObserving() {

@@ -31,7 +31,7 @@ public:
     std::shared_ptr<UIView> footerViewWithBounds(const CGRect& bounds);
 
     void viewControllerDidReceiveHeaderView(const std::shared_ptr<UIView>& header);
-    void viewControllerWillBePopped() { stopObserving(); }
+    void viewControllerWillBePopped();
 
     // For subclasses that bring a footer of some kind
     virtual double minimumViewHeight() const { return 0; }
@@ -59,7 +59,7 @@ private:
     const std::shared_ptr<FUEUIViewController> answers_;
     std::shared_ptr<UIView> headerView_;  // one that was made for the screen
     UINavigationItem::Items observedBarButtonItems_;
-    bool isObservingViewController_ = false;
+    bool isObservingViewController_ = false, isPopped_ = false;
 };
 
 }  // namespace dulm

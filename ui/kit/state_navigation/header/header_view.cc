@@ -122,7 +122,7 @@ void FUEUINavigationHeaderView::layoutSubviews() {
     const double leftContentEdge = layoutLeftContent(), rightContentEdge = layoutRightContent();
     const double width = std::max(rightContentEdge - leftContentEdge, 0.0);
     adjustTitleToFitWidth(width, leftContentEdge);
-    if (titleView_) adjustTitleViewToFitWidth(width, heightForContainer(), leftContentEdge);
+    if (holdsTitleView()) adjustTitleViewToFitWidth(width, heightForContainer(), leftContentEdge);
     backgroundView_->setFrame({bounds().origin(), {bounds().width, anchoredHeaderHeight() + statusBarOffset_}});
 }
 

@@ -76,6 +76,8 @@ private:
     CGRect frameForContainer() const;
     UIColor headerBackgroundColor() const;
     UIFont titleFont() const;
+    /// The next header of a screen that is pushed anew takes it away.
+    bool holdsTitleView() const { return titleView_ && titleView_->superview() == containerView_; }
     bool showsShadow() const { return !bottomShadowHidden_ && !showsHorizontalMargins_; }
     void layoutContainer();
     void layoutBottomShadowView();

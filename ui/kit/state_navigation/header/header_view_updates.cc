@@ -100,7 +100,9 @@ std::shared_ptr<UIView> FUEUINavigationHeaderView::containerViewForTransitionToH
     return bar;
 }
 
-auto FUEUINavigationHeaderView::titleViews() const -> Views { return titleView_ ? Views{titleLabel_, titleView_} : Views{titleLabel_}; }
+auto FUEUINavigationHeaderView::titleViews() const -> Views {
+    return holdsTitleView() ? Views{titleLabel_, titleView_} : Views{titleLabel_};
+}
 
 bool FUEUINavigationHeaderView::showsSameTitleAs(const FUEUINavigationHeaderView& other) const {
     const UILabel &label = *titleLabel_, &otherLabel = *other.titleLabel_;

@@ -27,10 +27,15 @@ struct StackScreen : UIViewController, FUEUIViewController {
     TransitionType transitionTypeForFooter() const override { return footerMoves; }
     FUEUITransitionClass transitionClass() const override { return ownTransition; }
 
-    void viewWillAppear(bool) override { appearances += "("; }
-    void viewDidAppear(bool) override { appearances += "["; }
-    void viewWillDisappear(bool) override { appearances += "]"; }
-    void viewDidDisappear(bool) override { appearances += ")"; }
+    void viewWillAppear(bool) override { hear("("); }
+    void viewDidAppear(bool) override { hear("["); }
+    void viewWillDisappear(bool) override { hear("]"); }
+    void viewDidDisappear(bool) override { hear(")"); }
+    void viewDidLoad() override { hear(""); }
+    void hear(const char* notice) {
+        appearances += notice;
+        if (onNotice) onNotice();
+    }
     void controllerWillPush(bool) override { ++unansweredPushes; }
     void controllerDidPush(bool) override { --unansweredPushes; }
     void controllerWillPop(bool) override { ++unansweredPops; }
@@ -47,6 +52,7 @@ struct StackScreen : UIViewController, FUEUIViewController {
     View ownHeader, footer;
 
     std::string appearances;  // "([])" for a whole one
+    Job onNotice;
     int unansweredPushes = 0, unansweredPops = 0, rotations = 0;
     std::vector<CGRect> viewports;
 };

@@ -97,9 +97,8 @@ void FUEUINavigationDefaultStateTransition::bringContentIn(bool animated) {
     platformSwapsContent_ = animated && leaving && coming;
     if (platformSwapsContent_) return;
     const View container = container_.lock();
-    tellsAppearance_ = container->window() != nullptr;
-    if (tellsAppearance_ && leaving) leaving->beginAppearanceTransition(false, animated);
-    if (tellsAppearance_ && coming) coming->beginAppearanceTransition(true, animated);
+    if (leaving) leaving->beginAppearanceTransition(false, animated);  // also out of sight: it may have heard that it will appear
+    if (coming && container->window()) coming->beginAppearanceTransition(true, animated);
     if (coming) container->addSubview(coming->view());
 }
 
@@ -153,7 +152,7 @@ void FUEUINavigationDefaultStateTransition::didCompleteTransitionAnimated(bool a
 void FUEUINavigationDefaultStateTransition::takeContentOut() {
     if (const View leaving = from_->view()) leaving->removeFromSuperview();
     for (const auto& screen : {from_->contentController(), to_->contentController()})
-        if (screen && tellsAppearance_) screen->endAppearanceTransition();
+        if (screen) screen->endAppearanceTransition();
 }
 
 /// By view, not by wrapper: a screen that is pushed anew brings its own header and footer again.

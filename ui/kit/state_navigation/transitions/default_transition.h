@@ -69,7 +69,7 @@ private:
     std::shared_ptr<FUEUINavigationHeaderViewTransition> handingOver_ = std::make_shared<FUEUINavigationHeaderViewTransition>();
     View headerContainerView_, viewTopBorderView_;
     std::optional<bool> wasViewRasterized_;
-    bool platformSwapsContent_ = false, tellsAppearance_ = false, wasUserInteractionEnabled_ = true;
+    bool platformSwapsContent_ = false, wasUserInteractionEnabled_ = true;
 };
 
 }  // namespace dulm
