@@ -41,9 +41,7 @@ constexpr SavedAccountField savedAccountFields[] = {
     {"hasAnsweredWorldCupIcebreaker", "kAccountHasAnsweredWorldCupIcebreaker", SavedAccountField::Switch},
 };
 
-static std::shared_ptr<JEUAccountAssistant> assistantOfAccounts() {
-    return BXRServiceLocator::sharedInstance().serviceForProtocol<JEUAccountAssistant>();
-}
+static std::shared_ptr<JEUAccountAssistant> assistantOfAccounts() { return serviceForProtocol<JEUAccountAssistant>(); }
 
 // All accounts
 
@@ -264,7 +262,7 @@ void JEUAccount::setupReminderManagerIfNecessary() {
 }
 
 void JEUAccount::setupActionsManagerIfNecessary() {
-    const auto search = BXRServiceLocator::sharedInstance().serviceForProtocol<JEUAccountSearch>();
+    const auto search = serviceForProtocol<JEUAccountSearch>();
     if (search && !actionsManager_ && isCurrentAccount()) actionsManager_ = search->makeActionsManager();
 }
 

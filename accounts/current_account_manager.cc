@@ -24,7 +24,7 @@ Manager::JEUCurrentAccountManager()
     : accountsController(serviceInstance<JEUAccountsController>()),
       authService(serviceInstance<JEUAuthService>()),
       userDefaults(strong(&NSUserDefaults::standardUserDefaults())),
-      wkWebViewAuth(BXRServiceLocator::sharedInstance().serviceForProtocol<JEUAccountWebViews>()) {}
+      wkWebViewAuth(serviceForProtocol<JEUAccountWebViews>()) {}
 
 void Manager::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();

@@ -12,7 +12,7 @@
 namespace dulm {
 
 BXRLinkServices BXRWearableService::makeDataServices() {
-    locationProvider_ = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRLocationRequestListener>();
+    locationProvider_ = serviceForProtocol<BXRLocationRequestListener>();
     const auto rpcTransport = make<BXRRpcTransport>();
     rpcService_ = make<BXRRpcService>();
     rpcTransport->addRpcReceiver(rpcService_);
@@ -25,7 +25,7 @@ BXRLinkServices BXRWearableService::makeDataServices() {
     dataTransport_ = make<BXRDataTransport>(queueWriter_);
     dataTransport_->setDataService(dataService_);
     const auto ownListener = make<BXRDataServiceListener>();
-    const auto productListener = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRDataItemListener>();
+    const auto productListener = serviceForProtocol<BXRDataItemListener>();
     dataService_->addDataItemListener(ownListener);
     dataService_->addDataItemListener(strong(this));
     dataService_->addDataItemListener(productListener);

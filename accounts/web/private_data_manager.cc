@@ -10,7 +10,7 @@
 namespace dulm {
 
 void JEUPrivateDataManager::clearSessionData() {
-    if (const auto views = BXRServiceLocator::sharedInstance().serviceForProtocol<JEUAccountWebViews>()) views->deleteLocalStorage();
+    if (const auto views = serviceForProtocol<JEUAccountWebViews>()) views->deleteLocalStorage();
 }
 
 void JEUPrivateDataManager::clearHistoryForUser(const JEUAccount::Ref& account) {
@@ -65,7 +65,7 @@ std::string Prompt::clearCookiesButtonTitle() { return localizedStringForKey("CL
 
 void Prompt::promptToClearDataWithConfirmationString(const std::string& question, const std::string& destructiveButtonTitle,
                                                      Job completion) {
-    const auto dialogs = BXRServiceLocator::sharedInstance().serviceForProtocol<JEUAccountDialogs>();
+    const auto dialogs = serviceForProtocol<JEUAccountDialogs>();
     if (!dialogs) return;
     dialogs->show({
         .subtitle = question,

@@ -22,9 +22,7 @@ void CookieError::logToAnalyticsIfNecessary(const NSError& error) {
     if (error && error.code() == CookieRefresh) JEUAnalytics::searchCookieRefreshError();
 }
 
-static std::shared_ptr<JEUAccountSearch> searchOfAccounts() {
-    return BXRServiceLocator::sharedInstance().serviceForProtocol<JEUAccountSearch>();
-}
+static std::shared_ptr<JEUAccountSearch> searchOfAccounts() { return serviceForProtocol<JEUAccountSearch>(); }
 
 void CookieAuthorization::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();

@@ -40,7 +40,7 @@ void JEUUnifiedLocationReporter::didMake() {
 }
 
 ULRManagerProtocol& JEUUnifiedLocationReporter::unifiedReporter() {
-    if (!unifiedReporter_) unifiedReporter_ = BXRServiceLocator::sharedInstance().serviceForProtocol<ULRManagerProtocol>();
+    if (!unifiedReporter_) unifiedReporter_ = serviceForProtocol<ULRManagerProtocol>();
     if (!unifiedReporter_) unifiedReporter_ = std::make_shared<MissingReportingManager>();
     return *unifiedReporter_;
 }

@@ -41,7 +41,7 @@ Seen signingIn() {
     const auto signer = whoSigns(account->authorization());
     if (!signer) return signer;
     if (*signer != services::sampleUser().email) return wentWrong("a request was signed for somebody else");
-    if (BXRServiceLocator::sharedInstance().serviceForProtocol<BXRUserIdentity>()->currentAccountUserID() != services::sampleUser().id)
+    if (serviceForProtocol<BXRUserIdentity>()->currentAccountUserID() != services::sampleUser().id)
         return wentWrong("the link doesn't know the user");
     if (!waitUntil([&] { return !account->profileName().empty(); })) return wentWrong("the profile doesn't come");
     return format("%@ is signed in, and the services take a request as coming from %@", account->displayName(), *signer);

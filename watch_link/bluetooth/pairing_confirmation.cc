@@ -77,7 +77,7 @@ static void saveQuembaFitState() {
 
 /// Lets go of what belonged to the previous watch.
 void BXRPeripheralController::doPostPairingTasks() {
-    const auto replacement = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRWatchReplacementListener>();
+    const auto replacement = serviceForProtocol<BXRWatchReplacementListener>();
     BXRProxyTcpHandler::sharedInstance().invalidateProxyPriority();
     BXRWearableService::sharedInstance().dataService()->clearItemsFromOldDevice();
     if (replacement) {

@@ -113,7 +113,7 @@ std::string Storage::buildKeyForAppKey(const BFZAppKeyProto& appKey, const std::
 }
 
 static Value currentUserId() {
-    const auto identity = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRUserIdentity>();
+    const auto identity = serviceForProtocol<BXRUserIdentity>();
     return identity ? Value(identity->currentAccountUserID()) : Value();
 }
 

@@ -170,7 +170,7 @@ void BXRDataService::clearItemsFromOldDevice() {
 static void announceBugReport(const std::string& uri) {
     const auto path = BXRPath::pathWithString(uri);
     if (!path || path->app() != "bugreport" || path->firstDataComponent() != "bugreport") return;
-    if (const auto user = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRLinkNotifications>())
+    if (const auto user = serviceForProtocol<BXRLinkNotifications>())
         user->presentText(localizedStringForKey("BUGREPORT_TRANSFER", "Transferring bug report. Please wait."));
 }
 

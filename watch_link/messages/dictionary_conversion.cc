@@ -13,7 +13,7 @@ using Util = BXRDataBundleUtil;
 
 constexpr const char *assetsByUrl = "assets_by_url", *assetsByName = "assets_by_name";
 
-static std::shared_ptr<BXRBundleImages> images() { return BXRServiceLocator::sharedInstance().serviceForProtocol<BXRBundleImages>(); }
+static std::shared_ptr<BXRBundleImages> images() { return serviceForProtocol<BXRBundleImages>(); }
 
 uint64_t Util::addAssetData(const Data& data, BXRDataItemInternal& item) {
     const uint64_t index = item.assets().size();

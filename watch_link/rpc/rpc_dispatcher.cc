@@ -59,7 +59,7 @@ void BXRRpcDispatcher::handleMessageWithRequestId(int32_t requestId, const std::
 
 template <class F>
 static void showUser(F show) {
-    if (const auto user = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRLinkNotifications>()) show(*user);
+    if (const auto user = serviceForProtocol<BXRLinkNotifications>()) show(*user);
 }
 
 static void confirm(const BFZDataBundle& request, const BFZAppKeyProto& appKey, const char* action) {

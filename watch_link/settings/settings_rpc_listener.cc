@@ -17,7 +17,7 @@ void BXRSettingsRpcListener::handleMessageWithRequestId(int32_t, const std::shar
     const int32_t command = valueInBundle(*request, "settings.COMMAND")->valueInt();
     if (command == ThisIsTheWatchsTime)
         return BXRSettingsManager::sharedInstance().sendTimeToWatchWithHomeTime(valueInBundle(*request, "settings.HOME_TIME")->valueLong());
-    const auto user = BXRServiceLocator::sharedInstance().serviceForProtocol<BXRLinkNotifications>();
+    const auto user = serviceForProtocol<BXRLinkNotifications>();
     if (command == ShowCallForwardingHelp && user) user->presentLink(hosts::https(hosts::support, "/tessaline/call-forwarding"));
 }
 
