@@ -54,7 +54,8 @@ public:
     virtual std::optional<DictValue> GetDnsConfigAsValue() const { return std::nullopt; }
 };
 
-/// The log may be null.
-std::unique_ptr<HostResolver> CreateDefaultHostResolver(NetLog* net_log);
+/// The log may be null. Logs must last as long as the thread runs tasks: a lookup that was overtaken still reports, however late.
+/// `well_known_host` has an IPv6 address; it is measured whether lookups find that.
+std::unique_ptr<HostResolver> CreateDefaultHostResolver(NetLog* net_log, std::string well_known_host = "");
 
 }  // namespace net

@@ -2,7 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include "net/url/url_credentials.h"
+
 namespace net {
+
+TEST(URLCredentials, AreUnescaped) {
+    std::u16string username, password;
+    ExtractCredentialsFromURL(QURL::FromText("http://j%C3%BC%20n:p%40s%00@a.test/"), username, password);
+    EXPECT_EQ(username, u"jü n");
+    EXPECT_EQ(password, u"p@s%00");
+    ExtractCredentialsFromURL(QURL::FromText("http://a.test/"), username, password);
+    EXPECT_EQ(username + password, u"");
+}
 
 TEST(PercentEscape, EscapesWhatThePlaceNeeds) {
     EXPECT_EQ(PercentEscapeForPath("a b:c?%"), "a%20b%3Ac%3F%25");

@@ -1,0 +1,119 @@
+#include "net/dns/network_change_notifier.h"
+
+#include <gtest/gtest.h>
+
+#include "net/runtime/threading/thread.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/system/network.h"
+
+namespace net {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uint32_t kWiFi = dulm::kSCNetworkReachabilityFlagsReachable, kCellular = kWiFi | dulm::kSCNetworkReachabilityFlagsIsWWAN;
+
+void SetFlags(std::optional<uint32_t> flags) { dulm::PhoneNetwork::current().setFlags(flags); }
+
+struct Listener : IPAddressObserver, NetworkChangeObserver {
+    Listener() {
+        NetworkChangeNotifier::WatchIPAddressChanges(this);
+        NetworkChangeNotifier::WatchNetworkChanges(this);
+    }
+    ~Listener() override {
+        NetworkChangeNotifier::UnwatchIPAddressChanges(this);
+        NetworkChangeNotifier::UnwatchNetworkChanges(this);
+    }
+    void OnIPAddressChanged() override { Note("address"); }
+    void OnNetworkChanged(ConnectionType type) override { Note(NetworkChangeNotifier::ConnectionTypeToString(type)); }
+    void Note(const std::string& what) {
+        EXPECT_TRUE(home->RunsTasksOnCurrentThread());
+        heard += what + " ";
+    }
+
+    const std::shared_ptr<TaskRunner> home = GetCurrentThreadTaskRunner();
+    std::string heard;
+};
+
+struct NotifierWorld : dulm::SimulatedWorld {
+    explicit NotifierWorld(int seed = 1) : World(seed) {
+        loop.Attach();
+        SetLogListener([](const std::string&) {});
+    }
+    ~NotifierWorld() { SetLogListener(nullptr); }
+    MessageLoop loop;
+};
+
+TEST(NetworkChangeNotifier, WithoutOneTheNetworkCountsAsThere) {
+    NotifierWorld world;
+    Listener listener;
+    NetworkChangeNotifier::SetDnsConfig({{.ndots = 5}});
+    EXPECT_EQ(NetworkChangeNotifier::GetDnsConfig(), DnsConfig());
+    EXPECT_FALSE(NetworkChangeNotifier::IsOffline());
+    EXPECT_STREQ(NetworkChangeNotifier::ConnectionTypeToString(ConnectionType(-1)), "CONNECTION_INVALID");
+}
+
+TEST(NetworkChangeNotifier, KnowsTheTypeFromTheStartAndMayEndAtOnce) {
+    const std::pair<std::optional<uint32_t>, ConnectionType> cases[] = {
+        {kWiFi, CONNECTION_WIFI},
+        {kCellular, CONNECTION_3G},
+        {kCellular | dulm::kSCNetworkReachabilityFlagsConnectionRequired, CONNECTION_NONE},
+        {0, CONNECTION_NONE},
+        {std::nullopt, CONNECTION_UNKNOWN},
+    };
+    for (int seed = 0; seed < dulm::seeds(50); ++seed) {
+        NotifierWorld world(seed);
+        const auto& [flags, type] = cases[seed % std::size(cases)];
+        SetFlags(flags);
+        auto notifier = NetworkChangeNotifier::Create();
+        EXPECT_EQ(NetworkChangeNotifier::GetConnectionType(), type);
+        world.run(seed % 2 * 1s);
+        SetFlags(kCellular);
+        notifier.reset();
+        world.run(2s);
+    }
+}
+
+TEST(NetworkChangeNotifier, TellsOfAddressesAtOnceAndOfTheNetworkWhenItIsCalm) {
+    NotifierWorld world;
+    const auto notifier = NetworkChangeNotifier::Create();
+    Listener listener;
+    const auto heard_within = [&](dulm::Duration time) {
+        world.run(time);
+        return std::exchange(listener.heard, "");
+    };
+    EXPECT_EQ(heard_within(5s), "") << "that watching begins is no change";
+    SetFlags(kWiFi | dulm::kSCNetworkReachabilityFlagsIsDirect);
+    EXPECT_EQ(heard_within(1s), "address CONNECTION_NONE CONNECTION_WIFI ");
+
+    SetFlags(0);
+    EXPECT_EQ(heard_within(300ms), "address ");
+    EXPECT_TRUE(NetworkChangeNotifier::IsOffline());
+    SetFlags(kCellular);
+    EXPECT_EQ(heard_within(499ms), "address ");
+    EXPECT_EQ(heard_within(2ms), "CONNECTION_NONE CONNECTION_3G ");
+
+    SetFlags(0);
+    EXPECT_EQ(heard_within(2s), "address CONNECTION_NONE ");
+    SetFlags(dulm::kSCNetworkReachabilityFlagsConnectionRequired);
+    EXPECT_EQ(heard_within(2s), "address ");
+}
+
+TEST(NetworkChangeNotifier, TellsEachOnItsOwnThread) {
+    NotifierWorld world;
+    const auto notifier = NetworkChangeNotifier::Create();
+    std::optional<Listener> listener;
+    Thread thread("Network");
+    thread.Start();
+    thread.task_runner()->PostTask([&] { listener.emplace(); });
+    world.run(500ms);
+    SetFlags(0);  // before it watches
+    world.run(5s);
+    thread.task_runner()->PostTask([&] {
+        EXPECT_EQ(listener->heard, "address CONNECTION_NONE ");
+        listener.reset();
+    });
+}
+
+}  // namespace
+}  // namespace net
