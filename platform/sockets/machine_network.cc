@@ -112,7 +112,10 @@ public:
     void close() override {
         readable_.stop();
         writable_.stop();
-        if (descriptor_ >= 0) ::close(std::exchange(descriptor_, -1));
+        if (descriptor_ < 0) return;
+        // One that was interrupted has closed it all the same.
+        if (::close(std::exchange(descriptor_, -1)) != 0 && errno != EINTR)
+            complain("close() returned an error, errno=" + std::to_string(errno));
     }
 
 protected:
