@@ -78,7 +78,7 @@ BXEWatchFaceTitleBarView::BXEWatchFaceTitleBarView(BXRWatchFacePackage::Ref pack
     addEquations(*this,
                  {"icon.left = super.left", "icon.top = super.top", "icon.height = iconHeight", "icon.width = icon.height",
                   "title.left = icon.right + iconMarginRight", "title.right = super.right", "title.top = super.top",
-                  "developerName.left = icon.right + iconMarginRight", "developerName.top = title.bottom + titleMarginBottom"},
+                  "developerName.left = icon.right + iconMarginRight", "developerName.right = super.right", "developerName.top = title.bottom + titleMarginBottom"},
                  {{"icon", iconView_}, {"title", title}, {"developerName", developerName}},
                  {{"iconHeight", 52}, {"iconMarginRight", 16}, {"titleMarginBottom", 0}});
 }
@@ -91,6 +91,35 @@ void BXEWatchFaceTitleBarView::didMake() {
 }
 
 // The banner
+
+constexpr size_t mostBytesOfBanner = 8'000'000;
+
+namespace {
+
+/// Gathers and decodes a picture on its connection's queue, and shows it on the main queue. Any host may be named, and send without end.
+class BannerDownload : public NSObject, public NSURLConnectionDelegate {
+public:
+    using Show = std::function<void(const std::shared_ptr<UIImage>&)>;
+    explicit BannerDownload(Show show) : show_(std::move(show)) {}
+
+    void didReceiveResponse(const Connection& connection, const std::shared_ptr<NSURLResponse>& response) override {
+        if (statusCodeOf(response) >= 400) connection->cancel();
+    }
+    void didReceiveData(const Connection& connection, const Data& data) override {
+        if (bytes_.size() + data.size() > mostBytesOfBanner) return connection->cancel();
+        bytes_ += data.view();
+    }
+    void connectionDidFinishLoading(const Connection&) override {
+        if (const auto image = UIImage::imageWithData(Data(std::move(bytes_))).valueOr(nullptr))
+            mainQueue()->async([show = show_, image] { show(image); });
+    }
+
+private:
+    const Show show_;
+    std::string bytes_;
+};
+
+}  // namespace
 
 BXEWatchFacePromoBannerView::BXEWatchFacePromoBannerView(NSURL imageURL) : imageURL_(std::move(imageURL)) {
     const auto fading = make<CAGradientLayer>();
@@ -116,15 +145,13 @@ void BXEWatchFacePromoBannerView::didMake() {
 void BXEWatchFacePromoBannerView::asynchronouslyLoadBanner() {
     const std::string scheme = lowercaseAscii(imageURL_.scheme());
     if (scheme != "http" && scheme != "https") return;
-    const std::function<void(const std::shared_ptr<UIImage>&)> show = weakly(this, [this](const std::shared_ptr<UIImage>& image) {
+    const auto show = [this](const std::shared_ptr<UIImage>& image) {
         bannerImageView_->setImage(image);
         setNeedsLayout();
-    });
-    Process::current().global->async([url = imageURL_, show] {
-        const auto data = dataWithContentsOfURL(url);
-        if (const auto image = data ? UIImage::imageWithData(*data).valueOr(nullptr) : nullptr)
-            mainQueue()->async([show, image] { show(image); });
-    });
+    };
+    const auto connection = make<NSURLConnection>(make<NSMutableURLRequest>(imageURL_), make<BannerDownload>(weakly(this, show)));
+    connection->setDelegateQueue(Queue::serial("banner"));
+    connection->start();
 }
 
 void BXEWatchFacePromoBannerView::layoutSubviews() {

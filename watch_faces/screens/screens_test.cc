@@ -217,6 +217,8 @@ TEST(InstallationBar, SweepsWhileItDownloadsAndNoLonger) {
         world.run(4s);
         EXPECT_TRUE(world.user.find("Downloading"));
         EXPECT_TRUE(isSweeping());
+        for (const char* name : {"READ MORE", "Close"}) ASSERT_TRUE(world.tap(name)) << name;
+        EXPECT_TRUE(isSweeping());
         ASSERT_TRUE(world.sees("INSTALL"));  // the download has failed
         EXPECT_FALSE(isSweeping());
     }
@@ -242,6 +244,34 @@ TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
         world.showPage({{"banner", address}, {"developer", "Studio"}});
         EXPECT_EQ(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, 76 + height + 24) << address.substr(0, 80);
     }
+}
+
+TEST(StoreItemScreen, GivesUpOnABannerOfTooManyBytes) {
+    for (const size_t padding : {1'000'000, 9'000'000}) {
+        ScreensWorld world;
+        world.host("/dulm_ios/watchfaces/padded.png", services::facePreview({}, true) + std::string(padding, ' '));
+        world.showPage({{"banner", inStore("padded.png")}, {"developer", "Studio"}});
+        EXPECT_EQ(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, padding < 2'000'000 ? 475 : 100);
+    }
+}
+
+TEST(StoreItemScreen, EndsWhenItIsLeftInTheMiddleOfEverything) {
+    ScreensWorld world;
+    world.showInstalled();
+    ASSERT_TRUE(world.tap(storeButton));
+    world.delay("previews/Dusk-", 20s);
+    world.delay("packages/test", 20s);
+    for (const char* name : {"Dusk", "INSTALL"}) ASSERT_TRUE(world.tap(name)) << name;
+    const std::weak_ptr page = world.navigation->topViewController();
+    const std::weak_ptr sweep = world.around<BXEWatchFaceInstallationBarView>("Downloading")->progressBarFilledView()->layer();
+    ASSERT_TRUE(world.tap("Back"));
+    EXPECT_TRUE(page.expired());
+    EXPECT_TRUE(sweep.expired());
+
+    ASSERT_TRUE(world.tap("Dusk"));
+    EXPECT_TRUE(world.user.find("Downloading"));
+    world.run(20s);
+    EXPECT_TRUE(world.sees("UNINSTALL"));
 }
 
 TEST(StoreItemScreen, ShowsOnlyWhatThePackageHas) {
