@@ -11,6 +11,7 @@
 #include "ui/screens/home_page.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/ble_regression.h"
+#include "watch_link/settings/oem_customizations.h"
 #include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
@@ -161,6 +162,12 @@ TEST(HomePage, LetsTheWatchFacesSlideInAndOutAgain) {
         ASSERT_TRUE(world.tap("Back"));
         EXPECT_TRUE(world.eventually([&] { return button.expired(); }));
     }
+}
+
+TEST(HomePage, ImportsTheColorsThatTheWatchBrings) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    EXPECT_TRUE(world.eventually([] { return bxr_headerBackgroundColor(NSUserDefaults::standardUserDefaults()).has_value(); }));
 }
 
 TEST(HomePage, OnASystemThatBreaksTheLinkOffersHelpAndTellsTheWatch) {

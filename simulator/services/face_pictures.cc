@@ -104,9 +104,16 @@ struct Dial {
 
 }  // namespace
 
-std::string facePreview(const FaceLook& look, bool isRound, FaceMoment moment) {
+std::string facePreview(const FaceLook& look, bool isRound) {
     CGContext sheet({previewSide, previewSide});
-    Dial{sheet, look, moment}.draw({0, 0, previewSide, previewSide}, isRound);
+    Dial{sheet, look, {}}.draw({0, 0, previewSide, previewSide}, isRound);
+    return sheet.image()->pngRepresentation()->string();
+}
+
+std::string faceInGallery(const FaceLook& look, FaceMoment moment) {
+    CGContext sheet({720, 720});
+    sheet.fill(Dial::circle({360, 360}, 320), colorOf(0x33363b));
+    Dial{sheet, look, moment}.draw({60, 60, 600, 600}, true);
     return sheet.image()->pngRepresentation()->string();
 }
 
@@ -119,7 +126,7 @@ std::string faceBanner(const FaceLook& look) {
 }
 
 std::string watchFrame() {
-    constexpr double width = 200, height = 260;
+    constexpr double width = 200, height = 230;  // a longer strap would reach under a grid's titles
     constexpr CGPoint center{1 + width / 2, 1 + height / 2};
     const CGRect glass(center.x - 80, center.y - 80, 160, 160);
     CGContext sheet({width + 2, height + 2});

@@ -15,7 +15,8 @@ struct FaceMoment {
     int hour = 10, minute = 9;
 };
 
-std::string facePreview(const FaceLook& look, bool isRound, FaceMoment moment = {});
+std::string facePreview(const FaceLook& look, bool isRound);
+std::string faceInGallery(const FaceLook& look, FaceMoment moment);  // large enough to fill a screen
 std::string faceBanner(const FaceLook& look);
 std::string watchFrame();  // a nine-patch of the simulated watch's case
 

@@ -83,7 +83,7 @@ Dictionary manifestOf(const FaceOnOffer& face, int64_t updated) {
             {"host", "Quemba"},
             {"permissions", Array{"com.quemba.brisken.permission.PROVIDE_BACKGROUND", "brisken.permission.WAKE_LOCK"}},
             {"banner", pictures + "-banner.png"},
-            {"gallery", Array{pictures + ".png", pictures + "-morning.png", pictures + "-evening.png"}},
+            {"gallery", Array{pictures + "-morning.png", pictures + "-day.png", pictures + "-evening.png"}},
             {"icon", format("%@.png", face.title)},
             {"bin", packageNameOf(face) + ".pkg.xz"}};
 }
@@ -102,8 +102,9 @@ std::optional<std::string> fileOfStore(const std::string& name) {
         const std::string pictures = format("previews/%@", face.title);
         if (name == "packages/" + packageNameOf(face) + ".pkg.xz") return packageOf(face);
         if (name == pictures + ".png") return facePreview(face.look, true);
-        if (name == pictures + "-morning.png") return facePreview(face.look, true, {7, 25});
-        if (name == pictures + "-evening.png") return facePreview(face.look, true, {20, 48});
+        if (name == pictures + "-morning.png") return faceInGallery(face.look, {7, 25});
+        if (name == pictures + "-day.png") return faceInGallery(face.look, {13, 52});
+        if (name == pictures + "-evening.png") return faceInGallery(face.look, {20, 18});
         if (name == pictures + "-banner.png") return faceBanner(face.look);
     }
     for (const auto& [title, look] : facesOfTheWatch)

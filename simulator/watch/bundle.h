@@ -36,6 +36,9 @@ public:
     Bundle& addAssetIndex(const std::string& name, int64_t index) {
         return put(name, Type::AssetIndex, [&](auto& v) { v.setValueAssetIndex(index); });
     }
+    Bundle& addNested(const std::string& name, const Bundle& inner) {
+        return put(name, Type::DataBundle, [&](auto& v) { v.setValueDataBundleArray(inner.message_->fieldArray().vector()); });
+    }
     Bundle& add(const std::string& name, const std::vector<Bundle>& list) {
         return put(name, Type::ArrayList, [&](auto& v) {
             for (const Bundle& one : list) {

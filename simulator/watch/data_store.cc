@@ -13,6 +13,19 @@ namespace dulm::watch {
 
 constexpr size_t sliceSize = 51200;
 
+/// The watch's names, and the colours that its maker wants for the phone's screens.
+static Bundle makersSetup() {
+    constexpr std::pair<const char*, uint32_t> makersColors[] = {
+        {"header_background_color", 0xff0f3a5f}, {"header_font_color", 0xffffffff}, {"main_button_color", 0xff4ca9df}};
+    Bundle colors;
+    for (const auto& [name, argb] : makersColors) colors.add(name, int32_t(argb));
+    return Bundle()
+        .add("product_name", std::string("Simulated watch"))
+        .add("internal_name", std::string("simulated"))
+        .addBoolean("has_oem_info", true)
+        .addNested("oem_companion_colors", colors);
+}
+
 void DataStore::didMake() {
     watch_->onIntroduced = [this, before = watch_->onIntroduced](const BFZConnect& phone) {
         if (before) before(phone);
@@ -28,8 +41,7 @@ void DataStore::didMake() {
     };
     // Every watch tells these about itself.
     write("settings/home_info", Bundle().addBoolean("IS_CIRCULAR", true).add("HOME_VERSION_NAME", std::string("1.4.0")).payload());
-    write("setup/oem_setup_info",
-          Bundle().add("product_name", std::string("Simulated watch")).add("internal_name", std::string("simulated")).payload());
+    write("setup/oem_setup_info", makersSetup().payload());
 }
 
 static std::string bytes(size_t count) { return std::to_string(count) + (count == 1 ? " byte" : " bytes"); }

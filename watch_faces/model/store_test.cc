@@ -148,24 +148,24 @@ struct FrameEar : NSObject, BXEWatchFaceFrameImageListener {
 TEST(WatchFrame, ComesFromTheHostAndNextTimeFromItsFile) {
     StoreWorld world;
     auto& frames = BXRWatchFaceFrameImageFetcher::sharedInstance();
-    EXPECT_FALSE(frames.currentFrameImageForSize({100, 130}));
+    EXPECT_FALSE(frames.currentFrameImageForSize({100, 115}));
     world.run(5s);
-    EXPECT_EQ(frames.unstretchedSizeOfCurrentFrameImage(), (CGSize{200, 260}));
-    const auto small = frames.currentFrameImageForSize({100, 130});
-    EXPECT_EQ(small->contentArea(), CGRect(10, 25, 80, 80));
-    EXPECT_EQ(frames.currentFrameImageForSize({100, 130}), small);
-    const auto large = frames.currentFrameImageForSize({200, 260});
+    EXPECT_EQ(frames.unstretchedSizeOfCurrentFrameImage(), (CGSize{200, 230}));
+    const auto small = frames.currentFrameImageForSize({100, 115});
+    EXPECT_EQ(small->contentArea(), CGRect(10, 17.5, 80, 80));
+    EXPECT_EQ(frames.currentFrameImageForSize({100, 115}), small);
+    const auto large = frames.currentFrameImageForSize({200, 230});
     EXPECT_NE(large, small);
 
     const auto ear = make<FrameEar>();
     frames.addFrameImageListener(ear);
     frames.clearCachedFrameImage();
     EXPECT_EQ(ear->changes, 2);  // gone, and back from the file
-    const auto fromFile = frames.currentFrameImageForSize({200, 260});
+    const auto fromFile = frames.currentFrameImageForSize({200, 230});
     EXPECT_TRUE(fromFile);
     world.run(5s);
     EXPECT_EQ(ear->changes, 3);
-    EXPECT_NE(frames.currentFrameImageForSize({200, 260}), fromFile);
+    EXPECT_NE(frames.currentFrameImageForSize({200, 230}), fromFile);
 }
 
 TEST(WatchFrame, IsAskedForEveryTenSecondsUntilTheHostHasNone) {
