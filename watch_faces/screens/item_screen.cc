@@ -78,7 +78,8 @@ BXEWatchFaceTitleBarView::BXEWatchFaceTitleBarView(BXRWatchFacePackage::Ref pack
     addEquations(*this,
                  {"icon.left = super.left", "icon.top = super.top", "icon.height = iconHeight", "icon.width = icon.height",
                   "title.left = icon.right + iconMarginRight", "title.right = super.right", "title.top = super.top",
-                  "developerName.left = icon.right + iconMarginRight", "developerName.right = super.right", "developerName.top = title.bottom + titleMarginBottom"},
+                  "developerName.left = icon.right + iconMarginRight", "developerName.right = super.right",
+                  "developerName.top = title.bottom + titleMarginBottom"},
                  {{"icon", iconView_}, {"title", title}, {"developerName", developerName}},
                  {{"iconHeight", 52}, {"iconMarginRight", 16}, {"titleMarginBottom", 0}});
 }
