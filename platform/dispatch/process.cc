@@ -53,7 +53,6 @@ std::unique_ptr<Process> Process::launch(Engine& engine, std::string name, Job o
 }
 
 void Process::start(const void* publishedAs, Job body) {
-    ++running_;
     engine.start([this, publishedAs, body = std::move(body)]() mutable {
         observes(publishedAs);
         std::shared_ptr<Thread> thread;
@@ -71,6 +70,7 @@ void Process::start(const void* publishedAs, Job body) {
         Kernel kernel(engine);
         if (--running_ == 0 && ender_) engine.wake(*ender_);
     });
+    ++running_;  // only now: the system may have refused the thread, and the end would wait for it for ever
 }
 
 bool Process::wait(Waiter& waiter, Duration deadline) {

@@ -8,18 +8,13 @@
 namespace net {
 
 bool LaunchThread(const std::string& name, uint32_t id, Closure main) {
-    // When the system refuses a thread, the platform keeps the body for the next one that frees. So the body and the failure
-    // agree who was first.
-    const auto is_decided = std::make_shared<std::atomic<bool>>(false);
     try {
         dulm::Thread::launch(name, [=, main = std::move(main)]() mutable {
-            if (is_decided->exchange(true)) return;
             AdoptThreadId(id, name);
             main();
             main = nullptr;
         });
     } catch (const std::system_error& error) {
-        if (is_decided->exchange(true)) return true;
         LogRecord(kLogError).WithSystemError(error.code().value()) << "Can't create the thread " << name;
         return false;
     }
