@@ -19,6 +19,8 @@ public:
     virtual ~DnsConfigService() = default;
 
     void Start(Callback callback);
+    /// Until it has, its reports only say how things stood at the start.
+    bool has_noticed_change() const { return settings_.last_invalidate_time || hosts_.last_invalidate_time; }
 
 protected:
     virtual bool StartWatch() = 0;

@@ -175,12 +175,14 @@ TEST(DnsConfigService, OnAPhoneEachChangeIsReportedAsEmpty) {
         });
         world.run(1s);
         EXPECT_EQ(std::exchange(reports, 0), result == kNullNameServerAddress ? 1 : 2);
+        EXPECT_FALSE(service.has_noticed_change());
         files.Write("hosts", "1.1.1.1 a # the same");
         world.run(1s);
         EXPECT_EQ(reports, 0);
         files.Write("hosts", "1.1.1.1 b");
         world.run(1s);
         EXPECT_EQ(reports, 1);
+        EXPECT_TRUE(service.has_noticed_change());
         EXPECT_EQ(RecordedSamples("AsyncDNS.WatchStatus"), (CountsByBucket{{0, 1}, {1, 1}}));
     }
 }

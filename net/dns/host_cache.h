@@ -18,6 +18,7 @@ struct HostResolverKey {
 struct HostCacheEntry {
     int error = OK;
     AddressList addresses;
+    std::optional<Duration> time_to_live;  // what the name server said; the system's lookups don't tell, and the cache doesn't go by it
 };
 
 /// The outcomes of lookups, each for a while. No timer runs: what has expired goes when it is asked for or is in the way. When that

@@ -14,7 +14,7 @@
 namespace net {
 namespace {
 
-using namespace std::chrono_literals;
+using namespace std::literals;
 using Texts = std::vector<std::string>;
 using enum NetLogEventType;
 
@@ -224,6 +224,9 @@ TEST(HostResolver, AChangeOfTheNetworkFailsWhatRunsAndSparesWhatWaits) {
             again = &world.Ask("b.test");
             EXPECT_EQ(world.Logged(HOST_RESOLVER_IMPL_JOB_STARTED).size(), 3u) << "nothing starts meanwhile";
         };
+        NetworkChangeNotifier::SetInitialDnsConfig({});
+        world.run(1ms);
+        EXPECT_EQ(first.result, ERR_IO_PENDING) << "a first reading is no change";
         if (is_of_dns)
             NetworkChangeNotifier::SetDnsConfig({});
         else
@@ -232,7 +235,7 @@ TEST(HostResolver, AChangeOfTheNetworkFailsWhatRunsAndSparesWhatWaits) {
         EXPECT_EQ(first.result, ERR_NETWORK_CHANGED);
         EXPECT_EQ(second.result, ERR_NETWORK_CHANGED);
         EXPECT_EQ(world.resolver->GetHostCache()->size(), 0u);
-        EXPECT_EQ(world.Logged(DNS_CONFIG_CHANGED).size(), size_t(is_of_dns));
+        EXPECT_EQ(world.Logged(DNS_CONFIG_CHANGED).size(), 1u + is_of_dns);
         world.run(6s);
         EXPECT_EQ(again->Outcome(), "10.0.0.2:80");
         EXPECT_EQ(queued.result, ERR_NAME_NOT_RESOLVED);
@@ -381,6 +384,10 @@ TEST(HostResolver, FindsThisMachineForReal) {
     std::make_shared<SystemLookupTask>(HostResolverKey{FAMILY_IPV4, 0, "localhost"}, SystemLookupParams(), keep, BoundNetLog())->Start();
     ASSERT_TRUE(world.runUntil([&] { return asked.result != ERR_UNEXPECTED; }));
     EXPECT_EQ(asked.Outcome(), "127.0.0.1:0");
+
+    int os_error = 0;
+    EXPECT_EQ(SystemAddressLookup("localhost\0.a.test"s, FAMILY_IPV4, 0, asked.addresses, os_error), ERR_NAME_NOT_RESOLVED)
+        << "the system would read only up to the zero";
 }
 
 }  // namespace

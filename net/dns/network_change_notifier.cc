@@ -82,14 +82,17 @@ DnsConfig NetworkChangeNotifier::GetDnsConfig() {
     return notifier->dns_config_;
 }
 
-void NetworkChangeNotifier::SetDnsConfig(const DnsConfig& config) {
+void NetworkChangeNotifier::SetDnsConfig(const DnsConfig& config) { StoreDnsConfig(config, &DNSObserver::OnDNSChanged); }
+void NetworkChangeNotifier::SetInitialDnsConfig(const DnsConfig& config) { StoreDnsConfig(config, &DNSObserver::OnInitialDNSConfigRead); }
+
+void NetworkChangeNotifier::StoreDnsConfig(const DnsConfig& config, void (DNSObserver::*tell)()) {
     NetworkChangeNotifier* notifier = Get();
     if (!notifier) return;
     {
         AutoLock guard(notifier->dns_config_lock_);
         notifier->dns_config_ = config;
     }
-    notifier->dns_observers_->NotifyObservers(&DNSObserver::OnDNSChanged);
+    notifier->dns_observers_->NotifyObservers(tell);
 }
 
 void NetworkChangeNotifier::WatchIPAddressChanges(IPAddressObserver* observer) {

@@ -7,6 +7,8 @@
 
 namespace net {
 
+class URLRequest;
+
 enum ConnectionType : int32_t {
     CONNECTION_UNKNOWN,  // counts as online
     CONNECTION_ETHERNET,
@@ -34,7 +36,7 @@ class DNSObserver {
 public:
     virtual ~DNSObserver() = default;
     virtual void OnDNSChanged() = 0;
-    virtual void OnInitialDNSConfigRead() {}
+    virtual void OnInitialDNSConfigRead() {}  // no change: what was looked up still holds
 };
 
 class NetworkChangeObserver {
@@ -63,6 +65,10 @@ public:
 
     static DnsConfig GetDnsConfig();
     static void SetDnsConfig(const DnsConfig& config);
+    static void SetInitialDnsConfig(const DnsConfig& config);
+
+    /// Requests tell of each read from the network. Nothing in this application listens.
+    static void NotifyDataReceived(const URLRequest&, int /* byte_count */) {}
 
     static void WatchIPAddressChanges(IPAddressObserver* observer);
     static void UnwatchIPAddressChanges(IPAddressObserver* observer);
@@ -87,6 +93,7 @@ private:
     template <class Observer>
     using Observers = std::shared_ptr<ThreadSafeObserverList<Observer>>;
     static NetworkChangeNotifier* Get() { return ProcessInstance<NetworkChangeNotifier>::Get(); }
+    static void StoreDnsConfig(const DnsConfig& config, void (DNSObserver::*tell)());
     void NotifyObserversOfNetworkChange(ConnectionType type);
 
     const Observers<IPAddressObserver> ip_address_observers_;

@@ -26,9 +26,17 @@ public:
 private:
     void Init() override {
         service_ = std::make_unique<DnsConfigServicePosix>();
-        service_->Start(NetworkChangeNotifier::SetDnsConfig);
+        service_->Start([this](const DnsConfig& config) { PassOn(config); });
     }
     void CleanUp() override { service_.reset(); }
+
+    /// The first readings come while the first lookups run, which a change would fail.
+    void PassOn(const DnsConfig& config) const {
+        if (service_->has_noticed_change())
+            NetworkChangeNotifier::SetDnsConfig(config);
+        else
+            NetworkChangeNotifier::SetInitialDnsConfig(config);
+    }
 
     std::unique_ptr<DnsConfigService> service_;
 };
@@ -42,7 +50,8 @@ public:
         } else {
             type_is_known_.Signal();  // nobody will ever know better
         }
-        dns_thread_.StartWithSettings({MessageLoop::kLoopIO});
+        // What a seed does must not depend on this machine's files.
+        if (!dulm::Process::current().engine.simulated()) dns_thread_.StartWithSettings({MessageLoop::kLoopIO});
     }
     ~NetworkChangeNotifierMac() override { watcher_thread_.Stop(); }
 

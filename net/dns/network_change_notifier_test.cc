@@ -1,7 +1,9 @@
 #include "net/dns/network_change_notifier.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
+#include "net/runtime/testing/recorded_samples.h"
 #include "net/runtime/threading/thread.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/network.h"
@@ -113,6 +115,60 @@ TEST(NetworkChangeNotifier, TellsEachOnItsOwnThread) {
         EXPECT_EQ(listener->heard, "address CONNECTION_NONE ");
         listener.reset();
     });
+}
+
+TEST(NetworkChangeNotifier, ASimulatedPhoneDoesNotReadThisMachinesFiles) {
+    NotifierWorld world;
+    StatisticsRecorder::Initialize();
+    const auto notifier = NetworkChangeNotifier::Create();
+    world.run(5s);
+    EXPECT_EQ(RecordedSamples("AsyncDNS.HostParseResult"), CountsByBucket());
+}
+
+TEST(NetworkChangeNotifier, TheFirstReadingOfTheResolversSettingsIsNoChange) {
+    struct Observer : DNSObserver {
+        void OnDNSChanged() override { ++changes; }
+        void OnInitialDNSConfigRead() override { ++readings; }
+        int changes = 0, readings = 0;
+    } observer;
+    dulm::RealWorld world;
+    MessageLoop loop;
+    loop.Attach();
+    // The reading races with the observer's coming: where it was first, there is nothing to hear, and we start over.
+    for (int round = 0; round < 100 && observer.changes + observer.readings == 0; ++round) {
+        const auto notifier = NetworkChangeNotifier::Create();
+        NetworkChangeNotifier::WatchDNSChanges(&observer);
+        world.runUntil([&] { return observer.changes + observer.readings > 0; }, 500ms);
+        NetworkChangeNotifier::UnwatchDNSChanges(&observer);
+    }
+    EXPECT_EQ(observer.changes, 0) << "it would fail the lookups that run";
+    EXPECT_GT(observer.readings, 0);
+}
+
+/// While it lives, a new thread asks for a stack that no machine has.
+struct NoMoreThreads {
+    NoMoreThreads() {
+        pthread_getattr_default_np(&usual);
+        pthread_attr_t greedy;
+        pthread_attr_init(&greedy);
+        pthread_attr_setstacksize(&greedy, size_t(1) << 60);
+        pthread_setattr_default_np(&greedy);
+        pthread_attr_destroy(&greedy);
+    }
+    ~NoMoreThreads() {
+        pthread_setattr_default_np(&usual);
+        pthread_attr_destroy(&usual);
+    }
+    pthread_attr_t usual;
+};
+
+TEST(NetworkChangeNotifier, WithoutItsThreadNobodyWaitsForTheType) {
+    dulm::RealWorld world;
+    MessageLoop loop;
+    loop.Attach();
+    const NoMoreThreads refusal;
+    const auto notifier = NetworkChangeNotifier::Create();
+    EXPECT_EQ(NetworkChangeNotifier::GetConnectionType(), CONNECTION_UNKNOWN);
 }
 
 }  // namespace

@@ -270,7 +270,7 @@ Result<std::shared_ptr<DatagramSocket>> MachineNetwork::openDatagramSocket(IPVer
 
 Result<HostAnswer> MachineNetwork::lookUp(const HostQuestion& question) {
     if (question.host.find('\0') != std::string::npos) return lookUpError(EAI_NONAME);  // the system would look up another name
-    constexpr int families[] = {AF_UNSPEC, AF_INET, AF_INET6};  // in the order of the versions
+    constexpr int families[] = {AF_UNSPEC, AF_INET, AF_INET6};                          // in the order of the versions
     const addrinfo wanted{
         .ai_flags = (question.wantsCanonicalName ? AI_CANONNAME : 0) | (question.onlyConfiguredVersions ? AI_ADDRCONFIG : 0),
         .ai_family = families[size_t(question.version)],
