@@ -1,6 +1,7 @@
 #include "location_reporting/gates/location_manager.h"
 
 #include "location_reporting/gates/prompt_gate.h"
+#include "location_reporting/gates/restricted_location_manager.h"
 #include "location_reporting/runtime/clocks.h"
 #include "location_reporting/runtime/errors.h"
 #include "location_reporting/runtime/serial_number.h"
@@ -98,7 +99,7 @@ void ULRLocationManager::startUpdatingLocationWithPurpose(const std::string& pur
     std::lock_guard guard(lock_);
     declarePurpose(locationPurpose_, purpose);
     backgroundObserver_->startedLocationManager(strong(this));
-    target_->systemStartUpdatingLocation();  // past whatever keeps the host application's managers out of the background
+    ulr_startUpdatingLocationUnrestricted(*target_);
 }
 
 void ULRLocationManager::startRangingBeaconsInRegion(const std::shared_ptr<CLBeaconRegion>& region, const std::string& purpose) {

@@ -1,5 +1,7 @@
 #include "location_reporting/records/record.h"
 
+#include "location_reporting/records/beacon_trigger_cache_entry.h"
+#include "location_reporting/records/burst_request.h"
 #include "location_reporting/records/location.h"
 
 namespace dulm {
@@ -13,6 +15,8 @@ void ULRRegisterArchivedRecords() {
         {"ULRPlaceReportPayload", [](auto&) { return make<ULRPlaceReportPayload>(); }},
         {"ULRPowerReading", ULRPowerReading::decode},
         {"ULRMotionActivity", ULRMotionActivity::decode},
+        {"ULRBeaconTriggerCacheEntry", ULRBeaconTriggerCacheEntry::decode},
+        {"ULRBurstRequest", ULRBurstRequest::decode},
         {"ULRBLEBeacon", ULRBLEBeacon::decode},
         {"ULRBLEIBeaconUUID", ULRBLEIBeaconUUID::decode},
         {"ULRBLEVelBeaconV1UUID", ULRBLEVelBeaconUUID::decode<ULRBLEVelBeaconV1UUID>},

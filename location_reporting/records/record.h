@@ -34,6 +34,9 @@ public:
     void insert(Member member) {  // null, as from a `create` that refused, adds nothing
         if (member && !contains(member)) members_.push_back(std::move(member));
     }
+    void erase(const Member& member) {
+        std::erase_if(members_, [member](auto& one) { return dulm::equal(one, member); });
+    }
     bool contains(const Member& member) const {
         return std::any_of(begin(), end(), [&](auto& one) { return dulm::equal(one, member); });
     }

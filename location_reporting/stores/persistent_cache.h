@@ -5,6 +5,8 @@
 
 namespace dulm {
 
+inline constexpr const char* ULRAllIdentitiesCacheIdentifier = "allidentities";  // of the caches that belong to no one account
+
 /// The base of the location library's small stores: content in memory, mirrored in one file of the caches folder, which is named after the
 /// subclass and an identifier. The file is read once, and deleted when it is damaged. May be used on any thread; the file work of all
 /// caches is done on one serial queue, in the order in which it was asked for.
