@@ -37,7 +37,7 @@ RealEngine::RealEngine(Duration idleThreadsRetireAfter)
     : retireAfter_(idleThreadsRetireAfter),
       clock_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)),
       events_(epoll_create1(EPOLL_CLOEXEC)) {
-    epoll_event ring{EPOLLIN | EPOLLET, {.fd = clock_}};
+    epoll_event ring{EPOLLIN | EPOLLET, {.u64 = uint32_t(clock_)}};
     if (clock_ < 0 || events_ < 0 || epoll_ctl(events_, EPOLL_CTL_ADD, clock_, &ring)) fail("the system gives no timer");
     threads_.emplace_back([this] { watchClockAndDescriptors(); });
 }
@@ -110,6 +110,12 @@ std::thread RealEngine::retire() {
 
 // Clock and descriptors
 
+/// What the system hands back with its news: the descriptor, and which watch on it was the newest when we asked.
+static uint64_t tagOfDescriptor(int descriptor, const auto& watches) {
+    const auto newest = std::find_if(watches.rbegin(), watches.rend(), [&](auto& one) { return one.second.descriptor == descriptor; });
+    return (newest == watches.rend() ? 0 : newest->first << 32) | uint32_t(descriptor);
+}
+
 void RealEngine::watchClockAndDescriptors() {
     Unseen unseen;
     std::array<epoll_event, 32> events;
@@ -118,10 +124,15 @@ void RealEngine::watchClockAndDescriptors() {
         Kernel kernel(*this);
         if (ended_) return;
         for (const epoll_event& event : std::span(events.data(), size_t(std::max(count, 0)))) {
-            if (event.data.fd == clock_)
+            // While we waited for the lock, the descriptor may have been closed and its number given to a socket that is still
+            // connecting. So where the watches have changed, we ask again.
+            const int descriptor = int(uint32_t(event.data.u64));
+            if (descriptor == clock_)
                 fireAlarms();
+            else if (event.data.u64 == tagOfDescriptor(descriptor, watches_))
+                fireWatches(descriptor, event.events);
             else
-                fireWatches(event.data.fd, event.events);
+                listen(descriptor);
         }
     }
 }
@@ -149,7 +160,7 @@ Engine::Alarm RealEngine::setAlarm(Duration at, Process* owner, Job locked, cons
 
 /// Has the system tell, once, when something can be done with the descriptor that anybody waits for.
 bool RealEngine::listen(int descriptor) {
-    epoll_event wanted{EPOLLONESHOT, {.fd = descriptor}};
+    epoll_event wanted{EPOLLONESHOT, {.u64 = tagOfDescriptor(descriptor, watches_)}};
     for (auto& [id, watch] : watches_)
         if (watch.descriptor == descriptor) wanted.events |= watch.events;
     if (wanted.events == EPOLLONESHOT) return true;
