@@ -1,4 +1,8 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include "net/base/socket_traffic_counter.h"
 #include "net/runtime/testing/recorded_samples.h"
@@ -67,6 +71,58 @@ TEST(TCPClientSocket, TalksOnThisMachine) {
     const uint16_t closed_port = Server(0).listener->port;
     TCPClientSocket refused(AddressList::FromTexts({"127.0.0.1"}, closed_port), nullptr, {});
     EXPECT_EQ(AwaitConnect(world, refused), ERR_CONNECTION_REFUSED);
+}
+
+TEST(TCPClientSocket, ReadsAndWritesWaitSideBySideOnThisMachine) {
+    dulm::RealWorld world;
+    Server server(0);
+    TCPClientSocket socket(AddressList::FromTexts({"127.0.0.1"}, server.listener->port), nullptr, {});
+    ASSERT_EQ(AwaitConnect(world, socket), OK);
+    ASSERT_TRUE(world.runUntil([&] { return server.peer != nullptr; }));
+    const auto block = std::make_shared<StringIOBuffer>(std::string(50'000, 'x'));
+    Outcome write, read;
+    size_t unread = 0;
+    const auto write_until_full = [&] {
+        while ((write.result = socket.Write(block, 50'000, write.Callback())) > 0) unread += size_t(write.result);
+        ASSERT_EQ(write.result, ERR_IO_PENDING);
+    };
+    write_until_full();
+    read = socket.Read(std::make_shared<IOBuffer>(9), 9, read.Callback());
+    ASSERT_TRUE(world.runUntil([&] {
+        unread -= server.peer->read(unread).valueOr({}).size();
+        return unread == 0 && write.result > 0;
+    }));
+    EXPECT_EQ(read.result, ERR_IO_PENDING);
+
+    write_until_full();
+    server.peer->close();  // over unread bytes, which resets the connection
+    ASSERT_TRUE(world.runUntil([&] { return read.result != ERR_IO_PENDING && write.result != ERR_IO_PENDING; }));
+    EXPECT_EQ(read.result, ERR_CONNECTION_RESET) << "must not look like the stream's proper end";
+}
+
+TEST(TCPClientSocket, IsNotConnectedByNewsForTheSocketThatHadItsDescriptorBefore) {
+    dulm::RealWorld world;
+    Server server(0);
+    // A listener with room for one caller, who is there already: all others hear nothing.
+    const int busy_listener = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in busy_address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof busy_address;
+    ASSERT_EQ(::bind(busy_listener, reinterpret_cast<sockaddr*>(&busy_address), size), 0);
+    ASSERT_EQ(::listen(busy_listener, 0), 0);
+    ASSERT_EQ(::getsockname(busy_listener, reinterpret_cast<sockaddr*>(&busy_address), &size), 0);
+    const auto busy = AddressList::FromTexts({"127.0.0.1"}, ntohs(busy_address.sin_port));
+    TCPClientSocket first_caller(busy, nullptr, {});
+    ASSERT_EQ(AwaitConnect(world, first_caller), OK);
+
+    for (int round = 0; round < dulm::seeds(3000) && !HasFailure(); ++round) {
+        TCPClientSocket cancelled(AddressList::FromTexts({"127.0.0.1"}, server.listener->port), nullptr, {});
+        TCPClientSocket unheard(busy, nullptr, {});
+        EXPECT_EQ(cancelled.Connect([](int) {}), ERR_IO_PENDING);
+        cancelled.Disconnect();
+        EXPECT_EQ(unheard.Connect([&](int result) { ADD_FAILURE() << "told " << result << " in round " << round; }), ERR_IO_PENDING);
+        world.run(200us);
+    }
+    ::close(busy_listener);
 }
 
 TEST(TCPClientSocket, TriesEachAddressAndFailsAsTheLast) {
@@ -146,6 +202,27 @@ TEST(UDPClientSocket, TriesTenRandomPortsThenExchangesDatagrams) {
     ASSERT_EQ(socket.Connect({{10, 0, 0, 1}, 99}), OK);
     ASSERT_EQ(socket.GetLocalAddress(second_local), OK);
     EXPECT_NE(second_local.port, local.port);
+    EXPECT_EQ(AwaitWrite(world, socket, "anybody?"), 8);
+    EXPECT_EQ(AwaitRead(world, socket), "ERR_CONNECTION_REFUSED");
+}
+
+TEST(UDPClientSocket, SurvivesACloseThatFails) {
+    dulm::RealWorld world;
+    const auto server = *dulm::Network::current()->openDatagramSocket(dulm::IPVersion::V4, dulm::mainQueue());
+    ASSERT_TRUE(server->bind({"127.0.0.1", 0}));
+    const IPAndPort there{{127, 0, 0, 1}, server->localAddress()->port};
+    const auto always_taken = [&](int, int) { return there.port; };
+    UDPClientSocket socket(UDPClientSocket::kRandomBind, always_taken, nullptr, {});
+
+    const int next_descriptor = ::open("/dev/null", O_RDONLY);
+    ::close(next_descriptor);
+    ASSERT_EQ(socket.Connect(there), OK);
+    ASSERT_EQ(::close(next_descriptor), 0);
+    world.expectComplaint("close() returned an error, errno=9");
+    socket.Close();
+
+    ASSERT_EQ(socket.Connect(there), OK);
+    server->close();
     EXPECT_EQ(AwaitWrite(world, socket, "anybody?"), 8);
     EXPECT_EQ(AwaitRead(world, socket), "ERR_CONNECTION_REFUSED");
 }

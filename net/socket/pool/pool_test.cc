@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "net/runtime/testing/recorded_samples.h"
 #include "net/socket/socks/socks_client_socket_pool.h"
 #include "net/socket/testing/socket_world.h"
@@ -245,22 +247,18 @@ TEST(WebSocketPool, TellsANewRequestNothingOfTheOneBefore) {
     EXPECT_EQ(client.result(), ERR_NETWORK_CHANGED);
 }
 
-/// Clients who do anything, also from inside their callbacks, on real TCP sockets over a network where much fails.
-class Crowd : public SocketWorld {
+/// Clients who do anything, also from inside their callbacks, with TCP sockets to a server that some of the hosts lead to.
+class Crowd {
 public:
     static constexpr int kMaxSockets = 5, kPerGroup = 2;
 
-    explicit Crowd(int seed) : SocketWorld(seed) {
-        network->jitter = 200ms;
-        network->unreachable = {"2001:db8::1", "10.0.0.4"};
-        network->refusing = {{"10.0.0.3", ECONNREFUSED}};
-        resolver.hosts["race.test"] = {"2001:db8::1", "10.0.0.5"};
-    }
+    Crowd(ScriptedHostResolver& resolver, std::vector<std::string> hosts, ScriptedNetworkChangeNotifier& notifier)
+        : resolver_(resolver), hosts_(std::move(hosts)), notifier_(notifier) {}
 
     void DoSomething() {
         Client& client = clients_[dulm::randomBelow(clients_.size())];
         const uint32_t choice = dulm::randomBelow(100);
-        resolver.is_synchronous = dulm::randomBelow(2);
+        resolver_.is_synchronous = dulm::randomBelow(2);
         if (choice < 45) return Ask(client);
         if (choice < 70) return Reset(client);
         if (choice < 78 && client.handle.is_initialized()) return client.handle.socket()->Disconnect();
@@ -268,12 +266,12 @@ public:
             return void(client.handle.socket()->Write(std::make_shared<StringIOBuffer>("x"), 1, [](int) {}));
         if (choice >= 86 && choice < 94) {
             const std::string host = AnyHost();
-            return transport_.RequestSockets(host, std::make_shared<TransportSocketParams>(To(host)), 3, {});
+            return transport_.RequestSockets(host, ServerAt(host), 3, {});
         }
-        if (choice == 94) return notifier.ChangeIPAddress();
+        if (choice == 94) return notifier_.ChangeIPAddress();
         if (choice == 95) return transport_.FlushWithError(ERR_ABORTED);
         if (choice == 96) return socks_.FlushWithError(ERR_ABORTED);
-        if (choice == 97) return network->resetConnections();
+        if (choice == 97) return break_connections();
     }
 
     void CheckLimitsAndThatNoPlaceIsWasted() {
@@ -293,18 +291,26 @@ public:
         ASSERT_TRUE(busy == 2 || !web_.IsStalled());
     }
 
-    /// Whoever has a socket gives it back, and everybody else is answered in the end.
+    /// Never once the posted tasks have run.
+    bool KeepsAnIdleConnectionThatIsNeededBelow() const { return transport_.IsStalled() && socks_.IdleSocketCount() > 0; }
+
+    /// Whoever has a socket gives it back, and so does everybody else as soon as they are answered.
     void Disperse() {
         is_dispersing_ = true;
         for (Client& client : clients_)
             if (!client.is_waiting) Reset(client);
-        run(4000s);
-        for (const Client& client : clients_) EXPECT_FALSE(client.is_waiting);
-        accepted_.clear();
-        EXPECT_EQ(network->openSockets(), 0u);
-        EXPECT_FALSE(transport_.GetInfoAsValue("", "", false).Find("groups"));
     }
+    bool IsAnybodyWaiting() const {
+        return std::any_of(clients_.begin(), clients_.end(), [](const Client& client) { return client.is_waiting; });
+    }
+    bool HasGroups() const { return transport_.GetInfoAsValue("", "", false).Find("groups") != nullptr; }
+    void CloseIdleSockets() {
+        socks_.CloseIdleSockets();
+        transport_.CloseIdleSockets();
+    }
+    void ServerHangsUp() { accepted_.clear(); }
 
+    std::function<void()> break_connections = [this] { ServerHangsUp(); };
     int served_later = 0;
 
 private:
@@ -313,9 +319,9 @@ private:
         bool is_waiting = false;
     };
 
-    static std::string AnyHost() {
-        const char* hosts[] = {"10.0.0.1", "10.0.0.1", "10.0.0.2", "10.0.0.3", "10.0.0.4", "race.test", "nobody.test"};
-        return hosts[dulm::randomBelow(std::size(hosts))];
+    std::string AnyHost() const { return hosts_[dulm::randomBelow(hosts_.size())]; }
+    std::shared_ptr<TransportSocketParams> ServerAt(const std::string& host) const {
+        return std::make_shared<TransportSocketParams>(HostPortPair{host, listener_->port});
     }
 
     static int CheckGroup(const DictValue& group, int busy_in_pool) {
@@ -336,7 +342,7 @@ private:
             if (dulm::randomBelow(3) == 0) DoSomething();
         };
         const std::string host = AnyHost();
-        const auto params = std::make_shared<TransportSocketParams>(To(host));
+        const auto params = ServerAt(host);
         const auto priority = PriorityLevel(dulm::randomBelow(kPriorityLevelCount));
         Reset(client);
         const uint32_t pool = dulm::randomBelow(5);
@@ -359,11 +365,15 @@ private:
         });
     }
 
+    ScriptedHostResolver& resolver_;
+    const std::vector<std::string> hosts_;
+    ScriptedNetworkChangeNotifier& notifier_;
     std::vector<std::shared_ptr<dulm::NetworkConnection>> accepted_;
-    const std::shared_ptr<dulm::NetworkListener> listener_ = *network->listen(80, dulm::mainQueue(), [this](auto one) { Accept(one); });
-    const TransportServices services_{&resolver, &ClientSocketFactory::DefaultSocketFactoryInstance(), nullptr};
+    const std::shared_ptr<dulm::NetworkListener> listener_ =
+        *dulm::Network::current()->listen(0, dulm::mainQueue(), [this](auto one) { Accept(one); });
+    const TransportServices services_{&resolver_, &ClientSocketFactory::DefaultSocketFactoryInstance(), nullptr};
     TransportClientSocketPool transport_{kMaxSockets, kPerGroup, services_};
-    SOCKSClientSocketPool socks_{kMaxSockets, kPerGroup, &resolver, &transport_, nullptr};
+    SOCKSClientSocketPool socks_{kMaxSockets, kPerGroup, &resolver_, &transport_, nullptr};
     WebSocketTransportClientSocketPool web_{2, services_};
     std::array<Client, 14> clients_;
     bool is_dispersing_ = false;
@@ -371,17 +381,59 @@ private:
 
 TEST(SocketPool, KeepsItsLimitsStarvesNobodyAndLeavesNothingOpen) {
     for (int seed = 0; seed < dulm::seeds(100) && !HasFailure(); ++seed) {
-        Crowd crowd(seed);
+        SocketWorld world(seed);
+        world.network->jitter = 200ms;
+        world.network->unreachable = {"2001:db8::1", "10.0.0.4"};
+        world.network->refusing = {{"10.0.0.3", ECONNREFUSED}};
+        world.resolver.hosts["race.test"] = {"2001:db8::1", "10.0.0.5"};
+        Crowd crowd(world.resolver, {"10.0.0.1", "10.0.0.1", "10.0.0.2", "10.0.0.3", "10.0.0.4", "race.test", "nobody.test"},
+                    world.notifier);
+        crowd.break_connections = [&] { world.network->resetConnections(); };
         for (int step = 0; step < 300 && !HasFailure(); ++step) {
             crowd.DoSomething();
             crowd.CheckLimitsAndThatNoPlaceIsWasted();
             if (dulm::randomBelow(2)) continue;
-            crowd.run(std::chrono::milliseconds(dulm::randomBelow(dulm::randomBelow(20) ? 400 : 60'000)));
+            world.run(1us + std::chrono::milliseconds(dulm::randomBelow(dulm::randomBelow(20) ? 400 : 60'000)));
             crowd.CheckLimitsAndThatNoPlaceIsWasted();
+            EXPECT_FALSE(crowd.KeepsAnIdleConnectionThatIsNeededBelow());
         }
         crowd.Disperse();
+        world.run(4000s);
+        EXPECT_FALSE(crowd.IsAnybodyWaiting());
+        crowd.ServerHangsUp();
+        EXPECT_EQ(world.network->openSockets(), 0u);
+        EXPECT_FALSE(crowd.HasGroups());
         EXPECT_GT(crowd.served_later, 0);
     }
+}
+
+auto OpenDescriptors() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
+
+TEST(SocketPool, LeavesNoDescriptorOfThisMachineOpen) {
+    dulm::RealWorld world;
+    MessageLoop loop;
+    loop.Attach();
+    ScriptedNetworkChangeNotifier notifier;
+    ScriptedHostResolver resolver;
+    resolver.hosts["third.test"] = {"::1", "127.0.0.2", "127.0.0.1"};  // the server hears only the last
+    resolver.hosts["other.test"] = {"127.0.0.1"};
+    Crowd crowd(resolver, {"127.0.0.1", "127.0.0.2", "third.test", "other.test", "nobody.test"}, notifier);
+    world.run(1ms);
+    const auto descriptors_before = OpenDescriptors();
+
+    for (int step = 0; step < 10 * dulm::seeds(300) && !HasFailure(); ++step) {
+        crowd.DoSomething();
+        crowd.CheckLimitsAndThatNoPlaceIsWasted();
+        if (dulm::randomBelow(4) == 0) world.run(1ms);
+    }
+    crowd.Disperse();
+    EXPECT_TRUE(world.runUntil([&] { return !crowd.IsAnybodyWaiting(); }));
+    EXPECT_TRUE(world.runUntil([&] {
+        crowd.CloseIdleSockets();
+        crowd.ServerHangsUp();
+        return !crowd.HasGroups() && OpenDescriptors() == descriptors_before;
+    }));
+    EXPECT_GT(crowd.served_later, 0);
 }
 
 }  // namespace

@@ -6,6 +6,9 @@
 
 namespace net {
 
+/// The phone's system has no fast open, and so no setting for it.
+constexpr bool IsTCPFastOpenUserEnabled() { return false; }
+
 /// Connects to the first of a host's addresses that answers, one after the other and with no time limit of its own; then carries
 /// bytes, logs and counts them. Small writes are never held back. Lives on the network thread.
 class TCPClientSocket : public ByteStreamSocket {
