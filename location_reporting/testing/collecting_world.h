@@ -12,7 +12,10 @@ namespace dulm {
 /// Keeps what triggers and collectors would send to analytics, a line each.
 class RecordedHits : public ULRCollectionTracker {
 public:
-    std::vector<std::string> take() { return std::exchange(lines_, {}); }
+    std::vector<std::string> take() {
+        std::lock_guard guard(lock_);
+        return std::exchange(lines_, {});
+    }
 
     void trackError(const NSError& error, const std::string&, int) override { note("error %d", error.code()); }
     void trackGPSAccurateLocationFixTimeInterval(double time) override { note("accurate after %.0f", time); }
@@ -32,8 +35,10 @@ public:
 private:
     template <class... A>
     void note(const char* text, const A&... arguments) {
+        std::lock_guard guard(lock_);
         lines_.push_back(format(text, arguments...));
     }
+    Lock lock_;
     std::vector<std::string> lines_;
 };
 
@@ -44,7 +49,7 @@ struct RecordingDelegate : ULRLocationCollectorDelegate,
                            ULRTriggerManagerDelegate,
                            ULRBurstManagerDelegate {
     using Location = std::shared_ptr<ULRLocation>;
-    std::shared_ptr<ULRMonitor> monitor() override { return itsMonitor; }
+    std::shared_ptr<ULRMonitor> monitor() override { return itsMonitor.get(); }
 
     void triggerFromTriggerManager(ULRTriggerManager&) override {
         triggers.push_back(Date::now());
@@ -67,7 +72,7 @@ struct RecordingDelegate : ULRLocationCollectorDelegate,
     }
     void bleScannerDetectedBeacons(ULRBLEScanner&, const ULRSet<ULRBLEBeacon>& beacons) override { scans.push_back(beacons); }
 
-    std::shared_ptr<ULRMonitor> itsMonitor;
+    Property<std::shared_ptr<ULRMonitor>> itsMonitor;
     Job onTrigger, onLocation;
     std::vector<Date> triggers;
     ULRLocations locations, lastLocations;
