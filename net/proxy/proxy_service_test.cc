@@ -12,6 +12,7 @@
 #include "net/runtime/message_loop/message_loop.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/testing/memory_network.h"
+#include "platform/url/server/http_server.h"
 #include "platform/url/testing/scripted_server.h"
 
 namespace net {
@@ -154,6 +155,8 @@ TEST(ProxyService, TheScriptDecides) {
          "DIRECT"},
         {"return weekdayRange('WED', 'TUE') && dateRange(1, 'JAN', 31, 'DEC') && !dateRange(1995, 1997) && myIpAddress() && 'DIRECT'",
          "DIRECT"},
+        {"return ''", "DIRECT"},
+        {"return 'DIRECT;'.repeat(1e5)", nullptr},
         {"return alert.x.y", nullptr},
         {"return 7", nullptr},
         {"}", nullptr},
@@ -228,6 +231,73 @@ TEST(ProxyService, TriesEachSourceAndLooksAgainAfterAFailure) {
     EXPECT_FALSE(world.service->config().pac_mandatory);
 }
 
+TEST(ProxyService, TheLogTellsWhatHappened) {
+    ProxyWorld world(Scripted(), std::make_unique<SlowFactory>(1));
+    world.Ask("http://a");
+    world.service->CancelResolveRequest(world.Ask("http://cancelled").handle);
+    EXPECT_EQ(world.Way("http://fatal"), "DIRECT");
+    ProxyResolution& first = world.asked[0].result;
+    first.FallBack(ERR_FAILED, BoundNetLog::Create(&world.log, NetLogSourceType::NONE));
+    world.service->CommitBadProxies(first, nullptr);
+
+    using enum NetLogEventType;
+    using enum NetLogEventPhase;
+    using Story = std::vector<std::tuple<NetLogEventType, NetLogEventPhase, std::string>>;
+    std::map<uint32_t, Story> by_source;
+    for (const auto& entry : world.log.Entries()) by_source[entry.source.id].emplace_back(entry.type, entry.phase, entry.parameters);
+    const Story stories[] = {
+        {{PROXY_SERVICE, PHASE_BEGIN, ""},
+         {PROXY_SERVICE_WAITING_FOR_INIT_PAC, PHASE_BEGIN, ""},
+         {PROXY_SERVICE_WAITING_FOR_INIT_PAC, PHASE_END, ""},
+         {SUBMITTED_TO_RESOLVER_THREAD, PHASE_NONE, R"({"thread_number":0})"},
+         {PROXY_SERVICE_RESOLVED_PROXY_LIST, PHASE_NONE, R"({"pac_string":"PROXY a:80"})"},
+         {PROXY_SERVICE, PHASE_END, ""}},
+        {{PROXY_SERVICE, PHASE_BEGIN, ""},
+         {PROXY_SERVICE_WAITING_FOR_INIT_PAC, PHASE_BEGIN, ""},
+         {CANCELLED, PHASE_NONE, ""},
+         {PROXY_SERVICE, PHASE_END, ""}},
+        {{PROXY_SERVICE, PHASE_BEGIN, ""},
+         {PROXY_SERVICE_WAITING_FOR_INIT_PAC, PHASE_BEGIN, ""},
+         {PROXY_SERVICE_WAITING_FOR_INIT_PAC, PHASE_END, ""},
+         {WAITING_FOR_PROXY_RESOLVER_THREAD, PHASE_BEGIN, ""},
+         {WAITING_FOR_PROXY_RESOLVER_THREAD, PHASE_END, ""},
+         {SUBMITTED_TO_RESOLVER_THREAD, PHASE_NONE, R"({"thread_number":0})"},
+         {PROXY_SERVICE_RESOLVED_PROXY_LIST, PHASE_NONE, R"({"net_error":-367})"},
+         {PROXY_SERVICE, PHASE_END, ""}},
+        {{PROXY_CONFIG_CHANGED, PHASE_NONE, R"({"new_config":{"pac_url":"http://pac.test/s","source":"UNKNOWN"}})"}},
+        {{PROXY_SCRIPT_DECIDER, PHASE_BEGIN, ""}, {PROXY_SCRIPT_DECIDER, PHASE_END, ""}},
+        {{PROXY_LIST_FALLBACK, PHASE_NONE, R"({"bad_proxy":"a:80"})"}},
+        {{BAD_PROXY_LIST_REPORTED, PHASE_NONE, R"({"bad_proxy_list":["a:80"]})"}},
+    };
+    ASSERT_EQ(by_source.size(), std::size(stories));
+    const Story* expected = stories;
+    for (const auto& [id, story] : by_source) EXPECT_EQ(story, *expected++) << id;
+}
+
+TEST(ProxyService, AsksARealServersScriptAndDoesNotWaitForItsEnd) {
+    dulm::RealWorld world;
+    MessageLoop loop;
+    loop.Attach();
+    const auto server = dulm::make<dulm::HTTPServer>([](auto&) {
+        return dulm::ServerAnswer{.body =
+                                      "function FindProxyForURL(url, host) {"
+                                      "  if (host == 'endless') for (;;) [].indexOf.call({length: 2e9}, 1);"
+                                      "  return myIpAddress() && 'PROXY ' + dnsResolve(host) + ':3128';"
+                                      "}"};
+    });
+    const ProxyConfig config{.pac_url = QURL::FromText(server->url("/s.pac"))};
+    auto service = ProxyService::CreateWithSystemResolver(std::make_unique<ProxyConfigPoller>(10s, [=] { return config; }), 0, nullptr);
+    Asked endless, plain;
+    const auto ask = [&](const char* url, Asked& one) {
+        one.code = service->ResolveProxy(QURL::FromText(url), 0, &one.result, [&one](int code) { one.code = code; }, {}, {}, {});
+    };
+    ask("http://endless/", endless);
+    ask("http://127.0.0.1/", plain);
+    ASSERT_TRUE(world.runUntil([&] { return plain.code != ERR_IO_PENDING; }));
+    EXPECT_EQ(plain.Outcome(), "PROXY 127.0.0.1:3128");
+    service.reset();  // joins the thread of the endless one
+}
+
 TEST(ProxyService, EveryRequestIsAnsweredOnceOrCancelled) {
     for (int seed = 0; seed < dulm::seeds(100); ++seed) {
         ProxyWorld world(Scripted(), std::make_unique<SlowFactory>(), seed);
@@ -264,6 +334,11 @@ TEST(ProxyService, EveryRequestIsAnsweredOnceOrCancelled) {
 TEST(SystemProxyConfig, ComesFromTheEnvironment) {
     setenv("http_proxy", "proxy.test", 1);
     setenv("auto_proxy", "http://pac.test/s", 1);
+    {
+        dulm::SimulatedWorld simulated;
+        EXPECT_TRUE(ReadSystemProxyConfig().Equals({}));
+    }
+    dulm::RealWorld world;
     ProxyConfig expected = Scripted();
     expected.rules.type = ProxyConfig::Rules::PROXY_PER_SCHEME;
     expected.rules.http.SetFromText("proxy.test:80");

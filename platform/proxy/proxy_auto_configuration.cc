@@ -16,16 +16,17 @@ constexpr auto proxyScriptFetchTimeout = 30s;
 constexpr auto proxyScriptLifetime = 30min;
 constexpr auto proxyScriptFailureLifetime = 10s;  // or every request would wait for a dead server
 constexpr size_t proxyScriptLimitBytes = 1 << 20;
+constexpr size_t proxyScriptAnswerLimitBytes = 64 << 10;
 
 NSError proxyScriptError(NSURLError code) { return NSError(NSURLErrorDomain, code); }
 
-/// "PROXY a:80; DIRECT". What isn't understood is skipped.
+/// "PROXY a:80; DIRECT". What isn't understood is skipped; an empty text means no proxy.
 std::vector<Dictionary> proxiesInAnswer(const std::string& answer) {
     static const std::map<std::string, const char*> types = {{"direct", kCFProxyTypeNone}, {"proxy", kCFProxyTypeHTTP},
                                                              {"http", kCFProxyTypeHTTP},   {"https", kCFProxyTypeHTTPS},
                                                              {"socks", kCFProxyTypeSOCKS}, {"socks5", kCFProxyTypeSOCKS}};
     std::vector<Dictionary> proxies;
-    std::istringstream items(answer);
+    std::istringstream items(answer.empty() ? "DIRECT" : answer);
     for (std::string item; std::getline(items, item, ';');) {
         std::string word, place;
         std::istringstream(item) >> word >> place;
@@ -110,8 +111,9 @@ Result<std::vector<Dictionary>> ProxyAutoConfiguration::proxiesForURL(const NSUR
     if (!loaded_) return loaded_.error();
     const auto answer = script_->call("FindProxyForURL", {url.absoluteString(), url.host()});
     if (!answer) return answer.error();
-    if (!answer->getIf<std::string>()) return proxyScriptError(NSURLErrorBadServerResponse);
-    return proxiesInAnswer(answer->string());
+    const auto* text = answer->getIf<std::string>();
+    if (!text || text->size() > proxyScriptAnswerLimitBytes) return proxyScriptError(NSURLErrorBadServerResponse);
+    return proxiesInAnswer(*text);
 }
 
 void ProxyAutoConfiguration::abort() {

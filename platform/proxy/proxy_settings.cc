@@ -1,6 +1,7 @@
 #include "platform/proxy/proxy_settings.h"
 
 #include "platform/base/text.h"
+#include "platform/dispatch/process.h"
 #include "platform/system/process_info.h"
 #include "platform/url/url.h"
 
@@ -8,6 +9,7 @@ namespace dulm {
 
 Dictionary CFNetworkCopySystemProxySettings() {
     Dictionary settings;
+    if (Process::current().engine.simulated()) return settings;
     for (const char* name : {"auto_proxy", "AUTO_PROXY"}) {
         const std::string text = environmentVariable(name).value_or("");
         if (text.empty()) continue;

@@ -10,7 +10,7 @@ inline constexpr const char* kCFNetworkProxiesProxyAutoConfigEnable = "ProxyAuto
 inline constexpr const char* kCFNetworkProxiesProxyAutoConfigURLString = "ProxyAutoConfigURLString";
 
 /// The proxy that the phone's owner has set. Here that is the environment: the first HTTP proxy among `http_proxy`, `https_proxy` and
-/// `all_proxy`, and a script's address in `auto_proxy`, each also in capitals. For any thread.
+/// `all_proxy`, and a script's address in `auto_proxy`, each also in capitals. A simulated phone has none. For any thread.
 Dictionary CFNetworkCopySystemProxySettings();
 
 }  // namespace dulm

@@ -8,9 +8,12 @@ namespace dulm {
 namespace {
 
 constexpr size_t scriptMemoryLimitBytes = 64 << 20;
-// In a simulated world no time passes while a script computes, so the instructions between two checks count as this much.
+constexpr intptr_t scriptStackLimitBytes = 1 << 20;
+// In a simulated world no time passes while a script computes, so the steps between two checks count as this much.
 constexpr auto simulatedTimeBetweenChecks = 10us;
 constexpr const char* functionKey = DUK_HIDDEN_SYMBOL("function");
+
+uintptr_t scriptStackPosition() { return uintptr_t(__builtin_frame_address(0)); }
 
 Value scriptValueAt(duk_context* engine, duk_idx_t index) {
     if (duk_is_boolean(engine, index)) return duk_get_boolean(engine, index) != 0;
@@ -37,7 +40,8 @@ void pushScriptValue(duk_context* engine, const Value& value) {
 /// What the engine calls.
 struct ScriptEngineCalls {
     static ScriptContext& of(void* context) { return *static_cast<ScriptContext*>(context); }
-    static bool mustStop(void* context) { return of(context).mustStop(/*afterInstructions=*/true); }
+    static bool mustStop(void* context, size_t steps) { return of(context).mustStop(steps); }
+    static bool mustThrow(void* context, size_t steps) { return of(context).mustThrow(steps); }
 
     static void* allocate(void* context, duk_size_t size) { return reallocate(context, nullptr, size); }
     static void release(void* context, void* block) {
@@ -61,13 +65,18 @@ struct ScriptEngineCalls {
         duk_get_memory_functions(engine, &memory);
         ScriptContext& context = of(memory.udata);
         Array arguments;
-        for (duk_idx_t i = 0; i < duk_get_top(engine); ++i) arguments.push_back(scriptValueAt(engine, i));
+        size_t copiedBytes = 0;  // the engine keeps a text once, however often it is given
+        for (duk_idx_t i = 0; i < duk_get_top(engine); ++i) {
+            if (duk_is_string(engine, i)) copiedBytes += duk_get_length(engine, i);
+            if (copiedBytes > scriptMemoryLimitBytes) return DUK_RET_RANGE_ERROR;
+            arguments.push_back(scriptValueAt(engine, i));
+        }
         duk_push_current_function(engine);
         duk_get_prop_string(engine, -1, functionKey);
         const auto& function = *static_cast<ScriptContext::Function*>(duk_require_pointer(engine, -1));
         Value result;
         try {
-            if (!context.mustStop(/*afterInstructions=*/false)) result = function(arguments);
+            if (!context.mustStop(script_engine::stepsBetweenChecks)) result = function(arguments);
         } catch (...) {  // the engine would hand it to the script
             context.thrown_ = std::current_exception();
             context.isStopped_ = true;
@@ -78,7 +87,8 @@ struct ScriptEngineCalls {
     }
 };
 
-bool script_engine::mustStop(void* context) { return ScriptEngineCalls::mustStop(context); }
+bool script_engine::mustStop(void* context, size_t steps) { return ScriptEngineCalls::mustStop(context, steps); }
+bool script_engine::mustThrow(void* context, size_t steps) { return ScriptEngineCalls::mustThrow(context, steps); }
 double script_engine::millisecondsSince1970() { return Date::now().since1970() * 1000; }
 
 ScriptContext::ScriptContext(Duration timeLimit, std::function<bool()> isCancelled)
@@ -116,7 +126,9 @@ Result<Value> ScriptContext::call(const std::string& function, const Array& argu
 
 Result<Value> ScriptContext::run(const std::function<void()>& pushResult) {
     began_ = Process::current().engine.now();
-    computed_ = {};
+    stackBegin_ = scriptStackPosition();
+    steps_ = 0;
+    nextCheck_ = 0;
     isStopped_ = false;
     const auto body = [](duk_context*, void* push) -> duk_ret_t {
         (*static_cast<const std::function<void()>*>(push))();
@@ -125,6 +137,7 @@ Result<Value> ScriptContext::run(const std::function<void()>& pushResult) {
     const bool threw = duk_safe_call(engine_, body, const_cast<std::function<void()>*>(&pushResult), 0, 1) != DUK_EXEC_SUCCESS;
     const Value value = threw && !isStopped_ ? Value(duk_safe_to_string(engine_, -1)) : scriptValueAt(engine_, -1);
     duk_pop(engine_);
+    stackBegin_ = 0;
     if (thrown_) std::rethrow_exception(std::exchange(thrown_, nullptr));
     if (isStopped_) return NSError(errorDomain, Stopped);
     if (threw) return NSError(errorDomain, Threw, {{NSError::localizedDescriptionKey, value}});
@@ -132,11 +145,20 @@ Result<Value> ScriptContext::run(const std::function<void()>& pushResult) {
 }
 
 // Once true it stays so for the run, or the script could catch the error and go on.
-bool ScriptContext::mustStop(bool afterInstructions) {
+bool ScriptContext::mustStop(size_t steps) {
+    steps_ += steps;
+    if (isStopped_ || steps_ < nextCheck_) return isStopped_;
+    nextCheck_ = steps_ + script_engine::stepsBetweenChecks;
     Engine& clock = Process::current().engine;
-    if (afterInstructions && clock.simulated()) computed_ += simulatedTimeBetweenChecks;
-    if (clock.now() - began_ + computed_ > timeLimit_ || (isCancelled_ && isCancelled_())) isStopped_ = true;
+    Duration spent = clock.now() - began_;
+    if (clock.simulated()) spent += simulatedTimeBetweenChecks * int64_t(steps_ / script_engine::stepsBetweenChecks);
+    isStopped_ = spent > timeLimit_ || (isCancelled_ && isCancelled_());
     return isStopped_;
+}
+
+bool ScriptContext::mustThrow(size_t steps) {
+    if (stackBegin_ == 0) return false;  // nobody would catch it
+    return intptr_t(stackBegin_ - scriptStackPosition()) > scriptStackLimitBytes || mustStop(steps);
 }
 
 }  // namespace dulm

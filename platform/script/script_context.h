@@ -10,15 +10,15 @@ struct duk_hthread;
 
 namespace dulm {
 
-/// A place where a stranger's JavaScript (ECMAScript 5) runs. It reaches nothing but the functions that it is given, and has limited time
-/// and memory. Texts, numbers and truth values cross the border; anything else is null. One thread uses it at a time.
+/// A place where a stranger's JavaScript (ECMAScript 5) runs. It reaches nothing but the functions that it is given, and has limited time,
+/// memory and stack. Texts, numbers and truth values cross the border; anything else is null. One thread uses it at a time.
 class ScriptContext {
 public:
     static constexpr const char* errorDomain = "ScriptErrorDomain";
     enum Error { Threw = 1, Stopped = 2 };
     using Function = std::function<Value(const Array& arguments)>;
 
-    /// The time is for each run, and is looked at between instructions. A run also stops once `isCancelled` says so.
+    /// The time is for each run. A run also stops once `isCancelled` says so.
     explicit ScriptContext(Duration timeLimit, std::function<bool()> isCancelled = {});
     ~ScriptContext();
     ScriptContext(const ScriptContext&) = delete;
@@ -31,13 +31,17 @@ public:
 private:
     friend struct ScriptEngineCalls;
     Result<Value> run(const std::function<void()>& pushResult);
-    bool mustStop(bool afterInstructions);
+    bool mustStop(size_t steps);
+    bool mustThrow(size_t steps);
 
     const Duration timeLimit_;
     const std::function<bool()> isCancelled_;
     std::list<Function> functions_;
     size_t bytes_ = 0;
-    Duration began_{}, computed_{};  // of this run
+    // Of this run.
+    uintptr_t stackBegin_ = 0;  // 0 between runs
+    Duration began_{};
+    size_t steps_ = 0, nextCheck_ = 0;
     bool isStopped_ = false;
     std::exception_ptr thrown_;
     duk_hthread* engine_ = nullptr;
