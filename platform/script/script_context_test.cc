@@ -46,7 +46,7 @@ TEST(ScriptContext, StopsInsideABuiltInFunction) {
     ASSERT_TRUE(script.evaluate("var long = 'a'.repeat(8e6), half = 'a'.repeat(4e6) + 'b'"));
     for (const char* source : {"/(a+)+b/.test('a'.repeat(40))", "('a'.repeat(18) + 'c').repeat(1e4).replace(/(a+)+b|a/g, '')",
                                "[].indexOf.call({length: 2e9}, 1)", "new Array(2e9).reverse()", "long.indexOf(half)", "long.split(half)",
-                               "long.replace(half, '')"}) {
+                               "long.replace(half, '')", "new RegExp('a|'.repeat(2e6))", "new RegExp('[ -\\uffff]'.repeat(1e5), 'i')"}) {
         EXPECT_EQ(script.evaluate(source).error().code(), ScriptContext::Stopped) << source;
         script.define("afterwards", [](const Array&) { return Value(2); });
         EXPECT_EQ(*script.evaluate("afterwards()"), Value(2));
