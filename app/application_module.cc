@@ -1,5 +1,6 @@
 #include "app/application_module.h"
 
+#include "accounts/auth_service.h"
 #include "accounts/screens/account_alerts.h"
 #include "analytics/gateway/network_monitor.h"
 #include "app/bug_reports.h"
@@ -16,6 +17,7 @@
 #include "platform/location/location_manager.h"
 #include "platform/system/device.h"
 #include "platform_utils/time/clock.h"
+#include "sign_in_approval/extension.h"
 #include "voice/search/neighbours.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
@@ -57,6 +59,12 @@ void JEUApplicationModule::configure() {
 
     // What the accounts need
     bindProtocol<JEUAccountDialogs, JEUAccountAlerts>();
+
+    // Sign-in approval: made at the first look-up, for its sign-in service is another module's
+    bindProvider<VOBSSOServiceExtension>([kept = std::make_shared<std::shared_ptr<VOBSSOServiceExtension>>()] {
+        *kept = VOBSSOServiceExtension::extensionWithSSOService(serviceInstance<JEUAuthService>()->ssoService);
+        return *kept;
+    });
 
     // What the link needs
     const auto notifications = strong(&BXEQuembaNotificationsController::sharedController());

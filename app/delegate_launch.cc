@@ -33,6 +33,7 @@
 #include "platform/text/strings_table.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform_utils/images/resource_loader.h"
+#include "sign_in_approval/extension.h"
 #include "ui/framework/base/window.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/screens/home_page.h"
@@ -143,6 +144,7 @@ void BXEApplicationDelegate::installProtocolHandlers() {
 }
 
 void BXEApplicationDelegate::startAccounts() {
+    serviceInstance<VOBSSOServiceExtension>();  // from now on it hears of accounts that come and go
     const auto manager = serviceInstance<JEUCurrentAccountManager>();
     manager->checkCurrentAccountValidityIfNecessary();
     if (const auto account = manager->autoSignIn()) account->setupReminderManagerIfNecessary();
@@ -159,7 +161,7 @@ void BXEApplicationDelegate::startBackgroundOperations() {
         (void)NSFileManager::defaultManager().remove(BXRFilePaths::filePaths().libraryPathWithName("searchhistory.db"));
     });
     manager.addOperationWithName("UpdateKibronaEnrollment", true, 5s, [] {
-        if (const auto approval = serviceForProtocol<JEUSignInApproval>()) approval->updateKibronaEnrollments();
+        if (const auto approval = serviceInstance<VOBSSOServiceExtension>()) approval->updateKibronaEnrollments();
     });
     manager.addOperations(JEUStartupOperations::allStartupOperations());
     manager.start();

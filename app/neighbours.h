@@ -33,10 +33,4 @@ public:
     virtual void hideDisplayedSettings() = 0;  // without animation
 };
 
-class JEUSignInApproval {
-public:
-    virtual ~JEUSignInApproval() = default;
-    virtual void updateKibronaEnrollments() = 0;
-};
-
 }  // namespace dulm

@@ -2,6 +2,7 @@
 
 #include "simulator/services/accounts_service.h"
 #include "simulator/services/analytics_service.h"
+#include "simulator/services/approval_service.h"
 #include "simulator/services/assistant_service.h"
 #include "simulator/services/calendar_service.h"
 #include "simulator/services/conversion_service.h"
@@ -26,6 +27,7 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
     return {
         make<AccountsService>(all),
         make<PeopleService>(all),
+        make<ApprovalService>(all),
         make<AssistantService>(all),
         make<CalendarService>(all),
         make<MailService>(all),

@@ -36,6 +36,7 @@ Seen screens();
 Seen dialogs();
 Seen webServices();
 Seen signingIn();
+Seen signInApproval();
 Seen calendar();
 Seen spokenQuery();
 Seen typedQuery();

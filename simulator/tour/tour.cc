@@ -33,6 +33,7 @@ constexpr Stop stops[] = {
     {"web services", webServices},
     {"signing in", signingIn},
     {"calendar", calendar},
+    {"sign-in approval", signInApproval},
     {"spoken query", spokenQuery},
     {"typed query", typedQuery},
     {"pictures", pictures},
