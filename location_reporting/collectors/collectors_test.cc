@@ -307,6 +307,28 @@ TEST_F(Scanner, KeepsOnlyAdvertisementsThatMakeSense) {
     EXPECT_EQ(std::pair(sighting->rssi, sighting->transmissionPower), (std::pair<int64_t, int64_t>(-71, 0)));
 }
 
+TEST_F(Scanner, AScanThatLosesItsTimeOrItsOwnerLeavesNothingBehind) {
+    auto& application = UIApplication::sharedApplication();
+    placeBeacons(1);
+    application.enterBackground();
+    world.run(UIApplication::backgroundTimeLimit - 3s);
+    scanner->startScanning();
+    world.run(2s);
+    EXPECT_TRUE(scanner->isScanning());
+    world.run(2s);
+    EXPECT_FALSE(scanner->isScanning());
+    EXPECT_THAT(world.observer->currentWorkIdentifiers(), IsEmpty());
+
+    application.enterForeground();
+    startAnew();
+    EXPECT_TRUE(scanner->isScanning());
+    scanner = nullptr;
+    world.run(1s);
+    EXPECT_THAT(world.observer->currentWorkIdentifiers(), IsEmpty());
+    EXPECT_EQ(application.backgroundTasks(), 0u);
+    EXPECT_THAT(world.delegate->scans, IsEmpty());
+}
+
 TEST_F(Scanner, ARadioSwitchedOffDeliversAndAScannerSwitchedOffDoesNot) {
     placeBeacons(1);
     startAnew();

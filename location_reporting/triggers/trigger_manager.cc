@@ -188,8 +188,8 @@ void ULRTriggerManager::fireHeartBeat() {
     analyticsManager_->trackHeartbeatTrigger();
     fireTrigger();
     if (!shouldUseLocationRegionTriggers()) return;
+    pending_.heartbeat = true;
     updateLocationRegionTriggers();
-    pending_.heartbeat = attemptTimer_.isSet();  // without an attempt nothing would take the mark back, and it would swallow a trigger
 }
 
 void ULRTriggerManager::fireTrigger() {

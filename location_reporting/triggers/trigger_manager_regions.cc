@@ -68,7 +68,11 @@ void ULRTriggerManager::updateLocationRegionTriggers() {
         return;
     }
     if (isLocationRefused()) return locationRegionUpdateAttemptFailed();
-    if (isWaitingForPrompt() || attemptTimer_.isSet()) return;
+    if (attemptTimer_.isSet()) return;
+    if (isWaitingForPrompt()) {
+        pending_ = {};  // no attempt's end would forget it, and it would claim the next significant change as its fix
+        return;
+    }
 
     trace("%@ starting location trigger region update attempt.");
     attemptTimer_.start(longestRegionUpdateAttempt, weakly(this, [this] { locationRegionUpdateAttemptFailed(true); }));

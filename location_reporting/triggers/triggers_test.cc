@@ -191,6 +191,33 @@ TEST_F(Triggers, AHeartbeatWithoutPermissionDoesNotSwallowTheFirstFix) {
     EXPECT_TRUE(isRingAround(world, home));
 }
 
+TEST_F(Triggers, ACrossingWithoutPermissionDoesNotSwallowTheNextChange) {
+    start();
+    ASSERT_TRUE(world.workThread->performSynchronousBlock([&] {
+        world.service.moveTo(coordinateFrom(home, 60));
+        world.service.setAuthorization(kCLAuthorizationStatusNotDetermined);
+    }));
+    EXPECT_GE(fired(), 1u);
+    world.service.moveTo(coordinateFrom(home, 1000));
+    world.service.setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+    fired();
+    EXPECT_THAT(world.hits->take(), Contains("change"));
+}
+
+TEST_F(Triggers, ARingLeftWithoutBackgroundTimeCatchesUpAtTheNextHeartbeat) {
+    start();
+    const auto away = coordinateFrom(home, 400);
+    UIApplication::sharedApplication().grantsBackgroundTime = false;
+    world.service.moveTo(away);
+    EXPECT_EQ(fired(), 0u);
+    UIApplication::sharedApplication().grantsBackgroundTime = true;
+    world.run(117s);
+    EXPECT_TRUE(isRingAround(world, home));
+    world.run(2s);
+    EXPECT_EQ(fired(), 1u);
+    EXPECT_TRUE(isRingAround(world, away));
+}
+
 TEST(TriggersOverADay, APhoneThatLiesStillWakesOnlyForItsHeartbeats) {
     for (const auto& [inBackground, interval] : {std::pair(false, 120.0), std::pair(true, 600.0)}) {
         TrackedPhone phone(1, "", Date(455e6));
