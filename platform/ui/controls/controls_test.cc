@@ -135,6 +135,17 @@ TEST_F(OnScreen, WhatChangesInsideAFadingViewShows) {
     }
 }
 
+TEST_F(OnScreen, TheUserSaysWhenAButtonSlippedFromUnderTheFinger) {
+    const auto button = add<UIControl>(CGRect(0, 100, 100, 40));
+    int taps = 0;
+    button->setAccessibilityIdentifier("button");
+    button->addTarget({button.get(), [&] { ++taps; }}, UIControlEventTouchUpInside);
+    mainQueue()->after(20ms, [&] { button->setFrame({0, 300, 100, 40}); });
+    EXPECT_FALSE(user.tap("button"));
+    EXPECT_TRUE(user.tap("button"));
+    EXPECT_EQ(taps, 1);
+}
+
 TEST_F(OnScreen, AGradientMasks) {
     const auto view = add<UIView>(CGRect(0, 0, 100, 200));
     const auto gradient = make<CAGradientLayer>();

@@ -106,8 +106,19 @@ bool User::tap(const std::string& name) {
     for (bool toMiddle : {false, true})
         if (!isWithinReach(*view)) scrollAround(*view, toMiddle);
     if (view != find(name) || !isWithinReach(*view)) return false;
-    tap(*view);
-    return true;
+
+    const CGPoint point = middleOf(*view);
+    const auto touch = UITouchScreen::current().down(point);
+    Process::current().run(50ms);
+    screen.layoutIfNeeded();
+    // A picture that arrives meanwhile can push it from under the finger, and then the tap is lost.
+    const bool hasSlipped = view->window() && !view->bounds().contains(view->layer()->convertPointFromLayer(point, nullptr));
+    if (hasSlipped)
+        UITouchScreen::current().cancel(touch);
+    else
+        UITouchScreen::current().up(touch);
+    Process::current().run(1ms);
+    return !hasSlipped;
 }
 
 void User::press(CGPoint point, Duration duration) {
