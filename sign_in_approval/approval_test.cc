@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "messages/sign_in_approval/device_risk_signals_full.proto.h"
 #include "platform/storage/user_defaults.h"
 #include "sign_in_approval/app_info.h"
 #include "sign_in_approval/device_info.h"
@@ -36,6 +37,19 @@ Transaction transaction(const std::string& id, int notificationId = 1) {
     }
     return request;
 }
+
+/// Writes down what it is told to show.
+struct RecordingTarget : VOBPromptStateMachineTarget {
+    void initialPageForStateMachine(Machine&) override { told += "page "; }
+    void firstApproveActionForStateMachine(Machine&) override { told += "again "; }
+    void requireBiometricsActionForStateMachine(Machine&) override { told += "finger "; }
+    void approveCompletedActionForStateMachine(Machine&) override { told += "approved "; }
+    void mismatchedPinActionForStateMachine(Machine&) override { told += "mismatch "; }
+    void abortApprovalActionForStateMachine(Machine&) override { told += "aborted "; }
+    void denyCompletedActionForStateMachine(Machine&) override { told += "denied "; }
+    void dismissActionForStateMachine(Machine&) override { told += "dismiss "; }
+    std::string told;
+};
 
 /// A phone whose user has just signed in, and was enrolled for that.
 struct Approval : testing::Test, SSOWorld {
@@ -110,6 +124,18 @@ TEST_F(Approval, AGarbledSetupStoresNothingAndEndsTheCheck) {
     EXPECT_FALSE(Store::enrollmentForUserID(user.id));
 }
 
+TEST_F(Approval, ASetupThatTookMoreThanTwoMinutesStoresNothing) {
+    for (const double secondsLost : {110, 120}) {
+        Store::removeAllEnrollments();
+        server->misbehave({.kind = services::Fault::Delay, .delay = 5s});
+        extension->updateKibronaEnrollments();
+        run(2s);
+        engine.setWallClock(Date::now() + secondsLost);
+        run(11s);
+        EXPECT_EQ(Store::enrollmentForUserID(user.id).has_value(), secondsLost == 110);
+    }
+}
+
 TEST_F(Approval, ActionsOfAnAccountTakeTurnsAndAForgottenEnrollmentIsDeleted) {
     std::vector<int64_t> codes;
     server->enrollments.clear();
@@ -121,6 +147,58 @@ TEST_F(Approval, ActionsOfAnAccountTakeTurnsAndAForgottenEnrollmentIsDeleted) {
     EXPECT_EQ(server->enrollments.size(), 1u);
 }
 
+TEST_F(Approval, ActionsThatFailAtOnceDoNotPileUpOnTheStack) {
+    server->enrollments.clear();  // the first answer gets a 404, and the others then have no key
+    const auto prompt = VOBPromptManager::promptsFromTransactionRequests({transaction("a")}, std::nullopt, user.id).at(0);
+    std::vector<const void*> frames;
+    for (int round = 0; round < 20; ++round)
+        extension->kibronaService->respondToPrompt(prompt, make<VOBTxResponse>(),
+                                                   [&](const NSError&) { frames.push_back(__builtin_frame_address(0)); });
+    run();
+    ASSERT_EQ(frames.size(), 20u);
+    EXPECT_EQ(frames[1], frames[19]);
+}
+
+TEST_F(Approval, PromptsWithoutAnIdDoNotAnswerForEachOther) {
+    const auto both = VOBPromptManager::promptsFromTransactionRequests({transaction("", 1), transaction("", 2)}, std::nullopt, user.id);
+    const auto first = Machine::stateMachineWithPrompt(both.at(0), extension->kibronaService);
+    Machine::stateMachineWithPrompt(both.at(1), extension->kibronaService)->dismiss();
+    run();
+    EXPECT_FALSE(first->isFinished());
+    EXPECT_EQ(server->replies.at(0)->txRequest()->txCreationTimeMillis(), 2);
+}
+
+TEST_F(Approval, APromptThatWaitsForTheUserIsReportedAsSeenAndItsAnswerTellsTheScreenLocksAge) {
+    Biometrics::current().hasFingerprint = true;
+    const Date firstSeen = Date::now();
+    check();
+    check();
+    const auto request = transaction("id");
+    request->txParams()->setTriggersArray({VOBTriggerType::AuthIntentTrigger});
+    request->txParams()->setForceUnlockMillis(0);
+    ask(request);
+    const auto approvals = extension->kibronaService;
+    EXPECT_FALSE(approvals->pendingPromptWithIsUserInitiated(false));
+    const auto prompt = approvals->pendingPromptWithIsUserInitiated(true);
+    ASSERT_TRUE(prompt);
+    approvals->logDisplayOfUserInitiatedPrompt(prompt, {});
+    run();
+    EXPECT_EQ(server->syncs.back()->txId(), prompt->txId());
+    EXPECT_EQ(server->syncs.back()->trigger(), VOBTriggerType::AuthIntentTrigger);
+    EXPECT_FALSE(server->syncs.back()->hzvDeviceInfoUpdate()->oauthToken().empty());
+
+    const double age = Date::now() - firstSeen;
+    const auto machine = Machine::stateMachineWithPrompt(prompt, approvals);
+    machine->start();
+    machine->approve();
+    machine->passBiometricAuthentication();
+    run();
+    EXPECT_NEAR(double(lastResponse()->screenlockState()->screenlockSettingsAgeMillis()), age * 1000, 1);
+    Biometrics::current().hasFingerprint = false;
+    check();
+    EXPECT_EQ(approvals->timeSinceScreenlockEnable(), 0);
+}
+
 TEST_F(Approval, EachWayThroughAPromptSendsOneAnswer) {
     using enum VOBSelection;
     const struct {
@@ -129,23 +207,31 @@ TEST_F(Approval, EachWayThroughAPromptSendsOneAnswer) {
         std::string events;
         VOBSelection selection;
         size_t uiEvents;
+        std::string told;
     } ways[] = {
-        {VOBSelectorType::Button, false, "saa", ApproveSelected, 1},
-        {VOBSelectorType::Button, false, "sd", RejectSelected, 1},
-        {VOBSelectorType::Button, false, "a", NoResponseSelected, 0},
-        {VOBSelectorType::Button, false, "s", Expired, 0},
-        {VOBSelectorType::Button, true, "saf", ApproveSelected, 1},
-        {VOBSelectorType::Button, true, "saaa", Expired, 0},
-        {VOBSelectorType::Button, true, "sac", Dismissed, 1},
-        {VOBSelectorType::DoubleConfirm, false, "saa", ApproveSelected, 2},
-        {VOBSelectorType::DoubleConfirm, false, "sad", ApproveAborted, 2},
-        {VOBSelectorType::PairingPin, false, "sa7", ApproveSelected, 2},
-        {VOBSelectorType::PairingPin, false, "sa8", ApproveMismatched, 2},
-        {VOBSelectorType::PairingPin, false, "saa", NoResponseSelected, 1},
+        {VOBSelectorType::Button, false, "saa", ApproveSelected, 1, "page approved dismiss "},
+        {VOBSelectorType::Button, false, "sd", RejectSelected, 1, "page denied "},
+        {VOBSelectorType::Button, false, "a", NoResponseSelected, 0, "dismiss "},
+        {VOBSelectorType::Button, false, "s", Expired, 0, "page dismiss "},
+        {VOBSelectorType::Button, true, "saf", ApproveSelected, 1, "page finger approved "},
+        {VOBSelectorType::Button, true, "saaa", Expired, 0, "page finger finger finger dismiss "},
+        {VOBSelectorType::Button, true, "sac", Dismissed, 1, "page finger dismiss "},
+        {VOBSelectorType::DoubleConfirm, false, "saa", ApproveSelected, 2, "page again approved "},
+        {VOBSelectorType::DoubleConfirm, false, "sad", ApproveAborted, 2, "page again aborted "},
+        {VOBSelectorType::PairingPin, false, "sa7", ApproveSelected, 2, "page again approved "},
+        {VOBSelectorType::PairingPin, false, "sa8", ApproveMismatched, 2, "page again mismatch "},
+        {VOBSelectorType::PairingPin, false, "saa", NoResponseSelected, 1, "page again dismiss "},
+        {VOBSelectorType::PairingPin, true, "saua", NoResponseSelected, 1, "page finger again dismiss "},
+        {VOBSelectorType::DoubleConfirm, false, "sab", ApproveAborted, 2, "page again aborted "},
+        {VOBSelectorType::Button, false, "b", Dismissed, 1, ""},
+        {VOBSelectorType::Button, false, "sn", UnsupportedRequest, 0, "page dismiss "},
     };
     const std::map<char, void (Machine::*)()> events{{'s', &Machine::start},
                                                      {'a', &Machine::approve},
                                                      {'d', &Machine::deny},
+                                                     {'b', &Machine::dismiss},
+                                                     {'n', &Machine::notSupported},
+                                                     {'u', &Machine::biometricsUnavailable},
                                                      {'f', &Machine::passBiometricAuthentication},
                                                      {'c', &Machine::cancelBiometricAuthenticaion}};
     for (const auto& way : ways) {
@@ -161,6 +247,8 @@ TEST_F(Approval, EachWayThroughAPromptSendsOneAnswer) {
         const auto prompt = extension->kibronaService->pendingPromptWithIsUserInitiated(false);
         ASSERT_TRUE(prompt);
         const auto machine = Machine::stateMachineWithPrompt(prompt, extension->kibronaService);
+        const auto target = std::make_shared<RecordingTarget>();
+        machine->target = target;
         for (const char event : way.events) {
             if (events.contains(event))
                 (*machine.*events.at(event))();
@@ -171,6 +259,7 @@ TEST_F(Approval, EachWayThroughAPromptSendsOneAnswer) {
         ASSERT_EQ(server->replies.size(), 1u);
         EXPECT_EQ(lastResponse()->selection(), way.selection);
         EXPECT_EQ(lastResponse()->uiEventsArray().size(), way.uiEvents);
+        EXPECT_EQ(target->told, way.told);
         EXPECT_EQ(prompts().numberOfPrompts() + Machine::countOfCachedStateMachines(), 0u);
     }
 }

@@ -34,17 +34,28 @@ void VOBService::queueAuthorizedAction(const std::string& userID, ErrorCallback 
 }
 
 void VOBService::queueAction(Job action, const std::string& userID) {
-    const auto [entry, wasIdle] = waitingActions_.try_emplace(userID);
-    if (wasIdle) return action();
-    entry->second.push_back(std::move(action));
+    actionQueues_[userID].waiting.push_back(std::move(action));
+    startWaitingActions(userID);
 }
 
 void VOBService::markActionFinishedForUserID(const std::string& userID) {
-    auto& waiting = waitingActions_[userID];
-    if (waiting.empty()) return void(waitingActions_.erase(userID));
-    const Job next = std::move(waiting.front());
-    waiting.pop_front();
-    next();
+    actionQueues_[userID].isBusy = false;
+    startWaitingActions(userID);
+}
+
+/// A loop, not a recursion: one answer of the service may queue any number of replies, and without a key each ends at once.
+void VOBService::startWaitingActions(std::string userID) {
+    const auto alive = strong(this);
+    ActionQueue& queue = actionQueues_[userID];
+    if (std::exchange(queue.isStarting, true)) return;
+    while (!queue.isBusy && !queue.waiting.empty()) {
+        const Job next = std::move(queue.waiting.front());
+        queue.waiting.pop_front();
+        queue.isBusy = true;
+        next();
+    }
+    queue.isStarting = false;
+    if (!queue.isBusy) actionQueues_.erase(userID);
 }
 
 ErrorCallback VOBService::markFinishedCallbackFromUserID(const std::string& userID, ErrorCallback callback) {

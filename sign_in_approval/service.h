@@ -56,11 +56,17 @@ public:
 private:
     using Auth = std::shared_ptr<SSOAuthorization>;
     using AuthorizedAction = std::function<void(const Auth&, const ErrorCallback& finish)>;
+    struct ActionQueue {
+        std::deque<Job> waiting;
+        bool isBusy = false;      // an action has begun and not finished
+        bool isStarting = false;  // `startWaitingActions` is on the stack
+    };
 
     /// When its turn has come and the account is authorised. The action calls `finish` once: that calls back, and lets the next begin.
     void queueAuthorizedAction(const std::string& userID, ErrorCallback callback, AuthorizedAction action);
     void queueAction(Job action, const std::string& userID);
     void markActionFinishedForUserID(const std::string& userID);
+    void startWaitingActions(std::string userID);
     ErrorCallback markFinishedCallbackFromUserID(const std::string& userID, ErrorCallback callback);
     void authorizeUserID(const std::string& userID, const ResultCallback<Auth>& callback);
 
@@ -74,7 +80,7 @@ private:
     const std::shared_ptr<VOBEnrollmentManager> enrollmentManager_ = make<VOBEnrollmentManager>();
     std::set<std::string> enrollmentsInProgress_;
     std::vector<Job> enrollmentCompletionBlocks_;
-    std::map<std::string, std::deque<Job>> waitingActions_;  // has an entry for an account as long as one of its actions runs
+    std::map<std::string, ActionQueue> actionQueues_;  // has an entry for an account as long as one of its actions runs
 };
 
 }  // namespace dulm

@@ -28,7 +28,7 @@ VOBPromptStateMachine::Ref VOBPromptStateMachine::stateMachineWithPrompt(const V
     auto& cache = shared<UnfinishedStateMachines>().byTxId;
     if (const auto found = cache.find(prompt->txId()); found != cache.end()) return found->second;
     const auto machine = make<VOBPromptStateMachine>(prompt, kibronaService);
-    if (!machine->isFinished()) cache.emplace(prompt->txId(), machine);
+    if (!machine->isFinished() && !prompt->txId().empty()) cache.emplace(prompt->txId(), machine);
     return machine;
 }
 

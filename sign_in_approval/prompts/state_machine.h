@@ -30,6 +30,7 @@ class VOBPromptStateMachine : public NSObject {
 public:
     using Ref = std::shared_ptr<VOBPromptStateMachine>;
     /// The same one for a transaction until it has finished. That of an expired prompt is finished from the start, and answers nobody.
+    /// A prompt without an id gets a new one each time, which only the caller holds.
     static Ref stateMachineWithPrompt(const VOBPrompt::Ref& prompt, const std::shared_ptr<VOBService>& kibronaService);
     static size_t countOfCachedStateMachines();
     VOBPromptStateMachine(VOBPrompt::Ref prompt, std::shared_ptr<VOBService> kibronaService);
