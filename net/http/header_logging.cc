@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "net/http/auth_challenge_tokenizer.h"
+#include "net/http/auth/auth_challenge_tokenizer.h"
 #include "net/runtime/strings.h"
 
 namespace net {

@@ -10,8 +10,8 @@
 
 namespace net {
 
-class HttpNetworkSession;
 class HttpRequestHeaders;
+class ResponseBodyDrainers;
 struct HttpRequestInfo;
 struct HttpResponseInfo;
 struct SSLCertRequestInfo;
@@ -47,8 +47,8 @@ public:
     virtual void GetSSLInfo(SSLInfo& info) = 0;
     virtual void GetSSLCertRequestInfo(SSLCertRequestInfo& info) = 0;
 
-    /// Reads and drops the rest of the body, so that the connection can serve again.
-    virtual void Drain(HttpNetworkSession& session) = 0;
+    /// Reads and drops the rest of the body, so that the connection can serve again. The stream is handed itself, and ends by itself.
+    virtual void Drain(std::unique_ptr<HttpStreamBase> self, ResponseBodyDrainers& drainers) = 0;
     virtual void SetPriority(PriorityLevel priority) = 0;
     /// A fresh stream on the same connection, for the next round of authentication; null where there can be none.
     virtual std::unique_ptr<HttpStreamBase> RenewStreamForAuth() = 0;

@@ -33,7 +33,7 @@ public:
     void GetSSLInfo(SSLInfo&) override {}
     void GetSSLCertRequestInfo(SSLCertRequestInfo&) override {}
 
-    void Drain(HttpNetworkSession&) override {}
+    void Drain(std::unique_ptr<HttpStreamBase>, ResponseBodyDrainers&) override {}
     void SetPriority(PriorityLevel) override {}
     std::unique_ptr<HttpStreamBase> RenewStreamForAuth() override { return nullptr; }
 

@@ -13,6 +13,7 @@
 
 namespace net {
 
+struct SSLCertRequestInfo;
 struct SSLInfo;
 
 class SocketBase {
@@ -61,6 +62,7 @@ public:
     virtual bool WasProtocolNegotiated() const { return false; }
     virtual NextProtocol GetNegotiatedProtocol() const { return kProtocolUnknown; }
     virtual bool GetSSLInfo(SSLInfo&) { return false; }
+    virtual void GetSSLCertRequestInfo(SSLCertRequestInfo&) {}  // once the server has asked who we are
 
     // What only a socket that tries addresses itself keeps.
     virtual ConnectionAttempts GetConnectionAttempts() const { return {}; }

@@ -1,4 +1,4 @@
-#include "net/http/auth_scheme_registry.h"
+#include "net/http/auth/auth_scheme_registry.h"
 
 #include "net/base/net_errors.h"
 #include "net/runtime/strings.h"
@@ -17,7 +17,6 @@ int AuthSchemeRegistry::CreateHandler(const AuthChallengeTokenizer& challenge, A
     const auto found = factories_.find(lowercaseAscii(challenge.Scheme()));
     if (found != factories_.end())
         return found->second->CreateHandler(challenge, target, origin, reason, digest_nonce_count, net_log, handler);
-    handler = nullptr;
     return challenge.Scheme().empty() ? ERR_INVALID_RESPONSE : ERR_UNSUPPORTED_AUTH_SCHEME;
 }
 

@@ -1,4 +1,4 @@
-#include "net/http/auth_challenge_tokenizer.h"
+#include "net/http/auth/auth_challenge_tokenizer.h"
 
 #include "net/runtime/strings.h"
 
