@@ -1,6 +1,7 @@
 #include "platform/url/server/authority.h"
 
 #include <openssl/pem.h>
+#include <openssl/rand.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
@@ -20,7 +21,9 @@ static std::shared_ptr<X509> signedCertificate(const std::string& subject, int e
     std::shared_ptr<X509> certificate(X509_new(), X509_free);
     X509* made = certificate.get();
     X509_set_version(made, X509_VERSION_3);
-    ASN1_INTEGER_set_uint64(X509_get_serialNumber(made), std::hash<std::string>()(value) | 1);
+    uint64_t number = 0;  // clients may refuse two certificates of one authority that share it
+    RAND_bytes(reinterpret_cast<uint8_t*>(&number), sizeof number);
+    ASN1_INTEGER_set_uint64(X509_get_serialNumber(made), number >> 1);
     X509_gmtime_adj(X509_getm_notBefore(made), -secondsOfADay);
     X509_gmtime_adj(X509_getm_notAfter(made), daysOfValidity * secondsOfADay);
     X509_set_pubkey(made, key);
