@@ -35,7 +35,14 @@ private:
     NSSPublicKey public_key_;
 };
 
-/// The signature of the data's SHA-256 digest, in DER form.
-std::optional<std::string> SignWithECDSA(const ECPrivateKey& key, std::string_view data);
+/// Signs with a key, which must outlive it.
+class ECDSASigner {
+public:
+    explicit ECDSASigner(const ECPrivateKey& key) : key_(key) {}
+    std::optional<std::string> Sign(std::string_view data) const;  // of the data's SHA-256 digest, in DER form
+
+private:
+    const ECPrivateKey& key_;
+};
 
 }  // namespace net
