@@ -4,19 +4,28 @@
 
 namespace net {
 
+class ClientSocketHandle;
+struct HostPortPair;
+struct SSLClientSocketContext;
+struct SSLSettings;
+
 /// Where everything above gets its sockets, not yet connected; so a test can put others in their place (testing/scripted_socket.h).
-/// `source` is whoever asks.
+/// The process's own is DefaultSocketFactoryInstance() (net/ssl/default_client_socket_factory.h). `source` is whoever asks.
 class ClientSocketFactory {
 public:
     virtual ~ClientSocketFactory() = default;
-    /// TCP and UDP on the process's network.
-    static ClientSocketFactory& DefaultSocketFactoryInstance();
 
     virtual std::unique_ptr<ConnectedDatagramSocket> CreateDatagramClientSocket(ConnectedDatagramSocket::BindType bind_type,
                                                                                 ConnectedDatagramSocket::RandomIntSource random_int,
                                                                                 NetLog* net_log, const NetLogSource& source) = 0;
     virtual std::unique_ptr<ByteStreamSocket> CreateTransportClientSocket(const AddressList& addresses, NetLog* net_log,
                                                                           const NetLogSource& source) = 0;
+    /// TLS with that server inside the transport, which is connected. See net/ssl/ssl_client_socket.h.
+    virtual std::unique_ptr<SecureClientSocket> CreateSSLClientSocket(std::unique_ptr<ClientSocketHandle> transport,
+                                                                      const HostPortPair& host_and_port, const SSLSettings& settings,
+                                                                      const SSLClientSocketContext& context) = 0;
+    /// Forgets all TLS sessions, so that the next handshake with each server is a full one.
+    virtual void ClearTLSSessionCache() = 0;
 };
 
 }  // namespace net

@@ -1,5 +1,8 @@
 #pragma once
 #include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "net/base/io_buffer.h"
@@ -13,6 +16,7 @@
 
 namespace net {
 
+class ChannelIDService;
 struct SSLCertRequestInfo;
 struct SSLInfo;
 
@@ -70,8 +74,23 @@ public:
     virtual void AddConnectionAttempts(const ConnectionAttempts&) {}  // in front of its own
 };
 
-/// A byte stream inside TLS.
+/// A byte stream inside TLS. After a certificate error it is connected all the same: whoever doesn't accept the error disconnects it.
 class SecureClientSocket : public ByteStreamSocket {
+public:
+    /// Bytes that only both ends can know. Each operation fails on a socket that isn't connected.
+    virtual int ExportKeyingMaterial(std::string_view label, std::optional<std::string_view> context, std::string& output,
+                                     size_t output_length) = 0;
+    /// What is unique to this connection.
+    virtual int GetChannelBinding(std::string& output) = 0;
+
+    virtual NextProtocolStatus GetNegotiationResult(std::string& protocol) const = 0;
+    virtual ChannelIDService* GetChannelIDService() const = 0;
+    virtual int GetSSLFailureState() const = 0;  // 0: the handshake was completed
+
+    bool tls_scts_received() const { return tls_scts_received_; }
+    bool ocsp_stapled() const { return ocsp_stapled_; }
+    NegotiationExtension protocol_extension() const { return protocol_extension_; }
+
 protected:
     // What the handshake has shown.
     bool tls_scts_received_ = false;

@@ -6,6 +6,7 @@
 #include "net/socket/socks/socks_client_socket_pool.h"
 #include "net/socket/testing/socket_world.h"
 #include "net/socket/websocket/websocket_transport_client_socket_pool.h"
+#include "net/ssl/default_client_socket_factory.h"
 
 namespace net {
 namespace {
@@ -371,7 +372,7 @@ private:
     std::vector<std::shared_ptr<dulm::NetworkConnection>> accepted_;
     const std::shared_ptr<dulm::NetworkListener> listener_ =
         *dulm::Network::current()->listen(0, dulm::mainQueue(), [this](auto one) { Accept(one); });
-    const TransportServices services_{&resolver_, &ClientSocketFactory::DefaultSocketFactoryInstance(), nullptr};
+    const TransportServices services_{&resolver_, &DefaultSocketFactoryInstance(), nullptr};
     TransportClientSocketPool transport_{kMaxSockets, kPerGroup, services_};
     SOCKSClientSocketPool socks_{kMaxSockets, kPerGroup, &resolver_, &transport_, nullptr};
     WebSocketTransportClientSocketPool web_{2, services_};

@@ -1,5 +1,6 @@
 #include "net/socket/testing/scripted_socket.h"
 
+#include "net/socket/udp/udp_client_socket.h"
 #include "platform/base/fail.h"
 #include "platform/dispatch/process.h"
 
@@ -120,6 +121,24 @@ std::unique_ptr<ByteStreamSocket> ScriptedSocketFactory::CreateTransportClientSo
     script->addresses = addresses;
     if (prepare) prepare(*script);
     return std::make_unique<ScriptedSocket>(script, net_log);
+}
+
+std::unique_ptr<ConnectedDatagramSocket> ScriptedSocketFactory::CreateDatagramClientSocket(
+    ConnectedDatagramSocket::BindType bind_type, ConnectedDatagramSocket::RandomIntSource random_int, NetLog* net_log,
+    const NetLogSource& source) {
+    return std::make_unique<UDPClientSocket>(bind_type, std::move(random_int), net_log, source);
+}
+
+std::unique_ptr<SecureClientSocket> ScriptedSocketFactory::CreateSSLClientSocket(std::unique_ptr<ClientSocketHandle> transport,
+                                                                                 const HostPortPair& host_and_port,
+                                                                                 const SSLSettings& settings,
+                                                                                 const SSLClientSocketContext& context) {
+    if (ssl_made_ == ssl_scripts_.size()) NextSSL();
+    const auto script = ssl_scripts_[ssl_made_++];
+    script->host_and_port = host_and_port;
+    script->settings = settings;
+    script->context = context;
+    return std::make_unique<ScriptedSSLSocket>(std::move(transport), script);
 }
 
 }  // namespace net

@@ -3,6 +3,7 @@
 
 #include "net/runtime/timer.h"
 #include "net/socket/client_socket_factory.h"
+#include "net/socket/testing/scripted_ssl_socket.h"
 
 namespace net {
 
@@ -81,7 +82,8 @@ private:
     OneShotTimer connect_timer_, read_timer_, write_timer_;
 };
 
-/// Gives each new TCP socket the next script; when there is none, one that connects and says nothing. UDP is the network's.
+/// Gives each new TCP socket the next script; when there is none, one that connects and says nothing. TLS sockets have scripts of their
+/// own; without one they connect. UDP is the network's.
 class ScriptedSocketFactory : public ClientSocketFactory {
 public:
     SocketScript& Next() { return *scripts_.emplace_back(std::make_shared<SocketScript>()); }  // adds one
@@ -89,17 +91,26 @@ public:
     SocketScript& operator[](size_t index) { return *scripts_.at(index); }
     std::function<void(SocketScript&)> prepare;  // sees each script when its socket is made
 
+    SSLScript& NextSSL() { return *ssl_scripts_.emplace_back(std::make_shared<SSLScript>()); }
+    size_t ssl_made() const { return ssl_made_; }
+    SSLScript& ssl(size_t index) { return *ssl_scripts_.at(index); }
+    int cleared_session_caches = 0;
+
     std::unique_ptr<ByteStreamSocket> CreateTransportClientSocket(const AddressList& addresses, NetLog* net_log,
                                                                   const NetLogSource&) override;
     std::unique_ptr<ConnectedDatagramSocket> CreateDatagramClientSocket(ConnectedDatagramSocket::BindType bind_type,
                                                                         ConnectedDatagramSocket::RandomIntSource random_int,
-                                                                        NetLog* net_log, const NetLogSource& source) override {
-        return DefaultSocketFactoryInstance().CreateDatagramClientSocket(bind_type, std::move(random_int), net_log, source);
-    }
+                                                                        NetLog* net_log, const NetLogSource& source) override;
+    std::unique_ptr<SecureClientSocket> CreateSSLClientSocket(std::unique_ptr<ClientSocketHandle> transport,
+                                                              const HostPortPair& host_and_port, const SSLSettings& settings,
+                                                              const SSLClientSocketContext& context) override;
+    void ClearTLSSessionCache() override { ++cleared_session_caches; }
 
 private:
     std::vector<std::shared_ptr<SocketScript>> scripts_;
     size_t made_ = 0;
+    std::vector<std::shared_ptr<SSLScript>> ssl_scripts_;
+    size_t ssl_made_ = 0;
 };
 
 }  // namespace net

@@ -1,7 +1,10 @@
-#include "net/socket/client_socket_factory.h"
+#include "net/ssl/default_client_socket_factory.h"
 
+#include "net/base/host_port_pair.h"
+#include "net/socket/pool/client_socket_handle.h"
 #include "net/socket/tcp/tcp_client_socket.h"
 #include "net/socket/udp/udp_client_socket.h"
+#include "net/ssl/ssl_client_socket.h"
 #include "platform/dispatch/process.h"
 
 namespace net {
@@ -19,10 +22,16 @@ public:
                                                                   const NetLogSource& source) override {
         return std::make_unique<TCPClientSocket>(addresses, net_log, source);
     }
+    std::unique_ptr<SecureClientSocket> CreateSSLClientSocket(std::unique_ptr<ClientSocketHandle>, const HostPortPair&, const SSLSettings&,
+                                                              const SSLClientSocketContext&) override {
+        Check(false, "the TLS socket comes with the next change");
+        return nullptr;
+    }
+    void ClearTLSSessionCache() override {}
 };
 
 }  // namespace
 
-ClientSocketFactory& ClientSocketFactory::DefaultSocketFactoryInstance() { return dulm::shared<DefaultClientSocketFactory>(); }
+ClientSocketFactory& DefaultSocketFactoryInstance() { return dulm::shared<DefaultClientSocketFactory>(); }
 
 }  // namespace net
