@@ -14,6 +14,7 @@ bool IsLowercaseHostName(std::string_view host);
 
 /// Whether a port may be connected to. Those of other services are refused, for what a web page sends there might do harm.
 bool PortPermitted(int port, std::string_view scheme);
+void AllowPort(int port);  // in this process, for every scheme; before its network thread starts
 
 std::string FormatUrlHostAndPort(const QURL& url);          // with the port that counts
 std::string FormatUrlHostAndOptionalPort(const QURL& url);  // with the port only if the URL names one

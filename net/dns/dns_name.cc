@@ -18,4 +18,16 @@ std::optional<std::string> EncodeDnsName(std::string_view name) {
     return encoded + '\0';
 }
 
+std::string DecodeDnsName(std::string_view encoded) {
+    std::string name;
+    while (!encoded.empty() && encoded.front() != '\0') {
+        const size_t size = uint8_t(encoded.front());
+        if (size > kLongestDnsLabelBytes || size >= encoded.size()) return {};
+        if (!name.empty()) name += '.';
+        name += encoded.substr(1, size);
+        encoded.remove_prefix(1 + size);
+    }
+    return name;
+}
+
 }  // namespace net

@@ -23,6 +23,8 @@ TEST(DnsName, HasLimits) {
         EXPECT_TRUE(EncodeDnsName(name)) << name;
     for (const std::string& name : std::vector<std::string>{"", ".", ".a", "a..", "a..b", label + "x", three + label.substr(1)})
         EXPECT_FALSE(EncodeDnsName(name)) << name;
+    EXPECT_EQ(DecodeDnsName(*EncodeDnsName("ab.c")), "ab.c");
+    for (const std::string_view cut : {"\2a", "\1a\100b"}) EXPECT_EQ(DecodeDnsName(cut), "") << cut;
 }
 
 TEST(HostCache, MakesRoomByExpiryAndThenByKey) {

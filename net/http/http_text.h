@@ -27,19 +27,19 @@ std::string AddQuotes(std::string_view text);
 /// Walks a list such as `gzip, "a, b"`: values without blanks around them, none of them empty. What stands in quotes isn't split.
 class ValuesIterator {
 public:
-    explicit ValuesIterator(std::string_view values, char delimiter = ',') : rest_(values), delimiter_(delimiter) {}
+    explicit ValuesIterator(std::string_view values, std::string_view delimiter = ",") : tokens_(values, delimiter, "'\"") {}
     bool Next();
     std::string_view Value() const { return value_; }
 
 private:
-    std::string_view rest_, value_;
-    char delimiter_;
+    TextTokenizer tokens_;
+    std::string_view value_;
 };
 
 /// Walks `realm="home", stale=true`. It ends at the first piece that isn't a pair, and is then no longer valid.
 class NameValuePairsIterator {
 public:
-    explicit NameValuePairsIterator(std::string_view pairs, char delimiter = ',') : values_(pairs, delimiter) {}
+    explicit NameValuePairsIterator(std::string_view pairs, std::string_view delimiter = ",") : values_(pairs, delimiter) {}
     bool Next();
     bool IsValid() const { return is_valid_; }
     std::string_view Name() const { return name_; }

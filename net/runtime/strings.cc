@@ -93,12 +93,30 @@ std::vector<std::string> SplitTextIntoStrings(std::string_view text, char delimi
     return pieces;
 }
 
+size_t TextTokenizer::TokenSize() const {
+    if (quotes_.empty()) return std::min(rest_.find_first_of(delimiters_), rest_.size());
+    char quote = 0;
+    for (size_t i = 0; i < rest_.size(); ++i) {
+        const char c = rest_[i];
+        if (quote) {
+            if (c == '\\')
+                ++i;
+            else if (c == quote)
+                quote = 0;
+        } else if (delimiters_.find(c) != delimiters_.npos) {
+            return i;
+        } else if (quotes_.find(c) != quotes_.npos) {
+            quote = c;
+        }
+    }
+    return rest_.size();
+}
+
 bool TextTokenizer::Next() {
-    const size_t from = rest_.find_first_not_of(delimiters_);
-    if (from == std::string_view::npos) return false;
-    const size_t to = std::min(rest_.find_first_of(delimiters_, from), rest_.size());
-    token_ = rest_.substr(from, to - from);
-    rest_.remove_prefix(to);
+    if (mode_ == Delimiters::kSkip) rest_.remove_prefix(std::min(rest_.find_first_not_of(delimiters_), rest_.size()));
+    if (rest_.empty()) return false;
+    token_ = rest_.substr(0, std::max<size_t>(TokenSize(), 1));
+    rest_.remove_prefix(token_.size());
     return true;
 }
 

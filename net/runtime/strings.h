@@ -51,14 +51,19 @@ std::vector<std::string> SplitTextIntoPieces(std::string_view text, std::string_
 std::vector<std::string> SplitTextIntoStrings(std::string_view text, char delimiter);
 
 /// Walks the non-empty pieces between delimiters: `while (tokens.Next()) use(tokens.Token());`
+/// Between two of the same quote character nothing is a delimiter, and a backslash takes the next character literally.
 class TextTokenizer {
 public:
-    TextTokenizer(std::string_view text, std::string_view delimiters) : rest_(text), delimiters_(delimiters) {}
+    enum class Delimiters { kSkip, kReturn };  // kReturn: each of them is a token, too
+    TextTokenizer(std::string_view text, std::string_view delimiters, std::string_view quotes = {}, Delimiters mode = Delimiters::kSkip)
+        : rest_(text), delimiters_(delimiters), quotes_(quotes), mode_(mode) {}
     bool Next();  // false at the end; the token is then unchanged
     std::string_view Token() const { return token_; }
 
 private:
-    std::string_view rest_, delimiters_, token_;
+    size_t TokenSize() const;  // of the rest, up to a delimiter
+    std::string_view rest_, delimiters_, quotes_, token_;
+    Delimiters mode_;
 };
 
 /// "*" stands for any run of characters, "?" for one or none, and "\" takes the next character literally. The whole text

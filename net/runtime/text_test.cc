@@ -53,6 +53,12 @@ TEST(Strings, Split) {
     Pieces tokens;
     for (TextTokenizer tokenizer(";;a;b,;", ";,"); tokenizer.Next();) tokens.emplace_back(tokenizer.Token());
     EXPECT_EQ(tokens, (Pieces{"a", "b"}));
+
+    tokens.clear();
+    constexpr auto every_delimiter = TextTokenizer::Delimiters::kReturn;
+    for (TextTokenizer tokenizer("a==\"=\\\"=\";\"b", "=;", "\"", every_delimiter); tokenizer.Next();)
+        tokens.emplace_back(tokenizer.Token());
+    EXPECT_EQ(tokens, (Pieces{"a", "=", "=", "\"=\\\"=\"", ";", "\"b"}));
 }
 
 TEST(Strings, ReplaceFromAnOffsetOn) {
