@@ -1,0 +1,77 @@
+#include "net/cert/testing/test_certificates.h"
+
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+#include <openssl/rsa.h>
+#include <openssl/x509v3.h>
+
+#include "net/runtime/logging.h"
+
+namespace net {
+
+std::string TestCertificate::DER() const {
+    uint8_t* bytes = nullptr;
+    const int size = i2d_X509(certificate.get(), &bytes);
+    const std::string der(reinterpret_cast<char*>(bytes), size_t(size));
+    OPENSSL_free(bytes);
+    return der;
+}
+
+std::shared_ptr<EVP_PKEY> MakeTestRSAKey(size_t bits) { return {EVP_RSA_gen(bits), EVP_PKEY_free}; }
+
+static void SetSerial(ASN1_INTEGER* field, std::string serial) {
+    if (serial.empty()) {
+        serial.resize(8);
+        RAND_bytes(reinterpret_cast<uint8_t*>(serial.data()), int(serial.size()));
+        serial[0] &= 0x7f;
+    }
+    const std::unique_ptr<BIGNUM, decltype(&BN_free)> number(
+        BN_bin2bn(reinterpret_cast<const uint8_t*>(serial.data()), int(serial.size()), nullptr), BN_free);
+    BN_to_ASN1_INTEGER(number.get(), field);
+}
+
+TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const TestCertificate* issuer) {
+    const TestCertificate made{{X509_new(), X509_free},
+                               order.key ? order.key : std::shared_ptr<EVP_PKEY>(EVP_EC_gen("P-256"), EVP_PKEY_free)};
+    const TestCertificate& signer = issuer ? *issuer : made;
+    X509* const x509 = made.certificate.get();
+    X509_set_version(x509, X509_VERSION_3);
+    SetSerial(X509_get_serialNumber(x509), order.serial);
+    ASN1_TIME_set(X509_getm_notBefore(x509), (Time::Now() + order.valid_from).ToUnixSeconds());
+    ASN1_TIME_set(X509_getm_notAfter(x509), (Time::Now() + order.valid_to).ToUnixSeconds());
+    X509_set_pubkey(x509, made.key.get());
+    X509_NAME_add_entry_by_txt(X509_get_subject_name(x509), "CN", MBSTRING_UTF8, reinterpret_cast<const uint8_t*>(order.common_name.data()),
+                               int(order.common_name.size()), -1, 0);
+    X509_set_issuer_name(x509, X509_get_subject_name(signer.certificate.get()));
+    X509V3_CTX context;
+    X509V3_set_ctx(&context, signer.certificate.get(), x509, nullptr, nullptr, 0);
+    for (const auto& [kind, value] : order.extensions) {
+        X509_EXTENSION* const extension = X509V3_EXT_conf_nid(nullptr, &context, kind, value.c_str());
+        Check(extension != nullptr, value.c_str());
+        X509_add_ext(x509, extension, -1);
+        X509_EXTENSION_free(extension);
+    }
+    Check(X509_sign(x509, signer.key.get(), order.digest ? order.digest : EVP_sha256()) > 0, "it can be signed");
+    return made;
+}
+
+TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer) {
+    return MakeTestCertificate({.common_name = name,
+                                .extensions = {{NID_basic_constraints, "critical,CA:TRUE"},
+                                               {NID_key_usage, "critical,keyCertSign,cRLSign,digitalSignature"},
+                                               {NID_subject_key_identifier, "hash"}},
+                                .valid_to = std::chrono::hours(24 * 365)},
+                               issuer);
+}
+
+TestCertificate MakeTestServerCertificate(const std::string& host, const TestCertificate& issuer) {
+    return MakeTestCertificate({.common_name = "A server", .extensions = {{NID_subject_alt_name, "DNS:" + host}}}, &issuer);
+}
+
+X509CertificateRef MakeTestChain(const std::vector<TestCertificate>& certificates) {
+    std::vector<CertificateHandle> handles;
+    for (const TestCertificate& certificate : certificates) handles.push_back(CreateCertificateHandle(certificate.DER()));
+    return X509Certificate::CreateFromHandles(std::move(handles));
+}
+
+}  // namespace net
