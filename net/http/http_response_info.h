@@ -11,11 +11,11 @@
 #include "net/http/http_response_headers.h"
 #include "net/runtime/pickle.h"
 #include "net/runtime/time.h"
+#include "net/ssl/ssl_info.h"
 
 namespace net {
 
 struct AuthChallengeInfo;
-struct SSLCertRequestInfo;
 
 /// What carried a response. Files hold the numbers.
 enum class ConnectionKind : int32_t {
@@ -64,6 +64,7 @@ struct HttpResponseInfo {
     Time response_time;                                       // when the headers came
     std::shared_ptr<AuthChallengeInfo> auth_challenge;        // of a 401 or 407
     std::shared_ptr<SSLCertRequestInfo> client_cert_request;  // the server wants to know who asks
+    SSLInfo ssl_info;
     std::shared_ptr<HttpResponseHeaders> headers;
     HttpVaryData vary_data;
     std::shared_ptr<IOBufferWithSize> metadata;  // stored beside the response by whoever uses it
