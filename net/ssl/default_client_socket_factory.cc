@@ -1,18 +1,21 @@
 #include "net/ssl/default_client_socket_factory.h"
 
-#include "net/base/host_port_pair.h"
-#include "net/socket/pool/client_socket_handle.h"
+#include "net/cert/certificate_database.h"
 #include "net/socket/tcp/tcp_client_socket.h"
 #include "net/socket/udp/udp_client_socket.h"
-#include "net/ssl/ssl_client_socket.h"
+#include "net/ssl/nss/ssl_client_socket_nss.h"
+#include "net/ssl/nss/ssl_library.h"
 #include "platform/dispatch/process.h"
 
 namespace net {
 
 namespace {
 
-class DefaultClientSocketFactory : public dulm::NSObject, public ClientSocketFactory {
+class DefaultClientSocketFactory : public dulm::NSObject, public ClientSocketFactory, CertificateDatabase::Observer {
 public:
+    DefaultClientSocketFactory() { certificate_database_->AddObserver(this); }
+    ~DefaultClientSocketFactory() override { certificate_database_->RemoveObserver(this); }
+
     std::unique_ptr<ConnectedDatagramSocket> CreateDatagramClientSocket(ConnectedDatagramSocket::BindType bind_type,
                                                                         ConnectedDatagramSocket::RandomIntSource random_int,
                                                                         NetLog* net_log, const NetLogSource& source) override {
@@ -22,12 +25,19 @@ public:
                                                                   const NetLogSource& source) override {
         return std::make_unique<TCPClientSocket>(addresses, net_log, source);
     }
-    std::unique_ptr<SecureClientSocket> CreateSSLClientSocket(std::unique_ptr<ClientSocketHandle>, const HostPortPair&, const SSLSettings&,
-                                                              const SSLClientSocketContext&) override {
-        Check(false, "the TLS socket comes with the next change");
-        return nullptr;
+    std::unique_ptr<SecureClientSocket> CreateSSLClientSocket(std::unique_ptr<ClientSocketHandle> transport,
+                                                              const HostPortPair& host_and_port, const SSLSettings& settings,
+                                                              const SSLClientSocketContext& context) override {
+        return std::make_unique<SSLClientSocketNSS>(GetCurrentThreadTaskRunner(), std::move(transport), host_and_port, settings, context);
     }
-    void ClearTLSSessionCache() override {}
+    void ClearTLSSessionCache() override { ssl::ClearTLSSessionCache(); }
+
+    // Sessions stand for certificates that were trusted before.
+    void OnCertAdded() override { ClearTLSSessionCache(); }
+    void OnCACertChanged() override { ClearTLSSessionCache(); }
+
+private:
+    const std::shared_ptr<CertificateDatabase> certificate_database_ = dulm::strong(&CertificateDatabase::Get());
 };
 
 }  // namespace

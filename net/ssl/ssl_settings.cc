@@ -4,8 +4,6 @@
 
 namespace net {
 
-uint16_t MaxSupportedTLSVersion() { return kTLS12; }
-
 const CertStatus* SSLSettings::FindAllowedBadCert(std::string_view der) const {
     const auto found = std::find_if(allowed_bad_certs.begin(), allowed_bad_certs.end(), [&](const auto& cert) { return cert.der == der; });
     return found == allowed_bad_certs.end() ? nullptr : &found->cert_status;

@@ -1,0 +1,27 @@
+#pragma once
+#include <prio.h>
+#include <ssl.h>
+
+#include <functional>
+#include <optional>
+
+// NSS's TLS, as far as it belongs to the whole program: simulated processes share it. Any thread may call these.
+
+namespace net::ssl {
+
+/// Chooses the cipher suites that are offered unless a connection's settings forbid them. Whoever makes a TLS socket calls this first.
+void InitTLSLibraryOnce();
+
+/// A socket with the preferred order of the cipher suites, for others to copy; or null, and then NSS's own order holds.
+PRFileDesc* GetTLSModelSocket();
+
+std::optional<SSLCipherSuiteInfo> GetCipherSuiteInfo(uint16_t suite);
+void ForEachImplementedCipherSuite(const std::function<void(const SSLCipherSuiteInfo&)>& call);
+
+/// Whether NSS has what HTTP/2 asks of a connection.
+bool SupportsHTTP2Ciphers();
+
+/// Forgets all sessions, so that the next handshake with each server is a full one.
+void ClearTLSSessionCache();
+
+}  // namespace net::ssl
