@@ -67,15 +67,11 @@ NSSCertificate KnownToNSS(std::string_view der) {
     return NSSCertificate(CERT_NewTempCertificate(CERT_GetDefaultCertDB(), &item, nullptr, PR_FALSE, PR_TRUE));
 }
 
-/// Those that come with a question and those of this machine; null when there are none.
-NSSCertificateList ListAnchors(const std::vector<X509CertificateRef>& additional) {
-    std::vector<std::string_view> anchors;
-    for (const X509CertificateRef& certificate : additional) anchors.push_back(*certificate->cert_handle());
-    for (const std::string& der : GetAuthoritiesOfMachine()) anchors.push_back(der);
-    if (anchors.empty()) return nullptr;
+NSSCertificateList ListForNSS(const std::vector<X509CertificateRef>& certificates) {
+    if (certificates.empty()) return nullptr;
     NSSCertificateList list(CERT_NewCertList());
-    for (const std::string_view der : anchors)
-        if (NSSCertificate known = KnownToNSS(der)) CERT_AddCertToListTail(list.get(), known.release());
+    for (const X509CertificateRef& certificate : certificates)
+        if (NSSCertificate known = KnownToNSS(*certificate->cert_handle())) CERT_AddCertToListTail(list.get(), known.release());
     return list;
 }
 
@@ -309,6 +305,7 @@ int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const 
                                       const CRLSet* crl_set, const std::vector<X509CertificateRef>& additional_trust_anchors,
                                       CertificateVerifyResult* result) const {
     RegisterNSSHttpClient();
+    TrustAuthoritiesOfMachine();
     CertStatus& status = result->cert_status;
     const NSSCertificate leaf = KnownToNSS(*certificate.cert_handle());
     if (!leaf) {
@@ -322,7 +319,7 @@ int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const 
     if (CERT_CheckCertValidTimes(leaf.get(), BaseTimeToPRTime(Time::Now()), PR_TRUE) != secCertTimeValid)
         status |= CERT_STATUS_DATE_INVALID;
 
-    const NSSCertificateList anchors = ListAnchors(additional_trust_anchors);
+    const NSSCertificateList anchors = ListForNSS(additional_trust_anchors);
     const bool may_fetch = flags & CERT_VERIFY_NETWORK_FETCH;
     const bool checks_revocation = may_fetch && flags & CERT_VERIFY_REVOCATION;
     if (checks_revocation) status |= CERT_STATUS_REV_CHECKING_ENABLED;

@@ -1,5 +1,7 @@
 #include "net/cert/trust_anchors.h"
 
+#include <certdb.h>
+
 #include <fstream>
 #include <sstream>
 
@@ -43,13 +45,22 @@ std::vector<std::string> AuthoritiesUnknownToNSS(std::string_view pem) {
     return unknown;
 }
 
-const std::vector<std::string>& GetAuthoritiesOfMachine() {
-    static const std::vector<std::string> authorities = [] {
+bool TrustInNSS(std::string_view der) {
+    InitializeNSSOnce();
+    SECItem item = NSSItemOver(der);
+    CERTCertificate* const certificate = CERT_NewTempCertificate(CERT_GetDefaultCertDB(), &item, nullptr, PR_FALSE, PR_TRUE);
+    CERTCertTrust trust{CERTDB_VALID_CA | CERTDB_TRUSTED_CA, 0, 0};
+    // The certificate stays: the trust in it would go with it.
+    return certificate && CERT_ChangeCertTrust(CERT_GetDefaultCertDB(), certificate, &trust) == SECSuccess;
+}
+
+void TrustAuthoritiesOfMachine() {
+    [[maybe_unused]] static const bool is_done = [] {
         std::ostringstream text;
         text << std::ifstream(kAuthoritiesOfMachine).rdbuf();
-        return AuthoritiesUnknownToNSS(text.str());
+        for (const std::string& authority : AuthoritiesUnknownToNSS(text.str())) TrustInNSS(authority);
+        return true;
     }();
-    return authorities;
 }
 
 }  // namespace net

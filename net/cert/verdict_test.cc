@@ -8,6 +8,8 @@
 
 namespace net {
 
+using namespace std::chrono_literals;
+
 struct VerdictWorld : dulm::SimulatedWorld {
     const TestCertificate root = MakeTestAuthority("Verdict root"), intermediate = MakeTestAuthority("Verdict intermediate", &root);
     const std::vector<X509CertificateRef> anchors{MakeTestChain({root})};
@@ -20,10 +22,29 @@ struct VerdictWorld : dulm::SimulatedWorld {
 
 TEST(Verdict, FitsTheChain) {
     VerdictWorld world;
-    const auto sent = [&](TestCertificateOrder order) {
-        if (order.common_name.empty()) order.common_name = "a.test";
-        return MakeTestChain({MakeTestCertificate(order, &world.intermediate), world.intermediate});
+    const std::shared_ptr<EVP_PKEY> rsa = MakeTestRSAKey(2048);
+    const TestCertificateOrder authority{.common_name = "Verdict RSA root",
+                                         .extensions = {{NID_basic_constraints, "critical,CA:TRUE"}},
+                                         .valid_to = std::chrono::hours(24 * 365),
+                                         .key = rsa};
+    const TestCertificate rsa_root = MakeTestCertificate(authority);
+    const std::vector<X509CertificateRef> rsa_anchors{MakeTestChain({rsa_root})};
+    const TestCertificate constrained = MakeTestCertificate(
+        {.common_name = "Verdict constrained",
+         .extensions = {{NID_basic_constraints, "critical,CA:TRUE"}, {NID_name_constraints, "critical,permitted;DNS:b.test"}}},
+        &world.root);
+    const TestCertificate stranger = MakeTestAuthority("Verdict stranger");
+    const TestCertificate no_authority = MakeTestServerCertificate("a.test", world.intermediate);
+
+    const std::vector<std::pair<int, std::string>> names{{NID_subject_alt_name, "DNS:a.test,DNS:*.w.test,DNS:*.co.uk,IP:10.0.0.1"}};
+    const auto by = [&](const TestCertificate& issuer, TestCertificateOrder order) {
+        order.common_name = "named.test";
+        if (order.extensions.empty()) order.extensions = names;
+        return MakeTestChain({MakeTestCertificate(order, &issuer), issuer});
     };
+    const auto sent = [&](const TestCertificateOrder& order) { return by(world.intermediate, order); };
+    const X509CertificateRef good = sent({});
+
     const struct {
         const char* what;
         X509CertificateRef chain;
@@ -31,12 +52,34 @@ TEST(Verdict, FitsTheChain) {
         int verdict;
         CertStatus status;
     } cases[] = {
-        {"good", sent({.extensions = {{NID_subject_alt_name, "DNS:a.test"}}}), "a.test", OK, 0},
+        {"good", good, "a.test", OK, 0},
+        {"good address", good, "10.0.0.1", OK, 0},
+        {"good wildcard", good, "x.w.test", OK, 0},
+        {"only the subject names it", sent({.extensions = {{NID_basic_constraints, "CA:FALSE"}}}), "named.test", OK, 0},
+        {"wrong name", good, "b.test", ERR_CERT_COMMON_NAME_INVALID, CERT_STATUS_COMMON_NAME_INVALID},
+        {"a subject beside other names", good, "named.test", ERR_CERT_COMMON_NAME_INVALID, CERT_STATUS_COMMON_NAME_INVALID},
+        {"wildcard over a public suffix", good, "bank.co.uk", ERR_CERT_COMMON_NAME_INVALID, CERT_STATUS_COMMON_NAME_INVALID},
+        {"expired", sent({.valid_to = -1h}), "a.test", ERR_CERT_DATE_INVALID, CERT_STATUS_DATE_INVALID},
+        {"not yet valid, beyond a wrong clock", sent({.valid_from = 25h}), "a.test", ERR_CERT_DATE_INVALID, CERT_STATUS_DATE_INVALID},
+        {"unknown authority", by(stranger, {}), "a.test", ERR_CERT_AUTHORITY_INVALID, CERT_STATUS_AUTHORITY_INVALID},
+        {"vouches for itself", MakeTestChain({MakeTestCertificate({.common_name = "a.test", .extensions = names})}), "a.test",
+         ERR_CERT_AUTHORITY_INVALID, CERT_STATUS_AUTHORITY_INVALID},
+        {"issued by a server", by(no_authority, {}), "a.test", ERR_CERT_AUTHORITY_INVALID, CERT_STATUS_AUTHORITY_INVALID},
+        {"not for servers", sent({.extensions = {names[0], {NID_ext_key_usage, "clientAuth"}}}), "a.test", ERR_CERT_INVALID,
+         CERT_STATUS_INVALID},
+        {"weak key", sent({.key = MakeTestRSAKey(1000)}), "a.test", ERR_CERT_WEAK_KEY, CERT_STATUS_WEAK_KEY},
+        {"outside its authority's names", by(constrained, {}), "a.test", ERR_CERT_AUTHORITY_INVALID, CERT_STATUS_AUTHORITY_INVALID},
+        {"signed with MD5", by(rsa_root, {.digest = EVP_md5()}), "a.test", ERR_CERT_WEAK_SIGNATURE_ALGORITHM,
+         CERT_STATUS_WEAK_SIGNATURE_ALGORITHM},
+        {"signed with SHA-1", by(rsa_root, {.digest = EVP_sha1()}), "a.test", OK, CERT_STATUS_SHA1_SIGNATURE_PRESENT},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        EXPECT_EQ(NetErrorShortName(world.Verify(c.chain, c.host)), NetErrorShortName(c.verdict));
-        EXPECT_EQ(world.result.cert_status, c.status);
+        CertificateVerifyResult result;
+        const std::vector<X509CertificateRef> anchors{world.anchors[0], rsa_anchors[0]};
+        EXPECT_EQ(NetErrorShortName(CertVerifyProcNSS().Verify(c.chain, c.host, "", 0, nullptr, anchors, &result)),
+                  NetErrorShortName(c.verdict));
+        EXPECT_EQ(result.cert_status, c.status);
     }
 }
 

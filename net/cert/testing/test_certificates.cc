@@ -9,13 +9,17 @@
 
 namespace net {
 
-std::string TestCertificate::DER() const {
+template <auto encode>
+static std::string EncodeDER(const auto* object) {
     uint8_t* bytes = nullptr;
-    const int size = i2d_X509(certificate.get(), &bytes);
+    const int size = encode(object, &bytes);
     const std::string der(reinterpret_cast<char*>(bytes), size_t(size));
     OPENSSL_free(bytes);
     return der;
 }
+
+std::string TestCertificate::DER() const { return EncodeDER<i2d_X509>(certificate.get()); }
+std::string TestCertificate::SubjectDER() const { return EncodeDER<i2d_X509_NAME>(X509_get_subject_name(certificate.get())); }
 
 std::shared_ptr<EVP_PKEY> MakeTestRSAKey(size_t bits) { return {EVP_RSA_gen(bits), EVP_PKEY_free}; }
 
@@ -40,8 +44,12 @@ TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const Tes
     ASN1_TIME_set(X509_getm_notBefore(x509), (Time::Now() + order.valid_from).ToUnixSeconds());
     ASN1_TIME_set(X509_getm_notAfter(x509), (Time::Now() + order.valid_to).ToUnixSeconds());
     X509_set_pubkey(x509, made.key.get());
-    X509_NAME_add_entry_by_txt(X509_get_subject_name(x509), "CN", MBSTRING_UTF8, reinterpret_cast<const uint8_t*>(order.common_name.data()),
-                               int(order.common_name.size()), -1, 0);
+    const auto add_name = [&](const char* kind, const std::string& text) {
+        X509_NAME_add_entry_by_txt(X509_get_subject_name(x509), kind, MBSTRING_UTF8, reinterpret_cast<const uint8_t*>(text.data()),
+                                   int(text.size()), -1, 0);
+    };
+    if (!order.common_name.empty()) add_name("CN", order.common_name);
+    for (const auto& [kind, text] : order.more_names) add_name(kind, text);
     X509_set_issuer_name(x509, X509_get_subject_name(signer.certificate.get()));
     X509V3_CTX context;
     X509V3_set_ctx(&context, signer.certificate.get(), x509, nullptr, nullptr, 0);
@@ -56,7 +64,9 @@ TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const Tes
 }
 
 TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer) {
-    return MakeTestCertificate({.common_name = name,
+    uint32_t number = 0;
+    RAND_bytes(reinterpret_cast<uint8_t*>(&number), sizeof number);
+    return MakeTestCertificate({.common_name = name + " " + std::to_string(number),
                                 .extensions = {{NID_basic_constraints, "critical,CA:TRUE"},
                                                {NID_key_usage, "critical,keyCertSign,cRLSign,digitalSignature"},
                                                {NID_subject_key_identifier, "hash"}},

@@ -16,12 +16,15 @@ struct TestCertificate {
 
     std::string DER() const;
     std::string PEM() const { return EncodeDERAsPEM(DER()); }
+    std::string SubjectDER() const;
 };
 
 /// What a test's certificate is like. Times count from the world's present.
 struct TestCertificateOrder {
     std::string common_name;
-    std::vector<std::pair<int, std::string>> extensions;  // by OpenSSL's numbers and in its notation: {NID_subject_alt_name, "DNS:a.test"}
+    std::vector<std::pair<const char*, std::string>> more_names = {};  // {"OU", "Sales"}
+    std::vector<std::pair<int, std::string>> extensions =
+        {};  // by OpenSSL's numbers and in its notation: {NID_subject_alt_name, "DNS:a.test"}
     Duration valid_from = -std::chrono::hours(24);
     Duration valid_to = std::chrono::hours(24 * 90);
     std::shared_ptr<EVP_PKEY> key;   // else a new one on the curve P-256
@@ -33,7 +36,7 @@ struct TestCertificateOrder {
 TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const TestCertificate* issuer = nullptr);
 std::shared_ptr<EVP_PKEY> MakeTestRSAKey(size_t bits);
 
-/// An authority, and a server's certificate for one host.
+// An authority, and a server's certificate for one host. The authority gets a number, for NSS remembers those of other worlds.
 TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer = nullptr);
 TestCertificate MakeTestServerCertificate(const std::string& host, const TestCertificate& issuer);
 

@@ -1,0 +1,188 @@
+#include "net/cert/nss_http_client.h"
+
+#include <gmock/gmock.h>
+#include <openssl/ocsp.h>
+#include <openssl/x509v3.h>
+
+#include "net/cert/cert_verify_proc_nss.h"
+#include "net/cert/multi_threaded_cert_verifier.h"
+#include "net/cert/testing/scripted_certificate_fetcher.h"
+#include "net/cert/testing/test_certificates.h"
+#include "net/cert/trust_anchors.h"
+#include "net/runtime/message_loop/message_loop.h"
+#include "net/runtime/testing/recorded_samples.h"
+#include "net/url/percent_escape.h"
+#include "platform/base/encoding.h"
+#include "platform/dispatch/testing/world.h"
+
+namespace net {
+
+using namespace std::chrono_literals;
+using Answer = ScriptedCertificateFetcher::Answer;
+using Question = ScriptedCertificateFetcher::Question;
+
+/// NSS takes the age of news about revocation by the machine's own clock.
+struct PresentWorld : dulm::SimulatedWorld {
+    explicit PresentWorld(int seed) : dulm::SimulatedWorld(seed) { engine.setWallClock(dulm::Date::since1970(double(std::time(nullptr)))); }
+};
+
+/// A phone whose verifications reach a scripted web server.
+struct FetchWorld : PresentWorld {
+    explicit FetchWorld(int seed = 0) : PresentWorld(seed) {
+        loop.Attach();
+        StatisticsRecorder::Initialize();
+        EnsureNSSHttpIOInit();
+        SetOCSPRequestContext(&fetcher);
+    }
+
+    int Verify(const X509CertificateRef& chain, const std::string& host, int flags) {
+        const auto outcome = std::make_shared<int>();
+        *outcome = verifier.Verify(chain, host, "", flags, nullptr, &result, [outcome](int later) { *outcome = later; }, &request, {});
+        runUntil([&] { return *outcome != ERR_IO_PENDING; }, 100s);
+        return *outcome;
+    }
+
+    MessageLoop loop;
+    ScriptedCertificateFetcher fetcher;
+    const TestCertificate root = MakeTestAuthority("Fetch root");
+    const std::vector<X509CertificateRef> anchors{MakeTestChain({root})};
+    MultiThreadedCertVerifier verifier{std::make_shared<CertVerifyProcNSS>(), [this] { return anchors; }};
+    CertificateVerifyResult result;
+    std::unique_ptr<CertVerifier::Request> request;
+};
+
+/// A leaf whose issuer the server leaves out, but tells where to get it.
+struct MissingIntermediate {
+    const TestCertificate intermediate, leaf;
+    explicit MissingIntermediate(const FetchWorld& world)
+        : intermediate(MakeTestAuthority("Fetched", &world.root)),
+          leaf(MakeTestCertificate(
+              {.common_name = "a.test",
+               .extensions = {{NID_subject_alt_name, "DNS:a.test"}, {NID_info_access, "caIssuers;URI:http://ca.test/i.crt"}}},
+              &intermediate)) {}
+};
+
+TEST(NSSHttpClient, FetchesAMissingIntermediate) {
+    for (int seed = 0; seed < dulm::seeds(20); ++seed) {
+        FetchWorld world(seed);
+        const MissingIntermediate missing(world);
+        world.fetcher.answer = [&](const Question&) {
+            return Answer{.mime_type = "application/pkix-cert", .body = missing.intermediate.DER(), .delay = 5s};
+        };
+        const X509CertificateRef chain = MakeTestChain({missing.leaf});
+        EXPECT_EQ(world.Verify(chain, "a.test", 0), ERR_CERT_AUTHORITY_INVALID);
+        EXPECT_TRUE(world.fetcher.questions.empty());
+        EXPECT_EQ(world.Verify(chain, "a.test", CERT_VERIFY_NETWORK_FETCH), OK);
+        ASSERT_EQ(world.fetcher.questions.size(), 1u);
+        EXPECT_EQ(world.fetcher.questions[0].url.SpecOrEmpty(), "http://ca.test/i.crt");
+        EXPECT_EQ(world.fetcher.questions[0].load_flags, 0x250);
+        EXPECT_EQ(world.result.verified_cert->intermediate_ca_certs().size(), 2u);
+        EXPECT_THAT(RecordedSamples("Net.CRTRequestTimeMs"), testing::SizeIs(1));
+    }
+}
+
+TEST(NSSHttpClient, GivesUpWhereNothingGoodComes) {
+    const struct {
+        const char* what;
+        Answer answer;
+        Duration waits = {};
+    } cases[] = {
+        {"not there", {.code = 404, .mime_type = "text/html", .body = "<html>"}},
+        {"no connection", {.error = ERR_CONNECTION_REFUSED}},
+        {"half of it", {.mime_type = "application/pkix-cert", .body = "0\x82", .error_at_end = ERR_CONNECTION_RESET}},
+        {"sends us to a secure page", {.redirect = QURL::FromText("https://ca.test/")}},
+        {"silence", {.delay = 60s}, 15s},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        FetchWorld world;
+        const MissingIntermediate missing(world);
+        world.fetcher.answer = [&](const Question&) { return c.answer; };
+        const TimeTicks start = TimeTicks::Now();
+        EXPECT_EQ(world.Verify(MakeTestChain({missing.leaf}), "a.test", CERT_VERIFY_NETWORK_FETCH), ERR_CERT_AUTHORITY_INVALID);
+        EXPECT_EQ((TimeTicks::Now() - start).InSeconds(), c.waits.InSeconds());
+        EXPECT_EQ(world.fetcher.questions.size(), 1u);
+        world.run(1s);
+        EXPECT_EQ(world.fetcher.running, 0);
+    }
+}
+
+TEST(NSSHttpClient, LetsGoOfThreadsWhoseProcessEnds) {
+    for (int seed = 0; seed < dulm::seeds(20); ++seed) {
+        FetchWorld world(seed);
+        const MissingIntermediate missing(world);
+        world.fetcher.answer = [](const Question&) { return Answer{.delay = 60s}; };
+        world.verifier.Verify(MakeTestChain({missing.leaf}), "a.test", "", CERT_VERIFY_NETWORK_FETCH, nullptr, &world.result, [](int) {},
+                              &world.request, {});
+        ASSERT_TRUE(world.runUntil([&] { return world.fetcher.running == 1; }));
+    }
+}
+
+/// What an authority's responder says of the certificate that it is asked about.
+std::string AnswerOCSP(const Question& question, const TestCertificate& authority, bool is_revoked) {
+    std::string der = question.body;
+    if (question.method == "GET") {
+        const std::string path = UnescapeURLComponentWithRules(question.url.Part(kPath).substr(1), kUnescapeUrlSpecialChars);
+        der = dulm::bytesFromBase64(path).value_or("");
+    }
+    const auto* bytes = reinterpret_cast<const uint8_t*>(der.data());
+    const std::shared_ptr<OCSP_REQUEST> request(d2i_OCSP_REQUEST(nullptr, &bytes, long(der.size())), OCSP_REQUEST_free);
+    if (!request) return "<html>What?</html>";
+    const std::shared_ptr<OCSP_BASICRESP> basic(OCSP_BASICRESP_new(), OCSP_BASICRESP_free);
+    const auto time = [](Duration from_now) {
+        return std::shared_ptr<ASN1_TIME>(ASN1_TIME_set(nullptr, (Time::Now() + from_now).ToUnixSeconds()), ASN1_TIME_free);
+    };
+    OCSP_basic_add1_status(basic.get(), const_cast<OCSP_CERTID*>(OCSP_onereq_get0_id(OCSP_request_onereq_get0(request.get(), 0))),
+                           is_revoked ? V_OCSP_CERTSTATUS_REVOKED : V_OCSP_CERTSTATUS_GOOD, OCSP_REVOKED_STATUS_KEYCOMPROMISE,
+                           time(-2h).get(), time(-1h).get(), time(24h).get());
+    OCSP_basic_sign(basic.get(), authority.certificate.get(), authority.key.get(), EVP_sha256(), nullptr, 0);
+    const std::shared_ptr<OCSP_RESPONSE> response(OCSP_response_create(OCSP_RESPONSE_STATUS_SUCCESSFUL, basic.get()), OCSP_RESPONSE_free);
+    uint8_t* out = nullptr;
+    const int size = i2d_OCSP_RESPONSE(response.get(), &out);
+    const std::string text(reinterpret_cast<char*>(out), size_t(size));
+    OPENSSL_free(out);
+    return text;
+}
+
+TEST(NSSHttpClient, AsksWhetherACertificateIsRevoked) {
+    for (const bool is_revoked : {false, true}) {
+        for (const bool names_responder : {false, true}) {
+            FetchWorld world;
+            ASSERT_TRUE(TrustInNSS(world.root.DER()));  // it signs the answers, too
+            TestCertificateOrder order{.common_name = "a.test",
+                                       .extensions = {{NID_subject_alt_name, "DNS:a.test"}, {NID_authority_key_identifier, "keyid"}}};
+            if (names_responder) order.extensions.emplace_back(NID_info_access, "OCSP;URI:http://ocsp.test");
+            const TestCertificate leaf = MakeTestCertificate(order, &world.root);
+            const ASN1_OCTET_STRING* const key = X509_get0_subject_key_id(world.root.certificate.get());
+            SetAlternateOCSPResponders(
+                {{world.root.SubjectDER(), {reinterpret_cast<const char*>(key->data), size_t(key->length)}, "http://ocsp.test"}});
+
+            world.fetcher.answer = [&](const Question& question) {
+                return Answer{.mime_type = "application/ocsp-response", .body = AnswerOCSP(question, world.root, is_revoked), .delay = 1s};
+            };
+            EXPECT_EQ(world.Verify(MakeTestChain({leaf}), "a.test", CERT_VERIFY_NETWORK_FETCH | CERT_VERIFY_REVOCATION),
+                      is_revoked ? ERR_CERT_REVOKED : OK);
+            EXPECT_EQ(world.result.cert_status, CERT_STATUS_REV_CHECKING_ENABLED | (is_revoked * CERT_STATUS_REVOKED));
+            EXPECT_EQ(world.fetcher.questions.size(), 1u);
+            EXPECT_EQ(RecordedSamples("Net.OCSPRequestSuccess"), (CountsByBucket{{1, 1}}));
+        }
+    }
+}
+
+TEST(NSSHttpClient, ReadsNoEndlessAnswer) {
+    FetchWorld world;
+    const TestCertificate leaf = MakeTestCertificate(
+        {.common_name = "a.test", .extensions = {{NID_subject_alt_name, "DNS:a.test"}, {NID_info_access, "OCSP;URI:http://ocsp.test"}}},
+        &world.root);
+    world.fetcher.answer = [](const Question&) {
+        return Answer{.mime_type = "application/ocsp-response", .body = std::string(1 << 20, '0')};
+    };
+    EXPECT_EQ(world.Verify(MakeTestChain({leaf}), "a.test", CERT_VERIFY_NETWORK_FETCH | CERT_VERIFY_REVOCATION), OK)
+        << "as long as it isn't known to be revoked";
+    ASSERT_EQ(world.fetcher.questions.size(), 2u);
+    EXPECT_EQ(world.fetcher.questions[1].method, "POST");
+    EXPECT_THAT(world.fetcher.questions[1].headers, testing::Contains(testing::Pair("Content-Type", "application/ocsp-request")));
+    EXPECT_LE(world.fetcher.bytes_read, 2 * (64u << 10) + 2 * 4096);
+}
+
+}  // namespace net
