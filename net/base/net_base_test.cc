@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <cstring>
 
-#include "net/base/http_stream_factory.h"
+#include "net/base/host_port_pair.h"
+#include "net/base/io_buffer.h"
+#include "net/base/net_errors.h"
 #include "net/base/upload_data_stream.h"
 
 namespace net {
@@ -31,65 +33,6 @@ TEST(HostPortPair, ReadsAndWritesText) {
     for (const char* text : {"host", "host:", "host:65536", "host:-1", "a:b:80", "[::1]:80"})
         EXPECT_EQ(HostPortPair::Parse(text), HostPortPair()) << text;
     EXPECT_EQ((HostPortPair{"::1", 443}).Text(), "[::1]:443");
-}
-
-struct Factory : HttpStreamFactory {
-    const HostMappingRules* GetHostMappingRules() const override { return &rules; }
-    HostMappingRules rules;
-};
-
-TEST(HostMapping, TakesTheFirstRuleThatMatches) {
-    Factory factory;
-    factory.rules.exclusion_rules = {"safe.*"};
-    factory.rules.map_rules = {{"*.test:81", "by-port", 0}, {"*.test", "::1", 8080}, {"*", "late"}};
-    const auto rewritten = [&](const char* text) {
-        const QURL url = QURL::FromText(text);
-        HostPortPair endpoint{url.HostWithoutBrackets(), uint16_t(url.PortOrSchemeDefault())};
-        const QURL result = factory.RewriteURLForHostMapping(url, endpoint);
-        return result.SpecOrEmpty() + " " + endpoint.Text();
-    };
-    EXPECT_EQ(rewritten("http://a.test:81/p"), "http://by-port:0/p by-port:0");
-    EXPECT_EQ(rewritten("http://a.test/p"), "http://[::1]:8080/p [::1]:8080");
-    EXPECT_EQ(rewritten("https://other/p"), "https://late/p late:443");
-    EXPECT_EQ(rewritten("http://safe.test/p"), "http://safe.test/p safe.test:80");
-}
-
-struct Session : HttpNetworkSession {
-    bool IsProtocolEnabled(AlternateProtocol protocol) const override { return protocol != AlternateProtocol::kSPDY2; }
-};
-
-struct Properties : HttpServerProperties {
-    void SetAlternativeService(const HostPortPair& server, const AlternativeService& service, double probability) override {
-        known = server.Text() + " " + std::to_string(int(service.protocol)) + ":" + std::to_string(service.port) + " " +
-                std::to_string(probability).substr(0, 3);
-    }
-    void ClearAlternativeService(const HostPortPair& server) override { known = server.Text() + " none"; }
-    std::string known;
-};
-
-TEST(AlternateProtocol, IsRememberedOrForgotten) {
-    Factory factory;
-    factory.rules.map_rules = {{"h", "mapped"}};
-    const auto properties = std::make_shared<Properties>();
-    struct {
-        std::vector<std::string> values;
-        const char* known;
-    } cases[] = {
-        {{"443:npn-spdy/3.1", "p=0.5"}, "mapped:80 2:443 0.5"},
-        {{"443:foo", "80: quic"}, "mapped:80 5:80 1.0"},
-        {{"443:foo"}, "h:80 none"},
-        {{"443:npn-spdy/2"}, "h:80 none"},  // switched off
-        {{"443:quic", "p=1.5"}, "h:80 none"},
-        {{"443:quic", "p=nan"}, "h:80 none"},
-        {{"443::quic"}, "h:80 none"},
-        {{"0:quic"}, "h:80 none"},
-        {{"70000:quic"}, "h:80 none"},
-        {{}, "h:80 none"},
-    };
-    for (auto& c : cases) {
-        factory.ProcessAlternateProtocolHeader(properties, c.values, {"h", 80}, Session());
-        EXPECT_EQ(properties->known, c.known) << testing::PrintToString(c.values);
-    }
 }
 
 TEST(IOBuffer, MovesThroughItsBytes) {

@@ -10,14 +10,19 @@ constexpr int32_t kVersion = 3, kVersionBits = 0xFF;
 
 // What the first field of a stored record says about the others.
 enum StoredResponseFlags : int32_t {
+    kHasCertificate = 0x100,
+    kHasSecurityBits = 0x200,
+    kHasCertStatus = 0x400,
     kHasVaryData = 0x800,
     kIsTruncated = 0x1000,
     kOverSpdy = 0x2000,
     kProtocolNegotiated = 0x4000,
     kThroughProxy = 0x8000,
+    kHasConnectionStatus = 0x10000,
     kHasNegotiatedProtocol = 0x20000,
     kHasConnectionKind = 0x40000,
     kSentHttpAuth = 0x80000,
+    kHasCertificateTimestamps = 0x100000,
     kPrefetchedUnused = 0x200000,
 };
 
@@ -47,8 +52,49 @@ ConnectionKind ConnectionKindFromProtocol(NextProtocol protocol) {
     }
 }
 
+static int32_t FlagsOfSSLInfo(const SSLInfo& info) {
+    if (!info.is_valid()) return 0;
+    int32_t flags = kHasCertificate | kHasCertStatus;
+    if (info.security_bits != -1) flags |= kHasSecurityBits;
+    if (info.connection_status != 0) flags |= kHasConnectionStatus;
+    if (!info.signed_certificate_timestamps.empty()) flags |= kHasCertificateTimestamps;
+    return flags;
+}
+
+static void WriteSSLInfo(int32_t flags, const SSLInfo& info, Pickle& pickle) {
+    if (flags & kHasCertificate) info.cert->WriteToPickle(pickle);
+    if (flags & kHasCertStatus) pickle.WriteUInt32(info.cert_status);
+    if (flags & kHasSecurityBits) pickle.WriteInt(info.security_bits);
+    if (flags & kHasConnectionStatus) pickle.WriteInt(info.connection_status);
+    if (!(flags & kHasCertificateTimestamps)) return;
+    pickle.WriteInt(int32_t(info.signed_certificate_timestamps.size()));
+    for (const auto& [timestamp, status] : info.signed_certificate_timestamps) {
+        timestamp->WriteToPickle(pickle);
+        pickle.WriteUInt16(status);
+    }
+}
+
+static bool ReadSSLInfo(int32_t flags, PickleReader& reader, SSLInfo& info) {
+    if (flags & kHasCertificate) {
+        info.cert = X509Certificate::CreateFromPickle(reader, X509Certificate::PickleLayout((flags & kVersionBits) - 1));
+        if (!info.cert) return false;
+    }
+    if (flags & kHasCertStatus && !reader.ReadUInt32(info.cert_status)) return false;
+    if (flags & kHasSecurityBits && !reader.ReadInt(info.security_bits)) return false;
+    if (flags & kHasConnectionStatus && !reader.ReadInt(info.connection_status)) return false;
+    int32_t timestamps = 0;
+    if (flags & kHasCertificateTimestamps && !reader.ReadInt(timestamps)) return false;
+    for (; timestamps > 0; --timestamps) {
+        uint16_t status = 0;
+        const SignedCertificateTimestampRef timestamp = SignedCertificateTimestamp::ReadFromPickle(reader);
+        if (!timestamp || !reader.ReadUInt16(status)) return false;
+        info.signed_certificate_timestamps.push_back({timestamp, SCTVerifyStatus(status)});
+    }
+    return true;
+}
+
 void HttpResponseInfo::Persist(Pickle& pickle, bool skip_transient_headers, bool is_truncated) const {
-    int32_t flags = kVersion;
+    int32_t flags = kVersion | FlagsOfSSLInfo(ssl_info);
     for (const auto& [flag, fact] : kStoredFacts)
         if (this->*fact) flags |= flag;
     if (vary_data.is_valid()) flags |= kHasVaryData;
@@ -60,6 +106,7 @@ void HttpResponseInfo::Persist(Pickle& pickle, bool skip_transient_headers, bool
     pickle.WriteInt64(request_time.InMicroseconds());
     pickle.WriteInt64(response_time.InMicroseconds());
     headers->SaveToPickle(pickle, skip_transient_headers ? HttpResponseHeaders::kPersistSansTransient : HttpResponseHeaders::kPersistRaw);
+    WriteSSLInfo(flags, ssl_info, pickle);
     if (flags & kHasVaryData) vary_data.WriteDigest(pickle);
     pickle.WriteString(socket_address.host);
     pickle.WriteUInt16(socket_address.port);
@@ -77,7 +124,7 @@ bool HttpResponseInfo::InitFromPickle(const Pickle& pickle, bool& is_truncated) 
     request_time = Time::FromMicroseconds(requested);
     response_time = Time::FromMicroseconds(responded);
     from_cache = true;
-    if (!HttpResponseHeaders::LoadFromPickle(reader, headers)) return false;
+    if (!HttpResponseHeaders::LoadFromPickle(reader, headers) || !ReadSSLInfo(flags, reader, ssl_info)) return false;
 
     if (flags & kHasVaryData && !vary_data.ReadDigest(reader)) return false;
     if (reader.ReadString(socket_address.host)) {

@@ -1,16 +1,9 @@
-#include "net/base/http_stream_factory.h"
-
-#include <algorithm>
+#include "net/http/http_stream_factory.h"
 
 #include "net/runtime/numbers.h"
 #include "net/runtime/strings.h"
 
 namespace net {
-
-static AlternateProtocol ProtocolFromText(std::string_view text) {
-    constexpr std::string_view names[] = {"npn-spdy/2", "npn-spdy/3", "npn-spdy/3.1", "npn-h2-14", "npn-h2", "quic"};
-    return AlternateProtocol(std::find(std::begin(names), std::end(names), text) - names);
-}
 
 /// False when anything is wrong with the header.
 static bool ParseAlternateProtocol(const std::vector<std::string>& values, const HttpNetworkSession& session, AlternativeService& service,
@@ -24,7 +17,7 @@ static bool ParseAlternateProtocol(const std::vector<std::string>& values, const
         int32_t port;
         if (pieces.size() != 2 || !ParseInt32(pieces[0], port) || port <= 0 || port > 65535) return false;
         service.port = uint16_t(port);
-        service.protocol = ProtocolFromText(pieces[1]);
+        service.protocol = AlternateProtocolFromString(pieces[1]);
         if (service.protocol != AlternateProtocol::kNone && !session.IsProtocolEnabled(service.protocol)) return false;
     }
     return service.protocol != AlternateProtocol::kNone;
@@ -37,10 +30,10 @@ void HttpStreamFactory::ProcessAlternateProtocolHeader(const std::weak_ptr<HttpS
     if (!store) return;
     AlternativeService service;
     double probability = 1;
-    if (!ParseAlternateProtocol(values, session, service, probability)) return store->ClearAlternativeService(server);
+    if (!ParseAlternateProtocol(values, session, service, probability)) return store->ClearAlternativeServicesOf(server);
     HostPortPair mapped = server;
     if (const HostMappingRules* rules = GetHostMappingRules()) rules->RewriteHost(mapped);
-    store->SetAlternativeService(mapped, service, probability);
+    store->SetOneAlternativeService(mapped, service, probability);
 }
 
 QURL HttpStreamFactory::RewriteURLForHostMapping(const QURL& url, HostPortPair& endpoint) const {

@@ -4,27 +4,10 @@
 #include <vector>
 
 #include "net/base/host_port_pair.h"
+#include "net/http/http_server_properties.h"
 #include "net/url/qurl.h"
 
 namespace net {
-
-enum class AlternateProtocol { kSPDY2, kSPDY3, kSPDY31, kHTTP2Draft14, kHTTP2, kQUIC, kNone };
-
-/// Another way to the same server. An empty host is the server's own.
-struct AlternativeService {
-    AlternateProtocol protocol = AlternateProtocol::kNone;
-    std::string host;
-    uint16_t port = 0;
-    friend bool operator==(const AlternativeService&, const AlternativeService&) = default;
-};
-
-/// What is remembered of servers.
-class HttpServerProperties {
-public:
-    virtual ~HttpServerProperties() = default;
-    virtual void SetAlternativeService(const HostPortPair& server, const AlternativeService& service, double probability) = 0;
-    virtual void ClearAlternativeService(const HostPortPair& server) = 0;
-};
 
 class HttpNetworkSession {
 public:
