@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "net/cert/testing/test_certificates.h"
+#include "platform/dispatch/testing/world.h"
+
 namespace net {
 namespace {
 
@@ -41,6 +44,43 @@ TEST(HttpResponseInfo, ComesBackAsItWasStored) {
         Pickle cut;
         cut.WriteBytes(bytes.substr(0, size));
         EXPECT_FALSE(HttpResponseInfo().InitFromPickle(cut, is_truncated)) << size;
+    }
+}
+
+TEST(HttpResponseInfo, KeepsTheFactsOfTheTLSConnection) {
+    dulm::SimulatedWorld world;
+    SSLInfo facts;
+    facts.cert = MakeTestChain({MakeTestAuthority("a")});
+    ASSERT_TRUE(facts.is_valid());
+    facts.cert_status = 0x80000001;
+    SSLInfo more = facts;
+    more.security_bits = 128;
+    more.connection_status = 7;
+    SignedCertificateTimestamp timestamp;
+    timestamp.log_id = "log";
+    more.signed_certificate_timestamps = {{std::make_shared<const SignedCertificateTimestamp>(timestamp), SCT_STATUS_OK}};
+
+    const std::pair<SSLInfo, int32_t> cases[] = {{facts, 0x503}, {more, 0x110703}};
+    for (const auto& [ssl_info, expected_flags] : cases) {
+        HttpResponseInfo info, read;
+        info.headers = Head("");
+        info.ssl_info = ssl_info;
+        info.socket_address = {"a", 1};
+        Pickle pickle;
+        info.Persist(pickle, false, false);
+        int32_t flags = 0;
+        PickleReader(pickle).ReadInt(flags);
+        EXPECT_EQ(flags, expected_flags);
+        bool is_truncated = false;
+        ASSERT_TRUE(read.InitFromPickle(pickle, is_truncated));
+        EXPECT_EQ(*read.ssl_info.cert->cert_handle(), *facts.cert->cert_handle());
+        EXPECT_EQ(read.ssl_info.cert_status, ssl_info.cert_status);
+        EXPECT_EQ(read.ssl_info.security_bits, ssl_info.security_bits);
+        EXPECT_EQ(read.ssl_info.connection_status, ssl_info.connection_status);
+        ASSERT_EQ(read.ssl_info.signed_certificate_timestamps.size(), ssl_info.signed_certificate_timestamps.size());
+        for (const auto& [sct, status] : read.ssl_info.signed_certificate_timestamps)
+            EXPECT_TRUE(*sct == timestamp && status == SCT_STATUS_OK);
+        EXPECT_EQ(read.socket_address, info.socket_address);
     }
 }
 
