@@ -57,6 +57,8 @@ public:
 
     /// The one for all who have none of their own. It keeps cookies that have a date over a restart.
     static std::shared_ptr<NSHTTPCookieStorage> sharedHTTPCookieStorage();
+    /// The same for web views of the newer kind, which keep theirs apart.
+    static std::shared_ptr<NSHTTPCookieStorage> webViewCookieStorage();
 
     virtual std::vector<NSHTTPCookie> cookies();
     virtual void setCookie(const NSHTTPCookie& cookie);  // one that has expired removes its namesake

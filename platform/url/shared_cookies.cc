@@ -1,4 +1,4 @@
-// The jar of all who have none of their own. Its lasting cookies outlive the program, sealed: many of them are logins.
+// The jars whose lasting cookies outlive the program, sealed: many of them are logins.
 
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
@@ -8,8 +8,10 @@
 namespace dulm {
 namespace {
 
-class SharedCookieStorage : public NSHTTPCookieStorage {
+class LastingCookieStorage : public NSHTTPCookieStorage {
 public:
+    explicit LastingCookieStorage(const std::string& name)
+        : path_(pathAppending(NSFileManager::defaultManager().libraryFolder(), "Cookies/" + name)) {}
     void setCookie(const NSHTTPCookie& cookie) override {
         NSHTTPCookieStorage::setCookie(cookie);
         saveSoon();
@@ -62,14 +64,22 @@ private:
         saved_.clear();
     }
 
-    const std::string path_ = pathAppending(NSFileManager::defaultManager().libraryFolder(), "Cookies/Cookies");
+    const std::string path_;
     const QueueRef queue_ = Queue::serial("cookies");
     std::atomic<bool> saveIsComing_ = false;
     Array saved_;  // the queue's
 };
 
+struct SharedCookieStorage : LastingCookieStorage {
+    SharedCookieStorage() : LastingCookieStorage("Cookies") {}
+};
+struct WebViewCookieStorage : LastingCookieStorage {
+    WebViewCookieStorage() : LastingCookieStorage("WebViews") {}
+};
+
 }  // namespace
 
 std::shared_ptr<NSHTTPCookieStorage> NSHTTPCookieStorage::sharedHTTPCookieStorage() { return strong(&shared<SharedCookieStorage>()); }
+std::shared_ptr<NSHTTPCookieStorage> NSHTTPCookieStorage::webViewCookieStorage() { return strong(&shared<WebViewCookieStorage>()); }
 
 }  // namespace dulm

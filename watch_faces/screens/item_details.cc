@@ -8,7 +8,7 @@
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/framework/base/pictures.h"
 #include "ui/framework/layout/constraints.h"
-#include "ui/kit/controls/web_resources.h"
+#include "ui/kit/web/web_resources.h"
 #include "ui/kit/core/button.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "watch_faces/screens/looks.h"

@@ -1,0 +1,23 @@
+#pragma once
+#include "platform/ui/scroll_view.h"
+
+namespace dulm {
+
+/// The scroll view inside a web view. Others may watch what it is given.
+class UIWebScrollView : public UIScrollView {
+public:
+    using UIScrollView::UIScrollView;
+    Property<std::optional<UIColor>> givenBackgroundColor;
+    Property<std::weak_ptr<UIScrollViewDelegate>> givenDelegate;
+
+    void setBackgroundColor(std::optional<UIColor> color) override {
+        UIScrollView::setBackgroundColor(color);
+        givenBackgroundColor = std::move(color);
+    }
+    void setDelegate(std::weak_ptr<UIScrollViewDelegate> delegate) override {
+        UIScrollView::setDelegate(delegate);
+        givenDelegate = std::move(delegate);
+    }
+};
+
+}  // namespace dulm
