@@ -5,16 +5,15 @@
 
 namespace net {
 
-/// What every HTTP/1.x stream has: a connection, and a parser on it from `CreateParser` on. A connection on which a request was sent, and
-/// that nobody closed, is never used again.
+/// What every HTTP/1.x stream has: a connection, and from `CreateParser` on a parser for it. Unless the parser was closed or the connection
+/// released, the connection is never used again.
 class BasicStreamState {
 public:
     BasicStreamState(std::unique_ptr<ClientSocketHandle> connection, bool using_proxy);
     ~BasicStreamState();
 
     void CreateParser(const HttpRequestInfo* request, const BoundNetLog& net_log);
-    void DeleteParser() { parser_.reset(); }
-    std::unique_ptr<ClientSocketHandle> ReleaseConnection() { return std::move(connection_); }
+    std::unique_ptr<ClientSocketHandle> ReleaseConnection();  // and ends the parser
 
     std::string GenerateRequestLine() const;  // a proxy is told the whole URL
 

@@ -26,7 +26,7 @@ class HttpStreamBase {
 public:
     virtual ~HttpStreamBase() = default;
 
-    // In this order. Each answers at once, or ERR_IO_PENDING and calls back. Request and response must outlive the stream.
+    // In this order. Each answers at once, or ERR_IO_PENDING and calls back. Request and response must outlive it, unless it drains.
     virtual int InitializeStream(const HttpRequestInfo* request, PriorityLevel priority, const BoundNetLog& net_log,
                                  CompletionCallback callback) = 0;
     virtual int SendRequest(const HttpRequestHeaders& headers, HttpResponseInfo* response, CompletionCallback callback) = 0;

@@ -66,9 +66,11 @@ private:
 
     int RunLoop(int result, CompletionCallback callback);
     int RunLoop(int result);
+    CompletionCallback IOCallback();
     void ResumeAfterIO(int result);
 
-    int MergeBodyIntoHeaders(const std::string& text);
+    int MergeSmallBody(std::string& text);
+    void LogBody(bool did_merge) const;
     int SendHeaders();
     int SendHeadersComplete(int result);
     int SendBody();
@@ -77,17 +79,18 @@ private:
 
     int ReadHeadersFromSocket();
     int ReadHeadersComplete(int result);
-    int TakeHeaderBytes(int result);
+    int TakeHeaderBytes(int count);
     int TakeEndWithinHeaders();
+    int TakeHeldSendError(int result);
     int FindEndOfHeaders(int searched_before);
     int ParseHeaders(int end_offset);
     void FindBodyLength();
-    int TakeHeldSendError(int result);
 
     int ReadBodyBytes();
     int ReadBodyComplete(int result);
     int JudgeEndOfConnection() const;
-    void KeepForNextResponse(const std::string& bytes);
+    int FinishBody(int result, int surplus);
+    void KeepForNextResponse(std::string_view bytes);
 
     State state_ = State::kNone;
     ClientSocketHandle* const connection_;

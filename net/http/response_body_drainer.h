@@ -35,6 +35,7 @@ private:
     int ReadOn();
     std::optional<int> JudgeRead(int result);
     void OnReadComplete(int result);
+    void CloseStream(int result) { stream_->Close(result < 0); }
     void Finish(int result);
 
     const std::unique_ptr<HttpStreamBase> stream_;
