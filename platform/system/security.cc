@@ -1,6 +1,8 @@
 #include "platform/system/security.h"
 
+#include <openssl/des.h>
 #include <openssl/evp.h>
+#include <openssl/md4.h>
 #include <openssl/x509.h>
 
 #include <climits>
@@ -22,11 +24,33 @@ std::string sha384(std::string_view bytes) { return digest(EVP_sha384(), bytes);
 std::string sha512(std::string_view bytes) { return digest(EVP_sha512(), bytes); }
 std::string md5(std::string_view bytes) { return digest(EVP_md5(), bytes); }
 
+static unsigned char* octets(const char* bytes) { return reinterpret_cast<unsigned char*>(const_cast<char*>(bytes)); }
+
+// The library's new interface has these only where its module for old algorithms is installed.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+
+std::string md4(std::string_view bytes) {
+    std::string result(MD4_DIGEST_LENGTH, '\0');
+    MD4(octets(bytes.data()), bytes.size(), octets(result.data()));
+    return result;
+}
+
+std::string encryptDesBlock(std::string_view key, std::string_view eightBytes) {
+    if (key.size() != sizeof(DES_cblock) || eightBytes.size() != sizeof(DES_cblock)) fail("DES takes a key and a block of 8 bytes");
+    DES_key_schedule schedule;
+    DES_set_key_unchecked(reinterpret_cast<const_DES_cblock*>(octets(key.data())), &schedule);
+    std::string result(sizeof(DES_cblock), '\0');
+    DES_ecb_encrypt(reinterpret_cast<const_DES_cblock*>(octets(eightBytes.data())), reinterpret_cast<DES_cblock*>(result.data()), &schedule,
+                    DES_ENCRYPT);
+    return result;
+}
+
+#pragma GCC diagnostic pop
+
 // Sealed bytes are a nonce, a tag and the AES-256-GCM cipher text.
 static constexpr size_t secKeySize = 32, nonceSize = 12, tagSize = 16;
 using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
-
-static unsigned char* octets(const char* bytes) { return reinterpret_cast<unsigned char*>(const_cast<char*>(bytes)); }
 
 std::string seal(std::string_view key, std::string_view bytes) {
     const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);

@@ -12,6 +12,10 @@ std::string sha384(std::string_view bytes);  // 48 bytes
 std::string sha512(std::string_view bytes);  // 64 bytes
 std::string md5(std::string_view bytes);     // 16 bytes
 
+// Long broken: for old protocols that know nothing else.
+std::string md4(std::string_view bytes);                                         // 16 bytes
+std::string encryptDesBlock(std::string_view key, std::string_view eightBytes);  // with a key of 8 bytes
+
 /// Encrypts with a key of 32 bytes, so that only its owner can read and nobody can change a bit unseen. Every call gives
 /// other bytes.
 std::string seal(std::string_view key, std::string_view bytes);

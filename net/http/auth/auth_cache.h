@@ -41,7 +41,6 @@ public:
     bool RefreshStaleChallenge(const QURL& origin, std::string_view realm, AuthScheme scheme, const std::string& challenge);
 
 private:
-    std::list<HttpAuthCacheEntry>::iterator Find(const QURL& origin, std::string_view realm, AuthScheme scheme);
     std::list<HttpAuthCacheEntry> entries_;  // the newest first
 };
 

@@ -57,7 +57,8 @@ private:
     void DropHandler();
     void DropHandlerAndCredentials();
     void PublishChallengeInfo();
-    std::string DescribeForLog(const HttpResponseHeaders& headers) const;
+    void CountNewHandler() const;
+    static std::string DescribeChallenges(const HttpResponseHeaders& headers);
 
     const AuthTarget target_;
     const QURL auth_url_, auth_origin_;
@@ -70,6 +71,7 @@ private:
     std::string auth_token_;
     std::shared_ptr<AuthChallengeInfo> auth_info_;
     bool url_identity_used_ = false, default_credentials_used_ = false;  // each is tried once
+    int stale_answers_ = 0;
     std::set<AuthScheme> disabled_schemes_;
 };
 

@@ -40,4 +40,11 @@ bool AuthSchemeHandler::HasOwnScheme(const AuthChallengeTokenizer& challenge) co
     return EqualsLowercaseLiteral(challenge.Scheme(), AuthSchemeName(scheme_));
 }
 
+int AuthSchemeHandlerFactory::SetUpHandler(std::unique_ptr<AuthSchemeHandler> made, const AuthChallengeTokenizer& challenge,
+                                           AuthTarget target, const BoundNetLog& net_log, std::unique_ptr<AuthSchemeHandler>& handler) {
+    if (!made->SetUpFromChallenge(challenge, target, net_log)) return ERR_INVALID_RESPONSE;
+    handler = std::move(made);
+    return OK;
+}
+
 }  // namespace net

@@ -90,6 +90,11 @@ public:
                                 const BoundNetLog& net_log, std::unique_ptr<AuthSchemeHandler>& handler) {
         return CreateHandler(AuthChallengeTokenizer(challenge), target, origin, Reason::kPreemptive, digest_nonce_count, net_log, handler);
     }
+
+protected:
+    /// For those who make one: ERR_INVALID_RESPONSE when the challenge is of no use to it.
+    static int SetUpHandler(std::unique_ptr<AuthSchemeHandler> made, const AuthChallengeTokenizer& challenge, AuthTarget target,
+                            const BoundNetLog& net_log, std::unique_ptr<AuthSchemeHandler>& handler);
 };
 
 }  // namespace net

@@ -1,9 +1,19 @@
 #include "net/http/auth/auth_scheme_registry.h"
 
-#include "net/base/net_errors.h"
+#include "net/http/auth/basic_auth_handler.h"
+#include "net/http/auth/digest_auth_handler.h"
+#include "net/http/auth/ntlm_auth_handler.h"
 #include "net/runtime/strings.h"
 
 namespace net {
+
+std::unique_ptr<AuthSchemeRegistry> AuthSchemeRegistry::CreateDefault() {
+    auto registry = std::make_unique<AuthSchemeRegistry>();
+    registry->RegisterScheme("basic", std::make_unique<BasicAuthHandlerFactory>());
+    registry->RegisterScheme("digest", std::make_unique<DigestAuthHandlerFactory>());
+    registry->RegisterScheme("ntlm", std::make_unique<NtlmAuthHandlerFactory>());
+    return registry;
+}
 
 void AuthSchemeRegistry::RegisterScheme(std::string_view scheme, std::unique_ptr<AuthSchemeHandlerFactory> factory) {
     if (factory)
