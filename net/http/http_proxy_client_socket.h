@@ -75,17 +75,14 @@ private:
 
     int RunLoop(int result, CompletionCallback callback);
     int RunLoop(int result);
-    void OnIOComplete(int result);
+    CompletionCallback IOCallback();
     int SendRequest();
     int ReadHeadersComplete(int result);
     int TakeRedirect();
-    int DrainBody();
-    int DrainBodyComplete(int result);
     int PrepareForAuthRestart();
-    int RestartAfterBody(bool keep_alive);
+    void RestartAfterBody(bool keep_alive);
 
     ByteStreamSocket* socket() const { return transport_ ? transport_->socket() : nullptr; }
-    CompletionCallback IOCallback();
 
     std::unique_ptr<ClientSocketHandle> transport_;  // null after a redirect
     const Options options_;
