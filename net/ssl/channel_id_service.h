@@ -17,12 +17,11 @@ public:
         Request(const Request&) = delete;
         ~Request() { Cancel(); }
         void Cancel();
-        bool is_active() const { return service_ != nullptr; }
+        bool is_active() const { return job_ != nullptr; }
 
     private:
         friend class ChannelIDService;
-        ChannelIDService* service_ = nullptr;  // while it waits
-        std::string domain_;
+        std::shared_ptr<std::list<Request*>> job_;  // while it waits
         TimeTicks start_;
         CompletionCallback callback_;
         std::unique_ptr<ECPrivateKey>* key_ = nullptr;
@@ -46,16 +45,15 @@ public:
     uint64_t workers_created() const { return workers_created_; }
 
 private:
-    using Waiting = std::list<Request*>;
+    using Job = std::list<Request*>;  // all who wait for the same key
     bool StartWorker(const std::string& domain);
-    void GotChannelID(int error, const std::string& domain, std::shared_ptr<const ECPrivateKey> key);
-    void GeneratedChannelID(int error, ChannelIDRecord record);
-    void HandleResult(int error, const std::string& domain, const std::shared_ptr<const ECPrivateKey>& key);
-    int Join(const std::string& domain, std::unique_ptr<ECPrivateKey>* key, CompletionCallback callback, TimeTicks start, Request& request);
+    void GotChannelID(int error, const std::string& domain, const std::shared_ptr<const ECPrivateKey>& key);
+    void GeneratedChannelID(int error, const ChannelIDRecord& record);
+    void HandleResult(int error, const std::string& domain, const ECPrivateKey* key);
 
     const std::unique_ptr<ChannelIDStore> store_;
     const std::shared_ptr<TaskRunner> task_runner_;
-    std::map<std::string, Waiting> inflight_;  // by domain
+    std::map<std::string, std::shared_ptr<Job>> inflight_;  // by domain
     uint64_t requests_ = 0, key_store_hits_ = 0, inflight_joins_ = 0, workers_created_ = 0;
     WeakPtrMaker<ChannelIDService> weak_{this};
 };

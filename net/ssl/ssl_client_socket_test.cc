@@ -9,6 +9,7 @@
 #include "net/runtime/threading/thread.h"
 #include "net/socket/tcp/tcp_client_socket.h"
 #include "net/socket/testing/socket_world.h"
+#include "net/ssl/cipher_suites.h"
 #include "net/ssl/default_client_socket_factory.h"
 #include "net/ssl/nss/ssl_client_socket_nss.h"
 #include "net/ssl/ssl_connection_status.h"
@@ -108,6 +109,312 @@ TEST(SSLClientSocket, AcceptsOnlyWhatIsGoodOnThisMachine) {
     MessageLoop loop;
     loop.Attach();
     AcceptsOnlyWhatIsGood(world);
+}
+
+/// A server whose certificate is judged by the test.
+struct TLSWorld : SocketWorld {
+    explicit TLSWorld(int seed = 0) : SocketWorld(seed) { client.context.cert_verifier = &verifier; }
+
+    TLSTestServer::Options Options() const { return {.chain = {certificate}}; }
+
+    const TestCertificate certificate = MakeTestAuthority("A server");
+    ScriptedCertVerifier verifier;
+    Client client;
+};
+
+TEST(SSLClientSocket, SaysNothingBeforeTheVerdict) {
+    TLSWorld world;
+    TLSTestServer server(world.Options());
+    world.verifier.delay = 5s;
+    world.verifier.verdicts["good.test"] = ERR_CERT_REVOKED;
+    world.client.Prepare(world, server);
+    SecureClientSocket& socket = *world.client.socket;
+    Outcome connect;
+    connect = socket.Connect(connect.Callback());
+    ASSERT_TRUE(world.runUntil([&] { return !world.verifier.questions.empty(); }));
+    EXPECT_EQ(AwaitWrite(world, socket, "secret"), ERR_SOCKET_NOT_CONNECTED);
+    EXPECT_EQ(AwaitRead(world, socket), "ERR_SOCKET_NOT_CONNECTED");
+    EXPECT_FALSE(socket.IsConnected());
+    world.run(6s);
+    EXPECT_EQ(connect.result, ERR_CERT_REVOKED);
+    EXPECT_EQ(server.heard(), "");
+}
+
+TEST(SSLClientSocket, AgreesOnAProtocol) {
+    const struct {
+        std::vector<std::string> server;
+        std::vector<NextProtocol> client;
+        NextProtocol agreed;
+        int histogram_samples;
+    } cases[] = {
+        {{"h2", "http/1.1"}, {kProtocolHTTP11, kProtocolHTTP2}, kProtocolHTTP2, 1},
+        {{"http/1.1"}, {kProtocolHTTP11, kProtocolHTTP2}, kProtocolHTTP11, 1},
+        {{}, {kProtocolHTTP11, kProtocolHTTP2}, kProtocolUnknown, 0},
+        {{"h2"}, {}, kProtocolUnknown, 0},
+    };
+    for (const auto& [protocols, offer, agreed, samples] : cases) {
+        TLSWorld world;
+        auto options = world.Options();
+        options.protocols = protocols;
+        options.greeting = "Welcome";
+        TLSTestServer server(options);
+        world.client.settings.next_protocols = offer;
+        ASSERT_EQ(world.client.Connect(world, server), OK);
+        EXPECT_EQ(world.client.socket->GetNegotiatedProtocol(), agreed);
+        EXPECT_EQ(world.client.socket->WasProtocolNegotiated(), agreed != kProtocolUnknown);
+        EXPECT_EQ(RecordedSamples("Net.SSLProtocolNegotiation").size(), size_t(samples));
+        EXPECT_EQ(AwaitRead(world, *world.client.socket), "Welcome");
+        SSLInfo info;
+        EXPECT_TRUE(world.client.socket->GetSSLInfo(info));
+        EXPECT_TRUE(IsCipherSuiteAllowedForHTTP2(CipherSuiteOfConnectionStatus(info.connection_status)));
+    }
+}
+
+TEST(SSLClientSocket, SpeaksBeforeTheServerHasFinishedOnlyWhenNobodyCanHaveMeddled) {
+    const struct {
+        const char* what;
+        const char* ciphers;
+        std::vector<NextProtocol> offer;
+        int one_way_trips;
+    } cases[] = {
+        {"strong, with a protocol", "ALL", {kProtocolHTTP11}, 2},
+        {"no protocol agreed", "ALL", {}, 4},
+        {"an old cipher", "ECDHE-ECDSA-AES128-SHA", {kProtocolHTTP11}, 4},
+    };
+    for (const auto& [what, ciphers, offer, trips] : cases) {
+        TLSWorld world;
+        world.verifier.is_synchronous = true;
+        auto options = world.Options();
+        options.ciphers = ciphers;
+        options.protocols = {"http/1.1"};
+        TLSTestServer server(options);
+        world.client.settings.next_protocols = offer;
+        world.client.Prepare(world, server);
+        const auto start = world.engine.now();
+        ASSERT_EQ(AwaitConnect(world, *world.client.socket), OK);
+        EXPECT_EQ((world.engine.now() - start) / world.network->latency, trips) << what;
+    }
+}
+
+TEST(SSLClientSocket, ResumesOnlySessionsThatWereVerified) {
+    TLSWorld world;
+    auto options = world.Options();
+    options.protocols = {"http/1.1"};
+    TLSTestServer server(options);
+    const auto handshake = [&](int expected = OK) {
+        EXPECT_EQ(world.client.Connect(world, server), expected);
+        EXPECT_EQ(AwaitWrite(world, *world.client.socket, "x"), 1);
+        EXPECT_EQ(AwaitRead(world, *world.client.socket), "x");
+        SSLInfo info;
+        EXPECT_TRUE(world.client.socket->GetSSLInfo(info));
+        return info.handshake_type;
+    };
+    for (const bool with_false_start : {false, true}) {
+        SCOPED_TRACE(with_false_start);
+        if (with_false_start) world.client.settings.next_protocols = {kProtocolHTTP11};
+        world.client.context.ssl_session_cache_shard = with_false_start ? "fast" : "";
+        world.verifier.verdicts["good.test"] = ERR_CERT_DATE_INVALID;
+        EXPECT_EQ(handshake(ERR_CERT_DATE_INVALID), SSLInfo::HANDSHAKE_FULL);
+        world.verifier.verdicts.clear();
+        EXPECT_EQ(handshake(), SSLInfo::HANDSHAKE_FULL);
+        EXPECT_EQ(handshake(), SSLInfo::HANDSHAKE_RESUME);
+    }
+    world.client.context.ssl_session_cache_shard = "other";
+    EXPECT_EQ(handshake(), SSLInfo::HANDSHAKE_FULL);
+    EXPECT_EQ(handshake(), SSLInfo::HANDSHAKE_RESUME);
+    CertificateDatabase::Get().NotifyObservers(&CertificateDatabase::Observer::OnCACertChanged);
+    world.run(1ms);
+    EXPECT_EQ(handshake(), SSLInfo::HANDSHAKE_FULL);
+}
+
+TEST(SSLClientSocket, TellsTheFactsOfTheConnection) {
+    TLSWorld world;
+    auto options = world.Options();
+    options.ciphers = "ECDHE-ECDSA-AES128-GCM-SHA256";
+    TLSTestServer server(options);
+    ASSERT_EQ(world.client.Connect(world, server), OK);
+    SSLInfo info;
+    ASSERT_TRUE(world.client.socket->GetSSLInfo(info));
+    EXPECT_EQ(CipherSuiteOfConnectionStatus(info.connection_status), 0xC02B);
+    EXPECT_EQ(VersionOfConnectionStatus(info.connection_status), kTLS12);
+    EXPECT_EQ(info.security_bits, 128);
+    EXPECT_EQ(*info.cert->cert_handle(), world.certificate.DER());
+
+    std::string material, other_material;
+    EXPECT_EQ(world.client.socket->ExportKeyingMaterial("EXPORTER-test", std::nullopt, material, 20), OK);
+    EXPECT_EQ(world.client.socket->ExportKeyingMaterial("EXPORTER-test", "context", other_material, 20), OK);
+    EXPECT_EQ(material.size(), 20u);
+    EXPECT_NE(material, other_material);
+    EXPECT_EQ(world.client.socket->GetChannelBinding(material), ERR_NOT_IMPLEMENTED);
+}
+
+TEST(SSLClientSocket, HeedsItsSettings) {
+    struct Pins : PublicKeyPins {
+        bool VerifyPublicKeyPins(const std::string&, bool, const HashValueVector&, std::string& log) override {
+            log = "another key";
+            return false;
+        }
+    } pins;
+    TLSWorld world;
+    TLSTestServer server(world.Options());
+    const struct {
+        const char* what;
+        std::function<void(Client&)> change;
+        int verdict, result;
+        CertStatus status;
+    } cases[] = {
+        {"another key is pinned", [&](Client& c) { c.context.transport_security_state = &pins; }, OK, ERR_SSL_PINNED_KEY_NOT_IN_CERT_CHAIN,
+         0},
+        {"pins count when revocation is unknown", [&](Client& c) { c.context.transport_security_state = &pins; },
+         ERR_CERT_UNABLE_TO_CHECK_REVOCATION, ERR_SSL_PINNED_KEY_NOT_IN_CERT_CHAIN, CERT_STATUS_UNABLE_TO_CHECK_REVOCATION},
+        {"a worse error comes first", [&](Client& c) { c.context.transport_security_state = &pins; }, ERR_CERT_DATE_INVALID,
+         ERR_CERT_DATE_INVALID, CERT_STATUS_DATE_INVALID},
+        {"the user has accepted it",
+         [&](Client& c) {
+             c.settings.allowed_bad_certs = {{world.certificate.DER(), CERT_STATUS_AUTHORITY_INVALID}};
+         },
+         ERR_CERT_AUTHORITY_INVALID, OK, CERT_STATUS_AUTHORITY_INVALID},
+        {"too low a fallback",
+         [&](Client& c) {
+             c.settings.version_fallback = true;
+             c.settings.max_version = kTLS10;
+         },
+         OK, ERR_SSL_INAPPROPRIATE_FALLBACK, 0},
+        {"no version", [&](Client& c) { c.settings.min_version = 0x0400; }, OK, ERR_NO_SSL_VERSIONS_ENABLED, 0},
+    };
+    for (const auto& [what, change, verdict, result, status] : cases) {
+        SCOPED_TRACE(what);
+        world.verifier.verdicts["good.test"] = verdict;
+        Client client = {.context = {.cert_verifier = &world.verifier}};
+        change(client);
+        EXPECT_EQ(NetErrorShortName(client.Connect(world, server)), NetErrorShortName(result));
+        SSLInfo info;
+        client.socket->GetSSLInfo(info);
+        EXPECT_EQ(info.cert_status, status);
+    }
+}
+
+TEST(SSLClientSocket, GivesTheLastBytesBeforeTheEnd) {
+    TLSWorld world;
+    TLSTestServer server(world.Options());
+    ASSERT_EQ(world.client.Connect(world, server), OK);
+    server.Say("The last words");
+    server.HangUp();
+    world.run(1s);
+    EXPECT_FALSE(world.client.socket->IsConnectedAndIdle());
+    EXPECT_EQ(AwaitRead(world, *world.client.socket, 8), "The last");
+    EXPECT_EQ(AwaitRead(world, *world.client.socket, 4096), " words");
+    EXPECT_EQ(AwaitRead(world, *world.client.socket), "");
+    EXPECT_FALSE(world.client.socket->IsConnected());
+}
+
+TEST(SSLClientSocket, RefusesToTalkOnWithSomebodyElse) {
+    TLSWorld world;
+    const TestCertificate other = MakeTestAuthority("Another server");
+    for (const bool is_same : {true, false}) {
+        TLSTestServer server(world.Options());
+        world.client.settings.renegotiation_allowed_by_default = true;
+        ASSERT_EQ(world.client.Connect(world, server), OK);
+        server.Renegotiate(is_same ? world.certificate : other);
+        Outcome read;
+        const auto buffer = std::make_shared<IOBuffer>(100);
+        read = world.client.socket->Read(buffer, 100, read.Callback());
+        world.run(1s);
+        server.Say("It's me");
+        world.run(1s);
+        EXPECT_EQ(read.result, is_same ? 7 : int(ERR_SSL_SERVER_CERT_CHANGED));
+    }
+}
+
+/// Sends and hears at the same time, in pieces of any size; the server says the same back.
+class Exchange {
+public:
+    Exchange(SecureClientSocket& socket, size_t size) : socket_(socket), size_(size) {
+        Write();
+        Read();
+    }
+    bool IsDone() const { return heard_.size() == size_ || error_ != OK; }
+    bool IsRight() const { return heard_ == said_; }
+
+private:
+    int AnyLength() const { return int(1 + dulm::randomBelow(dulm::randomBelow(2) ? 100 : 40000)); }
+    void Write() {
+        while (said_.size() < size_) {
+            if (piece_.empty()) piece_ = dulm::randomBytes(std::min(size_t(AnyLength()), size_ - said_.size()));
+            const auto buffer = std::make_shared<StringIOBuffer>(piece_);
+            const int count = socket_.Write(buffer, int(piece_.size()), [this](int later) {
+                if (Said(later)) Write();
+            });
+            if (count == ERR_IO_PENDING || !Said(count)) return;
+        }
+    }
+    bool Said(int count) {
+        if (count <= 0) return error_ = count, false;
+        said_ += piece_.substr(0, size_t(count));
+        piece_.erase(0, size_t(count));
+        return true;
+    }
+    void Read() {
+        for (;;) {
+            const int length = AnyLength();
+            const auto buffer = std::make_shared<IOBuffer>(size_t(length));
+            const int count = socket_.Read(buffer, length, [this, buffer](int later) {
+                if (Heard(*buffer, later)) Read();
+            });
+            if (count == ERR_IO_PENDING || !Heard(*buffer, count)) return;
+        }
+    }
+    bool Heard(const IOBuffer& buffer, int count) {
+        if (count <= 0) return error_ = count, false;
+        heard_.append(buffer.data(), size_t(count));
+        return true;
+    }
+
+    SecureClientSocket& socket_;
+    const size_t size_;
+    std::string piece_, said_, heard_;
+    int error_ = OK;
+};
+
+/// With NSS on the network's thread, and on one of its own.
+TEST(SSLClientSocket, LosesNothingHoweverTheBytesTravelAndWheneverItEnds) {
+    for (int seed = 0; seed < dulm::seeds(60) && !HasFailure(); ++seed) {
+        TLSWorld world(seed);
+        Thread nss_thread("NSS");
+        const bool has_own_thread = seed % 2;
+        if (has_own_thread) nss_thread.Start();
+        world.network->jitter = 5ms;
+        world.network->segmentSize = seed % 3 == 0 ? 1 : 1 + dulm::randomBelow(20000);
+        world.network->window = 1 + dulm::randomBelow(30000);
+        TLSTestServer server(world.Options());
+        auto tcp = std::make_unique<TCPClientSocket>(AddressList::FromTexts({"127.0.0.1"}, server.port()), nullptr, NetLogSource());
+        ASSERT_EQ(AwaitConnect(world, *tcp), OK);
+        auto handle = std::make_unique<ClientSocketHandle>();
+        handle->SetSocket(std::move(tcp));
+        const std::shared_ptr<TaskRunner> runner = has_own_thread ? nss_thread.task_runner() : GetCurrentThreadTaskRunner();
+        auto socket = std::make_unique<SSLClientSocketNSS>(runner, std::move(handle), HostPortPair{"good.test", 443}, SSLSettings(),
+                                                           world.client.context);
+        Outcome connect;
+        connect = socket->Connect(connect.Callback());
+        const bool ends_early = seed % 5 == 4;
+        if (ends_early) {
+            world.run(dulm::randomBelow(300) * 1ms);
+            if (connect.result == OK) {
+                Exchange exchange(*socket, 100000);
+                world.run(dulm::randomBelow(300) * 1ms);
+                socket.reset();
+                world.run(1s);
+            }
+            socket.reset();
+            world.run(1s);
+            continue;
+        }
+        ASSERT_TRUE(world.runUntil([&] { return connect.result != ERR_IO_PENDING; }, 100s)) << seed;
+        ASSERT_EQ(connect.result, OK);
+        Exchange exchange(*socket, world.network->segmentSize < 100 ? 3000 : 200000);
+        EXPECT_TRUE(world.runUntil([&] { return exchange.IsDone(); }, 1000s)) << seed;
+        EXPECT_TRUE(exchange.IsRight()) << seed;
+    }
 }
 
 }  // namespace

@@ -29,18 +29,22 @@ namespace net::ssl {
 static bool IsOfferedByDefault(const SSLCipherSuiteInfo& suite) {
     return suite.effectiveKeyBits >= 80 && suite.symCipher != ssl_calg_camellia && suite.symCipher != ssl_calg_seed &&
            suite.authAlgorithm != ssl_auth_dsa && (suite.symCipher != ssl_calg_3des || suite.keaType == ssl_kea_rsa) &&
-           suite.macAlgorithm != ssl_hmac_sha256 && !suite.nonStandard && std::string_view(suite.keaTypeName) != "ECDH";
+           suite.macAlgorithm != ssl_hmac_sha256 && suite.macAlgorithm != ssl_hmac_sha384 && !suite.nonStandard &&
+           std::string_view(suite.keaTypeName) != "ECDH";
 }
 
-/// Without help from the processor, AES is slow and leaks through its timing.
-static std::vector<uint16_t> PreferredCipherSuites() {
-    std::vector<uint16_t> chacha{TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256, TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256};
-    std::vector<uint16_t> aes{TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256, TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256,
-                              TLS_DHE_RSA_WITH_AES_128_GCM_SHA256};
+/// All that are offered by default. Without help from the processor, AES is slow and leaks through its timing.
+static std::vector<uint16_t> CipherSuitesByPreference() {
+    std::vector<uint16_t> order{TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256, TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256,
+                                TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256, TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256,
+                                TLS_DHE_RSA_WITH_AES_128_GCM_SHA256};
     const ProcessorInfo processor;
-    if (processor.has_aesni && processor.has_avx) std::swap(chacha, aes);
-    chacha.insert(chacha.end(), aes.begin(), aes.end());
-    return chacha;
+    if (processor.has_aesni && processor.has_avx) std::rotate(order.begin(), order.begin() + 2, order.end());
+    ForEachImplementedCipherSuite([&](const SSLCipherSuiteInfo& suite) {
+        if (IsOfferedByDefault(suite) && std::find(order.begin(), order.end(), suite.cipherSuite) == order.end())
+            order.push_back(suite.cipherSuite);
+    });
+    return order;
 }
 
 static PRFileDesc* MakeModelSocket() {
@@ -53,7 +57,7 @@ static PRFileDesc* MakeModelSocket() {
     PRFileDesc* layer = CreateMemioLayer(1, 1);
     if (!layer) return nullptr;
     PRFileDesc* socket = SSL_ImportFD(nullptr, layer);
-    const std::vector<uint16_t> order = PreferredCipherSuites();
+    const std::vector<uint16_t> order = CipherSuitesByPreference();
     if (socket && SSL_CipherSuiteOrderSet(socket, order.data(), uint16_t(order.size())) == SECSuccess) return socket;
     PR_Close(layer);
     return nullptr;
