@@ -87,10 +87,12 @@ static bool isWebPage(const NSURL& url) {
     return equalIgnoringAsciiCase(url.scheme(), "http") || equalIgnoringAsciiCase(url.scheme(), "https");
 }
 
-bool isNativeOrItunesURL(const NSURL& url) {
-    if (isWebPage(url)) return url.host().starts_with("itunes.");
-    return url && !isDataURL(url) && !url.isFileURL();
+bool isWebLink(const NSURL& url) {
+    constexpr std::string_view schemes[] = {"http", "https", "data", "file"};
+    return isOneOf(url.scheme(), schemes);
 }
+
+bool isAppStorePage(const NSURL& url) { return url.host().starts_with("itunes.") || url.host() == hosts::appStore; }
 
 // Redirects
 

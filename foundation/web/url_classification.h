@@ -15,7 +15,9 @@ bool isQuembaSearchResultPage(const NSURL& url);
 bool isQuembaLoginURL(const NSURL& url);
 bool isQuembaSupportURL(const NSURL& url);  // part of other pages: logins, notifications, settings
 bool isQuembaSetPrefsLink(const NSURL& url);
-bool isNativeOrItunesURL(const NSURL& url);  // for another application
+bool isWebLink(const NSURL& url);       // for a web view; any other is for an application, also one whose scheme is in capitals
+bool isAppStorePage(const NSURL& url);  // which the store's application shows
+inline bool isNativeOrItunesURL(const NSURL& url) { return url && (!isWebLink(url) || isAppStorePage(url)); }
 
 // The search site counts clicks by links to itself that lead on to the page.
 bool isQuembaRedirectUrl(const NSURL& url);

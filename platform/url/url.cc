@@ -80,6 +80,7 @@ static std::string unescaped(std::string_view text) {
 
 std::string_view NSURL::scheme() const { return parts().scheme; }
 std::string_view NSURL::host() const { return parts().host; }
+std::string_view NSURL::pathAsWritten() const { return parts().path; }
 std::string_view NSURL::query() const { return parts().query; }
 std::string_view NSURL::fragment() const { return parts().fragment; }
 bool NSURL::isFileURL() const { return equalIgnoringAsciiCase(scheme(), "file"); }

@@ -22,7 +22,8 @@ public:
     std::string_view scheme() const;  // as written; parts that are missing are empty
     std::string user() const;         // unescaped, as are the next two
     std::string password() const;
-    std::string path() const;       // without a "/" at its end
+    std::string path() const;  // without a "/" at its end
+    std::string_view pathAsWritten() const;
     std::string_view host() const;  // an IPv6 address without its brackets
     std::optional<int> port() const;
     std::string_view query() const;
