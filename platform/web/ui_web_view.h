@@ -20,7 +20,7 @@ enum UIWebViewNavigationType : int64_t {
 class UIWebViewDelegate {
 public:
     virtual ~UIWebViewDelegate() = default;
-    /// Before each load and each redirect. False: it ends here, and nobody hears of an error.
+    /// Before each load, of which nobody hears any more after a false; and before each redirect, which then fails as interrupted.
     virtual bool shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>&, UIWebViewNavigationType) { return true; }
     virtual void webViewDidStartLoad(UIWebView&) {}
     virtual void webViewDidFinishLoad(UIWebView&) {}
@@ -61,13 +61,10 @@ public:
 
     void layoutSubviews() override;
 
-protected:
-    void didMake() override;
-
 private:
     class Client;
+    const std::unique_ptr<Client> client_;
     const std::shared_ptr<WebEngine> engine_;
-    std::shared_ptr<Client> client_;
     std::weak_ptr<UIWebViewDelegate> delegate_;
 };
 

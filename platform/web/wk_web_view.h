@@ -46,13 +46,10 @@ public:
 
     void layoutSubviews() override;
 
-protected:
-    void didMake() override;
-
 private:
     class Client;
+    const std::unique_ptr<Client> client_;
     const std::shared_ptr<WebEngine> engine_;
-    std::shared_ptr<Client> client_;
 };
 
 }  // namespace dulm

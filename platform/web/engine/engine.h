@@ -1,5 +1,7 @@
 #pragma once
-#include "platform/url/cookie.h"
+#include "platform/url/session.h"
+#include "platform/web/engine/page_view.h"
+#include "platform/web/engine/scripts.h"
 #include "platform/web/web_scroll_view.h"
 
 namespace dulm {
@@ -20,30 +22,133 @@ namespace dulm {
 ///   getBoundingClientRect, offsetWidth, offsetHeight, scrollIntoView; src, href, content, name, type, value, checked; click, and submit
 ///
 /// Rectangles count from the top left of what shows, in points. What changes the page shows once the script has ended.
-class WebEngine : public NSObject {
+class WebEngine : public NSObject, private WebScripts::Page, private WebPageView::Owner {
 public:
     enum class Way { LinkClicked, FormSubmitted, BackForward, Reload, FormResubmitted, Other };  // numbered as web views do
     using Navigation = std::shared_ptr<NSObject>;                                                // stands for one load
 
-    /// Whose page it is.
+    /// Whose page it is. All calls come on a later turn than what they tell of.
     class Client {
     public:
-        using Decision = std::function<void(bool allowed)>;  // to be called once, now or later
+        using Decision = std::function<void(bool allowed)>;  // to be called once, now or later; dropped, it says no
         virtual ~Client() = default;
+        virtual Navigation makeNavigation() { return nullptr; }
+        virtual std::shared_ptr<NSURLSessionConfiguration> configuration() = 0;  // for the loads of one page
         virtual void decideOnLoad(const std::shared_ptr<NSURLRequest>&, Way, const Decision& decide) = 0;
-        virtual void wantsNewWindow(const std::shared_ptr<NSURLRequest>&, Way) = 0;
+        virtual bool wantsNewWindow(const std::shared_ptr<NSURLRequest>&, Way) { return true; }  // true: it opens in this one
         virtual void decideOnResponse(const std::shared_ptr<NSURLResponse>&, const Decision& decide) { decide(true); }
         virtual void didStart(const Navigation&) = 0;
         virtual void didRedirect(const Navigation&) {}
-        virtual void didCommit(const Navigation&) {}  // the new page takes the place of the old one
+        virtual void didCommit(const Navigation&) {}  // the new page takes the place of the old one, without its pictures
         virtual void didFinish(const Navigation&) = 0;
-        virtual void didFail(const Navigation&, const NSError&, bool /*hadCommitted*/) = 0;
+        virtual void didFail(const Navigation&, const NSError&, bool hadCommitted) = 0;
         virtual void didMakeProgress(double /*of 1*/) {}
         virtual void didChangeAddressOrTitle() {}
-        virtual void pageIsThere() {}  // its text, without its pictures: the time for scripts
         virtual void scriptSent(const std::string& /*handlerName*/, const Value& /*body*/) {}
         virtual std::vector<std::string> messageHandlerNames() const { return {}; }
     };
+
+    explicit WebEngine(Client& client) : client_(&client) {}
+    ~WebEngine() override;
+    void close();  // the client goes
+    const std::shared_ptr<UIWebScrollView> scrollView = make<UIWebScrollView>();
+    void viewDidLayOut(const CGRect& bounds);
+
+    Navigation load(const std::shared_ptr<NSURLRequest>& request, Way way = Way::Other);
+    Navigation loadText(const std::string& html, const NSURL& baseURL);
+    Navigation reload();
+    Navigation go(int steps);  // through the pages that have been shown; null when there is none
+    bool canGo(int steps) const;
+    void stop();
+    bool isLoading() const { return asking_ || load_; }
+
+    struct Entry {
+        std::shared_ptr<NSURLRequest> request;
+        NSURL initialURL;
+        std::string title;
+        std::optional<std::string> html;  // of a page that mustn't, or can't, be fetched again
+        CGPoint offset;
+        const NSURL& url() const { return request->URL; }
+    };
+    const std::vector<Entry>& history() const { return history_; }
+    size_t current() const { return current_; }  // in the history
+    std::shared_ptr<NSURLRequest> request() const { return history_.empty() ? nullptr : history_[current_].request; }
+    NSURL addressInSight() const;  // of what is under way, else of what shows
+    std::string title() const { return document_ ? document_->title() : ""; }
+
+    Result<Value> evaluate(const std::string& script);  // lists and dictionaries as such
+    Result<Value> evaluateAsText(const std::string& script);
+
+protected:
+    void didMake() override;
+
+private:
+    struct Load {
+        std::shared_ptr<NSURLRequest> request;
+        Way way = Way::Other;
+        Navigation navigation;
+        NSURL initialURL;
+        std::optional<size_t> entry;      // where it goes back to
+        std::optional<std::string> html;  // needs no fetching
+        std::shared_ptr<NSURLSessionTask> task;
+        std::shared_ptr<NSURLResponse> response;
+        std::string bytes;
+        bool hasCommitted = false;
+    };
+    using LoadRef = std::shared_ptr<Load>;
+    class Fetching;
+    class Resources;
+
+    Navigation ask(const LoadRef& load);
+    void start(const LoadRef& load);
+    void fetch(const LoadRef& load);
+    void receive(const Data& data);
+    void fetched(const NSError& error);
+    void commit(std::string html);
+    void enterHistory();
+    void finishWhenAllIsThere();
+    void refreshLater();
+    void fail(const NSError& error);
+    void failWithPolicy(const NSURL& url);
+    void scrollToFragment(const NSURL& url);
+    void layOut();
+    void showLayout();
+    void showVisiblePart();
+    void keyboardMoves(double top);
+    template <class F>
+    Result<Value> run(F evaluate);
+
+    // For scripts
+    WebDocument& document() override { return *document_; }
+    const WebLayout* layout() override;
+    void documentDidChange() override;
+    CGRect visiblePart() const override { return scrollView->bounds(); }
+    void scrollTo(CGPoint point) override;
+    NSURL url() const override { return request() ? request()->URL : NSURL(); }
+    void press(WebNode& node) override;
+    std::vector<std::string> messageHandlerNames() const override;
+    void scriptSent(const std::string& handlerName, const Value& body) override;
+
+    // For the page's view
+    void follow(WebNode& link) override;
+    void pressButton(WebNode& button) override;
+    void pressReturn(WebNode& field) override;
+    void submit(const WebNode& form, const WebNode* submitter);
+
+    Client* client_;
+    std::vector<Entry> history_;
+    size_t current_ = 0;
+    LoadRef asking_, load_;  // whether it may begin; that goes on
+    std::shared_ptr<Fetching> fetching_;
+    size_t refreshesInARow_ = 0;
+
+    std::shared_ptr<WebDocument> document_;
+    std::shared_ptr<Resources> resources_;
+    std::unique_ptr<WebScripts> scripts_;
+    std::shared_ptr<WebLayout> layout_;  // null when it has to be made anew
+    std::shared_ptr<WebPageView> pageView_;
+    double width_ = 0, keyboardInset_ = 0;
+    bool isLayoutShown_ = false;
 };
 
 }  // namespace dulm

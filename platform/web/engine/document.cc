@@ -1,0 +1,280 @@
+#include "platform/web/engine/document.h"
+
+#include <gumbo.h>
+
+#include <algorithm>
+#include <memory>
+#include <set>
+
+#include "platform/base/text.h"
+
+namespace dulm {
+
+namespace {
+
+/// The parser's memory. It is let go as a whole: the parser's own way of doing that nests as deeply as the page.
+class ParserMemory {
+public:
+    static constexpr size_t limit = 256 << 20, blockSize = 1 << 20;
+    struct Exhausted {};
+
+    void* allocate(size_t size) {
+        size = (size + 15) / 16 * 16;
+        if (size > left_) {
+            const size_t block = std::max(size, blockSize);
+            if ((total_ += block) > limit) throw Exhausted();
+            blocks_.push_back(std::make_unique<char[]>(block));
+            next_ = blocks_.back().get();
+            left_ = block;
+        }
+        left_ -= size;
+        return std::exchange(next_, next_ + size);
+    }
+
+private:
+    std::vector<std::unique_ptr<char[]>> blocks_;
+    char* next_ = nullptr;
+    size_t left_ = 0, total_ = 0;
+};
+
+const std::set<std::string, std::less<>> endsItself{"p", "li", "td", "th", "tr", "dt", "dd", "option", "tbody", "thead", "colgroup"};
+
+/// Where more elements are open than any page needs: the parser looks through all of them again and again.
+size_t endOfReasonableNesting(std::string_view html) {
+    constexpr int mostOpen = 2000;
+    int open = 0;
+    for (size_t at = html.find('<'); at != html.npos; at = html.find('<', at + 1)) {
+        const bool ends = at + 1 < html.size() && html[at + 1] == '/';
+        const size_t begin = at + 1 + ends;
+        const size_t end = std::min(html.find_first_of(" \t\r\n\f/>", begin), html.size());
+        const std::string tag = lowercaseAscii(html.substr(begin, std::min<size_t>(end - begin, 16)));
+        if (tag.empty() || tag[0] < 'a' || tag[0] > 'z' || isVoidElement(tag) || endsItself.contains(tag)) continue;
+        open = std::max(open + (ends ? -1 : 1), 0);
+        if (open > mostOpen) return at;
+    }
+    return html.size();
+}
+
+std::string tagOf(const GumboElement& element) {
+    if (element.tag != GUMBO_TAG_UNKNOWN) return gumbo_normalized_tagname(element.tag);
+    GumboStringPiece name = element.original_tag;
+    gumbo_tag_from_original_text(&name);
+    const std::string tag = lowercaseAscii({name.data, name.length});
+    const bool isName = tag.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-") == tag.npos;
+    return isName && !tag.empty() && tag.size() < 64 ? tag : "span";
+}
+
+const std::set<std::string, std::less<>> withRawText{"style", "script", "iframe", "noembed", "noframes", "plaintext", "xmp"};
+
+void write(const WebNode& node, std::string& html) {
+    if (node.isText()) {
+        html += node.parent && withRawText.contains(node.parent->tag) ? node.text : htmlEscaped(node.text);
+        return;
+    }
+    html += "<" + node.tag;
+    for (const auto& [name, value] : node.attributes) html += " " + name + "=\"" + htmlEscaped(value) + "\"";
+    html += ">";
+    if (isVoidElement(node.tag)) return;
+    for (const WebNode* child : node.children) write(*child, html);
+    html += "</" + node.tag + ">";
+}
+
+void gatherText(const WebNode& node, std::string& text) {
+    text += node.text;
+    for (const WebNode* child : node.children) gatherText(*child, text);
+}
+
+size_t levelOf(const WebNode& node) {
+    size_t level = 0;
+    for (const WebNode* above = node.parent; above; above = above->parent) ++level;
+    return level;
+}
+
+size_t levelsIn(const WebNode& node) {
+    size_t most = 0;
+    for (const WebNode* child : node.children) most = std::max(most, levelsIn(*child));
+    return most + 1;
+}
+
+}  // namespace
+
+std::string htmlEscaped(std::string_view text) {
+    std::string escaped;
+    for (char c : text) {
+        if (c == '&')
+            escaped += "&amp;";
+        else if (c == '<')
+            escaped += "&lt;";
+        else if (c == '>')
+            escaped += "&gt;";
+        else if (c == '"')
+            escaped += "&quot;";
+        else
+            escaped += c;
+    }
+    return escaped;
+}
+
+bool isVoidElement(const std::string& tag) {
+    static const std::set<std::string, std::less<>> all{"area", "base",  "basefont", "bgsound", "br",   "col",   "embed",  "frame", "hr",
+                                                        "img",  "input", "keygen",   "link",    "meta", "param", "source", "track", "wbr"};
+    return all.contains(tag);
+}
+
+std::string withoutExtraSpace(std::string_view text) {
+    std::string tidy;
+    for (char c : text) {
+        const bool isSpace = std::string_view(" \t\r\n\f").find(c) != std::string_view::npos;
+        if (!isSpace)
+            tidy += c;
+        else if (!tidy.empty() && tidy.back() != ' ')
+            tidy += ' ';
+    }
+    if (tidy.ends_with(' ')) tidy.pop_back();
+    return tidy;
+}
+
+// Nodes
+
+const std::string* WebNode::attribute(const std::string& name) const {
+    const auto found = attributes.find(name);
+    return found == attributes.end() ? nullptr : &found->second;
+}
+
+std::string WebNode::attributeOr(const std::string& name, std::string other) const {
+    const std::string* value = attribute(name);
+    return value ? *value : std::move(other);
+}
+
+std::string WebNode::textContent() const {
+    std::string all;
+    gatherText(*this, all);
+    return all;
+}
+
+// The document
+
+WebDocument::WebDocument(std::string_view html) {
+    nodes_.push_back({.id = 0, .tag = "html"});
+    root_ = &nodes_[0];
+    if (WebNode* parsed = parse(html)) root_ = parsed;
+    for (const char* part : {"body", "head"})
+        if (!childOfRoot(part)) insert(*add(part), *root_, root_->children.empty() ? nullptr : root_->children[0]);
+}
+
+WebNode* WebDocument::parse(std::string_view html) {
+    html = html.substr(0, std::min(html.size(), mostBytes));
+    html = html.substr(0, endOfReasonableNesting(html));
+    ParserMemory memory;
+    GumboOptions options = kGumboDefaultOptions;
+    options.userdata = &memory;
+    options.allocator = [](void* userdata, size_t size) { return static_cast<ParserMemory*>(userdata)->allocate(size); };
+    options.deallocator = [](void*, void*) {};
+    options.max_errors = 0;
+    const GumboOutput* output;
+    try {
+        output = gumbo_parse_with_options(&options, html.data(), html.size());
+    } catch (const ParserMemory::Exhausted&) { return nullptr; }
+
+    struct Work {
+        const GumboNode* from;
+        WebNode* into;
+        size_t level;
+    };
+    WebNode* parsed = nullptr;
+    std::vector<Work> toDo{{output->root, nullptr, 0}};
+    while (!toDo.empty()) {
+        const auto [from, into, level] = toDo.back();
+        toDo.pop_back();
+        const bool isText = from->type == GUMBO_NODE_TEXT || from->type == GUMBO_NODE_WHITESPACE || from->type == GUMBO_NODE_CDATA;
+        const bool isElement = from->type == GUMBO_NODE_ELEMENT || from->type == GUMBO_NODE_TEMPLATE;
+        if (!isText && !isElement) continue;
+        WebNode* node = isText ? add("", from->v.text.text) : add(tagOf(from->v.element));
+        if (!node) break;
+        if (into) {
+            node->parent = into;
+            into->children.push_back(node);
+        } else {
+            parsed = node;
+        }
+        if (isText) continue;
+        const GumboVector& attributes = from->v.element.attributes;
+        for (unsigned i = 0; i < attributes.length; ++i) {
+            const auto* attribute = static_cast<const GumboAttribute*>(attributes.data[i]);
+            const std::string name = lowercaseAscii(attribute->name);
+            if (name.find_first_of("<>\"'=/ ") == name.npos && !name.empty()) node->attributes.emplace(name, attribute->value);
+        }
+        const GumboVector& children = from->v.element.children;
+        // Those that lie too deep come beside their parent.
+        const bool isDeepest = level + 1 >= mostLevels;
+        for (unsigned i = children.length; i-- > 0;)
+            toDo.push_back(
+                {static_cast<const GumboNode*>(children.data[i]), isDeepest && into ? into : node, isDeepest ? level : level + 1});
+    }
+    return parsed;
+}
+
+WebNode* WebDocument::childOfRoot(const std::string& tag) {
+    const auto found = std::find_if(root_->children.begin(), root_->children.end(), [&](const WebNode* node) { return node->tag == tag; });
+    return found == root_->children.end() ? nullptr : *found;
+}
+
+std::string WebDocument::title() {
+    const WebNode* title = first([](const WebNode& node) { return node.tag == "title"; });
+    return title ? withoutExtraSpace(title->textContent()) : "";
+}
+
+WebNode* WebDocument::add(std::string tag, std::string text) {
+    if (nodes_.size() >= mostNodes) return nullptr;
+    nodes_.push_back({.id = uint32_t(nodes_.size()), .tag = std::move(tag), .text = std::move(text)});
+    return &nodes_.back();
+}
+
+bool WebDocument::insert(WebNode& node, WebNode& into, const WebNode* before) {
+    for (const WebNode* above = &into; above; above = above->parent)
+        if (above == &node) return false;
+    if (into.isText() || before == &node || levelOf(into) + levelsIn(node) > 2 * mostLevels) return false;
+    if (before && before->parent != &into) return false;
+    remove(node);
+    into.children.insert(std::find(into.children.begin(), into.children.end(), before), &node);
+    node.parent = &into;
+    return true;
+}
+
+void WebDocument::remove(WebNode& node) {
+    if (!node.parent) return;
+    std::erase(node.parent->children, &node);
+    node.parent = nullptr;
+}
+
+void WebDocument::setContent(WebNode& node, std::string_view html) {
+    while (!node.children.empty()) remove(*node.children.back());
+    WebNode* parsed = parse(html);
+    if (!parsed) return;
+    for (WebNode* part : std::vector(parsed->children))
+        if (part->tag == "body")
+            for (WebNode* child : std::vector(part->children)) insert(*child, node);
+}
+
+std::string WebDocument::contentOf(const WebNode& node) {
+    std::string html;
+    for (const WebNode* child : node.children) write(*child, html);
+    return html;
+}
+
+bool WebDocument::visit(WebNode& node, const std::function<bool(WebNode&)>& goesOn) {
+    for (size_t i = 0; i < node.children.size(); ++i)
+        if (!goesOn(*node.children[i]) || !visit(*node.children[i], goesOn)) return false;
+    return true;
+}
+
+WebNode* WebDocument::first(const std::function<bool(const WebNode&)>& is) {
+    WebNode* found = nullptr;
+    visit(*root_, [&](WebNode& node) {
+        if (is(node)) found = &node;
+        return !found;
+    });
+    return found;
+}
+
+}  // namespace dulm

@@ -1,0 +1,535 @@
+#include "platform/web/engine/engine.h"
+
+#include "platform/base/text.h"
+#include "platform/system/notification_center.h"
+#include "platform/text/foreign_text.h"
+#include "platform/ui/keyboard.h"
+#include "platform/web/engine/form.h"
+#include "platform/web/engine/resources.h"
+
+namespace dulm {
+
+constexpr double narrowestPage = 240;  // a view that nobody sees has no width
+constexpr size_t mostRefreshesInARow = 10, mostPagesInHistory = 50;
+constexpr Duration longestRefreshDelay = 60s;
+
+// What the system says of a load that was not allowed, or of what is no page.
+constexpr const char* webErrorDomain = "WebKitErrorDomain";
+constexpr int64_t webErrorFrameLoadInterrupted = 102;
+
+namespace {
+
+/// A decision that is taken once. Who lets it go has said no.
+class OnceDecided {
+public:
+    explicit OnceDecided(WebEngine::Client::Decision decide) : decide_(std::move(decide)) {}
+    ~OnceDecided() {
+        if (decide_) decide_(false);
+    }
+    void take(bool allowed) {
+        if (!decide_) return complain("a web view's decision handler was called twice");
+        std::exchange(decide_, nullptr)(allowed);
+    }
+
+private:
+    WebEngine::Client::Decision decide_;
+};
+
+WebEngine::Client::Decision once(WebEngine::Client::Decision decide) {
+    return [decision = std::make_shared<OnceDecided>(std::move(decide))](bool allowed) { decision->take(allowed); };
+}
+
+std::string withoutFragment(const NSURL& url) {
+    const std::string& text = url.absoluteString();
+    return text.substr(0, text.find('#'));
+}
+
+bool hasScheme(const NSURL& url, std::initializer_list<const char*> schemes) {
+    return std::any_of(schemes.begin(), schemes.end(), [&](const char* scheme) { return equalIgnoringAsciiCase(url.scheme(), scheme); });
+}
+
+}  // namespace
+
+/// The loads of one page, on the main queue.
+class WebEngine::Fetching : public NSObject, public NSURLSessionDelegate {
+public:
+    explicit Fetching(WebEngine& engine) : engine_(strong(&engine)) {}
+
+    void begin(const LoadRef& load, const std::shared_ptr<NSURLSessionConfiguration>& configuration) {
+        load_ = load;
+        session_ = make<NSURLSession>(configuration, std::static_pointer_cast<Fetching>(shared_from_this()), mainQueue());
+        load->task = session_->dataTaskWithRequest(load->request);
+        load->task->resume();
+    }
+    const std::shared_ptr<NSURLSession>& session() const { return session_; }
+    void end() {
+        load_ = nullptr;
+        if (session_) session_->invalidateAndCancel();
+    }
+
+private:
+    /// Null when the task no longer matters.
+    std::shared_ptr<WebEngine> engineFor(const Task& task) const {
+        auto engine = load_ && task == load_->task ? engine_.lock() : nullptr;
+        return engine && engine->load_ == load_ ? engine : nullptr;
+    }
+
+    void willPerformHTTPRedirection(const Session&, const Task& task, const std::shared_ptr<NSHTTPURLResponse>&,
+                                    const std::shared_ptr<NSURLRequest>& newRequest, const RedirectCompletion& completion) override {
+        const auto engine = engineFor(task);
+        if (!engine || !engine->client_) return completion(nullptr);
+        const auto next = newRequest->mutableCopy();
+        next->mainDocumentURL = next->URL;
+        const auto load = load_;
+        engine->client_->decideOnLoad(next, load->way, once([weak = engine_, load, next, completion](bool allowed) {
+                                          const auto alive = weak.lock();
+                                          if (!alive || alive->load_ != load) return completion(nullptr);
+                                          if (!allowed) {
+                                              completion(nullptr);
+                                              return alive->failWithPolicy(next->URL);
+                                          }
+                                          load->request = next;
+                                          if (alive->client_) alive->client_->didRedirect(load->navigation);
+                                          if (alive->client_) alive->client_->didChangeAddressOrTitle();
+                                          completion(next);
+                                      }));
+    }
+
+    void didReceiveResponse(const Session&, const Task& task, const std::shared_ptr<NSURLResponse>& response,
+                            const ResponseCompletion& completion) override {
+        const auto engine = engineFor(task);
+        if (!engine || !engine->client_) return completion(NSURLSessionResponseCancel);
+        const auto load = load_;
+        load->response = response;
+        engine->client_->decideOnResponse(response, once([weak = engine_, load, completion](bool allowed) {
+                                              const auto alive = weak.lock();
+                                              const bool goesOn = allowed && alive && alive->load_ == load;
+                                              completion(goesOn ? NSURLSessionResponseAllow : NSURLSessionResponseCancel);
+                                              if (!allowed && alive && alive->load_ == load) alive->failWithPolicy(load->request->URL);
+                                              if (goesOn && alive->client_) alive->client_->didMakeProgress(0.3);
+                                          }));
+    }
+
+    void didReceiveData(const Session&, const Task& task, const Data& data) override {
+        if (const auto engine = engineFor(task)) engine->receive(data);
+    }
+    void didCompleteWithError(const Session&, const Task& task, const NSError& error) override {
+        if (const auto engine = engineFor(task)) engine->fetched(error);
+    }
+
+    const std::weak_ptr<WebEngine> engine_;
+    LoadRef load_;
+    std::shared_ptr<NSURLSession> session_;
+};
+
+/// The pictures and style sheets of the page.
+class WebEngine::Resources : public PageResources {
+public:
+    Resources(WebEngine& engine, const NSURL& page) : PageResources(page), engine_(strong(&engine)) {}
+
+private:
+    void resourcesCame() override {
+        const auto engine = engine_.lock();
+        if (!engine || engine->resources_.get() != this) return;
+        engine->layOut();
+        engine->finishWhenAllIsThere();
+    }
+    const std::weak_ptr<WebEngine> engine_;
+};
+
+// The owner
+
+void WebEngine::didMake() {
+    scrollView->setBackgroundColor(UIColor::whiteColor());
+    scrollView->alwaysBounceVertical = true;
+    scrollView->watchContentOffset(this, [this](CGPoint, CGPoint) { showVisiblePart(); });
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, UIKeyboardDidShowNotification, nullptr, [this](auto&) { keyboardMoves(UIKeyboard::current().frame().y); });
+    center.addObserver(this, UIKeyboardWillHideNotification, nullptr, [this](auto&) { keyboardMoves(1e9); });
+}
+
+WebEngine::~WebEngine() { close(); }
+
+void WebEngine::close() {
+    client_ = nullptr;
+    asking_ = load_ = nullptr;
+    if (fetching_) fetching_->end();
+    if (resources_) resources_->end();
+    if (pageView_) pageView_->close();
+    pageView_ = nullptr;
+}
+
+void WebEngine::viewDidLayOut(const CGRect& bounds) {
+    scrollView->setFrame(bounds);
+    if (bounds.width != width_ && pageView_) layOut();
+    showVisiblePart();
+}
+
+/// What is being typed stays above the keyboard.
+void WebEngine::keyboardMoves(double top) {
+    const auto field = std::dynamic_pointer_cast<UIView>(UIResponder::firstResponder());
+    const bool isOurs = field && pageView_ && field->isDescendantOfView(pageView_.get());
+    const CGRect place = scrollView->convertRectToView(scrollView->bounds(), nullptr);
+    const double covered = isOurs ? std::max(place.maxY() - top, 0.0) : 0;
+    UIEdgeInsets inset = scrollView->contentInset();
+    inset.bottom += covered - std::exchange(keyboardInset_, covered);
+    scrollView->setContentInset(inset);
+    if (covered > 0) scrollView->scrollRectToVisible(field->convertRectToView(field->bounds(), scrollView.get()), true);
+}
+
+// From the wish for a page to its end
+
+WebEngine::Navigation WebEngine::load(const std::shared_ptr<NSURLRequest>& request, Way way) {
+    const auto load = std::make_shared<Load>();
+    const auto main = request->mutableCopy();
+    main->mainDocumentURL = main->URL;
+    load->request = main;
+    load->way = way;
+    return ask(load);
+}
+
+WebEngine::Navigation WebEngine::loadText(const std::string& html, const NSURL& baseURL) {
+    const auto load = std::make_shared<Load>();
+    load->request = make<NSMutableURLRequest>(baseURL ? baseURL : NSURL::fromString("about:blank"));
+    load->html = html;
+    return ask(load);
+}
+
+WebEngine::Navigation WebEngine::reload() {
+    if (history_.empty()) return nullptr;
+    const Entry& entry = history_[current_];
+    const auto load = std::make_shared<Load>();
+    const auto request = entry.request->mutableCopy();
+    request->cachePolicy = NSURLRequest::ReloadIgnoringLocalCacheData;
+    load->request = request;
+    load->way = Way::Reload;
+    load->html = entry.html;
+    load->entry = current_;
+    load->initialURL = entry.initialURL;
+    return ask(load);
+}
+
+bool WebEngine::canGo(int steps) const {
+    const int64_t target = int64_t(current_) + steps;
+    return target >= 0 && target < int64_t(history_.size());
+}
+
+WebEngine::Navigation WebEngine::go(int steps) {
+    if (!canGo(steps)) return nullptr;
+    const auto load = std::make_shared<Load>();
+    load->entry = size_t(int64_t(current_) + steps);
+    const Entry& entry = history_[*load->entry];
+    load->request = entry.request;
+    load->way = Way::BackForward;
+    load->html = entry.html;
+    load->initialURL = entry.initialURL;
+    return ask(load);
+}
+
+WebEngine::Navigation WebEngine::ask(const LoadRef& load) {
+    if (!client_) return nullptr;
+    load->navigation = client_->makeNavigation();
+    if (!load->initialURL) load->initialURL = load->request->URL;
+    asking_ = load;
+    mainQueue()->async(weakly(this, [this, load] {
+        if (asking_ != load || !client_) return;
+        client_->decideOnLoad(load->request, load->way, once([weak = weak(this), load](bool allowed) {
+                                  const auto self = weak.lock();
+                                  if (!self || self->asking_ != load) return;
+                                  self->asking_ = nullptr;
+                                  if (allowed)
+                                      self->start(load);
+                                  else if (self->client_)
+                                      self->client_->didChangeAddressOrTitle();
+                              }));
+    }));
+    return load->navigation;
+}
+
+void WebEngine::start(const LoadRef& load) {
+    const NSURL& url = load->request->URL;
+    const bool staysOnPage = load->way == Way::LinkClicked && document_ && request() && !url.fragment().empty() &&
+                             withoutFragment(url) == withoutFragment(request()->URL);
+    if (load_) fail(urlError(NSURLErrorCancelled, load_->request->URL, "cancelled"));
+    if (!client_) return;
+    if (staysOnPage) {
+        const std::optional<std::string> html = history_[current_].html;
+        load_ = load;
+        enterHistory();
+        history_[current_].html = html;
+        load_ = nullptr;
+        client_->didChangeAddressOrTitle();
+        return scrollToFragment(url);
+    }
+    load_ = load;
+    client_->didChangeAddressOrTitle();
+    client_->didMakeProgress(0.1);
+    client_->didStart(load->navigation);
+    if (load_ != load) return;
+    if (load->html) return commit(*load->html);
+    if (url.absoluteString() == "about:blank") return commit("");
+    fetch(load);
+}
+
+void WebEngine::fetch(const LoadRef& load) {
+    const NSURL& url = load->request->URL;
+    const bool isOwn = load->way == Way::Other && hasScheme(url, {"data"});
+    if (!isOwn && !hasScheme(url, {"http", "https"})) return fail(urlError(NSURLErrorUnsupportedURL, url, "unsupported URL"));
+    if (fetching_) fetching_->end();
+    fetching_ = make<Fetching>(*this);
+    fetching_->begin(load, client_->configuration());
+}
+
+void WebEngine::receive(const Data& data) {
+    load_->bytes += data.view();
+    const double all = load_->response ? double(load_->response->expectedContentLength) : 0;
+    if (client_) client_->didMakeProgress(all > 0 ? 0.3 + 0.4 * std::min(double(load_->bytes.size()) / all, 1.0) : 0.5);
+    if (load_ && load_->bytes.size() > WebDocument::mostBytes) fetched({});
+}
+
+void WebEngine::fetched(const NSError& error) {
+    const LoadRef load = load_;
+    if (error) return fail(error);
+    fetching_->end();
+    const std::string type = load->response ? lowercaseAscii(load->response->MIMEType) : "";
+    std::string text = textFromUtf8OrLatin1(withoutByteOrderMark(load->bytes));
+    if (type.starts_with("image/")) return commit("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
+    const bool isPage = type.empty() || type == "text/html" || type == "application/xhtml+xml" || type == "application/octet-stream";
+    if (!isPage && !type.starts_with("text/") && type != "application/json") return failWithPolicy(load->request->URL);
+    const bool isPlain = !isPage || (type == "application/octet-stream" && text.find('<') == text.npos);
+    commit(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
+}
+
+/// The new page takes the place of the old one.
+void WebEngine::commit(std::string html) {
+    const LoadRef load = load_;
+    if (!history_.empty()) history_[current_].offset = scrollView->contentOffset();
+    enterHistory();
+    if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
+    if (pageView_) {
+        pageView_->endEditing(true);
+        pageView_->close();
+        pageView_->removeFromSuperview();
+    }
+    if (resources_) resources_->end();
+    scripts_ = nullptr;
+    layout_ = nullptr;
+    document_ = std::make_shared<WebDocument>(html);
+    history_[current_].title = document_->title();
+    resources_ = make<Resources>(*this, load->request->URL);
+    resources_->begin(client_->configuration());
+    pageView_ = make<WebPageView>(*document_, static_cast<WebPageView::Owner&>(*this));
+    scrollView->insertSubview(pageView_, 0);
+    scrollView->setContentOffset({0, 0}, false);
+    layOut();
+    if (load->entry)
+        scrollView->setContentOffset(history_[current_].offset);
+    else
+        scrollToFragment(load->request->URL);
+    load->hasCommitted = true;
+    client_->didMakeProgress(0.8);
+    if (client_) client_->didChangeAddressOrTitle();
+    if (client_ && load_ == load) client_->didCommit(load->navigation);
+    if (load_ == load) finishWhenAllIsThere();
+}
+
+void WebEngine::enterHistory() {
+    if (load_->entry && *load_->entry < history_.size()) {
+        current_ = *load_->entry;
+        history_[current_].request = load_->request;
+        return;
+    }
+    if (!history_.empty()) history_.resize(current_ + 1);
+    history_.push_back({load_->request, load_->initialURL, document_ ? document_->title() : "", {}, {}});
+    if (history_.size() > mostPagesInHistory) history_.erase(history_.begin());
+    current_ = history_.size() - 1;
+}
+
+void WebEngine::finishWhenAllIsThere() {
+    if (!load_ || !load_->hasCommitted || !resources_->areAllThere()) return;
+    mainQueue()->async(weakly(this, [this, load = load_] {
+        if (load_ != load || !client_) return;
+        load_ = nullptr;
+        client_->didMakeProgress(1);
+        client_->didFinish(load->navigation);
+        refreshLater();
+    }));
+}
+
+/// A page may ask for another one after a while. Sign-ins that know no scripts lead on like that.
+void WebEngine::refreshLater() {
+    const WebNode* wish = document_->first(
+        [](const WebNode& node) { return node.tag == "meta" && equalIgnoringAsciiCase(node.attributeOr("http-equiv"), "refresh"); });
+    const std::string content = wish ? wish->attributeOr("content") : "";
+    const size_t address = lowercaseAscii(content).find("url=");
+    if (address == content.npos) {
+        refreshesInARow_ = 0;
+        return;
+    }
+    const NSURL url = this->url().resolve(trim(content.substr(address + 4), " \t\r\n'\""));
+    const Duration delay = std::chrono::seconds(std::max<int64_t>(integerFromText(content), 0));
+    if (!url || delay > longestRefreshDelay || ++refreshesInARow_ > mostRefreshesInARow) return;
+    mainQueue()->after(delay, weakly(this, [this, url, document = std::weak_ptr(document_)] {
+                           if (!document.expired() && !isLoading()) load(make<NSMutableURLRequest>(url));
+                       }));
+}
+
+void WebEngine::stop() {
+    asking_ = nullptr;
+    if (!load_) return;
+    mainQueue()->async(weakly(this, [this, load = load_] {
+        if (load_ == load) fail(urlError(NSURLErrorCancelled, load->request->URL, "cancelled"));
+    }));
+    if (fetching_ && !load_->hasCommitted) fetching_->end();
+}
+
+void WebEngine::fail(const NSError& error) {
+    const LoadRef load = std::exchange(load_, nullptr);
+    if (fetching_ && !load->hasCommitted) fetching_->end();
+    if (load->hasCommitted) resources_->end();
+    if (!client_) return;
+    client_->didMakeProgress(1);
+    if (client_) client_->didChangeAddressOrTitle();
+    if (client_) client_->didFail(load->navigation, error, load->hasCommitted);
+}
+
+void WebEngine::failWithPolicy(const NSURL& url) {
+    fail(NSError(webErrorDomain, webErrorFrameLoadInterrupted,
+                 {{NSError::localizedDescriptionKey, "Frame load interrupted"},
+                  {NSURLErrorFailingURLErrorKey, url.absoluteString()},
+                  {NSURLErrorFailingURLStringErrorKey, url.absoluteString()}}));
+}
+
+NSURL WebEngine::addressInSight() const {
+    const LoadRef& load = asking_ && asking_->way == Way::Other ? asking_ : load_;
+    return load ? load->request->URL : url();
+}
+
+// What shows
+
+void WebEngine::layOut() {
+    layout_ = nullptr;
+    showLayout();
+}
+
+const WebLayout* WebEngine::layout() {
+    if (layout_ || !document_) return layout_.get();
+    width_ = scrollView->bounds().width;
+    const CGSize view(std::max(width_, narrowestPage), std::max(scrollView->bounds().height, 1.0));
+    layout_ = WebLayout::make(document_, url(), view, *resources_);
+    if (!layout_) {  // it asks for too much; its text can still be read
+        const auto plain = std::make_shared<WebDocument>("<pre style=\"white-space: pre-wrap\">" +
+                                                         htmlEscaped(document_->body()->textContent().substr(0, 100'000)) + "</pre>");
+        layout_ = WebLayout::make(plain, url(), view, *resources_);
+    }
+    isLayoutShown_ = false;
+    return layout_.get();
+}
+
+void WebEngine::showLayout() {
+    if (!pageView_ || !layout()) return;
+    if (!isLayoutShown_) {
+        isLayoutShown_ = true;
+        const CGSize size = layout_->size();
+        pageView_->setFrame({0, 0, std::max(size.width, scrollView->bounds().width), std::max(size.height, scrollView->bounds().height)});
+        scrollView->setContentSize(size);
+        pageView_->show(layout_);
+    }
+    showVisiblePart();
+}
+
+void WebEngine::showVisiblePart() {
+    if (pageView_ && isLayoutShown_) pageView_->showPart(scrollView->bounds());
+}
+
+void WebEngine::scrollTo(CGPoint point) {
+    showLayout();
+    const CGSize content = scrollView->contentSize(), view = scrollView->bounds().size();
+    scrollView->setContentOffset({std::clamp(point.x, 0.0, std::max(content.width - view.width, 0.0)),
+                                  std::clamp(point.y, 0.0, std::max(content.height - view.height, 0.0))});
+}
+
+void WebEngine::scrollToFragment(const NSURL& url) {
+    const std::string name(url.fragment());
+    const WebNode* node = name.empty() || !document_ ? nullptr : document_->first([&](const WebNode& one) {
+        return !one.isText() && (one.attributeOr("id") == name || (one.tag == "a" && one.attributeOr("name") == name));
+    });
+    const auto places = node && layout() ? layout_->placesOf(*node) : std::vector<CGRect>();
+    if (!places.empty()) scrollTo({0, places[0].y});
+}
+
+// Scripts
+
+template <class F>
+Result<Value> WebEngine::run(F evaluate) {
+    const auto self = strong(this);
+    if (!document_)
+        return NSError(ScriptContext::errorDomain, ScriptContext::Threw, {{NSError::localizedDescriptionKey, "There is no page yet."}});
+    if (!scripts_) scripts_ = std::make_unique<WebScripts>(static_cast<WebScripts::Page&>(*this));
+    const auto result = evaluate(*scripts_);
+    showLayout();
+    if (pageView_) pageView_->fieldsDidChange();
+    return result;
+}
+
+Result<Value> WebEngine::evaluate(const std::string& script) {
+    return run([&](WebScripts& scripts) { return scripts.evaluate(script); });
+}
+Result<Value> WebEngine::evaluateAsText(const std::string& script) {
+    return run([&](WebScripts& scripts) { return scripts.evaluateAsText(script); });
+}
+
+void WebEngine::documentDidChange() { layout_ = nullptr; }
+
+std::vector<std::string> WebEngine::messageHandlerNames() const {
+    return client_ ? client_->messageHandlerNames() : std::vector<std::string>();
+}
+
+void WebEngine::scriptSent(const std::string& handlerName, const Value& body) {
+    mainQueue()->async(weakly(this, [this, handlerName, body] {
+        if (client_) client_->scriptSent(handlerName, body);
+    }));
+}
+
+// Links and forms
+
+void WebEngine::press(WebNode& node) {
+    if (node.tag == "form")
+        submit(node, nullptr);
+    else if (pageView_)
+        pageView_->press(node);
+}
+
+void WebEngine::follow(WebNode& link) {
+    const std::string* reference = link.attribute("href");
+    const NSURL target = reference && layout() ? layout_->baseURL().resolve(trim(*reference)) : NSURL();
+    if (!target || hasScheme(target, {"javascript"}) || !client_) return;
+    const std::string frame = lowercaseAscii(link.attributeOr("target"));
+    const bool wantsNewWindow = !frame.empty() && frame != "_self" && frame != "_top" && frame != "_parent";
+    const auto request = make<NSMutableURLRequest>(target);
+    request->setValue(withoutFragment(url()), "Referer");
+    if (!hasScheme(url(), {"http", "https"}) || !mayShareCredentials(url(), target)) request->setValue({}, "Referer");
+    if (!wantsNewWindow || client_->wantsNewWindow(request, Way::LinkClicked)) load(request, Way::LinkClicked);
+}
+
+void WebEngine::pressButton(WebNode& button) {
+    const std::string type = lowercaseAscii(button.attributeOr("type", button.tag == "button" ? "submit" : ""));
+    WebNode* form = formOf(*document_, button);
+    if (!form || type == "button") return;
+    if (type != "reset") return submit(*form, &button);
+    resetForm(*document_, *form);
+    pageView_->fieldsDidChange();
+}
+
+void WebEngine::pressReturn(WebNode& field) {
+    if (const WebNode* form = formOf(*document_, field)) submit(*form, submitterOf(*document_, *form));
+}
+
+void WebEngine::submit(const WebNode& form, const WebNode* submitter) {
+    const auto request = layout() ? requestOfForm(*document_, form, submitter, layout_->baseURL()) : nullptr;
+    if (!request || hasScheme(request->URL, {"javascript"})) return;
+    pageView_->endEditing(true);
+    load(request, Way::FormSubmitted);
+}
+
+}  // namespace dulm

@@ -1,0 +1,194 @@
+#include "platform/web/engine/form.h"
+
+#include "net/url/percent_escape.h"
+#include "platform/base/encoding.h"
+#include "platform/base/text.h"
+#include "platform/web/engine/layout.h"
+
+namespace dulm {
+
+using FormFields = std::vector<std::pair<std::string, std::string>>;
+
+static std::string typeOf(const WebNode& node) {
+    const std::string type = lowercaseAscii(node.attributeOr("type"));
+    return node.tag == "button" && type.empty() ? "submit" : type;
+}
+
+static bool isSubmitter(const WebNode& node) {
+    return (node.tag == "input" || node.tag == "button") && (typeOf(node) == "submit" || typeOf(node) == "image");
+}
+
+static bool isSwitchedOff(const WebNode& node) {
+    for (const WebNode* above = &node; above; above = above->parent)
+        if ((above == &node || above->tag == "fieldset" || above->tag == "optgroup") && above->attribute("disabled")) return true;
+    return false;
+}
+
+std::vector<WebNode*> optionsOf(WebNode& select) {
+    std::vector<WebNode*> options;
+    WebDocument::visit(select, [&](WebNode& node) {
+        if (node.tag == "option") options.push_back(&node);
+        return true;
+    });
+    return options;
+}
+
+std::string valueOfField(const WebNode& node) {
+    if (node.enteredValue) return *node.enteredValue;
+    if (node.tag == "textarea") {
+        const std::string text = node.textContent();
+        return text.starts_with('\n') ? text.substr(1) : text;
+    }
+    if (node.tag == "option") return node.attributeOr("value", withoutExtraSpace(node.textContent()));
+    if (node.tag != "select") return node.attributeOr("value", typeOf(node) == "checkbox" || typeOf(node) == "radio" ? "on" : "");
+    for (const WebNode* option : optionsOf(const_cast<WebNode&>(node)))
+        if (isFieldChosen(*option)) return valueOfField(*option);
+    return "";
+}
+
+bool isFieldChosen(const WebNode& node) {
+    if (node.isChosen) return *node.isChosen;
+    if (node.tag != "option") return node.attribute("checked") != nullptr;
+    if (node.attribute("selected")) return true;
+    // A list that drops down always shows one: the first, unless the page or the user names another.
+    const WebNode* select = node.parent;
+    while (select && select->tag != "select") select = select->parent;
+    if (!select || select->attribute("multiple")) return false;
+    const auto options = optionsOf(const_cast<WebNode&>(*select));
+    const bool anyNamed = std::any_of(options.begin(), options.end(), [](const WebNode* option) {
+        return option->isChosen.value_or(option->attribute("selected") != nullptr);
+    });
+    return !anyNamed && options.front() == &node;
+}
+
+void chooseRadio(WebDocument& page, WebNode& node) {
+    const WebNode* form = formOf(page, node);
+    const std::string name = node.attributeOr("name");
+    WebDocument::visit(page.root(), [&](WebNode& other) {
+        if (other.tag == "input" && typeOf(other) == "radio" && other.attributeOr("name") == name && formOf(page, other) == form)
+            other.isChosen = false;
+        return true;
+    });
+    node.isChosen = true;
+}
+
+WebNode* formOf(WebDocument& page, const WebNode& control) {
+    if (const std::string* id = control.attribute("form"))
+        return page.first([&](const WebNode& node) { return node.tag == "form" && node.attributeOr("id") == *id; });
+    for (WebNode* above = control.parent; above; above = above->parent)
+        if (above->tag == "form") return above;
+    // A form that begins between the rows of a table is over at once, as far as the tree goes; what comes after it is meant to be in it.
+    WebNode* last = nullptr;
+    WebDocument::visit(page.root(), [&](WebNode& node) {
+        if (node.tag == "form") last = &node;
+        return &node != &control;
+    });
+    return last && last->children.empty() ? last : nullptr;
+}
+
+static std::vector<WebNode*> controlsOf(WebDocument& page, const WebNode& form) {
+    std::vector<WebNode*> controls;
+    WebDocument::visit(page.root(), [&](WebNode& node) {
+        const bool isControl = node.tag == "input" || isWebControl(node);
+        if (isControl && formOf(page, node) == &form) controls.push_back(&node);
+        return true;
+    });
+    return controls;
+}
+
+WebNode* submitterOf(WebDocument& page, const WebNode& form) {
+    for (WebNode* control : controlsOf(page, form))
+        if (isSubmitter(*control)) return control;
+    return nullptr;
+}
+
+void resetForm(WebDocument& page, const WebNode& form) {
+    for (WebNode* control : controlsOf(page, form)) {
+        control->enteredValue.reset();
+        control->isChosen.reset();
+        for (WebNode* option : optionsOf(*control)) option->isChosen.reset();
+    }
+}
+
+static FormFields fieldsOf(WebDocument& page, const WebNode& form, const WebNode* submitter) {
+    FormFields fields;
+    for (WebNode* control : controlsOf(page, form)) {
+        const std::string name = control->attributeOr("name"), type = typeOf(*control);
+        if (isSwitchedOff(*control)) continue;
+        if (type == "image" && control == submitter) {
+            const std::string prefix = name.empty() ? "" : name + ".";
+            fields.insert(fields.end(), {{prefix + "x", "1"}, {prefix + "y", "1"}});
+            continue;
+        }
+        const bool isButton = control->tag == "button" || type == "submit" || type == "button" || type == "reset" || type == "image";
+        const bool isChoice = type == "checkbox" || type == "radio";
+        if (name.empty() || type == "file" || (isButton && control != submitter) || (isChoice && !isFieldChosen(*control))) continue;
+        if (control->tag != "select") {
+            fields.emplace_back(name, valueOfField(*control));
+            continue;
+        }
+        for (const WebNode* option : optionsOf(*control))
+            if (isFieldChosen(*option) && !isSwitchedOff(*option)) fields.emplace_back(name, valueOfField(*option));
+    }
+    return fields;
+}
+
+static std::string withNetworkLineEnds(const std::string& text) { return replaceAll(replaceAll(text, "\r\n", "\n"), "\n", "\r\n"); }
+
+static std::string urlEncoded(const FormFields& fields) {
+    const auto encoded = [](const std::string& text) {
+        std::string result;
+        for (const char c : withNetworkLineEnds(text)) {
+            const bool isPlain =
+                (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '*' || c == '-' || c == '.' || c == '_';
+            if (isPlain)
+                result += c;
+            else if (c == ' ')
+                result += '+';
+            else
+                net::AppendPercentTriplet(uint8_t(c), result);
+        }
+        return result;
+    };
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : fields) pairs.push_back(encoded(name) + "=" + encoded(value));
+    return join(pairs, "&");
+}
+
+static std::string multipart(const FormFields& fields, const std::string& boundary) {
+    std::string body;
+    for (const auto& [name, value] : fields) {
+        const std::string safeName = replaceAll(replaceAll(replaceAll(name, "\"", "%22"), "\r", "%0D"), "\n", "%0A");
+        body +=
+            "--" + boundary + "\r\nContent-Disposition: form-data; name=\"" + safeName + "\"\r\n\r\n" + withNetworkLineEnds(value) + "\r\n";
+    }
+    return body + "--" + boundary + "--\r\n";
+}
+
+std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebNode& form, const WebNode* submitter, const NSURL& base) {
+    const auto setting = [&](const char* name) {
+        const std::string* own = submitter ? submitter->attribute(std::string("form") + name) : nullptr;
+        return own ? *own : form.attributeOr(name);
+    };
+    const NSURL address = base.resolve(trim(setting("action")));
+    if (!address) return nullptr;
+    const FormFields fields = fieldsOf(page, form, submitter);
+    if (!equalIgnoringAsciiCase(setting("method"), "post")) {
+        const std::string& text = address.absoluteString();
+        const NSURL asked = NSURL::fromString(text.substr(0, text.find_first_of("?#")) + "?" + urlEncoded(fields));
+        return asked ? make<NSMutableURLRequest>(asked) : nullptr;
+    }
+    const auto request = make<NSMutableURLRequest>(address);
+    request->HTTPMethod = "POST";
+    if (equalIgnoringAsciiCase(setting("enctype"), "multipart/form-data")) {
+        const std::string boundary = "----DulmForm" + makeUUID();
+        request->HTTPBody = Data(multipart(fields, boundary));
+        request->setValue("multipart/form-data; boundary=" + boundary, "Content-Type");
+    } else {
+        request->HTTPBody = Data(urlEncoded(fields));
+        request->setValue("application/x-www-form-urlencoded", "Content-Type");
+    }
+    return request;
+}
+
+}  // namespace dulm

@@ -1,0 +1,23 @@
+#pragma once
+#include "platform/url/request.h"
+#include "platform/web/engine/document.h"
+
+namespace dulm {
+
+// What fields hold, and what a form sends.
+
+std::string valueOfField(const WebNode& node);
+bool isFieldChosen(const WebNode& node);             // a checkbox, a radio button, an option
+void chooseRadio(WebDocument& page, WebNode& node);  // and no other of its group
+std::vector<WebNode*> optionsOf(WebNode& select);
+void resetForm(WebDocument& page, const WebNode& form);
+
+/// The form that a control belongs to; null when there is none.
+WebNode* formOf(WebDocument& page, const WebNode& control);
+/// The control that the return key presses; null when the form has none.
+WebNode* submitterOf(WebDocument& page, const WebNode& form);
+
+/// The request that a form makes of its fields; null when its address is none.
+std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebNode& form, const WebNode* submitter, const NSURL& base);
+
+}  // namespace dulm

@@ -1,0 +1,530 @@
+#include "platform/web/engine/layout.h"
+
+// The others lean on the first.
+// clang-format off
+#include <litehtml/litehtml.h>
+#include <litehtml/el_body.h>
+#include <litehtml/el_break.h>
+#include <litehtml/el_div.h>
+#include <litehtml/el_font.h>
+#include <litehtml/el_image.h>
+#include <litehtml/el_link.h>
+#include <litehtml/el_para.h>
+#include <litehtml/el_style.h>
+#include <litehtml/el_table.h>
+#include <litehtml/el_td.h>
+#include <litehtml/el_tr.h>
+// clang-format on
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <unordered_map>
+
+#include "platform/base/text.h"
+#include "platform/text/unicode.h"
+#include "platform/web/engine/page_styles.h"
+
+namespace dulm {
+
+constexpr double standardPageFontSize = 16, buttonPadding = 12, checkSide = 22, fieldHeight = 32, smallestPageFont = 4,
+                 largestPageFont = 200;
+constexpr const char *idAttribute = "dulm-id", *controlPicture = "dulm-control:";
+
+bool isWebControl(const WebNode& node) {
+    if (node.tag == "input") return lowercaseAscii(node.attributeOr("type")) != "hidden";
+    return node.tag == "select" || node.tag == "textarea" || node.tag == "button";
+}
+
+std::string titleOfWebButton(const WebNode& node) {
+    if (node.tag == "button") return withoutExtraSpace(node.textContent());
+    const std::string type = lowercaseAscii(node.attributeOr("type"));
+    return node.attributeOr("value", type == "submit" ? "Submit" : type == "reset" ? "Reset" : node.attributeOr("alt", "Send"));
+}
+
+namespace {
+
+struct TooMuchWork {};
+
+/// Counts the engine's steps: it has no limits of its own, and some pages make it go over the same elements again and again.
+struct WorkCounter {
+    size_t steps = 0;
+    bool isOn = false;
+    void add(size_t more) {
+        steps += more;
+        if (isOn && steps > WebLayout::mostSteps) throw TooMuchWork();
+    }
+};
+
+template <class Base>
+class Counted : public Base {
+public:
+    Counted(const std::shared_ptr<litehtml::document>& document, WorkCounter& counter) : Base(document), counter_(counter) {}
+    int render(int x, int y, int width, bool secondPass) override {
+        counter_.add(20 + this->m_children.size());
+        return Base::render(x, y, width, secondPass);
+    }
+    void apply_stylesheet(const litehtml::css& sheet) override {
+        counter_.add(sheet.selectors().size());
+        Base::apply_stylesheet(sheet);
+    }
+    void draw_children(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip, litehtml::draw_flag flag, int z) override {
+        counter_.add(1 + this->m_children.size());
+        Base::draw_children(sheet, x, y, clip, flag, z);
+    }
+
+private:
+    WorkCounter& counter_;
+};
+
+/// Room for a view that lies over the page. The engine takes it for a picture.
+class ControlElement : public litehtml::el_image {
+public:
+    ControlElement(const std::shared_ptr<litehtml::document>& document, std::string name) : el_image(document), name_(std::move(name)) {}
+    void parse_attributes() override {
+        set_attr("src", name_.c_str());
+        el_image::parse_attributes();
+    }
+
+private:
+    const std::string name_;
+};
+
+CGRect rectFrom(const litehtml::position& place) { return {double(place.x), double(place.y), double(place.width), double(place.height)}; }
+
+UIColor colorFrom(const litehtml::web_color& color) {
+    return UIColor::colorWithRed(color.red / 255.0, color.green / 255.0, color.blue / 255.0, color.alpha / 255.0);
+}
+
+struct PageFont {
+    UIFont font;
+    unsigned decoration;
+    std::unordered_map<std::string, int> widths;
+};
+
+class PageLayout : public WebLayout, public litehtml::document_container {
+public:
+    PageLayout(const std::shared_ptr<WebDocument>& page, const NSURL& url, CGSize view, WebResources& resources)
+        : owned_(page), page_(*page), base_(url), view_(view), resources_(&resources) {
+        if (const WebNode* base = page->first([](const WebNode& node) { return node.tag == "base" && node.attribute("href"); }))
+            if (const NSURL resolved = url.resolve(*base->attribute("href"))) base_ = resolved;
+    }
+
+    void layOut() {
+        styles_.load_master_stylesheet(pageStyles);
+        const std::string html = htmlForEngine();
+        document_ = litehtml::document::createFromUTF8(html.c_str(), this, &styles_);
+        if (!document_ || !document_->root()) return;
+        document_->render(int(view_.width));
+        size_ = {double(document_->width()), double(document_->height())};
+        resources_ = nullptr;
+    }
+
+    // What the page's owner asks
+
+    CGSize size() const override { return size_; }
+    NSURL baseURL() const override { return base_; }
+
+    void draw(CGContext& context, const CGRect& part) override {
+        if (!document_ || !document_->root()) return;
+        const litehtml::position clip(int(std::floor(part.x)), int(std::floor(part.y)), int(std::ceil(part.width)) + 1,
+                                      int(std::ceil(part.height)) + 1);
+        counter_.steps = 0;
+        sheet_ = &context;
+        try {
+            document_->draw(reinterpret_cast<litehtml::uint_ptr>(&context), 0, 0, &clip);
+        } catch (const TooMuchWork&) {  // this part stays as far as it got
+        }
+        for (; clips_ > 0; --clips_) context.restoreState();
+    }
+
+    std::vector<CGRect> placesOf(const WebNode& node) const override {
+        const auto found = elements_.find(node.id);
+        return found == elements_.end() ? std::vector<CGRect>() : placesOf(*found->second);
+    }
+
+    WebNode* nodeAt(CGPoint point) const override {
+        if (!document_ || !document_->root()) return nullptr;
+        auto element = document_->root()->get_element_by_point(int(point.x), int(point.y), int(point.x), int(point.y));
+        while (element && !nodeOf(*element)) element = element->parent();
+        return element ? nodeOf(*element) : nullptr;
+    }
+
+    std::vector<WebNode*> select(const std::string& selector, const WebNode* inside) const override {
+        std::vector<WebNode*> found;
+        if (!document_ || !document_->root()) return found;
+        std::set<uint32_t> matched;
+        litehtml::string_vector alternatives;
+        litehtml::split_string(selector, alternatives, ",");
+        for (const std::string& one : alternatives)
+            for (const auto& element : document_->root()->select_all(trim(one)))
+                if (const WebNode* node = nodeOf(*element)) matched.insert(node->id);
+        WebDocument::visit(inside ? const_cast<WebNode&>(*inside) : page_.root(), [&](WebNode& node) {
+            if (matched.contains(node.id)) found.push_back(&node);
+            return true;
+        });
+        return found;
+    }
+
+    std::vector<Place> places() const override {
+        constexpr size_t most = 5000;
+        std::vector<Place> all;
+        WebDocument::visit(page_.root(), [&](WebNode& node) {
+            const auto found = elements_.find(node.id);
+            if (found == elements_.end() || isHidden(*found->second)) return true;
+            litehtml::element& element = *found->second;
+            const bool isLink = node.tag == "a" && node.attribute("href");
+            const bool isText = !isWebControl(node) && holdsText(node);
+            if (!isWebControl(node) && !isLink && node.tag != "label" && !isText) return true;
+            Place place{isWebControl(node)    ? Place::Control
+                        : isLink              ? Place::Link
+                        : node.tag == "label" ? Place::Label
+                                              : Place::Text,
+                        &node, placesOf(element)};
+            std::erase_if(place.rects, [](const CGRect& rect) { return rect.isEmpty(); });
+            if (place.rects.empty()) return true;
+            place.textColor = colorFrom(element.get_color("color", true, litehtml::web_color(0, 0, 0)));
+            place.fontSize = element.get_font_size();
+            all.push_back(std::move(place));
+            return all.size() < most;
+        });
+        return all;
+    }
+
+    // What the engine asks
+
+    litehtml::uint_ptr create_font(const char* names, int size, int weight, litehtml::font_style style, unsigned decoration,
+                                   litehtml::font_metrics* metrics) override {
+        const unsigned traits =
+            (weight >= 600 ? UIFontDescriptorTraitBold : 0U) | (style == litehtml::fontStyleItalic ? UIFontDescriptorTraitItalic : 0U);
+        const double points = std::clamp(double(size), smallestPageFont, largestPageFont);
+        const auto& font = fonts_.emplace_back(std::make_unique<PageFont>(PageFont{fontNamed(names, traits, points), decoration, {}}));
+        metrics->ascent = int(std::lround(font->font.ascender()));
+        metrics->descent = int(std::lround(-font->font.descender()));
+        metrics->height = metrics->ascent + metrics->descent;
+        metrics->x_height = int(std::lround(font->font.xHeight()));
+        metrics->draw_spaces = decoration != 0;
+        return reinterpret_cast<litehtml::uint_ptr>(font.get());
+    }
+    void delete_font(litehtml::uint_ptr) override {}
+
+    int text_width(const char* text, litehtml::uint_ptr font) override {
+        auto& in = *reinterpret_cast<PageFont*>(font);
+        const auto [known, isNew] = in.widths.try_emplace(text, 0);
+        if (isNew) known->second = int(std::ceil(Typesetter::current().width(text, in.font) - 0.01));
+        return known->second;
+    }
+
+    void draw_text(litehtml::uint_ptr sheet, const char* text, litehtml::uint_ptr font, litehtml::web_color color,
+                   const litehtml::position& place) override {
+        const auto& in = *reinterpret_cast<const PageFont*>(font);
+        auto& context = *reinterpret_cast<CGContext*>(sheet);
+        const UIColor ink = colorFrom(color);
+        const CGRect rect = rectFrom(place);
+        context.drawText(NSAttributedString(text, {.font = in.font, .foregroundColor = ink}),
+                         {rect.x, rect.y, rect.width + 100, rect.height + 100}, 1);
+        const double thickness = std::max(1.0, std::round(in.font.pointSize() / 16)), baseline = rect.y + in.font.ascender();
+        if (in.decoration & litehtml::font_decoration_underline)
+            context.fill(CGRect(rect.x, baseline + thickness, rect.width, thickness), ink);
+        if (in.decoration & litehtml::font_decoration_linethrough)
+            context.fill(CGRect(rect.x, baseline - in.font.xHeight() / 2, rect.width, thickness), ink);
+        if (in.decoration & litehtml::font_decoration_overline) context.fill(CGRect(rect.x, rect.y, rect.width, thickness), ink);
+    }
+
+    int pt_to_px(int points) const override { return int(std::lround(points * 96.0 / 72)); }
+    int get_default_font_size() const override { return int(standardPageFontSize); }
+    const char* get_default_font_name() const override { return "sans-serif"; }
+
+    void draw_list_marker(litehtml::uint_ptr sheet, const litehtml::list_marker& marker) override {
+        auto& context = *reinterpret_cast<CGContext*>(sheet);
+        const CGRect rect = rectFrom(marker.pos);
+        const UIColor ink = colorFrom(marker.color);
+        if (marker.marker_type == litehtml::list_style_type_circle) context.stroke(UIBezierPath::bezierPathWithOvalInRect(rect), ink);
+        if (marker.marker_type == litehtml::list_style_type_disc) context.fill(UIBezierPath::bezierPathWithOvalInRect(rect), ink);
+        if (marker.marker_type == litehtml::list_style_type_square) context.fill(rect, ink);
+    }
+
+    void load_image(const char* source, const char* base, bool) override { (void)picture(source, base); }
+
+    void get_image_size(const char* source, const char* base, litehtml::size& size) override {
+        CGSize is;
+        if (const WebNode* control = controlNamed(source))
+            is = sizeOfControl(*control);
+        else if (const auto shown = picture(source, base))
+            is = shown->size();
+        size.width = int(std::ceil(is.width));
+        size.height = int(std::ceil(is.height));
+    }
+
+    void draw_background(litehtml::uint_ptr sheet, const litehtml::background_paint& paint) override {
+        auto& context = *reinterpret_cast<CGContext*>(sheet);
+        const CGRect clip = rectFrom(paint.clip_box);
+        if (clip.isEmpty()) return;
+        if (paint.color.alpha)
+            context.fill(roundedPath(rectFrom(paint.border_box).intersection(clip), paint.border_radius), colorFrom(paint.color));
+        const auto shown = paint.image.empty() ? nullptr : picture(paint.image.c_str(), paint.baseurl.c_str());
+        const CGSize tile(paint.image_size.width, paint.image_size.height);
+        if (!shown || tile.width < 1 || tile.height < 1) return;
+        context.saveState();
+        context.clip(roundedPath(clip, paint.border_radius));
+        const bool alongX = paint.repeat == litehtml::background_repeat_repeat || paint.repeat == litehtml::background_repeat_repeat_x;
+        const bool alongY = paint.repeat == litehtml::background_repeat_repeat || paint.repeat == litehtml::background_repeat_repeat_y;
+        // A tile of a point would be drawn a million times.
+        constexpr double mostTiles = 4096;
+        const double left = alongX ? paint.position_x - std::ceil((paint.position_x - clip.x) / tile.width) * tile.width : paint.position_x;
+        const double top =
+            alongY ? paint.position_y - std::ceil((paint.position_y - clip.y) / tile.height) * tile.height : paint.position_y;
+        const double columns = alongX ? std::ceil((clip.maxX() - left) / tile.width) : 1;
+        const double rows = alongY ? std::ceil((clip.maxY() - top) / tile.height) : 1;
+        if (columns * rows <= mostTiles)
+            for (int row = 0; row < int(rows); ++row)
+                for (int column = 0; column < int(columns); ++column)
+                    context.drawImage(*shown, CGRect({left + column * tile.width, top + row * tile.height}, tile));
+        context.restoreState();
+    }
+
+    void draw_borders(litehtml::uint_ptr sheet, const litehtml::borders& borders, const litehtml::position& place, bool) override {
+        auto& context = *reinterpret_cast<CGContext*>(sheet);
+        const CGRect box = rectFrom(place);
+        const auto shows = [](const litehtml::border& side) { return side.width > 0 && side.style > litehtml::border_style_hidden; };
+        const auto &left = borders.left, &right = borders.right, &top = borders.top, &bottom = borders.bottom;
+        if (borders.radius.top_left_x > 0 && shows(left) && left.width == top.width && left.width == right.width &&
+            left.width == bottom.width) {
+            const double half = left.width / 2.0;
+            context.stroke(roundedPath(box.insetBy({half, half, half, half}), borders.radius), colorFrom(left.color), left.width);
+            return;
+        }
+        if (shows(top)) context.fill(CGRect(box.x, box.y, box.width, top.width), colorFrom(top.color));
+        if (shows(bottom)) context.fill(CGRect(box.x, box.maxY() - bottom.width, box.width, bottom.width), colorFrom(bottom.color));
+        if (shows(left)) context.fill(CGRect(box.x, box.y, left.width, box.height), colorFrom(left.color));
+        if (shows(right)) context.fill(CGRect(box.maxX() - right.width, box.y, right.width, box.height), colorFrom(right.color));
+    }
+
+    void set_clip(const litehtml::position& place, const litehtml::border_radiuses& radius, bool validX, bool validY) override {
+        CGRect rect = rectFrom(place);
+        if (!validX) rect.x = 0, rect.width = size_.width;
+        if (!validY) rect.y = 0, rect.height = size_.height;
+        sheet_->saveState();
+        sheet_->clip(roundedPath(rect, radius));
+        ++clips_;
+    }
+    void del_clip() override {
+        if (clips_ > 0) sheet_->restoreState(), --clips_;
+    }
+    void set_caption(const char*) override {}
+    void set_base_url(const char*) override {}
+    void link(const std::shared_ptr<litehtml::document>&, const litehtml::element::ptr&) override {}
+    void on_anchor_click(const char*, const litehtml::element::ptr&) override {}
+    void set_cursor(const char*) override {}
+
+    void transform_text(std::string& text, litehtml::text_transform how) override {
+        if (how == litehtml::text_transform_uppercase) text = uppercase(text);
+        if (how == litehtml::text_transform_lowercase) text = lowercase(text);
+        if (how != litehtml::text_transform_capitalize || text.empty()) return;
+        const NSRange first = composedCharacterAt(text, 0);
+        text = uppercase(text.substr(0, first.length)) + text.substr(first.length);
+    }
+
+    void import_css(std::string& text, const std::string& url, std::string& base) override {
+        constexpr int mostSheets = 30;  // they can ask for each other
+        const NSURL from = urlOf(url.c_str(), base.c_str());
+        const std::string* sheet = resources_ && ++sheets_ <= mostSheets ? resources_->styleSheet(from) : nullptr;
+        text = sheet ? *sheet : "";
+        base = from.absoluteString();
+    }
+
+    void get_client_rect(litehtml::position& client) const override { client = {0, 0, int(view_.width), int(view_.height)}; }
+    void get_language(std::string& language, std::string& culture) const override { language = "en", culture = ""; }
+
+    void get_media_features(litehtml::media_features& media) const override {
+        counter_.isOn = true;  // from here on nothing is lost by an exception
+        media.type = litehtml::media_type_screen;
+        media.width = media.device_width = int(view_.width);
+        media.height = media.device_height = int(view_.height);
+        media.color = 8;
+        media.monochrome = media.color_index = 0;
+        media.resolution = 96;
+    }
+
+    std::shared_ptr<litehtml::element> create_element(const char* name, const litehtml::string_map& attributes,
+                                                      const std::shared_ptr<litehtml::document>& document) override {
+        const auto id = attributes.find(idAttribute);
+        WebNode* node = id == attributes.end() ? nullptr : page_.node(uint32_t(integerFromText(id->second)));
+        auto element = makeElement(name, node, document);
+        if (node && element) {
+            elements_[node->id] = element;
+            nodes_[element.get()] = node;
+        }
+        return element;
+    }
+
+private:
+    std::shared_ptr<litehtml::element> makeElement(const std::string& tag, const WebNode* node,
+                                                   const std::shared_ptr<litehtml::document>& document) {
+        if (node && isWebControl(*node)) return std::make_shared<ControlElement>(document, controlPicture + std::to_string(node->id));
+        const auto counted = [&]<class T>(T*) { return std::make_shared<Counted<T>>(document, counter_); };
+        if (tag == "br") return std::make_shared<litehtml::el_break>(document);
+        if (tag == "img") return std::make_shared<litehtml::el_image>(document);
+        if (tag == "style") return std::make_shared<litehtml::el_style>(document);
+        if (tag == "link") return std::make_shared<litehtml::el_link>(document);
+        if (tag == "p") return counted((litehtml::el_para*)nullptr);
+        if (tag == "div") return counted((litehtml::el_div*)nullptr);
+        if (tag == "table") return counted((litehtml::el_table*)nullptr);
+        if (tag == "td" || tag == "th") return counted((litehtml::el_td*)nullptr);
+        if (tag == "tr") return counted((litehtml::el_tr*)nullptr);
+        if (tag == "font") return counted((litehtml::el_font*)nullptr);
+        if (tag == "body") return counted((litehtml::el_body*)nullptr);
+        return counted((litehtml::html_tag*)nullptr);
+    }
+
+    /// The page as it stands, with marks by which its elements are known again, and without what never shows.
+    std::string htmlForEngine() const {
+        std::string html = "<!DOCTYPE html>";
+        writeForEngine(page_.root(), html);
+        return html;
+    }
+
+    static void writeForEngine(const WebNode& node, std::string& html) {
+        static const std::set<std::string, std::less<>> neverShows{
+            "script", "template", "iframe", "frame", "frameset", "object",  "embed",    "applet",   "audio", "video", "canvas",
+            "svg",    "math",     "source", "track", "param",    "noembed", "noframes", "datalist", "map",   "area"};
+        if (node.isText()) {
+            html += node.parent && node.parent->tag == "style" ? replaceAll(node.text, "</", "") : htmlEscaped(node.text);
+            return;
+        }
+        if (neverShows.contains(node.tag)) return;
+        html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
+        for (const auto& [name, value] : node.attributes)
+            if (name != idAttribute && !name.starts_with("on")) html += " " + name + "=\"" + htmlEscaped(value) + "\"";
+        html += ">";
+        if (isVoidElement(node.tag)) return;
+        if (!isWebControl(node))
+            for (const WebNode* child : node.children) writeForEngine(*child, html);
+        html += "</" + node.tag + ">";
+    }
+
+    WebNode* nodeOf(const litehtml::element& element) const {
+        const auto found = nodes_.find(&element);
+        return found == nodes_.end() ? nullptr : found->second;
+    }
+
+    static bool isHidden(const litehtml::element& element) {
+        if (!element.is_visible()) return true;
+        for (auto above = element.parent(); above; above = above->parent())
+            if (above->get_display() == litehtml::display_none) return true;
+        return false;
+    }
+
+    static bool holdsText(const WebNode& node) {
+        static const std::set<std::string, std::less<>> inSentences{"a", "b",     "i",   "em",   "strong", "span", "font",
+                                                                    "u", "small", "big", "code", "sup",    "sub",  "label"};
+        if (node.tag == "img") return !node.attributeOr("alt").empty();
+        if (inSentences.contains(node.tag) && node.parent && holdsText(*node.parent)) return false;
+        return std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) {
+            return child->isText() && child->text.find_first_not_of(" \t\r\n\f") != std::string::npos;
+        });
+    }
+
+    static std::vector<CGRect> placesOf(litehtml::element& element) {
+        const auto display = element.get_display();
+        if (display != litehtml::display_inline || element.is_replaced()) {
+            litehtml::position place = element.get_placement();
+            place += element.get_paddings();
+            return {rectFrom(place)};
+        }
+        litehtml::position::vector boxes;
+        element.get_inline_boxes(boxes);
+        std::vector<CGRect> places;
+        litehtml::position origin;
+        if (const auto parent = element.parent()) origin = parent->get_placement();
+        for (const auto& box : boxes) places.push_back(rectFrom({box.x + origin.x, box.y + origin.y, box.width, box.height}));
+        return places;
+    }
+
+    static UIFont fontNamed(const std::string& names, unsigned traits, double points) {
+        for (const std::string& name : split(names, ","))
+            if (const auto font = UIFont::fontWithFamily(trim(name, " \t\r\n\"'"), traits, points)) return *font;
+        if (lowercaseAscii(names).find("mono") != names.npos)
+            if (const auto font = UIFont::fontWithFamily("DejaVu Sans Mono", traits, points)) return *font;
+        if (traits == (UIFontDescriptorTraitBold | UIFontDescriptorTraitItalic))
+            if (const auto font = UIFont::fontWithFamily(Typesetter::systemFamily, traits, points)) return *font;
+        if (traits & UIFontDescriptorTraitBold) return UIFont::boldSystemFontOfSize(points);
+        return traits ? UIFont::italicSystemFontOfSize(points) : UIFont::systemFontOfSize(points);
+    }
+
+    static UIBezierPath roundedPath(const CGRect& rect, const litehtml::border_radiuses& radius) {
+        const double round = std::min({double(radius.top_left_x), rect.width / 2, rect.height / 2});
+        return round > 0 ? UIBezierPath::bezierPathWithRoundedRect(rect, round) : UIBezierPath::bezierPathWithRect(rect);
+    }
+
+    NSURL urlOf(const char* reference, const char* base) const {
+        const NSURL from = base && *base ? base_.resolve(base) : base_;
+        return (from ? from : base_).resolve(reference ? reference : "");
+    }
+
+    std::shared_ptr<UIImage> picture(const char* source, const char* base) {
+        const NSURL url = source && *source && !controlNamed(source) ? urlOf(source, base) : NSURL();
+        if (!url) return nullptr;
+        if (resources_) pictures_[url.absoluteString()] = resources_->picture(url);
+        return pictures_[url.absoluteString()];
+    }
+
+    const WebNode* controlNamed(std::string_view source) const {
+        const std::string_view prefix = controlPicture;
+        return source.starts_with(prefix) ? page_.node(uint32_t(integerFromText(source.substr(prefix.size())))) : nullptr;
+    }
+
+    CGSize sizeOfControl(const WebNode& node) const {
+        const std::string type = lowercaseAscii(node.attributeOr("type"));
+        const auto widthOf = [](const std::string& text) {
+            return Typesetter::current().width(text, UIFont::systemFontOfSize(standardPageFontSize));
+        };
+        const double most = std::max(view_.width - 32, 40.0);
+        if (node.tag == "textarea")
+            return {std::min(300.0, most), 20 * std::clamp(double(integerFromText(node.attributeOr("rows", "3"))), 2.0, 20.0)};
+        if (node.tag == "select") {
+            double widest = 40;
+            WebDocument::visit(const_cast<WebNode&>(node), [&](WebNode& option) {
+                if (option.tag == "option") widest = std::max(widest, widthOf(withoutExtraSpace(option.textContent())));
+                return true;
+            });
+            return {std::min(widest + 2 * buttonPadding + 16, most), fieldHeight};
+        }
+        if (type == "checkbox" || type == "radio") return {checkSide, checkSide};
+        const bool isButton =
+            node.tag == "button" || type == "submit" || type == "reset" || type == "button" || type == "image" || type == "file";
+        if (isButton) return {std::min(widthOf(titleOfWebButton(node)) + 2 * buttonPadding, most), fieldHeight};
+        const double letters = std::clamp(double(integerFromText(node.attributeOr("size", "22"))), 1.0, 100.0);
+        return {std::min(letters * 9 + 16, most), fieldHeight};
+    }
+
+    const std::shared_ptr<WebDocument> owned_;
+    WebDocument& page_;
+    NSURL base_;
+    const CGSize view_;
+    WebResources* resources_;  // while it lays out
+    mutable WorkCounter counter_;
+    int sheets_ = 0;
+    CGContext* sheet_ = nullptr;  // while it draws
+    int clips_ = 0;
+    CGSize size_;
+    litehtml::context styles_;
+    std::vector<std::unique_ptr<PageFont>> fonts_;
+    std::map<std::string, std::shared_ptr<UIImage>> pictures_;
+    std::unordered_map<uint32_t, std::shared_ptr<litehtml::element>> elements_;
+    std::unordered_map<const litehtml::element*, WebNode*> nodes_;
+    std::shared_ptr<litehtml::document> document_;
+};
+
+}  // namespace
+
+std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
+                                           WebResources& resources) {
+    auto layout = std::make_shared<PageLayout>(document, url, view, resources);
+    try {
+        layout->layOut();
+    } catch (const TooMuchWork&) { return nullptr; }
+    return layout;
+}
+
+}  // namespace dulm

@@ -1,0 +1,51 @@
+#pragma once
+#include <memory>
+
+#include "platform/graphics/context.h"
+#include "platform/url/url.h"
+#include "platform/web/engine/document.h"
+
+namespace dulm {
+
+/// What a page needs besides its own text. What isn't there yet is fetched, and the page is laid out again.
+class WebResources {
+public:
+    virtual ~WebResources() = default;
+    virtual std::shared_ptr<UIImage> picture(const NSURL& url) = 0;
+    virtual const std::string* styleSheet(const NSURL& url) = 0;
+};
+
+/// Places of everything on a page, for one width, and the drawing of it. Points count from the top left of the page. It never changes:
+/// whoever changes the document makes a new one.
+class WebLayout {
+public:
+    static constexpr size_t mostSteps = 30'000'000;  // of the engine: seconds
+
+    /// Null when a page asks for too much work.
+    static std::shared_ptr<WebLayout> make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
+                                           WebResources& resources);
+    virtual ~WebLayout() = default;
+
+    virtual CGSize size() const = 0;
+    virtual void draw(CGContext& context, const CGRect& part) = 0;  // the page's place is the context's
+
+    virtual std::vector<CGRect> placesOf(const WebNode& node) const = 0;  // one a line for what runs along with a text
+    virtual WebNode* nodeAt(CGPoint point) const = 0;                     // the front-most element
+    virtual std::vector<WebNode*> select(const std::string& selector, const WebNode* inside = nullptr) const = 0;
+
+    /// What takes a finger or holds a text, in the order of the page.
+    struct Place {
+        enum Kind { Text, Link, Label, Control } kind;
+        WebNode* node;
+        std::vector<CGRect> rects;  // none is empty
+        UIColor textColor = UIColor::blackColor();
+        double fontSize = 16;
+    };
+    virtual std::vector<Place> places() const = 0;
+    virtual NSURL baseURL() const = 0;  // of its links
+};
+
+bool isWebControl(const WebNode& node);  // something to fill in or press
+std::string titleOfWebButton(const WebNode& node);
+
+}  // namespace dulm

@@ -1,0 +1,362 @@
+#include "platform/web/engine/page_view.h"
+
+#include "platform/base/text.h"
+#include "platform/system/notification_center.h"
+#include "platform/ui/presentation/alert_controller.h"
+#include "platform/ui/presentation/presentation_controller.h"
+#include "platform/ui/view_controller.h"
+#include "platform/web/engine/form.h"
+
+namespace dulm {
+
+constexpr double tileHeight = 512, fieldMargin = 8;
+
+/// A strip of the page.
+class WebPageView::Tile : public UIView {
+public:
+    Tile(const CGRect& frame, std::shared_ptr<WebLayout> layout) : UIView(frame), layout_(std::move(layout)) {
+        setUserInteractionEnabled(false);
+    }
+    bool drawsItself() const override { return true; }
+    void drawRect(CGContext& context, const CGRect&) override {
+        const CGRect part = frame();
+        context.translate(-part.x, -part.y);
+        layout_->draw(context, part);
+    }
+
+private:
+    const std::shared_ptr<WebLayout> layout_;
+};
+
+/// Something to be read.
+class WebPageView::TextPlace : public UIView {
+public:
+    TextPlace(const CGRect& frame, const std::string& text) : UIView(frame) {
+        setUserInteractionEnabled(false);
+        setIsAccessibilityElement(true);
+        setAccessibilityTraits(UIAccessibilityTraitStaticText);
+        setAccessibilityLabel(text);
+    }
+};
+
+/// One line of a link, or of the label of a field.
+class WebPageView::LinkPlace : public UIControl {
+public:
+    explicit LinkPlace(const CGRect& frame) : UIControl(frame) { layer()->setCornerRadius(3); }
+
+protected:
+    void stateDidChange() override { setBackgroundColor(isHighlighted() ? std::optional(UIColor::colorWithWhite(0, 0.15)) : std::nullopt); }
+};
+
+namespace {
+
+/// A checkbox, or a radio button.
+class WebCheck : public UIControl {
+public:
+    explicit WebCheck(bool isRound) : isRound_(isRound) { setIsAccessibilityElement(true); }
+    bool drawsItself() const override { return true; }
+    void drawRect(CGContext& context, const CGRect&) override {
+        const CGRect box = bounds().insetBy({3, 3, 3, 3});
+        const UIColor ink = isSelected() ? tintColor() : UIColor::colorWithWhite(0.45);
+        if (isRound_) {
+            context.stroke(UIBezierPath::bezierPathWithOvalInRect(box), ink, 2);
+            if (isSelected()) context.fill(UIBezierPath::bezierPathWithOvalInRect(box.insetBy({4, 4, 4, 4})), ink);
+            return;
+        }
+        context.stroke(UIBezierPath::bezierPathWithRoundedRect(box, 2), ink, 2);
+        if (!isSelected()) return;
+        context.fill(UIBezierPath::bezierPathWithRoundedRect(box, 2), ink);
+        UIBezierPath tick;
+        tick.moveToPoint({box.x + box.width * 0.2, box.y + box.height * 0.5});
+        tick.addLineToPoint({box.x + box.width * 0.42, box.y + box.height * 0.75});
+        tick.addLineToPoint({box.x + box.width * 0.82, box.y + box.height * 0.25});
+        context.stroke(tick, UIColor::whiteColor(), 2);
+    }
+    std::optional<std::string> accessibilityValue() const override { return isSelected() ? "1" : "0"; }
+
+protected:
+    void stateDidChange() override { setNeedsDisplay(); }
+
+private:
+    const bool isRound_;
+};
+
+/// Tells what the user types, and when the return key is pressed.
+class WebField : public UITextField, public UITextFieldDelegate {
+public:
+    std::function<void(const std::string&)> typed;
+    Job returned;
+
+protected:
+    void didMake() override {
+        UITextField::didMake();
+        delegate = weak(this);
+        addTarget({this, [this] { typed(text()); }}, UIControlEventEditingChanged);
+    }
+
+private:
+    bool textFieldShouldReturn(UITextField&) override {
+        returned();
+        return false;
+    }
+};
+
+class WebTextArea : public UITextView, public UITextViewDelegate {
+public:
+    std::function<void(const std::string&)> typed;
+
+protected:
+    void didMake() override {
+        UITextView::didMake();
+        setDelegate(weak(this));
+    }
+
+private:
+    void textViewDidChange(UITextView&) override { typed(text()); }
+};
+
+std::shared_ptr<UIViewController> controllerAround(const UIView& view) {
+    for (auto responder = view.nextResponder(); responder; responder = responder->nextResponder())
+        if (auto controller = std::dynamic_pointer_cast<UIViewController>(responder)) return controller;
+    return nullptr;
+}
+
+}  // namespace
+
+void WebPageView::show(std::shared_ptr<WebLayout> layout) {
+    layout_ = std::move(layout);
+    for (auto& [number, tile] : std::exchange(tiles_, {})) tile->removeFromSuperview();
+    for (auto& place : std::exchange(places_, {})) place->removeFromSuperview();
+    if (!layout_) return;
+    const auto places = layout_->places();
+    // Links lie over the texts that they are part of.
+    for (const bool links : {false, true})
+        for (const WebLayout::Place& place : places) {
+            if (place.kind == WebLayout::Place::Control || links == (place.kind == WebLayout::Place::Text)) continue;
+            const std::string text =
+                place.node->tag == "img" ? place.node->attributeOr("alt") : withoutExtraSpace(place.node->textContent());
+            if (!links) {
+                CGRect around = place.rects[0];
+                for (const CGRect& rect : place.rects) around = around.unionWith(rect);
+                places_.push_back(make<TextPlace>(around, text));
+            }
+            for (size_t i = 0; links && i < place.rects.size(); ++i) {
+                const auto line = make<LinkPlace>(place.rects[i]);
+                line->setIsAccessibilityElement(i == 0);
+                line->setAccessibilityTraits(place.kind == WebLayout::Place::Link ? UIAccessibilityTraitLink
+                                                                                  : UIAccessibilityTraitStaticText);
+                line->setAccessibilityLabel(place.node->attributeOr("aria-label", text));
+                line->addTarget({this, [this, node = place.node] { press(*node); }}, UIControlEventTouchUpInside);
+                places_.push_back(line);
+            }
+        }
+    for (const auto& place : places_) addSubview(place);
+    placeControls(places);
+}
+
+void WebPageView::showPart(const CGRect& part) {
+    if (!layout_) return;
+    const auto last = int64_t(std::ceil(std::min(part.maxY(), layout_->size().height) / tileHeight));
+    const auto first = int64_t(std::max(part.y, 0.0) / tileHeight);
+    for (auto tile = tiles_.begin(); tile != tiles_.end();) {
+        const bool isFar = tile->first < first - 1 || tile->first > last;
+        if (isFar) tile->second->removeFromSuperview();
+        tile = isFar ? tiles_.erase(tile) : std::next(tile);
+    }
+    for (int64_t number = first; number < last; ++number) {
+        auto& tile = tiles_[number];
+        if (tile) continue;
+        const double top = double(number) * tileHeight;
+        constexpr double widest = 4096;
+        tile = make<Tile>(CGRect(0, top, std::min(layout_->size().width, widest), std::min(tileHeight, layout_->size().height - top)),
+                          layout_);
+        insertSubview(tile, 0);
+    }
+}
+
+void WebPageView::close() {
+    document_ = nullptr;
+    owner_ = nullptr;
+}
+
+// Controls
+
+void WebPageView::placeControls(const std::vector<WebLayout::Place>& places) {
+    auto before = std::exchange(controls_, {});
+    for (const WebLayout::Place& place : places) {
+        if (place.kind != WebLayout::Place::Control) continue;
+        auto known = before.find(place.node->id);
+        const auto control = known == before.end() ? makeControl(*place.node) : known->second;
+        if (known != before.end()) before.erase(known);
+        control->setFrame(place.rects[0]);
+        if (auto* button = dynamic_cast<UIButton*>(control.get())) {
+            button->setTitleColor(place.textColor, UIControlStateNormal);
+            button->titleLabel()->setFont(UIFont::systemFontOfSize(place.fontSize));
+        }
+        if (auto* field = dynamic_cast<UITextField*>(control.get())) field->setTextColor(place.textColor);
+        if (control->superviewOrNull() != this)
+            addSubview(control);
+        else
+            bringSubviewToFront(control);
+        showState(*place.node, *control);
+        controls_[place.node->id] = control;
+    }
+    for (auto& [id, control] : before) {
+        control->endEditing(true);
+        control->removeFromSuperview();
+    }
+}
+
+std::string WebPageView::nameOf(const WebNode& control) const {
+    if (const std::string* name = control.attribute("aria-label")) return *name;
+    const std::string id = control.attributeOr("id");
+    const WebNode* label =
+        id.empty() ? nullptr : document_->first([&](const WebNode& node) { return node.tag == "label" && node.attributeOr("for") == id; });
+    for (const WebNode* above = control.parent; above && !label; above = above->parent)
+        if (above->tag == "label") label = above;
+    if (label) return withoutExtraSpace(label->textContent());
+    for (const char* attribute : {"placeholder", "title", "name"})
+        if (const std::string* name = control.attribute(attribute); name && !name->empty()) return *name;
+    return "";
+}
+
+std::shared_ptr<UIView> WebPageView::makeControl(WebNode& node) {
+    const std::string type = lowercaseAscii(node.attributeOr("type"));
+    std::shared_ptr<UIView> made;
+    if (type == "checkbox" || type == "radio") {
+        const auto check = make<WebCheck>(type == "radio");
+        check->addTarget({this, [this, &node] { press(node); }}, UIControlEventTouchUpInside);
+        made = check;
+    } else if (node.tag == "select" || node.tag == "button" || type == "submit" || type == "reset" || type == "button" || type == "image" ||
+               type == "file") {
+        const auto button = make<UIButton>();
+        button->addTarget({this, [this, &node] { press(node); }}, UIControlEventTouchUpInside);
+        button->setIsAccessibilityElement(true);
+        if (node.tag != "select") button->setTitle(titleOfWebButton(node), UIControlStateNormal);
+        made = button;
+    } else {
+        made = makeField(node, type);
+    }
+    const bool isButton = dynamic_cast<UIButton*>(made.get()) && node.tag != "select";
+    if (!isButton || node.attribute("aria-label")) made->setAccessibilityLabel(nameOf(node));
+    if (const std::string* id = node.attribute("id")) made->setAccessibilityIdentifier(*id);
+    if (auto* control = dynamic_cast<UIControl*>(made.get())) control->setEnabled(!node.attribute("disabled") && type != "file");
+    return made;
+}
+
+std::shared_ptr<UIView> WebPageView::makeField(WebNode& node, const std::string& type) {
+    const auto typed = [this, &node](const std::string& text) {
+        if (document_) node.enteredValue = text;
+    };
+    if (node.tag == "textarea") {
+        const auto area = make<WebTextArea>();
+        area->typed = typed;
+        area->setFont(UIFont::systemFontOfSize(16));
+        area->setEditable(!node.attribute("readonly") && !node.attribute("disabled"));
+        return area;
+    }
+    const auto field = make<WebField>();
+    field->typed = typed;
+    field->returned = [this, &node] {
+        if (owner_) owner_->pressReturn(node);
+    };
+    field->setFont(UIFont::systemFontOfSize(16));
+    field->setPlaceholder(node.attributeOr("placeholder"));
+    field->setSecureTextEntry(type == "password");
+    field->autocapitalizationType =
+        type.empty() || type == "text" ? UITextAutocapitalizationTypeSentences : UITextAutocapitalizationTypeNone;
+    field->autocorrectionType = type == "password" || type == "email" ? UITextAutocorrectionTypeNo : UITextAutocorrectionTypeDefault;
+    field->keyboardType = type == "email"    ? UIKeyboardTypeEmailAddress
+                          : type == "tel"    ? UIKeyboardTypePhonePad
+                          : type == "url"    ? UIKeyboardTypeURL
+                          : type == "number" ? UIKeyboardTypeNumbersAndPunctuation
+                                             : UIKeyboardTypeDefault;
+    field->returnKeyType = type == "search" ? UIReturnKeySearch : UIReturnKeyGo;
+    const auto margin = make<UIView>(CGRect(0, 0, fieldMargin, 1));
+    margin->setUserInteractionEnabled(false);
+    field->setLeftView(margin);
+    field->setLeftViewMode(UITextFieldViewModeAlways);
+    return field;
+}
+
+void WebPageView::showState(WebNode& node, UIView& control) {
+    if (auto* check = dynamic_cast<WebCheck*>(&control)) check->setSelected(isFieldChosen(node));
+    if (auto* field = dynamic_cast<WebField*>(&control); field && field->text() != valueOfField(node)) field->setText(valueOfField(node));
+    if (auto* area = dynamic_cast<WebTextArea*>(&control); area && area->text() != valueOfField(node)) area->setText(valueOfField(node));
+    if (node.tag != "select") return;
+    std::vector<std::string> chosen;
+    for (const WebNode* option : optionsOf(node))
+        if (isFieldChosen(*option)) chosen.push_back(withoutExtraSpace(option->textContent()));
+    const std::string text = join(chosen, ", ");
+    static_cast<UIButton&>(control).setTitle(text + " \u25BE", UIControlStateNormal);
+    control.setAccessibilityValue(text);
+}
+
+void WebPageView::fieldsDidChange() {
+    for (const auto& [id, control] : controls_)
+        if (document_) showState(*document_->node(id), *control);
+}
+
+void WebPageView::press(WebNode& node) {
+    if (!owner_) return;
+    const auto self = strong(this);
+    const std::string type = lowercaseAscii(node.attributeOr("type"));
+    if (node.tag == "a") return owner_->follow(node);
+    if (node.tag == "label") {
+        const std::string id = node.attributeOr("for");
+        WebNode* labelled = id.empty() ? nullptr : document_->first([&](const WebNode& other) { return other.attributeOr("id") == id; });
+        WebDocument::visit(node, [&](WebNode& inside) {
+            if (!labelled && isWebControl(inside)) labelled = &inside;
+            return !labelled;
+        });
+        if (labelled && isWebControl(*labelled)) press(*labelled);
+        return;
+    }
+    if (node.attribute("disabled") || type == "file") return;
+    if (node.tag == "select") return chooseFrom(node);
+    if (type == "checkbox" || type == "radio") {
+        if (type == "radio")
+            chooseRadio(*document_, node);
+        else
+            node.isChosen = !isFieldChosen(node);
+        return fieldsDidChange();
+    }
+    const auto control = controls_.find(node.id);
+    if (control != controls_.end() && control->second->canBecomeFirstResponder()) {
+        control->second->becomeFirstResponder();
+        return;
+    }
+    owner_->pressButton(node);
+}
+
+void WebPageView::chooseFrom(WebNode& select) {
+    const auto controller = controllerAround(*this);
+    const auto button = controls_.find(select.id);
+    if (!controller || button == controls_.end()) return;
+    endEditing(true);
+    const bool takesSeveral = select.attribute("multiple") != nullptr;
+    const auto sheet = make<UIAlertController>(nameOf(select), "", UIAlertControllerStyleActionSheet);
+    constexpr size_t mostShown = 200;
+    auto options = optionsOf(select);
+    options.resize(std::min(options.size(), mostShown));
+    for (WebNode* option : options) {
+        if (option->attribute("disabled")) continue;
+        const std::string title = withoutExtraSpace(option->textContent());
+        sheet->addAction({takesSeveral && isFieldChosen(*option) ? "\u2713 " + title : title, UIAlertActionStyleDefault,
+                          weakly(this, [this, &select, option, takesSeveral] {
+                              if (!document_) return;
+                              const bool isChosen = !takesSeveral || !isFieldChosen(*option);
+                              for (WebNode* other : optionsOf(select))
+                                  if (!takesSeveral) other->isChosen = false;
+                              option->isChosen = isChosen;
+                              fieldsDidChange();
+                          })});
+    }
+    sheet->addAction({"Cancel", UIAlertActionStyleCancel, {}});
+    const auto& popover = sheet->popoverPresentationController();
+    popover->sourceView = button->second;
+    popover->sourceRect = button->second->bounds();
+    controller->presentViewController(sheet, true);
+}
+
+}  // namespace dulm

@@ -1,0 +1,47 @@
+#pragma once
+#include "platform/ui/text/text_view.h"
+#include "platform/ui/text_field.h"
+#include "platform/web/engine/layout.h"
+
+namespace dulm {
+
+/// A page on the screen: pictures of its parts, made when they come into sight, and over them what a finger or a screen reader looks for.
+/// Fields, lists and buttons are the platform's own.
+class WebPageView : public UIView {
+public:
+    class Owner {
+    public:
+        virtual ~Owner() = default;
+        virtual void follow(WebNode& link) = 0;
+        virtual void pressButton(WebNode& button) = 0;
+        virtual void pressReturn(WebNode& field) = 0;
+    };
+
+    WebPageView(WebDocument& document, Owner& owner) : document_(&document), owner_(&owner) {}
+    /// What belongs to the same elements as before stays, with the keyboard and all.
+    void show(std::shared_ptr<WebLayout> layout);
+    void showPart(const CGRect& part);  // of the page
+    void fieldsDidChange();             // otherwise than by a finger
+    void press(WebNode& node);          // as a finger would
+    void close();                       // the page has gone
+
+private:
+    class Tile;
+    class TextPlace;
+    class LinkPlace;
+    void placeControls(const std::vector<WebLayout::Place>& places);
+    std::shared_ptr<UIView> makeControl(WebNode& node);
+    std::shared_ptr<UIView> makeField(WebNode& node, const std::string& type);
+    void showState(WebNode& node, UIView& control);
+    void chooseFrom(WebNode& select);
+    std::string nameOf(const WebNode& control) const;
+
+    WebDocument* document_;
+    Owner* owner_;
+    std::shared_ptr<WebLayout> layout_;
+    std::map<int64_t, std::shared_ptr<UIView>> tiles_;      // by their number from the top
+    std::vector<std::shared_ptr<UIView>> places_;           // links and texts
+    std::map<uint32_t, std::shared_ptr<UIView>> controls_;  // by node
+};
+
+}  // namespace dulm

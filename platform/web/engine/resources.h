@@ -1,0 +1,44 @@
+#pragma once
+#include "platform/url/session.h"
+#include "platform/web/engine/layout.h"
+
+namespace dulm {
+
+/// Fetches what a page asks for, within limits for all of it together, and tells once some of it has come. Main queue.
+class PageResources : public NSObject, public WebResources, private NSURLSessionDelegate {
+public:
+    static constexpr size_t most = 300, mostBytes = 64 << 20;
+    static constexpr double mostPixels = 50e6;
+
+    explicit PageResources(NSURL page) : page_(std::move(page)) {}
+    void begin(const std::shared_ptr<NSURLSessionConfiguration>& configuration);
+    void end();
+    bool areAllThere() const { return underWay_.empty() && !isToldLater_; }
+
+    std::shared_ptr<UIImage> picture(const NSURL& url) override;
+    const std::string* styleSheet(const NSURL& url) override;
+
+protected:
+    virtual void resourcesCame() = 0;
+
+private:
+    struct Resource {
+        std::string address, bytes;
+        std::shared_ptr<UIImage> picture;
+        bool isThere = false, isDecoded = false;
+    };
+    Resource* find(const NSURL& url);
+    void tellLater();
+    void didReceiveData(const Session&, const Task& task, const Data& data) override;
+    void didCompleteWithError(const Session&, const Task& task, const NSError& error) override;
+
+    const NSURL page_;
+    std::shared_ptr<NSURLSession> session_;
+    std::map<std::string, Resource> resources_;
+    std::map<std::shared_ptr<NSURLSessionTask>, Resource*> underWay_;
+    size_t bytes_ = 0;
+    double pixels_ = 0;
+    bool isToldLater_ = false;
+};
+
+}  // namespace dulm
