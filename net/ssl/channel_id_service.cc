@@ -25,6 +25,7 @@ const HistogramSite kChannelIDOutcome = HistogramSite::Enumeration("DomainBoundC
 const HistogramSite kGetCertTime = HistogramSite::Times("DomainBoundCerts.GetCertTime", 1ms, 5min);
 const HistogramSite kGetCertTimeSync = HistogramSite::Times("DomainBoundCerts.GetCertTimeSync");
 const HistogramSite kGetCertTimeAsync = HistogramSite::Times("DomainBoundCerts.GetCertTimeAsync", 1ms, 5min);
+const HistogramSite kGenerateCertTime = HistogramSite::Times("DomainBoundCerts.GenerateCertTime", 1ms, 5min);
 
 static ChannelIDOutcome OutcomeOfPending(int error) {
     switch (error) {
@@ -118,11 +119,12 @@ bool ChannelIDService::StartWorker(const std::string& domain) {
     ++workers_created_;
     auto deliver = weak_.GetWeakPtr().Bind([this](int error, const ChannelIDRecord& record) { GeneratedChannelID(error, record); });
     const bool is_posted = task_runner_->PostTask([domain, deliver = std::move(deliver), origin = GetCurrentThreadTaskRunner()] {
-        const std::shared_ptr<const ECPrivateKey> key = ECPrivateKey::Generate();
+        const TimeTicks start = TimeTicks::Now();
+        ChannelIDRecord made{domain, Time::Now(), ECPrivateKey::Generate()};
+        if (made.key) kGenerateCertTime.AddTime(TimeTicks::Now() - start);
         PR_DetachThread();  // what NSPR keeps for a thread would stay as long as the pool's
-        origin->PostTask([deliver, record = ChannelIDRecord{domain, Time::Now(), key}]() mutable {
-            deliver(record.key ? int(OK) : int(ERR_KEY_GENERATION_FAILED), record);
-        });
+        origin->PostTask(
+            [deliver, record = std::move(made)]() mutable { deliver(record.key ? int(OK) : int(ERR_KEY_GENERATION_FAILED), record); });
     });
     if (!is_posted) LogError("ChannelIDServiceWorker couldn't be started.");
     return is_posted;

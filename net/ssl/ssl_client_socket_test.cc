@@ -294,6 +294,33 @@ TEST(SSLClientSocket, HeedsItsSettings) {
     }
 }
 
+TEST(SSLClientSocket, TakesExtendedValidationFromCertificatesThatNoLogKnows) {
+    struct Logs : CTVerifier {
+        CTVerifyResult answer;
+        int Verify(const X509Certificate&, const std::string&, const std::string&, CTVerifyResult* result, const BoundNetLog&) override {
+            *result = answer;
+            return OK;
+        }
+    } logs;
+    CertPolicyEnforcer enforcer;
+    TLSWorld world;
+    TLSTestServer server(world.Options());
+    world.client.context.cert_transparency_verifier = &logs;
+    world.client.context.cert_policy_enforcer = &enforcer;
+    world.verifier.results["good.test"] = {.verified_cert = MakeTestChain({world.certificate}), .cert_status = CERT_STATUS_IS_EV};
+    const auto embedded = std::make_shared<SignedCertificateTimestamp>();
+    for (const size_t timestamps : {2u, 1u}) {
+        logs.answer = {.valid = {timestamps, embedded}, .from_unknown_logs = {embedded}};
+        ASSERT_EQ(world.client.Connect(world, server), OK);
+        SSLInfo info;
+        ASSERT_TRUE(world.client.socket->GetSSLInfo(info));
+        EXPECT_EQ(info.cert_status, timestamps == 2 ? CertStatus(CERT_STATUS_IS_EV) : 0);
+        ASSERT_EQ(info.signed_certificate_timestamps.size(), timestamps + 1);
+        EXPECT_EQ(info.signed_certificate_timestamps.front().status, SCT_STATUS_OK);
+        EXPECT_EQ(info.signed_certificate_timestamps.back().status, SCT_STATUS_LOG_UNKNOWN);
+    }
+}
+
 TEST(SSLClientSocket, GivesTheLastBytesBeforeTheEnd) {
     TLSWorld world;
     TLSTestServer server(world.Options());

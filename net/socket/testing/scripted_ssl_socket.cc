@@ -17,7 +17,7 @@ int ScriptedSSLSocket::FinishHandshake() {
 void ScriptedSSLSocket::Disconnect() {
     connect_timer_.Stop();
     completed_handshake_ = false;
-    if (transport_->socket()) transport().Disconnect();
+    transport().Disconnect();
 }
 
 bool ScriptedSSLSocket::GetSSLInfo(SSLInfo& info) {

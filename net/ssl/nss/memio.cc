@@ -1,7 +1,5 @@
 #include "net/ssl/nss/memio.h"
 
-#include <prerror.h>
-
 #include <algorithm>
 
 namespace net {

@@ -1,4 +1,5 @@
 #pragma once
+#include <prerror.h>
 #include <prio.h>
 
 #include <span>

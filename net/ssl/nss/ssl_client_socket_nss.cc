@@ -1,6 +1,5 @@
 #include "net/ssl/nss/ssl_client_socket_nss.h"
 
-#include <nss.h>
 #include <prerror.h>
 #include <prnetdb.h>
 #include <ssl.h>
@@ -21,6 +20,7 @@ namespace net {
 constexpr int kMemioRingSize = 17408;  // a record of TLS, and a little
 
 const HistogramSite kProtocolNegotiation = HistogramSite::Sparse("Net.SSLProtocolNegotiation");
+const HistogramSite kChannelIDSupport = HistogramSite::Enumeration("DomainBoundCerts.Support", 6);
 const HistogramSite kVerificationTime = HistogramSite::Times("Net.SSLCertVerificationTime");
 const HistogramSite kVerificationTimeError = HistogramSite::Times("Net.SSLCertVerificationTimeError");
 
@@ -67,7 +67,7 @@ void SSLClientSocketNSS::Disconnect() {
     if (!is_verified) core_->RefuseSession();
     core_->Detach();
     verify_request_.reset();
-    if (transport_->socket()) transport().Disconnect();
+    transport().Disconnect();
     connect_callback_ = nullptr;
     verify_result_ = {};
     ct_result_ = {};
@@ -80,13 +80,11 @@ void SSLClientSocketNSS::Disconnect() {
 
 /// The descriptor belongs to the core as soon as it is complete.
 int SSLClientSocketNSS::ConfigureTLSDescriptor() {
-    ssl::InitTLSLibraryOnce();
-    if (!NSS_IsInitialized()) return ERR_UNEXPECTED;
+    PRFileDesc* const model = ssl::GetTLSModelSocket();
     if (settings_.cert_io_enabled) EnsureNSSHttpIOInit();
-
     PRFileDesc* const memio = CreateMemioLayer(kMemioRingSize, kMemioRingSize);
     if (!memio) return ERR_OUT_OF_MEMORY;
-    PRFileDesc* const tls_fd = SSL_ImportFD(ssl::GetTLSModelSocket(), memio);
+    PRFileDesc* const tls_fd = SSL_ImportFD(model, memio);
     if (!tls_fd) {
         ssl::LogNSSFunctionFailure(net_log_, "SSL_ImportFD");
         PR_Close(memio);
@@ -177,13 +175,18 @@ int SSLClientSocketNSS::AfterHandshake(int result) {
     if (result != OK) return result;
     if (settings_.version_fallback && settings_.max_version < settings_.fallback_min_version)
         return ERR_SSL_FALLBACK_BEYOND_MINIMUM_VERSION;
-    RecordProtocolNegotiation();
+    RecordStatistics();
     return VerifyCertificate();
 }
 
-void SSLClientSocketNSS::RecordProtocolNegotiation() const {
+void SSLClientSocketNSS::RecordStatistics() const {
     if (protocol_extension_ != NegotiationExtension::kNone && core_->handshake().protocol_status != NextProtocolStatus::kUnsupported)
         kProtocolNegotiation.Add(GetNegotiatedProtocol());
+
+    // NSS can't offer them, so no server asks.
+    enum { kDisabled = 0, kNotSupported = 3, kNoService = 5 };
+    if (!core_->handshake().was_resumed)
+        kChannelIDSupport.Add(!settings_.channel_id_enabled ? kDisabled : context_.channel_id_service ? kNotSupported : kNoService);
 }
 
 int SSLClientSocketNSS::VerifyCertificate() {

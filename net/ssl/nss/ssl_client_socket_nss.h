@@ -60,7 +60,7 @@ private:
     int AfterVerification(int result);
     void FinishConnect(int result);
     void CheckCertificateTransparency();
-    void RecordProtocolNegotiation() const;
+    void RecordStatistics() const;
 
     const std::shared_ptr<TaskRunner> network_task_runner_, nss_task_runner_;
     const std::unique_ptr<ClientSocketHandle> transport_;

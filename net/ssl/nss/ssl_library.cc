@@ -68,8 +68,6 @@ PRFileDesc* GetTLSModelSocket() {
     return model;
 }
 
-void InitTLSLibraryOnce() { GetTLSModelSocket(); }
-
 std::optional<SSLCipherSuiteInfo> GetCipherSuiteInfo(uint16_t suite) {
     SSLCipherSuiteInfo info;
     if (SSL_GetCipherSuiteInfo(suite, &info, sizeof info) != SECSuccess) return std::nullopt;

@@ -9,10 +9,7 @@
 
 namespace net::ssl {
 
-/// Chooses the cipher suites that are offered unless a connection's settings forbid them. Whoever makes a TLS socket calls this first.
-void InitTLSLibraryOnce();
-
-/// A socket with the preferred order of the cipher suites, for others to copy; or null, and then NSS's own order holds.
+/// For all others to copy: it offers the cipher suites that are good enough, the best first. Null when it can't be made; then NSS decides.
 PRFileDesc* GetTLSModelSocket();
 
 std::optional<SSLCipherSuiteInfo> GetCipherSuiteInfo(uint16_t suite);

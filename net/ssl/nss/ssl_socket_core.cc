@@ -91,6 +91,7 @@ void SSLSocketCore::OnNetworkSide(Task task) {
 }
 
 bool SSLSocketCore::Init(PRFileDesc* tls_fd) {
+    Check(!tls_fd_, "a socket connects once, until it is disconnected");
     tls_fd_ = tls_fd;
     nss_bufs_ = &MemioStateOf(tls_fd);
     if (!settings_.next_protocols.empty()) {
@@ -312,16 +313,15 @@ void SSLSocketCore::CommitReceived(const IOBuffer& buffer, int result) {
 
 int SSLSocketCore::DoBufferSend(const std::shared_ptr<IOBuffer>& buffer, int length) {
     if (is_detached_) return ERR_ABORTED;
-    const int result =
-        transport_->Write(buffer, length, [self = shared_from_this()](int later) { std::shared_ptr(self)->BufferSendComplete(later); });
+    const int result = transport_->Write(buffer, length, [self = shared_from_this()](int later) { self->BufferSendComplete(later); });
     if (result != ERR_IO_PENDING && !IsOnNSSSide()) BufferSendComplete(result);
     return result;
 }
 
 int SSLSocketCore::DoBufferRecv(const std::shared_ptr<IOBuffer>& buffer, int length) {
     if (is_detached_) return ERR_ABORTED;
-    const int result = transport_->Read(
-        buffer, length, [self = shared_from_this(), buffer](int later) { std::shared_ptr(self)->BufferRecvComplete(buffer, later); });
+    const int result =
+        transport_->Read(buffer, length, [self = shared_from_this(), buffer](int later) { self->BufferRecvComplete(buffer, later); });
     if (result != ERR_IO_PENDING && !IsOnNSSSide()) BufferRecvComplete(buffer, result);
     return result;
 }
@@ -349,6 +349,7 @@ void SSLSocketCore::BufferRecvComplete(const std::shared_ptr<IOBuffer>& buffer, 
 
 /// Goes on with whatever waited for the transport.
 void SSLSocketCore::AfterTransport(int transport_read_error) {
+    const auto alive = shared_from_this();  // whoever is told may destroy the socket
     if (is_handshaking_) {
         const int result = RunHandshake();
         if (result == ERR_IO_PENDING) return;
