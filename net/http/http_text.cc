@@ -79,15 +79,10 @@ size_t LocateStatusLine(std::string_view bytes) {
 }
 
 size_t FindHeaderBlockEnd(std::string_view bytes, size_t start) {
-    bool line_is_empty = false;
-    char last = 0;
-    for (size_t i = start; i < bytes.size(); last = bytes[i++]) {
-        if (bytes[i] == '\n') {
-            if (line_is_empty) return i + 1;
-            line_is_empty = true;
-        } else if (bytes[i] != '\r' || last != '\n') {
-            line_is_empty = false;
-        }
+    for (size_t line_end = bytes.find('\n', start); line_end != kNotFound; line_end = bytes.find('\n', line_end + 1)) {
+        const std::string_view next_line = bytes.substr(line_end + 1);
+        if (next_line.starts_with('\n')) return line_end + 2;
+        if (next_line.starts_with("\r\n")) return line_end + 3;
     }
     return kNotFound;
 }

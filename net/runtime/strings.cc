@@ -93,8 +93,11 @@ std::vector<std::string> SplitTextIntoStrings(std::string_view text, char delimi
     return pieces;
 }
 
+/// For sets of a few characters, the quickest way.
+static bool IsOneOf(std::string_view characters, char c) { return std::find(characters.begin(), characters.end(), c) != characters.end(); }
+
 size_t TextTokenizer::TokenSize() const {
-    if (quotes_.empty()) return std::min(rest_.find_first_of(delimiters_), rest_.size());
+    if (quotes_.empty() && delimiters_.size() == 1) return std::min(rest_.find(delimiters_[0]), rest_.size());
     char quote = 0;
     for (size_t i = 0; i < rest_.size(); ++i) {
         const char c = rest_[i];
@@ -103,9 +106,9 @@ size_t TextTokenizer::TokenSize() const {
                 ++i;
             else if (c == quote)
                 quote = 0;
-        } else if (delimiters_.find(c) != delimiters_.npos) {
+        } else if (IsOneOf(delimiters_, c)) {
             return i;
-        } else if (quotes_.find(c) != quotes_.npos) {
+        } else if (IsOneOf(quotes_, c)) {
             quote = c;
         }
     }
@@ -113,7 +116,8 @@ size_t TextTokenizer::TokenSize() const {
 }
 
 bool TextTokenizer::Next() {
-    if (mode_ == Delimiters::kSkip) rest_.remove_prefix(std::min(rest_.find_first_not_of(delimiters_), rest_.size()));
+    if (mode_ == Delimiters::kSkip)
+        while (!rest_.empty() && IsOneOf(delimiters_, rest_.front())) rest_.remove_prefix(1);
     if (rest_.empty()) return false;
     token_ = rest_.substr(0, std::max<size_t>(TokenSize(), 1));
     rest_.remove_prefix(token_.size());
