@@ -4,7 +4,10 @@
 
 #include "net/cert/cert_verify_proc_nss.h"
 #include "net/cert/testing/test_certificates.h"
+#include "net/cert/trust_anchors.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/system/network_settings.h"
+#include "platform/system/security.h"
 
 namespace net {
 
@@ -81,6 +84,72 @@ TEST(Verdict, FitsTheChain) {
                   NetErrorShortName(c.verdict));
         EXPECT_EQ(result.cert_status, c.status);
     }
+}
+
+TEST(Verdict, DescribesTheChain) {
+    VerdictWorld world;
+    const X509CertificateRef chain =
+        MakeTestChain({MakeTestServerCertificate("a.test", world.intermediate), world.intermediate, world.root});
+    for (const char* host : {"a.test", "b.test"}) {
+        EXPECT_EQ(world.Verify(chain, host), host == std::string("a.test") ? OK : ERR_CERT_COMMON_NAME_INVALID);
+        const CertificateVerifyResult& result = world.result;
+        EXPECT_EQ(result.verified_cert->EncodeChainAsPEM(), chain->EncodeChainAsPEM());
+        ASSERT_EQ(result.public_key_hashes.size(), 6u);
+        EXPECT_EQ(result.public_key_hashes[5], (HashValue{HASH_VALUE_SHA256, dulm::sha256(world.root.PublicKeyDER())}));
+        EXPECT_TRUE(result.is_issued_by_additional_trust_anchor);
+        EXPECT_FALSE(result.is_issued_by_known_root);
+    }
+}
+
+TEST(Verdict, HeedsAListOfRevokedCertificates) {
+    VerdictWorld world;
+    const TestCertificate leaf = MakeTestServerCertificate("a.test", world.intermediate);
+    const X509CertificateRef chain = MakeTestChain({leaf, world.intermediate});
+    const std::string issuer = dulm::sha256(world.intermediate.PublicKeyDER());
+    const auto verdict = [&](const CRLSet& set) { return world.Verify(chain, "a.test", 0, std::make_shared<CRLSet>(set)); };
+    CRLSet set;
+    set.revoked_serials[issuer] = {"another"};
+    EXPECT_EQ(verdict(set), OK);
+    set.revoked_serials[issuer].push_back(chain->serial_number().substr(chain->serial_number()[0] == 0));
+    EXPECT_EQ(verdict(set), ERR_CERT_REVOKED);
+    CRLSet blocked;
+    blocked.blocked_keys = {issuer};
+    EXPECT_EQ(verdict(blocked), ERR_CERT_REVOKED);
+}
+
+TEST(Verdict, GivesExtendedValidationToItsRootsOnly) {
+    VerdictWorld world;
+    const std::string policy = "1.3.6.1.4.1.99999.7";
+    const TestCertificateOrder order{.common_name = "a.test",
+                                     .extensions = {{NID_subject_alt_name, "DNS:a.test"}, {NID_certificate_policies, policy}}};
+    const X509CertificateRef chain = MakeTestChain({MakeTestCertificate(order, &world.root)});
+    for (const auto& [root, is_ev] : {std::pair(world.anchors[0]->fingerprint(), true), std::pair(std::string("another"), false)}) {
+        const CertVerifyProcNSS proc({}, {{root, {policy}}});
+        EXPECT_EQ(proc.Verify(chain, "a.test", "", CERT_VERIFY_EV, nullptr, world.anchors, &world.result), OK);
+        EXPECT_EQ(world.result.cert_status, is_ev * CERT_STATUS_IS_EV);
+    }
+}
+
+TEST(Verdict, TrustsWhatTheSettingsName) {
+    dulm::SimulatedWorld world;
+    const TestCertificate root = MakeTestAuthority("Settings root"), other = MakeTestAuthority("Other root");
+    const X509CertificateRef chain = MakeTestChain({MakeTestServerCertificate("a.test", root)});
+    CertificateVerifyResult result;
+    dulm::NetworkSettings::current().trustAuthority(other.PEM() + root.PEM());
+    EXPECT_EQ(GetAnchorsOfSettings().size(), 2u);
+    EXPECT_EQ(CertVerifyProcNSS().Verify(chain, "a.test", "", 0, nullptr, GetAnchorsOfSettings(), &result), OK);
+    EXPECT_EQ(CertVerifyProcNSS().Verify(chain, "a.test", "", 0, nullptr, {}, &result), ERR_CERT_AUTHORITY_INVALID);
+}
+
+TEST(Verdict, TrustsWhatTheOwnerOfTheMachineHasAdded) {
+    dulm::SimulatedWorld world;
+    const TestCertificate root = MakeTestAuthority("Machine root");
+    const X509CertificateRef chain = MakeTestChain({MakeTestServerCertificate("a.test", root)});
+    EXPECT_THAT(AuthoritiesUnknownToNSS("A comment\n" + root.PEM() + "-----BEGIN CERTIFICATE-----\nMIIH"),
+                testing::ElementsAre(root.DER()));
+    ASSERT_TRUE(TrustInNSS(root.DER()));
+    CertificateVerifyResult result;
+    EXPECT_EQ(CertVerifyProcNSS().Verify(chain, "a.test", "", 0, nullptr, {}, &result), OK);
 }
 
 }  // namespace net

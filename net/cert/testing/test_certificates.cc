@@ -1,5 +1,6 @@
 #include "net/cert/testing/test_certificates.h"
 
+#include <openssl/conf.h>
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
@@ -20,6 +21,7 @@ static std::string EncodeDER(const auto* object) {
 
 std::string TestCertificate::DER() const { return EncodeDER<i2d_X509>(certificate.get()); }
 std::string TestCertificate::SubjectDER() const { return EncodeDER<i2d_X509_NAME>(X509_get_subject_name(certificate.get())); }
+std::string TestCertificate::PublicKeyDER() const { return EncodeDER<i2d_PUBKEY>(key.get()); }
 
 std::shared_ptr<EVP_PKEY> MakeTestRSAKey(size_t bits) { return {EVP_RSA_gen(bits), EVP_PKEY_free}; }
 
@@ -53,6 +55,8 @@ TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const Tes
     X509_set_issuer_name(x509, X509_get_subject_name(signer.certificate.get()));
     X509V3_CTX context;
     X509V3_set_ctx(&context, signer.certificate.get(), x509, nullptr, nullptr, 0);
+    const std::unique_ptr<CONF, decltype(&NCONF_free)> configuration(NCONF_new(nullptr), NCONF_free);
+    X509V3_set_nconf(&context, configuration.get());  // some extensions want one, if only an empty one
     for (const auto& [kind, value] : order.extensions) {
         X509_EXTENSION* const extension = X509V3_EXT_conf_nid(nullptr, &context, kind, value.c_str());
         Check(extension != nullptr, value.c_str());

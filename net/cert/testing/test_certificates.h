@@ -17,6 +17,7 @@ struct TestCertificate {
     std::string DER() const;
     std::string PEM() const { return EncodeDERAsPEM(DER()); }
     std::string SubjectDER() const;
+    std::string PublicKeyDER() const;
 };
 
 /// What a test's certificate is like. Times count from the world's present.
