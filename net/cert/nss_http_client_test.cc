@@ -185,4 +185,33 @@ TEST(NSSHttpClient, ReadsNoEndlessAnswer) {
     EXPECT_LE(world.fetcher.bytes_read, 2 * (64u << 10) + 2 * 4096);
 }
 
+// NSS has locks of its own: whoever waits for the network must hold none.
+TEST(NSSHttpClient, ServesManyVerificationsAtATime) {
+    for (int seed = 0; seed < dulm::seeds(20); ++seed) {
+        FetchWorld world(seed);
+        ASSERT_TRUE(TrustInNSS(world.root.DER()));
+        const TestCertificate intermediate = MakeTestAuthority("Common", &world.root);
+        world.fetcher.answer = [&](const Question& question) {
+            if (question.url.HostWithoutBrackets() == "ca.test") return Answer{.body = intermediate.DER(), .delay = 3s};
+            return Answer{.mime_type = "application/ocsp-response", .body = AnswerOCSP(question, intermediate, false), .delay = 2s};
+        };
+        struct Client {
+            CertificateVerifyResult result;
+            std::unique_ptr<CertVerifier::Request> request;
+        } clients[6];
+        int good = 0;
+        for (Client& client : clients) {
+            const std::string host = "h" + std::to_string(&client - clients) + ".test";
+            const TestCertificate leaf =
+                MakeTestCertificate({.common_name = host,
+                                     .extensions = {{NID_subject_alt_name, "DNS:" + host},
+                                                    {NID_info_access, "caIssuers;URI:http://ca.test/i.crt,OCSP;URI:http://ocsp.test"}}},
+                                    &intermediate);
+            world.verifier.Verify(MakeTestChain({leaf}), host, "", CERT_VERIFY_NETWORK_FETCH | CERT_VERIFY_REVOCATION, nullptr,
+                                  &client.result, [&](int result) { good += result == OK; }, &client.request, {});
+        }
+        EXPECT_TRUE(world.runUntil([&] { return good == 6; }, 60s));
+    }
+}
+
 }  // namespace net
