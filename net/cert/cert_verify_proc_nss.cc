@@ -154,7 +154,7 @@ struct RevocationFlags {
     RevocationFlags(const RevocationFlags&) = delete;
 };
 
-/// One call of NSS with the parameters that stand here; on success it fills the chain.
+/// A call of NSS, to which parameters can be added. On success it fills the chain.
 class PKIXCall {
 public:
     explicit PKIXCall(const PKIXQuestion& question) : question_(question), revocation_(question) {
@@ -174,15 +174,20 @@ public:
     }
     void AddFetchingOfIssuers() { Add(cert_pi_useAIACertFetch).scalar.b = PR_TRUE; }
 
-    bool Run(BuiltChain& chain) {
+    /// 0, or why there is no such chain.
+    int Run(BuiltChain& chain) {
         std::vector<CERTValInParam> input = input_;
         input.push_back({cert_pi_end, {}});
         CERTValOutParam output[] = {{cert_po_certList, {}}, {cert_po_trustAnchor, {}}, {cert_po_end, {}}};
-        const SECStatus status = CERT_PKIXVerifyCert(question_.leaf, certificateUsageSSLServer, input.data(), output, nullptr);
+        int error = 0;
+        if (CERT_PKIXVerifyCert(question_.leaf, certificateUsageSSLServer, input.data(), output, nullptr) != SECSuccess) {
+            error = PORT_GetError();
+            if (error == 0) error = SEC_ERROR_LIBRARY_FAILURE;  // a failure without a reason is still one
+        }
         chain.list.reset(output[0].value.pointer.chain);
         chain.trust_anchor.reset(output[1].value.pointer.cert);
         RethrowFromNSSCallbacks();
-        return status == SECSuccess;
+        return error;
     }
 
 private:
@@ -208,20 +213,15 @@ bool IsWorthAnotherTry(int nss_error) {
     }
 }
 
-/// False leaves the reason as NSS's error.
-bool RunPKIXVerification(const PKIXQuestion& question, BuiltChain& chain) {
+/// 0 for a chain that holds; else NSS's reason why there is none.
+int RunPKIXVerification(const PKIXQuestion& question, BuiltChain& chain) {
     PKIXCall call(question);
-    if (call.Run(chain)) return true;
-    int error = PORT_GetError();
+    int error = call.Run(chain);
 
     if (question.may_fetch && (error == SEC_ERROR_BAD_SIGNATURE || error == SEC_ERROR_UNKNOWN_ISSUER)) {
         call.AddFetchingOfIssuers();
-        if (call.Run(chain)) return true;
-        const int later_error = PORT_GetError();
-        if (!IsWorthAnotherTry(later_error)) {
-            PORT_SetError(error);
-            return false;
-        }
+        const int later_error = call.Run(chain);
+        if (later_error != 0 && !IsWorthAnotherTry(later_error)) return error;
         error = later_error;
     }
 
@@ -229,11 +229,10 @@ bool RunPKIXVerification(const PKIXQuestion& question, BuiltChain& chain) {
     if (question.policy == SEC_OID_UNKNOWN && error == SEC_ERROR_POLICY_VALIDATION_FAILED) {
         if (const SECOidTag policy = FirstPolicy(question.leaf); policy != SEC_OID_UNKNOWN) {
             call.AddPolicy(policy);
-            if (call.Run(chain)) return true;
+            if (call.Run(chain) == 0) return 0;
         }
     }
-    PORT_SetError(error);
-    return false;
+    return error;
 }
 
 enum CRLSetChainResult { kChainIsFine, kChainIsRevoked, kChainIsUndecided };
@@ -283,7 +282,14 @@ bool IsRootAgain(const CERTCertificate* certificate, const CERTCertificate* next
     return certificate->isRoot && next && BytesOfNSSItem(certificate->derPublicKey) == BytesOfNSSItem(next->derPublicKey);
 }
 
-void DescribeChain(const BuiltChain& chain, CertificateVerifyResult* result) {
+void DescribeChain(const BuiltChain& chain, const std::vector<X509CertificateRef>& additional_trust_anchors,
+                   CertificateVerifyResult* result) {
+    const CERTCertificate* const root = chain.trust_anchor.get();
+    result->is_issued_by_known_root = IsBuiltInRoot(root);
+    result->is_issued_by_additional_trust_anchor =
+        root && std::any_of(additional_trust_anchors.begin(), additional_trust_anchors.end(),
+                            [&](const X509CertificateRef& anchor) { return *anchor->cert_handle() == BytesOfNSSItem(root->derCert); });
+
     const std::vector<const CERTCertificate*> all = chain.AllCertificates();
     std::vector<CertificateHandle> handles;
     for (size_t i = 0; i < all.size(); ++i) {
@@ -291,12 +297,29 @@ void DescribeChain(const BuiltChain& chain, CertificateVerifyResult* result) {
         result->public_key_hashes.push_back({HASH_VALUE_SHA1, dulm::sha1(key)});
         result->public_key_hashes.push_back({HASH_VALUE_SHA256, dulm::sha256(key)});
 
-        const bool is_anchor = chain.trust_anchor && i + 1 == all.size();
+        const bool is_anchor = root && i + 1 == all.size();
         if (i > 0 && !is_anchor && IsRootAgain(all[i], i + 1 < all.size() ? all[i + 1] : nullptr)) continue;
         if (!is_anchor) NoteSignatureAlgorithm(*all[i], result);
         handles.push_back(CreateCertificateHandle(BytesOfNSSItem(all[i]->derCert)));
     }
     if (X509CertificateRef built = X509Certificate::CreateFromHandles(std::move(handles))) result->verified_cert = std::move(built);
+}
+
+/// The error that the caller gets for NSS's; it goes into the status, too.
+int Refuse(int nss_error, const std::string& host, CertStatus& status) {
+    LogRecord(kLogError) << "CERT_PKIXVerifyCert for " << host << " failed err=" << nss_error;
+    if (nss_error == SEC_ERROR_CERT_NOT_VALID && status & CERT_STATUS_DATE_INVALID) nss_error = SEC_ERROR_EXPIRED_CERTIFICATE;
+    const int error = CertVerifyProcNSS::MapNSSErrorToNetError(nss_error);
+    const CertStatus found = CertStatusFromNetError(error);
+    status |= found;
+    return found ? NetErrorFromCertStatus(status) : error;
+}
+
+/// Whether there is also a chain under the question's policy, to a root that may vouch for it.
+bool HasExtendedValidation(const PKIXQuestion& question, const CRLSet* crl_set, const EVRootCAMetadata& ev_roots) {
+    BuiltChain chain;
+    return RunPKIXVerification(question, chain) == 0 && chain.trust_anchor && CheckChainAgainstCRLSet(chain, crl_set) != kChainIsRevoked &&
+           ev_roots.RootHasEVPolicy(dulm::sha1(BytesOfNSSItem(chain.trust_anchor->derCert)), question.policy);
 }
 
 }  // namespace
@@ -325,51 +348,25 @@ int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const 
     if (checks_revocation) status |= CERT_STATUS_REV_CHECKING_ENABLED;
     PKIXQuestion question{leaf.get(), anchors.get(), may_fetch, checks_revocation};
     BuiltChain chain;
-    bool is_valid = RunPKIXVerification(question, chain);
-    if (is_valid && flags & CERT_VERIFY_LOCAL_ANCHOR_REVOCATION && !IsBuiltInRoot(chain.trust_anchor.get())) {
+    int nss_error = RunPKIXVerification(question, chain);
+    if (nss_error == 0 && flags & CERT_VERIFY_LOCAL_ANCHOR_REVOCATION && !IsBuiltInRoot(chain.trust_anchor.get())) {
         status |= CERT_STATUS_REV_CHECKING_ENABLED;
         question.checks_revocation = question.fails_without_revocation_news = true;
-        is_valid = RunPKIXVerification(question, chain);
+        nss_error = RunPKIXVerification(question, chain);
     }
+    if (nss_error != 0) return Refuse(nss_error, host, status);
 
-    CRLSetChainResult crl_result = kChainIsUndecided;
-    if (is_valid) {
-        result->is_issued_by_known_root = IsBuiltInRoot(chain.trust_anchor.get());
-        result->is_issued_by_additional_trust_anchor =
-            chain.trust_anchor && std::any_of(additional_trust_anchors.begin(), additional_trust_anchors.end(), [&](const auto& anchor) {
-                return *anchor->cert_handle() == BytesOfNSSItem(chain.trust_anchor->derCert);
-            });
-        DescribeChain(chain, result);
-        crl_result = CheckChainAgainstCRLSet(chain, crl_set);
-        if (crl_result == kChainIsRevoked) {
-            PORT_SetError(SEC_ERROR_REVOKED_CERTIFICATE);
-            is_valid = false;
-        }
-    }
-
-    if (!is_valid) {
-        int error = PORT_GetError();
-        LogRecord(kLogError) << "CERT_PKIXVerifyCert for " << host << " failed err=" << error;
-        if (error == SEC_ERROR_CERT_NOT_VALID && status & CERT_STATUS_DATE_INVALID) error = SEC_ERROR_EXPIRED_CERTIFICATE;
-        const int net_error = MapNSSErrorToNetError(error);
-        const CertStatus found = CertStatusFromNetError(net_error);
-        if (!found) return net_error;
-        status |= found;
-        return NetErrorFromCertStatus(status);
-    }
+    DescribeChain(chain, additional_trust_anchors, result);
+    const CRLSetChainResult crl_result = CheckChainAgainstCRLSet(chain, crl_set);
+    if (crl_result == kChainIsRevoked) return Refuse(SEC_ERROR_REVOKED_CERTIFICATE, host, status);
     if (status & CERT_STATUS_ALL_ERRORS) return NetErrorFromCertStatus(status);
 
-    if (const SECOidTag policy = flags & CERT_VERIFY_EV ? FirstEVPolicy(leaf.get(), ev_roots_) : SEC_OID_UNKNOWN;
-        policy != SEC_OID_UNKNOWN) {
-        const bool checks_ev = checks_revocation || (may_fetch && flags & CERT_VERIFY_EV_REVOCATION && crl_result != kChainIsFine);
-        if (checks_ev) status |= CERT_STATUS_REV_CHECKING_ENABLED;
-        BuiltChain ev_chain;
-        const PKIXQuestion ev_question{leaf.get(), anchors.get(), may_fetch, checks_ev, true, policy};
-        if (RunPKIXVerification(ev_question, ev_chain) && ev_chain.trust_anchor &&
-            CheckChainAgainstCRLSet(ev_chain, crl_set) != kChainIsRevoked &&
-            ev_roots_.RootHasEVPolicy(dulm::sha1(BytesOfNSSItem(ev_chain.trust_anchor->derCert)), policy))
-            status |= CERT_STATUS_IS_EV;
-    }
+    const SECOidTag ev_policy = flags & CERT_VERIFY_EV ? FirstEVPolicy(leaf.get(), ev_roots_) : SEC_OID_UNKNOWN;
+    if (ev_policy == SEC_OID_UNKNOWN) return OK;
+    const bool checks_ev = checks_revocation || (may_fetch && flags & CERT_VERIFY_EV_REVOCATION && crl_result != kChainIsFine);
+    if (checks_ev) status |= CERT_STATUS_REV_CHECKING_ENABLED;
+    if (HasExtendedValidation({leaf.get(), anchors.get(), may_fetch, checks_ev, true, ev_policy}, crl_set, ev_roots_))
+        status |= CERT_STATUS_IS_EV;
     return OK;
 }
 

@@ -9,6 +9,7 @@ namespace dulm {
 
 constexpr long secondsOfADay = 86400;
 constexpr long daysOfValidity = 3650;
+constexpr long daysBefore = 7300;  // in simulated worlds it is 2015
 constexpr const char* authorityName = "Dulm's simulated services";
 
 using MemoryFile = std::unique_ptr<BIO, decltype(&BIO_free)>;
@@ -24,7 +25,7 @@ static std::shared_ptr<X509> signedCertificate(const std::string& subject, int e
     uint64_t number = 0;  // clients may refuse two certificates of one authority that share it
     RAND_bytes(reinterpret_cast<uint8_t*>(&number), sizeof number);
     ASN1_INTEGER_set_uint64(X509_get_serialNumber(made), number >> 1);
-    X509_gmtime_adj(X509_getm_notBefore(made), -secondsOfADay);
+    X509_gmtime_adj(X509_getm_notBefore(made), -daysBefore * secondsOfADay);
     X509_gmtime_adj(X509_getm_notAfter(made), daysOfValidity * secondsOfADay);
     X509_set_pubkey(made, key);
     setCommonName(X509_get_subject_name(made), subject);
