@@ -256,38 +256,43 @@ TEST(SSLClientSocket, HeedsItsSettings) {
         }
     } pins;
     TLSWorld world;
-    TLSTestServer server(world.Options());
+    auto options = world.Options();
+    TLSTestServer server(options);
+    options.max_version = 0x0301;
+    TLSTestServer old_server(options);
+
+    using Change = std::function<void(Client&)>;
+    const Change pin_another_key = [&](Client& client) { client.context.transport_security_state = &pins; };
+    const Change accept_it = [&](Client& client) {
+        client.settings.allowed_bad_certs = {{world.certificate.DER(), CERT_STATUS_AUTHORITY_INVALID}};
+    };
+    const Change fall_back = [](Client& client) {
+        client.settings.version_fallback = true;
+        client.settings.max_version = kTLS10;
+    };
+    const Change know_no_version = [](Client& client) { client.settings.min_version = 0x0400; };
     const struct {
         const char* what;
-        std::function<void(Client&)> change;
+        Change change;
         int verdict, result;
-        CertStatus status;
+        CertStatus status = 0;
+        bool is_old_server = false;
     } cases[] = {
-        {"another key is pinned", [&](Client& c) { c.context.transport_security_state = &pins; }, OK, ERR_SSL_PINNED_KEY_NOT_IN_CERT_CHAIN,
-         0},
-        {"pins count when revocation is unknown", [&](Client& c) { c.context.transport_security_state = &pins; },
-         ERR_CERT_UNABLE_TO_CHECK_REVOCATION, ERR_SSL_PINNED_KEY_NOT_IN_CERT_CHAIN, CERT_STATUS_UNABLE_TO_CHECK_REVOCATION},
-        {"a worse error comes first", [&](Client& c) { c.context.transport_security_state = &pins; }, ERR_CERT_DATE_INVALID,
-         ERR_CERT_DATE_INVALID, CERT_STATUS_DATE_INVALID},
-        {"the user has accepted it",
-         [&](Client& c) {
-             c.settings.allowed_bad_certs = {{world.certificate.DER(), CERT_STATUS_AUTHORITY_INVALID}};
-         },
-         ERR_CERT_AUTHORITY_INVALID, OK, CERT_STATUS_AUTHORITY_INVALID},
-        {"too low a fallback",
-         [&](Client& c) {
-             c.settings.version_fallback = true;
-             c.settings.max_version = kTLS10;
-         },
-         OK, ERR_SSL_INAPPROPRIATE_FALLBACK, 0},
-        {"no version", [&](Client& c) { c.settings.min_version = 0x0400; }, OK, ERR_NO_SSL_VERSIONS_ENABLED, 0},
+        {"another key is pinned", pin_another_key, OK, ERR_SSL_PINNED_KEY_NOT_IN_CERT_CHAIN},
+        {"pins count when revocation is unknown", pin_another_key, ERR_CERT_UNABLE_TO_CHECK_REVOCATION,
+         ERR_SSL_PINNED_KEY_NOT_IN_CERT_CHAIN, CERT_STATUS_UNABLE_TO_CHECK_REVOCATION},
+        {"a worse error comes first", pin_another_key, ERR_CERT_DATE_INVALID, ERR_CERT_DATE_INVALID, CERT_STATUS_DATE_INVALID},
+        {"the user has accepted it", accept_it, ERR_CERT_AUTHORITY_INVALID, OK, CERT_STATUS_AUTHORITY_INVALID},
+        {"the server could do better", fall_back, OK, ERR_SSL_INAPPROPRIATE_FALLBACK},
+        {"it can't, but that is too low", fall_back, OK, ERR_SSL_FALLBACK_BEYOND_MINIMUM_VERSION, 0, true},
+        {"no version", know_no_version, OK, ERR_NO_SSL_VERSIONS_ENABLED},
     };
-    for (const auto& [what, change, verdict, result, status] : cases) {
+    for (const auto& [what, change, verdict, result, status, is_old_server] : cases) {
         SCOPED_TRACE(what);
         world.verifier.verdicts["good.test"] = verdict;
         Client client = {.context = {.cert_verifier = &world.verifier}};
         change(client);
-        EXPECT_EQ(NetErrorShortName(client.Connect(world, server)), NetErrorShortName(result));
+        EXPECT_EQ(NetErrorShortName(client.Connect(world, is_old_server ? old_server : server)), NetErrorShortName(result));
         SSLInfo info;
         client.socket->GetSSLInfo(info);
         EXPECT_EQ(info.cert_status, status);
