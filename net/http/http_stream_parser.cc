@@ -113,10 +113,19 @@ CompletionCallback HttpStreamParser::IOCallback() {
 
 // ---- Sending
 
+// A line end inside a value would begin another header, or another request, whose answer nobody expects.
+static bool IsWellFormed(std::string_view request_line, const HttpRequestHeaders& headers) {
+    const auto line_end = [](std::string_view text) { return text.find_first_of(std::string_view("\r\n\0", 3)); };
+    return line_end(request_line) == request_line.size() - 2 && std::all_of(headers.begin(), headers.end(), [&](const auto& header) {
+               return line_end(header.name) == kNotFound && line_end(header.value) == kNotFound;
+           });
+}
+
 int HttpStreamParser::StartRequest(const std::string& request_line, const HttpRequestHeaders& headers, HttpResponseInfo* response,
                                    CompletionCallback callback) {
     net_log_.LogEventWithParameters(NetLogEventType::HTTP_TRANSACTION_SEND_REQUEST_HEADERS,
                                     [&](NetLogDetailLevel level) { return headers.MakeLogParameters(request_line, level); });
+    if (!IsWellFormed(request_line, headers)) return ERR_INVALID_ARGUMENT;
     response_ = response;
     IPAndPort peer;
     if (const int result = connection_->socket()->GetPeerAddress(peer); result != OK) return result;

@@ -12,12 +12,6 @@ using namespace std::literals;
 const std::string kEnd = "<end>";  // of the connection
 const std::string kGet = "GET / HTTP/1.1\r\n\r\n";
 
-std::string Times(size_t count, const std::string& text) {
-    std::string all;
-    while (count-- > 0) all += text;
-    return all;
-}
-
 /// All that a caller learns of the response, and whether the connection can serve again.
 std::string WhatIsSeen(HttpWorld& world, const HttpRequestInfo& request, int buffer_size = 1000) {
     BasicHttpStream stream(world.ConnectedHandle(), false);
@@ -95,7 +89,7 @@ TEST(HttpStreamParser, ReadsWhatServersSend) {
 
 TEST(HttpStreamParser, GivesUpOnEndlessHeaders) {
     HttpWorld world;
-    const std::string headers = "HTTP/1.1 200 OK\r\n" + Times(262144, "a");
+    const std::string headers = "HTTP/1.1 200 OK\r\n" + std::string(262144, 'a');
     world.sockets.Next().Expects(kGet).Sends(headers.substr(0, 262143));
     EXPECT_EQ(WhatIsSeen(world, GetRequest("http://a/")), "ERR_IO_PENDING ");
     world.sockets.Next().Expects(kGet).Sends(headers.substr(0, 262144));
@@ -136,20 +130,16 @@ TEST(HttpStreamParser, FillsTheResponseRecord) {
 
 // ---- Requests
 
-struct UploadCase {
-    std::unique_ptr<UploadDataStream> body;
-    std::string on_the_wire;
-};
-
-void ExpectUpload(UploadCase one, size_t header_size, std::optional<bool> did_merge) {
+void ExpectUpload(std::unique_ptr<UploadDataStream> body, const std::string& on_the_wire, size_t header_size,
+                  std::optional<bool> did_merge) {
     HttpWorld world;
     HttpRequestInfo request = GetRequest("http://a/", "POST");
-    request.upload_data_stream = one.body.get();
-    EXPECT_EQ(one.body->Initialize(nullptr), OK);
+    request.upload_data_stream = body.get();
+    EXPECT_EQ(body->Initialize(nullptr), OK);
     HttpRequestHeaders headers;
     const std::string line = "POST / HTTP/1.1\r\n", rest = "X: \r\n\r\n";
     headers.PutHeader("X", std::string(header_size - line.size() - rest.size(), 'x'));
-    world.sockets.Next().Expects(line + headers.FormatAsText() + one.on_the_wire).Sends("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+    world.sockets.Next().Expects(line + headers.FormatAsText() + on_the_wire).Sends("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
     BasicHttpStream stream(world.ConnectedHandle(), false);
     EXPECT_EQ(HttpExchange(world, stream, request, headers).code(), 200);
     EXPECT_TRUE(world.sockets[0].IsDone());
@@ -163,18 +153,18 @@ std::unique_ptr<UploadDataStream> InMemory(std::string bytes) {
     return ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::move(bytes)), 0);
 }
 
+std::unique_ptr<UploadDataStream> InChunks(std::vector<std::string> pieces) { return std::make_unique<ChunkedUpload>(std::move(pieces)); }
+
 TEST(HttpStreamParser, SendsBodies) {
     const std::string small(100, 's'), large(40000, 'l');
-    ExpectUpload({InMemory(small), small}, 1300, true);
-    ExpectUpload({InMemory(small), small}, 1301, false);
-    ExpectUpload({InMemory(large), large}, 100, false);
-    ExpectUpload({InMemory(""), ""}, 100, std::nullopt);
+    ExpectUpload(InMemory(small), small, 1300, true);
+    ExpectUpload(InMemory(small), small, 1301, false);
+    ExpectUpload(InMemory(large), large, 100, false);
+    ExpectUpload(InMemory(""), "", 100, std::nullopt);
     // The largest chunk that fits beside its framing.
     const std::string chunk = large.substr(0, 16372);
-    ExpectUpload(
-        {std::make_unique<ChunkedUpload>(std::vector<std::string>{"abc", chunk}), "3\r\nabc\r\n3FF4\r\n" + chunk + "\r\n0\r\n\r\n"}, 100,
-        false);
-    ExpectUpload({std::make_unique<ChunkedUpload>(std::vector<std::string>()), "0\r\n\r\n"}, 100, false);
+    ExpectUpload(InChunks({"abc", chunk}), "3\r\nabc\r\n3FF4\r\n" + chunk + "\r\n0\r\n\r\n", 100, false);
+    ExpectUpload(InChunks({}), "0\r\n\r\n", 100, false);
 }
 
 TEST(HttpStreamParser, DeliversTheAnswerToARequestThatWasCutShort) {
@@ -209,6 +199,20 @@ TEST(HttpStreamParser, SendsNothingToAConnectionWithoutAnAddress) {
     const HttpRequestInfo request = GetRequest("http://a/");
     EXPECT_EQ(HttpExchange(world, stream, request).result, ERR_SOCKET_NOT_CONNECTED);
     EXPECT_EQ(world.sockets[0].written, "");
+}
+
+TEST(HttpStreamParser, SendsNoLineThatNobodyMeant) {
+    for (const auto& [method, name, value] :
+         {std::tuple("GET", "A", "b\r\nC: d"), {"GET", "A\n", "b"}, {"GET / HTTP/1.1\r\n\r\nGET", "A", "b"}}) {
+        HttpWorld world;
+        world.sockets.Next();
+        BasicHttpStream stream(world.ConnectedHandle(), false);
+        const HttpRequestInfo request = GetRequest("http://a/", method);
+        HttpRequestHeaders headers;
+        headers.PutHeader(name, value);
+        EXPECT_EQ(HttpExchange(world, stream, request, headers).result, ERR_INVALID_ARGUMENT);
+        EXPECT_EQ(world.sockets[0].written, "");
+    }
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "net/http/auth/auth_scheme_registry.h"
 #include "net/http/chunk_size.h"
 #include "net/http/header_logging.h"
 #include "net/http/redirect_only_http_stream.h"
@@ -37,34 +36,6 @@ TEST(ChunkSize, IsHexadecimalDigitsAndNothingElse) {
         int32_t size = -1;
         EXPECT_EQ(ParseChunkSize(text, size), expected != -1) << text;
         EXPECT_EQ(size, expected) << text;
-    }
-}
-
-TEST(AuthChallengeTokenizer, DropsPaddingThatIsTooMuch) {
-    const std::pair<std::string, const char*> cases[] = {
-        {"abcdef==", "abcdef=="}, {"abcde==", "abcde"}, {"abcdefg==", "abcdefg="}, {"=====", "===="}, {"=", ""}, {"", ""}};
-    for (const auto& [sent, taken] : cases) EXPECT_EQ(AuthChallengeTokenizer("NTLM " + sent).Base64Parameter(), taken);
-}
-
-struct AnsweringFactory : AuthSchemeHandlerFactory {
-    explicit AnsweringFactory(int answer) : answer(answer) {}
-    int CreateHandler(const AuthChallengeTokenizer&, AuthTarget, const QURL&, Reason, int, const BoundNetLog&,
-                      std::unique_ptr<AuthSchemeHandler>&) override {
-        return answer;
-    }
-    const int answer;
-};
-
-TEST(AuthSchemeRegistry, AsksTheFactoryOfTheScheme) {
-    AuthSchemeRegistry registry;
-    registry.RegisterScheme("basic", std::make_unique<AnsweringFactory>(ERR_FAILED));
-    registry.RegisterScheme("Basic", std::make_unique<AnsweringFactory>(OK));
-    registry.RegisterScheme("ntlm", std::make_unique<AnsweringFactory>(OK));
-    registry.RegisterScheme("NTLM", nullptr);
-    const std::pair<const char*, int> cases[] = {{"BASIC realm=a", OK}, {"NTLM", ERR_UNSUPPORTED_AUTH_SCHEME}, {" ", ERR_INVALID_RESPONSE}};
-    for (const auto& [challenge, result] : cases) {
-        std::unique_ptr<AuthSchemeHandler> handler;
-        EXPECT_EQ(registry.CreateHandler(AuthChallengeTokenizer(challenge), AuthTarget::kServer, {}, {}, 1, {}, handler), result);
     }
 }
 

@@ -25,6 +25,34 @@ std::string Hex(const std::string& digits) { return dulm::bytesFromHex(digits).v
 
 // ---- Schemes
 
+TEST(AuthChallengeTokenizer, DropsPaddingThatIsTooMuch) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"abcdef==", "abcdef=="}, {"abcde==", "abcde"}, {"abcdefg==", "abcdefg="}, {"=====", "===="}, {"=", ""}, {"", ""}};
+    for (const auto& [sent, taken] : cases) EXPECT_EQ(AuthChallengeTokenizer("NTLM " + sent).Base64Parameter(), taken);
+}
+
+struct AnsweringFactory : AuthSchemeHandlerFactory {
+    explicit AnsweringFactory(int answer) : answer(answer) {}
+    int CreateHandler(const AuthChallengeTokenizer&, AuthTarget, const QURL&, Reason, int, const BoundNetLog&,
+                      std::unique_ptr<AuthSchemeHandler>&) override {
+        return answer;
+    }
+    const int answer;
+};
+
+TEST(AuthSchemeRegistry, AsksTheFactoryOfTheScheme) {
+    AuthSchemeRegistry registry;
+    registry.RegisterScheme("basic", std::make_unique<AnsweringFactory>(ERR_FAILED));
+    registry.RegisterScheme("Basic", std::make_unique<AnsweringFactory>(OK));
+    registry.RegisterScheme("ntlm", std::make_unique<AnsweringFactory>(OK));
+    registry.RegisterScheme("NTLM", nullptr);
+    const std::pair<const char*, int> cases[] = {{"BASIC realm=a", OK}, {"NTLM", ERR_UNSUPPORTED_AUTH_SCHEME}, {" ", ERR_INVALID_RESPONSE}};
+    for (const auto& [challenge, result] : cases) {
+        std::unique_ptr<AuthSchemeHandler> handler;
+        EXPECT_EQ(registry.CreateHandler(AuthChallengeTokenizer(challenge), AuthTarget::kServer, {}, {}, 1, {}, handler), result);
+    }
+}
+
 /// The header's value, or the name of an error.
 std::string TokenFor(AuthSchemeHandlerFactory& factory, const std::string& challenge, const AuthCredentials& credentials,
                      const HttpRequestInfo& request, AuthTarget target = AuthTarget::kServer) {
