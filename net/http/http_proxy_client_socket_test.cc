@@ -119,5 +119,19 @@ TEST(HttpProxyClientSocket, SignsInOnTheSameConnectionIfItCan) {
     }
 }
 
+TEST(HttpProxyClientSocket, TheNextTunnelIsSignedInFromTheStart) {
+    TunnelWorld world;
+    const std::string signed_in = kConnect + "Proxy-Authorization: Basic YTpi\r\n\r\n";
+    world.sockets.Next().Expects(kConnect + "\r\n").Sends(kWantsPassword + "Content-Length: 0\r\n\r\n");
+    world.sockets.Next().Expects(signed_in).Sends(kEstablished);
+    const auto first = world.Socket();
+    EXPECT_EQ(AwaitConnect(world, *first), ERR_PROXY_AUTH_REQUESTED);
+    first->AuthController()->SupplyCredentials({u"a", u"b"});
+    EXPECT_EQ(AwaitConnect(world, *world.Socket()), OK);
+    // The event log never tells them.
+    for (const auto& entry : world.log.Entries()) EXPECT_EQ(entry.parameters.find("YTpi"), std::string::npos);
+    EXPECT_EQ(world.Logged(NetLogEventType::HTTP_TRANSACTION_SEND_TUNNEL_HEADERS).size(), 2u);
+}
+
 }  // namespace
 }  // namespace net
