@@ -66,6 +66,12 @@ bool DirectoryLister::Start() {
     return PostTaskToWorkerPoolAndReply(list, tell, true);
 }
 
+std::string MakeDirectoryListingHeader(std::string_view title, std::string_view page_template) {
+    std::string text = std::string(page_template) + "<script>start(";
+    AppendEscapedJSONString(title, true, text);
+    return text + ");</script>\n";
+}
+
 std::string DirectoryListingEntryLine(std::u16string_view name, std::string_view raw_name, bool is_directory, int64_t size, Time modified) {
     std::string link(raw_name);
     if (link.empty()) ConvertUTF16ToUTF8String(name, link);

@@ -42,6 +42,8 @@ private:
     const std::shared_ptr<std::atomic<bool>> is_cancelled_ = std::make_shared<std::atomic<bool>>(false);
 };
 
+/// The page of a folder begins with the text that knows how to show it, and a script that tells it the folder's name.
+std::string MakeDirectoryListingHeader(std::string_view title, std::string_view page_template = {});
 /// The script that adds one row to the page of a folder. The link is made of the raw name, or without one of the name. A negative size
 /// and a null time aren't shown.
 std::string DirectoryListingEntryLine(std::u16string_view name, std::string_view raw_name, bool is_directory, int64_t size, Time modified);

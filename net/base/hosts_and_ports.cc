@@ -49,6 +49,11 @@ std::string FormatUrlHostAndOptionalPort(const QURL& url) {
     return url.Has(kPort) ? host.append(":").append(url.Part(kPort)) : host;
 }
 
+bool IsFirstPartyServiceHost(const QURL& url, const std::vector<std::string>& domain_suffixes) {
+    return std::any_of(domain_suffixes.begin(), domain_suffixes.end(),
+                       [&](const std::string& suffix) { return EndsWithText(url.Part(kHost), suffix, MatchCase::kIgnoreAscii); });
+}
+
 bool IsNonUniqueHost(std::string_view host) {
     HostCanonInfo info;
     const bool is_ipv6 = host.find(':') != host.npos;

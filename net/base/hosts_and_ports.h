@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "net/url/qurl.h"
 
@@ -18,6 +19,9 @@ void AllowPort(int port);  // in this process, for every scheme; before its netw
 
 std::string FormatUrlHostAndPort(const QURL& url);          // with the port that counts
 std::string FormatUrlHostAndOptionalPort(const QURL& url);  // with the port only if the URL names one
+
+/// Whether it is a service of the application's maker, whose domains are given as ".example.com".
+bool IsFirstPartyServiceHost(const QURL& url, const std::vector<std::string>& domain_suffixes);
 
 /// Whether the same name may mean another machine elsewhere: an address of a private network, or a name without a known registry. No
 /// public authority can vouch for it.

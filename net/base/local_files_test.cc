@@ -103,6 +103,7 @@ TEST(DirectoryLister, TellsFoldersFirstUntilItIsDestroyed) {
 
 TEST(DirectoryListingEntryLine, LetsNoNameOutOfItsQuotes) {
     dulm::SimulatedWorld world;
+    EXPECT_EQ(MakeDirectoryListingHeader("/a</script>", "<html>"), "<html><script>start(\"/a\\u003C/script>\");</script>\n");
     EXPECT_EQ(DirectoryListingEntryLine(u"a b", "", true, -1, {}), "<script>addRow(\"a b\",\"a%20b\",1,\"\",\"\");</script>\n");
     EXPECT_THAT(DirectoryListingEntryLine(u"\"</script>", "#?", false, 1536, Time::FromUnixSeconds(1434369600)),
                 testing::StartsWith(R"(<script>addRow("\"\u003C/script>","%23%3F",0,"1.5 kB","6/1)"));

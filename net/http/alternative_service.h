@@ -30,9 +30,9 @@ struct AlternativeService {
 
 /// What became of a chance to use one. Histograms hold the numbers.
 enum class AlternateProtocolUsage : int32_t {
-    kNoRace = 0,      // a connection was there
-    kWonRace = 1,     // against the usual way
-    kLostRace = 2,    //
+    kNoRace = 0,   // a connection was there
+    kWonRace = 1,  // against the usual way
+    kLostRace = 2,
     kNewlyKnown = 3,  // it was announced by a response
     kBroken = 4,      // it failed lately
 };

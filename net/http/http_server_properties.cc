@@ -150,7 +150,7 @@ void HttpServerProperties::MarkAlternativeBroken(const AlternativeService& servi
     const Duration delay = kFirstBrokenDelay * (1 << std::min(times, kMostDoublings));
     ++times;
     broken_.Insert(service, TimeTicks::Now() + delay);
-    if (broken_.Size() == 1) ScheduleExpiry();
+    if (broken_.Size() == 1) ScheduleBrokenAlternateProtocolMappingsExpiration();
 }
 
 bool HttpServerProperties::WasAlternativeRecentlyBroken(const AlternativeService& service) const {
@@ -164,7 +164,7 @@ void HttpServerProperties::ConfirmAlternative(const AlternativeService& service)
 }
 
 /// They expire in the order in which they broke, whatever their delays.
-void HttpServerProperties::ScheduleExpiry() {
+void HttpServerProperties::ScheduleBrokenAlternateProtocolMappingsExpiration() {
     if (broken_.empty()) return;
     const Duration delay = std::max(broken_.begin()->second - TimeTicks::Now(), Duration());
     expiry_timer_.Start(delay, [this] { ExpireBrokenAlternatives(); });
@@ -177,7 +177,7 @@ void HttpServerProperties::ExpireBrokenAlternatives() {
         broken_.EraseAt(broken_.begin());
         ClearAlternativeServicesOf(origin);
     }
-    ScheduleExpiry();
+    ScheduleBrokenAlternateProtocolMappingsExpiration();
 }
 
 // What else a server or the network has told.

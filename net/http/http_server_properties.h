@@ -100,7 +100,7 @@ private:
     const HostPortPair* FindCanonicalOrigin(const HostPortPair& origin) const;  // or null
     void DropCanonicalOrigin(const HostPortPair& origin);
     bool HasUsableAlternatives(const HostPortPair& origin);
-    void ScheduleExpiry();
+    void ScheduleBrokenAlternateProtocolMappingsExpiration();
     void ExpireBrokenAlternatives();
 
     template <class Value>
