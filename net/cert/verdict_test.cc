@@ -3,8 +3,10 @@
 #include <openssl/x509v3.h>
 
 #include "net/cert/cert_verify_proc_nss.h"
+#include "net/cert/multi_threaded_cert_verifier.h"
 #include "net/cert/testing/test_certificates.h"
 #include "net/cert/trust_anchors.h"
+#include "net/runtime/message_loop/message_loop.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
@@ -25,12 +27,7 @@ struct VerdictWorld : dulm::SimulatedWorld {
 
 TEST(Verdict, FitsTheChain) {
     VerdictWorld world;
-    const std::shared_ptr<EVP_PKEY> rsa = MakeTestRSAKey(2048);
-    const TestCertificateOrder authority{.common_name = "Verdict RSA root",
-                                         .extensions = {{NID_basic_constraints, "critical,CA:TRUE"}},
-                                         .valid_to = std::chrono::hours(24 * 365),
-                                         .key = rsa};
-    const TestCertificate rsa_root = MakeTestCertificate(authority);
+    const TestCertificate rsa_root = MakeTestAuthority("Verdict RSA root", nullptr, MakeTestRSAKey(2048));
     const std::vector<X509CertificateRef> rsa_anchors{MakeTestChain({rsa_root})};
     const TestCertificate constrained = MakeTestCertificate(
         {.common_name = "Verdict constrained",
@@ -150,6 +147,27 @@ TEST(Verdict, TrustsWhatTheOwnerOfTheMachineHasAdded) {
     ASSERT_TRUE(TrustInNSS(root.DER()));
     CertificateVerifyResult result;
     EXPECT_EQ(CertVerifyProcNSS().Verify(chain, "a.test", "", 0, nullptr, {}, &result), OK);
+}
+
+TEST(Verdict, IsFoundOnManyThreadsAtATime) {
+    dulm::RealWorld world;
+    MessageLoop loop;
+    loop.Attach();
+    const TestCertificate root = MakeTestAuthority("Common root"), intermediate = MakeTestAuthority("Common intermediate", &root);
+    const std::vector<X509CertificateRef> anchors{MakeTestChain({root})};
+    MultiThreadedCertVerifier verifier(std::make_shared<CertVerifyProcNSS>(), [&] { return anchors; });
+    struct Client {
+        CertificateVerifyResult result;
+        std::unique_ptr<CertVerifier::Request> request;
+    } clients[16];
+    std::map<int, int> verdicts;
+    for (Client& client : clients) {
+        const bool is_good = (&client - clients) % 2 == 0;
+        const std::string host = "h" + std::to_string(&client - clients) + ".test";
+        verifier.Verify(MakeTestChain({MakeTestServerCertificate(is_good ? host : "b.test", intermediate), intermediate}), host, "", 0,
+                        nullptr, &client.result, [&](int result) { ++verdicts[result]; }, &client.request, {});
+    }
+    EXPECT_TRUE(world.runUntil([&] { return verdicts[OK] == 8 && verdicts[ERR_CERT_COMMON_NAME_INVALID] == 8; }));
 }
 
 }  // namespace net

@@ -67,14 +67,15 @@ TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const Tes
     return made;
 }
 
-TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer) {
+TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer, std::shared_ptr<EVP_PKEY> key) {
     uint32_t number = 0;
     RAND_bytes(reinterpret_cast<uint8_t*>(&number), sizeof number);
     return MakeTestCertificate({.common_name = name + " " + std::to_string(number),
                                 .extensions = {{NID_basic_constraints, "critical,CA:TRUE"},
                                                {NID_key_usage, "critical,keyCertSign,cRLSign,digitalSignature"},
                                                {NID_subject_key_identifier, "hash"}},
-                                .valid_to = std::chrono::hours(24 * 365)},
+                                .valid_to = std::chrono::hours(24 * 365),
+                                .key = std::move(key)},
                                issuer);
 }
 

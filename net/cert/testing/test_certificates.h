@@ -38,7 +38,8 @@ TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const Tes
 std::shared_ptr<EVP_PKEY> MakeTestRSAKey(size_t bits);
 
 // An authority, and a server's certificate for one host. The authority gets a number, for NSS remembers those of other worlds.
-TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer = nullptr);
+TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer = nullptr,
+                                  std::shared_ptr<EVP_PKEY> key = nullptr);
 TestCertificate MakeTestServerCertificate(const std::string& host, const TestCertificate& issuer);
 
 X509CertificateRef MakeTestChain(const std::vector<TestCertificate>& certificates);  // the leaf comes first
