@@ -63,5 +63,247 @@ TEST(OlderWebView, ShowsPagesFollowsLinksAndGoesBack) {
     EXPECT_TRUE(web.view->canGoForward());
 }
 
+TEST(OlderWebView, SendsForms) {
+    constexpr const char* fields =
+        "<input type=hidden name=token value='a&b'><input name=who id=who placeholder=Name value=Eve><input type=password name=word "
+        "aria-label=Password>"
+        "<label><input type=checkbox name=stay checked>Stay</label><input type=checkbox name=no>"
+        "<label><input type=radio name=kind value=1 checked>One</label><label><input type=radio name=kind value=2>Two</label>"
+        "<select name=town><option value=b>Bern<option selected value=p>Paris</select><textarea name=note>Hi\nthere</textarea>"
+        "<input name=off value=x disabled><input type=file name=file><button name=go value=1>Next</button><button "
+        "name=stop>Stop</button></form>";
+    struct Case {
+        std::string form, url;
+        std::vector<std::string> body;
+    };
+    const std::string sent = "token=a%26b&who=Ada+L.&word=s%C3%A9cret&kind=2&town=p&note=Hi%0D%0Athere&go=1";
+    for (const Case& c : {Case{"<form action='/get?old=1#x'>", "https://a.test/get?" + sent, {}},
+                          Case{"<form action=/post method=POST>", "https://a.test/post", {sent}},
+                          Case{"<form action=/post method=post enctype=multipart/form-data>",
+                               "https://a.test/post",
+                               {"form-data; name=\"who\"\r\n\r\nAda L.\r\n--", "name=\"note\"\r\n\r\nHi\r\nthere\r\n", "--\r\n"}}}) {
+        OlderView web;
+        web.page("https://a.test/", "<p>Thanks");
+        web.page("https://a.test/form", c.form + fields);
+        web.open("https://a.test/form");
+        ASSERT_TRUE(web.fill("Name", "Ada L."));
+        ASSERT_TRUE(web.fill("Password", "s\u00E9cret"));
+        ASSERT_TRUE(web.user.tap("Stay"));
+        ASSERT_TRUE(web.user.tap("Two"));
+        web.listener->take();
+        ASSERT_TRUE(web.user.tap("Next"));
+        web.settle();
+        EXPECT_TRUE(web.user.find("Thanks"));
+        EXPECT_EQ(web.listener->take(), "may " + c.url + " 1\nstart\nfinish\n");
+        for (const std::string& part : c.body) EXPECT_THAT(web.lastBodySentTo("https://a.test/post"), testing::HasSubstr(part));
+    }
+}
+
+TEST(OlderWebView, TheReturnKeySendsAForm) {
+    OlderView web;
+    web.page("https://a.test/", "<form action=/found><input type=search name=q placeholder=Search></form>");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.fill("Search", "cats\n"));
+    web.settle();
+    EXPECT_EQ(web.view->request()->URL.absoluteString(), "https://a.test/found?q=cats");
+}
+
+TEST(OlderWebView, RunsTheApplicationsScripts) {
+    OlderView web;
+    EXPECT_EQ(web.run("1"), "(none)");  // no page yet
+    web.page("https://a.test/",
+             "<title> A  page </title><meta name=theme-color content='#123456'><body><script>document.title = 'No'</script>"
+             "<p id=one class='x y'>Some <b>bold</b> text</p><img src=cat.png style='width:50px;height:40px;display:block'>"
+             "<input type=checkbox checked><p>End");
+    web.open("https://a.test/");
+    struct Case {
+        const char *script, *answer;
+    };
+    for (const Case& c : {
+             Case{"document.title", "A page"},
+             Case{"JSON.stringify({  'url': window.location.href,  'title': document.querySelector('title').textContent,  'theme-color': "
+                  "document.querySelector('meta[name=theme-color]') &&    document.querySelector('meta[name=theme-color]').content,});",
+                  R"({"url":"https://a.test/","title":" A  page ","theme-color":"#123456"})"},
+             Case{"document.body.childNodes.length", "5"},
+             Case{"Array.prototype.forEach.call(document.querySelectorAll('video, audio'), function(media) { media.pause(); })", ""},
+             Case{"var all = document.querySelectorAll('b, .x.y, #one'); all.length + all[0].tagName", "2P"},
+             Case{"document.querySelector('b').parentNode === document.getElementById('one')", "true"},
+             Case{"(function() { var r = document.querySelector('img').getBoundingClientRect();"
+                  "  var e = document.elementFromPoint(r.left + 5, r.top + 5); return e.tagName + e.src; })()",
+                  "IMGhttps://a.test/cat.png"},
+             Case{"var b = document.querySelector('b'), s = document.createElement('span'); s.style.backgroundColor = 'yellow';"
+                  "s.appendChild(b.firstChild.splitText(2)); b.appendChild(s); document.querySelector('p').innerHTML",
+                  "Some <b>bo<span style=\"background-color: yellow\">ld</span></b> text"},
+             Case{"s.getBoundingClientRect().width > 5 && s.offsetHeight > 5", "true"},
+             Case{"document.querySelector('input').checked = false; document.querySelector('input').checked", "false"},
+             Case{"b.appendChild(document.body)", "(none)"},  // into itself
+             Case{"for (;;) ;", "(none)"},
+             Case{"document.nothing.here", "(none)"},
+             Case{"document.body.innerHTML = ''; document.body.style.background = '#eeeeee';", "#eeeeee"},
+         })
+        EXPECT_EQ(web.run(c.script), c.answer) << c.script;
+    EXPECT_FALSE(web.user.find("End"));
+}
+
+TEST(OlderWebView, RefusesWhatNoPageMayDo) {
+    OlderView web;
+    web.page("https://a.test/",
+             "<p>Before <a href='file:///etc/passwd'>file</a> <a href='data:text/html,x'>data</a> <a href='javascript:1'>script</a>"
+             "<img src='file:///etc/logo.png'>");
+    web.open("https://a.test/");
+    web.listener->take();
+    struct Case {
+        const char *link, *events;
+    };
+    for (const Case& c : {Case{"file", "may file:///etc/passwd 0\nstart\nfail -1002\n"},
+                          Case{"data", "may data:text/html,x 0\nstart\nfail -1002\n"}, Case{"script", ""}}) {
+        ASSERT_TRUE(web.user.tap(c.link));
+        web.settle();
+        EXPECT_EQ(web.listener->take(), c.events);
+    }
+    EXPECT_TRUE(web.user.find("Before file data script"));
+    web.open("file:///etc/passwd");
+    EXPECT_EQ(web.listener->take(), "may file:///etc/passwd 5\nstart\nfail -1002\n");
+}
+
+TEST(OlderWebView, AsksBeforeRedirectsAndSharesCookies) {
+    OlderView web;
+    web.page("https://a.test/old", "", {.status = 302, .fields = {{"Location", "/new"}, {"Set-Cookie", "who=ada"}}});
+    web.page("https://a.test/new", "<p>New");
+    web.open("https://a.test/old");
+    EXPECT_EQ(web.listener->take(), "may https://a.test/old 5\nstart\nmay https://a.test/new 5\nfinish\n");
+    EXPECT_EQ(web.servers.heard().back().request.fields.value("Cookie"), "who=ada");
+    EXPECT_EQ(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().size(), 1U);
+
+    web.listener->allows = [](auto& url) { return !url.ends_with("new"); };
+    web.open("https://a.test/old");
+    EXPECT_EQ(web.listener->take(), "may https://a.test/old 5\nstart\nmay https://a.test/new 5\nfail 102\n");
+    web.open("https://a.test/new");
+    EXPECT_EQ(web.listener->take(), "may https://a.test/new 5\n");
+}
+
+TEST(OlderWebView, EndsWhatIsStoppedOrReplacedAsCancelled) {
+    OlderView web;
+    web.page("https://a.test/slow", "<p>Slow", {.delay = 30s});
+    web.page("https://a.test/fast", "<p>Fast");
+    web.open("https://a.test/slow");
+    web.open("https://a.test/fast");
+    EXPECT_EQ(web.listener->take(), "may https://a.test/slow 5\nstart\nmay https://a.test/fast 5\nfail -999\nstart\nfinish\n");
+    web.open("https://a.test/slow");
+    web.view->stopLoading();
+    web.settle();
+    EXPECT_EQ(web.listener->take(), "may https://a.test/slow 5\nstart\nfail -999\n");
+    EXPECT_TRUE(web.user.find("Fast"));
+}
+
+// The newer kind
+
+struct Delegate : NSObject, WKNavigationDelegate, WKUIDelegate, WKScriptMessageHandler {
+    std::string events;
+    std::vector<ActionDecision> waiting;
+    bool waits = false;
+    void decidePolicyForNavigationAction(WKWebView&, const WKNavigationAction& action, const ActionDecision& decide) override {
+        events += "may " + std::to_string(action.navigationType) + "\n";
+        if (waits)
+            waiting.push_back(decide);
+        else
+            decide(WKNavigationActionPolicyAllow);
+    }
+    void decidePolicyForNavigationResponse(WKWebView&, const WKNavigationResponse& response, const ResponseDecision& decide) override {
+        decide(statusCodeOf(response.response) == 403 ? WKNavigationResponsePolicyCancel : WKNavigationResponsePolicyAllow);
+    }
+    std::shared_ptr<WKWebView> createWebViewWithConfiguration(WKWebView&, const std::shared_ptr<WKWebViewConfiguration>&,
+                                                              const WKNavigationAction& action, const WKWindowFeatures&) override {
+        events += "window " + action.request->URL.absoluteString() + (action.targetFrame ? " in a frame\n" : "\n");
+        return nullptr;
+    }
+    void didStartProvisionalNavigation(WKWebView&, const Navigation&) override { events += "start\n"; }
+    void didFinishNavigation(WKWebView&, const Navigation&) override { events += "finish\n"; }
+    void didFailProvisionalNavigation(WKWebView&, const Navigation&, const NSError& error) override {
+        events += "fail " + std::to_string(error.code()) + "\n";
+    }
+    void didReceiveScriptMessage(WKUserContentController&, const WKScriptMessage& message) override {
+        events += message.name + "=" + message.body.string() + "\n";
+    }
+    std::string take() { return std::exchange(events, ""); }
+};
+
+struct NewerView : WebWorld {
+    std::shared_ptr<WKWebViewConfiguration> configuration = make<WKWebViewConfiguration>();
+    std::shared_ptr<WKWebView> view = make<WKWebView>(CGRect(0, 0, 320, 480), configuration);
+    std::shared_ptr<Delegate> delegate = make<Delegate>();
+    NewerView() {
+        view->navigationDelegate = delegate;
+        view->UIDelegate = delegate;
+        show(view);
+    }
+    void open(const std::string& url) {
+        view->loadRequest(requestFor(url));
+        settle();
+    }
+};
+
+TEST(NewerWebView, KeepsItsCookiesApartAndTellsOfItsPages) {
+    NewerView web;
+    std::string seen;
+    web.view->title.watch(web.delegate.get(), [&](auto&, const std::string& now) { seen += now + "\n"; });
+    web.view->URL.watch(web.delegate.get(), [&](auto&, const NSURL& now) { seen += now.absoluteString() + "\n"; });
+    web.page("https://a.test/", "<title>Home</title><a href=/next target=_blank>Open</a>",
+             {.fields = {{"Set-Cookie", "who=ada; Max-Age=999"}}});
+    web.page("https://a.test/no", "No", {.status = 403});
+    web.open("https://a.test/");
+    EXPECT_EQ(web.delegate->take(), "may -1\nstart\nfinish\n");
+    EXPECT_EQ(seen, "https://a.test/\nHome\n");
+    EXPECT_TRUE(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().empty());
+    EXPECT_EQ(WKWebsiteDataStore::defaultDataStore()->httpCookieStore->cookies().size(), 1U);
+    ASSERT_TRUE(web.user.tap("Open"));
+    web.settle();
+    EXPECT_EQ(web.delegate->take(), "window https://a.test/next\n");
+    web.open("https://a.test/no");
+    EXPECT_EQ(web.delegate->take(), "may -1\nstart\nfail 102\n");
+    EXPECT_EQ(web.view->URL.get().absoluteString(), "https://a.test/");
+}
+
+TEST(NewerWebView, WaitsForDecisionsAndTakesEachOnce) {
+    NewerView web;
+    web.page("https://a.test/", "<p>Hello");
+    web.delegate->waits = true;
+    web.open("https://a.test/");
+    EXPECT_EQ(web.delegate->take(), "may -1\n");
+    web.delegate->waiting[0](WKNavigationActionPolicyAllow);
+    web.world.expectComplaint("called twice");
+    web.delegate->waiting[0](WKNavigationActionPolicyCancel);
+    web.settle();
+    EXPECT_EQ(web.delegate->take(), "start\nfinish\n");
+    web.open("https://a.test/");
+    web.delegate->waiting.clear();  // nobody will ever say yes
+    web.settle();
+    EXPECT_FALSE(web.view->loading);
+}
+
+TEST(NewerWebView, BringsScriptsIntoPagesAndHearsOfThem) {
+    NewerView web;
+    auto& content = *web.configuration->userContentController;
+    content.addScriptMessageHandler(web.delegate, "Colors");
+    EXPECT_THROW(content.addScriptMessageHandler(web.delegate, "Colors"), NSException);
+    content.addUserScript(
+        {"var color = document.querySelector('meta[name=theme-color]'); if (color && color.content) "
+         "{window.webkit.messageHandlers.Colors.postMessage(color.content);}"});
+    web.page("https://a.test/", "<meta name=theme-color content=red>");
+    web.open("https://a.test/");
+    EXPECT_EQ(web.delegate->take(), "may -1\nstart\nColors=red\nfinish\n");
+
+    std::string answers;
+    const auto note = [&](const Value& value, const NSError& error) {
+        answers += error ? std::to_string(error.code()) + " " : describe(value) + " ";
+    };
+    web.view->evaluateJavaScript("document.body.childNodes.length", note);
+    web.view->evaluateJavaScript("[1, 'two']", note);
+    web.view->evaluateJavaScript("oops", note);
+    EXPECT_EQ(answers, "");
+    web.settle();
+    EXPECT_EQ(answers, "0 " + describe(Array{1, "two"}) + " 4 ");
+}
+
 }  // namespace
 }  // namespace dulm

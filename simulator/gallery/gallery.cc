@@ -38,6 +38,7 @@ constexpr Entry entries[] = {
     {"Widgets", widgetsPage, widgetsScenes},
     {"Notices", noticesPage, noticesScenes},
     {"Utilities", utilitiesPage},
+    {"Web", webPage, webScenes},
     // clang-format on
 };
 

@@ -45,5 +45,7 @@ Scenes widgetsScenes();
 Page noticesPage();
 Scenes noticesScenes();
 Page utilitiesPage();
+Page webPage();
+Scenes webScenes();
 
 }  // namespace dulm::gallery

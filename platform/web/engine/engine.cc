@@ -320,8 +320,8 @@ void WebEngine::commit(std::string html) {
     resources_->begin(client_->configuration());
     pageView_ = make<WebPageView>(*document_, static_cast<WebPageView::Owner&>(*this));
     scrollView->insertSubview(pageView_, 0);
-    scrollView->setContentOffset({0, 0}, false);
     layOut();
+    scrollTo({0, 0});
     if (load->entry)
         scrollView->setContentOffset(history_[current_].offset);
     else
@@ -445,8 +445,10 @@ void WebEngine::showVisiblePart() {
 void WebEngine::scrollTo(CGPoint point) {
     showLayout();
     const CGSize content = scrollView->contentSize(), view = scrollView->bounds().size();
-    scrollView->setContentOffset({std::clamp(point.x, 0.0, std::max(content.width - view.width, 0.0)),
-                                  std::clamp(point.y, 0.0, std::max(content.height - view.height, 0.0))});
+    const UIEdgeInsets& inset = scrollView->contentInset();  // such as bars that lie over the page
+    const double right = std::max(content.width - view.width, 0.0), bottom = content.height + inset.bottom - view.height;
+    scrollView->setContentOffset(
+        {std::clamp(point.x, 0.0, right), std::clamp(point.y - inset.top, -inset.top, std::max(bottom, -inset.top))});
 }
 
 void WebEngine::scrollToFragment(const NSURL& url) {

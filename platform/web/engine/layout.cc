@@ -3,6 +3,7 @@
 // The others lean on the first.
 // clang-format off
 #include <litehtml/litehtml.h>
+#include <litehtml/el_anchor.h>
 #include <litehtml/el_body.h>
 #include <litehtml/el_break.h>
 #include <litehtml/el_div.h>
@@ -211,7 +212,7 @@ public:
     int text_width(const char* text, litehtml::uint_ptr font) override {
         auto& in = *reinterpret_cast<PageFont*>(font);
         const auto [known, isNew] = in.widths.try_emplace(text, 0);
-        if (isNew) known->second = int(std::ceil(Typesetter::current().width(text, in.font) - 0.01));
+        if (isNew) known->second = int(std::lround(Typesetter::current().width(text, in.font)));
         return known->second;
     }
 
@@ -363,6 +364,7 @@ private:
                                                    const std::shared_ptr<litehtml::document>& document) {
         if (node && isWebControl(*node)) return std::make_shared<ControlElement>(document, controlPicture + std::to_string(node->id));
         const auto counted = [&]<class T>(T*) { return std::make_shared<Counted<T>>(document, counter_); };
+        if (tag == "a") return counted((litehtml::el_anchor*)nullptr);
         if (tag == "br") return std::make_shared<litehtml::el_break>(document);
         if (tag == "img") return std::make_shared<litehtml::el_image>(document);
         if (tag == "style") return std::make_shared<litehtml::el_style>(document);
@@ -384,7 +386,7 @@ private:
         return html;
     }
 
-    static void writeForEngine(const WebNode& node, std::string& html) {
+    static void writeForEngine(const WebNode& node, std::string& html, int64_t numberInList = 0) {
         static const std::set<std::string, std::less<>> neverShows{
             "script", "template", "iframe", "frame", "frameset", "object",  "embed",    "applet",   "audio", "video", "canvas",
             "svg",    "math",     "source", "track", "param",    "noembed", "noframes", "datalist", "map",   "area"};
@@ -396,10 +398,14 @@ private:
         html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
         for (const auto& [name, value] : node.attributes)
             if (name != idAttribute && !name.starts_with("on")) html += " " + name + "=\"" + htmlEscaped(value) + "\"";
+        if (node.tag == "li") html += " list_index=\"" + std::to_string(numberInList) + "\"";
         html += ">";
         if (isVoidElement(node.tag)) return;
-        if (!isWebControl(node))
-            for (const WebNode* child : node.children) writeForEngine(*child, html);
+        int64_t number = integerFromText(node.attributeOr("start", "1")) - 1;
+        for (const WebNode* child : isWebControl(node) ? std::vector<WebNode*>() : node.children) {
+            if (child->tag == "li") number = child->attribute("value") ? integerFromText(*child->attribute("value")) : number + 1;
+            writeForEngine(*child, html, number);
+        }
         html += "</" + node.tag + ">";
     }
 

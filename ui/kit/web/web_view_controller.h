@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/ui/toolbar.h"
 #include "platform/ui/view_controller.h"
 #include "platform/web/ui_web_view.h"
 #include "ui/kit/web/web_resources.h"
@@ -7,7 +8,7 @@ namespace dulm {
 
 /// A screen with one web page, a thin progress bar above it, and below it a toolbar to go back, forward and reload. It goes into a
 /// navigation controller; where it is the first one in there and was presented, a close button takes it away. Main thread.
-class FUEWebViewController : public UIViewController, protected UIWebViewDelegate {
+class FUEWebViewController : public UIViewController, public UIWebViewDelegate {
 public:
     enum ToolbarStyle : int64_t {
         ToolbarStyleStandard = 0,
@@ -19,7 +20,7 @@ public:
 
     int64_t toolbarStyle() const { return toolbarStyle_; }
     void setToolbarStyle(int64_t style);
-    /// Links that somebody of that age may not open leave the page as it is. 0: all may be opened.
+    /// What somebody of that age may not open here is left to the system's browser. 0: all may be opened.
     int64_t minimumAgeForURLs() const { return minimumAge_; }
     void setMinimumAgeForURLs(int64_t age) { minimumAge_ = age; }
 
@@ -32,16 +33,23 @@ public:
     void viewWillAppear(bool animated) override;
     void viewDidLayoutSubviews() override;
 
-protected:
     bool shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>&, UIWebViewNavigationType) override;
     void webViewDidStartLoad(UIWebView&) override;
-    void webViewDidFinishLoad(UIWebView&) override;
+    void webViewDidFinishLoad(UIWebView&) override { updateToolbar(); }
     void didFailLoadWithError(UIWebView&, const NSError&) override;
 
 private:
+    void reload();
+    void showProgress(double progress);
+    void updateToolbar();
+
     NSURL url_;
     int64_t toolbarStyle_ = ToolbarStyleStandard, minimumAge_ = 0;
     std::shared_ptr<UIWebView> webView_;
+    std::shared_ptr<UILabel> failure_;
+    std::shared_ptr<UIView> progressBar_;
+    std::shared_ptr<UIToolbar> toolbar_;
+    std::shared_ptr<UIBarButtonItem> back_, forward_, reload_;
 };
 
 }  // namespace dulm
