@@ -9,6 +9,7 @@
 
 #include "net/base/element_upload_stream.h"
 #include "net/base/host_port_pair.h"
+#include "net/base/load_flags.h"
 #include "net/crypto/nss_pointers.h"
 #include "net/crypto/nss_util.h"
 #include "net/runtime/metrics/histogram_site.h"
@@ -26,7 +27,7 @@ constexpr Duration kLongestWait = 15s;
 constexpr size_t kReadSize = 4096;
 constexpr size_t kLargestBody = 32 << 20;  // where NSS names no limit; revocation lists are the largest
 constexpr int kNoResponse = -1;
-constexpr int kLoadFlags = 0x250;  // past the cache, and without cookies either way
+constexpr int kLoadFlags = LOAD_DISABLE_CACHE | LOAD_DO_NOT_SAVE_COOKIES | LOAD_DO_NOT_SEND_COOKIES;
 constexpr LogSeverity kVerbose = LogSeverity(-1);
 
 static const HistogramSite kOCSPTime = HistogramSite::Times("Net.OCSPRequestTimeMs");

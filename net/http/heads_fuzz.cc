@@ -13,7 +13,7 @@ static void Require(bool holds) {
 
 static size_t EndFoundInPieces(std::string_view bytes, size_t piece) {
     for (size_t known = 0; known < bytes.size(); known += piece) {
-        const size_t end = FindHeaderBlockEnd(bytes.substr(0, known + piece), known - std::min<size_t>(known, 3));
+        const size_t end = FindHeaderBlockEnd(bytes.substr(0, known + piece), known - std::min<size_t>(known, 2));
         if (end != kNotFound) return end;
     }
     return kNotFound;

@@ -70,7 +70,7 @@ private:
 constexpr size_t kNotFound = std::string_view::npos;
 /// Where "http" begins: some servers send up to four bytes before it.
 size_t LocateStatusLine(std::string_view bytes);
-/// Where the headers end: after the empty line. A search that goes on with more bytes starts three before where those begin.
+/// Where the headers end: after the empty line. A search that goes on with more bytes starts two before where those begin.
 size_t FindHeaderBlockEnd(std::string_view bytes, size_t start = 0);
 /// The form that HttpResponseHeaders takes: each line ends in a zero, and the last in two. Continued lines are joined.
 std::string NormalizeHeaderBlock(std::string_view bytes);
