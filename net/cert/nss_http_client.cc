@@ -5,7 +5,6 @@
 #include <secerr.h>
 
 #include <algorithm>
-#include <set>
 
 #include "net/base/element_upload_stream.h"
 #include "net/base/host_port_pair.h"
@@ -79,7 +78,8 @@ public:
         return alternate_responders_;
     }
 
-    std::set<std::shared_ptr<OCSPRequestSession>> live_sessions;  // keeps them while their requests run; on the network thread
+    // Keeps them while their requests run. For the network thread only.
+    std::vector<std::shared_ptr<OCSPRequestSession>> live_sessions;
 
 private:
     Lock lock_;
@@ -125,6 +125,12 @@ public:
         OCSPIOLoop::Get().PostTaskToIOLoop([self = shared_from_this()] { self->CancelURLRequest(); });
     }
 
+    void CancelURLRequest() {  // on the network thread
+        if (!fetch_) return;
+        response_code = kNoResponse;
+        EndURLRequest();
+    }
+
     const QURL& url() const { return url_; }
     const std::string& method() const { return method_; }
 
@@ -140,7 +146,7 @@ private:
             AddHeader("Content-Type", upload_content_type_);
             order_.upload = ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::move(upload_content_)), 0);
         }
-        OCSPIOLoop::Get().live_sessions.insert(shared_from_this());  // first, for the request may end before `Start` returns
+        OCSPIOLoop::Get().live_sessions.push_back(shared_from_this());  // first, for the request may end before `Start` returns
         fetch_ = fetcher->NewRequest(std::move(order_), this);
         fetch_->Start();
     }
@@ -173,15 +179,10 @@ private:
         return false;
     }
 
-    void CancelURLRequest() {
-        if (!fetch_) return;
-        response_code = kNoResponse;
-        EndURLRequest();
-    }
     void EndURLRequest() {
         const std::shared_ptr<OCSPRequestSession> self = shared_from_this();
         fetch_.reset();
-        OCSPIOLoop::Get().live_sessions.erase(self);
+        std::erase(OCSPIOLoop::Get().live_sessions, self);
         Finish();
     }
     void Finish() {
@@ -405,7 +406,11 @@ void EnsureNSSHttpIOInit() {
     RegisterNSSHttpClient();
 }
 
-void SetOCSPRequestContext(CertificateFetcher* fetcher) { OCSPIOLoop::Get().SetFetcher(fetcher); }
+void SetOCSPRequestContext(CertificateFetcher* fetcher) {
+    OCSPIOLoop::Get().SetFetcher(fetcher);
+    const auto sessions = OCSPIOLoop::Get().live_sessions;
+    for (const auto& session : sessions) session->CancelURLRequest();  // they are with the old one
+}
 
 void SetAlternateOCSPResponders(std::vector<AlternateOCSPResponder> responders) {
     OCSPIOLoop::Get().SetAlternateResponders(std::move(responders));

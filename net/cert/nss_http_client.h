@@ -12,7 +12,7 @@ namespace net {
 /// Before each TLS connection whose settings allow such requests; they run on the calling thread's message loop.
 void EnsureNSSHttpIOInit();
 
-/// Who carries the requests; null for nobody. It must live until it is replaced.
+/// Who carries the requests; null for nobody. On the network thread. It must live until it is replaced, which ends what it carries.
 void SetOCSPRequestContext(CertificateFetcher* fetcher);
 
 /// Where to ask about certificates that don't tell: those of this issuer (its DER name) and this key. None come with the program.

@@ -34,6 +34,7 @@ struct FetchWorld : PresentWorld {
         EnsureNSSHttpIOInit();
         SetOCSPRequestContext(&fetcher);
     }
+    ~FetchWorld() { SetOCSPRequestContext(nullptr); }
 
     int Verify(const X509CertificateRef& chain, const std::string& host, int flags) {
         const auto outcome = std::make_shared<int>();
@@ -115,6 +116,7 @@ TEST(NSSHttpClient, LetsGoOfThreadsWhoseProcessEnds) {
         world.verifier.Verify(MakeTestChain({missing.leaf}), "a.test", "", CERT_VERIFY_NETWORK_FETCH, nullptr, &world.result, [](int) {},
                               &world.request, {});
         ASSERT_TRUE(world.runUntil([&] { return world.fetcher.running == 1; }));
+        world.phone.kill();
     }
 }
 
