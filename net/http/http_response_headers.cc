@@ -95,7 +95,8 @@ void HttpResponseHeaders::StoreHeaderLine(std::string_view name, std::string_vie
         const uint32_t name_begin = position(name.data()), value_begin = position(value.data());
         parsed_.push_back({name_begin, name_begin + uint32_t(name.size()), value_begin, value_begin + uint32_t(value.size())});
     };
-    if (value.empty() || IsSingleValueHeader(name)) return store(name, value);
+    const bool is_list = value.find(',') != value.npos && !IsSingleValueHeader(name);
+    if (!is_list) return store(name, value);
     for (ValuesIterator values(value); values.Next(); name = name.substr(0, 0)) store(name, values.Value());
 }
 
