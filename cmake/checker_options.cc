@@ -1,4 +1,9 @@
 // What the run-time checkers are told about libraries that weren't built for them. Part of every program of a checked build.
+#include <sys/single_threaded.h>
+
+/// Before the first thread starts, shared pointers count without atomic numbers. The thread checker doesn't see that start in a simulated
+/// world, and would take it for a race.
+[[gnu::constructor]] static void countAsWithThreads() { __libc_single_threaded = 0; }
 
 /// The font library keeps its lists for good, behind pointers that the leak checker can't follow.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
