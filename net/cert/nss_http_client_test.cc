@@ -14,6 +14,8 @@
 #include "net/url/percent_escape.h"
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/url/connection.h"
+#include "platform/url/server/http_server.h"
 
 namespace net {
 
@@ -23,23 +25,26 @@ using Question = ScriptedCertificateFetcher::Question;
 
 /// NSS takes the age of news about revocation by the machine's own clock.
 struct PresentWorld : dulm::SimulatedWorld {
-    explicit PresentWorld(int seed) : dulm::SimulatedWorld(seed) { engine.setWallClock(dulm::Date::since1970(double(std::time(nullptr)))); }
+    explicit PresentWorld(int seed = 0) : dulm::SimulatedWorld(seed) {
+        engine.setWallClock(dulm::Date::since1970(double(std::time(nullptr))));
+    }
 };
 
 /// A phone whose verifications reach a scripted web server.
-struct FetchWorld : PresentWorld {
-    explicit FetchWorld(int seed = 0) : PresentWorld(seed) {
+template <class World>
+struct FetchWorldOf : World {
+    explicit FetchWorldOf(auto... seed) : World(seed...) {
         loop.Attach();
         StatisticsRecorder::Initialize();
         EnsureNSSHttpIOInit();
         SetOCSPRequestContext(&fetcher);
     }
-    ~FetchWorld() { SetOCSPRequestContext(nullptr); }
+    ~FetchWorldOf() { SetOCSPRequestContext(nullptr); }
 
     int Verify(const X509CertificateRef& chain, const std::string& host, int flags) {
         const auto outcome = std::make_shared<int>();
         *outcome = verifier.Verify(chain, host, "", flags, nullptr, &result, [outcome](int later) { *outcome = later; }, &request, {});
-        runUntil([&] { return *outcome != ERR_IO_PENDING; }, 100s);
+        this->runUntil([&] { return *outcome != ERR_IO_PENDING; }, 100s);
         return *outcome;
     }
 
@@ -51,6 +56,7 @@ struct FetchWorld : PresentWorld {
     CertificateVerifyResult result;
     std::unique_ptr<CertVerifier::Request> request;
 };
+using FetchWorld = FetchWorldOf<PresentWorld>;
 
 /// A leaf whose issuer the server leaves out, but tells where to get it.
 struct MissingIntermediate {
@@ -169,6 +175,37 @@ TEST(NSSHttpClient, AsksWhetherACertificateIsRevoked) {
             EXPECT_EQ(RecordedSamples("Net.OCSPRequestSuccess"), (CountsByBucket{{1, 1}}));
         }
     }
+}
+
+TEST(NSSHttpClient, IsUnderstoodByAWebServer) {
+    FetchWorldOf<dulm::RealWorld> world;
+    ASSERT_TRUE(TrustInNSS(world.root.DER()));
+    bool takes_get = false;
+    const auto server = dulm::make<dulm::HTTPServer>([&](const dulm::ServerRequest& request) {
+        if (request.method == "GET" && !takes_get) return dulm::ServerAnswer{.status = 405};
+        const Question question{request.method, QURL::FromText("http://" + request.host + request.target), {}, request.body, 0};
+        return dulm::ServerAnswer{.fields = {{"Content-Type", "application/ocsp-response"}},
+                                  .body = AnswerOCSP(question, world.root, true)};
+    });
+    world.fetcher.answer = [](const Question& question) {
+        const auto request = dulm::make<dulm::NSMutableURLRequest>(dulm::NSURL::fromString(question.url.SpecOrEmpty()));
+        request->HTTPMethod = question.method;
+        for (const auto& [name, value] : question.headers) request->setValue(value, name);
+        if (!question.body.empty()) request->HTTPBody = dulm::Data(question.body);
+        const auto answer = dulm::NSURLConnection::sendSynchronousRequest(request);
+        if (!answer) return Answer{.error = ERR_FAILED};
+        const auto response = std::dynamic_pointer_cast<const dulm::NSHTTPURLResponse>(answer->response);
+        return Answer{.code = int(response->statusCode), .mime_type = response->MIMEType, .body = std::string(answer->data.view())};
+    };
+    for (const bool get : {false, true}) {
+        takes_get = get;
+        const TestCertificate leaf =
+            MakeTestCertificate({.common_name = "a.test",
+                                 .extensions = {{NID_subject_alt_name, "DNS:a.test"}, {NID_info_access, "OCSP;URI:" + server->url("/")}}},
+                                &world.root);
+        EXPECT_EQ(world.Verify(MakeTestChain({leaf}), "a.test", CERT_VERIFY_NETWORK_FETCH | CERT_VERIFY_REVOCATION), ERR_CERT_REVOKED);
+    }
+    EXPECT_EQ(world.fetcher.questions.size(), 3u);
 }
 
 TEST(NSSHttpClient, ReadsNoEndlessAnswer) {
