@@ -1,0 +1,189 @@
+#include "phone_sources/app_preferences.h"
+
+#include "foundation/logging/log.h"
+#include "messages/link/app_key.h"
+#include "platform/base/text.h"
+#include "platform/text/strings_table.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+constexpr const char *mutesKind = "mutedapps", *reasonsKind = "mute_reason", *timesKind = "NotificationTimeTracker",
+                     *namesKind = "friendlyappnames";
+constexpr const char *reasonField = "mute_reason", *timeField = "t";
+
+// In the order in which they are muted.
+constexpr const char* otherMailApps[] = {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"};
+
+constexpr std::string_view appsThatAreNeverMuted[] = {
+    "brisken",
+    "com.brisken.shell",
+    "com.quemba.brisken.hvq",
+    "com.quemba.brisken.wearable.app",
+    "com.quemba.brisken.apps.wearable.settings",
+    "com.quemba.Dulm.enterprise",
+    "com.quemba.Dulm.dev",
+    "com.quemba.Dulm",
+};
+
+static std::shared_ptr<BXRDataService> items() { return BXRWearableService::sharedInstance().dataService(); }
+
+static std::string ownPath(const char* kind, const std::string& app) {
+    return format("dulm://%@/%@/%@", BXRWearableService::sharedInstance().node()->nodeId(), kind, app);
+}
+
+static void write(const std::string& path, const BFZDataBundle& bundle) {
+    const auto item = make<BXRDataItemInternal>(path);
+    item->setData(bundle.data());
+    if (const auto stored = items()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
+        logError("%@ was not stored, so the watch won't know: %@", path, stored.error());
+}
+
+static void remove(const std::string& path) {
+    if (const auto removed = items()->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), path); !removed)
+        logError("%@ was not removed, so the watch won't know: %@", path, removed.error());
+}
+
+// Paths: "dulm:", the node, the kind of record, the application
+
+static std::vector<std::string> partsOfPath(const std::string& path) {
+    std::vector<std::string> parts = split(path, "/");
+    std::erase(parts, "");
+    return parts;
+}
+
+static bool isOfKind(const std::string& path, const char* kind) {
+    const auto parts = partsOfPath(path);
+    return parts.size() > 2 && parts[2] == kind;
+}
+
+bool BXRAppPreferencesUtil::isPathForMutedApp(const std::string& path) { return isOfKind(path, mutesKind); }
+bool BXRAppPreferencesUtil::isPathForNotificationTimeTrackerRecord(const std::string& path) { return isOfKind(path, timesKind); }
+bool BXRAppPreferencesUtil::isPathForFriendlyAppNameRecord(const std::string& path) { return isOfKind(path, namesKind); }
+
+std::optional<std::string> BXRAppPreferencesUtil::getAppIdFromPath(const std::string& path) {
+    const auto parts = partsOfPath(path);
+    return parts.size() > 3 ? std::optional(parts[3]) : std::nullopt;
+}
+
+bool BXRAppPreferencesUtil::isMutableAppId(const std::string& bundleId) {
+    return std::ranges::find(appsThatAreNeverMuted, bundleId) == std::end(appsThatAreNeverMuted);
+}
+
+// One application
+
+BXRAppPreferences::BXRAppPreferences(std::string bundleId, std::optional<std::string> mutedByDataItemPath)
+    : bundleId_(std::move(bundleId)), muteDataItemPath_(std::move(mutedByDataItemPath)) {
+    const auto record = items() ? items()->fetchMuteReasonDataItemForApp(bundleId_) : nullptr;
+    if (!record) return;
+    muteReasonDataItemPath_ = record->dataItem()->path();
+    if (const auto bundle = record->dataItem()->data() ? record->dataItem()->dataBundle() : nullptr)
+        muteReason_ = uint32_t(valueInBundle(*bundle, reasonField)->valueInt());
+}
+
+std::string BXRAppPreferences::displayName() const {
+    if (displayName_) return *displayName_;
+    if (bundleId_ == "com.quemba.tovrina") return "Tovrina";
+    if (bundleId_ == "com.quemba.Zirpo") return "ZIrpo";
+    if (bundleId_ == "com.apple.mobilemail") return "Apple Mail";
+    return bundleId_;
+}
+
+std::string BXRAppPreferences::muteReasonString() const {
+    return muteReason_ == BecauseOfRichMailCards ? localizedStringForKey("MUTED_BECAUSE_OF_EMAIL", "Blocked to enable rich Zirpo cards")
+                                                 : "";
+}
+
+void BXRAppPreferences::setMuteReason(uint64_t reason) {
+    if (!isMuted()) return;
+    deleteMuteReasons();
+    muteReasonDataItemPath_ = ownPath(reasonsKind, bundleId_);
+    muteReason_ = reason;
+    const auto bundle = make<BFZDataBundle>();
+    bundle->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName(reasonField, int32_t(reason)));
+    write(*muteReasonDataItemPath_, *bundle);
+}
+
+void BXRAppPreferences::deleteMuteReasons() {
+    muteReason_ = NoReason;
+    if (const auto path = std::exchange(muteReasonDataItemPath_, {})) remove(*path);
+}
+
+void BXRAppPreferences::setUnmuted() {
+    muteDataItemPath_.reset();
+    deleteMuteReasons();
+}
+
+void BXRAppPreferences::takeRecord(const BXRDataItemRecord& record) {
+    const std::string& path = record.dataItem()->path();
+    const auto& data = record.dataItem()->data();
+    if (BXRAppPreferencesUtil::isPathForMutedApp(path)) {
+        if (!record.isDeleted()) muteDataItemPath_ = path;
+    } else if (BXRAppPreferencesUtil::isPathForNotificationTimeTrackerRecord(path)) {
+        lastNotifiedTime_ = std::max(lastNotifiedTime_, BXRAppPreferencesUtil::timeFromNotificationTimeTrackerRecord(record));
+    } else if (BXRAppPreferencesUtil::isPathForFriendlyAppNameRecord(path) && data && !data->empty()) {
+        displayName_ = textFromUtf8(data->view().substr(0, data->view().find('\0')));
+    }
+}
+
+Date BXRAppPreferencesUtil::timeFromNotificationTimeTrackerRecord(const BXRDataItemRecord& record) {
+    const auto bundle = record.dataItem()->data() ? record.dataItem()->dataBundle() : nullptr;
+    if (!bundle) return BXRAppPreferences::never;
+    return Date::since1970(double(integerFromText(valueInBundle(*bundle, timeField)->valueString())));
+}
+
+// All of them
+
+std::map<std::string, BXRAppPreferencesUtil::App> BXRAppPreferencesUtil::appRecordsByBundleId() {
+    std::map<std::string, App> apps;
+    if (!items()) return apps;
+    for (const auto& record : items()->fetchMutedAppsDataItems()) {
+        const auto id = getAppIdFromPath(record->dataItem()->path());
+        if (!id || !isMutableAppId(*id) || *id == "(null)") continue;
+        App& app = apps[*id];
+        if (!app) app = make<BXRAppPreferences>(*id);
+        app->takeRecord(*record);
+    }
+    return apps;
+}
+
+BXRAppPreferencesUtil::App BXRAppPreferencesUtil::appPreferenceByBundleId(const std::string& bundleId) {
+    const auto apps = appRecordsByBundleId();
+    const auto app = apps.find(bundleId);
+    return app == apps.end() ? nullptr : app->second;
+}
+
+void BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool muted) {
+    if (muted == app.isMuted() || !items()) return;
+    if (muted) {
+        const std::string path = ownPath(mutesKind, app.bundleId());
+        write(path, *make<BFZDataBundle>());
+        app.muteDataItemPath_ = path;
+        return;
+    }
+    remove(std::string(*app.muteDataItemPath_));  // a screen that hears of it changes the very same object
+    for (const auto& record : items()->fetchMutedAppsDataItems()) {
+        const std::string path = record->dataItem()->path();
+        if (!record->isDeleted() && isPathForMutedApp(path) && getAppIdFromPath(path) == app.bundleId()) remove(path);
+    }
+    app.setUnmuted();
+}
+
+void BXRAppPreferencesUtil::setMutedForAppBundleId(const std::string& id, bool muted) {
+    if (const App app = appPreferenceByBundleId(id)) setMutedForApp(*app, muted);
+}
+
+void BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, uint64_t withReason) {
+    if (!items()) return;
+    const App known = appPreferenceByBundleId(forApp);
+    const App app = known ? known : make<BXRAppPreferences>(forApp);
+    setMutedForApp(*app, muted);
+    app->setMuteReason(withReason);
+}
+
+void BXRAppPreferencesUtil::setOtherMailAppsMuted(bool muted) {
+    for (const char* app : otherMailApps) setMuted(muted, app, BXRAppPreferences::BecauseOfRichMailCards);
+}
+
+}  // namespace dulm

@@ -1,0 +1,60 @@
+#pragma once
+#include "watch_link/data/data_item.h"
+
+namespace dulm {
+
+/// One application of the phone as the watch knows it: whether its notifications are kept from the watch, and why. The records of the link
+/// are the state, and an object like this only a view of them. Main thread.
+class BXRAppPreferences : public NSObject {
+public:
+    enum MuteReason : uint64_t { NoReason = 0, BecauseOfRichMailCards = 1 };
+    static constexpr Date never = Date::since1970(0);
+
+    explicit BXRAppPreferences(std::string bundleId, std::optional<std::string> mutedByDataItemPath = {});
+
+    const std::string& bundleId() const { return bundleId_; }
+    std::string displayName() const;  // the watch's, else a name that we know, else the id
+    Date lastNotifiedTime() const { return lastNotifiedTime_; }
+    bool isMuted() const { return muteDataItemPath_.has_value(); }
+    uint64_t muteReason() const { return muteReason_; }
+    std::string muteReasonString() const;  // empty for most
+    void setMuteReason(uint64_t reason);   // only while it is muted
+
+    /// What a notification time or a name from the watch says. A live mute record mutes; a deleted one is left to the caller.
+    void takeRecord(const BXRDataItemRecord& record);
+    void setUnmuted();
+
+private:
+    friend struct BXRAppPreferencesUtil;
+    void deleteMuteReasons();
+
+    const std::string bundleId_;
+    std::optional<std::string> displayName_;
+    Date lastNotifiedTime_ = never;
+    std::optional<std::string> muteDataItemPath_, muteReasonDataItemPath_;
+    uint64_t muteReason_ = NoReason;
+};
+
+/// Blocks applications from notifying the watch, and lets them again. The watch learns of it as of any data item. Does nothing before the
+/// link is brought up. Main thread.
+struct BXRAppPreferencesUtil {
+    using App = std::shared_ptr<BXRAppPreferences>;
+
+    static std::map<std::string, App> appRecordsByBundleId();               // all that some record names
+    static App appPreferenceByBundleId(const std::string& bundleId);        // null when none does
+    static void setMutedForApp(BXRAppPreferences& app, bool muted);         // unmuting removes the watch's own records, too
+    static void setMutedForAppBundleId(const std::string& id, bool muted);  // of an application that some record names
+    static void setMuted(bool muted, const std::string& forApp, uint64_t withReason);
+
+    /// The phone's other mail applications, whose mail would come to the watch twice beside rich mail cards.
+    static void setOtherMailAppsMuted(bool muted);
+
+    static bool isPathForMutedApp(const std::string& path);
+    static bool isPathForNotificationTimeTrackerRecord(const std::string& path);
+    static bool isPathForFriendlyAppNameRecord(const std::string& path);
+    static std::optional<std::string> getAppIdFromPath(const std::string& path);
+    static Date timeFromNotificationTimeTrackerRecord(const BXRDataItemRecord& record);  // `never` where it has none
+    static bool isMutableAppId(const std::string& bundleId);
+};
+
+}  // namespace dulm

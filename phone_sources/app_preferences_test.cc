@@ -1,0 +1,92 @@
+#include "phone_sources/app_preferences.h"
+
+#include <gmock/gmock.h>
+
+#include "messages/link/app_key.h"
+#include "platform/bluetooth/testing/memory_air.h"
+#include "platform/dispatch/testing/world.h"
+#include "watch_link/messages/data_bundle.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr const char *chat = "test.chat", *mail = "com.quemba.Zirpo";
+
+struct AppPreferences : testing::Test {
+    const std::shared_ptr<MemoryAir> air = make<MemoryAir>();
+    SimulatedWorld world;
+
+    AppPreferences() {
+        BluetoothRadio::setCurrent(air->radio("phone"));
+        BXRWearableService::sharedInstance().initializeIfNecessary();
+    }
+    static BXRDataService& items() { return *BXRWearableService::sharedInstance().dataService(); }
+    static void watchWrites(const std::string& path, const Data& payload = {}, bool deleted = false, const std::string& watch = "watch") {
+        const auto item = make<BXRDataItemInternal>("dulm://" + watch + "/" + path);
+        if (!deleted) item->setData(payload);
+        ASSERT_TRUE(items().setDataItemFromTransport(appKeyProtoForHomeApp(), item, watch, deleted));
+    }
+    static Data time(const std::string& text) {
+        const auto bundle = make<BFZDataBundle>();
+        bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("t", text));
+        return bundle->data();
+    }
+    /// The kinds and applications of all live records about mutes.
+    static std::vector<std::string> live() {
+        std::vector<std::string> paths;
+        for (const char* kind : {"mutedapps", "mute_reason"})
+            for (const auto& record : items().fetchNonDeletedDataItemsContainingPath(kind))
+                paths.push_back(record->dataItem()->relativePath());
+        return paths;
+    }
+    static BXRAppPreferencesUtil::App app(const std::string& id) { return BXRAppPreferencesUtil::appPreferenceByBundleId(id); }
+};
+
+TEST_F(AppPreferences, AreReadFromWhatPhoneAndWatchesHaveWritten) {
+    watchWrites(std::string("NotificationTimeTracker/") + chat, time("200"));
+    watchWrites(std::string("NotificationTimeTracker/") + chat, time("100"), false, "old");
+    watchWrites(std::string("NotificationTimeTracker/") + mail, time("soon"));
+    watchWrites(std::string("friendlyappnames/") + chat, Data(std::string("Chat\0room", 9)));
+    watchWrites(std::string("friendlyappnames/") + mail, Data("\xff"));
+    for (const char* ignored : {"friendlyappnames", "friendlyappnames/(null)", "mutedapps/com.quemba.Dulm"})
+        watchWrites(ignored, Data("x"));
+
+    EXPECT_EQ(BXRAppPreferencesUtil::appRecordsByBundleId().size(), 2);
+    EXPECT_EQ(app(chat)->displayName(), "Chat");
+    EXPECT_EQ(app(chat)->lastNotifiedTime(), Date::since1970(200));
+    EXPECT_EQ(app(mail)->displayName(), "ZIrpo");
+    EXPECT_EQ(app(mail)->lastNotifiedTime(), BXRAppPreferences::never);
+    EXPECT_FALSE(app(chat)->isMuted());
+}
+
+TEST_F(AppPreferences, UnblockingLiftsTheMutesOfEveryNodeAndTheReason) {
+    watchWrites(std::string("mutedapps/") + chat);
+    ASSERT_TRUE(app(chat)->isMuted()) << "the watch has blocked it";
+    BXRAppPreferencesUtil::setMuted(true, chat, BXRAppPreferences::BecauseOfRichMailCards);
+    BXRAppPreferencesUtil::setMuted(true, chat, 7);
+    EXPECT_THAT(live(), ElementsAre("mutedapps/test.chat", "mute_reason/test.chat")) << "it was muted before";
+    EXPECT_EQ(app(chat)->muteReason(), 7);
+
+    const std::string own = BXRWearableService::sharedInstance().node()->nodeId();
+    watchWrites(std::string("mutedapps/") + chat, {}, false, own);
+    ASSERT_EQ(live().size(), 3);
+    BXRAppPreferencesUtil::setMutedForAppBundleId(chat, false);
+    EXPECT_THAT(live(), IsEmpty());
+    EXPECT_FALSE(app(chat)->isMuted());
+    EXPECT_EQ(app(chat)->muteReason(), BXRAppPreferences::NoReason);
+}
+
+TEST_F(AppPreferences, ANewWatchLearnsOfTheMutesAndTheirReasons) {
+    BXRAppPreferencesUtil::setOtherMailAppsMuted(true);
+    items().clearItemsFromOldDevice();
+    EXPECT_THAT(live(), testing::SizeIs(6));
+    BXRAppPreferencesUtil::setOtherMailAppsMuted(false);
+    EXPECT_THAT(live(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace dulm
