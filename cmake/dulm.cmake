@@ -86,6 +86,8 @@ target_compile_options(precompiled_for_tests PRIVATE -O0)
 file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/*/resources/* ${CMAKE_SOURCE_DIR}/*/*/resources/*
     ${CMAKE_SOURCE_DIR}/*/*/*/resources/*)
 list(FILTER resources EXCLUDE REGEX "^${CMAKE_SOURCE_DIR}/build/")
+include(${CMAKE_SOURCE_DIR}/cmake/licences.cmake)
+list(APPEND resources ${licences})
 string(REPLACE ";" "\n" listed "${resources}")
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/resources.txt CONTENT "@listed@" @ONLY)
 add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/resources.stamp

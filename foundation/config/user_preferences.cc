@@ -39,7 +39,7 @@ Value BXRUserPreferences::valueForKey(const std::string& key) {
     if (key == "preferencesConfig") return preferencesConfig();
     if (key == "deviceTag") return deviceTag();
     if (key == "shouldUseSearchPelletization") return shouldUseSearchPelletization();
-    throw NSException("NSUnknownKeyException", "there is no setting called " + key);
+    return {};  // nobody's
 }
 
 void BXRUserPreferences::setValue(const Value& value, const std::string& key) {

@@ -1,0 +1,17 @@
+# Writes the licences of the libraries that the program uses, for the page that shows them: those of the system's packages that we build with,
+# which bring them along. Where one hasn't, the page says where to look.
+set(licences ${CMAKE_BINARY_DIR}/licences/resources/TessalineResources.bundle/oss_ios_licenses.txt)
+file(STRINGS ${CMAKE_SOURCE_DIR}/cmake/packages.txt packages)
+list(FILTER packages EXCLUDE REGEX "^(ca-certificates|g\\+\\+|cmake|ninja-build|ccache|mold|pkg-config|librsvg2-bin|tzdata|lib(gtest|gmock|benchmark)-dev)$")
+set(text "")
+foreach(package ${packages})
+    set(licence "Its licence comes with the package ${package}.")
+    if(EXISTS /usr/share/doc/${package}/copyright)
+        file(READ /usr/share/doc/${package}/copyright licence)
+        string(REPLACE "&" "&amp;" licence "${licence}")
+        string(REPLACE "<" "&lt;" licence "${licence}")
+    endif()
+    string(REGEX REPLACE "-dev$" "" library "${package}")
+    string(APPEND text "<h3>${library}</h3>\n<pre>${licence}</pre>\n")
+endforeach()
+file(CONFIGURE OUTPUT ${licences} CONTENT "@text@" @ONLY)

@@ -1,0 +1,55 @@
+#pragma once
+#include "platform/url/url.h"
+#include "ui/kit/table_model/table_view_actions.h"
+#include "ui/kit/tables/table_view_controller.h"
+
+namespace dulm {
+
+/// A settings screen. What it shows is a list: texts open sections, objects are rows, and `actions` knows what a tap on a row does.
+/// A subclass says what is in the list, and calls `reloadList` when that has changed:
+///
+///     TableViewModel::List list() override {
+///         return {"Units", actions()->attachTapAction(make<JEUSettingsCheckboxObject>("Metric", "", isMetric_), weakly(…))};
+///     }
+///
+/// The list is made when the view is there, so a screen costs nothing until it shows. Main thread.
+class JEUAbstractSettingsViewController : public FUETableViewController {
+public:
+    explicit JEUAbstractSettingsViewController(UITableViewStyle style = UITableViewStyleGrouped) : FUETableViewController(style) {}
+
+    // The settings lie over everything else, in a stack of their own with a Done button
+    static std::shared_ptr<JEUAbstractSettingsViewController> displayedRootController();       // null while there are none
+    void showSettingsInViewController(std::shared_ptr<UIViewController> presenter = nullptr);  // null: the application's window
+    void hideSettings() { hideSettingsAnimated(true); }
+    void hideSettingsAnimated(bool animated, Job completion = {});  // saves what has to be sent, too
+    void pushViewController(const std::shared_ptr<UIViewController>& controller, bool showDoneButton = false, bool animated = true);
+    void popViewController();
+    void openURLInWebView(const NSURL& url);
+
+    virtual TableViewModel::List list() { return {}; }
+    void reloadList();  // nothing while there is no view
+
+    // Where the sign-in screens go
+    std::shared_ptr<UINavigationController> authNavigationController() { return navigationController(); }
+    virtual void dismissAuthViewControllers();
+    bool shouldDisplayCloseButtonForAuth() { return false; }
+
+    void viewDidLoad() override;
+    UIStatusBarStyle preferredStatusBarStyle() const override { return UIStatusBarStyleLightContent; }
+    std::shared_ptr<UIView> tableViewViewForHeader(UITableView& table, size_t section) override;
+    std::optional<double> tableViewHeightForHeader(UITableView& table, size_t section) override;
+    std::shared_ptr<UIView> tableViewViewForFooter(UITableView& table, size_t section) override;
+    std::optional<double> tableViewHeightForFooter(UITableView& table, size_t section) override;
+
+protected:
+    const std::shared_ptr<TableViewActions>& actions() const { return actions_; }
+    virtual std::string titleForFooterInSection(size_t section);  // the list's own, unless a subclass knows better
+    virtual NSTextAlignment footerAlignmentInSection(size_t) { return NSTextAlignmentNatural; }
+    virtual double defaultTopFooterPadding() const { return 16; }
+
+private:
+    const std::shared_ptr<TableViewActions> actions_ = make<TableViewActions>();
+    bool reloading_ = false, changed_ = false;
+};
+
+}  // namespace dulm

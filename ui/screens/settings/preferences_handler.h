@@ -1,0 +1,22 @@
+#pragma once
+#include "foundation/config/user_preferences.h"
+
+namespace dulm {
+
+/// Keeps the assistant's settings with the signed-in account, warns before links to places open in other maps than the maker's, and counts
+/// every change. The application gives it to the user's preferences at launch. Main thread.
+class BXEUserPreferencesQuembaHandler : public NSObject, public BXRUserPreferencesDelegate {
+public:
+    bool shouldHandleKey(const std::string& key) override { return key.starts_with(kJEUPrefQuembaVey); }
+    Value valueForKey(const std::string& key) override;
+    void setValue(const Value& value, const std::string& key) override;
+    bool shouldShowIncompatibleMapsWarningForKey(const std::string& key, const Value& value) override;
+    bool didDisplayOptOutWarningWithUseQuembaMapsAction(std::function<void()> useQuembaMapsAction,
+                                                        std::function<void()> useOtherMapsAction) override;
+    void notifyPreferenceChange(const std::string& key, const Value& newValue) override;
+};
+
+/// Under the assistant's notification settings: what the phone's own settings keep from working. None when all is well.
+std::optional<std::string> notificationsFooter();
+
+}  // namespace dulm

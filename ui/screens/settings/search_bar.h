@@ -1,0 +1,13 @@
+#pragma once
+#include "platform/ui/text/search_bar.h"
+
+namespace dulm {
+
+/// The search field above suggestions: a white strip, without a cancel button. Main thread.
+class JEUSettingsSearchBar : public UISearchBar {
+public:
+    explicit JEUSettingsSearchBar(const CGRect& frame = {});
+    void layoutSubviews() override;
+};
+
+}  // namespace dulm

@@ -1,0 +1,112 @@
+// What stands before some of the settings: an account, its agreement, a permission.
+
+#include "accounts/account.h"
+#include "assistant/client/account_preferences.h"
+#include "assistant/location/location_manager.h"
+#include "foundation/config/service_locator.h"
+#include "foundation/config/user_preferences.h"
+#include "foundation/config/vey_locale.h"
+#include "platform/system/application.h"
+#include "platform/text/strings_table.h"
+#include "ui/framework/messages/confirmation_toast.h"
+#include "ui/kit/dialogs/alert_view.h"
+#include "ui/kit/dialogs/dialog_resources.h"
+#include "ui/screens/settings/entry.h"
+#include "ui/screens/settings/neighbours.h"
+#include "ui/screens/settings/settings_screen.h"
+
+namespace dulm {
+
+constexpr const char* phonesOwnSettings = "app-settings:";
+
+static std::string veyText(const char* key, const char* text) { return localizedStringForKey(key, text, "Vey"); }
+
+static Job toast(std::string text) {
+    return [text = std::move(text)] { make<JEUConfirmationToastController>()->startDisplayWithText(text); };
+}
+
+bool JEUSettingsViewController::shouldDrillDownIntoPref(const Dictionary& entry) {
+    const auto id = idOfEntry(entry);
+    if (id == kJEUPrefQuembaVeyEnabled) return mayOpenAssistant();
+    if (id == kJEUPrefReminders) return mayOpenReminders();
+    return true;
+}
+
+bool JEUSettingsViewController::mayOpenAssistant() {
+    if (!bxe_isVeySupported(NSLocale::currentLocale())) {
+        if (const auto presenter = presentingViewController())
+            presenter->dismissViewControllerAnimated(
+                true, toast(veyText("COUNTRY_ERROR_TOAST_TEXT", "Quemba Vey isn’t yet available in this country")));
+        return false;
+    }
+    const auto account = JEUAccount::currentAccount();
+    if (account && account->isOptedInToVey()) {
+        const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
+        if (preferences && preferences->hasServerConfiguration()) return true;
+        hideSettingsAnimated(true,
+                             toast(veyText("VEY_SETTINGS_UNAVAILABLE_TOAST_TEXT", "Quemba Vey requires an active internet connection")));
+        return false;
+    }
+    const auto signIn = serviceForProtocol<JEUSettingsSignIn>();
+    if (!signIn) return false;
+    if (account)
+        signIn->showConsentOver(navigationController());
+    else
+        signIn->performAuthenticatedBlock(strong(this), weakly(this, [this](const NSError&) {
+                                              const auto signedIn = JEUAccount::currentAccount();
+                                              signedIn && signedIn->isOptedInToVey() ? hideSettings() : popBackToHere();
+                                          }));
+    return false;
+}
+
+static void explainWhyRemindersPause() {
+    if (!SystemVersionAbove7()) {
+        const auto error = FUEAlertView::errorDialog();
+        error->setTitle(veyText("LOCATION_SERVICES_REMINDERS_UNAVAILABLE_ALERT_TITLE", "Reminders are unavailable"));
+        error->setSubtitle(veyText("LOCATION_SERVICES_REMINDERS_UNAVAILABLE_ALERT_BODY",
+                                   "Reminders use Location Services, which is off. To turn on, open the Settings app > Privacy > turn on "
+                                   "Location Services for Quemba."));
+        return error->show();
+    }
+    const auto dialog =
+        FUEAlertView::confirmationDialogWithAction([] { UIApplication::sharedApplication().openURL(phonesOwnSettings); },
+                                                   veyText("LOCATION_SERVICES_REMINDERS_UNAVAILABLE_IOS8_SETTINGS", "Go to Settings"),
+                                                   "kJEUAutomationReminderSetAlertGoToSettingsButton", false);
+    dialog->setTitle(veyText("LOCATION_SERVICES_REMINDERS_UNAVAILABLE_IOS8_TITLE", "Reminders paused"));
+    dialog->titleLabel()->setTextColor(dialogErrorColor());
+    dialog->setSubtitle(
+        veyText("LOCATION_SERVICES_REMINDERS_UNAVAILABLE_IOS8_BODY",
+                "Your reminders have been paused because of iOS 8 changes. To keep getting reminders, just let the app always "
+                "update location"));
+    dialog->shouldDismissOnBackgroundTap = true;
+    dialog->setShouldDismissOnApplicationBackground(true);
+    dialog->addTitleWithCancelAction(veyText("LOCATION_SERVICES_REMINDERS_UNAVAILABLE_IOS8_CANCEL", "Keep paused"));
+    dialog->show();
+}
+
+bool JEUSettingsViewController::mayOpenReminders() {
+    if (!bxe_isRemindersSupported(NSLocale::currentLocale())) return false;
+    if (JEULocationManager::sharedLocationManager().isAlwaysOn()) return true;
+    explainWhyRemindersPause();
+    return false;
+}
+
+// The account
+
+void JEUSettingsViewController::accountButtonTapped() {
+    const auto signIn = serviceForProtocol<JEUSettingsSignIn>();
+    if (!signIn) return;
+    const auto done = weakly(this, [this](const NSError&) { popBackToHere(); });
+    if (JEUAccount::isSignedIn())
+        signIn->startSwitchAccount(strong(this), done);
+    else
+        signIn->performAuthenticatedBlock(strong(this), done);
+}
+
+void JEUSettingsViewController::popBackToHere() {
+    if (const auto navigation = navigationController()) navigation->popToViewController(strong(this), true);
+}
+
+bool JEUSettingsViewController::shouldRequireSignIn() { return !JEUAccount::isSignedIn(); }
+
+}  // namespace dulm
