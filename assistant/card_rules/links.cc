@@ -5,10 +5,9 @@
 #include "foundation/web/url_manipulation.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
-#include "platform/location/map_item.h"
 #include "platform/system/application.h"
-#include "platform/system/device.h"
 #include "platform/text/character_set.h"
+#include "ui/framework/links/external_url_launcher.h"
 
 namespace dulm {
 
@@ -54,18 +53,6 @@ NSURL jeu_mapURL(const HXBLocation& location) {
     return NSURL::fromString((phoneCanOpen(mapsApplication) ? mapsApplication : webMaps()) + "?q=" + escapedDestination(location));
 }
 
-/// The maps application then shows a button that leads back. The query is one value there, so it is escaped a second time.
-static NSURL directionsWithWayBack(const std::string& query) {
-    if (!NSURL::fromString(query)) return {};
-    const bool isFineScreen = UIDevice::current().screenScale > 1;
-    const char* icon = isFineScreen ? "/xcallback-logos%2Ftlm-icon-52X52.png" : "/xcallback-logos%2Ftlm-icon-26X26.png";
-    const NSURL open = NSURL::fromString(std::string(mapsApplicationWithWayBack) + "x-callback-url/open");
-    return bxr_URLByAppendingQueryParameterDictionary(open, {{"x-source", "Quemba"},
-                                                             {"x-source-icon", hosts::https(hosts::staticFiles, icon)},
-                                                             {"x-success", "dulmapp://"},
-                                                             {"mapsurl", query}});
-}
-
 NSURL directionsURLForTransitType(const HXBLocation& location, HXBTarnwellConfiguration_TravelMode mode,
                                   const std::string& personalizedRouteToken) {
     const auto& names = travelModeNames[size_t(mode) < std::size(travelModeNames) ? size_t(mode) : 0];
@@ -73,7 +60,7 @@ NSURL directionsURLForTransitType(const HXBLocation& location, HXBTarnwellConfig
     const std::string webQuery = destination + "&dirflg=" + names.onTheWeb;
     const std::string route = personalizedRouteToken.empty() ? "" : "&ptp=" + personalizedRouteToken;
     if (!phoneCanOpen(mapsApplication)) return NSURL::fromString(webMaps() + webQuery);
-    if (phoneCanOpen(mapsApplicationWithWayBack)) return directionsWithWayBack(webQuery + route);
+    if (phoneCanOpen(mapsApplicationWithWayBack)) return mapsURLWithWayBack(NSURL::fromString(webQuery + route));
     return NSURL::fromString(mapsApplication + destination + "&directionsmode=" + names.inApplication + route);
 }
 
@@ -81,7 +68,8 @@ void openInAppleMapsWithTransitType(const HXBLocation& location, HXBTarnwellConf
     using Mode = HXBTarnwellConfiguration_TravelMode;
     MKMapItem item{.coordinate = {location.lat(), location.lng()}};
     if (location.hasName()) item.name = location.name();
-    item.openInMapsWithLaunchOptions({mode == Mode::Walking || mode == Mode::Biking ? MKMapItem::Walking : MKMapItem::Driving});
+    JEUExternalURLLauncher::launcher()->openMapItem(
+        item, {mode == Mode::Walking || mode == Mode::Biking ? MKMapItem::Walking : MKMapItem::Driving});
 }
 
 }  // namespace dulm

@@ -316,7 +316,6 @@ TEST_F(FeedbackScreens, TheOlderFormMirrorsItsOwnSwitchesAndLetsAScreenReaderWri
 
 TEST_F(FeedbackScreens, ThePromptTellsTheChoiceAndOpensTheStoreOfThisSystem) {
     auto& application = UIApplication::sharedApplication();
-    application.knownSchemes.push_back("itms-apps");
     const auto choose = [&](const char* system, const char* storeId, const char* button) {
         UIDevice::current().systemVersion = system;
         fk_presentFeedbackPromptWithAppStoreID(storeId, host);

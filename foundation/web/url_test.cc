@@ -137,7 +137,6 @@ TEST(URLClassification, KnowsTheMakersPages) {
 
 TEST(URLClassification, FollowsRedirectsOnlyToPagesAndApplications) {
     SimulatedWorld world;
-    UIApplication::sharedApplication().knownSchemes.push_back("maps");
     const std::pair<const char*, const char*> cases[] = {
         {"url=http%3A%2F%2Fa.b%2Fc%3Fd%3D1&q=x", "http://a.b/c?d=1"},
         {"url=maps%3A%2F%2Fhere", "maps://here"},

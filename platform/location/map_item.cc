@@ -10,7 +10,7 @@ void MKMapItem::openInMapsWithLaunchOptions(const LaunchOptions& options) const 
     std::string link = format("maps:%.6f,%.6f", coordinate.latitude, coordinate.longitude);
     if (options.directionsMode) link += options.directionsMode == Walking ? ";walking" : ";driving";
     if (name) link += "#" + *name;
-    UIApplication::sharedApplication().openedURLs.push_back(link);
+    UIApplication::sharedApplication().UIApplication::openURL(link);  // the system does it, not the application
 }
 
 }  // namespace dulm

@@ -76,8 +76,8 @@ public:
     size_t backgroundTasks();                // that are still running
     double backgroundTimeRemaining() const;  // seconds; the largest number while no time is running out
 
-    /// Opening links in other applications: which schemes the phone knows, and what was opened.
-    std::vector<std::string> knownSchemes{"http", "https", "mailto", "tel"};
+    /// Opening links in other applications: the schemes of those that the phone has (at first only its own), and what was opened.
+    std::vector<std::string> knownSchemes{"http", "https", "itms-apps", "itmss", "mailto", "maps", "sms", "tel"};
     std::vector<std::string> openedURLs;
     virtual bool canOpenURL(const std::string& url) const;
     virtual bool openURL(const std::string& url);

@@ -176,7 +176,7 @@ static std::string patternWithPartsOfLink(const std::string& pattern, const NSUR
 const std::vector<VRNURLSchemeMapping>* VRNApp::mappingsFor(const NSURL& url) const {
     const auto& table = mappingAllVersions_[activeVersion_].schemeMapping;
     const auto found = table.find(lowercaseAscii(url.scheme()));
-    return found == table.end() ? nullptr : &found->second;
+    return !url || found == table.end() ? nullptr : &found->second;
 }
 
 static bool sourcePatternMatchesURL(const VRNURLSchemeMapping& mapping, const NSURL& url) {

@@ -48,7 +48,9 @@ bool JEUExternalApplicationLauncher::openURL(const NSURL& url, const std::shared
     if (!inApp || !inApp->canOpenURL(url)) return false;
     const NSURL back = NSURL::fromString(wayBack);
     const VRNApp::Callback callback{.successURL = back, .errorURL = back, .cancelURL = back, .actionParameters = actionParameters};
-    return openController_->openURL(url, inApp, callback) || (!requireXCallback && openController_->openURL(url, inApp));
+    // The application's delegate says yes to any address, so the phone is asked first.
+    if (inApp->canBeOpenedWithXCallback() && openController_->openURL(url, inApp, callback)) return true;
+    return !requireXCallback && openController_->openURL(url, inApp);
 }
 
 bool JEUExternalApplicationLauncher::openURLInVastel(const NSURL& url) {

@@ -28,14 +28,15 @@ static void tellOfMaps(JEUMapLinkListener::Event event) {
 
 static bool prefersMakersMaps() { return BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefQuembaMapsEnabled).boolean(); }
 
-NSURL mapsURLWithWayBack(const std::string& mapsURL) {
+NSURL mapsURLWithWayBack(const NSURL& mapsURL) {
+    if (!mapsURL) return {};
     const bool isFineScreen = UIDevice::current().screenScale > 1;
     const char* icon = isFineScreen ? "/xcallback-logos%2Ftlm-icon-52X52.png" : "/xcallback-logos%2Ftlm-icon-26X26.png";
     return bxr_URLByAppendingQueryParameterDictionary(NSURL::fromString("comquembamaps-x-callback://x-callback-url/open"),
                                                       {{"x-source", "Quemba"},
                                                        {"x-source-icon", hosts::https(hosts::staticFiles, icon)},
                                                        {"x-success", "dulmapp://"},
-                                                       {"mapsurl", mapsURL}});
+                                                       {"mapsurl", mapsURL.absoluteString()}});
 }
 
 NSURL jeuNativeMapURL(const NSURL& url) {
@@ -43,8 +44,7 @@ NSURL jeuNativeMapURL(const NSURL& url) {
     const bool isSharedMap = url.host().find("quemba.") != std::string_view::npos && url.path() == "/maps/i";
     if (!forThePhone && !isSharedMap) return {};
     if (!prefersMakersMaps()) return forThePhone;
-    if (UIApplication::sharedApplication().canOpenURL("comquembamaps-x-callback://x-callback-url/open"))
-        return mapsURLWithWayBack(url.absoluteString());
+    if (UIApplication::sharedApplication().canOpenURL("comquembamaps-x-callback://x-callback-url/open")) return mapsURLWithWayBack(url);
     return NSURL::fromString("comquembamaps://?mapsurl=" + urlEncode(url.absoluteString()));
 }
 

@@ -8,7 +8,7 @@ namespace dulm {
 /// phone's. Empty for any other link.
 NSURL jeuNativeMapURL(const NSURL& url);
 /// Opens that address or query in the maker's maps application, which then shows a button that leads back.
-NSURL mapsURLWithWayBack(const std::string& mapsURL);
+NSURL mapsURLWithWayBack(const NSURL& mapsURL);
 /// The address under which a link leaves the application; none when it is for a web view.
 std::optional<VRNNativeURL> jeuExternalURLWithURL(const NSURL& url);
 
