@@ -166,7 +166,8 @@ int MultiThreadedCertVerifier::Verify(X509CertificateRef certificate, const std:
     if (!result || !callback || host.empty()) return ERR_INVALID_ARGUMENT;
     ++requests_;
 
-    const std::vector<X509CertificateRef> anchors = anchors_ ? anchors_() : std::vector<X509CertificateRef>();
+    std::vector<X509CertificateRef> anchors;
+    if (anchors_ && verify_proc_->AcceptsExtraTrustAnchors()) anchors = anchors_();
     CertVerifierCacheKey key{
         flags, host, {dulm::sha1(ocsp_response), certificate->fingerprint(), certificate->ca_fingerprint()}, trust_generation_};
     for (const X509CertificateRef& anchor : anchors) key.hashes.push_back(anchor->fingerprint());

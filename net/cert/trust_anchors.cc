@@ -1,7 +1,5 @@
 #include "net/cert/trust_anchors.h"
 
-#include <certdb.h>
-
 #include <fstream>
 #include <sstream>
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <cert.h>
+#include <certdb.h>
 #include <keyhi.h>
 #include <pk11pub.h>
 
