@@ -103,7 +103,8 @@ static void show(const std::string& html) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     using namespace dulm;
     const std::string_view text(reinterpret_cast<const char*>(bytes), size);
-    SimulatedWorld world;
+    static SimulatedWorld& world = *new SimulatedWorld;  // its fonts take longer than a page
+    (void)world;
     show(std::string(text));
     show(pageFrom(text.substr(0, 2000)));
     return 0;

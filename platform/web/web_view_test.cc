@@ -196,6 +196,29 @@ TEST(OlderWebView, EndsWhatIsStoppedOrReplacedAsCancelled) {
     EXPECT_TRUE(web.user.find("Fast"));
 }
 
+std::string repeated(const std::string& text, size_t times) {
+    std::string all;
+    while (times--) all += text;
+    return all;
+}
+
+TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
+    for (const std::string& page : {
+             repeated("<div>", 500'000),
+             repeated("<b>", 3000) + repeated("<p>x", 3000),
+             repeated("<table><tr><td>", 90),  // each is laid out several times for the one around it
+             repeated("<div style='display:inline-block'>x", 90),
+             "<style>" + repeated("div p b i{color:red}", 20'000) + "</style>" + repeated("<i>x</i>", 20'000),
+             repeated("word ", 200'000),
+         }) {
+        OlderView web;
+        web.page("https://a.test/", "<p>Begin" + page);
+        web.open("https://a.test/");
+        EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin");
+        EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
+    }
+}
+
 // The newer kind
 
 struct Delegate : NSObject, WKNavigationDelegate, WKUIDelegate, WKScriptMessageHandler {

@@ -30,7 +30,7 @@ struct WebNode {
 /// nested too deeply lies side by side.
 class WebDocument {
 public:
-    static constexpr size_t mostBytes = 4 << 20, mostNodes = 200'000, mostLevels = 100;
+    static constexpr size_t mostBytes = 2 << 20, mostNodes = 200'000, mostLevels = 100;
 
     explicit WebDocument(std::string_view html);
     WebDocument(const WebDocument&) = delete;

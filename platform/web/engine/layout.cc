@@ -66,7 +66,7 @@ public:
         return Base::render(x, y, width, secondPass);
     }
     void apply_stylesheet(const litehtml::css& sheet) override {
-        counter_.add(sheet.selectors().size());
+        counter_.add(10 * sheet.selectors().size());
         Base::apply_stylesheet(sheet);
     }
     void draw_children(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip, litehtml::draw_flag flag, int z) override {
@@ -76,6 +76,13 @@ public:
 
 private:
     WorkCounter& counter_;
+};
+
+/// The engine looks for a row around whatever says that it is a cell.
+class RootElement : public Counted<litehtml::html_tag> {
+public:
+    using Counted::Counted;
+    litehtml::style_display get_display() const override { return litehtml::display_block; }
 };
 
 /// Room for a view that lies over the page. The engine takes it for a picture.
@@ -364,6 +371,7 @@ private:
                                                    const std::shared_ptr<litehtml::document>& document) {
         if (node && isWebControl(*node)) return std::make_shared<ControlElement>(document, controlPicture + std::to_string(node->id));
         const auto counted = [&]<class T>(T*) { return std::make_shared<Counted<T>>(document, counter_); };
+        if (tag == "html") return std::make_shared<RootElement>(document, counter_);
         if (tag == "a") return counted((litehtml::el_anchor*)nullptr);
         if (tag == "br") return std::make_shared<litehtml::el_break>(document);
         if (tag == "img") return std::make_shared<litehtml::el_image>(document);

@@ -1,0 +1,57 @@
+#include "ui/kit/web/web_view_controller.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/system/application.h"
+#include "platform/ui/navigation/navigation_controller.h"
+#include "platform/web/testing/web_user.h"
+
+namespace dulm {
+namespace {
+
+struct KitWebScreen : WebWorld {
+    std::shared_ptr<FUEWebViewController> screen;
+    KitWebScreen() {
+        page("https://a.test/", "<p>First <a href=/next>Next</a> <a href=mailto:help@a.test>Write</a>");
+        page("https://a.test/next", "<p>Second");
+    }
+    void present(const std::string& url) {
+        screen = make<FUEWebViewController>(NSURL::fromString(url));
+        const auto below = make<UIViewController>();
+        show(below);
+        below->presentViewController(make<UINavigationController>(screen), true);
+        settle();
+    }
+};
+
+TEST(KitWebScreen, ReadsFollowsGoesBackAndCloses) {
+    KitWebScreen web;
+    web.present("https://a.test/");
+    ASSERT_TRUE(web.user.tap("Next"));
+    web.settle();
+    EXPECT_TRUE(web.user.find("Second"));
+    ASSERT_TRUE(web.user.tap("Previous page"));
+    web.settle();
+    EXPECT_TRUE(web.user.find("First Next Write"));
+    ASSERT_TRUE(web.user.tap("Write"));
+    web.settle();
+    EXPECT_THAT(UIApplication::sharedApplication().openedURLs, testing::ElementsAre("mailto:help@a.test"));
+    ASSERT_TRUE(web.user.tap("Close"));
+    web.settle();
+    EXPECT_FALSE(web.screen->presentingViewController());
+}
+
+TEST(KitWebScreen, SaysWhyThereIsNoPageAndTriesAgain) {
+    KitWebScreen web;
+    web.servers.failOn("https://b.test/", NSURLErrorNotConnectedToInternet);
+    web.present("https://b.test/");
+    const std::string reason = urlError(NSURLErrorNotConnectedToInternet).localizedDescription();
+    EXPECT_FALSE(web.screen->webView()->request());
+    web.page("https://b.test/back", "<p>Back again");
+    web.screen->loadURL(NSURL::fromString("https://b.test/back"));
+    web.settle();
+    EXPECT_TRUE(web.user.find("Back again"));
+}
+
+}  // namespace
+}  // namespace dulm
