@@ -282,6 +282,13 @@ TEST(NewerWebView, KeepsItsCookiesApartAndTellsOfItsPages) {
     ASSERT_TRUE(web.user.tap("Open"));
     web.settle();
     EXPECT_EQ(web.delegate->take(), "window https://a.test/next\n");
+    web.page("https://a.test/next", "<title>Next</title>");
+    web.open("https://a.test/next");
+    web.view->allowsBackForwardNavigationGestures = true;
+    web.user.drag({1, 200}, {200, 200});
+    web.settle();
+    EXPECT_EQ(web.delegate->take(), "may -1\nstart\nfinish\nmay 2\nstart\nfinish\n");
+    EXPECT_EQ(web.view->backForwardList().forwardItem()->title, "Next");
     web.open("https://a.test/no");
     EXPECT_EQ(web.delegate->take(), "may -1\nstart\nfail 102\n");
     EXPECT_EQ(web.view->URL.get().absoluteString(), "https://a.test/");

@@ -102,6 +102,30 @@ WKWebView::WKWebView(const CGRect& frame, std::shared_ptr<WKWebViewConfiguration
     addSubview(engine_->scrollView);
 }
 
+void WKWebView::didMake() {
+    UIView::didMake();
+    for (const unsigned edge : {UIRectEdgeLeft, UIRectEdgeRight}) {
+        const auto swipe = make<UIScreenEdgePanGestureRecognizer>();
+        swipe->edges = edge;
+        swipe->addTarget({this, [this, recognizer = swipe.get()] { swiped(*recognizer); }});
+        addGestureRecognizer(swipe);
+    }
+}
+
+bool WKWebView::gestureRecognizerShouldBegin(UIGestureRecognizer& recognizer) {
+    const auto* swipe = dynamic_cast<UIScreenEdgePanGestureRecognizer*>(&recognizer);
+    return !swipe || (allowsBackForwardNavigationGestures && (swipe->edges == UIRectEdgeLeft ? canGoBack() : canGoForward()));
+}
+
+void WKWebView::swiped(UIScreenEdgePanGestureRecognizer& swipe) {
+    constexpr double farEnough = 60;
+    if (swipe.state() != UIGestureRecognizerStateEnded || std::abs(swipe.translationInView(this).x) < farEnough) return;
+    if (swipe.edges == UIRectEdgeLeft)
+        goBack();
+    else
+        goForward();
+}
+
 WKWebView::~WKWebView() { engine_->close(); }
 
 const std::shared_ptr<UIWebScrollView>& WKWebView::webScrollView() const { return engine_->scrollView; }

@@ -45,8 +45,13 @@ public:
     virtual void evaluateJavaScript(const std::string& script, ScriptCompletion completionHandler = {});
 
     void layoutSubviews() override;
+    bool gestureRecognizerShouldBegin(UIGestureRecognizer& recognizer) override;
+
+protected:
+    void didMake() override;
 
 private:
+    void swiped(UIScreenEdgePanGestureRecognizer& swipe);
     class Client;
     const std::unique_ptr<Client> client_;
     const std::shared_ptr<WebEngine> engine_;

@@ -415,7 +415,7 @@ void WebEngine::layOut() {
 const WebLayout* WebEngine::layout() {
     if (layout_ || !document_) return layout_.get();
     width_ = scrollView->bounds().width;
-    const CGSize view(std::max(width_, narrowestPage), std::max(scrollView->bounds().height, 1.0));
+    const CGSize view{std::max(width_, narrowestPage), std::max(scrollView->bounds().height, 1.0)};
     layout_ = WebLayout::make(document_, url(), view, *resources_);
     if (!layout_) {  // it asks for too much; its text can still be read
         const auto plain = std::make_shared<WebDocument>("<pre style=\"white-space: pre-wrap\">" +
@@ -509,8 +509,7 @@ void WebEngine::follow(WebNode& link) {
     const std::string frame = lowercaseAscii(link.attributeOr("target"));
     const bool wantsNewWindow = !frame.empty() && frame != "_self" && frame != "_top" && frame != "_parent";
     const auto request = make<NSMutableURLRequest>(target);
-    request->setValue(withoutFragment(url()), "Referer");
-    if (!hasScheme(url(), {"http", "https"}) || !mayShareCredentials(url(), target)) request->setValue({}, "Referer");
+    if (mayShareCredentials(url(), target)) request->setValue(withoutFragment(url()), "Referer");
     if (!wantsNewWindow || client_->wantsNewWindow(request, Way::LinkClicked)) load(request, Way::LinkClicked);
 }
 

@@ -271,7 +271,7 @@ public:
         if (paint.color.alpha)
             context.fill(roundedPath(rectFrom(paint.border_box).intersection(clip), paint.border_radius), colorFrom(paint.color));
         const auto shown = paint.image.empty() ? nullptr : picture(paint.image.c_str(), paint.baseurl.c_str());
-        const CGSize tile(paint.image_size.width, paint.image_size.height);
+        const CGSize tile{double(paint.image_size.width), double(paint.image_size.height)};
         if (!shown || tile.width < 1 || tile.height < 1) return;
         context.saveState();
         context.clip(roundedPath(clip, paint.border_radius));

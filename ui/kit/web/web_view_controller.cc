@@ -48,6 +48,7 @@ void FUEWebViewController::loadView() {
     failure_->setTextAlignment(NSTextAlignmentCenter);
     failure_->setNumberOfLines(0);
     failure_->setHidden(true);
+    failure_->setAccessibilityIdentifier("web page failure");
     progressBar_ = make<UIView>();
     progressBar_->setBackgroundColor(BWLColorGroup::quembaBlueColors()->regularColor());
     progressBar_->setUserInteractionEnabled(false);
@@ -105,7 +106,7 @@ void FUEWebViewController::webViewDidStartLoad(UIWebView&) {
 void FUEWebViewController::didFailLoadWithError(UIWebView&, const NSError& error) {
     updateToolbar();
     if (error.domain() != NSURLErrorDomain || error.code() == NSURLErrorCancelled) return;
-    failure_->setText(error.localizedDescription());
+    failure_->setText("This page can't be opened.\n" + error.localizedDescription());
     failure_->setHidden(webView_->request() != nullptr);  // the page before it still shows
     toolbar_->setHidden(false);                           // to try again
     view()->setNeedsLayout();

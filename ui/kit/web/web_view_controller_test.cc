@@ -45,12 +45,12 @@ TEST(KitWebScreen, SaysWhyThereIsNoPageAndTriesAgain) {
     KitWebScreen web;
     web.servers.failOn("https://b.test/", NSURLErrorNotConnectedToInternet);
     web.present("https://b.test/");
-    const std::string reason = urlError(NSURLErrorNotConnectedToInternet).localizedDescription();
-    EXPECT_FALSE(web.screen->webView()->request());
-    web.page("https://b.test/back", "<p>Back again");
-    web.screen->loadURL(NSURL::fromString("https://b.test/back"));
+    EXPECT_TRUE(web.user.find("web page failure"));
+    web.page("https://b.test/", "<p>Back again");
+    ASSERT_TRUE(web.user.tap("Reload"));
     web.settle();
     EXPECT_TRUE(web.user.find("Back again"));
+    EXPECT_FALSE(web.user.find("web page failure"));
 }
 
 }  // namespace
