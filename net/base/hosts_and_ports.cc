@@ -42,6 +42,8 @@ bool IsLowercaseHostName(std::string_view host) {
     return !labels.empty() && is_letter_or_digit(labels.back().front());
 }
 
+HostPortPair HostPortPairOfURL(const QURL& url) { return {url.HostWithoutBrackets(), uint16_t(url.PortOrSchemeDefault())}; }
+
 std::string FormatUrlHostAndPort(const QURL& url) { return std::string(url.Part(kHost)) + ":" + std::to_string(url.PortOrSchemeDefault()); }
 
 std::string FormatUrlHostAndOptionalPort(const QURL& url) {

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "net/base/host_port_pair.h"
 #include "net/url/qurl.h"
 
 // What names of hosts may look like, and which ports may be asked.
@@ -17,6 +18,7 @@ bool IsLowercaseHostName(std::string_view host);
 bool PortPermitted(int port, std::string_view scheme);
 void AllowPort(int port);  // in this process, for every scheme; before its network thread starts
 
+HostPortPair HostPortPairOfURL(const QURL& url);            // with the port that counts
 std::string FormatUrlHostAndPort(const QURL& url);          // with the port that counts
 std::string FormatUrlHostAndOptionalPort(const QURL& url);  // with the port only if the URL names one
 

@@ -46,6 +46,7 @@ void HttpProxyClientSocket::Disconnect() {
     parser_ = nullptr;
     state_ = State::kNone;
     caller_callback_ = nullptr;
+    drain_timer_.Stop();
 }
 
 // ---- The way to a tunnel
@@ -88,8 +89,9 @@ int HttpProxyClientSocket::RunLoop(int result) {
                 break;
             case State::kDrainBodyComplete:
                 if (result < 0) break;
-                if (parser_->BodyComplete())
-                    RestartAfterBody(true);
+                drained_ += result;
+                if (parser_->BodyComplete() || drained_ > kMostBytesToDrainForAuth)
+                    RestartAfterBody(parser_->BodyComplete());
                 else
                     state_ = State::kDrainBody;
                 result = OK;
@@ -175,6 +177,11 @@ int HttpProxyClientSocket::PrepareForAuthRestart() {
     if (keep_alive && !parser_->BodyComplete()) {
         drain_buf_ = std::make_shared<IOBuffer>(size_t(kProxyDrainBufferSize));
         state_ = State::kDrainBody;
+        drained_ = 0;
+        drain_timer_.Start(kLongestAuthDrain, [this] {
+            RestartAfterBody(false);
+            IOCallback()(OK);
+        });
     } else {
         RestartAfterBody(keep_alive);
     }
@@ -182,6 +189,7 @@ int HttpProxyClientSocket::PrepareForAuthRestart() {
 }
 
 void HttpProxyClientSocket::RestartAfterBody(bool keep_alive) {
+    drain_timer_.Stop();
     if (keep_alive && parser_->ConnectionReusable()) {
         state_ = State::kGenerateAuthToken;
         parser_->MarkConnectionReused();

@@ -6,6 +6,7 @@
 #include "net/http/http_response_info.h"
 #include "net/http/http_stream_parser.h"
 #include "net/http/tunnel_client_socket.h"
+#include "net/runtime/timer.h"
 #include "net/socket/pool/client_socket_handle.h"
 
 namespace net {
@@ -96,6 +97,8 @@ private:
     HttpResponseInfo response_;
     std::unique_ptr<HttpStreamParser> parser_;  // a new one for each attempt
     std::shared_ptr<IOBuffer> drain_buf_;
+    int drained_ = 0;
+    OneShotTimer drain_timer_;
     std::optional<LoadTimingInfo> redirect_timing_;
 
     WeakPtrMaker<HttpProxyClientSocket> weak_{this};

@@ -100,6 +100,7 @@ TEST(HttpProxyClientSocket, SignsInOnTheSameConnectionIfItCan) {
         {"Content-Length: 3000\r\nConnection: close\r\n\r\n", "", true},
         {"Content-Length: 0\r\n\r\n", "HTTP/1.1 200 Go on\r\n\r\n", true},  // an answer that nobody has asked for
         {"\r\n", "", true},                                                 // it has no end
+        {"Content-Length: 3000\r\n\r\n", "and then nothing", true},
     };
     for (const auto& [headers, rest, reconnects] : cases) {
         for (const int second_connect : {OK, ERR_CONNECTION_REFUSED}) {

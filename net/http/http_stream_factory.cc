@@ -6,8 +6,8 @@
 namespace net {
 
 /// False when anything is wrong with the header.
-static bool ParseAlternateProtocol(const std::vector<std::string>& values, const HttpNetworkSession& session, AlternativeService& service,
-                                   double& probability) {
+static bool ParseAlternateProtocol(const std::vector<std::string>& values, const std::set<AlternateProtocol>& enabled,
+                                   AlternativeService& service, double& probability) {
     for (const std::string& value : values) {
         if (value.starts_with("p=")) {
             if (!ParseDouble(value.substr(2), probability) || !(probability >= 0 && probability <= 1)) return false;
@@ -18,19 +18,19 @@ static bool ParseAlternateProtocol(const std::vector<std::string>& values, const
         if (pieces.size() != 2 || !ParseInt32(pieces[0], port) || port <= 0 || port > 65535) return false;
         service.port = uint16_t(port);
         service.protocol = AlternateProtocolFromString(pieces[1]);
-        if (service.protocol != AlternateProtocol::kNone && !session.IsProtocolEnabled(service.protocol)) return false;
+        if (service.protocol != AlternateProtocol::kNone && !enabled.contains(service.protocol)) return false;
     }
     return service.protocol != AlternateProtocol::kNone;
 }
 
 void HttpStreamFactory::ProcessAlternateProtocolHeader(const std::weak_ptr<HttpServerProperties>& properties,
                                                        const std::vector<std::string>& values, const HostPortPair& server,
-                                                       const HttpNetworkSession& session) const {
+                                                       const std::set<AlternateProtocol>& enabled) const {
     const auto store = properties.lock();
     if (!store) return;
     AlternativeService service;
     double probability = 1;
-    if (!ParseAlternateProtocol(values, session, service, probability)) return store->ClearAlternativeServicesOf(server);
+    if (!ParseAlternateProtocol(values, enabled, service, probability)) return store->ClearAlternativeServicesOf(server);
     HostPortPair mapped = server;
     if (const HostMappingRules* rules = GetHostMappingRules()) rules->RewriteHost(mapped);
     store->SetOneAlternativeService(mapped, service, probability);

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -9,12 +10,6 @@
 
 namespace net {
 
-class HttpNetworkSession {
-public:
-    virtual ~HttpNetworkSession() = default;
-    virtual bool IsProtocolEnabled(AlternateProtocol protocol) const = 0;
-};
-
 /// Finds streams for requests. Here is what all factories do with a server's hints and with mapped hosts.
 class HttpStreamFactory {
 public:
@@ -23,7 +18,7 @@ public:
     /// Remembers the service that a response's "Alternate-Protocol" header offers ("443:npn-h2", "p=0.5"), or forgets the
     /// one before when there is anything wrong with it.
     void ProcessAlternateProtocolHeader(const std::weak_ptr<HttpServerProperties>& properties, const std::vector<std::string>& values,
-                                        const HostPortPair& server, const HttpNetworkSession& session) const;
+                                        const HostPortPair& server, const std::set<AlternateProtocol>& enabled) const;
 
     /// The URL with the host and port to which the rules send the endpoint, if they do.
     QURL RewriteURLForHostMapping(const QURL& url, HostPortPair& endpoint) const;

@@ -26,10 +26,6 @@ TEST(HostMapping, TakesTheFirstRuleThatMatches) {
     EXPECT_EQ(rewritten("http://safe.test/p"), "http://safe.test/p safe.test:80");
 }
 
-struct Session : HttpNetworkSession {
-    bool IsProtocolEnabled(AlternateProtocol protocol) const override { return protocol != AlternateProtocol::kSPDY2; }
-};
-
 TEST(AlternateProtocol, IsRememberedOrForgotten) {
     Factory factory;
     factory.rules.map_rules = {{"h", "mapped"}};
@@ -51,7 +47,7 @@ TEST(AlternateProtocol, IsRememberedOrForgotten) {
     };
     for (auto& c : cases) {
         properties->SetOneAlternativeService({"h", 80}, {AlternateProtocol::kQUIC, "", 1}, 1);
-        factory.ProcessAlternateProtocolHeader(properties, c.values, {"h", 80}, Session());
+        factory.ProcessAlternateProtocolHeader(properties, c.values, {"h", 80}, {AlternateProtocol::kSPDY31, AlternateProtocol::kQUIC});
         std::string known;
         for (const auto& [origin, entries] : properties->AlternativeServiceTable()) known += origin.Text() + " " + entries[0].Text() + ";";
         EXPECT_EQ(known, c.known) << testing::PrintToString(c.values);

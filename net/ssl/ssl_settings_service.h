@@ -35,13 +35,19 @@ private:
     ObserverList<Observer> observers_{ObserverList<Observer>::kExistingOnly};
 };
 
-/// The same settings for as long as it lives.
+/// The same settings for as long as it lives. Those of the application speak nothing older than TLS 1.2: a reset, which anybody on the way
+/// can cause, would otherwise be enough to lower the version.
 class DefaultSSLSettingsService : public SSLSettingsService {
 public:
-    explicit DefaultSSLSettingsService(SSLSettings settings = {}) : settings_(std::move(settings)) {}
+    explicit DefaultSSLSettingsService(SSLSettings settings = ModernSettings()) : settings_(std::move(settings)) {}
     SSLSettings GetSSLSettings() const override { return settings_; }
 
 private:
+    static SSLSettings ModernSettings() {
+        SSLSettings settings;
+        settings.min_version = kTLS12;
+        return settings;
+    }
     const SSLSettings settings_;
 };
 

@@ -11,6 +11,10 @@ namespace net {
 class HttpRequestHeaders;
 class HttpResponseHeaders;
 
+// A refusal is read to its end, so that its connection can serve again; but no longer than this, for it may have none.
+constexpr int kMostBytesToDrainForAuth = 1 << 18;
+constexpr Duration kLongestAuthDrain = std::chrono::seconds(5);
+
 /// Signs one request in to one target, its server or its proxy: chooses among the challenges, finds credentials in the URL or the cache, or
 /// says what to ask the user for. For each round:
 ///

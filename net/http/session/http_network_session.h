@@ -1,0 +1,142 @@
+#pragma once
+#include "net/http/auth/auth_cache.h"
+#include "net/http/http_server_properties.h"
+#include "net/http/response_body_drainer.h"
+#include "net/http/session/client_socket_pool_manager.h"
+#include "net/http/session/quic_stream_factory.h"
+#include "net/proxy/proxy_service.h"
+#include "net/ssl/client_cert_cache.h"
+
+namespace net {
+
+class HttpStreamFactoryImpl;
+struct HttpNetworkSessionSettings;
+
+/// Of SPDY and HTTP/2.
+struct SpdySettings {
+    /// Makes the pool of the sessions; without it, nothing but HTTP/1.1 is offered.
+    std::function<std::unique_ptr<SpdySessionPool>(const HttpNetworkSessionSettings&)> make_spdy_session_pool;
+    bool spdy_header_compression = true;
+    bool spdy_ping_checks = true;                           // of connections that have been idle
+    NextProtocol spdy_default_protocol = kProtocolUnknown;  // unknown: SPDY/3.1
+    size_t spdy_session_receive_window = size_t(15) << 20;
+    size_t spdy_stream_receive_window = size_t(6) << 20;
+    size_t spdy_initial_max_concurrent_streams = 0;  // 0: 100
+    std::function<TimeTicks()> time_source = TimeTicks::Now;
+    std::string trusted_spdy_proxy;                // "host:port", which may push what belongs to others
+    std::set<HostPortPair> spdy_excluded_origins;  // never reached by SPDY instead of their own way
+};
+
+/// Of QUIC.
+struct QuicSettings {
+    std::function<std::unique_ptr<QuicStreamFactory>(const HttpNetworkSessionSettings&)> make_quic_stream_factory;
+    bool quic_enabled = false;
+    bool quic_only_for_https = false;
+    bool quic_enabled_for_proxies = false;
+    HostPortPair origin_to_force_quic_on;
+    bool enable_quic_port_selection = true;
+    float quic_server_info_timeout_ratio = 0.25;  // of the round trip, for loading what is known of a server
+    bool quic_prefer_aes = false;                 // also where the processor doesn't help
+    uint32_t quic_socket_receive_buffer = 1 << 20;
+    size_t quic_max_packet_length = 1350;
+    std::string quic_user_agent_id;
+    std::vector<uint32_t> quic_versions = {25};
+    std::vector<uint32_t> quic_connection_options;  // tags
+    // When to switch it off; 0 means never.
+    uint32_t quic_max_lossy_connections = 0;   // of one port
+    float quic_packet_loss_threshold = 1;      // from which a connection is one
+    uint32_t quic_public_reset_threshold = 0;  // after handshakes that went well
+    uint32_t quic_open_stream_timeout_threshold = 0;
+    uint32_t quic_max_disabled_reasons = 20;  // how many are remembered
+};
+
+/// What all requests of one context have in common. What is pointed to outlives the session.
+struct HttpNetworkSessionSettings : SpdySettings, QuicSettings {
+    // Always needed.
+    HostResolver* host_resolver = nullptr;
+    CertVerifier* cert_verifier = nullptr;
+    ProxyService* proxy_service = nullptr;
+    AuthSchemeHandlerFactory* auth_handler_factory = nullptr;
+    std::shared_ptr<SSLSettingsService> ssl_config_service;
+    std::shared_ptr<HttpServerProperties> http_server_properties;
+
+    // These may be null.
+    ClientSocketFactory* socket_factory = nullptr;  // then the process's own
+    ChannelIDService* channel_id_service = nullptr;
+    PublicKeyPins* transport_security_state = nullptr;
+    CTVerifier* ct_verifier = nullptr;
+    CertPolicyEnforcer* ct_policy = nullptr;
+    NetworkDelegate* network_delegate = nullptr;
+    ProxyDelegate* proxy_delegate = nullptr;
+    NetLog* net_log = nullptr;
+    const HostMappingRules* host_mapping_rules = nullptr;
+
+    std::string ssl_session_cache_shard;
+    std::string first_party_domain;  // whose hosts are measured apart; may be empty
+    bool ignore_certificate_errors = false;
+    uint16_t fixed_http_port = 0, fixed_https_port = 0;  // unless 0, in place of all others
+    bool tcp_fast_open_for_ssl = false;
+
+    std::vector<NextProtocol> next_protocols;  // that may be agreed on
+    bool use_alternate_protocols = false;
+    double alternative_service_probability_threshold = 1;
+    bool alternate_ports_unrestricted = false;  // a service on a port that anybody may open can stand for one that needs a right
+};
+
+/// Holds together what network transactions share: connections, ways to servers, passwords and certificates that were chosen. Lives on the
+/// network thread, and outlives its transactions.
+class HttpNetworkSession {
+public:
+    explicit HttpNetworkSession(HttpNetworkSessionSettings settings);
+    ~HttpNetworkSession();
+    HttpNetworkSession(const HttpNetworkSession&) = delete;
+
+    const HttpNetworkSessionSettings& settings() const { return settings_; }
+    ProxyService& proxy_service() const { return *settings_.proxy_service; }
+    HttpServerProperties& http_server_properties() const { return *settings_.http_server_properties; }
+    HttpAuthCache& http_auth_cache() { return auth_cache_; }
+    ClientCertCache& client_cert_cache() { return client_cert_cache_; }
+    ClientSocketPoolManager& pool_manager(SocketPoolKind kind) {
+        return kind == SocketPoolKind::kWebSocket ? *websocket_pool_manager_ : *normal_pool_manager_;
+    }
+    QuicStreamFactory& quic_stream_factory() { return *quic_stream_factory_; }
+    SpdySessionPool& spdy_session_pool() { return *spdy_session_pool_; }
+    HttpStreamFactoryImpl& http_stream_factory() { return *http_stream_factory_; }
+    HttpStreamFactoryImpl& websocket_stream_factory() { return *websocket_stream_factory_; }
+    ResponseBodyDrainers& response_drainers() { return *response_drainers_; }
+
+    std::vector<NextProtocol> GetNextProtocols() const;  // to offer in a TLS handshake
+    const std::set<AlternateProtocol>& enabled_alternate_protocols() const { return enabled_alternate_protocols_; }
+    bool ProtocolFlag(AlternateProtocol protocol) const { return enabled_alternate_protocols_.contains(protocol); }
+    bool IsSpdyEnabled() const;
+    bool IsSpdyExcluded(const HostPortPair& origin) const { return settings_.spdy_excluded_origins.contains(origin); }
+
+    void CloseIdleConnections();
+
+    // For those who look for faults.
+    ArrayValue DescribeSocketPools() const { return normal_pool_manager_->PoolsInfoValue(); }
+    ArrayValue DescribeSpdySessions() const { return spdy_session_pool_->SessionPoolInfoToValue(); }
+    DictValue BuildQuicInfoValue() const;
+
+private:
+    SSLPoolServices PoolServices() const;
+
+    const HttpNetworkSessionSettings settings_;
+    std::vector<NextProtocol> next_protocols_;
+    std::set<AlternateProtocol> enabled_alternate_protocols_;
+
+    // Each may use those above it, also while it ends.
+    HttpAuthCache auth_cache_;
+    ClientCertCache client_cert_cache_;
+    const std::unique_ptr<ClientSocketPoolManager> normal_pool_manager_, websocket_pool_manager_;
+    const std::unique_ptr<QuicStreamFactory> quic_stream_factory_;
+    const std::unique_ptr<SpdySessionPool> spdy_session_pool_;
+    const std::unique_ptr<HttpStreamFactoryImpl> http_stream_factory_, websocket_stream_factory_;
+    std::unique_ptr<ResponseBodyDrainers> response_drainers_ = std::make_unique<ResponseBodyDrainers>();
+};
+
+/// For the whole process, at any time; on unless somebody switches it off.
+bool IsSpdyEnabledForProcess();
+void SetSpdyEnabledForProcess(bool enabled);
+
+}  // namespace net
