@@ -3,6 +3,7 @@
 #include "location_reporting/records/beacon_trigger_cache_entry.h"
 #include "location_reporting/records/burst_request.h"
 #include "location_reporting/records/location.h"
+#include "location_reporting/records/server_settings.h"
 
 namespace dulm {
 
@@ -17,6 +18,7 @@ void ULRRegisterArchivedRecords() {
         {"ULRMotionActivity", ULRMotionActivity::decode},
         {"ULRBeaconTriggerCacheEntry", ULRBeaconTriggerCacheEntry::decode},
         {"ULRBurstRequest", ULRBurstRequest::decode},
+        {"ULRWexdalSettings", ULRWexdalSettings::decode},
         {"ULRBLEBeacon", ULRBLEBeacon::decode},
         {"ULRBLEIBeaconUUID", ULRBLEIBeaconUUID::decode},
         {"ULRBLEVelBeaconV1UUID", ULRBLEVelBeaconUUID::decode<ULRBLEVelBeaconV1UUID>},
