@@ -2,6 +2,7 @@
 #include "app/base_delegate.h"
 #include "foundation/logging/logger.h"
 #include "platform/ui/restoration.h"
+#include "platform_utils/open_in_app/open_in_app_controller.h"
 
 namespace dulm {
 
@@ -19,7 +20,7 @@ inline constexpr const char* kJEUApplicationWillTakeBackgroundSnapshotNotificati
 
 /// The spine of the application: brings everything up in a fixed order (delegate_launch.cc), and hands what the system has to say to those
 /// whom it concerns (delegate_lifecycle.cc). Lives on the main thread.
-class BXEApplicationDelegate : public JEUBaseAppDelegate, public UIStateRestorationDelegate {
+class BXEApplicationDelegate : public JEUBaseAppDelegate, public UIStateRestorationDelegate, public VRNOpenInAppControllerDelegate {
 public:
     static std::shared_ptr<BXEApplicationDelegate> applicationDelegate();  // null before the launch
     static std::vector<std::shared_ptr<ServiceModule>> serviceModules();
@@ -39,7 +40,7 @@ public:
     bool isBackgroundFetching() const { return isBackgroundFetching_; }
     const std::shared_ptr<HKHealthStore>& sharedHKHealthStore() const { return sharedHKHealthStore_; }  // null where there is none
 
-    bool openURL(const std::string& url);  // outside the application
+    std::optional<bool> openURL(const NSURL& url) override;  // outside the application, without asking the user
     void dismissQuembaKitModals();
     void showLaunchTimeToast(const std::string& message);
 

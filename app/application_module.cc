@@ -2,6 +2,7 @@
 
 #include "accounts/auth_service.h"
 #include "accounts/screens/account_alerts.h"
+#include "analytics/gateway/analytics.h"
 #include "analytics/gateway/network_monitor.h"
 #include "app/bug_reports.h"
 #include "app/bundle_images.h"
@@ -16,8 +17,10 @@
 #include "phone_sources/notifications_controller.h"
 #include "platform/location/location_manager.h"
 #include "platform/system/device.h"
+#include "platform_utils/open_in_app/intents_kit_keychain.h"
 #include "platform_utils/time/clock.h"
 #include "sign_in_approval/extension.h"
+#include "ui/framework/links/external_url_launcher.h"
 #include "voice/search/neighbours.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
@@ -38,6 +41,20 @@ class AroundTheSearch : public JEUSearchNeighbours {
     }
     void closeAllSpdySessions() override {
         if (const auto stack = serviceForProtocol<JEUNetworkStack>()) stack->closeAllSpdySessions();
+    }
+};
+
+struct MapLinkCounter : NSObject, JEUMapLinkListener {
+    void happened(Event event) override {
+        constexpr JEUAnalytics::Plain events[] = {
+            JEUAnalytics::usingQuembaNativeMapsApp,
+            JEUAnalytics::usingAppleNativeMapsApp,
+            JEUAnalytics::usingWebMaps,
+            JEUAnalytics::getQuembaMapsPromoShown,
+            JEUAnalytics::getQuembaMapsPromoGetQuembaMapsSelected,
+            JEUAnalytics::getQuembaMapsPromoNoThanksSelected,
+        };
+        events[event]();
     }
 };
 
@@ -88,6 +105,11 @@ void JEUApplicationModule::configure() {
 
     // Voice: the rest stands in JEUVoiceModule
     bindObject<JEUSearchNeighbours>(make<AroundTheSearch>());
+
+    // Links that leave the application
+    VRNIntentsKitKeychain::joinSharedAccessGroup();
+    bindSingleton<MapLinkCounter>();
+    bindProtocol<JEUMapLinkListener, MapLinkCounter>();
 
     // Feedback
     bindProtocol<BXRDataItemListener, BXEQuembaDataServiceListener>();

@@ -173,7 +173,7 @@ void BXEApplicationDelegate::checkForRequiredUpdate() {
         dialog->setTitle(localizedStringForKey("ATTENTION", "Attention"));
         dialog->setSubtitle(localizedStringForKey("UPDATE_APP_MESSAGE",
                                                   "This version of the app is no longer supported. Please update to the latest version."));
-        dialog->addTitle(localizedStringForKey("OK", "OK"), weakly(this, [this, url] { openURL(url); }));
+        dialog->addTitle(localizedStringForKey("OK", "OK"), weakly(this, [this, url] { openURL(NSURL::fromString(url)); }));
         dialog->show();
     }));
 }

@@ -12,6 +12,7 @@
 #include "phone_sources/notifications_controller.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
+#include "ui/framework/links/external_url_launcher.h"
 #include "ui/framework/messages/toast_view.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
 #include "voice/search/domain_manager.h"
@@ -137,12 +138,9 @@ bool BXEApplicationDelegate::applicationShouldRestoreApplicationState(NSKeyedUna
 
 // Services for others
 
-bool BXEApplicationDelegate::openURL(const std::string& url) {
-    if (url.empty() || NSURL::fromString(url).scheme() == "dulmapp") return false;
-    if (const auto webViews = serviceForProtocol<JEUWebViews>())
-        webViews->openExternalURL(url, false);
-    else
-        UIApplication::sharedApplication().openURL(url);
+std::optional<bool> BXEApplicationDelegate::openURL(const NSURL& url) {
+    if (!url || url.scheme() == "dulmapp") return false;
+    JEUExternalURLLauncher::launcher()->openURL(url, false);
     return true;
 }
 

@@ -175,9 +175,9 @@ TEST(Lifecycle, ScreensOfAnotherAccountAreNotRestored) {
 TEST(Lifecycle, OpensEveryAddressButItsOwn) {
     ApplicationWorld world;
     world.launch();
-    EXPECT_FALSE(delegate().openURL("dulmapp://settings"));
-    EXPECT_FALSE(delegate().openURL(""));
-    EXPECT_TRUE(delegate().openURL("https://a.test/"));
+    EXPECT_EQ(delegate().openURL(NSURL::fromString("dulmapp://settings")), false);
+    EXPECT_EQ(delegate().openURL(NSURL()), false);
+    EXPECT_EQ(delegate().openURL(NSURL::fromString("https://a.test/")), true);
     EXPECT_THAT(application().openedURLs, testing::ElementsAre("https://a.test/"));
 }
 

@@ -23,7 +23,6 @@ public:
     virtual ~JEUWebViews() = default;
     virtual void registerAuthorizationHandler() = 0;
     virtual void setupLocalStorage() = 0;
-    virtual void openExternalURL(const std::string& url, bool showWarning) = 0;
 };
 
 class JEUSettings {

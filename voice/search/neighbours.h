@@ -6,7 +6,7 @@
 namespace dulm {
 
 /// What the search asks of the application around it, which binds a subclass in the service locator. This one answers for a phone without
-/// a network stack of its own and without the maps application. Asked on the main thread.
+/// a network stack of its own. Asked on the main thread.
 class JEUSearchNeighbours : public NSObject {
 public:
     static std::shared_ptr<JEUSearchNeighbours> current() {
@@ -16,7 +16,6 @@ public:
 
     virtual std::optional<std::string> userAgent() { return std::nullopt; }  // the network stack's
     virtual void closeAllSpdySessions() {}
-    virtual bool isMapsInstalled() { return false; }
     virtual bool audioInputAvailable() { return true; }
 };
 

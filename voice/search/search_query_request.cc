@@ -16,8 +16,8 @@
 #include "platform/ui/accessibility.h"
 #include "platform/ui/application.h"
 #include "platform_utils/device/device.h"
+#include "ui/framework/links/external_application_launcher.h"
 #include "voice/search/domain_manager.h"
-#include "voice/search/neighbours.h"
 #include "voice/search/promotion_tracking.h"
 #include "voice/search/sdch/sdch_manager.h"
 #include "voice/search/search_query.h"
@@ -95,7 +95,7 @@ Dictionary JEUSearchQuery::quembaSearchQueryParameters() const {
     if (requestSegmentedResponse) all["tch"] = "6";
     addScreenDimensionsToQueryParameters(all);
     addAll({{"noj", "1"}, {"ion", "0"}});
-    if (JEUSearchNeighbours::current()->isMapsInstalled()) all["apps"] = "ma";
+    if (JEUExternalApplicationLauncher::sharedLauncher().isMapsInstalled()) all["apps"] = "ma";
     if (UIAccessibilityIsVoiceOverRunning()) all["a11y"] = "1";
     return all;
 }
