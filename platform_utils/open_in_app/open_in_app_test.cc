@@ -3,13 +3,17 @@
 #include "foundation/categories/functional.h"
 #include "foundation/config/hosts.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/graphics/testing/fixed_typesetter.h"
 #include "platform/storage/keychain.h"
 #include "platform/system/bundle.h"
 #include "platform/system/device.h"
 #include "platform/system/notification_center.h"
+#include "platform/ui/testing/user.h"
+#include "platform/ui/window.h"
 #include "platform/url/testing/scripted_server.h"
 #include "platform_utils/open_in_app/app_parser.h"
 #include "platform_utils/open_in_app/app_user_preferences.h"
+#include "platform_utils/open_in_app/app_user_preferences_controller.h"
 #include "platform_utils/open_in_app/app_watchdog.h"
 #include "platform_utils/open_in_app/intents_kit_keychain.h"
 #include "platform_utils/open_in_app/mailto_parser.h"
@@ -360,6 +364,30 @@ TEST_F(OpenInApp, TheMenuOpensTheLinkItWasAskedFor) {
     ask("web://fifth");
     EXPECT_THAT(phone().openedURLs, ElementsAre("a://first", "a://fifth"));
     EXPECT_FALSE(controller->currentURL());
+}
+
+TEST_F(OpenInApp, TheUserSwitchesApplicationsOffAndInstallsThem) {
+    struct Installer : NSObject, VRNAppUserPreferencesDelegate {
+        void appUserPreferencesControllerDidSelectInstallApp(VRNAppUserPreferencesController&,
+                                                             const std::shared_ptr<VRNApp>& app) override {
+            install(app->name());
+        }
+    };
+    Typesetter::use(make<FixedTypesetter>());
+    const auto installer = make<Installer>();
+    const auto screen = make<VRNAppUserPreferencesController>(controller->knownAppsForURL(url("web://x")));
+    screen->delegate = installer;
+    const auto window = make<UIWindow>();
+    window->setRootViewController(screen);
+    window->makeKeyAndVisible();
+    world.run(1s);
+    User user;
+    EXPECT_TRUE(user.tap("b"));
+    EXPECT_FALSE(VRNAppUserPreferences::isAppEnabled(*controller->appWithName("b")));
+    EXPECT_TRUE(user.tap("Install"));
+    NSNotificationCenter::defaultCenter().post(UIApplicationWillEnterForegroundNotification);
+    world.run(1s);
+    EXPECT_FALSE(user.find("Install"));
 }
 
 TEST(OpenInAppController, AsksThePhoneOnlyAboutDeclaredSchemes) {
