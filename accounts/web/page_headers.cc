@@ -1,0 +1,27 @@
+#include "accounts/web/page_headers.h"
+
+#include "foundation/categories/url_arguments.h"
+#include "foundation/config/hosts.h"
+#include "platform/base/text.h"
+
+namespace dulm {
+
+static bool isMakersMachine(const NSURL& url) {
+    const std::string host = lowercaseAscii(url.host());
+    return host == hosts::domain || host.ends_with("." + std::string(hosts::domain));
+}
+
+std::optional<std::string> autoLoginArgs(const NSHTTPURLResponse& response) {
+    if (!equalIgnoringAsciiCase(response.URL.scheme(), "https") || !isMakersMachine(response.URL)) return std::nullopt;
+    const auto header = response.allHeaderFields.find("X-Page-Sign-In");
+    if (header == response.allHeaderFields.end()) return std::nullopt;
+    const Dictionary arguments = bvk_dictionaryWithHttpArgumentsString(header->second);
+    const auto args = arguments.find("args");
+    return args == arguments.end() ? std::nullopt : std::optional(args->second.string());
+}
+
+bool isSignOutResponse(const NSHTTPURLResponse& response) {
+    return isMakersMachine(response.URL) && response.allHeaderFields.contains("Quemba-Accounts-SignOut");
+}
+
+}  // namespace dulm
