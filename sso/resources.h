@@ -100,4 +100,6 @@ private:
     std::string bundleName_, fullBundleName_;
 };
 
+inline std::string ssoText(SSOStringID id) { return SSOResources::resources().stringForID(id); }
+
 }  // namespace dulm

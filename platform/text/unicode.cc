@@ -41,6 +41,7 @@ std::string normalizedToFormC(std::string_view text) { return normalized(text, f
 std::string normalizedToFormD(std::string_view text) { return normalized(text, formD()); }
 std::string uppercase(std::string_view text, const NSLocale& locale) { return fromIcu(toIcu(text).toUpper(icuLocale(locale))); }
 std::string lowercase(std::string_view text, const NSLocale& locale) { return fromIcu(toIcu(text).toLower(icuLocale(locale))); }
+std::string capitalized(std::string_view text) { return fromIcu(toIcu(text).toTitle(nullptr, icu::Locale::getRoot())); }
 
 /// The first boundaries in the text, without its start.
 static std::vector<size_t> boundaries(const icu::BreakIterator& rules, std::string_view text, size_t atMost) {

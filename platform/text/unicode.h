@@ -27,6 +27,7 @@ std::string normalizedToFormC(std::string_view text);  // one code for "é"
 std::string normalizedToFormD(std::string_view text);  // "e" and its accent
 std::string uppercase(std::string_view text, const NSLocale& locale = NSLocale::autoupdatingCurrentLocale());
 std::string lowercase(std::string_view text, const NSLocale& locale = NSLocale::autoupdatingCurrentLocale());
+std::string capitalized(std::string_view text);  // "Every Word", in no particular language
 
 /// What a reader takes for one character: a letter with its marks, a flag, a family of emoji. `at` is where one begins.
 NSRange composedCharacterAt(std::string_view text, size_t at);

@@ -1,5 +1,7 @@
 // The jars whose lasting cookies outlive the program, sealed: many of them are logins.
 
+#include "platform/url/shared_cookies.h"
+
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/url/cookie.h"
@@ -18,6 +20,17 @@ public:
     }
     void deleteCookie(const NSHTTPCookie& cookie) override {
         NSHTTPCookieStorage::deleteCookie(cookie);
+        saveSoon();
+    }
+
+    void lend() {
+        queue_->sync([this] {
+            save();
+            isLent_ = true;
+        });
+    }
+    void takeBack() {
+        queue_->sync([this] { isLent_ = false; });
         saveSoon();
     }
 
@@ -51,6 +64,7 @@ private:
 
     void save() {
         saveIsComing_ = false;
+        if (isLent_) return;
         Array notes = notesOfLastingCookies();
         if (notes == saved_) return;
         auto& files = NSFileManager::defaultManager();
@@ -67,7 +81,8 @@ private:
     const std::string path_;
     const QueueRef queue_ = Queue::serial("cookies");
     std::atomic<bool> saveIsComing_ = false;
-    Array saved_;  // the queue's
+    Array saved_;          // the queue's, like the next
+    bool isLent_ = false;  // the cookies in the jar aren't ours now
 };
 
 struct SharedCookieStorage : LastingCookieStorage {
@@ -81,5 +96,8 @@ struct WebViewCookieStorage : LastingCookieStorage {
 
 std::shared_ptr<NSHTTPCookieStorage> NSHTTPCookieStorage::sharedHTTPCookieStorage() { return strong(&shared<SharedCookieStorage>()); }
 std::shared_ptr<NSHTTPCookieStorage> NSHTTPCookieStorage::webViewCookieStorage() { return strong(&shared<WebViewCookieStorage>()); }
+
+void lendSharedCookies() { shared<SharedCookieStorage>().lend(); }
+void takeSharedCookiesBack() { shared<SharedCookieStorage>().takeBack(); }
 
 }  // namespace dulm

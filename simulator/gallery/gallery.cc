@@ -34,6 +34,7 @@ constexpr Entry entries[] = {
     {"Rows", rowsPage, rowsScenes},
     {"Cards", cardsPage, cardsScenes},
     {"Form", formPage},
+    {"Accounts", accountsPage, accountsScenes},
     {"Feedback", feedbackPage, feedbackScenes},
     {"Widgets", widgetsPage, widgetsScenes},
     {"Notices", noticesPage, noticesScenes},

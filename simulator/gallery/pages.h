@@ -37,6 +37,8 @@ Page rowsPage();
 Scenes rowsScenes();
 Page cardsPage();
 Scenes cardsScenes();
+Page accountsPage();
+Scenes accountsScenes();
 Page feedbackPage();
 Scenes feedbackScenes();
 Page formPage();

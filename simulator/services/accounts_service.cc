@@ -112,7 +112,7 @@ AccountsService::Page AccountsService::pageFor(const Request& request) {
     };
     static constexpr Place places[] = {
         {hosts::apis, "/oauth2/v3/authadvice", &AccountsService::advice},
-        {hosts::accounts, signInPagePath, &AccountsService::page},
+        {hosts::accounts, signInPagePath, &AccountsService::signInPage},
         {hosts::accounts, "/o/oauth2/token", &AccountsService::token},
         {hosts::apis, "/oauth2/v4/token", &AccountsService::token},
         {hosts::apis, "/oauth2/v2/IssueToken", &AccountsService::issueToken},
@@ -154,23 +154,67 @@ ServerAnswer AccountsService::advice(const Request& request) {
     return jsonAnswer(200, advice);
 }
 
-static ServerAnswer pageOfUsers(const Parameters& query) {
-    std::string html = "<!DOCTYPE html><title>Sign in</title><h1>Who are you?</h1>\n";
-    for (const User& user : allUsers()) {
-        Dictionary chosen(query.begin(), query.end());
-        chosen["user"] = user.id;
-        html += format("<p><a href=\"?%@\">%@</a></p>\n", replaceAll(bvk_httpArgumentsString(chosen), "&", "&amp;"), user.email);
-    }
+/// What a person wrote must not become a part of the page.
+static std::string escapedForHTML(std::string text) {
+    for (const auto& [sign, name] : {std::pair("&", "&amp;"), std::pair("<", "&lt;"), std::pair(">", "&gt;"), std::pair("\"", "&quot;")})
+        text = replaceAll(text, sign, name);
+    return text;
+}
+
+static std::string input(const char* type, const char* name, const std::string& value) {
+    return format("<input type=\"%@\" name=\"%@\" value=\"%@\">\n", type, name, escapedForHTML(value));
+}
+
+static std::string field(const char* type, const char* name, const char* placeholder, const std::string& value = "") {
+    return format("<p><input type=\"%@\" name=\"%@\" placeholder=\"%@\" value=\"%@\"></p>\n", type, name, placeholder,
+                  escapedForHTML(value));
+}
+
+/// Sends what is in it back to its own address.
+static ServerAnswer pageWithForm(const char* title, const std::string& complaint, const std::string& text, const std::string& fields) {
+    constexpr const char* looks = "body { font-family: sans-serif; margin: 20px; } .error { color: #d23f31; } input { font-size: 16px; }";
+    std::string html = format("<!DOCTYPE html>\n<title>%@</title>\n<style>%@</style>\n<h1>%@</h1>\n", title, looks, title);
+    if (!complaint.empty()) html += format("<p class=\"error\">%@</p>\n", complaint);
+    html += format("<p>%@</p>\n<form method=\"post\">\n%@</form>\n", text, fields);
     return textAnswer(200, html, "text/html; charset=utf-8");
 }
 
-ServerAnswer AccountsService::page(const Request& request) {
-    Parameters query = request.query;
-    if (auto* field = missingField(query, {"client_id", "scope"})) return lacking(field);
-    const User* user = findUser(query["user"]);
-    if (!user) return pageOfUsers(request.query);
+static ServerAnswer pageForAddress(const std::string& complaint, const std::string& address) {
+    return pageWithForm("Sign in", complaint, "With your Quemba account",
+                        field("email", "email", "Email address", address) + input("submit", "next", "Next"));
+}
 
-    Token token = Token::ofNewSignIn(*user);
+static ServerAnswer pageForPassword(const std::string& complaint, const std::string& address) {
+    return pageWithForm("Welcome", complaint,
+                        format("%@</p>\n<p>Here everybody's password is \"%@\".", escapedForHTML(address), everybodysPassword),
+                        input("hidden", "email", address) + field("password", "password", "Password") + input("submit", "next", "Next"));
+}
+
+static ServerAnswer pageForConsent(const User& user, const std::string& proof) {
+    return pageWithForm("Your account", "", format("May this device use the account of %@?", user.fullName()),
+                        input("hidden", "proof", proof) + input("submit", "answer", "Deny") + input("submit", "answer", "Allow"));
+}
+
+ServerAnswer AccountsService::signInPage(const Request& request) {
+    Parameters query = request.query, form = request.form();
+    if (auto* field = missingField(query, {"client_id", "scope"})) return lacking(field);
+    if (const auto asked = askedForConsent_.extract(form["proof"])) {
+        if (form["answer"] == "Allow") return codeFor(*asked.mapped(), query);
+        return pageForAddress("The account stays unused.", "");
+    }
+    const std::string address = request.method == "POST" ? form["email"] : query["email"];
+    if (request.method != "POST") return pageForAddress("", address);
+    const User* user = findUser(address);
+    if (!user) return pageForAddress("There is no such account.", address);
+    if (!form.contains("password")) return pageForPassword("", address);
+    if (form["password"] != everybodysPassword) return pageForPassword("That isn't the password.", address);
+    const std::string proof = lowercaseHex(randomBytes(16));
+    askedForConsent_.emplace(proof, user);
+    return pageForConsent(*user, proof);
+}
+
+ServerAnswer AccountsService::codeFor(const User& user, Parameters query) {
+    Token token = Token::ofNewSignIn(user);
     token.client = query["client_id"];
     token.scope = query["scope"];
     token.challenge = query["code_challenge"];
@@ -179,7 +223,7 @@ ServerAnswer AccountsService::page(const Request& request) {
         const NSURL back = NSURL::fromString(query["redirect_uri"] + "&authorization_code=" + bvk_stringByEscapingForURLArgument(code));
         return {.status = 302, .fields = {{"Location", back.absoluteString()}}};
     }
-    ServerAnswer done = textAnswer(200, "<!DOCTYPE html><title>Signed in</title>", "text/html; charset=utf-8");
+    ServerAnswer done = textAnswer(200, "<!DOCTYPE html><title>Signed in</title><p>One moment…</p>", "text/html; charset=utf-8");
     done.fields.emplace_back("Set-Cookie", format("oauth_code=%@; Path=%@; Secure; HttpOnly", code, signInPagePath));
     return done;
 }

@@ -19,9 +19,9 @@ struct Access {
 ///     if (!access) return access.refusal;
 Access userOf(Services& all, const Request& request, const std::string& scope);
 
-/// Signs users in and hands out their tokens. Its page asks for no password: it offers a link for each user.
+/// Signs users in and hands out their tokens. Its pages ask who it is, for the password, and whether the application may know.
 ///
-///     page → code → refresh token → login token → token for an application's scopes
+///     pages → code → refresh token → login token → token for an application's scopes
 ///                                               → one-time token → cookie "SID"
 ///
 /// A token carries all that is to be known of it, so it outlives the services' process; that it was revoked doesn't.
@@ -49,7 +49,8 @@ private:
     std::string newAccessToken(Token from, const std::string& scope) const;
 
     ServerAnswer advice(const Request& request);
-    ServerAnswer page(const Request& request);
+    ServerAnswer signInPage(const Request& request);
+    ServerAnswer codeFor(const User& user, Parameters query);
     ServerAnswer token(const Request& request);
     ServerAnswer issueToken(const Request& request);
     ServerAnswer userInfo(const Request& request);
@@ -63,6 +64,7 @@ private:
     double oldestGoodAccessToken_ = 0;
     std::map<std::string, double> revokedUntil_;  // by user: sign-ins up to then
     std::set<std::string> revokedSignIns_, usedUp_;
+    std::map<std::string, const User*> askedForConsent_;  // who has given the password, by what proves that
     std::map<std::string, int> counts_;
 };
 

@@ -10,6 +10,8 @@ struct User {
     std::string fullName() const { return givenName + " " + familyName; }
 };
 
+inline constexpr const char* everybodysPassword = "sesame";
+
 const std::vector<User>& allUsers();
 inline const User& sampleUser() { return allUsers()[0]; }  // whom the tour signs in
 inline const User& secondUser() { return allUsers()[1]; }  // to switch to

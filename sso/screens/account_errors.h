@@ -1,0 +1,17 @@
+#pragma once
+#include "sso/error.h"
+#include "ui/kit/dialogs/alert_view.h"
+
+namespace dulm {
+
+/// For what an account list couldn't do: the title says what, the text says why.
+inline FUEAlertView::Ref alertViewForError(const NSError& error, SSOStringID title) {
+    const auto alert = FUEAlertView::errorDialog();
+    alert->setTitle(ssoText(title));
+    alert->setSubtitle(error.domain() == BVKSessionFetcherStatusDomain ? ssoText(SSOStringID::ErrorServer)
+                       : error.domain() == NSURLErrorDomain            ? ssoText(SSOStringID::ErrorNetworkError)
+                                                                       : error.localizedDescription());
+    return alert;
+}
+
+}  // namespace dulm
