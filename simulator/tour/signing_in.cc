@@ -3,19 +3,33 @@
 #include "accounts/current_account_manager.h"
 #include "foundation/config/hosts.h"
 #include "platform/storage/json.h"
+#include "platform/ui/testing/user.h"
 #include "simulator/services/users.h"
 #include "simulator/tour/stops.h"
 #include "sso/profile.h"
+#include "sso/screens/interface_controller.h"
 #include "watch_link/data/data_item_storage.h"
 
 namespace dulm::tour {
 
-/// Without the page where the phone still knows the user from an earlier run.
+/// Types what the pages ask for, and looks at each of them.
+static Result<> signInOnPages(const std::string& email) {
+    for (const SignInStep& step : signInSteps(email)) {
+        if (const auto seen = see(step.tap); !seen) return seen;
+        if (const auto done = tap(step.tap); !done) return done;
+        if (!step.type.empty() && !waitUntil([&] { return User().type(step.type); })) return wentWrong("nothing takes what is typed");
+    }
+    return {};
+}
+
+/// Without the pages where the phone still knows the user from an earlier run.
 static Result<SSOIdentity::Ref> identityOfSampleUser() {
     if (const auto known = JEUAuthService::identityWithID(services::sampleUser().id)) return known;
     const auto outcome = std::make_shared<std::optional<Result<SSOIdentity::Ref>>>();
-    const auto person = make<PersonSigningIn>(services::sampleUser().email);
-    serviceInstance<JEUAuthService>()->ssoService->signInWithUIDelegate(person, [outcome](auto& identity) { *outcome = identity; });
+    make<SSOInterfaceController>(serviceInstance<JEUAuthService>()->ssoService)->startSignIn([outcome](auto& identity) {
+        *outcome = identity;
+    });
+    if (const auto done = signInOnPages(services::sampleUser().email); !done) return done.error();
     if (!waitUntil([&] { return outcome->has_value(); })) return wentWrong("the sign-in doesn't end");
     return **outcome;
 }
