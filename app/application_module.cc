@@ -21,6 +21,7 @@
 #include "platform_utils/time/clock.h"
 #include "sign_in_approval/extension.h"
 #include "ui/framework/links/external_url_launcher.h"
+#include "ui/framework/web/newer_web_view.h"
 #include "voice/search/neighbours.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
@@ -56,6 +57,11 @@ struct MapLinkCounter : NSObject, JEUMapLinkListener {
         };
         events[event]();
     }
+};
+
+struct WebViewCounter : NSObject, JEUWebViewListener {
+    void wkWebViewDidFinishNavigation() override { JEUAnalytics::wkWebViewDidFinishNavigation(); }
+    void wkWebViewDidFailNavigation() override { JEUAnalytics::wkWebViewDidFailNavigation(); }
 };
 
 }  // namespace
@@ -106,7 +112,9 @@ void JEUApplicationModule::configure() {
     // Voice: the rest stands in JEUVoiceModule
     bindObject<JEUSearchNeighbours>(make<AroundTheSearch>());
 
-    // Links that leave the application
+    // Pages in the application, and links that leave it
+    bindSingleton<WebViewCounter>();
+    bindProtocol<JEUWebViewListener, WebViewCounter>();
     VRNIntentsKitKeychain::joinSharedAccessGroup();
     bindSingleton<MapLinkCounter>();
     bindProtocol<JEUMapLinkListener, MapLinkCounter>();

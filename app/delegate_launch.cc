@@ -35,6 +35,7 @@
 #include "platform_utils/images/resource_loader.h"
 #include "sign_in_approval/extension.h"
 #include "ui/framework/base/window.h"
+#include "ui/framework/web/local_storage.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/screens/home_page.h"
 #include "ui/screens/pairing_flow.h"
@@ -82,7 +83,7 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
     updateFileProtectionAttributes();
     BXRServiceLocator::sharedInstance().configureWithModules(serviceModules());
     installProtocolHandlers();
-    if (const auto webViews = serviceForProtocol<JEUWebViews>()) webViews->setupLocalStorage();
+    JEULocalStorageController::setup();
     JEUCrashReportController::sharedInstance().start();
     JEUAnalytics::sharedAnalytics().openContainer();
     startFetching();

@@ -22,7 +22,6 @@ class JEUWebViews {
 public:
     virtual ~JEUWebViews() = default;
     virtual void registerAuthorizationHandler() = 0;
-    virtual void setupLocalStorage() = 0;
 };
 
 class JEUSettings {
