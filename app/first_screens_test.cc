@@ -175,7 +175,8 @@ TEST(HomePage, OnASystemThatBreaksTheLinkOffersHelpAndTellsTheWatch) {
     UIDevice::current().systemVersion = "10.0.1";
     ASSERT_TRUE(world.launchAndPair());
     ASSERT_TRUE(world.tap("Upgrade iOS to use Brisken Dulm"));
-    EXPECT_THAT(application().openedURLs, ElementsAre(BXEiOS10BLERegression::helpPageURLString()));
+    EXPECT_TRUE(world.eventually([&] { return world.user.find("Reconnect your watch") != nullptr; }));
+    EXPECT_TRUE(world.tap("Close"));
     world.relaunch();
     EXPECT_EQ(BXRWearableService::sharedInstance().dataService()->fetchNonDeletedZirpoItems().size(), 1U);
 }

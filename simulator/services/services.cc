@@ -8,6 +8,7 @@
 #include "simulator/services/conversion_service.h"
 #include "simulator/services/crash_service.h"
 #include "simulator/services/feedback_service.h"
+#include "simulator/services/help_pages.h"
 #include "simulator/services/mail_service.h"
 #include "simulator/services/people_service.h"
 #include "simulator/services/promotion_service.h"
@@ -38,6 +39,7 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
         make<ConversionService>(all),
         make<FeedbackService>(all),
         make<CrashService>(all),
+        make<HelpPages>(all),
         make<WatchPackages>(all),  // before the other files of its host
         make<StaticFiles>(all),
         make<TagContainers>(all),

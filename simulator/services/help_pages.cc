@@ -1,0 +1,36 @@
+#include "simulator/services/help_pages.h"
+
+#include "foundation/config/hosts.h"
+
+namespace dulm::services {
+
+struct HelpPage {
+    const char *address, *title, *text;
+};
+
+constexpr HelpPage helpPages[] = {
+    {"/dulm?p=reconnect_watch_ios10", "Reconnect your watch",
+     "<p>This version of the phone's system loses the link to the watch.</p><ol><li>Charge phone and watch.<li>Install the phone's update."
+     "<li>Open the application again: it finds the watch by itself.</ol>"},
+    {"/help/location-reporting", "Where your phone has been",
+     "<p>Once you switch it on, your phone tells your account where it is. You can switch it off at any time.</p>"},
+    {"/tessaline/wrist-gestures", "Wrist gestures", "<p>Flick your wrist to go through the cards.</p>"},
+    {"/tessaline/call-forwarding", "Call forwarding", "<p>Calls that you decline on the watch go to your mailbox.</p>"},
+};
+
+bool HelpPages::serves(const Request& request) const { return request.host == hosts::support; }
+
+ServerAnswer HelpPages::answer(const Request& request) {
+    if (request.method != "GET") return textAnswer(405, "Pages can only be read.");
+    for (const HelpPage& page : helpPages) {
+        if (request.target != page.address) continue;
+        say("somebody reads \"" + std::string(page.title) + "\"");
+        return textAnswer(200,
+                          "<!DOCTYPE html><title>" + std::string(page.title) +
+                              "</title><style>body{font-family:Lato;margin:16px}</style><h2>" + page.title + "</h2>" + page.text,
+                          "text/html; charset=utf-8");
+    }
+    return textAnswer(404, "<!DOCTYPE html><title>Help</title><p>There is no such page.", "text/html; charset=utf-8");
+}
+
+}  // namespace dulm::services

@@ -1,0 +1,14 @@
+#pragma once
+#include "simulator/services/service.h"
+
+namespace dulm::services {
+
+/// The maker's help site: pages for people.
+class HelpPages : public Service {
+public:
+    explicit HelpPages(Services& all) : Service(all, "help") {}
+    bool serves(const Request& request) const override;
+    ServerAnswer answer(const Request& request) override;
+};
+
+}  // namespace dulm::services
