@@ -80,7 +80,7 @@ void FUEWebViewController::viewWillAppear(bool animated) {
 void FUEWebViewController::viewDidLayoutSubviews() {
     UIViewController::viewDidLayoutSubviews();
     const CGRect& all = view()->bounds();
-    const double below = toolbar_->isHidden() ? 0 : webToolbarHeight, top = topLayoutGuideLength();
+    const double below = toolbar_->isHidden() ? 0 : webToolbarHeight, top = coveredByBars();
     webView_->setFrame({0, 0, all.width, all.height - below});
     toolbar_->setFrame({0, all.height - webToolbarHeight, all.width, webToolbarHeight});
     failure_->setFrame(CGRect(0, top, all.width, all.height - below - top).insetBy({0, webFailureMargin, 0, webFailureMargin}));
@@ -127,7 +127,7 @@ void FUEWebViewController::updateToolbar() {
 }
 
 void FUEWebViewController::showProgress(double progress) {
-    progressBar_->setFrame({0, topLayoutGuideLength(), view()->bounds().width * progress, webProgressBarHeight});
+    progressBar_->setFrame({0, coveredByBars(), view()->bounds().width * progress, webProgressBarHeight});
     const double alpha = progress > 0 && progress < 1 ? 1 : 0;
     if (progressBar_->alpha() != alpha)
         UIView::animateWithDuration(webProgressFadeDuration, [this, alpha] { progressBar_->setAlpha(alpha); });

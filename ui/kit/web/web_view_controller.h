@@ -2,13 +2,14 @@
 #include "platform/ui/toolbar.h"
 #include "platform/ui/view_controller.h"
 #include "platform/web/ui_web_view.h"
+#include "ui/kit/core/navigation_dependency.h"
 #include "ui/kit/web/web_resources.h"
 
 namespace dulm {
 
 /// A screen with one web page, a thin progress bar above it, and below it a toolbar to go back, forward and reload. It goes into a
 /// navigation controller; where it is the first one in there and was presented, a close button takes it away. Main thread.
-class FUEWebViewController : public UIViewController, public UIWebViewDelegate {
+class FUEWebViewController : public UIViewController, public FUENavigationDependency, public UIWebViewDelegate {
 public:
     enum ToolbarStyle : int64_t {
         ToolbarStyleStandard = 0,
@@ -32,6 +33,7 @@ public:
     void loadView() override;
     void viewWillAppear(bool animated) override;
     void viewDidLayoutSubviews() override;
+    std::shared_ptr<UIScrollView> navigationPrimaryScrollView() override { return webView()->scrollView(); }
 
     bool shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>&, UIWebViewNavigationType) override;
     void webViewDidStartLoad(UIWebView&) override;
@@ -40,6 +42,7 @@ public:
 
 private:
     void reload();
+    double coveredByBars() const { return webView_->scrollView()->contentInset().top; }
     void showProgress(double progress);
     void updateToolbar();
 

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "platform/system/application.h"
-#include "platform/ui/navigation/navigation_controller.h"
 #include "platform/web/testing/web_user.h"
+#include "ui/kit/navigation/navigation_controller.h"
 
 namespace dulm {
 namespace {
@@ -19,7 +19,7 @@ struct KitWebScreen : WebWorld {
         screen = make<FUEWebViewController>(NSURL::fromString(url));
         const auto below = make<UIViewController>();
         show(below);
-        below->presentViewController(make<UINavigationController>(screen), true);
+        below->presentViewController(make<FUENavigationController>(screen), true);
         settle();
     }
 };
@@ -27,6 +27,11 @@ struct KitWebScreen : WebWorld {
 TEST(KitWebScreen, ReadsFollowsGoesBackAndCloses) {
     KitWebScreen web;
     web.present("https://a.test/");
+    const auto header =
+        std::static_pointer_cast<FUENavigationController>(web.screen->navigationController())->headerViewForViewController(*web.screen);
+    const auto text = web.user.find("First Next Write");
+    ASSERT_TRUE(text && header);
+    EXPECT_GE(text->convertRectToView(text->bounds(), nullptr).y, header->convertRectToView(header->bounds(), nullptr).maxY());
     ASSERT_TRUE(web.user.tap("Next"));
     web.settle();
     EXPECT_TRUE(web.user.find("Second"));
