@@ -94,8 +94,8 @@ void HttpStreamFactoryImpl::Request::DeliverStreamOfOtherRequest(const SSLSettin
     delegate_->StreamReady(used_ssl_settings, used_proxy, std::move(stream));
 }
 
-void HttpStreamFactoryImpl::Request::DeliverNewSpdySession(Job& job, std::unique_ptr<HttpStreamBase> stream,
-                                                           const WeakPtr<SpdySession>& session, bool direct) {
+void HttpStreamFactoryImpl::Request::DeliverNewSpdySession(Job& job, std::unique_ptr<HttpStreamBase> stream, WeakPtr<SpdySession> session,
+                                                           bool direct) {
     AdoptJob(job);
     // The delegate may destroy this request.
     HttpStreamFactoryImpl* const factory = factory_;

@@ -33,7 +33,7 @@ public:
 
     // What became of a job. The request may be gone afterwards, and with it the job.
     void DeliverStream(Job& job, std::unique_ptr<HttpStreamBase> stream);
-    void DeliverNewSpdySession(Job& job, std::unique_ptr<HttpStreamBase> stream, const WeakPtr<SpdySession>& session, bool direct);
+    void DeliverNewSpdySession(Job& job, std::unique_ptr<HttpStreamBase> stream, WeakPtr<SpdySession> session, bool direct);
     void ReportJobFailure(Job& job, int error, int ssl_failure_state);
     void ReportCertificateError(Job& job, int error, const SSLInfo& ssl_info);
     void ReportProxyChallenge(Job& job, const HttpResponseInfo& response, std::shared_ptr<AuthChallengeController> controller);

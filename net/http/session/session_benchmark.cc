@@ -1,6 +1,9 @@
 #include <benchmark/benchmark.h>
 #include <curl/curl.h>
+#include <sys/prctl.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "net/http/session/http_network_transaction.h"
@@ -26,21 +29,30 @@ double PeakMemory() {
 }
 void ForgetPeakMemory() { std::ofstream("/proc/self/clear_refs") << "5"; }
 
-struct Server {
-    Server() {
-        if (const char* other = std::getenv("DULM_BENCHMARK_SERVER")) {
-            base = other;
-            return;
+/// In a process of its own, so that it shares no thread with whom it serves.
+const std::string& ServerURL() {
+    static const std::string url = [] {
+        if (const char* other = std::getenv("DULM_BENCHMARK_SERVER")) return std::string(other);
+        int ends[2];
+        if (pipe(ends) != 0) std::abort();
+        if (fork() == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            dulm::RealEngine engine;
+            dulm::Process process(engine, "server");
+            const auto server = dulm::make<dulm::HTTPServer>([](const dulm::ServerRequest& request) {
+                if (request.target == "/") return dulm::ServerAnswer{.body = "a small body"};
+                return dulm::ServerAnswer{.body = std::string(1 << 20, 'x'), .bodySize = kLargeBody};
+            });
+            const uint16_t port = server->port();
+            if (write(ends[1], &port, sizeof port) != sizeof port) std::abort();
+            process.run(std::chrono::hours(24));
         }
-        own = dulm::make<dulm::HTTPServer>([](const dulm::ServerRequest& request) {
-            if (request.target == "/") return dulm::ServerAnswer{.body = "a small body"};
-            return dulm::ServerAnswer{.body = std::string(1 << 20, 'x'), .bodySize = kLargeBody};
-        });
-        base = own->url("");
-    }
-    std::string base;
-    std::shared_ptr<dulm::HTTPServer> own;
-};
+        uint16_t port = 0;
+        if (read(ends[0], &port, sizeof port) != sizeof port) std::abort();
+        return "http://127.0.0.1:" + std::to_string(port);
+    }();
+    return url;
+}
 
 /// Gives the size of the body.
 int64_t FetchByLibrary(CURL* handle, const std::string& url) {
@@ -77,14 +89,13 @@ int64_t FetchByStack(MessageLoop& loop, HttpNetworkSession& session, const std::
     return size;
 }
 
-void Run(benchmark::State& state, const char* path, int count, const std::function<int64_t(const std::string& url)>& fetch,
-         Server& server) {
+void Run(benchmark::State& state, const char* path, int count, const std::function<int64_t(const std::string& url)>& fetch) {
     ForgetPeakMemory();
     const double before = PeakMemory();
     int64_t bytes = 0;
     for (auto _ : state)
         for (int i = 0; i < count; ++i) {
-            const int64_t size = fetch(server.base + path);
+            const int64_t size = fetch(ServerURL() + path);
             if (size <= 0) return state.SkipWithError("a request failed");
             bytes += size;
         }
@@ -94,23 +105,21 @@ void Run(benchmark::State& state, const char* path, int count, const std::functi
 }
 
 void ByLibrary(benchmark::State& state, const char* path, int count) {
+    ServerURL();  // before there are threads
     dulm::RealEngine engine;
     dulm::Process process(engine, "benchmark");
-    Server server;
     CURL* handle = curl_easy_init();
-    Run(
-        state, path, count, [&](const std::string& url) { return FetchByLibrary(handle, url); }, server);
+    Run(state, path, count, [&](const std::string& url) { return FetchByLibrary(handle, url); });
     curl_easy_cleanup(handle);
 }
 
 void ByStack(benchmark::State& state, const char* path, int count) {
+    ServerURL();  // before there are threads
     dulm::RealEngine engine;
     dulm::Process process(engine, "benchmark");
     MessageLoop loop(MessageLoop::kLoopIO);
-    Server server;
     StandaloneSession standalone;
-    Run(
-        state, path, count, [&](const std::string& url) { return FetchByStack(loop, standalone.session(), url); }, server);
+    Run(state, path, count, [&](const std::string& url) { return FetchByStack(loop, standalone.session(), url); });
 }
 
 BENCHMARK_CAPTURE(ByLibrary, small, "/", kSmallRequests)->Unit(benchmark::kMillisecond)->UseRealTime();
