@@ -73,12 +73,7 @@ Dictionary SSOKeychain::queryForUpdatingKeychainItem(const Value& item) {
 
 // The shared group
 
-static std::string prefixOfAccessGroup(const std::string& group) { return group.substr(0, group.find('.')); }
-
-void SSOKeychain::joinSharedAccessGroup() {
-    auto& groups = Keychain::keychain().accessGroups;
-    groups.push_back(format("%@.%@", prefixOfAccessGroup(groups.front()), identityService));
-}
+void SSOKeychain::joinSharedAccessGroup() { Keychain::keychain().joinAccessGroup(identityService); }
 
 std::optional<std::string> SSOKeychain::computeAppIdentifierPrefix() {
     const Dictionary probe{

@@ -19,9 +19,7 @@ public:
     using Query = std::optional<Dictionary>;  // none is a bad parameter, where an empty one would match everything
     using Identities = std::map<std::string, SSOIdentityPrivate::Ref>;
 
-    /// Gives the program the right to the shared group, as its signature would on a phone. To be called at launch, before any other
-    /// thread uses the keychain.
-    static void joinSharedAccessGroup();
+    static void joinSharedAccessGroup();  // at launch, before any other thread uses the keychain
 
     // Identities
 

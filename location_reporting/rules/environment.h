@@ -1,5 +1,7 @@
 #pragma once
+#include <map>
 #include <set>
+#include <string>
 
 #include "platform/dispatch/process.h"
 
@@ -19,6 +21,9 @@ public:
     // What applications with these levels of the library have written is passed over.
     std::set<int64_t> deviceRestrictionBlacklistLevels;
     std::set<int64_t> reportingInterestBlacklistLevels{1};
+
+    /// Other names for the services under which the records are kept, for tests that mustn't touch those of the phone's user.
+    std::map<std::string, std::string> keychainServiceNames;
 };
 
 /// Written with every shared record, and sent to the server.

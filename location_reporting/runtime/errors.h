@@ -12,9 +12,24 @@ inline constexpr const char* ULRErrorLineKey = "line";
 
 enum ULRErrorCode {
     ULRErrorMisuse = 1,
+    ULRErrorKeychainAccess = 100,
+    ULRErrorMissingUserID = 500,
     ULRErrorBlockRaised = 700,
     ULRErrorThreadStopped = 701,
     ULRErrorWouldDeadlock = 702,
+    ULRErrorKeychainStatus = 1000,  // the system's own error lies underneath
+    ULRErrorKeychainMetadataMissing = 1002,
+    ULRErrorKeychainQuery = 1003,  // or a clean-up that couldn't delete an item
+    ULRErrorKeychainValue = 1004,
+    ULRErrorKeychainSerialization = 1005,
+    ULRErrorKeychainAmbiguous = 1006,
+    ULRErrorKeychainAccount = 1007,
+    ULRErrorKeychainIdentityScrub = 1008,
+    ULRErrorKeychainItemChanged = 1009,
+    ULRErrorKeychainItemDeleted = 1010,
+    ULRErrorKeychainLoopSafety = 1011,
+    ULRErrorKeychainResponsibility = 1012,
+    ULRErrorInvalidDevice = 1100,
     ULRErrorCacheFileSystem = 1501,
     ULRErrorCacheInputOutput = 1503,
     ULRErrorCacheSerialization = 1504,

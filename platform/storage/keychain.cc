@@ -21,6 +21,10 @@ Keychain::Keychain()
     : folder(NSFileManager::defaultManager().libraryFolder() + "/Keychain"),
       accessGroups{"DULM." + NSBundle::mainBundle().bundleIdentifier} {}
 
+void Keychain::joinAccessGroup(const std::string& name) { accessGroups.push_back(prefixOfAccessGroup(accessGroups.front()) + "." + name); }
+
+std::string prefixOfAccessGroup(const std::string& group) { return group.substr(0, group.find('.')); }
+
 namespace {
 /// The items, held by this thread alone among all threads of all programs.
 class Store {

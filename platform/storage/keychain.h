@@ -50,6 +50,10 @@ public:
     Keychain();
     std::string folder;                     // a folder that several programs name is shared by them
     std::vector<std::string> accessGroups;  // "<prefix>.<name>"; the first is the program's own
+    /// Gives the program the right to a group that it shares with others, as its signature would on a phone. To be called at launch,
+    /// before any other thread uses the keychain.
+    void joinAccessGroup(const std::string& name);
 };
+std::string prefixOfAccessGroup(const std::string& group);
 
 }  // namespace dulm

@@ -11,7 +11,6 @@ namespace dulm {
 
 static constexpr int64_t readCorrupt = 4864, writeInvalid = 4866;  // the system's codes
 static constexpr int deepest = 256;                                // objects inside objects
-static constexpr const char* rootKey = "root";
 
 namespace {
 /// Somebody's fields are written or read: those of the object before come back afterwards.
@@ -104,7 +103,7 @@ void NSKeyedUnarchiver::setClass(const std::string& name, Factory factory) {
 
 Result<Value> NSKeyedUnarchiver::unarchivedObject(const Data& data) {
     NSKeyedUnarchiver unarchiver(data);
-    Value root = unarchiver.decodeObject(rootKey);
+    Value root = unarchiver.decodeObject(NSKeyedArchiver::rootKey);
     if (unarchiver.error()) return unarchiver.error();
     return root;
 }
@@ -121,6 +120,21 @@ NSKeyedUnarchiver::NSKeyedUnarchiver(const Data& data) {
     if (!fields_ || !objects) fail("it has no content");
     if (!fields_) fields_ = &none;
     if (objects) places_.resize(objects->size());
+}
+
+NSKeyedUnarchiver::NSKeyedUnarchiver(const Data& data, std::map<std::string, Factory> onlyThese) : NSKeyedUnarchiver(data) {
+    onlyThese_ = std::move(onlyThese);
+}
+
+NSKeyedUnarchiver::Factory NSKeyedUnarchiver::factoryFor(const std::string& name) const {
+    const auto in = [&](auto& factories) {
+        const auto found = factories.find(name);
+        return found == factories.end() ? Factory() : found->second;
+    };
+    if (onlyThese_) return in(*onlyThese_);
+    auto& classes = shared<ArchivableClasses>();
+    std::lock_guard guard(classes.lock);
+    return in(classes.factories);
 }
 
 void NSKeyedUnarchiver::fail(const std::string& what) {
@@ -162,12 +176,7 @@ std::shared_ptr<NSObject> NSKeyedUnarchiver::objectAt(int64_t index) {
         return nullptr;
     }
 
-    Factory factory;
-    {
-        auto& classes = shared<ArchivableClasses>();
-        std::lock_guard guard(classes.lock);
-        if (auto found = classes.factories.find(name); found != classes.factories.end()) factory = found->second;
-    }
+    const Factory factory = factoryFor(name);
     if (!factory) {
         fail("the class “" + name.substr(0, 100) + "” isn’t known");
         return nullptr;

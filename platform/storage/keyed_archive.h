@@ -32,6 +32,7 @@ public:
 /// Turns a value, with all objects in it, into bytes. An object that occurs twice is written once and comes back as one.
 class NSKeyedArchiver {
 public:
+    static constexpr const char* rootKey = "root";  // of what `archivedData` was given
     static Result<Data> archivedData(const Value& root);
 
     NSKeyedArchiverDelegate* delegate = nullptr;  // outlives the writing
@@ -70,6 +71,8 @@ public:
     static Result<Value> unarchivedObject(const Data& data);
 
     explicit NSKeyedUnarchiver(const Data& data);
+    /// For an archive that others wrote: only these classes come out of it, whatever else the program has named.
+    NSKeyedUnarchiver(const Data& data, std::map<std::string, Factory> onlyThese);
     virtual ~NSKeyedUnarchiver() = default;
     bool containsValue(const std::string& key) const { return fields_->contains(key); }
     virtual Value decodeObject(const std::string& key);  // null when there is none
@@ -88,7 +91,9 @@ private:
     Value valueFrom(const Value& form);
     std::shared_ptr<NSObject> objectAt(int64_t place);
     void fail(const std::string& what);
+    Factory factoryFor(const std::string& name) const;
 
+    std::optional<std::map<std::string, Factory>> onlyThese_;
     Value archive_;
     const Dictionary* fields_;
     std::vector<Place> places_;

@@ -14,12 +14,7 @@ constexpr const char *secureURLItem = "SecureURL", *seedIdItem = "BundleSeedId";
 constexpr const char* secureHost = "intentskit-secure";
 constexpr const char *sourceApplicationKey = "SourceApplication", *urlKey = "URL", *tokenKey = "TokenID";
 
-static std::string seedOfGroup(const std::string& group) { return group.substr(0, group.find('.')); }
-
-void VRNIntentsKitKeychain::joinSharedAccessGroup() {
-    auto& groups = Keychain::keychain().accessGroups;
-    groups.push_back(format("%@.%@", seedOfGroup(groups.front()), sharedGroupName));
-}
+void VRNIntentsKitKeychain::joinSharedAccessGroup() { Keychain::keychain().joinAccessGroup(sharedGroupName); }
 
 static Dictionary dictionaryForItem(const std::string& name) {
     return {
@@ -33,7 +28,7 @@ std::optional<std::string> VRNIntentsKitKeychain::bundleSeedID() {
     OSStatus status = SecItemCopyMatching(probe, &item);
     if (status == errSecItemNotFound) status = SecItemAdd(probe, &item);
     if (status != errSecSuccess) return std::nullopt;
-    return seedOfGroup(item[kSecAttrAccessGroup].string());
+    return prefixOfAccessGroup(item[kSecAttrAccessGroup].string());
 }
 
 static std::optional<Dictionary> queryForEntry() {
