@@ -199,6 +199,22 @@ TEST(HttpNetworkTransaction, ShowsWhereASecureProxySendsTheUser) {
     EXPECT_EQ(location, "http://login/");
 }
 
+TEST(HttpNetworkTransaction, TellsTheProxysWishesAndFaultsFromTheServers) {
+    for (const char* url : {"http://b/", "https://b/"}) {
+        SessionWorld world("https://10.0.0.9:3128");
+        SSLScript& tls = world.sockets.NextSSL();
+        tls.connect_result = ERR_SSL_CLIENT_AUTH_CERT_NEEDED;
+        tls.cert_request.host_and_port = {"10.0.0.9", 3128};
+        world.sockets.NextSSL().connect_result = ERR_CERT_DATE_INVALID;
+        Fetch fetch(world, GetRequest(url));
+        EXPECT_EQ(fetch.result, ERR_SSL_CLIENT_AUTH_CERT_NEEDED);
+        EXPECT_TRUE(fetch.response().client_cert_request->is_proxy);
+        fetch.Go([&](CompletionCallback callback) { return fetch.transaction->RetryWithClientCert(nullptr, callback); });
+        EXPECT_TRUE(world.sockets.ssl(1).settings.send_client_cert);
+        EXPECT_EQ(fetch.result, ERR_PROXY_CERTIFICATE_INVALID);
+    }
+}
+
 struct BasicCreator : WebSocketStreamCreator {
     std::unique_ptr<HttpStreamBase> CreateBasicStream(std::unique_ptr<ClientSocketHandle> connection, bool using_proxy) override {
         return std::make_unique<BasicHttpStream>(std::move(connection), using_proxy);
