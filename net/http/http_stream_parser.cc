@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <utility>
 
 #include "net/base/upload_data_stream.h"
@@ -296,16 +297,17 @@ int HttpStreamParser::TakeHeaderBytes(int count) {
 
 int HttpStreamParser::TakeEndWithinHeaders() {
     state_ = State::kDone;
-    if (read_buf_->offset() == 0) return connection_->is_reused() ? ERR_CONNECTION_CLOSED : ERR_EMPTY_RESPONSE;
+    // Closed means that it had ended before the request came, which can then be sent again. After an interim response it hadn't.
+    if (read_buf_->offset() == 0) return connection_->is_reused() && bytes_received_ == 0 ? ERR_CONNECTION_CLOSED : ERR_EMPTY_RESPONSE;
     // A secure connection has an end of its own, so somebody may have cut this one to hide the rest.
     if (request_->url.IsSecureScheme()) return ERR_RESPONSE_HEADERS_TRUNCATED;
     const bool has_status_line = status_line_offset_ >= 0;
+    if (const int result = ParseHeaders(has_status_line ? read_buf_->offset() : 0); result != OK) return result;
     if (has_status_line)
         kHeaderParserEvents.Add(kHeadersCutShort);
     else
         state_ = State::kNone;  // what came is a body
-    const int result = ParseHeaders(has_status_line ? read_buf_->offset() : 0);
-    return result == OK ? ERR_CONNECTION_CLOSED : result;
+    return ERR_CONNECTION_CLOSED;
 }
 
 // The answer to a request that the server didn't read to its end: only one that explains itself counts.
@@ -341,11 +343,20 @@ static bool HasDifferentValues(const HttpResponseHeaders& headers, std::string_v
     return false;
 }
 
+// For a header that is one value, though its file name may have commas.
+static bool HasDifferentLines(const HttpResponseHeaders& headers, std::string_view name) {
+    std::set<std::string> values;
+    std::string line_name, value;
+    for (size_t iterator = 0; headers.NextHeaderLine(iterator, line_name, value);)
+        if (EqualsIgnoringAsciiCase(line_name, name)) values.insert(value);
+    return values.size() > 1;
+}
+
 // Which of two lengths or places counts, another reader on the way may have seen differently.
 static int FindContradiction(const HttpResponseHeaders& headers) {
     if (!headers.HasHeaderNamed("Transfer-Encoding") && HasDifferentValues(headers, "Content-Length"))
         return ERR_RESPONSE_HEADERS_MULTIPLE_CONTENT_LENGTH;
-    if (HasDifferentValues(headers, "Content-Disposition")) return ERR_RESPONSE_HEADERS_MULTIPLE_CONTENT_DISPOSITION;
+    if (HasDifferentLines(headers, "Content-Disposition")) return ERR_RESPONSE_HEADERS_MULTIPLE_CONTENT_DISPOSITION;
     if (HasDifferentValues(headers, "Location")) return ERR_RESPONSE_HEADERS_MULTIPLE_LOCATION;
     return OK;
 }
@@ -356,6 +367,8 @@ int HttpStreamParser::ParseHeaders(int end_offset) {
     std::shared_ptr<HttpResponseHeaders> headers;
     if (status_line_offset_ < 0) {
         kHeaderParserEvents.Add(kNoStatusLine);
+        // Whoever kept the connection knows status lines. This is the late rest of an earlier answer.
+        if (connection_->is_reused()) return ERR_INVALID_RESPONSE;
         headers = std::make_shared<HttpResponseHeaders>("HTTP/0.9 200 OK");
     } else {
         if (status_line_offset_ > 0) {

@@ -65,6 +65,7 @@ TEST(HttpStreamParser, ReadsWhatServersSend) {
         {"HTTP/1.1 302 Go\r\nLocation: /a\r\nLocation: /b\r\n\r\n", "ERR_RESPONSE_HEADERS_MULTIPLE_LOCATION "},
         {"HTTP/1.1 200 OK\r\nContent-Disposition: a\r\nContent-Disposition: b\r\n\r\n",
          "ERR_RESPONSE_HEADERS_MULTIPLE_CONTENT_DISPOSITION "},
+        {"HTTP/1.1 200 OK\r\nContent-Disposition: attachment; filename=July, last.pdf\r\nContent-Length: 1\r\n\r\nx", "200 x, kept"},
 
         // Ends that come too soon.
         {"<end>", "ERR_EMPTY_RESPONSE "},
@@ -96,16 +97,31 @@ TEST(HttpStreamParser, GivesUpOnEndlessHeaders) {
     EXPECT_EQ(WhatIsSeen(world, GetRequest("http://a/")), "ERR_RESPONSE_HEADERS_TOO_BIG ");
 }
 
-TEST(HttpStreamParser, TellsAConnectionThatHadEndedFromAnEmptyAnswer) {
-    for (const auto& [type, result] :
-         {std::pair(ClientSocketHandle::REUSED_IDLE, ERR_CONNECTION_CLOSED), {ClientSocketHandle::UNUSED_IDLE, ERR_EMPTY_RESPONSE}}) {
-        HttpWorld world;
-        world.sockets.Next().Expects(kGet).Closes();
-        auto handle = world.ConnectedHandle();
-        handle->set_reuse_type(type);
-        BasicHttpStream stream(std::move(handle), false);
-        const HttpRequestInfo request = GetRequest("http://a/");
-        EXPECT_EQ(HttpExchange(world, stream, request).result, result);
+TEST(HttpStreamParser, KnowsWhatAConnectionThatServedBeforeCantSend) {
+    const std::string interim = "HTTP/1.1 100 Continue\r\n\r\n";
+    const struct {
+        std::string response;
+        int when_reused, when_new;
+    } cases[] = {
+        {"", ERR_CONNECTION_CLOSED, ERR_EMPTY_RESPONSE},
+        {interim, ERR_EMPTY_RESPONSE, ERR_EMPTY_RESPONSE},  // it was still there when the request came
+        // The end of an earlier answer, for a server that sends status lines doesn't leave them out later.
+        {"late", ERR_INVALID_RESPONSE, ERR_CONNECTION_CLOSED},
+        {"too late for its own request", ERR_INVALID_RESPONSE, OK},
+    };
+    for (const auto& one : cases) {
+        for (const auto& [type, result] :
+             {std::pair(ClientSocketHandle::REUSED_IDLE, one.when_reused), {ClientSocketHandle::UNUSED_IDLE, one.when_new}}) {
+            HttpWorld world;
+            world.sockets.Next().Expects(kGet).Sends(one.response).Closes();
+            auto handle = world.ConnectedHandle();
+            handle->set_reuse_type(type);
+            BasicHttpStream stream(std::move(handle), false);
+            const HttpRequestInfo request = GetRequest("http://a/");
+            HttpExchange exchange(world, stream, request);
+            if (exchange.result == OK && exchange.code() == 100) exchange.ReadHeaders();
+            EXPECT_EQ(exchange.result, result) << one.response;
+        }
     }
 }
 
