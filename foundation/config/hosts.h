@@ -12,6 +12,7 @@ inline constexpr const char* accounts = "accounts.quemba.test";
 inline constexpr const char* adServices = "ads.quemba.test";
 inline constexpr const char* analytics = "analytics.quemba.test";
 inline constexpr const char* apis = "apis.quemba.test";
+inline constexpr const char* apisTrial = "apis-test.quemba.test";
 inline constexpr const char* appStore = "apps.quemba.test";
 inline constexpr const char* calendar = "calendar.quemba.test";
 inline constexpr const char* content = "content.quemba.test";

@@ -61,6 +61,25 @@ void ULRMotionActivity::encodeWithCoder(NSKeyedArchiver& coder) const {
 
 bool ULRMotionActivity::trueStationary() const { return stationary && !(walking || running || automotive || cycling || unknown); }
 
+bool ULRMotionActivity::isRelevantForLocation(Date timeOfFix) const {
+    const double sinceFix = startDate - timeOfFix;
+    return sinceFix > -270 && sinceFix < 30;
+}
+
+ULRSet<ULRMotionActivity> ULRRelevantMotionActivities(ULRMotionActivities activities, Date timeOfFix) {
+    std::stable_sort(activities.begin(), activities.end(), [](auto& a, auto& b) { return a->startDate < b->startDate; });
+    ULRSet<ULRMotionActivity> relevant;
+    std::shared_ptr<ULRMotionActivity> latestEarlier;
+    for (auto& activity : activities) {
+        if (activity->isRelevantForLocation(timeOfFix))
+            relevant.insert(activity);
+        else if (activity->startDate < timeOfFix)
+            latestEarlier = activity;
+    }
+    relevant.insert(latestEarlier);
+    return relevant;
+}
+
 bool ULRMotionActivity::isEqual(const NSObject& other) const {
     auto* that = dynamic_cast<const ULRMotionActivity*>(&other);
     return that && isSameMotion(*that) && startDate == that->startDate && confidence == that->confidence;

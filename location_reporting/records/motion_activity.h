@@ -24,6 +24,7 @@ public:
     static std::shared_ptr<ULRMotionActivity> decode(NSKeyedUnarchiver& coder);
 
     bool trueStationary() const;                                                                  // stationary, and nothing else
+    bool isRelevantForLocation(Date timeOfFix) const;                                             // began not long before it, or just after
     bool isSameMotion(const ULRMotionActivity& other) const { return flags() == other.flags(); }  // whenever, and however sure
 
     bool isEqual(const NSObject& other) const override;
@@ -39,5 +40,8 @@ private:
     unsigned flags() const { return stationary | walking << 1 | running << 2 | automotive << 3 | cycling << 4 | unknown << 5; }
 };
 using ULRMotionActivities = std::vector<std::shared_ptr<ULRMotionActivity>>;  // the oldest first
+
+/// Those that matter for a fix of that time, and the last that began before them, for it may have gone on.
+ULRSet<ULRMotionActivity> ULRRelevantMotionActivities(ULRMotionActivities activities, Date timeOfFix);
 
 }  // namespace dulm

@@ -36,6 +36,8 @@ public:
 
     virtual void updatedBLEScannerState(ULRCollectorState) {}
     virtual void detectedBeacon(const std::string& /*hexadecimal*/, const std::string& /*type*/, int64_t /*RSSI*/, Date) {}
+    virtual void reportedLocations(const CLLocations&, const std::string& /*userEmail*/, Date /*reportStart*/, Date /*reportEnd*/) {}
+    virtual void reportedBeaconLocation(const Fix&, size_t /*beaconCount*/, const std::string& /*userEmail*/, Date, Date) {}
     virtual void burstingWithRequests(const std::vector<std::shared_ptr<ULRBurstRequest>>&) {}  // none: no burst
 };
 

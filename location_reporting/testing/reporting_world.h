@@ -7,7 +7,7 @@
 namespace dulm {
 
 /// Keeps what would go to analytics.
-class RecordedErrors : public ULRErrorTracker {
+class RecordedErrors : public virtual ULRErrorTracker {
 public:
     void trackError(const NSError& error, const std::string& function, int line) override;
     std::vector<int64_t> codes();

@@ -9,6 +9,7 @@
 #include "simulator/services/crash_service.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/services/help_pages.h"
+#include "simulator/services/location_service.h"
 #include "simulator/services/mail_service.h"
 #include "simulator/services/people_service.h"
 #include "simulator/services/promotion_service.h"
@@ -32,6 +33,7 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
         make<AssistantService>(all),
         make<CalendarService>(all),
         make<MailService>(all),
+        make<LocationService>(all),
         make<SearchService>(all),
         make<SpeechService>(all),
         make<PromotionService>(all),

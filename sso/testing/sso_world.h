@@ -7,7 +7,7 @@ namespace dulm {
 
 /// A phone with the sign-in library alone.
 struct SSOWorld : PhoneWithServices {
-    SSOWorld() { start(); }
+    explicit SSOWorld(uint64_t seed = Simulation::usualSeed) : PhoneWithServices(seed) { start(); }
     void start() {
         SSOKeychain::joinSharedAccessGroup();
         service = anotherService();

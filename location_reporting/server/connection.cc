@@ -1,0 +1,295 @@
+#include "location_reporting/server/connection.h"
+
+#include "foundation/config/hosts.h"
+#include "location_reporting/rules/carrier_info.h"
+#include "location_reporting/rules/environment.h"
+#include "location_reporting/runtime/logger.h"
+#include "location_reporting/server/readings.h"
+#include "platform/system/bundle.h"
+#include "platform/system/device.h"
+#include "platform/system/network.h"
+
+namespace dulm {
+
+namespace {
+
+std::string orIfEmpty(const std::string& text, const std::string& other) { return text.empty() ? other : text; }
+
+/// What the server is told of this phone and this application, as it was at the first call.
+struct ConnectionNames : NSObject {
+    const std::string settingsChangeSource = orIfEmpty(NSBundle::mainBundle().bundleIdentifier, "unknown");
+    const std::string platform = [this] {
+        const UIDevice& device = UIDevice::current();
+        return format("%@/%@/%@/%@/%@", orIfEmpty(device.machine, orIfEmpty(device.model, "unknown")), orIfEmpty(device.systemName, "iOS"),
+                      orIfEmpty(device.systemVersion, "unknown"), settingsChangeSource,
+                      orIfEmpty(NSBundle::mainBundle().bundleVersion, "unknown"));
+    }();
+};
+
+std::optional<std::string> noneIfEmpty(const std::string& text) { return text.empty() ? std::nullopt : std::optional(text); }
+
+}  // namespace
+
+PWXServiceUserlocation::PWXServiceUserlocation(bool staging) {
+    setApiVersion("v1");
+    setRpcURL(NSURL::fromString(hosts::https(staging ? hosts::apisTrial : hosts::apis, "/rpc?prettyPrint=false")));
+}
+
+std::shared_ptr<ULRConnection> ULRConnection::create(const std::shared_ptr<ULRConnectionDelegate>& delegate, Setup setup) {
+    ULRRequirements require(typeid(ULRConnection));
+    require(delegate, "%@ requires a delegate.");
+    require(setup.backgroundObserver, "%@ requires a background observer.");
+    require(setup.ssoService, "%@ requires an SSOService");
+    require(setup.analyticsManager, "%@ requires an analytics manager.");
+    return require.met() ? make<ULRConnection>(delegate, std::move(setup)) : nullptr;
+}
+
+bool ULRConnection::networkAvailable() {
+    const auto flags = PhoneNetwork::current().flags("");
+    if (!flags) ULRLogError(ULRError(ULRErrorReachabilityUnknown, format("%@ reachability flag failure.", Class(typeid(ULRConnection)))));
+    return !flags || ((*flags & kSCNetworkReachabilityFlagsReachable) && !(*flags & kSCNetworkReachabilityFlagsInterventionRequired));
+}
+
+Scopes ULRConnection::scopes() { return {hosts::https(hosts::apis, "/auth/userlocation.reporting")}; }
+
+bool ULRConnection::useStagingServer() {
+    std::lock_guard guard(lock_);
+    return useStagingServer_;
+}
+
+void ULRConnection::setUseStagingServer(bool staging) {
+    std::lock_guard guard(lock_);
+    if (std::exchange(useStagingServer_, staging) != staging) servicesByCacheIdentifier_.clear();
+}
+
+NSError ULRConnection::report(int code, const char* text, const ULRIdentity& identity, const NSError& underlying, const char* function,
+                              int line) const {
+    const NSError error = ULRError(code, format(text, isa(), identity.userID()), underlying, function, line);
+    return ULRLogAndTrackError(setup_.analyticsManager.get(), error, function, line);
+}
+
+template <class... Results>
+std::shared_ptr<ULRCall<Results...>> ULRConnection::begin(const ULRIdentity& identity, const char* expired, const char* refused,
+                                                          typename ULRCall<Results...>::Callback handler,
+                                                          typename ULRCall<Results...>::Callback late, const char* function,
+                                                          int line) const {
+    const std::string userID = identity.userID();
+    return ULRCall<Results...>::begin(
+        {.observer = *setup_.backgroundObserver,
+         .analyticsManager = setup_.analyticsManager,
+         .purpose = format("%@-%@ (%@)", isa(), function, userID),
+         .expired = ULRError(ULRErrorConnectionExpired, format(expired, isa(), userID), {}, function, line),
+         .refused = ULRError(ULRErrorConnectionWithoutTime, format(refused, isa(), userID), {}, function, line),
+         .callback = std::move(handler),
+         .late = std::move(late)});
+}
+
+// One query
+
+void ULRConnection::populateBaseQueryFields(PWXQueryUserlocation& query, const ULRIdentity& identity) {
+    query.setNlpVersion(ULRLibraryLevel);
+    query.setPlatform(shared<ConnectionNames>().platform);
+
+    const auto simCountry = ULRCountry::simCountry();
+    const auto& legalCountry = identity.legalCountry;
+    const bool isLegalCountryKnown = legalCountry && !legalCountry->isUnknownCountry();
+    if (simCountry) query.setCountryCode(simCountry->countryCode);
+    query.setMobileCountryCode(noneIfEmpty(ULRCarrierInfo::mobileCountryCode()));
+    query.setMobileNetworkCode(noneIfEmpty(ULRCarrierInfo::mobileNetworkCode()));
+    if (isLegalCountryKnown)
+        query.setPreviousServerLegalCountryCode(legalCountry->countryCode);
+    else if (!query.countryCode() && !query.mobileCountryCode() && !query.mobileNetworkCode())
+        query.setCountryCode(ULRCountry::unknownCountry()->countryCode);
+
+    query.setDevicePrettyName(noneIfEmpty(UIDevice::current().name));
+    if (const auto delegate = delegate_.lock())
+        query.setDeviceRestriction(delegate->connectionDeviceRestrictionForIdentity(*this, identity));
+}
+
+void ULRConnection::executeUserLocationQuery(const Query& query, const Identity& identity,
+                                             const std::function<void(const Reply&, const NSError&)>& handler) {
+    populateBaseQueryFields(*query, *identity);
+    const auto call = begin<Reply>(*identity, "%@ background task expiration during query execution for %@.",
+                                   "%@ background task query failed for %@.", handler, handler);
+    if (!call) return;
+    if (!setup_.ssoService->isValidIdentity(identity->ssoIdentity))
+        return call->fail(report(ULRErrorIdentityInvalid, "%@ requires a valid SSO identity.", *identity));
+    if (const auto service = authorizedService(*identity))
+        service->executeQuery(query, [call](auto&, auto& reply, auto& error) { call->answer(reply, error); });
+    else
+        signIn(query, identity, call);
+}
+
+void ULRConnection::signIn(const Query& query, const Identity& identity, const QueryCall& call) {
+    ULRLog(ULRLogLevel::Trace, "%@ SSO signin for %@.", isa(), identity->userID());
+    const auto execute = [self = strong(this), query, identity, call](const std::shared_ptr<SSOAuthorization>& authorization) {
+        if (call->isExpired()) return;
+        const auto service = self->authorizedService(*identity, authorization);
+        if (!service) return call->fail(self->report(ULRErrorServiceNotAuthorized, "%@ failed to initialize PWX service.", *identity));
+        service->executeQuery(query, [call](auto&, auto& reply, auto& error) { call->answer(reply, error); });
+    };
+    const auto signedIn = [self = strong(this), identity, call, execute,
+                           thread = ULRThread::currentThread()](const Result<SSOIdentity::Ref>& outcome) {
+        if (call->isExpired()) return;
+        if (!outcome) return call->fail(self->report(ULRErrorSignInFailed, "%@ SSO sign in failed for %@.", *identity, outcome.error()));
+        const auto authorization = self->setup_.ssoService->authorizationForIdentity(*outcome, scopes());
+        ULRLog(ULRLogLevel::Trace, "%@ SSO signed in %@.", self->isa(), identity->userID());
+        thread->performBlock([execute, authorization] { execute(authorization); });
+    };
+    ULRThread::mainThread()->performBlock([sso = setup_.ssoService, identity, call, signedIn] {
+        if (!call->isExpired()) sso->signInIdentity(identity->ssoIdentity, signedIn);
+    });
+}
+
+/// The account's own, as long as its credentials are good; else null.
+std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const ULRIdentity& identity) {
+    std::lock_guard guard(lock_);
+    const auto known = servicesByCacheIdentifier_.find(identity.cacheIdentifier());
+    return known != servicesByCacheIdentifier_.end() && known->second->authorizer()->canAuthorize() ? known->second : nullptr;
+}
+
+std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const ULRIdentity& identity,
+                                                                         const std::shared_ptr<SSOAuthorization>& authorization) {
+    {
+        std::lock_guard guard(lock_);
+        if (!servicesByCacheIdentifier_.contains(identity.cacheIdentifier()) && authorization->canAuthorize()) {
+            const auto service = make<PWXServiceUserlocation>(useStagingServer_);
+            service->setAuthorizer(authorization);
+            service->setRetryEnabled(true);
+            service->fetcherService()->setMaxRunningFetchersPerHost(1);
+            service->setRunLoopModes(LoopMode::Common);
+            servicesByCacheIdentifier_[identity.cacheIdentifier()] = service;
+        }
+    }
+    return authorizedService(identity);
+}
+
+// Settings
+
+ULRConnection::Settings ULRConnection::settingsFrom(const std::shared_ptr<PWXUserlocationApiSettings>& reply) const {
+    return reply ? ULRWexdalSettings::create(reply) : nullptr;
+}
+
+void ULRConnection::answerWithSettings(const SettingsCall& call, const ULRIdentity& identity, int code, const Reply& reply,
+                                       const NSError& error) {
+    const auto settings = error ? nullptr : settingsFrom(std::dynamic_pointer_cast<PWXUserlocationApiSettings>(reply));
+    if (settings) return call->answer(settings, {});
+    if (call->isExpired()) return;
+    constexpr const char* text = "%@ connection error. Server response may be empty or of unexpected format.";
+    call->fail(report(code, text, identity, error));
+}
+
+static void logElapsedTime(const char* text, Class connection, Date start) {
+    ULRLog(ULRLogLevel::Trace, text, connection, -start.sinceNow());
+}
+
+void ULRConnection::requestServerSettingsForIdentity(const Identity& identity, SettingsHandler handler) {
+    const auto call = begin<Settings>(*identity, "%@ background task expiration during settings request for %@.",
+                                      "%@ background task settings request failed for %@.", std::move(handler));
+    if (!call) return;
+    const auto query = PWXQueryUserlocation::queryForSettingsGetapisettingsWithDeviceTag(identity->deviceID());
+    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+        logElapsedTime("%@ settings read %0.2fs elapsed.", self->isa(), start);
+        self->answerWithSettings(call, *identity, ULRErrorSettingsReadFailed, reply, error);
+    });
+}
+
+void ULRConnection::change(const Identity& identity, std::optional<bool> reporting, std::optional<bool> history, SettingsHandler handler) {
+    const auto call = begin<Settings>(*identity, "%@ background task expiration during settings update for %@.",
+                                      "%@ background task settings update failed for %@.", std::move(handler));
+    if (!call) return;
+    const std::string& source = shared<ConnectionNames>().settingsChangeSource;
+    const auto query = PWXQueryUserlocation::queryForSettingsSetapisettingsWithDeviceTag(identity->deviceID());
+    const auto settings = make<PWXUserlocationApiSettings>();
+    settings->setLastModifiedTimestampMs(std::numeric_limits<int64_t>::max());
+    if (reporting) {
+        settings->setReportingEnabled(*reporting);
+        query->setReportingSource(source);
+    }
+    if (history) {
+        settings->setHistoryEnabled(*history);
+        query->setHistorySource(source);
+    }
+    query->setSettings(settings);
+    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+        logElapsedTime("%@ settings update %0.2fs elapsed.", self->isa(), start);
+        self->answerWithSettings(call, *identity, ULRErrorSettingsWriteFailed, reply, error);
+    });
+}
+
+// Other devices
+
+void ULRConnection::requestRemoteDeviceInfoForIdentity(const Identity& identity, RemoteDeviceHandler handler) {
+    const auto call = begin<Settings, RemoteDevices>(*identity, "%@ background task expiration during remote device read for %@.",
+                                                     "%@ background task remote device read failed for %@.", std::move(handler));
+    if (!call) return;
+    const auto query = PWXQueryUserlocation::queryForUsersettingsGetapiusersettingsWithDeviceTag(identity->deviceID());
+    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+        logElapsedTime("%@ remote device read %0.2fs elapsed.", self->isa(), start);
+        const auto userSettings = std::dynamic_pointer_cast<PWXUserlocationApiUserSettings>(reply);
+        self->answerWithDevices(call, *identity, error ? nullptr : userSettings, error);
+    });
+}
+
+void ULRConnection::enableReportsForRemoteDevice(bool enabled, const ULRRemoteDevice& device, const Identity& identity,
+                                                 RemoteDeviceHandler handler) {
+    const auto call = begin<Settings, RemoteDevices>(*identity, "%@ background task expiration during remote device write for %@.",
+                                                     "%@ background task remote device write failed for %@.", std::move(handler));
+    if (!call) return;
+    const auto query = PWXQueryUserlocation::queryForUsersettingsSetapiremotedevicesettingsWithDeviceTag(identity->deviceID(), enabled,
+                                                                                                         device.deviceInfo->deviceID());
+    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+        logElapsedTime("%@ remote device write %0.2fs elapsed.", self->isa(), start);
+        const auto answer = std::dynamic_pointer_cast<PWXUserlocationSetApiRemoteDeviceSettingsReply>(reply);
+        self->answerWithDevices(call, *identity, error || !answer ? nullptr : answer->userSettings(), error);
+    });
+}
+
+void ULRConnection::answerWithDevices(const RemoteDeviceCall& call, const ULRIdentity& identity,
+                                      const std::shared_ptr<PWXUserlocationApiUserSettings>& reply, const NSError& error) {
+    if (call->isExpired()) return;
+    if (!reply) {
+        constexpr const char* text = "%@ connection error. Server response may be empty or of unexpected format.";
+        return call->fail(report(ULRErrorRemoteDevicesFailed, text, identity, error));
+    }
+    const Settings settings = settingsFrom(reply->settings());
+    if (!settings) report(ULRErrorSettingsReadFailed, "%@ bad settings data returned from remote device read for %@.", identity);
+    RemoteDevices devices;
+    for (auto& one : reply->remoteDeviceInfos()) {
+        const auto device = ULRWexdalRemoteDeviceInfo::create(one);
+        if (device->deviceID() != identity.deviceID()) devices.push_back(device);
+    }
+    call->answer(settings, devices, {});
+}
+
+// The upload
+
+void ULRConnection::reportLocations(const ULRLocations& locations, const Identity& identity, SettingsHandler handler,
+                                    SettingsHandler late) {
+    if (locations.empty()) return ULRLog(ULRLogLevel::Misuse, "%@ trying to report empty locations.", isa());
+    const auto call = begin<Settings>(*identity, "%@ background task expiration during location report for %@.",
+                                      "%@ background task location report failed for %@.", std::move(handler), std::move(late));
+    if (!call) return;
+    const auto query = PWXQueryUserlocation::queryForReportsReportapibatchWithDeviceTag(identity->deviceID());
+    const auto& settings = identity->serverSettings;
+    query->setSettingsLastKnownTimestampMs(settings ? settings->lastModifiedTimestampMS() : std::numeric_limits<int64_t>::min());
+    for (auto& location : locations) setup_.analyticsManager->trackLocationDetectionToReportLatency(-location->timestamp().sinceNow());
+    const auto batch = batchFromLocations(locations);
+    if (batch->locationReadings().empty())
+        return call->fail(report(ULRErrorNothingToReport, "%@ cannot batch report for %@ without location readings.", *identity));
+    query->setBatch(batch);
+    query->setDeviceTimeMs(millisecondsSince1970(Date::now()));
+
+    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+        const auto answer = std::dynamic_pointer_cast<PWXUserlocationReportApiBatchReply>(reply);
+        if (!error && answer) {  // also when the time has run out: the server has the locations
+            logElapsedTime("%@ location report finished, %0.2fs elapsed.", self->isa(), start);
+            self->setup_.analyticsManager->trackLocationReportNetworkLatency(-start.sinceNow());
+            return call->answer(self->settingsFrom(answer->settings()), {});
+        }
+        if (call->isExpired()) return;
+        call->fail(self->report(ULRErrorReportFailed, "%@ server error while reporting locations for %@.", *identity, error));
+    });
+}
+
+}  // namespace dulm

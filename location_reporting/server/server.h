@@ -1,0 +1,132 @@
+#pragma once
+#include "location_reporting/runtime/logger.h"
+#include "location_reporting/runtime/monitor.h"
+#include "location_reporting/server/connection.h"
+#include "location_reporting/server/upload_cache.h"
+#include "location_reporting/stores/location_caches.h"
+
+namespace dulm {
+
+class ULRServerDelegate : public ULRConnectionDelegate, public virtual ULRMonitorableDelegate {};
+
+/// Brings an account's locations to the server, and changes what the account wants reported. Locations wait in the account's upload cache
+/// until the server has accepted them; when they go is decided by how far the phone has moved, and how long ago the last went.
+///
+/// May be used on any thread that turns its loop. Every callback comes there, once and later, and may be null. Its lock comes before those
+/// of the caches.
+class ULRServer : public NSObject, public ULRMonitorable {
+public:
+    using Identity = ULRConnection::Identity;
+    using Settings = ULRConnection::Settings;
+    using RemoteDevices = ULRConnection::RemoteDevices;
+    using ReportCallback = std::function<void(bool wasPostponed, const Settings&, const NSError&)>;
+    using SettingsCallback = ULRConnection::SettingsHandler;
+    using RemoteDeviceCallback = ULRConnection::RemoteDeviceHandler;
+
+    /// Null when anything is missing. The delegate is held weakly.
+    static std::shared_ptr<ULRServer> create(const std::shared_ptr<ULRServerDelegate>& delegate, ULRConnection::Setup setup);
+    void updateMonitorState() override {}
+    bool useStagingServer() { return connection_->useStagingServer(); }
+    void setUseStagingServer(bool staging) { connection_->setUseStagingServer(staging); }
+
+    // The upload (server_reports.cc)
+
+    void reportLocations(const ULRLocations& locations, const Identity& identity, bool immediate, ReportCallback callback);
+    /// What waits already. Unless it is `immediate`, the report may be postponed, which is no error.
+    void reportCachedLocationsForIdentity(const Identity& identity, bool immediate, ReportCallback callback);
+    void clearLocationCacheForIdentity(const ULRIdentity& identity);
+    bool hasCachedPlaceReportsForIdentity(const ULRIdentity& identity);
+
+    // Opened when they aren't yet.
+    Result<std::shared_ptr<ULRLocationUploadCache>> locationUploadCacheForIdentity(const ULRIdentity& identity);
+    Result<std::shared_ptr<ULRLastReportedLocationCache>> lastReportedLocationCacheForIdentity(const ULRIdentity& identity);
+
+    // The account's settings (server_settings.cc). With some errors come the settings as they now are.
+
+    void requestServerSettingsForIdentity(const Identity& identity, SettingsCallback callback);
+    void enableReportingForIdentity(const Identity& identity, SettingsCallback callback);
+    void disableReportingForIdentity(const Identity& identity, SettingsCallback callback);
+    void enableHistoryForIdentity(const Identity& identity, SettingsCallback callback);
+    void disableHistoryForIdentity(const Identity& identity, SettingsCallback callback);
+    void enableHistoryAndReportingForIdentity(const Identity& identity, SettingsCallback callback);
+
+    /// Remembered for a minute; then without settings.
+    void requestRemoteDeviceInfoForIdentity(const Identity& identity, RemoteDeviceCallback callback);
+    void enableReportsForRemoteDevice(bool enabled, const std::shared_ptr<ULRRemoteDevice>& device, const Identity& identity,
+                                      RemoteDeviceCallback callback);
+
+private:
+    template <class T, class... A>
+    friend std::shared_ptr<T> make(A&&...);
+    ULRServer(std::weak_ptr<ULRServerDelegate> delegate, std::shared_ptr<ULRConnection> connection, ULRConnection::Setup setup)
+        : delegate_(std::move(delegate)), connection_(std::move(connection)), setup_(std::move(setup)) {}
+
+    template <class T>
+    using ByAccount = std::map<std::string, T>;  // by cache identifier
+    using ReportCall = std::shared_ptr<ULRCall<bool, Settings>>;
+    struct SettingsOperation;
+    struct RemoteDeviceList {
+        RemoteDevices devices;
+        Date timestamp;
+    };
+
+    /// A batch on its way.
+    struct Report {
+        ULRLocations locations;  // the oldest first
+        Identity identity;
+        Date start;
+        ReportCall call;
+    };
+    std::optional<ULRLocations> takeBatch(const Identity& identity, bool immediate, const ReportCall& call);
+    bool shouldReportLocationsNow(const ULRLocations& batch, const ULRIdentity& identity);
+    std::shared_ptr<ULRLocation> newestReportedLocation(const ULRIdentity& identity);
+    void reportAnswered(const Report& report, const Settings& settings, const NSError& error);
+    void successfullyReportedLocations(const Report& report, const Settings& newSettings);
+    void tellMonitor(const Report& report);
+
+    template <class Cache>
+    Result<std::shared_ptr<Cache>> openCache(ByAccount<std::shared_ptr<Cache>>& caches, const ULRIdentity& identity, int code,
+                                             const char* failure);
+    template <class Cache>
+    void clearCache(const Result<std::shared_ptr<Cache>>& cache, int code, const char* failure, const char* success);
+
+    void run(const SettingsOperation& operation, const Identity& identity, SettingsCallback callback);
+    NSError errorIn(const ULRWexdalSettings* answer, const SettingsOperation& operation, const ULRIdentity& identity) const;
+    void rememberRemoteDevices(const ULRIdentity& identity, const RemoteDevices& devices);
+    std::optional<RemoteDevices> rememberedRemoteDevices(const ULRIdentity& identity);
+
+    template <class... A>
+    void trace(const char* text, const A&... arguments) const {
+        ULRLog(ULRLogLevel::Trace, text, isa(), arguments...);
+    }
+    NSError report(int code, const std::string& text, const NSError& underlying = {}, const char* function = __builtin_FUNCTION(),
+                   int line = __builtin_LINE()) const {
+        return ULRLogAndTrackError(setup_.analyticsManager.get(), ULRError(code, text, underlying, function, line), function, line);
+    }
+    /// The texts get the class's name and the account's ID. Without one for a refusal the call goes on when it is granted no time.
+    template <class... Results>
+    std::shared_ptr<ULRCall<Results...>> begin(const ULRIdentity& identity, const char* expired, const char* refused,
+                                               typename ULRCall<Results...>::Callback callback, const char* function = __builtin_FUNCTION(),
+                                               int line = __builtin_LINE()) const {
+        const auto error = [&](int code, const char* text) {
+            return text ? ULRError(code, format(text, isa(), identity.userID()), {}, function, line) : NSError();
+        };
+        return ULRCall<Results...>::begin({.observer = *setup_.backgroundObserver,
+                                           .analyticsManager = setup_.analyticsManager,
+                                           .purpose = format("%@-%@ (%@)", isa(), function, identity.userID()),
+                                           .expired = error(ULRErrorServerExpired, expired),
+                                           .refused = error(ULRErrorServerWithoutTime, refused),
+                                           .callback = std::move(callback)});
+    }
+
+    const std::weak_ptr<ULRServerDelegate> delegate_;
+    const std::shared_ptr<ULRConnection> connection_;
+    const ULRConnection::Setup setup_;
+    Lock lock_;
+    ByAccount<std::shared_ptr<ULRLastReportedLocationCache>> lastReportedLocationCaches_;
+    ByAccount<std::shared_ptr<ULRLocationUploadCache>> locationUploadCaches_;
+    ByAccount<ULRLocations> inProgressLocations_;  // as they were sent
+    ByAccount<RemoteDeviceList> remoteDevices_;
+};
+
+}  // namespace dulm
