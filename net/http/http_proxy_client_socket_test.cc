@@ -129,6 +129,7 @@ TEST(HttpProxyClientSocket, TheNextTunnelIsSignedInFromTheStart) {
     EXPECT_EQ(AwaitConnect(world, *first), ERR_PROXY_AUTH_REQUESTED);
     first->AuthController()->SupplyCredentials({u"a", u"b"});
     EXPECT_EQ(AwaitConnect(world, *world.Socket()), OK);
+    EXPECT_EQ(world.cache.LookupByPath(QURL::FromText("http://proxy:3128/"), "/"), nullptr);  // a site there isn't the proxy
     // The event log never tells them.
     for (const auto& entry : world.log.Entries()) EXPECT_EQ(entry.parameters.find("YTpi"), std::string::npos);
     EXPECT_EQ(world.Logged(NetLogEventType::HTTP_TRANSACTION_SEND_TUNNEL_HEADERS).size(), 2u);

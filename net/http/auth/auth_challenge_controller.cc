@@ -27,7 +27,7 @@ AuthChallengeController::AuthChallengeController(AuthTarget target, const QURL& 
     : target_(target),
       auth_url_(auth_url),
       auth_origin_(auth_url.OriginOnly()),
-      auth_path_(auth_url.Part(kPath)),
+      auth_path_(target == AuthTarget::kProxy ? "" : auth_url.Part(kPath)),  // a site may have the proxy's address
       cache_(cache),
       handler_factory_(handler_factory) {}
 
