@@ -1,5 +1,6 @@
 #include "net/http/http_proxy_client_socket.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "net/http/redirect_only_http_stream.h"
@@ -72,7 +73,10 @@ int HttpProxyClientSocket::RunLoop(int result) {
                 break;
             case State::kSendRequestComplete:
                 net_log_.LogEndWithErrorParameter(NetLogEventType::HTTP_TRANSACTION_TUNNEL_SEND_REQUEST, result);
-                if (result >= 0) state_ = State::kReadHeaders;
+                if (result < 0)
+                    result = ReconnectAfterError(result);
+                else
+                    state_ = State::kReadHeaders;
                 break;
             case State::kReadHeaders:
                 net_log_.LogBegin(NetLogEventType::HTTP_TRANSACTION_TUNNEL_READ_HEADERS);
@@ -88,10 +92,9 @@ int HttpProxyClientSocket::RunLoop(int result) {
                 result = parser_->ReadBody(drain_buf_, kProxyDrainBufferSize, IOCallback());
                 break;
             case State::kDrainBodyComplete:
-                if (result < 0) break;
-                drained_ += result;
-                if (parser_->BodyComplete() || drained_ > kMostBytesToDrainForAuth)
-                    RestartAfterBody(parser_->BodyComplete());
+                drained_ += std::max(result, 0);
+                if (result < 0 || parser_->BodyComplete() || drained_ > kMostBytesToDrainForAuth)
+                    Restart(parser_->BodyComplete());
                 else
                     state_ = State::kDrainBody;
                 result = OK;
@@ -101,6 +104,7 @@ int HttpProxyClientSocket::RunLoop(int result) {
                 result = socket()->Connect(IOCallback());
                 break;
             case State::kTCPRestartComplete:
+                transport_->set_reuse_type(ClientSocketHandle::UNUSED);
                 if (result == OK) state_ = State::kGenerateAuthToken;
                 break;
             case State::kNone:
@@ -134,7 +138,7 @@ int HttpProxyClientSocket::SendRequest() {
 }
 
 int HttpProxyClientSocket::ReadHeadersComplete(int result) {
-    if (result < 0) return result;
+    if (result < 0) return ReconnectAfterError(result);
     const HttpResponseHeaders& headers = *response_.headers;
     if (headers.http_version() < HttpVersion::k1_0) return ERR_TUNNEL_CONNECTION_FAILED;
     net_log_.LogEventWithParameters(NetLogEventType::HTTP_TRANSACTION_READ_TUNNEL_RESPONSE_HEADERS,
@@ -169,7 +173,16 @@ int HttpProxyClientSocket::TakeRedirect() {
     return ERR_HTTPS_PROXY_TUNNEL_RESPONSE;
 }
 
-// ---- Once more, with credentials
+// ---- Once more
+
+/// A proxy closes a connection that was idle when it likes, also as the next request comes.
+int HttpProxyClientSocket::ReconnectAfterError(int error) {
+    const bool is_closed = error == ERR_CONNECTION_CLOSED || error == ERR_CONNECTION_RESET || error == ERR_CONNECTION_ABORTED ||
+                           error == ERR_SOCKET_NOT_CONNECTED;
+    if (!is_closed || !transport_->is_reused()) return error;
+    Restart(false);
+    return OK;
+}
 
 int HttpProxyClientSocket::PrepareForAuthRestart() {
     if (!response_.headers || !parser_) return ERR_CONNECTION_RESET;
@@ -179,16 +192,16 @@ int HttpProxyClientSocket::PrepareForAuthRestart() {
         state_ = State::kDrainBody;
         drained_ = 0;
         drain_timer_.Start(kLongestAuthDrain, [this] {
-            RestartAfterBody(false);
+            Restart(false);
             IOCallback()(OK);
         });
     } else {
-        RestartAfterBody(keep_alive);
+        Restart(keep_alive);
     }
     return OK;
 }
 
-void HttpProxyClientSocket::RestartAfterBody(bool keep_alive) {
+void HttpProxyClientSocket::Restart(bool keep_alive) {
     drain_timer_.Stop();
     if (keep_alive && parser_->ConnectionReusable()) {
         state_ = State::kGenerateAuthToken;

@@ -81,7 +81,8 @@ private:
     int ReadHeadersComplete(int result);
     int TakeRedirect();
     int PrepareForAuthRestart();
-    void RestartAfterBody(bool keep_alive);
+    int ReconnectAfterError(int error);
+    void Restart(bool keep_alive);
 
     ByteStreamSocket* socket() const { return transport_ ? transport_->socket() : nullptr; }
 

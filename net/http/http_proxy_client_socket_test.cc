@@ -120,6 +120,26 @@ TEST(HttpProxyClientSocket, SignsInOnTheSameConnectionIfItCan) {
     }
 }
 
+TEST(HttpProxyClientSocket, ConnectsOnceMoreWhenTheProxyLeaves) {
+    const std::string signed_in = kConnect + "Proxy-Authorization: Basic YTpi\r\n\r\n";
+    for (const auto& [headers, leaves_with] :
+         {std::pair("Content-Length: 0\r\n\r\n", signed_in), {"Content-Length: 9\r\n\r\n", ""}}) {  // in the middle of its page
+        for (const int error : {int(OK), int(ERR_CONNECTION_RESET)}) {
+            for (const bool leaves_again : {false, true}) {
+                TunnelWorld world;
+                SocketScript& proxy = world.sockets.Next();
+                proxy.Expects(kConnect + "\r\n").Sends(kWantsPassword + headers).Expects(leaves_with).Fails(error).Expects(signed_in);
+                leaves_again ? proxy.Closes() : proxy.Sends(kEstablished);
+                const auto socket = world.Socket();
+                EXPECT_EQ(AwaitConnect(world, *socket), ERR_PROXY_AUTH_REQUESTED);
+                socket->AuthController()->SupplyCredentials({u"a", u"b"});
+                const int result = Await(world, [&](CompletionCallback callback) { return socket->RestartWithCredentials(callback); });
+                EXPECT_EQ(result, leaves_again ? ERR_EMPTY_RESPONSE : OK) << headers;
+            }
+        }
+    }
+}
+
 TEST(HttpProxyClientSocket, TheNextTunnelIsSignedInFromTheStart) {
     TunnelWorld world;
     const std::string signed_in = kConnect + "Proxy-Authorization: Basic YTpi\r\n\r\n";

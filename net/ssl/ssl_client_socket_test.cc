@@ -122,6 +122,19 @@ struct TLSWorld : SocketWorld {
     Client client;
 };
 
+TEST(SSLClientSocket, ConnectsAgain) {
+    SocketWorld world;
+    const TestCertificate root = MakeTestAuthority("The root");
+    dulm::NetworkSettings::current().trustAuthority(root.PEM());
+    TLSTestServer server({.chain = {MakeTestCertificate({.extensions = {{NID_subject_alt_name, "DNS:good.test"}}}, &root)}});
+    VerifyingClient client;
+    EXPECT_EQ(client.Connect(world, server), OK);
+    client.socket->Disconnect();
+    EXPECT_EQ(AwaitConnect(world, *client.socket), OK);
+    EXPECT_EQ(AwaitWrite(world, *client.socket, "Hello"), 5);
+    EXPECT_EQ(AwaitRead(world, *client.socket), "Hello");
+}
+
 TEST(SSLClientSocket, SaysNothingBeforeTheVerdict) {
     TLSWorld world;
     TLSTestServer server(world.Options());

@@ -41,6 +41,8 @@ int ScriptedSocket::Connect(CompletionCallback callback) {
 }
 
 void ScriptedSocket::Disconnect() {
+    const SocketScript::Line* line = script_->Arrived();
+    if (is_connected_ && line && line->bytes.empty()) script_->lines_.pop_front();  // the next connection goes on behind its end
     is_connected_ = false;
     waiting_read_ = nullptr;
     for (OneShotTimer* timer : {&connect_timer_, &read_timer_, &write_timer_}) timer->Stop();

@@ -45,14 +45,20 @@ void SSLClientSocketNSS::CheckThread() const { Check(network_task_runner_->RunsT
 int SSLClientSocketNSS::Connect(CompletionCallback callback) {
     CheckThread();
     net_log_.LogBegin(NetLogEventType::SSL_CONNECT);
-    int result = ConfigureTLSDescriptor();
-    if (result == OK)
-        result = AfterHandshake(core_->Connect([this](int handshake_result) { FinishConnect(AfterHandshake(handshake_result)); }));
+    // It isn't connected when this is the second time.
+    int result = transport().IsConnected() ? int(OK) : transport().Connect([this](int later) { FinishConnect(AfterTransport(later)); });
+    result = AfterTransport(result);
     if (result == ERR_IO_PENDING)
         connect_callback_ = std::move(callback);
     else
         net_log_.LogEndWithErrorParameter(NetLogEventType::SSL_CONNECT, result);
     return result;
+}
+
+int SSLClientSocketNSS::AfterTransport(int result) {
+    if (result == OK) result = ConfigureTLSDescriptor();
+    if (result != OK) return result;
+    return AfterHandshake(core_->Connect([this](int later) { FinishConnect(AfterHandshake(later)); }));
 }
 
 void SSLClientSocketNSS::FinishConnect(int result) {

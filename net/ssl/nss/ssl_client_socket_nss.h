@@ -55,6 +55,7 @@ private:
     int SetSessionPeer(PRFileDesc* tls_fd) const;
 
     // The steps of `Connect`: each goes on with the next, or answers ERR_IO_PENDING.
+    int AfterTransport(int result);
     int AfterHandshake(int result);
     int VerifyCertificate();
     int AfterVerification(int result);
