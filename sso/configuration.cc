@@ -2,16 +2,10 @@
 
 #include "foundation/categories/locale_facts.h"
 #include "foundation/config/hosts.h"
-#include "platform/storage/property_list.h"
 #include "platform/system/bundle.h"
 #include "platform/text/strings_table.h"
 
 namespace dulm {
-
-static Value propertyListOfBundle(const std::string& name) {
-    const auto path = NSBundle::mainBundle().pathForResource(name, "plist");
-    return path ? dictionaryFromFile(*path) : std::nullopt;
-}
 
 SSOConfiguration::SSOConfiguration(std::string client)
     : applicationIdentifier(NSBundle::mainBundle().bundleIdentifier),
@@ -20,7 +14,7 @@ SSOConfiguration::SSOConfiguration(std::string client)
       isAppExtension(NSBundle::mainBundle().resourcePath.find(".appex") != std::string::npos),
       applicationScheme("com.quemba.sso." + clientID.substr(0, clientID.find('.'))),
       languageCode(bxr_preferredLanguage()),
-      libraryClients_(propertyListOfBundle("SSOClients")) {}
+      libraryClients_(NSBundle::mainBundle().propertyList("SSOClients")) {}
 
 std::string SSOConfiguration::libraryClientID() const { return clientIDWithPrefix(libraryClient()["number"].string()); }
 

@@ -14,9 +14,16 @@ public:
     static ULREnvironment& environment() { return shared<ULREnvironment>(); }
     ULREnvironment();
 
+    // Values of ours, the same in all applications that carry the library ("ULRHosts.plist")
+    std::set<std::string> requiredURLSchemes;          // the others' schemes, for all of which a host must be allowed to ask
+    std::set<std::string> optionalURLSchemes;          // those that are known as well
+    std::set<std::string> bundlesWithoutLocationMode;  // they may report without the background mode "location"
+    std::string trackingId;                            // of the library's own usage hits
+
     std::set<std::string> queryableURLSchemes;  // "LSApplicationQueriesSchemes": of the applications that the host may ask for
     bool onlyQueryableSchemesCanBeAsked;        // so the system has it since version 9.0
-    std::set<std::string> textLocalizations;    // the languages in which the library has its texts
+    std::string textFolder;                     // "ULR.bundle" with the library's texts; empty when the host lacks it
+    std::set<std::string> textLocalizations;    // their languages
 
     // What applications with these levels of the library have written is passed over.
     std::set<int64_t> deviceRestrictionBlacklistLevels;

@@ -2,6 +2,7 @@
 
 #include "platform/base/text.h"
 #include "platform/system/application_delegate.h"
+#include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/other_applications.h"
 
@@ -117,8 +118,9 @@ void UIApplication::expireTasks() {
 }
 
 bool UIApplication::canOpenURL(const std::string& url) const {
+    if (url.find(':') == std::string::npos) return false;
     const std::string scheme = lowercaseAscii(url.substr(0, url.find(':')));
-    return url.find(':') != std::string::npos && std::count(knownSchemes.begin(), knownSchemes.end(), scheme);
+    return std::count(knownSchemes.begin(), knownSchemes.end(), scheme) || NSBundle::mainBundle().urlSchemes().contains(scheme);
 }
 
 bool UIApplication::openURL(const std::string& url) {

@@ -1,7 +1,6 @@
 #include "platform/system/bundle.h"
 
 #include <filesystem>
-#include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/system/process_info.h"
 
@@ -28,10 +27,24 @@ Dictionary NSBundle::infoDictionary() const {
     Dictionary info{
         {"CFBundleIdentifier", bundleIdentifier}, {"CFBundleVersion", bundleVersion}, {"CFBundleShortVersionString", shortVersion},
         {"CFBundleExecutable", processName()},    {"CFBundleName", bundleName},       {"CFBundleDisplayName", bundleName}};
-    const auto path = pathForResource("Info", "plist");
-    const Data file = path ? NSFileManager::defaultManager().read(*path).valueOr({}) : Data();
-    info.merge(dictionaryFromPropertyList(file).valueOr({}));
+    info.merge(Dictionary(declarations));
+    info.merge(propertyList("Info"));
     return info;
+}
+
+std::set<std::string> NSBundle::urlSchemes() const {
+    std::set<std::string> schemes;
+    const Value types = objectForInfoDictionaryKey("CFBundleURLTypes");
+    if (!types.getIf<Array>()) return schemes;
+    for (auto& type : *types.getIf<Array>())
+        if (auto* all = type["CFBundleURLSchemes"].getIf<Array>())
+            for (auto& scheme : *all) schemes.insert(scheme.string());
+    return schemes;
+}
+
+Dictionary NSBundle::propertyList(const std::string& name) const {
+    const auto path = pathForResource(name, "plist");
+    return path ? dictionaryFromFile(*path).value_or(Dictionary()) : Dictionary();
 }
 
 }  // namespace dulm

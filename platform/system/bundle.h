@@ -22,13 +22,17 @@ public:
     std::vector<std::string> localizations{"en"};
     std::set<std::string> backgroundModes;  // "UIBackgroundModes": what may go on behind other applications, such as "location"
 
-    /// The names and versions above under their keys, and whatever "Info.plist" among the resources adds.
+    Dictionary declarations;  // what else the program tells the system of itself, such as its URL schemes under "CFBundleURLTypes"
+
+    /// The names and versions above under their keys, the declarations, and whatever "Info.plist" among the resources adds.
     Dictionary infoDictionary() const;
+    std::set<std::string> urlSchemes() const;  // by which other applications open this one
     Value objectForInfoDictionaryKey(const std::string& key) const { return Value(infoDictionary())[key]; }
 
     /// "Flags" and "plist", perhaps in a folder below the resources; none when there is no such file. Names with ".." or
     /// a leading "/" are nobody's.
     std::optional<std::string> pathForResource(const std::string& name, const std::string& type, const std::string& folder = "") const;
+    Dictionary propertyList(const std::string& name) const;  // "Info" is Info.plist; empty when it is missing or can't be read
 };
 
 }  // namespace dulm

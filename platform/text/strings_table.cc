@@ -125,6 +125,8 @@ private:
     std::map<std::string, StringsTable> tables_;
 };
 
+const StringsTable& stringsTableOfFile(const std::string& path) { return shared<LoadedStringsTables>().at(path); }
+
 std::string localizedStringForKey(std::string_view key, std::string_view value, const std::string& table, const std::string& folder) {
     const auto pathIn = [&](const std::string& language) {
         return NSBundle::mainBundle().pathForResource(table, "strings", (folder.empty() ? "" : folder + "/") + language + ".lproj");
@@ -132,7 +134,7 @@ std::string localizedStringForKey(std::string_view key, std::string_view value, 
     auto path = pathIn(preferredLocalizations().front());
     if (!path) path = pathIn(NSBundle::mainBundle().localizations.at(0));  // not translated yet: better its first language than its keys
     if (!path) return localizedString({}, key, value);
-    return localizedString(shared<LoadedStringsTables>().at(*path), key, value);
+    return localizedString(stringsTableOfFile(*path), key, value);
 }
 
 }  // namespace dulm

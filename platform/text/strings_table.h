@@ -15,6 +15,8 @@ using StringsTable = std::map<std::string, std::string, std::less<>>;
 Result<StringsTable> stringsTableFromText(std::string_view text);
 /// For a missing key the given text, or the key itself when that is empty.
 std::string localizedString(const StringsTable& table, std::string_view key, std::string_view value = {});
+/// Each file is read once.
+const StringsTable& stringsTableOfFile(const std::string& path);
 
 /// The languages that the program has and the user likes, the best first; never empty.
 std::vector<std::string> preferredLocalizations();
