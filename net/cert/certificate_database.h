@@ -4,21 +4,24 @@
 
 namespace net {
 
-/// Tells who is interested, each on the thread where it was added, that certificates or the trust in them have changed. Whoever changes
-/// them calls `NotifyObservers`.
+/// Tells who is interested that certificates or the trust in them have changed. Whoever changes them calls `NotifyObservers`.
 class CertificateDatabase : public dulm::NSObject {
 public:
+    /// Is told for as long as it lives, on the thread where it was made.
     class Observer {
     public:
-        virtual ~Observer() = default;
+        Observer() { database_->observers_->AddObserver(this); }
+        virtual ~Observer() { database_->observers_->RemoveObserver(this); }
+        Observer(const Observer&) = delete;
         virtual void OnCertAdded() {}
         virtual void OnCertRemoved() {}
         virtual void OnCACertChanged() {}
+
+    private:
+        const std::shared_ptr<CertificateDatabase> database_ = dulm::strong(&Get());  // which may end before it
     };
     static CertificateDatabase& Get() { return dulm::shared<CertificateDatabase>(); }
 
-    void AddObserver(Observer* observer) { observers_->AddObserver(observer); }
-    void RemoveObserver(Observer* observer) { observers_->RemoveObserver(observer); }
     void NotifyObservers(void (Observer::*what)()) { observers_->NotifyObservers(what); }
 
 private:

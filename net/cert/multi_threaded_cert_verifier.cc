@@ -153,11 +153,9 @@ std::unique_ptr<CertVerifier> CreateDefaultCertVerifier() {
 }
 
 MultiThreadedCertVerifier::MultiThreadedCertVerifier(std::shared_ptr<const CertVerifyProc> verify_proc, CertTrustAnchorProvider anchors)
-    : verify_proc_(std::move(verify_proc)), anchors_(std::move(anchors)) {
-    CertificateDatabase::Get().AddObserver(this);
-}
+    : verify_proc_(std::move(verify_proc)), anchors_(std::move(anchors)) {}
 
-MultiThreadedCertVerifier::~MultiThreadedCertVerifier() { CertificateDatabase::Get().RemoveObserver(this); }
+MultiThreadedCertVerifier::~MultiThreadedCertVerifier() = default;
 
 int MultiThreadedCertVerifier::Verify(X509CertificateRef certificate, const std::string& host, const std::string& ocsp_response, int flags,
                                       CRLSetRef crl_set, CertificateVerifyResult* result, CompletionCallback callback,

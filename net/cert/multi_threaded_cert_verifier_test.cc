@@ -143,6 +143,19 @@ TEST(CertVerifier, MayDieWhileItAnswers) {
     }
 }
 
+/// Made before the verifier that it owns, so that it is released after whatever the verifier needed first.
+struct OlderService : dulm::NSObject {
+    std::unique_ptr<CertVerifier> verifier;
+};
+
+TEST(CertVerifier, MayBelongToAnOlderServiceWhenTheProcessEnds) {
+    dulm::SimulatedWorld world;
+    MessageLoop loop;
+    loop.Attach();
+    auto& service = dulm::shared<OlderService>();
+    service.verifier = CreateDefaultCertVerifier();
+}
+
 TEST(CertVerifierResultCache, DropsTheSmallestKeyWhenItIsFull) {
     dulm::SimulatedWorld world;
     CertVerifierResultCache cache;

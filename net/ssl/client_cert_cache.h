@@ -10,10 +10,6 @@ namespace net {
 /// Which client certificate was chosen for each server, so that nobody is asked twice. None is a choice, too. Lives on the network thread.
 class ClientCertCache : CertificateDatabase::Observer {
 public:
-    ClientCertCache() { database_->AddObserver(this); }
-    ~ClientCertCache() override { database_->RemoveObserver(this); }
-    ClientCertCache(const ClientCertCache&) = delete;
-
     /// False when nothing was chosen for it.
     bool Lookup(const HostPortPair& server, X509CertificateRef& certificate) const {
         const auto found = certificates_.find(server);
@@ -27,7 +23,6 @@ public:
 private:
     void OnCertAdded() override { certificates_.clear(); }  // there may be a better one now
 
-    const std::shared_ptr<CertificateDatabase> database_ = dulm::strong(&CertificateDatabase::Get());
     std::map<HostPortPair, X509CertificateRef> certificates_;
 };
 

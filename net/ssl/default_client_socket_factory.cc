@@ -13,9 +13,6 @@ namespace {
 
 class DefaultClientSocketFactory : public dulm::NSObject, public ClientSocketFactory, CertificateDatabase::Observer {
 public:
-    DefaultClientSocketFactory() { certificate_database_->AddObserver(this); }
-    ~DefaultClientSocketFactory() override { certificate_database_->RemoveObserver(this); }
-
     std::unique_ptr<ConnectedDatagramSocket> CreateDatagramClientSocket(ConnectedDatagramSocket::BindType bind_type,
                                                                         ConnectedDatagramSocket::RandomIntSource random_int,
                                                                         NetLog* net_log, const NetLogSource& source) override {
@@ -35,9 +32,6 @@ public:
     // Sessions stand for certificates that were trusted before.
     void OnCertAdded() override { ClearTLSSessionCache(); }
     void OnCACertChanged() override { ClearTLSSessionCache(); }
-
-private:
-    const std::shared_ptr<CertificateDatabase> certificate_database_ = dulm::strong(&CertificateDatabase::Get());
 };
 
 }  // namespace

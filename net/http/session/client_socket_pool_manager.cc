@@ -32,11 +32,9 @@ ClientSocketPoolManager::ClientSocketPoolManager(SocketPoolKind kind, HostResolv
       host_resolver_(host_resolver),
       services_(services),
       transport_pool_(MakeTransportPool(kMaxSocketsPerPool)),
-      ssl_pool_(MakeSslPool(kMaxSocketsPerPool, {.transport = transport_pool_.get()})) {
-    database_->AddObserver(this);
-}
+      ssl_pool_(MakeSslPool(kMaxSocketsPerPool, {.transport = transport_pool_.get()})) {}
 
-ClientSocketPoolManager::~ClientSocketPoolManager() { database_->RemoveObserver(this); }
+ClientSocketPoolManager::~ClientSocketPoolManager() = default;
 
 std::unique_ptr<TransportClientSocketPool> ClientSocketPoolManager::MakeTransportPool(int max_sockets) const {
     const TransportServices services{host_resolver_, services_.client_socket_factory, services_.net_log};

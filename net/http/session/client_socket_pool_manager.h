@@ -47,7 +47,6 @@ private:
     const SocketPoolKind kind_;
     HostResolver* const host_resolver_;
     const SSLPoolServices services_;
-    const std::shared_ptr<CertificateDatabase> database_ = dulm::strong(&CertificateDatabase::Get());
 
     // Each stands on those above it.
     const std::unique_ptr<TransportClientSocketPool> transport_pool_;
