@@ -353,6 +353,18 @@ TEST(SSLClientSocket, GivesTheLastBytesBeforeTheEnd) {
     EXPECT_FALSE(world.client.socket->IsConnected());
 }
 
+/// A connection that is idle serves the next request, which would take the rest for its answer.
+TEST(SSLClientSocket, IsNotIdleWhileAnythingIsUnread) {
+    TLSWorld world;
+    TLSTestServer server(world.Options());
+    ASSERT_EQ(world.client.Connect(world, server), OK);
+    server.Say("The answer, and more");
+    EXPECT_EQ(AwaitRead(world, *world.client.socket, 10), "The answer");
+    EXPECT_FALSE(world.client.socket->IsConnectedAndIdle());
+    EXPECT_EQ(AwaitRead(world, *world.client.socket), ", and more");
+    EXPECT_TRUE(world.client.socket->IsConnectedAndIdle());
+}
+
 TEST(SSLClientSocket, RefusesToTalkOnWithSomebodyElse) {
     TLSWorld world;
     const TestCertificate other = MakeTestAuthority("Another server");

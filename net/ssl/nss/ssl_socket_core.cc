@@ -497,7 +497,8 @@ void SSLSocketCore::NoteWriteDone(int result) {
 }
 
 void SSLSocketCore::TellBufferedBytes() {
-    OnNetworkSide([this, bytes = nss_bufs_->ReceivedBytes()] { tls_buffered_bytes_ = bytes; });
+    const int decrypted = std::max(SSL_DataPending(tls_fd_), 0);  // a record can hold more than was asked for
+    OnNetworkSide([this, bytes = nss_bufs_->ReceivedBytes() + decrypted] { tls_buffered_bytes_ = bytes; });
 }
 
 void SSLSocketCore::LogResult(NetLogEventType error_event, int result, int nss_error) {

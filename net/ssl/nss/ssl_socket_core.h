@@ -119,7 +119,7 @@ private:
     const BoundNetLog net_log_;  // the transport's
     bool is_detached_ = false;
     TLSHandshakeState network_side_state_;
-    int tls_buffered_bytes_ = 0;  // received, but still encrypted
+    int tls_buffered_bytes_ = 0;  // received, but not read yet
     bool read_in_flight_ = false, write_in_flight_ = false;
     bool tls_closed_ = false, ever_used_ = false;
 
