@@ -10,7 +10,8 @@ extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfi
 
 /// The thread checker sees these libraries' memory, but not the locks and atomic numbers that guard it.
 extern "C" const char* __tsan_default_suppressions() {
-    return "called_from_lib:libicuuc.so\n"
+    return "called_from_lib:libnssutil3.so\n"
+           "called_from_lib:libicuuc.so\n"
            "called_from_lib:libicui18n.so\n"
            "called_from_lib:libglib-2.0.so\n"
            "called_from_lib:libgobject-2.0.so\n"
