@@ -39,6 +39,7 @@
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/screens/home_page.h"
 #include "ui/screens/pairing_flow.h"
+#include "ui/screens/settings/preferences_handler.h"
 #include "voice/relay/voice_module.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/bluetooth/pairing_manager.h"
@@ -122,8 +123,7 @@ bool BXEApplicationDelegate::applicationWillFinishLaunchingWithOptions(UIApplica
 bool BXEApplicationDelegate::applicationDidFinishLaunchingWithOptions(UIApplication& application, const Dictionary&) {
     if (window()->rootViewController()) UIStateRestoration::current().start(weak(this), window());
     window()->makeKeyAndVisible();
-    if (const auto settings = serviceForProtocol<JEUSettings>())
-        BXRUserPreferences::defaultUserPreferences().setDelegate(settings->makePreferencesHandler());
+    BXRUserPreferences::defaultUserPreferences().setDelegate(make<BXEUserPreferencesQuembaHandler>());
     lastLaunchWasBackground_ = application.applicationState() == UIApplication::Background;
     if (lastLaunchWasBackground_)
         logError("App launched for the first time in Background #ble");

@@ -8,6 +8,7 @@
 #include "assistant/notifications/permissions_manager.h"
 #include "assistant/notifications/registration_manager.h"
 #include "foundation/categories/delayed_block.h"
+#include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "phone_sources/notifications_controller.h"
 #include "platform/storage/user_defaults.h"

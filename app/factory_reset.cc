@@ -2,12 +2,13 @@
 #include "accounts/auth_service.h"
 #include "accounts/web/private_data_manager.h"
 #include "app/application_delegate.h"
-#include "app/neighbours.h"
 #include "foundation/categories/delayed_block.h"
+#include "foundation/config/preference_keys.h"
 #include "platform/storage/keychain.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/url/cookie.h"
 #include "ui/screens/home_page.h"
+#include "ui/screens/settings/abstract_settings.h"
 
 namespace dulm {
 
@@ -26,7 +27,7 @@ void BXEApplicationDelegate::resetToFactoryDefaults(Job reset, Job completion) {
     const Job cleanUp = weakly(this, [this, beginAnew] { resetCleanup(beginAnew); });
     const Job forgetIdentities = weakly(this, [this, cleanUp] { resetForgetIdentities(cleanUp); });
     const Job closeScreens = weakly(this, [this, forgetIdentities] {
-        if (const auto settings = serviceForProtocol<JEUSettings>()) settings->hideDisplayedSettings();
+        if (const auto settings = JEUAbstractSettingsViewController::displayedRootController()) settings->hideSettingsAnimated(false);
         resetDismissModalViewControllers(forgetIdentities);
     });
     dismissQuembaKitModals();

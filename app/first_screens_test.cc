@@ -6,9 +6,11 @@
 #include "foundation/config/user_preferences.h"
 #include "platform/system/address_book.h"
 #include "platform/system/user_notifications.h"
+#include "platform/ui/navigation/navigation_controller.h"
 #include "ui/framework/base/window.h"
-#include "ui/screens/destinations.h"
+#include "ui/kit/web/web_view_controller.h"
 #include "ui/screens/home_page.h"
+#include "ui/screens/settings/settings_screen.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/oem_customizations.h"
@@ -122,31 +124,28 @@ TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
     EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceID(), "3232");
 }
 
-TEST(HomePage, LeadsToTheScreensThatThereAre) {
-    struct Screens : NSObject, JEUSettingsScreens {
-        void showSettingsInViewController(UIViewController&) override { shown += "settings "; }
-        void showLocationLearnMoreInViewController(UIViewController&) override { shown += "location"; }
-        std::string shown;
+TEST(HomePage, OpensTheSettingsWhichReachTheWatch) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    ASSERT_TRUE(world.tap("Settings"));
+    for (const char* name : {"Blocked applications, No apps blocked", "Add apps to block list", "Chatter", "Done"})
+        ASSERT_TRUE(world.tap(name)) << name;
+    EXPECT_TRUE(world.eventually([&] { return world.onWatch("phonesapps")["blocked"] == Array{"Chatter"}; }));
+}
+
+TEST(HomePage, LeadsToTheLicencesOfWatchAndPhone) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    ASSERT_TRUE(world.tap("Settings"));
+    ASSERT_TRUE(world.tap("Open source licences"));
+    const auto page = [] {
+        const auto settings = JEUAbstractSettingsViewController::displayedRootController()->navigationController();
+        const auto screen = std::dynamic_pointer_cast<FUEWebViewController>(settings->topViewController());
+        return screen ? screen->webView()->stringByEvaluatingJavaScriptFromString("document.body.textContent").value_or("") : "";
     };
-    struct Module : ServiceModule {
-        void configure() override { bindObject<JEUSettingsScreens>(screens); }
-        const std::shared_ptr<Screens> screens = make<Screens>();
-    };
-    const auto air = make<MemoryAir>();
-    SimulatedWorld world;
-    BluetoothRadio::setCurrent(air->radio("phone"));
-    const auto module = make<Module>();
-    BXRServiceLocator::sharedInstance().configureWithModules({module});
-    BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("watch");
-    const auto window = make<JEUWindow>();
-    window->setRootViewController(make<BXEHomePageController>());
-    window->makeKeyAndVisible();
-    User user;
-    for (const char* name : {"Settings", "More", "About location"}) {
-        ASSERT_TRUE(user.tap(name)) << name;
-        world.run(1s);
-    }
-    EXPECT_EQ(module->screens->shown, "settings location");
+    ASSERT_TRUE(world.eventually([&] { return page().find("This watch is simulated") != std::string::npos; })) << page().substr(0, 200);
+    EXPECT_GT(page().find("libsqlite3"), page().find("This watch is simulated"));
+    EXPECT_NE(page().find("libsqlite3"), std::string::npos);
 }
 
 TEST(HomePage, LetsTheWatchFacesSlideInAndOutAgain) {

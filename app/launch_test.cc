@@ -6,6 +6,7 @@
 #include "app/static_host.h"
 #include "app/testing/application_world.h"
 #include "foundation/config/file_paths.h"
+#include "foundation/config/preference_keys.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
 #include "platform/system/process_info.h"

@@ -1,6 +1,5 @@
 #pragma once
 #include "foundation/config/service_locator.h"
-#include "foundation/config/user_preferences.h"
 #include "platform/url/request.h"
 
 namespace dulm {
@@ -22,13 +21,6 @@ class JEUWebViews {
 public:
     virtual ~JEUWebViews() = default;
     virtual void registerAuthorizationHandler() = 0;
-};
-
-class JEUSettings {
-public:
-    virtual ~JEUSettings() = default;
-    virtual std::shared_ptr<BXRUserPreferencesDelegate> makePreferencesHandler() = 0;
-    virtual void hideDisplayedSettings() = 0;  // without animation
 };
 
 }  // namespace dulm

@@ -36,6 +36,7 @@ constexpr Entry entries[] = {
     {"Form", formPage},
     {"Accounts", accountsPage, accountsScenes},
     {"Feedback", feedbackPage, feedbackScenes},
+    {"Settings", settingsPage, settingsScenes},
     {"Widgets", widgetsPage, widgetsScenes},
     {"Notices", noticesPage, noticesScenes},
     {"Utilities", utilitiesPage},

@@ -39,6 +39,8 @@ Page cardsPage();
 Scenes cardsScenes();
 Page accountsPage();
 Scenes accountsScenes();
+Page settingsPage();
+Scenes settingsScenes();
 Page feedbackPage();
 Scenes feedbackScenes();
 Page formPage();

@@ -16,6 +16,9 @@ constexpr HelpPage helpPages[] = {
      "<p>Once you switch it on, your phone tells your account where it is. You can switch it off at any time.</p>"},
     {"/tessaline/wrist-gestures", "Wrist gestures", "<p>Flick your wrist to go through the cards.</p>"},
     {"/tessaline/call-forwarding", "Call forwarding", "<p>Calls that you decline on the watch go to your mailbox.</p>"},
+    {"/tessaline", "Your watch", "<p>Choose a face, block noisy applications, and say which calendar the watch shows.</p>"},
+    {"/terms", "Terms of service", "<p>This is a simulation. Use it as you like.</p>"},
+    {"/privacy", "Privacy", "<p>What you do here stays on this machine.</p>"},
 };
 
 bool HelpPages::serves(const Request& request) const { return request.host == hosts::support; }
@@ -23,7 +26,8 @@ bool HelpPages::serves(const Request& request) const { return request.host == ho
 ServerAnswer HelpPages::answer(const Request& request) {
     if (request.method != "GET") return textAnswer(405, "Pages can only be read.");
     for (const HelpPage& page : helpPages) {
-        if (request.target != page.address) continue;
+        const std::string address = page.address;  // the application may add its language and country
+        if (request.target != address && !request.target.starts_with(address + "?")) continue;
         say("somebody reads \"" + std::string(page.title) + "\"");
         return textAnswer(200,
                           "<!DOCTYPE html><title>" + std::string(page.title) +

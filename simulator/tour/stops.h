@@ -46,5 +46,6 @@ Seen pictures();
 Seen assistant();
 Seen location();
 Seen watchFaces();
+Seen settings();
 
 }  // namespace dulm::tour

@@ -40,6 +40,7 @@ constexpr Stop stops[] = {
     {"assistant", assistant},
     {"location", location},
     {"watch faces", watchFaces},
+    {"settings", settings},
     {"bug report", bugReport},
     {"crash", crash},
     {"tag manager", tagManager},

@@ -2,14 +2,16 @@
 
 #include "assistant/location/location_manager.h"
 #include "assistant/notifications/permissions_manager.h"
+#include "foundation/config/flags.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/config/user_preferences.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/navigation/navigation_controller.h"
-#include "ui/screens/destinations.h"
+#include "ui/kit/web/web_view_controller.h"
 #include "ui/screens/pairing_flow.h"
+#include "ui/screens/settings/settings_screen.h"
 #include "watch_faces/screens/looks.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/settings_manager.h"
@@ -28,9 +30,8 @@ void BXEHomePageController::viewDidLoad() {
                               [this] { showHelpForOldSystem(); }));
     cards_.push_back(card(UIImage::imageNamed("Screens/small_watch"), localizedStringForKey("HOME_WATCH_FACES", "Watch faces"),
                           [this] { userDidSelectMoreButton(); }));
-    if (const auto settings = serviceForProtocol<JEUSettingsScreens>())
-        cards_.push_back(card(BWLIcon::imageWithType(BWLIconSettings), localizedStringForKey("HOME_SETTINGS", "Settings"),
-                              [this, settings] { settings->showSettingsInViewController(*this); }));
+    cards_.push_back(card(BWLIcon::imageWithType(BWLIconSettings), localizedStringForKey("HOME_SETTINGS", "Settings"),
+                          [this] { JEUSettingsViewController::rootInstance()->showSettingsInViewController(strong(this)); }));
     pairAgainButton_ = flatButton(pairAgainTitle(), [this] { showPairingFlow(true); });
     showOverflowButton();
     showState();
@@ -88,13 +89,16 @@ void BXEHomePageController::showOverflowMenu(UIView& button) {
     if (!overflowMenu_) {
         overflowMenu_ = make<JEUOverflowMenuController>();
         overflowMenu_->addItemWithTitle(pairAgainTitle(), "pair", Job(weakly(this, [this] { showPairingFlow(true); })));
-        if (const auto settings = serviceForProtocol<JEUSettingsScreens>())
-            overflowMenu_->addItemWithTitle(
-                localizedStringForKey("HOME_ABOUT_LOCATION", "About location"), "location",
-                Job(weakly(this, [this, settings] { settings->showLocationLearnMoreInViewController(*this); })));
+        overflowMenu_->addItemWithTitle(localizedStringForKey("HOME_ABOUT_LOCATION", "About location"), "location",
+                                        Job(weakly(this, [this] { showHelpOnLocation(); })));
     }
     overflowMenu_->presentFromAnchorPoint(
         button.convertPointToView({button.bounds().width - overflowMenuMargin, overflowMenuMargin}, nullptr));
+}
+
+void BXEHomePageController::showHelpOnLocation() {
+    const auto page = make<FUEWebViewController>(NSURL::fromString(BXRFlags::flags().locationReportingLearnMoreURL()));
+    presentViewController(make<FUENavigationController>(page, makersNavigationStyle()), true);
 }
 
 void BXEHomePageController::showPairingFlow(bool animated) {

@@ -27,6 +27,7 @@ private:
     void showOverflowMenu(UIView& button);
     void showPairingFlow(bool animated);
     void showHelpForOldSystem();
+    void showHelpOnLocation();
     void askForPermissions();
 
     Views cards_;

@@ -3,8 +3,10 @@
 #include "simulator/watch/apps/browser.h"
 #include "simulator/watch/apps/bug_report.h"
 #include "simulator/watch/apps/faces.h"
+#include "simulator/watch/apps/licences.h"
 #include "simulator/watch/apps/location.h"
 #include "simulator/watch/apps/organiser.h"
+#include "simulator/watch/apps/phones_apps.h"
 #include "simulator/watch/apps/voice.h"
 
 namespace dulm::watch {
@@ -18,6 +20,8 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
         make<Location>(store),
         make<Voice>(store),
         make<BugReport>(store),
+        make<PhonesApps>(store),
+        make<Licences>(store),
     };
     // clang-format on
 }

@@ -51,8 +51,9 @@ void JEUAbstractSettingsViewController::popViewController() {
     if (const auto navigation = navigationController()) navigation->popViewControllerAnimated(true);
 }
 
-void JEUAbstractSettingsViewController::openURLInWebView(const NSURL& url) {
+void JEUAbstractSettingsViewController::openURLInWebView(const NSURL& url, const std::string& title) {
     const auto page = make<FUEWebViewController>(url);
+    page->setTitle(title);
     page->setToolbarStyle(FUEWebViewController::ToolbarStyleWhenNeeded);
     page->webView()->setAccessibilityIdentifier("kJEUAutomationHelpWebView");
     pushViewController(page);

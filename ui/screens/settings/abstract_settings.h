@@ -24,7 +24,7 @@ public:
     void hideSettingsAnimated(bool animated, Job completion = {});  // saves what has to be sent, too
     void pushViewController(const std::shared_ptr<UIViewController>& controller, bool showDoneButton = false, bool animated = true);
     void popViewController();
-    void openURLInWebView(const NSURL& url);
+    void openURLInWebView(const NSURL& url, const std::string& title);
 
     virtual TableViewModel::List list() { return {}; }
     void reloadList();  // nothing while there is no view

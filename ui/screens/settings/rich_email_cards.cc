@@ -169,10 +169,11 @@ void BXERichEmailCardsContentView::updateViewWithObject(const std::shared_ptr<NS
 void BXERichEmailCardsContentView::layoutSubviews() {
     FUEBaseContentView::layoutSubviews();
     constexpr double margin = 16, gap = 4, titleHeight = 50, belowTitle = 10;
-    const double width = bounds().width - 2 * margin, side = (width - 2 * gap) / 3;
+    const double width = bounds().width - 2 * margin, third = (width - 2 * gap) / 3;
+    const double side = std::min(third, bounds().height - titleHeight - 2 * belowTitle);  // a tablet's row is low for its width
     titleLabel_->setFrame({margin, 0, width, titleHeight});
     for (size_t i = 0; i < iconViews_.size(); ++i)
-        iconViews_[i]->setFrame({margin + double(i) * (side + gap), titleHeight + belowTitle, side, side});
+        iconViews_[i]->setFrame({margin + double(i) * (third + gap) + (third - side) / 2, titleHeight + belowTitle, side, side});
 }
 
 }  // namespace dulm

@@ -10,7 +10,6 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
-#include "ui/framework/additions/view_tree.h"
 #include "ui/framework/links/external_url_launcher.h"
 #include "ui/screens/settings/choice_screen.h"
 #include "ui/screens/settings/entry.h"
@@ -232,7 +231,7 @@ void JEUSettingsViewController::tableViewWillDisplayCell(UITableView& table, UIT
     if (!entry) return;
     const bool enabled = shouldEnableCellForPreference(*entry) && dependsWell(*entry);
     cell.setUserInteractionEnabled(enabled);
-    setSubviewsEnabled(cell, enabled);
+    cell.contentView()->setAlpha(enabled ? 1 : 0.5);
 }
 
 // Taps
@@ -242,7 +241,7 @@ void JEUSettingsViewController::handleTapOnPref(const Dictionary& entry, int64_t
     const RowKind kind = prefType(entry);
     if (kind == Account) return accountButtonTapped();
     if (kind == Action) return performActionForPreference(entry);
-    if (kind == Link) return openURLInWebView(bxe_urlForQuembaPreference(entry));
+    if (kind == Link) return openURLInWebView(bxe_urlForQuembaPreference(entry), localizedInfoString(entry).value_or(""));
     if (kind == TextField) {
         if (const auto field = tableView()->viewWithTag(tag)) field->becomeFirstResponder();
     } else if (kind == Choice) {

@@ -1,0 +1,119 @@
+#include "foundation/config/preference_keys.h"
+#include "platform/ui/navigation/navigation_controller.h"
+#include "platform/ui/testing/user.h"
+#include "simulator/tour/stops.h"
+#include "ui/screens/settings/settings_screen.h"
+
+namespace dulm::tour {
+
+using SettingsList = std::shared_ptr<JEUSettingsViewController>;
+
+static std::shared_ptr<UIViewController> screenInFront() {
+    const auto root = JEUAbstractSettingsViewController::displayedRootController();
+    const auto screens = root ? root->navigationController() : nullptr;
+    return screens && !screens->transitionCoordinator() ? screens->topViewController() : nullptr;
+}
+
+static Result<> tapRow(const SettingsList& list, const NSIndexPath& path) {
+    if (!waitUntil([&] { return screenInFront() == list && !UITouchScreen::current().ignoresNewTouches(); }))
+        return wentWrong("the settings' list doesn't come back");
+    list->tableView()->scrollToRowAtIndexPath(path, UITableViewScrollPositionMiddle, false);
+    UIScreen::mainScreen().layoutIfNeeded();
+    const auto cell = list->tableView()->cellForRowAtIndexPath(path);
+    if (!cell) return wentWrong("a row of the settings has no cell");
+    User().tap(*cell);
+    return {};
+}
+
+/// Opens what the row leads to, and keeps a picture of it.
+static Result<std::shared_ptr<UIViewController>> open(const SettingsList& list, const NSIndexPath& path) {
+    if (const auto tapped = tapRow(list, path); !tapped) return tapped.error();
+    std::shared_ptr<UIViewController> opened;
+    waitUntil([&] {
+        opened = screenInFront();
+        return opened && opened != list && !opened->title().empty();  // it gets one with its view
+    });
+    if (!opened || opened == list) return wentWrong(format("%@ leads nowhere", (*list->preferenceForPath(path)).at("Name")));
+    if (const auto seen = see(opened->title()); !seen) return seen.error();
+    return opened;
+}
+
+static bool leadsToScreen(const Dictionary& entry) {
+    const auto kind = JEUSettingsViewController::prefType(entry);
+    const auto id = entry.find("Id");
+    return (kind >= JEUSettingsViewController::Choice && kind <= JEUSettingsViewController::DrillDownString) ||
+           (id != entry.end() && id->second == kJEUPrefOssLicenses);
+}
+
+/// All screens behind the rows of that list, and those behind them.
+static Result<int> openAll(const SettingsList& list) {
+    int opened = 0;
+    for (size_t section = 0; section < list->tableView()->numberOfSections(); ++section)
+        for (size_t row = 0; row < list->tableView()->numberOfRowsInSection(section); ++row) {
+            const auto path = NSIndexPath::forRow(row, section);
+            if (const auto* entry = list->preferenceForPath(path); !entry || !leadsToScreen(*entry)) continue;
+            const auto screen = open(list, path);
+            if (!screen) return screen.error();
+            ++opened;
+            if (const auto inner = std::dynamic_pointer_cast<JEUSettingsViewController>(*screen)) {
+                const auto more = openAll(inner);
+                if (!more) return more.error();
+                opened += *more;
+            }
+            if (const auto back = tap("Back"); !back) return back.error();
+        }
+    return opened;
+}
+
+static Result<> openByName(const SettingsList& list, const char* name) {
+    for (size_t section = 0; section < list->tableView()->numberOfSections(); ++section)
+        for (size_t row = 0; row < list->tableView()->numberOfRowsInSection(section); ++row) {
+            const auto path = NSIndexPath::forRow(row, section);
+            const auto* entry = list->preferenceForPath(path);
+            if (!entry || entry->at("Name") != name) continue;
+            const auto opened = open(list, path);
+            return opened ? Result<>() : opened.error();
+        }
+    return wentWrong(format("the settings have no row \"%@\"", name));
+}
+
+static bool watchHasBlocked(const std::string& app) { return askWatch("phonesapps")["blocked"] == Array{app}; }
+
+Seen settings() {
+    constexpr const char* blockedApp = "Chatter";
+    struct Step {
+        Result<> (*act)(const std::string& name);
+        const char* name;
+    };
+    const auto follow = [](std::initializer_list<Step> steps) {
+        for (const Step& step : steps)
+            if (const auto done = step.act(step.name); !done) return done;
+        return Result<>();
+    };
+    if (const auto opened = follow({{tap, "Settings"}, {see, "Settings"}}); !opened) return opened.error();
+    const auto list = std::dynamic_pointer_cast<JEUSettingsViewController>(JEUAbstractSettingsViewController::displayedRootController());
+    if (!list) return wentWrong("the home screen doesn't open the settings");
+
+    if (const auto opened = openByName(list, "Blocked applications"); !opened) return opened.error();
+    if (const auto blocked = follow(
+            {{tap, "Add apps to block list"}, {see, blockedApp}, {tap, blockedApp}, {see, blockedApp}, {tap, "Done"}, {see, "Edit"}});
+        !blocked)
+        return blocked.error();
+    if (!waitUntil([] { return watchHasBlocked(blockedApp); })) return wentWrong("the watch goes on showing what was blocked");
+    if (const auto unblocked = follow({{tap, "Edit"}, {see, "Unblock"}, {tap, "Unblock"}, {tap, "Done"}, {tap, "Back"}}); !unblocked)
+        return unblocked.error();
+    if (!waitUntil([] { return askWatch("phonesapps")["blocked"] == Array(); }))
+        return wentWrong("the watch doesn't learn of the unblocking");
+
+    if (const auto opened = openByName(list, "Calendar cards"); !opened) return opened.error();
+    if (const auto chosen = tap("No calendar event cards"); !chosen) return chosen.error();
+    if (!waitUntil([] { return askWatch("organiser")["events"] == Array(); })) return wentWrong("the watch keeps the events");
+    if (const auto chosen = follow({{tap, "Quemba calendar event cards"}, {tap, "Back"}}); !chosen) return chosen.error();
+
+    const auto opened = openAll(list);
+    if (!opened) return opened.error();
+    if (const auto closed = tap("Done"); !closed) return closed.error();
+    return format("the watch has kept %@ quiet for a while, and shown no events; the rows lead to %d screens", blockedApp, *opened);
+}
+
+}  // namespace dulm::tour
