@@ -56,6 +56,36 @@ TEST(BasicHttpStream, ADroppedStreamSpoilsItsConnectionAndCallsNobody) {
     EXPECT_EQ(outcome.result, ERR_IO_PENDING);
 }
 
+TEST(BasicHttpStream, MayBeDestroyedByWhomeverItCalls) {
+    for (int last_step = 0; last_step < 4; last_step++) {
+        HttpWorld world;
+        world.sockets.Next()
+            .Expects("POST / HTTP/1.1\r\n\r\n3\r\nabc\r\n0\r\n\r\n")
+            .Sends("HTTP/1.1 100 Go on\r\n\r\n")
+            .Sends("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2")
+            .Sends("\r\nhi\r\n0\r\n\r\nsurplus");
+        ChunkedUpload body({"abc"});
+        body.Initialize(nullptr);
+        HttpRequestInfo request = GetRequest("http://a/", "POST");
+        request.upload_data_stream = &body;
+        HttpResponseInfo response;
+        auto stream = std::make_unique<BasicHttpStream>(world.ConnectedHandle(), false);
+        stream->InitializeStream(&request, LOW, {}, nullptr);
+
+        int step = 0;
+        const CompletionCallback go_on = [&](int result) {
+            EXPECT_GE(result, 0);
+            if (step == last_step) return stream.reset();
+            result = ++step < 3 ? stream->ReadResponseHeaders(go_on) : stream->ReadResponseBody(std::make_shared<IOBuffer>(9u), 9, go_on);
+            EXPECT_EQ(result, ERR_IO_PENDING);
+        };
+        EXPECT_EQ(stream->SendRequest({}, &response, go_on), ERR_IO_PENDING);
+        world.run(1s);
+        EXPECT_EQ(step, last_step);
+        EXPECT_EQ(stream, nullptr);
+    }
+}
+
 TEST(BasicHttpStream, RenewsItselfOnTheSameConnection) {
     HttpWorld world;
     world.sockets.Next()

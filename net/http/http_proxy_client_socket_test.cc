@@ -140,6 +140,24 @@ TEST(HttpProxyClientSocket, ConnectsOnceMoreWhenTheProxyLeaves) {
     }
 }
 
+TEST(HttpProxyClientSocket, MayBeDestroyedByWhomeverItCalls) {
+    for (const bool is_signed_in : {false, true}) {
+        TunnelWorld world;
+        SocketScript& proxy = world.sockets.Next();
+        proxy.Expects(kConnect + "\r\n").Sends(kWantsPassword + "Content-Length: 2\r\n\r\n").Sends("no");
+        proxy.Expects(kConnect + "Proxy-Authorization: Basic YTpi\r\n\r\n").Sends(kEstablished);
+        auto socket = world.Socket();
+        const CompletionCallback drop = [&](int) { socket.reset(); };
+        socket->Connect([&](int result) {
+            EXPECT_EQ(result, ERR_PROXY_AUTH_REQUESTED);
+            socket->AuthController()->SupplyCredentials({u"a", u"b"});
+            if (!is_signed_in || socket->RestartWithCredentials(drop) != ERR_IO_PENDING) drop(result);
+        });
+        world.run(1s);
+        EXPECT_EQ(socket, nullptr);
+    }
+}
+
 TEST(HttpProxyClientSocket, TheNextTunnelIsSignedInFromTheStart) {
     TunnelWorld world;
     const std::string signed_in = kConnect + "Proxy-Authorization: Basic YTpi\r\n\r\n";
