@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "net/base/net_errors.h"
-#include "net/http/chunk_size.h"
+#include "net/runtime/numbers.h"
 #include "net/runtime/strings.h"
 
 namespace net {
@@ -52,6 +52,12 @@ int ChunkedBodyDecoder::ScanChunkLine(std::string_view bytes) {
     if (!is_whole) return int(bytes.size());
     line_buf_.clear();
     return int(line_feed) + 1;
+}
+
+/// Hexadecimal digits, then perhaps spaces, and nothing else: what a proxy might read differently is refused.
+static bool ParseChunkSize(std::string_view text, int32_t& size) {
+    const std::string_view digits = TrimPieceCharacters(text, " ", kTrimTrailing);
+    return std::all_of(digits.begin(), digits.end(), IsHexDigit) && HexStringToInt32(digits, size);
 }
 
 bool ChunkedBodyDecoder::TakeLine(std::string_view line) {

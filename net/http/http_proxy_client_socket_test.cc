@@ -2,6 +2,7 @@
 
 #include "net/http/auth/auth_scheme_registry.h"
 #include "net/http/http_proxy_client_socket.h"
+#include "net/http/redirect_only_http_stream.h"
 #include "net/http/testing/http_world.h"
 #include "net/runtime/testing/recorded_samples.h"
 
@@ -171,6 +172,13 @@ TEST(HttpProxyClientSocket, TheNextTunnelIsSignedInFromTheStart) {
     // The event log never tells them.
     for (const auto& entry : world.log.Entries()) EXPECT_EQ(entry.parameters.find("YTpi"), std::string::npos);
     EXPECT_EQ(world.Logged(NetLogEventType::HTTP_TRANSACTION_SEND_TUNNEL_HEADERS).size(), 2u);
+}
+
+TEST(RedirectOnlyHttpStream, TellsTheTimingThatItWasGiven) {
+    LoadTimingInfo timing;
+    EXPECT_FALSE(RedirectOnlyHttpStream(std::nullopt).GetLoadTimingInfo(timing));
+    EXPECT_TRUE(RedirectOnlyHttpStream(LoadTimingInfo{.socket_log_id = 7}).GetLoadTimingInfo(timing));
+    EXPECT_EQ(timing.socket_log_id, 7u);
 }
 
 }  // namespace
