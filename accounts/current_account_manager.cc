@@ -65,7 +65,10 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
         if (completion) completion();
         return;
     }
-    if (previous) previous->signOut();
+    if (previous) {
+        previous->signOut();
+        JEUCookieJars::jars().clearMakersCookiesFromGlobalCookieJar();  // web pages would go on greeting them
+    }
     if (identity) {
         signInAccountOf(*identity, source);
     } else {

@@ -1,6 +1,7 @@
 #include "accounts/web/cookie_jars.h"
 
 #include "accounts/accounts_controller.h"
+#include "accounts/web/page_headers.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/storage/keychain.h"
@@ -118,6 +119,12 @@ void JEUCookieJars::performUpgradeTasksFromPreviousVersion(const std::string& pr
 void JEUCookieJars::clearAllCookiesFromGlobalCookieJar() {
     const auto live = NSHTTPCookieStorage::sharedHTTPCookieStorage();
     for (auto& cookie : live->cookies()) live->deleteCookie(cookie);
+}
+
+void JEUCookieJars::clearMakersCookiesFromGlobalCookieJar() {
+    const auto live = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    for (auto& cookie : live->cookies())
+        if (isMakersHost(cookie.domain())) live->deleteCookie(cookie);
 }
 
 void JEUCookieJars::clearAllCookiesFromDevice() {

@@ -6,13 +6,10 @@
 
 namespace dulm {
 
-static bool isMakersMachine(const NSURL& url) {
-    const std::string host = lowercaseAscii(url.host());
-    return host == hosts::domain || host.ends_with("." + std::string(hosts::domain));
-}
+bool isMakersHost(std::string_view host) { return ("." + lowercaseAscii(host)).ends_with("." + std::string(hosts::domain)); }
 
 std::optional<std::string> autoLoginArgs(const NSHTTPURLResponse& response) {
-    if (!equalIgnoringAsciiCase(response.URL.scheme(), "https") || !isMakersMachine(response.URL)) return std::nullopt;
+    if (!equalIgnoringAsciiCase(response.URL.scheme(), "https") || !isMakersHost(response.URL.host())) return std::nullopt;
     const auto header = response.allHeaderFields.find("X-Page-Sign-In");
     if (header == response.allHeaderFields.end()) return std::nullopt;
     const Dictionary arguments = bvk_dictionaryWithHttpArgumentsString(header->second);
@@ -21,7 +18,7 @@ std::optional<std::string> autoLoginArgs(const NSHTTPURLResponse& response) {
 }
 
 bool isSignOutResponse(const NSHTTPURLResponse& response) {
-    return isMakersMachine(response.URL) && response.allHeaderFields.contains("Quemba-Accounts-SignOut");
+    return isMakersHost(response.URL.host()) && response.allHeaderFields.contains("Quemba-Accounts-SignOut");
 }
 
 }  // namespace dulm

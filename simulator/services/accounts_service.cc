@@ -120,6 +120,8 @@ AccountsService::Page AccountsService::pageFor(const Request& request) {
         {hosts::accounts, "/o/oauth2/revoke", &AccountsService::revoke},
         {hosts::accounts, "/accounts/OAuthLogin", &AccountsService::oauthLogin},
         {hosts::accounts, "/accounts/TokenAuth", &AccountsService::tokenAuth},
+        {hosts::accounts, "/JoinSession", &AccountsService::joinSession},
+        {hosts::accounts, "/logout", &AccountsService::signOutBrowser},
     };
     for (const Place& place : places)
         if (request.host == place.host && request.path == place.path) return place.page;
@@ -302,15 +304,40 @@ ServerAnswer AccountsService::oauthLogin(const Request& request) {
     return textAnswer(200, format("SID=%@\nAuth=%@\n", login->issue("session", 0), newAccessToken(*login, query["service"])));
 }
 
+// Web pages, which know their visitor by a cookie
+
+static std::string sessionCookie(const std::string& value, const char* more = "") {
+    return format("SID=%@; Domain=%@; Path=/; Secure; HttpOnly%@", value, hosts::domain, more);
+}
+
+ServerAnswer AccountsService::signInBrowser(const std::string& oneTimeToken, const std::string& next) {
+    const auto once = goodToken(oneTimeToken, "once");
+    const NSURL page = NSURL::fromString(next);
+    if (!once) return textAnswer(403, "That link is used up.");
+    if (!page.host().ends_with(std::string(".") + hosts::domain)) return textAnswer(400, "That link leads to strangers.");
+    usedUp_.insert(oneTimeToken);
+    ++counts_["webSignIns"];
+    return {.status = 302, .fields = {{"Set-Cookie", sessionCookie(once->issue("session", 0))}, {"Location", page.absoluteString()}}};
+}
+
 ServerAnswer AccountsService::tokenAuth(const Request& request) {
     Parameters query = request.query;
-    const auto once = goodToken(query["auth"], "once");
-    const NSURL next = NSURL::fromString(query["continue"]);
-    if (!once) return textAnswer(403, "That link is used up.");
-    if (!next.host().ends_with(std::string(".") + hosts::domain)) return textAnswer(400, "That link leads to strangers.");
-    usedUp_.insert(query["auth"]);
-    const std::string cookie = format("SID=%@; Domain=%@; Path=/; Secure; HttpOnly", once->issue("session", 0), hosts::domain);
-    return {.status = 302, .fields = {{"Set-Cookie", cookie}, {"Location", next.absoluteString()}}};
+    return signInBrowser(query["auth"], query["continue"]);
+}
+
+/// The arguments are what a page of ours gave the phone in its header "X-Page-Sign-In".
+ServerAnswer AccountsService::joinSession(const Request& request) {
+    Parameters query = request.query;
+    if (auto* field = missingField(query, {"onetimeauth", "args", "source"})) return lacking(field);
+    return signInBrowser(query["onetimeauth"], parametersFrom(query["args"])["continue"]);
+}
+
+ServerAnswer AccountsService::signOutBrowser(const Request&) {
+    ++counts_["webSignOuts"];
+    ServerAnswer done = textAnswer(200, "<!DOCTYPE html><title>Signed out</title><p>You have signed out.</p>", "text/html; charset=utf-8");
+    done.fields.emplace_back("Set-Cookie", sessionCookie("", "; Max-Age=0"));
+    done.fields.emplace_back("Quemba-Accounts-SignOut", "1");
+    return done;
 }
 
 }  // namespace dulm::services

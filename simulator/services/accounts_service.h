@@ -40,7 +40,8 @@ public:
 
     bool serves(const Request& request) const override;
     ServerAnswer answer(const Request& request) override;
-    Value report() const override;  // how many "signIns", "refreshes", "issuedTokens" and "revocations" there were
+    Value report()
+        const override;  // how many "signIns", "refreshes", "issuedTokens", "revocations", "webSignIns" and "webSignOuts" there were
 
 private:
     struct Token;
@@ -57,6 +58,9 @@ private:
     ServerAnswer revoke(const Request& request);
     ServerAnswer oauthLogin(const Request& request);
     ServerAnswer tokenAuth(const Request& request);
+    ServerAnswer joinSession(const Request& request);
+    ServerAnswer signInBrowser(const std::string& oneTimeToken, const std::string& next);
+    ServerAnswer signOutBrowser(const Request& request);
     using Page = ServerAnswer (AccountsService::*)(const Request&);
     static Page pageFor(const Request& request);
 

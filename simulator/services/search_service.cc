@@ -1,5 +1,6 @@
 #include "simulator/services/search_service.h"
 
+#include "foundation/categories/url_arguments.h"
 #include "foundation/config/hosts.h"
 #include "messages/actions/modular_action.proto.h"
 #include "platform/base/encoding.h"
@@ -17,13 +18,29 @@ SearchService::SearchService(Services& all) : Service(all, "search"), searchAuth
 bool SearchService::serves(const Request& request) const {
     const auto& path = request.path;
     return request.host == hosts::search &&
-           (path == "/searchdomain" || path == confirmationPath || path == "/blank.html" || path == "/report");
+           (path == "/" || path == "/searchdomain" || path == confirmationPath || path == "/blank.html" || path == "/report");
 }
 
 ServerAnswer SearchService::answer(const Request& request) {
+    if (request.path == "/") return homePage(request);
     if (request.path == "/searchdomain") return checkDomain(request);
     if (request.path == confirmationPath) return confirm(request);
     return textAnswer(200, "");
+}
+
+/// A stranger's application is asked to sign them in.
+ServerAnswer SearchService::homePage(const Request& request) {
+    const User* user = userOfCookie(all(), request);
+    const std::string signOut = format("<p><a href=\"%@\">Sign out</a></p>", hosts::https(hosts::accounts, "/logout"));
+    ServerAnswer page = textAnswer(200,
+                                   format("<!DOCTYPE html><title>Quemba</title><h1>Quemba</h1><p>Hello, %@</p>%@",
+                                          user ? user->fullName() : "stranger", user ? signOut : ""),
+                                   "text/html; charset=utf-8");
+    if (!user) {
+        const std::string args = "continue=" + bvk_stringByEscapingForURLArgument(hosts::https(hosts::search, "/"));
+        page.fields.emplace_back("X-Page-Sign-In", "args=" + bvk_stringByEscapingForURLArgument(args));
+    }
+    return page;
 }
 
 ServerAnswer SearchService::checkDomain(const Request& request) {

@@ -4,8 +4,8 @@
 
 namespace dulm::services {
 
-/// What the search's host does besides searching: names the user's domain, takes confirmed actions, and hears of pages that haven't loaded.
-/// It knows its users by their cookie.
+/// What the search's host does besides searching: greets its visitor, names the user's domain, takes confirmed actions, and hears of pages
+/// that haven't loaded. It knows its users by their cookie.
 class SearchService : public Service {
 public:
     static constexpr const char* confirmationPath = "/actions/confirm";
@@ -24,6 +24,7 @@ public:
     Value report() const override;  // how many "checks" there were, and the labels of the "reminders"
 
 private:
+    ServerAnswer homePage(const Request& request);
     ServerAnswer checkDomain(const Request& request);
     ServerAnswer confirm(const Request& request);
 

@@ -12,12 +12,17 @@ struct SSOWorld : PhoneWithServices {
         SSOKeychain::joinSharedAccessGroup();
         service = anotherService();
     }
-    void relaunch() {
+    /// After `phone->end()` or `phone->kill()`.
+    void launchAgain() {
         service = nullptr;
-        phone->end();
         phone.reset();
         launchProcess();
         start();
+    }
+    void relaunch() {
+        service = nullptr;
+        phone->end();
+        launchAgain();
     }
     static std::shared_ptr<SSOService> anotherService() { return make<SSOService>(make<SSOConfiguration>("12-app.apps.test")); }
 

@@ -7,23 +7,22 @@
 
 namespace dulm {
 
-/// A phone with the sign-in library, an empty screen and a user before it.
-struct SSOScreensWorld : SSOWorld {
-    SSOScreensWorld() { showWindow(); }
-    ~SSOScreensWorld() { dropScreens(); }
+/// A phone with services, an empty screen and a user before it.
+template <class World>
+struct WithScreens : World {
+    using World::launchAgain, World::phone, World::run;
+    WithScreens() { showWindow(); }
+    ~WithScreens() { dropScreens(); }
     void relaunch() {
         dropScreens();
-        SSOWorld::relaunch();
+        World::relaunch();
         showWindow();
     }
     /// The system ends the program without a word, and the user opens it again.
     void killAndRelaunch() {
         phone->kill();
         dropScreens();
-        service = nullptr;
-        phone.reset();
-        launchProcess();
-        start();
+        launchAgain();
         showWindow();
     }
     void showWindow() {
@@ -38,8 +37,8 @@ struct SSOScreensWorld : SSOWorld {
         window = nullptr;
     }
     void setOffline(bool offline) {
-        if (offline) return network->failOn("http", NSURLErrorNotConnectedToInternet);
-        network->on("http", [this](const ServerRequest& request) { return services.answer(request); });
+        if (offline) return this->network->failOn("http", NSURLErrorNotConnectedToInternet);
+        this->network->on("http", [this](const ServerRequest& request) { return this->services.answer(request); });
     }
     /// Waits until a finger can reach it.
     bool tap(const std::string& name) {
@@ -62,5 +61,8 @@ struct SSOScreensWorld : SSOWorld {
     std::shared_ptr<FUEOverlayWindow> window;
     User user;
 };
+
+/// With the sign-in library.
+using SSOScreensWorld = WithScreens<SSOWorld>;
 
 }  // namespace dulm

@@ -1,0 +1,44 @@
+#pragma once
+#include "accounts/account.h"
+#include "platform_utils/images/network_image_fetcher.h"
+#include "platform_utils/images/resource_loader.h"
+#include "ui/kit/core/button.h"
+
+namespace dulm {
+
+/// Shows in a header whose account it is, with picture and name, or invites the guest to sign in. Main thread.
+class JEUAccountProfileButton : public BWLButton {
+public:
+    using Image = std::shared_ptr<UIImage>;
+    static std::shared_ptr<JEUAccountProfileButton> buttonWithInkColor(const UIColor& color);
+    explicit JEUAccountProfileButton(BWLColorGroupRef colorGroup) : BWLButton({}, std::move(colorGroup)) {}
+
+    const JEUAccount::Ref& currentAccount() const { return currentAccount_; }  // null: the guest
+    void setCurrentAccount(JEUAccount::Ref account);
+    Image profileImage() const { return imageForState(UIControlStateNormal); }
+    void setProfileImage(Image image) { setImage(std::move(image), UIControlStateNormal); }
+    void updateProfileImage() { setProfileImage(fetchProfileImage()); }
+    void updateLayout();
+
+    std::shared_ptr<VRNResourceLoader> loader;
+    std::shared_ptr<VRNNetworkImageFetcher> profileImageFetcher = make<VRNNetworkImageFetcher>("profileImageFetcher");
+
+    double buttonHeight() const;
+    CGRect imageRectForContentRect(const CGRect& contentRect) const override;
+    CGRect titleRectForContentRect(const CGRect& contentRect) const override;
+    CGSize sizeThatFits(CGSize size) const override;
+    bool pointInside(CGPoint point, const UIEvent* event) const override;
+    void didMoveToWindow() override;
+
+private:
+    std::string buttonTitle() const;
+    UIFont buttonFont() const;
+    Image defaultProfileImage() const;
+    Image fetchProfileImage();
+    static Image imageWithScaleFactor(const Image& image);
+
+    JEUAccount::Ref currentAccount_;
+    NSURL fetchedProfileURL_;  // while it is on its way
+};
+
+}  // namespace dulm

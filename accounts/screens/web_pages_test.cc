@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+
+#include "accounts/screens/auth_controller.h"
+#include "accounts/screens/testing/screens_world.h"
+#include "accounts/screens/web_view_authorization_handler.h"
+#include "platform/web/ui_web_view.h"
+
+namespace dulm {
+namespace {
+
+using services::sampleUser;
+using services::secondUser;
+using testing::HasSubstr;
+
+const std::string homePage = hosts::https(hosts::search, "/");
+
+struct Browser : NSObject, UIWebViewDelegate {
+    bool shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>& request, UIWebViewNavigationType) override {
+        loads.push_back(request->URL.absoluteString());
+        return loads.back() != webViewSignOutURL;
+    }
+    std::vector<std::string> loads;
+};
+
+struct WebPages : testing::Test, AccountScreensWorld {
+    WebPages() { NSURLProtocol::registerClass(NSURLProtocol::classOf<JEUWebViewAuthorizationHandler>()); }
+    ~WebPages() { view = nullptr; }
+
+    std::string textOf(const std::string& url) {
+        if (!view) {
+            view = make<UIWebView>(root->view()->bounds());
+            root->view()->addSubview(view);
+            view->setDelegate(browser);
+        }
+        view->loadRequest(make<NSMutableURLRequest>(NSURL::fromString(url)));
+        run(30s);
+        return text();
+    }
+    std::string text() { return view->stringByEvaluatingJavaScriptFromString("document.body.textContent").value_or("no page"); }
+
+    std::shared_ptr<UIWebView> view;
+    const std::shared_ptr<Browser> browser = make<Browser>();
+};
+
+TEST_F(WebPages, ShowWhoeverIsSignedIn) {
+    signIn(sampleUser());
+    EXPECT_THAT(textOf(homePage), HasSubstr("Hello, " + sampleUser().fullName()));
+    EXPECT_THAT(browser->loads.at(1), HasSubstr(hosts::https(hosts::accounts, "/JoinSession?")));
+    signIn(secondUser());
+    EXPECT_THAT(textOf(homePage), HasSubstr("Hello, " + secondUser().fullName()));
+
+    browser->loads.clear();
+    textOf(hosts::https(hosts::accounts, "/logout"));
+    EXPECT_EQ(browser->loads.back(), webViewSignOutURL);
+}
+
+TEST_F(WebPages, ShowAStrangerWhatStrangersSee) {
+    signIn(sampleUser());
+    accountsService()->misbehave({.times = 9, .path = "/accounts/OAuthLogin"});
+    EXPECT_THAT(textOf(homePage), HasSubstr("Hello, stranger"));
+    EXPECT_FALSE(view->isLoading());
+}
+
+TEST_F(WebPages, AskAGuestToSignIn) {
+    EXPECT_EQ(textOf(homePage), "no page");
+    EXPECT_TRUE(tap("Close"));
+    run(10s);
+    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+    EXPECT_FALSE(view->isLoading());
+
+    textOf(homePage);
+    goThroughPages(9);
+    run(1min);
+    EXPECT_FALSE(user.find("kJEUAutomationVeyCardConsent")) << "a page has nothing to do with the assistant";
+    EXPECT_THAT(text(), HasSubstr("Hello, " + sampleUser().fullName()));
+}
+
+TEST_F(WebPages, AreTakenOnlyOverHTTPSAndOnce) {
+    const auto request = make<NSMutableURLRequest>(NSURL::fromString(homePage));
+    const auto takes = [](const NSURLRequest& one) { return JEUWebViewAuthorizationHandler::canInitWithRequest(one); };
+    EXPECT_TRUE(takes(*request));
+    EXPECT_FALSE(takes(*proxiedRequest(request)));
+    EXPECT_TRUE(takes(*nonproxiedRequest(proxiedRequest(request))));
+    EXPECT_FALSE(takes(NSMutableURLRequest(NSURL::fromString(hosts::http(hosts::search, "/")))));
+}
+
+struct NewerWebViews : testing::Test, AccountScreensWorld {
+    std::string cookie() {
+        for (const auto& one : WKWebsiteDataStore::defaultDataStore()->httpCookieStore->cookies())
+            if (const auto* user = one.name() == "SID" ? accountsService()->userOfSessionCookie(one.value()) : nullptr) return user->email;
+        return "";
+    }
+    ErrorCallback heard() {
+        return [this](const NSError& error) { outcomes.push_back(error ? error.localizedDescription() : "done"); };
+    }
+    std::vector<std::string> outcomes;
+};
+
+TEST_F(NewerWebViews, FollowTheCurrentAccount) {
+    signIn(sampleUser());
+    run(30s);
+    EXPECT_EQ(cookie(), sampleUser().email);
+    signIn(secondUser());
+    run(30s);
+    EXPECT_EQ(cookie(), secondUser().email);
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    run(30s);
+    EXPECT_EQ(cookie(), "");
+}
+
+TEST_F(NewerWebViews, LetASignOutComeFirst) {
+    signIn(sampleUser());
+    run(30s);
+    const auto views = serviceInstance<JEUWKWebViewAuth>();
+    const auto identity = identityOf(sampleUser());
+    views->signInToIdentity(identity, heard());
+    views->signOutWithCompletion(heard());
+    views->signInToIdentity(identity, heard());
+    run(30s);
+    EXPECT_EQ(outcomes, (std::vector<std::string>{"WK Auth Error", "Signout in progress", "done"}));
+    EXPECT_EQ(cookie(), "");
+
+    setOffline(true);
+    outcomes.clear();
+    views->signOutWithCompletion(heard());
+    run(2min);
+    EXPECT_EQ(outcomes.size(), 1u);
+    EXPECT_NE(outcomes[0], "done");
+}
+
+}  // namespace
+}  // namespace dulm
