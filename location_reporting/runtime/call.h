@@ -35,7 +35,12 @@ public:
     }
     ULRCall(std::shared_ptr<Caller> caller, ULRTaskHandle task) : caller_(std::move(caller)), task_(std::move(task)) {}
 
-    bool isExpired() const { return task_.isExpired(); }
+    /// For those who work on it: whether there is no point in going on. Tells the callback, for the task's handler may have been dropped.
+    bool giveUpIfExpired() const {
+        if (!task_.isExpired()) return false;
+        caller_->thread->performBlock([caller = caller_] { caller->fail(caller->setup.expired); });
+        return true;
+    }
 
     void answer(Results... results, NSError error) { answerAfter({}, std::move(results)..., std::move(error)); }
     void fail(NSError error) { answer(Results()..., std::move(error)); }

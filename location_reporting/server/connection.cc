@@ -123,21 +123,21 @@ void ULRConnection::executeUserLocationQuery(const Query& query, const Identity&
 void ULRConnection::signIn(const Query& query, const Identity& identity, const QueryCall& call) {
     ULRLog(ULRLogLevel::Trace, "%@ SSO signin for %@.", isa(), identity->userID());
     const auto execute = [self = strong(this), query, identity, call](const std::shared_ptr<SSOAuthorization>& authorization) {
-        if (call->isExpired()) return;
+        if (call->giveUpIfExpired()) return;
         const auto service = self->authorizedService(*identity, authorization);
         if (!service) return call->fail(self->report(ULRErrorServiceNotAuthorized, "%@ failed to initialize PWX service.", *identity));
         service->executeQuery(query, [call](auto&, auto& reply, auto& error) { call->answer(reply, error); });
     };
     const auto signedIn = [self = strong(this), identity, call, execute,
                            thread = ULRThread::currentThread()](const Result<SSOIdentity::Ref>& outcome) {
-        if (call->isExpired()) return;
+        if (call->giveUpIfExpired()) return;
         if (!outcome) return call->fail(self->report(ULRErrorSignInFailed, "%@ SSO sign in failed for %@.", *identity, outcome.error()));
         const auto authorization = self->setup_.ssoService->authorizationForIdentity(*outcome, scopes());
         ULRLog(ULRLogLevel::Trace, "%@ SSO signed in %@.", self->isa(), identity->userID());
         thread->performBlock([execute, authorization] { execute(authorization); });
     };
     ULRThread::mainThread()->performBlock([sso = setup_.ssoService, identity, call, signedIn] {
-        if (!call->isExpired()) sso->signInIdentity(identity->ssoIdentity, signedIn);
+        if (!call->giveUpIfExpired()) sso->signInIdentity(identity->ssoIdentity, signedIn);
     });
 }
 
@@ -150,18 +150,15 @@ std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const U
 
 std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const ULRIdentity& identity,
                                                                          const std::shared_ptr<SSOAuthorization>& authorization) {
-    {
-        std::lock_guard guard(lock_);
-        if (!servicesByCacheIdentifier_.contains(identity.cacheIdentifier()) && authorization->canAuthorize()) {
-            const auto service = make<PWXServiceUserlocation>(useStagingServer_);
-            service->setAuthorizer(authorization);
-            service->setRetryEnabled(true);
-            service->fetcherService()->setMaxRunningFetchersPerHost(1);
-            service->setRunLoopModes(LoopMode::Common);
-            servicesByCacheIdentifier_[identity.cacheIdentifier()] = service;
-        }
-    }
-    return authorizedService(identity);
+    std::lock_guard guard(lock_);
+    if (const auto known = authorizedService(identity)) return known;  // another call was faster
+    if (!authorization->canAuthorize()) return nullptr;
+    const auto service = make<PWXServiceUserlocation>(useStagingServer_);
+    service->setAuthorizer(authorization);
+    service->setRetryEnabled(true);
+    service->fetcherService()->setMaxRunningFetchersPerHost(1);
+    service->setRunLoopModes(LoopMode::Common);
+    return servicesByCacheIdentifier_[identity.cacheIdentifier()] = service;
 }
 
 // Settings
@@ -174,7 +171,7 @@ void ULRConnection::answerWithSettings(const SettingsCall& call, const ULRIdenti
                                        const NSError& error) {
     const auto settings = error ? nullptr : settingsFrom(std::dynamic_pointer_cast<PWXUserlocationApiSettings>(reply));
     if (settings) return call->answer(settings, {});
-    if (call->isExpired()) return;
+    if (call->giveUpIfExpired()) return;
     constexpr const char* text = "%@ connection error. Server response may be empty or of unexpected format.";
     call->fail(report(code, text, identity, error));
 }
@@ -247,7 +244,7 @@ void ULRConnection::enableReportsForRemoteDevice(bool enabled, const ULRRemoteDe
 
 void ULRConnection::answerWithDevices(const RemoteDeviceCall& call, const ULRIdentity& identity,
                                       const std::shared_ptr<PWXUserlocationApiUserSettings>& reply, const NSError& error) {
-    if (call->isExpired()) return;
+    if (call->giveUpIfExpired()) return;
     if (!reply) {
         constexpr const char* text = "%@ connection error. Server response may be empty or of unexpected format.";
         return call->fail(report(ULRErrorRemoteDevicesFailed, text, identity, error));
@@ -287,7 +284,7 @@ void ULRConnection::reportLocations(const ULRLocations& locations, const Identit
             self->setup_.analyticsManager->trackLocationReportNetworkLatency(-start.sinceNow());
             return call->answer(self->settingsFrom(answer->settings()), {});
         }
-        if (call->isExpired()) return;
+        if (call->giveUpIfExpired()) return;
         call->fail(self->report(ULRErrorReportFailed, "%@ server error while reporting locations for %@.", *identity, error));
     });
 }

@@ -67,11 +67,11 @@ bool ULRServer::hasCachedPlaceReportsForIdentity(const ULRIdentity& identity) {
 void ULRServer::reportLocations(const ULRLocations& locations, const Identity& identity, bool immediate, ReportCallback callback) {
     const auto call = begin<bool, Settings>(*identity, "%@ background task expiration during location report.",
                                             "%@ background task location report failed for %@.", std::move(callback));
-    if (!call) return;
     const auto cache = locationUploadCacheForIdentity(*identity);
+    if (cache && !locations.empty()) (*cache)->addLocations(locations);  // also without time to send them: nobody else keeps them
+    if (!call) return;
     if (!cache) return call->answer(false, identity->serverSettings, cache.error());
     if (locations.empty()) return call->answer(true, identity->serverSettings, {});
-    (*cache)->addLocations(locations);
     reportCachedLocationsForIdentity(identity, immediate, call->handOver());
     call->markFinished();
 }

@@ -229,6 +229,41 @@ TEST(LocationUpload, NeedsAnAccountThatIsSignedIn) {
     EXPECT_THAT(world.hits->codes(), ElementsAre(2700, 3002));
 }
 
+TEST(LocationUpload, GoesOnForAnAccountThatHasSignedInAgain) {
+    UploadWorld world;
+    EXPECT_EQ(world.report({world.at(0)}).code, 0);
+    Heard<> forgotten;
+    world.service->forgetIdentity(world.identity()->ssoIdentity, forgotten);
+    world.run();
+    world.signIn();
+    EXPECT_EQ(world.report({world.at(900)}, true).code, 0);
+    EXPECT_EQ(world.arrived(), 2u);
+}
+
+TEST(LocationUpload, KeepsLocationsThatThereIsNoTimeToSend) {
+    UploadWorld world;
+    UIApplication::sharedApplication().grantsBackgroundTime = false;
+    EXPECT_EQ(world.report({world.at(0)}).code, 3401);
+    EXPECT_EQ(world.waiting(), 1u);
+}
+
+TEST(LocationUpload, AnswersAlsoWhenItsThreadCouldNotHearThatTimeRanOut) {
+    for (const Duration beforeTheEnd : {0s, 20s}) {  // while it signs in, and while it waits for the server
+        UploadWorld world;
+        world.services.get<LocationService>()->misbehave({.kind = Fault::LoseAnswer, .times = 100});
+        const auto thread = ULRWorkThread::create("management", world.observer);
+        UIApplication::sharedApplication().enterBackground();
+        world.run(UIApplication::backgroundTimeLimit - 30s);
+        UploadWorld::Told told;
+        thread->performBlock([&] { world.server->reportLocations({world.at(0)}, world.identity(), true, world.heard(told)); });
+        world.run(beforeTheEnd);
+        thread->performBlock([] { EXPECT_TRUE(ULRThread::mainThread()->performSynchronousBlock([] { RunLoop::current().run(40s); })); });
+        world.run(1h);
+        EXPECT_EQ(std::pair(told.calls, told.code), std::pair(1, int64_t(3400)));
+        thread->stop();
+    }
+}
+
 // The proof: whatever fails, what has reached the file of an account reaches the server for that account, and not again once that is known.
 
 namespace {
