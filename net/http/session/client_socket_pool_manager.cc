@@ -3,6 +3,8 @@
 #include "net/base/load_flags.h"
 #include "net/http/session/http_network_session.h"
 #include "net/socket/websocket/websocket_transport_client_socket_pool.h"
+#include "platform/base/encoding.h"
+#include "platform/system/security.h"
 
 namespace net {
 
@@ -111,6 +113,18 @@ ArrayValue ClientSocketPoolManager::PoolsInfoValue() const {
 
 namespace {
 
+/// A connection to a peer with a bad certificate serves only those who take that certificate, too. Empty for whoever takes none.
+std::string AcceptedBadCerts(const ConnectionOrder& order) {
+    const bool is_ssl = order.group == SocketGroupKind::kSSL;
+    const bool uses_tls = is_ssl || order.proxies.proxy_list.First().scheme() == ProxyServer::SCHEME_HTTPS;
+    if (uses_tls && (order.request.load_flags & LOAD_IGNORE_ALL_CERT_ERRORS)) return "anycert/";
+    const auto& accepted = order.server_ssl_settings.allowed_bad_certs;
+    if (!is_ssl || accepted.empty()) return "";
+    std::string certs;
+    for (const auto& one : accepted) certs += one.der;
+    return "cert:" + dulm::base64FromBytes(dulm::sha256(certs)) + "/";
+}
+
 /// Connections of one group can stand in for each other.
 std::string GroupName(const ConnectionOrder& order, const HostPortPair& endpoint) {
     std::string name = endpoint.Text();
@@ -125,6 +139,7 @@ std::string GroupName(const ConnectionOrder& order, const HostPortPair& endpoint
         if (ssl.allow_deprecated_ciphers) prefix += "deprecatedciphers/";
         name.insert(0, prefix);
     }
+    name.insert(0, AcceptedBadCerts(order));
     const ProxyServer& proxy = order.proxies.proxy_list.First();
     if (proxy.scheme() == ProxyServer::SCHEME_SOCKS5) name.insert(0, "socks5/");
     if (proxy.scheme() == ProxyServer::SCHEME_SOCKS4) name.insert(0, "socks4/");

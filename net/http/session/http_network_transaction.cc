@@ -14,6 +14,18 @@ namespace {
 constexpr int kAuthDrainBufferSize = 1024;
 const HistogramSite kMainFrameResponse = HistogramSite::Linear("Net.HttpResponseCode_Nxx_MainFrame", 1, 10, 11);
 
+/// What is known of a response before it comes, from the one before it.
+HttpResponseInfo NextOnSameConnection(const HttpResponseInfo& last) {
+    HttpResponseInfo next;
+    next.network_used = last.network_used;
+    next.over_spdy = last.over_spdy;
+    next.protocol_negotiated = last.protocol_negotiated;
+    next.negotiated_protocol = last.negotiated_protocol;
+    next.through_proxy = last.through_proxy;
+    next.proxy_address = last.proxy_address;
+    return next;
+}
+
 }  // namespace
 
 HttpNetworkTransaction::HttpNetworkTransaction(PriorityLevel priority, HttpNetworkSession* session)
@@ -543,7 +555,9 @@ void HttpNetworkTransaction::AfterDrainForAuth(bool keep_alive) {
     if (!renewed) stream_->Close(true);
     next_state_ = renewed ? State::kInitStream : State::kCreateStream;
     stream_ = std::move(renewed);
+    HttpResponseInfo next = stream_ ? NextOnSameConnection(response_) : HttpResponseInfo();
     ClearAttemptState();
+    response_ = std::move(next);
 }
 
 void HttpNetworkTransaction::ClearAttemptState() {

@@ -143,6 +143,7 @@ TEST(HttpNetworkTransaction, SignsInOnTheSameConnectionIfItCan) {
         EXPECT_EQ(fetch.SignIn(u"a", u"b"), OK);
         EXPECT_EQ(fetch.Outcome(), "200 hello") << one.refusal.substr(0, 100);
         EXPECT_TRUE(fetch.response().sent_http_auth);
+        EXPECT_TRUE(fetch.response().network_used);
         EXPECT_EQ(world.sockets.made(), one.connections) << one.refusal.substr(0, 100);
         // The next request signs in from the start.
         world.sockets[one.connections - 1].Expects(signed_in).Sends(kHello);
@@ -271,12 +272,32 @@ TEST(HttpNetworkTransaction, AsksWhetherToTrustABadCertificate) {
     EXPECT_EQ(fetch.response().ssl_info.cert_status, unsigned(CERT_STATUS_DATE_INVALID));
     fetch.Go([&](CompletionCallback callback) { return fetch.transaction->RetryIgnoringError(callback); });
     EXPECT_EQ(fetch.Outcome(), "200 hello");
-    // What was accepted for this transaction counts for no other.
+    // What was accepted for this transaction counts for no other, though its connection could serve again.
+    world.sockets.NextSSL().connect_result = ERR_CERT_DATE_INVALID;
+    EXPECT_EQ(fetch.Body(), "");
+    EXPECT_EQ(Fetch(world, GetRequest("https://b/")).result, ERR_CERT_DATE_INVALID);
     EXPECT_EQ(world.sockets.ssl(1).settings.allowed_bad_certs.size(), 1u);
-    world.sockets.NextSSL().connect_result = ERR_CONNECTION_REFUSED;
-    world.made_session->CloseIdleConnections();
-    Fetch(world, GetRequest("https://b/"));
     EXPECT_EQ(world.sockets.ssl(2).settings.allowed_bad_certs.size(), 0u);
+}
+
+TEST(HttpNetworkTransaction, SharesNoConnectionWithWhoTakesAnyCertificate) {
+    for (const char* proxy : {"", "https://10.0.0.9:3128"}) {
+        SessionWorld world(proxy);
+        world.resolver.hosts["b"] = {"10.0.0.1"};
+        const bool is_direct = !*proxy;
+        const std::string target = is_direct ? "/" : "http://b/";
+        for (int i = 0; i < 2; ++i) {
+            world.sockets.NextSSL().connect_result = ERR_CERT_DATE_INVALID;
+            world.sockets.Next()
+                .Expects("GET " + target + " HTTP/1.1\r\nHost: b\r\n" + (is_direct ? "" : "Proxy-") + "Connection: keep-alive\r\n\r\n")
+                .Sends(kHello);
+        }
+        HttpRequestInfo careless = GetRequest(is_direct ? "https://b/" : "http://b/");
+        careless.load_flags = LOAD_IGNORE_ALL_CERT_ERRORS;
+        EXPECT_EQ(Fetch(world, careless).Outcome(), "200 hello");
+        EXPECT_EQ(Fetch(world, GetRequest(careless.url.SpecOrEmpty())).result,
+                  is_direct ? ERR_CERT_DATE_INVALID : ERR_PROXY_CERTIFICATE_INVALID);
+    }
 }
 
 TEST(HttpNetworkTransaction, TriesOlderTLSAsFarAsItMay) {
