@@ -4,7 +4,8 @@
 #include "net/runtime/numbers.h"
 #include "net/ssl/default_client_socket_factory.h"
 
-// Many requests at a time to a server that does whatever comes to its mind, while callers lose their patience.
+// Many requests at a time to a server that does whatever comes to its mind, straight, with TLS and through a proxy that is no better, while
+// callers lose their patience and the network changes.
 
 namespace net {
 namespace {
@@ -13,17 +14,33 @@ using namespace std::literals;
 
 bool Chance(uint32_t percent) { return dulm::randomBelow(100) < percent; }
 
-/// Answers "GET /NUMBER" with that number, again and again, in one of many good and bad ways.
+/// Its sockets are on the simulated network. TLS sockets hide nothing, and some of them fail.
+struct MoodySockets : ScriptedSocketFactory {
+    std::unique_ptr<ByteStreamSocket> CreateTransportClientSocket(const AddressList& addresses, NetLog* net_log,
+                                                                  const NetLogSource& source) override {
+        return DefaultSocketFactoryInstance().CreateTransportClientSocket(addresses, net_log, source);
+    }
+    std::unique_ptr<SecureClientSocket> CreateSSLClientSocket(std::unique_ptr<ClientSocketHandle> transport, const HostPortPair& server,
+                                                              const SSLSettings& settings, const SSLClientSocketContext& context) override {
+        constexpr int kFaults[] = {ERR_CERT_DATE_INVALID, ERR_CONNECTION_RESET, ERR_SSL_PROTOCOL_ERROR};
+        if (Chance(10)) NextSSL().connect_result = kFaults[dulm::randomBelow(std::size(kFaults))];
+        return ScriptedSocketFactory::CreateSSLClientSocket(std::move(transport), server, settings, context);
+    }
+};
+
+/// Answers "GET /NUMBER" with that number, again and again, in one of many good and bad ways. It is a proxy, too.
 class MoodyServer {
 public:
     MoodyServer() {
-        listener_ = *dulm::Network::current()->listen(80, dulm::mainQueue(), [this](std::shared_ptr<dulm::NetworkConnection> peer) {
-            if (Chance(5)) return peer->close();
-            auto connection = std::make_shared<Connection>();
-            connection->peer = std::move(peer);
-            connections_.push_back(connection);
-            Listen(connection);
-        });
+        for (const uint16_t port : {80, 443, 3128})
+            listeners_.push_back(
+                *dulm::Network::current()->listen(port, dulm::mainQueue(), [this](std::shared_ptr<dulm::NetworkConnection> peer) {
+                    if (Chance(5)) return peer->close();
+                    auto connection = std::make_shared<Connection>();
+                    connection->peer = std::move(peer);
+                    connections_.push_back(connection);
+                    Listen(connection);
+                }));
     }
     static std::string BodyFor(const std::string& number) {
         std::string body;
@@ -31,6 +48,7 @@ public:
         return body;
     }
     int answered = 0;
+    bool says_too_much = false;  // adds answers that nobody has asked for
 
 private:
     struct Connection {
@@ -55,17 +73,33 @@ private:
     }
 
     /// False to hang up.
+    bool AnswerConnect(dulm::NetworkConnection& peer, bool is_signed_in) {
+        if (Chance(5)) return false;
+        if (!is_signed_in && Chance(50)) {
+            const bool stays = Chance(70);
+            (void)peer.write("HTTP/1.1 407 Who\r\nProxy-Authenticate: Basic realm=p\r\nContent-Length: 4\r\n" +
+                             std::string(stays ? "" : "Connection: close\r\n") + "\r\nevil");
+            return stays;
+        }
+        (void)peer.write(Chance(5)   ? "HTTP/1.1 502 Bad\r\nContent-Length: 4\r\n\r\nevil"
+                         : Chance(5) ? "HTTP/1.1 302 Go\r\nLocation: http://evil/\r\nContent-Length: 4\r\n\r\nevil"
+                                     : "HTTP/1.1 200 Go on\r\n\r\n");
+        return true;
+    }
     bool Answer(dulm::NetworkConnection& peer, const std::string& head) {
-        const size_t begin = head.find('/') + 1;
-        const std::string number = head.substr(begin, head.find(' ', begin) - begin);
-        const std::string body = BodyFor(number);
-        const bool is_signed_in = head.find("Authorization: Basic YTpi") != std::string::npos;
+        const bool knows_proxy = head.find("Proxy-Authorization: Basic YTpi") != std::string::npos;
+        if (head.starts_with("CONNECT")) return AnswerConnect(peer, knows_proxy);
+        const std::string target = head.substr(0, head.find(" HTTP/"));
+        const std::string body = BodyFor(target.substr(target.rfind('/') + 1));
+        const bool is_signed_in = head.find("\nAuthorization: Basic YTpi") != std::string::npos;
         ++answered;
 
         std::string answer;
         if (Chance(15)) answer += "HTTP/1.1 102 Wait\r\n\r\n";
-        if (!is_signed_in && Chance(15)) {
-            answer += "HTTP/1.1 401 Who\r\nWWW-Authenticate: Basic realm=r\r\nContent-Length: " + std::to_string(body.size()) + "\r\n";
+        const bool is_proxy = target.find("://") != std::string::npos && !knows_proxy && Chance(50);
+        if ((is_proxy || !is_signed_in) && Chance(15)) {
+            answer += is_proxy ? "HTTP/1.1 407 Who\r\nProxy-Authenticate" : "HTTP/1.1 401 Who\r\nWWW-Authenticate";
+            answer += ": Basic realm=r\r\nContent-Length: " + std::to_string(body.size()) + "\r\n";
             if (Chance(30)) answer += "Connection: close\r\n";
             answer += "\r\n" + body;
         } else if (Chance(30)) {
@@ -79,7 +113,7 @@ private:
         } else {
             answer += "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
         }
-        if (Chance(10)) answer += "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nevil";  // that nobody asked for
+        if (says_too_much && Chance(20)) answer += "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nevil";
         if (Chance(10)) return false;
         const bool is_cut = Chance(10);  // within the body: headers are taken for whole wherever they end
         const size_t head_size = answer.find(body.substr(0, 5));
@@ -88,13 +122,13 @@ private:
     }
 
     std::vector<std::shared_ptr<Connection>> connections_;
-    std::shared_ptr<dulm::NetworkListener> listener_;
+    std::vector<std::shared_ptr<dulm::NetworkListener>> listeners_;
 };
 
 /// One caller. It may give up at any callback, or between them.
 struct Caller {
-    Caller(SessionWorld& world, int number) : number(std::to_string(number)) {
-        request = GetRequest("http://10.0.0.1/" + this->number);
+    Caller(SessionWorld& world, const std::string& scheme, int number) : number(std::to_string(number)) {
+        request = GetRequest(scheme + "://10.0.0.1/" + this->number);
         transaction = std::make_unique<HttpNetworkTransaction>(PriorityLevel(dulm::randomBelow(5)), &world.session());
         Take(transaction->Start(&request, Callback(), {}));
     }
@@ -110,8 +144,13 @@ struct Caller {
         while (result != ERR_IO_PENDING) {
             EXPECT_FALSE(is_done);
             if (Chance(4)) return End("cancelled");
+            if (IsCertificateError(result) && Chance(80)) {
+                result = transaction->RetryIgnoringError(Callback());
+                continue;
+            }
             if (result < 0) return End(NetErrorShortName(result));
-            if (!is_reading && transaction->Response()->headers->response_code() == 401) {
+            const int code = transaction->Response()->headers->response_code();
+            if (!is_reading && (code == 401 || code == 407) && Chance(90)) {
                 if (transaction->Response()->auth_challenge || transaction->ReadyForAuthRetry()) {
                     result = transaction->RetryWithCredentials({u"a", u"b"}, Callback());
                     continue;
@@ -141,17 +180,22 @@ struct Caller {
 TEST(Session, EveryRequestEndsOnceAndWithItsOwnAnswer) {
     std::map<std::string, int> outcomes;
     for (int seed = 0; seed < dulm::seeds(100); ++seed) {
-        SessionWorld world("", seed);
-        world.network->segmentSize = 1 + dulm::randomBelow(2000);
+        MoodySockets sockets;
+        SessionWorld world(seed % 4 < 2 ? "" : "10.0.0.9:3128", seed);
+        const std::string scheme = seed % 2 ? "https" : "http";
         world.network->jitter = 30ms;
-        world.settings.socket_factory = &DefaultSocketFactoryInstance();
+        world.settings.socket_factory = &sockets;
         MoodyServer server;
+        // What is too much has to come with the answer: nobody can tell it from the next answer once the next request is on its way.
+        server.says_too_much = Chance(50);
+        if (!server.says_too_much) world.network->segmentSize = 1 + dulm::randomBelow(2000);
         std::list<Caller> callers;
         for (int number = 1000; number < 1040; ++number) {
-            callers.emplace_back(world, number);
+            callers.emplace_back(world, scheme, number);
             if (Chance(50)) world.run(std::chrono::milliseconds(dulm::randomBelow(100)));
             if (Chance(10)) world.session().CloseIdleConnections();
             if (Chance(5)) world.network->resetConnections();
+            if (Chance(2)) world.notifier.ChangeIPAddress();
             for (Caller& caller : callers)
                 if (!caller.is_done && Chance(1)) caller.End("cancelled");
         }
