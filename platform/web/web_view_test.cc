@@ -9,6 +9,12 @@ namespace {
 
 std::shared_ptr<NSURLRequest> requestFor(const std::string& url) { return make<NSMutableURLRequest>(NSURL::fromString(url)); }
 
+std::string repeated(const std::string& text, size_t times) {
+    std::string all;
+    while (times--) all += text;
+    return all;
+}
+
 struct Listener : NSObject, UIWebViewDelegate {
     std::string events;
     std::function<bool(const std::string& url)> allows = [](auto&) { return true; };
@@ -99,6 +105,45 @@ TEST(OlderWebView, SendsForms) {
     }
 }
 
+TEST(OlderWebView, SendsAFormOnceHoweverOftenItsButtonIsTapped) {
+    OlderView web;
+    web.page("https://a.test/", "<form action=/pay method=post><input name=sum placeholder=Sum><button>Pay</button></form>");
+    web.page("https://a.test/pay", "<p>Thanks", {.delay = 10s});
+    web.open("https://a.test/");
+    const auto times = [&] {
+        const auto heard = web.servers.heard();
+        return std::count_if(heard.begin(), heard.end(), [](auto& one) { return one.url.ends_with("pay"); });
+    };
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(web.user.tap("Pay"));
+        web.world.run(1s);
+    }
+    EXPECT_EQ(times(), 1);
+    ASSERT_TRUE(web.fill("Sum", "7"));  // something else is meant now
+    ASSERT_TRUE(web.user.tap("Pay"));
+    web.world.run(20s);
+    EXPECT_EQ(times(), 2);
+    EXPECT_TRUE(web.user.find("Thanks"));
+}
+
+TEST(OlderWebView, BreaksLinesWhereReadersOfEachLanguageDo) {
+    OlderView web;
+    web.page("https://a.test/",
+             "<p id=one>A<p id=two>A<br>B<p id=four>A<br><br>B<br>C"
+             "<p id=chinese>" +
+                 repeated("\u624b\u8868\uff0c", 60) + "<p id=kana>" + repeated("\u3068\u3051\u3044\u306f", 60) + "<p id=thai>" +
+                 repeated("\u0e19\u0e32\u0e2c\u0e34\u0e01\u0e32", 60));
+    web.open("https://a.test/");
+    const auto height = [&](const std::string& id) {
+        return integerFromText(web.run("document.getElementById('" + id + "').offsetHeight"));
+    };
+    const auto line = height("one");
+    EXPECT_EQ(height("two"), 2 * line);
+    EXPECT_EQ(height("four"), 4 * line);
+    for (const char* language : {"chinese", "kana", "thai"}) EXPECT_GT(height(language), 5 * line) << language;
+    EXPECT_LE(web.view->scrollView()->contentSize().width, web.view->bounds().width);
+}
+
 TEST(OlderWebView, TheReturnKeySendsAForm) {
     OlderView web;
     web.page("https://a.test/", "<form action=/found><input type=search name=q placeholder=Search></form>");
@@ -164,6 +209,22 @@ TEST(OlderWebView, RefusesWhatNoPageMayDo) {
     EXPECT_TRUE(web.user.find("Before file data script"));
     web.open("file:///etc/passwd");
     EXPECT_EQ(web.listener->take(), "may file:///etc/passwd 5\nstart\nfail -1002\n");
+    web.page("https://a.test/lead", "<p>Real<meta http-equiv=refresh content='0;url=data:text/html,<p>Faked'>");
+    web.open("https://a.test/lead");
+    EXPECT_TRUE(web.user.find("Real"));
+}
+
+TEST(OlderWebView, TellsSchemesInSmallLetters) {  // by which others judge where a link leads
+    OlderView web;
+    web.listener->allows = [](auto& url) { return url == "https://a.test/"; };
+    web.page("https://a.test/", "<a href='TEL:117'>Call</a> <a href='HTTPS://b.test/'>Shop</a>");
+    web.open("https://a.test/");
+    web.listener->take();
+    for (const char* link : {"Call", "Shop"}) {
+        ASSERT_TRUE(web.user.tap(link));
+        web.settle();
+    }
+    EXPECT_EQ(web.listener->take(), "may tel:117 0\nmay https://b.test/ 0\n");
 }
 
 TEST(OlderWebView, AsksBeforeRedirectsAndSharesCookies) {
@@ -194,12 +255,6 @@ TEST(OlderWebView, EndsWhatIsStoppedOrReplacedAsCancelled) {
     web.settle();
     EXPECT_EQ(web.listener->take(), "may https://a.test/slow 5\nstart\nfail -999\n");
     EXPECT_TRUE(web.user.find("Fast"));
-}
-
-std::string repeated(const std::string& text, size_t times) {
-    std::string all;
-    while (times--) all += text;
-    return all;
 }
 
 TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {

@@ -182,8 +182,10 @@ void WebEngine::keyboardMoves(double top) {
 WebEngine::Navigation WebEngine::load(const std::shared_ptr<NSURLRequest>& request, Way way) {
     const auto load = std::make_shared<Load>();
     const auto main = request->mutableCopy();
+    main->URL = main->URL.withScheme(lowercaseAscii(main->URL.scheme()));  // others judge by it where a link leads
     main->mainDocumentURL = main->URL;
     load->request = main;
+    load->sent = main->HTTPBody;
     load->way = way;
     return ask(load);
 }
@@ -368,7 +370,7 @@ void WebEngine::refreshLater() {
     }
     const NSURL url = this->url().resolve(trim(content.substr(address + 4), " \t\r\n'\""));
     const Duration delay = std::chrono::seconds(std::max<int64_t>(integerFromText(content), 0));
-    if (!url || delay > longestRefreshDelay || ++refreshesInARow_ > mostRefreshesInARow) return;
+    if (!url || hasScheme(url, {"data", "javascript"}) || delay > longestRefreshDelay || ++refreshesInARow_ > mostRefreshesInARow) return;
     mainQueue()->after(delay, weakly(this, [this, url, document = std::weak_ptr(document_)] {
                            if (!document.expired() && !isLoading()) load(make<NSMutableURLRequest>(url));
                        }));
@@ -530,7 +532,10 @@ void WebEngine::submit(const WebNode& form, const WebNode* submitter) {
     const auto request = layout() ? requestOfForm(*document_, form, submitter, layout_->baseURL()) : nullptr;
     if (!request || hasScheme(request->URL, {"javascript"})) return;
     pageView_->endEditing(true);
-    load(request, Way::FormSubmitted);
+    const LoadRef& underWay = asking_ ? asking_ : load_;
+    const bool isSentAgain = underWay && underWay->way == Way::FormSubmitted && !underWay->hasCommitted &&
+                             underWay->initialURL == request->URL && underWay->sent == request->HTTPBody;
+    if (!isSentAgain) load(request, Way::FormSubmitted);
 }
 
 }  // namespace dulm

@@ -88,6 +88,7 @@ private:
         Way way = Way::Other;
         Navigation navigation;
         NSURL initialURL;
+        std::optional<Data> sent;
         std::optional<size_t> entry;      // where it goes back to
         std::optional<std::string> html;  // needs no fetching
         std::shared_ptr<NSURLSessionTask> task;

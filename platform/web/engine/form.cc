@@ -181,7 +181,7 @@ std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebN
     const auto request = make<NSMutableURLRequest>(address);
     request->HTTPMethod = "POST";
     if (equalIgnoringAsciiCase(setting("enctype"), "multipart/form-data")) {
-        const std::string boundary = "----DulmForm" + makeUUID();
+        static const std::string boundary = "----DulmForm" + makeUUID();  // one for all: a form that is sent again is known by its bytes
         request->HTTPBody = Data(multipart(fields, boundary));
         request->setValue("multipart/form-data; boundary=" + boundary, "Content-Type");
     } else {

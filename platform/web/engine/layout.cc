@@ -239,6 +239,21 @@ public:
         if (in.decoration & litehtml::font_decoration_overline) context.fill(CGRect(rect.x, rect.y, rect.width, thickness), ink);
     }
 
+    void split_text(const char* text, const std::function<void(const char*)>& word,
+                    const std::function<void(const char*)>& space) override {
+        const std::string_view all = text;
+        const bool isPlain = std::all_of(all.begin(), all.end(), [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+        for (size_t at = 0; at < all.size();) {
+            const size_t end = std::min(all.find_first_of(" \t\n\r\f", at), all.size());
+            const std::string run(all.substr(at, end - at));
+            size_t begin = 0;
+            for (const size_t next : isPlain || run.empty() ? std::vector{run.size()} : lineBreaks(run))
+                if (next > begin) word(run.substr(std::exchange(begin, next), next - begin).c_str());
+            if (end < all.size()) space(std::string(1, all[end]).c_str());
+            at = end + 1;
+        }
+    }
+
     int pt_to_px(int points) const override { return int(std::lround(points * 96.0 / 72)); }
     int get_default_font_size() const override { return int(standardPageFontSize); }
     const char* get_default_font_name() const override { return "sans-serif"; }

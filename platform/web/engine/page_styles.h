@@ -21,6 +21,7 @@ h5 { font-size: 0.83em; margin-top: 1.67em; margin-bottom: 1.67em; font-weight: 
 h6 { font-size: 0.67em; margin-top: 2.33em; margin-bottom: 2.33em; font-weight: bold; }
 b, strong, th { font-weight: bold; }
 i, em, cite, dfn, var, address { font-style: italic; }
+br { display: inline-block; }
 u, ins { text-decoration: underline; }
 s, strike, del { text-decoration: line-through; }
 small { font-size: smaller; }
