@@ -25,6 +25,7 @@
 #include "platform/base/text.h"
 #include "platform/text/unicode.h"
 #include "platform/web/engine/page_styles.h"
+#include "platform/web/engine/reading_order.h"
 
 namespace dulm {
 
@@ -51,6 +52,7 @@ struct TooMuchWork {};
 struct WorkCounter {
     size_t steps = 0;
     bool isOn = false;
+    bool hasRightToLeft = false;  // anywhere on the page
     void add(size_t more) {
         steps += more;
         if (isOn && steps > WebLayout::mostSteps) throw TooMuchWork();
@@ -63,7 +65,32 @@ public:
     Counted(const std::shared_ptr<litehtml::document>& document, WorkCounter& counter) : Base(document), counter_(counter) {}
     int render(int x, int y, int width, bool secondPass) override {
         counter_.add(20 + this->m_children.size());
-        return Base::render(x, y, width, secondPass);
+        const int widest = Base::render(x, y, width, secondPass);
+        if (counter_.hasRightToLeft)
+            for (const auto& box : this->m_boxes)
+                if (box->get_type() == litehtml::box_line) putInReadingOrder(*box);
+        return widest;
+    }
+    /// The engine measures from the first word to the last, wherever these stand.
+    void get_inline_boxes(litehtml::position::vector& boxes) override {
+        Base::get_inline_boxes(boxes);
+        if (!counter_.hasRightToLeft) return;
+        const litehtml::box* line = nullptr;
+        size_t next = 0;
+        int left = 0, right = 0;
+        const auto finish = [&] {
+            if (line && next < boxes.size()) boxes[next].x = left, boxes[next].width = right - left, ++next;
+        };
+        for (const auto& part : this->m_children) {
+            const litehtml::box* in = (*part).*(&Counted::m_box);
+            if (part->skip() || !in) continue;
+            if (in != line) {
+                finish();
+                line = in, left = part->left(), right = part->right();
+            }
+            left = std::min(left, part->left()), right = std::max(right, part->right());
+        }
+        finish();
     }
     void apply_stylesheet(const litehtml::css& sheet) override {
         counter_.add(10 * sheet.selectors().size());
@@ -75,6 +102,35 @@ public:
     }
 
 private:
+    bool beginsRight() const {
+        for (const litehtml::element* above = this; above; above = above->parent().get())
+            if (const char* direction = above->get_attr("dir")) return equalIgnoringAsciiCase(direction, "rtl");
+        return false;
+    }
+
+    /// The engine sets every word to the right of the one before.
+    void putInReadingOrder(litehtml::box& line) {
+        litehtml::elements_vector all;
+        line.get_elements(all);
+        std::erase_if(all, [](const auto& part) { return part->skip(); });
+        std::vector<std::string> words;
+        for (const auto& part : all) {
+            words.emplace_back();
+            if (!part->is_replaced()) part->get_text(words.back());
+        }
+        if (std::none_of(words.begin(), words.end(), hasRightToLeft)) return;
+        std::vector<int> begins, widths;
+        for (size_t i = 0; i < all.size(); ++i) {
+            begins.push_back(all[i]->left());
+            widths.push_back((i + 1 < all.size() ? all[i + 1]->left() : all[i]->right()) - begins[i]);
+        }
+        int left = begins[0];
+        for (const size_t i : orderFromLeft(words, beginsRight())) {
+            ((*all[i]).*(&Counted::m_pos)).x += left - begins[i];
+            left += widths[i];
+        }
+    }
+
     WorkCounter& counter_;
 };
 
@@ -229,8 +285,10 @@ public:
         auto& context = *reinterpret_cast<CGContext*>(sheet);
         const UIColor ink = colorFrom(color);
         const CGRect rect = rectFrom(place);
+        constexpr double spare = 100;  // so that rounding never breaks a word
+        const double spareOnLeft = beginsRightToLeft(text) ? spare : 0;
         context.drawText(NSAttributedString(text, {.font = in.font, .foregroundColor = ink}),
-                         {rect.x, rect.y, rect.width + 100, rect.height + 100}, 1);
+                         {rect.x - spareOnLeft, rect.y, rect.width + spare, rect.height + spare}, 1);
         const double thickness = std::max(1.0, std::round(in.font.pointSize() / 16)), baseline = rect.y + in.font.ascender();
         if (in.decoration & litehtml::font_decoration_underline)
             context.fill(CGRect(rect.x, baseline + thickness, rect.width, thickness), ink);
@@ -243,6 +301,7 @@ public:
                     const std::function<void(const char*)>& space) override {
         const std::string_view all = text;
         const bool isPlain = std::all_of(all.begin(), all.end(), [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+        counter_.hasRightToLeft = counter_.hasRightToLeft || (!isPlain && hasRightToLeft(all));
         for (size_t at = 0; at < all.size();) {
             const size_t end = std::min(all.find_first_of(" \t\n\r\f", at), all.size());
             const std::string run(all.substr(at, end - at));

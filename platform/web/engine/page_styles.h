@@ -13,6 +13,8 @@ p, dl, blockquote, figure { margin-top: 1em; margin-bottom: 1em; }
 blockquote, figure { margin-left: 32px; margin-right: 32px; }
 dd { margin-left: 32px; }
 center { text-align: center; }
+[dir=rtl] { text-align: right; }
+[dir=ltr] { text-align: left; }
 h1 { font-size: 2em; margin-top: 0.67em; margin-bottom: 0.67em; font-weight: bold; }
 h2 { font-size: 1.5em; margin-top: 0.83em; margin-bottom: 0.83em; font-weight: bold; }
 h3 { font-size: 1.17em; margin-top: 1em; margin-bottom: 1em; font-weight: bold; }
