@@ -6,6 +6,7 @@
 #include "analytics/gateway/network_monitor.h"
 #include "app/bug_reports.h"
 #include "app/bundle_images.h"
+#include "app/feedback_synchronizer.h"
 #include "app/neighbours.h"
 #include "app/user_identity.h"
 #include "assistant/client/assistant.h"
@@ -125,6 +126,7 @@ void JEUApplicationModule::configure() {
 
     // Feedback
     bindProtocol<BXRDataItemListener, BXEQuembaDataServiceListener>();
+    bindObject<JEUFeedbackReportSource>(strong(&BXEFeedbackSynchronizer::sharedInstance()));
 }
 
 }  // namespace dulm

@@ -1,12 +1,13 @@
 #pragma once
 #include "feedback/report.h"
 #include "platform/dispatch/process.h"
+#include "ui/screens/settings/feedback_form.h"
 
 namespace dulm {
 
 /// Fills feedback reports with a picture of the screen, the user's address, the logs and what the watch has handed over, and shows the
 /// form for them or sends them unasked. Lives on the main thread.
-class BXEFeedbackSynchronizer : public NSObject {
+class BXEFeedbackSynchronizer : public NSObject, public JEUFeedbackReportSource {
 public:
     static BXEFeedbackSynchronizer& sharedInstance() { return shared<BXEFeedbackSynchronizer>(); }
 
@@ -18,7 +19,7 @@ public:
     void sendFeedbackWithScreenshotOnly() { sendFeedback(false); }
 
     void sendAutomatedFeedbackReport();
-    std::shared_ptr<FKFeedbackReport> currentFeedbackReport();  // with logs, for a screen that has a form of its own
+    std::shared_ptr<FKFeedbackReport> currentFeedbackReport() override;  // with logs, for a screen that has a form of its own
 
 private:
     std::shared_ptr<FKFeedbackReport> feedbackReportFromWearableDebugDictionary(bool includeLogs);

@@ -18,6 +18,7 @@ inline constexpr const char* calendar = "calendar.quemba.test";
 inline constexpr const char* content = "content.quemba.test";
 inline constexpr const char* crashReports = "crash.quemba.test";
 inline constexpr const char* displayAds = "display-ads.quemba.test";
+inline constexpr const char* finance = "finance.quemba.test";
 inline constexpr const char* internalBuilds = "builds.quemba.test";
 inline constexpr const char* mail = "mail.quemba.test";
 inline constexpr const char* maps = "maps.quemba.test";

@@ -48,6 +48,7 @@ inline constexpr const char* kJEUPrefSearchDomain = "kJEUPrefSearchDomain";
 inline constexpr const char* kJEUPrefDebugUseDevWatchfaceStore = "kJEUPrefDebugUseDevWatchfaceStore";
 inline constexpr const char* kJEUPrefDebugVeyRunOptInOnLaunch = "kJEUPrefDebugVeyRunOptInOnLaunch";
 inline constexpr const char* kJEUPrefQuembaVeyEnabled = "kJEUPrefQuembaVeyEnabled";
+inline constexpr const char* kJEUPrefQuembaVeyLocationReporting = "kJEUPrefQuembaVeyLocationReporting";  // the account's own
 inline constexpr const char* kJEUPrefQuembaMapsEnabled = "kJEUPrefQuembaMapsEnabled";
 inline constexpr const char* kJEUPrefVeyShouldHideOptInToutKey = "kJEUPrefVeyShouldHideOptInToutKey";
 inline constexpr const char* kJEUPrefQuembaVeyNotificationsEnabled = "kJEUPrefQuembaVeyNotificationsEnabled";

@@ -1,5 +1,9 @@
+#include "platform/ui/navigation/navigation_controller.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
+#include "ui/screens/settings/http_logs.h"
+#include "ui/screens/settings/location/location_settings.h"
+#include "ui/screens/settings/location/reporting_screens.h"
 #include "ui/screens/settings/settings_screen.h"
 
 namespace dulm::gallery {
@@ -10,6 +14,14 @@ class SettingsPage : public Sheet {
     void viewDidLoad() override {
         heading("Settings");
         addButton("Show", [this] { JEUSettingsViewController::rootInstance()->showSettingsInViewController(strong(this)); });
+
+        heading("Screens that no row opens");
+        addButton("HTTP logs", [this] { make<JEUHTTPLogsViewController>(Dictionary())->showSettingsInViewController(strong(this)); });
+        addButton("Location on this phone",
+                  [this] { make<JEULocationSettingsViewController>()->showSettingsInViewController(strong(this)); });
+        addButton("Location in the account",
+                  [this] { make<JEUULRLocationSettingsViewController>()->showSettingsInViewController(strong(this)); });
+        addButton("Consent", [this] { navigationController()->pushViewController(make<BXEULRLearnMoreViewController>(), true); });
     }
 };
 
@@ -24,7 +36,13 @@ Scenes settingsScenes() {
             tapping({"Show", "Rich mail cards, Rich Zirpo cards disabled"}),
             tapping({"Show", "Safe search, Off"}),
             tapping({"Show", "Open source licences"}),
-            tapping({"Show", "Open places in Quemba Maps"})};
+            tapping({"Show", "Open places in Quemba Maps"}),
+            tapping({"Show", "Voice"}),
+            tapping({"Show", "Send feedback"}),
+            tapping({"HTTP logs"}),
+            tapping({"Location on this phone"}),
+            tapping({"Location in the account"}),
+            tapping({"Consent"})};
 }
 
 }  // namespace dulm::gallery

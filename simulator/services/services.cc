@@ -16,6 +16,7 @@
 #include "simulator/services/search_service.h"
 #include "simulator/services/speech_service.h"
 #include "simulator/services/static_files.h"
+#include "simulator/services/stock_service.h"
 #include "simulator/services/tag_containers.h"
 #include "simulator/services/tag_pixels.h"
 #include "simulator/services/watch_packages.h"
@@ -36,6 +37,7 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
         make<LocationService>(all),
         make<SearchService>(all),
         make<SpeechService>(all),
+        make<StockService>(all),
         make<PromotionService>(all),
         make<AnalyticsService>(all),
         make<ConversionService>(all),

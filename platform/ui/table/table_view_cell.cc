@@ -228,7 +228,8 @@ void UITableViewCell::layoutSubviews() {
 
 void UITableViewCell::layOutTexts() {
     const bool endsAtEdge = contentView()->frame().maxX() >= bounds().width;
-    CGRect room = contentView()->bounds().insetBy({0, cellMargin, 0, endsAtEdge ? cellMargin : cellGap});
+    CGRect room = contentView()->bounds().insetBy(
+        {0, cellMargin + double(indentationLevel) * indentationWidth, 0, endsAtEdge ? cellMargin : cellGap});
     if (imageView_ && imageView_->image()) {
         const CGSize size = imageView_->image()->size();
         const double scale = std::min(room.height / size.height, 1.0);

@@ -49,6 +49,9 @@ public:
     const std::shared_ptr<UIView>& accessoryView() const { return accessoryView_; }  // shows in place of the type's mark
     virtual void setAccessoryView(std::shared_ptr<UIView> view);
 
+    int64_t indentationLevel = 0;  // of picture and texts
+    double indentationWidth = 10;  // of each level
+
     bool isEditing() const { return editing_; }
     virtual void setEditing(bool editing, bool animated = false);
     UITableViewCellEditingStyle editingStyle() const { return editingStyle_; }

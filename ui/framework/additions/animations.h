@@ -18,6 +18,25 @@ void jeu_performWithoutAnimation(const Job& changes);   // of those, and of view
 void animateKeyframesForComponent(VRNComponentAnimating& component, double duration, double delay, unsigned options,
                                   const std::function<void(double)>& progressBlock = {}, UIView::Completion completion = {});
 
+/// Shows a view in a container for as long as the animation lasts. The block gets it with the progress.
+class JEUTemporaryViewAnimationComponent : public NSObject, public VRNComponentAnimating {
+public:
+    using ProgressBlock = std::function<void(UIView& view, double progress)>;
+    JEUTemporaryViewAnimationComponent(std::shared_ptr<UIView> view, std::shared_ptr<UIView> containerView,
+                                       ProgressBlock progressBlock = {})
+        : view(std::move(view)), containerView(std::move(containerView)), progressBlock_(std::move(progressBlock)) {}
+    const std::shared_ptr<UIView> view, containerView;
+
+    void prepareForAnimation() override { containerView->addSubview(view); }
+    void updateProgress(double progress) override {
+        if (progressBlock_) progressBlock_(*view, progress);
+    }
+    void animationComplete() override { view->removeFromSuperview(); }
+
+private:
+    const ProgressBlock progressBlock_;
+};
+
 /// Calls blocks when an animation starts and stops. The layer is null once it has gone.
 class JEUAnimationDelegate : public NSObject, public CAAnimationDelegate {
 public:

@@ -2,6 +2,7 @@
 
 #include "foundation/categories/device_metrics.h"
 #include "platform/ui/navigation/navigation_controller.h"
+#include "ui/framework/layout/constraints.h"
 
 namespace dulm {
 
@@ -22,6 +23,12 @@ void jeu_presentViewController(UIViewController& presenter, const std::shared_pt
         if (const auto around = presenter.navigationController()) around->setModalPresentationStyle(UIModalPresentationCurrentContext);
     }
     presenter.presentViewController(controller, animated, std::move(completion));
+}
+
+void addFillingChild(UIViewController& parent, const std::shared_ptr<UIViewController>& child) {
+    parent.addChildViewController(child);
+    addFillingSubview(*parent.view(), child->view());
+    child->didMoveToParentViewController(&parent);
 }
 
 void adoptSubviewsOfContainer(UIViewController& controller, UIView& container) {

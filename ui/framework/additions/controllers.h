@@ -11,6 +11,8 @@ std::shared_ptr<UIViewController> topPresentedController(UIViewController& contr
 /// On older systems the controller is shown over the current context.
 void jeu_presentViewController(UIViewController& presenter, const std::shared_ptr<UIViewController>& controller, bool animated,
                                Job completion = {});
+/// A child whose view fills its parent's.
+void addFillingChild(UIViewController& parent, const std::shared_ptr<UIViewController>& child);
 /// Moves the container's other subviews into the controller's view, behind what is there.
 void adoptSubviewsOfContainer(UIViewController& controller, UIView& container);
 

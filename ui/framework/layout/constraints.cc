@@ -19,6 +19,11 @@ NSLayoutConstraints addEquations(UIView& view, const std::vector<std::string>& e
     return constraints;
 }
 
+void addFillingSubview(UIView& view, const std::shared_ptr<UIView>& subview) {
+    addConstrainedSubviews(view, {subview});
+    addEquations(view, {"inner.frame = super.frame"}, {{"inner", subview}});
+}
+
 std::shared_ptr<NSLayoutConstraint> constraintFixingLength(UIView& view, NSLayoutAttribute side, double length) {
     return make<NSLayoutConstraint>(&view, side, NSLayoutRelationEqual, nullptr, NSLayoutAttributeNotAnAttribute, 1, length);
 }

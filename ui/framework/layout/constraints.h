@@ -10,6 +10,8 @@ void addConstrainedSubviews(UIView& view, const std::vector<std::shared_ptr<UIVi
 /// Answers the constraints, for whoever will replace them.
 NSLayoutConstraints addEquations(UIView& view, const std::vector<std::string>& equations, const VRNLayoutConstraintParser::Views& views,
                                  const Dictionary& metrics = {});
+/// In front of what is there, as large as the view.
+void addFillingSubview(UIView& view, const std::shared_ptr<UIView>& subview);
 /// A width or a height; nobody holds it yet.
 std::shared_ptr<NSLayoutConstraint> constraintFixingLength(UIView& view, NSLayoutAttribute side, double length);
 

@@ -144,8 +144,8 @@ std::shared_ptr<UIView> JEUAbstractSettingsViewController::tableViewViewForFoote
 }
 
 std::optional<double> JEUAbstractSettingsViewController::tableViewHeightForFooter(UITableView& table, size_t section) {
-    const auto footer = JEUAbstractSettingsViewController::tableViewViewForFooter(table, section);
-    return footer ? footer->frame().height : DeviceIsTablet() ? 9 : 7;
+    const auto footer = tableViewViewForFooter(table, section);
+    return footer ? footer->frame().height : emptyFooterHeight();
 }
 
 }  // namespace dulm

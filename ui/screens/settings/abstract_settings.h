@@ -1,4 +1,5 @@
 #pragma once
+#include "foundation/categories/device_metrics.h"
 #include "platform/url/url.h"
 #include "ui/kit/table_model/table_view_actions.h"
 #include "ui/kit/tables/table_view_controller.h"
@@ -46,6 +47,7 @@ protected:
     virtual std::string titleForFooterInSection(size_t section);  // the list's own, unless a subclass knows better
     virtual NSTextAlignment footerAlignmentInSection(size_t) { return NSTextAlignmentNatural; }
     virtual double defaultTopFooterPadding() const { return 16; }
+    virtual double emptyFooterHeight() const { return DeviceIsTablet() ? 9 : 7; }  // below a section without a footer
 
 private:
     const std::shared_ptr<TableViewActions> actions_ = make<TableViewActions>();

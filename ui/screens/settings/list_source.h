@@ -27,6 +27,7 @@ public:
     virtual std::vector<Value> userSubscriptions() = 0;
     virtual size_t userSubscriptionCount() = 0;
     virtual Value userSubscriptionAtIndex(size_t index) = 0;
+    virtual bool isSameValue(const Value& one, const Value& other) { return one == other; }  // which then isn't offered again
 };
 
 }  // namespace dulm

@@ -16,6 +16,7 @@ namespace dulm {
 Value BXEUserPreferencesQuembaHandler::valueForKey(const std::string& key) {
     const auto account = JEUAccount::currentAccount();
     if (key == kJEUPrefQuembaVeyEnabled) return account && account->isOptedInToVey();
+    if (key == kJEUPrefQuembaVeyLocationReporting) return account && account->isLocationReportingEnabled();
     const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
     return preferences && preferences->hasServerConfiguration() ? preferences->objectForKeyedSubscript(key) : Value();
 }
@@ -24,6 +25,8 @@ void BXEUserPreferencesQuembaHandler::setValue(const Value& value, const std::st
     const auto account = JEUAccount::currentAccount();
     if (key == kJEUPrefQuembaVeyEnabled) {
         if (account) account->setOptedInToVey(value.boolean());
+    } else if (key == kJEUPrefQuembaVeyLocationReporting) {
+        if (account) account->setLocationReportingEnabled(value.boolean());
     } else if (const auto preferences = JEUVeyAccountPreferences::ofAccount(account)) {
         preferences->setObject(value, key);
     }

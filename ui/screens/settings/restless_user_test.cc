@@ -4,13 +4,16 @@
 #include <gtest/gtest.h>
 
 #include "platform/base/text.h"
+#include "ui/screens/settings/testing/scripted_reporting.h"
 #include "ui/screens/settings/testing/settings_world.h"
 
 namespace dulm {
 namespace {
 
 struct RestlessUserOfSettings : SettingsWorld {
-    using SettingsWorld::SettingsWorld;
+    explicit RestlessUserOfSettings(uint64_t seed, std::shared_ptr<ScriptedReporting> library = make<ScriptedReporting>())
+        : SettingsWorld(seed, {library}), library(library) {}
+    const std::shared_ptr<ScriptedReporting> library;
 
     static CGPoint somewhere() {
         const CGRect screen = UIScreen::mainScreen().bounds();
@@ -28,9 +31,19 @@ struct RestlessUserOfSettings : SettingsWorld {
         else
             manager().updateCurrentAccountWithIdentity(identityOf(services::sampleUser()), JEUAccountSource::Tests);
     }
+    void serversChangeSomething() {
+        constexpr int64_t states[] = {0, 10, 20, 21, 22, 30, 40, 41, 42, 43, 44, 50, 99};
+        library->reportingState = states[randomBelow(std::size(states))];
+        library->historyState = states[randomBelow(std::size(states))];
+        services.setFaultsInHundred(randomBelow(3) * 10);
+        if (const auto settings = AssistantWorld::preferences()) settings->fetchSettings();
+    }
     void doSomething() {
-        const char* names[] = {"Back", "Edit", "Done", "Unblock", "Add apps to block list", "Vey cards"};
-        switch (randomBelow(12)) {
+        const char* names[] = {"Back",          "Edit",          "Done",         "Unblock",     "Add apps to block list",
+                               "Vey cards",     "Vey cards, On", "Home",         "Work",        "Teams",
+                               "Add a team",    "Symbols",       "Voice",        "Add a stock", "Location",
+                               "Location, Off", "Off",           "Send feedback"};
+        switch (randomBelow(13)) {
             case 0:
                 return watchWritesSomething();
             case 1:
@@ -44,6 +57,8 @@ struct RestlessUserOfSettings : SettingsWorld {
                 return (void)UIScreen::mainScreen().rotate(UIInterfaceOrientation(1 + randomBelow(4)));
             case 5:
                 return (void)user.type("words");
+            case 6:
+                return serversChangeSomething();
             default:
                 return user.tap(somewhere());
         }

@@ -5,10 +5,18 @@
 #include "foundation/config/user_preferences.h"
 #include "foundation/config/vey_locale.h"
 #include "ui/screens/settings/calendar_cards.h"
+#include "ui/screens/settings/feedback_form.h"
+#include "ui/screens/settings/http_logs.h"
+#include "ui/screens/settings/lists/followed.h"
+#include "ui/screens/settings/lists/multi_value_screen.h"
+#include "ui/screens/settings/location/location_settings.h"
+#include "ui/screens/settings/location/reporting_screens.h"
 #include "ui/screens/settings/muted_apps.h"
 #include "ui/screens/settings/oss_licenses.h"
+#include "ui/screens/settings/places/home_work_screen.h"
 #include "ui/screens/settings/preferences_handler.h"
 #include "ui/screens/settings/rich_email_cards.h"
+#include "ui/screens/settings/voice_language.h"
 
 namespace dulm {
 
@@ -33,6 +41,13 @@ constexpr Word<MakeScreen> screens[] = {
     {"BXEMuteMoreAppsSettingsViewController", screen<BXEMuteMoreAppsSettingsViewController>},
     {"BXEOssLicensesViewController", screen<BXEOssLicensesViewController>},
     {"BXERichEmailCardsViewController", screen<BXERichEmailCardsViewController>},
+    {"JEUHTTPLogsViewController", screen<JEUHTTPLogsViewController>},
+    {"JEULocationSettingsViewController", screen<JEULocationSettingsViewController>},
+    {"JEUSettingsFeedbackController", screen<JEUSettingsFeedbackController>},
+    {"JEUSettingsMultistringViewController", screen<JEUSettingsMultistringViewController>},
+    {"JEUULRLocationSettingsViewController", screen<JEUULRLocationSettingsViewController>},
+    {"JEUVeyHomeWorkSelectionViewController", screen<JEUVeyHomeWorkSelectionViewController>},
+    {"JEUVoiceSearchSettingsViewController", screen<JEUVoiceSearchSettingsViewController>},
 };
 
 // Sources of the lists that the user keeps: "DelegateClass"
@@ -44,7 +59,11 @@ static std::shared_ptr<JEUSettingsMultistringDelegate> source() {
     return make<Source>();
 }
 
-static const std::vector<Word<MakeListSource>> listSources = {};
+constexpr Word<MakeListSource> listSources[] = {
+    {"JEUSettingsMultistringSportsDelegate", source<JEUSettingsMultistringSportsDelegate>},
+    {"JEUSettingsMultistringStockDelegate", source<JEUSettingsMultistringStockDelegate>},
+    {"JEUSettingsMultistringTVLineupDelegate", source<JEUSettingsMultistringTVLineupDelegate>},
+};
 
 // Conditions
 

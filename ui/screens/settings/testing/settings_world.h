@@ -16,7 +16,9 @@ namespace dulm {
 
 /// A phone with a home screen over which the settings show. Its user is signed in, and a watch can write about the phone's applications.
 struct SettingsWorld : AssistantWorld {
-    explicit SettingsWorld(uint64_t seed = Simulation::usualSeed) : AssistantWorld(seed) { startScreens(); }
+    explicit SettingsWorld(uint64_t seed = Simulation::usualSeed, Modules more = {}) : AssistantWorld(seed, std::move(more)) {
+        startScreens();
+    }
 
     void startScreens() {
         air = make<MemoryAir>();

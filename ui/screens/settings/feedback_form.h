@@ -1,0 +1,29 @@
+#pragma once
+#include "feedback/screens/older/form_controller.h"
+#include "ui/framework/base/view_controller.h"
+
+namespace dulm {
+
+/// Who fills a report with what the application knows; it binds one in the service locator.
+class JEUFeedbackReportSource {
+public:
+    virtual ~JEUFeedbackReportSource() = default;
+    virtual std::shared_ptr<FKFeedbackReport> currentFeedbackReport() = 0;
+};
+
+/// The feedback form among the settings. Each has a report of its own, which is made when it comes: that takes a while. Main thread.
+class JEUSettingsFeedbackController : public JEUViewController, public FKFeedbackViewControllerDelegate, public FUENavigationDependency {
+public:
+    explicit JEUSettingsFeedbackController(const Dictionary& entry);
+    void viewDidLoad() override;
+    std::shared_ptr<UIScrollView> navigationPrimaryScrollView() override;
+    bool viewControllerDidSendFeedbackReport(UIViewController& preview, FKFeedbackReport& report) override;
+    bool viewControllerDidCancelFeedbackReport(FKFeedbackViewController& form) override;
+
+private:
+    void showNewForm();
+    void goBack();
+    std::shared_ptr<FKFeedbackViewController> form_;
+};
+
+}  // namespace dulm
