@@ -291,6 +291,40 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     }
 }
 
+TEST(OlderWebView, MayBeTakenAwayAtAnyMoment) {
+    struct Leaving : Listener {
+        OlderView* web = nullptr;
+        std::string at;
+        void leave(const char* event) {
+            if (at != event) return;
+            web->show(make<UIView>());
+            web->view = nullptr;
+        }
+        bool shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>&, UIWebViewNavigationType) override {
+            leave("may");
+            return true;
+        }
+        void webViewDidStartLoad(UIWebView&) override { leave("start"); }
+        void webViewDidFinishLoad(UIWebView&) override { leave("finish"); }
+        void didFailLoadWithError(UIWebView&, const NSError&) override { leave("fail"); }
+    };
+    for (const char* event : {"may", "start", "finish", "fail", "picture"}) {
+        OlderView web;
+        const auto leaving = make<Leaving>();
+        leaving->web = &web;
+        leaving->at = event;
+        web.view->setDelegate(leaving);
+        web.page("https://a.test/", "<meta http-equiv=refresh content='1;url=/'><img src=slow.png>");
+        web.page("https://a.test/slow.png", "", {.delay = 1s});
+        web.page("https://a.test/round", "", {.status = 302, .fields = {{"Location", "/round"}}});
+        web.view->loadRequest(requestFor(std::string("https://a.test/") + (leaving->at == "fail" ? "round" : "")));
+        web.world.run(500ms);
+        leaving->leave("picture");
+        web.world.run(30s);
+        EXPECT_FALSE(web.view) << event;
+    }
+}
+
 // The newer kind
 
 struct Delegate : NSObject, WKNavigationDelegate, WKUIDelegate, WKScriptMessageHandler {
