@@ -147,7 +147,7 @@ void JEUVeyAccountPreferences::editPlace(HXBLocation_Alias alias, const std::str
     sendNextRequest();
 }
 
-static void showPlaceEditError(const NSError& error) {
+void showPlaceEditError(const NSError& error) {
     JEUAnalytics::quembaVeyLocationEditError(JEUVeyError::logType(error));
     const auto& makeDialog = shared<ErrorDialogs>().errorDialog;
     if (!makeDialog) return;

@@ -73,4 +73,7 @@ private:
     PendingCall delayedSave_;
 };
 
+/// Tells the user, and the analytics, why home or work stays as it was.
+void showPlaceEditError(const NSError& error);
+
 }  // namespace dulm

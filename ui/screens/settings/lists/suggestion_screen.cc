@@ -38,6 +38,11 @@ void JEUGenericSuggestionViewController::viewDidAppear(bool animated) {
     mainQueue()->async(weakly(this, [this] { searchBar_->becomeFirstResponder(); }));
 }
 
+void JEUGenericSuggestionViewController::viewWillDisappear(bool animated) {
+    FUETableViewController::viewWillDisappear(animated);
+    searchBar_->resignFirstResponder();  // so that the keyboard goes with the screen, and not after it
+}
+
 void JEUGenericSuggestionViewController::scrollViewWillBeginDragging(UIScrollView& view) {
     FUETableViewController::scrollViewWillBeginDragging(view);
     searchBar_->resignFirstResponder();

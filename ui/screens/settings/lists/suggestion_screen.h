@@ -17,6 +17,7 @@ public:
 
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
+    void viewWillDisappear(bool animated) override;
     void searchBarTextDidChange(UISearchBar& bar, const std::string& text) override;
     void scrollViewWillBeginDragging(UIScrollView& view) override;
 

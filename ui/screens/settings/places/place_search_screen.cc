@@ -1,9 +1,8 @@
 #include "ui/screens/settings/places/place_search_screen.h"
 
-#include "analytics/gateway/analytics.h"
+#include "assistant/client/account_preferences.h"
 #include "assistant/client/request_payload.h"
 #include "assistant/client/tarnwell_client.h"
-#include "foundation/logging/error_dialog.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/additions/animations.h"
 #include "ui/framework/additions/controllers.h"
@@ -50,23 +49,13 @@ void JEULocationSuggestionViewController::userDidSelectSuggestion(const Value& v
     make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, weakly(this, take));
 }
 
-static void showLookUpError(const NSError& error) {
-    JEUAnalytics::quembaVeyLocationEditError(JEUVeyError::logType(error));
-    const auto& makeDialog = shared<ErrorDialogs>().errorDialog;
-    if (!makeDialog) return;
-    const auto dialog = makeDialog(true);
-    dialog->setTitle(error.localizedDescription());
-    dialog->setSubtitle(Value(error.userInfo())[NSError::localizedRecoverySuggestionKey].string());
-    dialog->show();
-}
-
 void JEULocationSuggestionViewController::lookUpWasAnswered(const std::shared_ptr<HXBPlaceSuggestion>& place,
                                                             const Result<std::shared_ptr<HXBResponsePayload>>& response) {
     endShowingActivityIndicator();
-    if (!response) return showLookUpError(response.error());
+    if (!response) return showPlaceEditError(response.error());
     if (place != currentSuggestionLookup_) return;
     const auto location = (*response)->placeDetailsResponse()->location();
-    if (location->address().empty()) return showLookUpError(JEUVeyError::errorWithType(JEUVeyError::BadResponse));
+    if (location->address().empty()) return showPlaceEditError(JEUVeyError::errorWithType(JEUVeyError::BadResponse));
     hasSelected_ = true;
     if (const auto host = delegate.lock()) host->suggestionControllerDidSelectLocation(*this, location);
 }

@@ -25,6 +25,10 @@ TEST(HomeAndWork, AreSearchedLookedUpAndStored) {
     ASSERT_TRUE(world.tap("Work"));
     world.run(1s);
     EXPECT_TRUE(world.user.find("8 Clockmaker Lane")) << "among the latest places";
+    world.user.tap("Back");
+    while (UITouchScreen::current().ignoresNewTouches()) world.run(20ms);
+    ASSERT_TRUE(world.tap("Temperature"));
+    EXPECT_TRUE(world.user.find("Celsius")) << "the keyboard has gone with the search";
 }
 
 }  // namespace
