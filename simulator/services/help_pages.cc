@@ -14,6 +14,11 @@ constexpr HelpPage helpPages[] = {
      "<li>Open the application again: it finds the watch by itself.</ol>"},
     {"/help/location-reporting", "Where your phone has been",
      "<p>Once you switch it on, your phone tells your account where it is. You can switch it off at any time.</p>"},
+    {"/krt/?p=ios_ulr", "Location Reporting", "<p>Your phone tells your account where it is, as long as you want that.</p>"},
+    {"/krt/?p=ios_ulr_location_services", "Location on your phone", "<p>The phone's own settings say who may know where it is.</p>"},
+    {"/krt/?p=ios_ulr_restriction", "Who can have a Location History", "<p>Children can't, nor can everybody at work or abroad.</p>"},
+    {"/locationhistory", "Location History", "<p>Your account has kept no places yet.</p>"},
+    {"/location-history/settings", "Location History", "<p>Your account has kept no places yet.</p>"},
     {"/tessaline/wrist-gestures", "Wrist gestures", "<p>Flick your wrist to go through the cards.</p>"},
     {"/tessaline/call-forwarding", "Call forwarding", "<p>Calls that you decline on the watch go to your mailbox.</p>"},
     {"/tessaline", "Your watch", "<p>Choose a face, block noisy applications, and say which calendar the watch shows.</p>"},
@@ -21,7 +26,7 @@ constexpr HelpPage helpPages[] = {
     {"/privacy", "Privacy", "<p>What you do here stays on this machine.</p>"},
 };
 
-bool HelpPages::serves(const Request& request) const { return request.host == hosts::support; }
+bool HelpPages::serves(const Request& request) const { return request.host == hosts::support || request.host == hosts::maps; }
 
 ServerAnswer HelpPages::answer(const Request& request) {
     if (request.method != "GET") return textAnswer(405, "Pages can only be read.");

@@ -3,7 +3,7 @@
 
 namespace dulm::services {
 
-/// The maker's help site: pages for people.
+/// The maker's pages for people: help, and what the maps know of them.
 class HelpPages : public Service {
 public:
     explicit HelpPages(Services& all) : Service(all, "help") {}
