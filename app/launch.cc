@@ -13,9 +13,25 @@
 
 namespace dulm {
 
+/// What a phone's system is told of the program when it is installed.
+static void declareProgram() {
+    auto& program = NSBundle::mainBundle();
+    program.backgroundModes = {"bluetooth-central", "bluetooth-peripheral", "fetch", "location", "remote-notification"};
+    program.declarations = {
+        {"CFBundleURLTypes", Array{Dictionary{{"CFBundleURLSchemes", Array{"dulmappulr"}}}}},
+        {"NSLocationAlwaysUsageDescription", "Your watch shows cards for where you are, and Location History keeps where you have been."},
+        // Applications that this one may ask for. First those that carry the location library, which wants all of them; then those that
+        // open links.
+        {"LSApplicationQueriesSchemes",
+         Array{"dulmappulr", "quembaappulr", "quembamapsulr", "quembavastel-ulr", "quembazirpoulr", "quembadriveulr", "firsttestappulr",
+               "secondtestappulr",  //
+               "comquembamaps", "comquembamaps-x-callback", "mailto", "quembadrive", "quembavastel", "quembavastel-x-callback",
+               "quembavastels", "quembazirpo", "strovia"}},
+    };
+}
+
 /// What the libraries need to have been told before anybody uses them.
 static void prepareLibraries() {
-    NSBundle::mainBundle().backgroundModes = {"bluetooth-central", "bluetooth-peripheral", "fetch", "location", "remote-notification"};
     BXEAppLaunchExitReasonObserver::load();
     JEUAnalyticsFacts::install(make<ApplicationFacts>());
     registerKitClasses();
@@ -26,6 +42,7 @@ static void prepareLibraries() {
 void launchApplication(bool inBackground, Dictionary launchOptions) {
     const Date launchDate = Date::now();
     UIApplication::setSharedApplication(make<BXEApplication>());
+    declareProgram();
     BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
     BXRLogComponent::loadLogToConsoleChangesFromUserDefaults();
     prepareLibraries();

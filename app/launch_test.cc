@@ -7,6 +7,7 @@
 #include "app/testing/application_world.h"
 #include "foundation/config/file_paths.h"
 #include "foundation/config/preference_keys.h"
+#include "location_reporting/rules/host_requirements.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
 #include "platform/system/process_info.h"
@@ -41,6 +42,16 @@ TEST(Launch, RefusesDataItemsOfAnOldSchema) {
         world.run();
         EXPECT_TRUE(Process::currentIsKilled());
     }
+}
+
+TEST(Launch, HasDeclaredWhatTheLocationLibraryWants) {
+    ApplicationWorld world;
+    world.launch();
+    auto& requirements = ULRHostRequirements::requirements();
+    EXPECT_TRUE(requirements.identifyingURLSchemeMeetsRequirements("dulmappulr"));
+    EXPECT_TRUE(requirements.appCanQueryRequiredURLSchemes());
+    EXPECT_TRUE(requirements.appMeetsLocalizedResourceRequirements());
+    EXPECT_TRUE(requirements.appMeetsBackgroundLocationRequirements());
 }
 
 TEST(Launch, InTheBackgroundServesTheWatchAndShowsNothingUntilTheUserComes) {
