@@ -42,6 +42,16 @@ struct OlderView : WebWorld {
     std::string run(const std::string& script) { return view->stringByEvaluatingJavaScriptFromString(script).value_or("(none)"); }
 };
 
+TEST(OlderWebView, HasNothingToGoBackToWhenOneTextTookAnothersPlace) {
+    OlderView web;
+    for (const char* text : {"Loading", "Licences"}) {
+        web.view->loadHTMLString(text);
+        web.settle();
+    }
+    EXPECT_TRUE(web.user.find("Licences"));
+    EXPECT_FALSE(web.view->canGoBack());
+}
+
 TEST(OlderWebView, ShowsPagesFollowsLinksAndGoesBack) {
     OlderView web;
     web.page("https://a.test/one", "<title>One</title><p>Read <a href='two?x=1&amp;y=2#end'>the next page</a>.");

@@ -341,7 +341,9 @@ void WebEngine::enterHistory() {
         history_[current_].request = load_->request;
         return;
     }
-    if (!history_.empty()) history_.resize(current_ + 1);
+    const auto* shown = history_.empty() ? nullptr : &history_[current_];
+    const bool isSamePage = shown && load_->html && shown->html && shown->url() == load_->request->URL;  // a text takes another's place
+    if (shown) history_.resize(isSamePage ? current_ : current_ + 1);
     history_.push_back({load_->request, load_->initialURL, document_ ? document_->title() : "", {}, {}});
     if (history_.size() > mostPagesInHistory) history_.erase(history_.begin());
     current_ = history_.size() - 1;
