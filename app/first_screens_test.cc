@@ -128,7 +128,7 @@ TEST(HomePage, OpensTheSettingsWhichReachTheWatch) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
     ASSERT_TRUE(world.tap("Settings"));
-    for (const char* name : {"Blocked applications, No apps blocked", "Add apps to block list", "Chatter", "Done"})
+    for (const char* name : {"Blocked app notifications, No apps blocked", "Add apps to block list", "Chatter", "Done"})
         ASSERT_TRUE(world.tap(name)) << name;
     EXPECT_TRUE(world.eventually([&] { return world.onWatch("phonesapps")["blocked"] == Array{"Chatter"}; }));
 }

@@ -31,7 +31,7 @@ Page settingsPage() { return make<SettingsPage>(); }
 
 Scenes settingsScenes() {
     return {tapping({"Show"}),
-            tapping({"Show", "Blocked applications, No apps blocked"}),
+            tapping({"Show", "Blocked app notifications, No apps blocked"}),
             tapping({"Show", "Calendar cards, Apple calendar event cards"}),
             tapping({"Show", "Rich mail cards, Rich Zirpo cards disabled"}),
             tapping({"Show", "Safe search, Off"}),

@@ -94,7 +94,7 @@ Seen settings() {
     const auto list = std::dynamic_pointer_cast<JEUSettingsViewController>(JEUAbstractSettingsViewController::displayedRootController());
     if (!list) return wentWrong("the home screen doesn't open the settings");
 
-    if (const auto opened = openByName(list, "Blocked applications"); !opened) return opened.error();
+    if (const auto opened = openByName(list, "Blocked app notifications"); !opened) return opened.error();
     if (const auto blocked = follow(
             {{tap, "Add apps to block list"}, {see, blockedApp}, {tap, blockedApp}, {see, blockedApp}, {tap, "Done"}, {see, "Edit"}});
         !blocked)

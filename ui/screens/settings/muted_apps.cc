@@ -57,10 +57,10 @@ void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemR
     const auto id = BXRAppPreferencesUtil::getAppIdFromPath(path);
     if (!concernsApps || !id || !BXRAppPreferencesUtil::isMutableAppId(*id)) return;
     const App app = appWithId(*id);
-    if (isMute && record->isDeleted())
-        app->setUnmuted();
-    else
+    if (!isMute || !record->isDeleted())
         app->takeRecord(*record);
+    else if (const App stored = BXRAppPreferencesUtil::appPreferenceByBundleId(*id); !stored || !stored->isMuted())
+        app->setUnmuted();  // else another watch, or the phone, still blocks it
     reloadList();
 }
 

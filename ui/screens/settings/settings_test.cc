@@ -2,6 +2,7 @@
 
 #include "phone_sources/app_preferences.h"
 #include "ui/screens/settings/entry.h"
+#include "ui/screens/settings/muted_apps.h"
 #include "ui/screens/settings/testing/settings_world.h"
 
 namespace dulm {
@@ -106,7 +107,7 @@ TEST(MutedApps, AreBlockedTogetherAndUnblockedOneByOne) {
         SettingsWorld::watchWrites(format("friendlyappnames/test.%@", app), Data(std::string(app)));
     SettingsWorld::watchWrites("mutedapps/test.News");
     world.showAll();
-    ASSERT_TRUE(world.tap("Blocked applications, 1 app blocked"));
+    ASSERT_TRUE(world.tap("Blocked app notifications, 1 app blocked"));
     EXPECT_TRUE(world.user.find("News"));
     ASSERT_TRUE(world.tap("Add apps to block list"));
     ASSERT_TRUE(world.tap("Chat"));
@@ -128,7 +129,23 @@ TEST(MutedApps, AreBlockedTogetherAndUnblockedOneByOne) {
     EXPECT_TRUE(world.user.find("Game"));
     ASSERT_TRUE(world.tap("Done"));
     ASSERT_TRUE(world.tap("Back"));
-    EXPECT_TRUE(world.user.find("Blocked applications, 1 app blocked"));
+    EXPECT_TRUE(world.user.find("Blocked app notifications, 1 app blocked"));
+}
+
+TEST(MutedApps, StayBlockedUntilTheLastWatchHasLetThemGo) {
+    SettingsWorld world;
+    BXRAppPreferencesUtil::setMuted(true, "test.News", BXRAppPreferences::BecauseOfRichMailCards);
+    SettingsWorld::watchWrites("mutedapps/test.News");
+    const auto blocked = make<BXEMutedAppsSettingsViewController>(Dictionary());
+    world.show(blocked);
+    SettingsWorld::watchWrites("mutedapps/test.News", {}, true);
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("test.News")) << "the phone still blocks it";
+    EXPECT_EQ(BXRAppPreferencesUtil::appPreferenceByBundleId("test.News")->muteReason(), BXRAppPreferences::BecauseOfRichMailCards);
+    ASSERT_TRUE(world.tap("Edit"));
+    ASSERT_TRUE(world.tap("Unblock"));
+    EXPECT_FALSE(isMuted("test.News"));
+    EXPECT_FALSE(world.user.find("test.News"));
 }
 
 TEST(CalendarCards, OnlyTheChoicesChoose) {
