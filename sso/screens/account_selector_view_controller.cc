@@ -54,10 +54,10 @@ void SSOAccountSelectorViewController::viewWillAppear(bool animated) {
 
 void SSOAccountSelectorViewController::viewWillDisappear(bool animated) {
     BWLCollectionViewController::viewWillDisappear(animated);
-    if (!isLeavingForGood(*this)) return;
-    if (removeShieldView_) removeIdentityDidCancel();
-    const auto told = delegate();
-    if (told && !supportsMultipleSelection_) told->accountSelectorWillDismissWithSelectedIdentity(*this, signedInIdentity_);
+    whenLeavingForGood(*this, weakly(this, [this] {
+        if (removeShieldView_) removeIdentityDidCancel();
+        if (const auto told = delegate()) told->accountSelectorWillDismissWithSelectedIdentity(*this, signedInIdentity_);
+    }));
 }
 
 void SSOAccountSelectorViewController::viewDidLayoutSubviews() {

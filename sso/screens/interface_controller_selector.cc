@@ -3,14 +3,14 @@
 #include "sso/profile_source.h"
 #include "sso/screens/account_errors.h"
 #include "sso/screens/interface_controller.h"
+#include "ui/kit/core/leaving.h"
 
 namespace dulm {
 
 // Adding an account
 
 void SSOInterfaceController::accountSelectorAddAccountButtonDidTap(Selector& selector, const NSIndexPath&) {
-    if (signInContext_) return;  // a second tap
-    selector.externallyTriggeredDismissal = true;
+    if (signInContext_) return;                      // a second tap
     beginSignInContext(selector.isInBottomSheet());  // over a list, one goes back
     service_->signInWithUIDelegate(strong(this), [self = strong(this),
                                                   selector = strong(&selector)](const Result<SSOIdentity::Ref>& identity) {
@@ -34,7 +34,8 @@ void SSOInterfaceController::signInFromSelectorFailed(Selector& selector, const 
     else
         dismissSignInPage();
     if (!SSOError::isCanceledError(error)) showAlertView(alertViewForError(error, SSOStringID::ErrorUnableToAddAccount));
-    if (selector.isInBottomSheet()) finishCanceledFlow(selector.signedInIdentity());  // the sheet has gone: nothing is left to choose from
+    const bool nothingIsLeftToChooseFrom = selector.isInBottomSheet() || isLeavingForGood(selector);
+    if (nothingIsLeftToChooseFrom) finishCanceledFlow(selector.signedInIdentity());
 }
 
 void SSOInterfaceController::finishAddAccount(Selector& selector, const SSOIdentity::Ref& identity) {

@@ -3,6 +3,7 @@
 #include "sso/screens/interface_controller.h"
 #include "sso/screens/testing/screens_world.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
+#include "ui/kit/navigation/navigation_controller.h"
 
 namespace dulm {
 namespace {
@@ -173,6 +174,78 @@ TEST_F(SignInFlow, ABottomSheetThatIsLeftEndsTheFlow) {
         EXPECT_EQ(heard.code(), -204);
         EXPECT_TRUE(screensAreGone());
     }
+}
+
+/// Shows the screens in a navigation of its own.
+struct Host : NSObject, SSOInterfaceControllerDelegate {
+    bool interfaceControllerPushViewController(Driver&, const Screen& screen) override {
+        navigation->pushViewController(screen, true);
+        return true;
+    }
+    bool interfaceControllerDismissPushedViewControllers(Driver&, const SSOIdentities&, bool animated) override {
+        navigation->popToRootViewControllerAnimated(animated);
+        return true;
+    }
+    const std::shared_ptr<FUENavigationController> navigation = make<FUENavigationController>(make<UIViewController>());
+};
+
+struct HostedSignInFlow : SignInFlow {
+    HostedSignInFlow() {
+        ada = signIn(sampleUser());
+        window->setRootViewController(host->navigation);
+        run(1s);
+    }
+    std::weak_ptr<Driver> start(const std::function<void(Driver&)>& flow) {
+        const auto driver = make<Driver>(service);
+        driver->delegate = host;
+        flow(*driver);
+        run(2s);
+        return driver;
+    }
+    SSOIdentity::Ref ada;
+    const std::shared_ptr<Host> host = make<Host>();
+};
+
+TEST_F(HostedSignInFlow, EndsWhenItsHostTakesTheScreensAway) {
+    for (const bool addsAccount : {false, true}) {
+        SCOPED_TRACE(addsAccount);
+        const Heard<SSOIdentity::Ref> one;
+        const Heard<SSOIdentities> several;
+        int selections = 0;
+        const std::function<void(Driver&)> flows[] = {
+            [&](Driver& driver) { driver.startSignIn(one); },
+            [&](Driver& driver) { driver.startMultipleSignIn(several); },
+            [&](Driver& driver) { driver.startSelectAccounts({ada}, [&](auto&, auto&, auto&) { ++selections; }); },
+        };
+        for (auto& flow : flows) {
+            const auto driver = start(flow);
+            if (addsAccount) {
+                EXPECT_TRUE(tap("Add another account"));
+                run(3s);
+            }
+            host->navigation->popToRootViewControllerAnimated(true);
+            run(3s);
+            EXPECT_TRUE(driver.expired());
+        }
+        EXPECT_EQ(one.code(), -204);
+        EXPECT_EQ(several.code(), -204);
+        EXPECT_EQ(selections, 0);
+    }
+}
+
+TEST_F(HostedSignInFlow, ASwipeThatIsTakenBackEndsNothing) {
+    const Heard<SSOIdentity::Ref> heard;
+    start([&](Driver& driver) { driver.startSignIn(heard); });
+    EXPECT_TRUE(tap("Add another account"));
+    run(3s);
+    user.drag({1, 300}, {50, 300}, 1s, 300ms);
+    run(2s);
+    EXPECT_EQ(host->navigation->viewControllers().size(), 3u);
+    EXPECT_EQ(cookies(), "");
+    goThroughPages(9, secondUser());
+    run(10s);
+    ASSERT_EQ(heard.code(), 0);
+    EXPECT_EQ(heard.value()->userEmail(), secondUser().email);
 }
 
 }  // namespace

@@ -93,13 +93,16 @@ void BVKOAuth2ViewControllerTouch::viewDidAppear(bool animated) {
 void BVKOAuth2ViewControllerTouch::viewWillDisappear(bool animated) {
     UIViewController::viewWillDisappear(animated);
     const auto self = strong(this);
-    const bool isClosing = isLeavingForGood(*this);
-    if (isClosing && savedCookiePolicy_) systemCookieStorage()->setCookieAcceptPolicy(*std::exchange(savedCookiePolicy_, std::nullopt));
     if (std::exchange(cookiesAreSwappedOut_, false)) swapInCookies();
     NSNotificationCenter::defaultCenter().post(kBVKOAuth2CookiesDidSwapIn, self);
-    if (!isClosing || hasRemovedItself_) return;
+    whenLeavingForGood(*this, weakly(this, [this] { wasClosed(); }));  // last: whoever hears of it has the application's cookies back
+}
+
+void BVKOAuth2ViewControllerTouch::wasClosed() {
+    if (savedCookiePolicy_) systemCookieStorage()->setCookieAcceptPolicy(*std::exchange(savedCookiePolicy_, std::nullopt));
+    if (hasRemovedItself_) return;
     announceStop(Stop::Cancelled);
-    signIn_->windowWasClosed();  // last: whoever hears of it has the application's cookies back
+    signIn_->windowWasClosed();
     popViewBlock = nullptr;
 }
 

@@ -69,6 +69,7 @@ private:
     using Cookies = std::vector<NSHTTPCookie>;
     void displayRequest(const std::shared_ptr<NSURLRequest>& request);
     void finishedWithAuth(const BVKOAuth2Authentication::Ref& authentication, const NSError& error);
+    void wasClosed();
     void announceStart();
     void updateButtons();
     void hideInitialActivityIndicator();
