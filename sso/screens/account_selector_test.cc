@@ -133,6 +133,16 @@ TEST_F(AccountLists, SeveralAreChosenWithSwitches) {
     EXPECT_THAT(owner->said, ElementsAre(format("from %@ to %@", ada, ben)));
 }
 
+TEST_F(AccountLists, WhomAnotherApplicationRemovesIsNoLongerChosen) {
+    const auto bensIdentity = service->identityForUserID(secondUser().id);
+    show(Selector::forMultipleSelection(setup(), {adasIdentity, bensIdentity}));
+    const auto other = anotherService();
+    other->forgetIdentity(other->identityForUserID(secondUser().id));
+    run(5s);
+    EXPECT_TRUE(tap("Close"));
+    EXPECT_THAT(owner->said, ElementsAre(format("from %@ %@ to %@", ada, ben, ada)));
+}
+
 TEST_F(AccountLists, RemovingLeavesOnlyIdentitiesUntilItIsOver) {
     auto free = setup();
     free.requiresSignIn = false;

@@ -96,6 +96,7 @@ void SSOAccountSelectorViewController::updateSignedInIdentity(SSOIdentity::Ref i
 
 void SSOAccountSelectorViewController::refreshProfiles() {
     orderedIdentities_ = service()->identitiesSortedForDisplay();
+    std::erase_if(selectedIdentities_, [this](auto& one) { return !contains(orderedIdentities_, one); });  // removed elsewhere
     if (orderedIdentities_.empty()) removing_ = false;
     updateHeaderBarState();
     updateModel();
