@@ -60,6 +60,38 @@ TEST_F(SignInPage, KeepsItsCookiesApartEvenWhenAnotherScreenCoversIt) {
     EXPECT_EQ(ends, std::vector<int64_t>{BVKOAuth2ErrorWindowClosed});
 }
 
+/// On a tablet, a sheet leaves the page under it on the screen.
+TEST_F(SignInPage, StackedOnATabletPagesKeepTheApplicationsCookies) {
+    const auto put = [](const char* name) {
+        const auto cookie = NSHTTPCookie::fromSetCookie(NSURL::fromString("https://a.test/"), format("%s=1; Max-Age=100000", name));
+        NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(*cookie);
+    };
+    const auto showOver = [&](const std::shared_ptr<UIViewController>& below) {
+        const auto sheet = make<FUENavigationController>(make<SSOSignInViewController>(service->configuration, nullptr));
+        sheet->setModalPresentationStyle(UIModalPresentationFormSheet);
+        below->presentViewController(sheet, true);
+        run(2s);
+        return sheet;
+    };
+    put("app");
+    for (const bool bothEndAtOnce : {true, false}) {
+        UIDevice::current().screenWidth = 768;
+        UIDevice::current().screenHeight = 1024;
+        showWindow();
+        run(1s);
+        const std::weak_ptr<UIViewController> lower = showOver(root);
+        put("lower");
+        showOver(lower.lock());
+        EXPECT_EQ(cookies(), "");
+        put("upper");
+        (bothEndAtOnce ? root : lower.lock())->dismissViewControllerAnimated(true);
+        run(2s);
+        EXPECT_EQ(cookies(), bothEndAtOnce ? "app;" : "lower;");
+        killAndRelaunch();
+        EXPECT_EQ(cookies(), "app;");
+    }
+}
+
 TEST_F(SignInPage, SendsTheYoungToTheBrowserForSearches) {
     service->configuration->minimumAge = 16;
     const std::string search = hosts::https(hosts::search, "/search?q=x");

@@ -138,14 +138,29 @@ BVKOAuth2ViewControllerTouch::Cookies BVKOAuth2ViewControllerTouch::swapBrowserC
     return before;
 }
 
+namespace {
+/// What each page on the screen has put aside: the first one the application's cookies, each further one those of the page under it.
+struct CookiesPutAside : NSObject {
+    std::vector<std::shared_ptr<std::vector<NSHTTPCookie>>> piles;
+};
+}  // namespace
+
 void BVKOAuth2ViewControllerTouch::swapOutCookies() {
-    lendSharedCookies();
-    systemCookies_ = swapBrowserCookies(std::exchange(signInCookies_, {}));
+    auto& piles = shared<CookiesPutAside>().piles;
+    if (piles.empty()) lendSharedCookies();
+    systemCookies_ = std::make_shared<Cookies>(swapBrowserCookies(std::exchange(signInCookies_, {})));
+    piles.push_back(systemCookies_);
 }
 
+/// Pages may go in any order: one that lies under another finds its cookies in the other's pile, and leaves its own pile there.
 void BVKOAuth2ViewControllerTouch::swapInCookies() {
-    signInCookies_ = swapBrowserCookies(std::exchange(systemCookies_, {}));
-    takeSharedCookiesBack();
+    auto& piles = shared<CookiesPutAside>().piles;
+    const auto own = std::find(piles.begin(), piles.end(), std::exchange(systemCookies_, nullptr));
+    if (own == piles.end()) return;
+    const auto above = std::next(own);
+    signInCookies_ = above == piles.end() ? swapBrowserCookies(**own) : std::exchange(**above, **own);
+    piles.erase(own);
+    if (piles.empty()) takeSharedCookiesBack();
 }
 
 // ---- The sign-in

@@ -87,7 +87,8 @@ private:
 
     bool hasBeenShown_ = false, hasAppeared_ = false, hasAnnouncedStart_ = false, hasDoneFinalRedirect_ = false, hasRemovedItself_ = false;
     bool cookiesAreSwappedOut_ = false;
-    Cookies systemCookies_, signInCookies_;
+    std::shared_ptr<Cookies> systemCookies_;  // those that it has put aside
+    Cookies signInCookies_;
     std::optional<NSHTTPCookieStorage::AcceptPolicy> savedCookiePolicy_;
 };
 
