@@ -163,6 +163,7 @@ private:
 
     bool isSigningInWithController_ = false;  // a sign-in waits for its advice
     std::shared_ptr<SSOServiceExternalAuthState> externalAuthState_;
+    std::weak_ptr<SSOServiceExternalAuthState> returnedAuthState_;  // back from the browser, until its code is exchanged
 };
 
 }  // namespace dulm

@@ -94,7 +94,7 @@ void SSOService::followAdvice(const Result<SSOAuthAdvice>& advice, const std::st
         return delegate->showDialogWithTitle(*this, title, error, [finish] { finish(errorForCancelWithDismissal(false)); });
     }
     if (advice->adviceCode == SSOAuthAdvice::External) {
-        finishExternalSignInWithError(errorForCancelWithDismissal(false));  // one that the user left in the browser
+        if (externalAuthState_) finishExternalSignInWithError(errorForCancelWithDismissal(false));  // one that the user left in the browser
         externalAuthState_ = std::make_shared<SSOServiceExternalAuthState>(SSOServiceExternalAuthState{advice->verifier, email, finish});
     } else if (advice->adviceCode != SSOAuthAdvice::Embedded) {
         return finish(SSOError::unexpectedResponse("Received unexpected advice code."));
@@ -128,17 +128,21 @@ void SSOService::continueAuthenticationForURL(const NSURL& url, const std::share
         const std::string details = "Callback received while in incorrect state";
         return state->invokeCallback(SSOError::error(SSOErrorCode::IncorrectState, SSOStringID::ErrorInternal, details));
     }
+    returnedAuthState_ = state;
     const auto identity = make<SSOIdentityPrivate>(configuration);
     identity->authenticateWithCode(*code, state->verifier, [self = strong(this), identity, state](const NSError& error) {
+        if (!state->signInCallback) return;  // given up meanwhile
         if (error) return state->invokeCallback(error);
         state->invokeCallback(self->admitIdentity(identity, state->expectedEmail));
     });
 }
 
 bool SSOService::finishExternalSignInWithError(const NSError& error) {
-    const auto state = std::exchange(externalAuthState_, nullptr);
-    if (state) state->invokeCallback(error ? error : errorForCancelWithDismissal(true));
-    return state != nullptr;
+    const auto waiting = std::exchange(externalAuthState_, nullptr);
+    const auto state = waiting ? waiting : returnedAuthState_.lock();
+    if (!state || !state->signInCallback) return false;
+    state->invokeCallback(error ? error : errorForCancelWithDismissal(true));
+    return true;
 }
 
 }  // namespace dulm

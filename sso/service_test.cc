@@ -145,6 +145,18 @@ TEST_F(SignInService, TakesFromTheBrowserOnlyWhatItWaitsFor) {
     }
 }
 
+TEST_F(SignInService, GivenUpAfterTheBrowserCameBackItStoresNothing) {
+    useExternalBrowser();
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 20s, .path = "/oauth2/v4/token"});
+    const auto heard = beginSignIn(make<PersonSigningIn>(sampleUser().email));
+    phone->run(1min, [&] { return !requestsFor("/oauth2/v4/token").empty(); });
+    EXPECT_TRUE(service->finishExternalSignInWithError(SSOService::errorForCancelWithDismissal(true)));
+    run(1min);
+    EXPECT_EQ(heard.calls(), 1u);
+    EXPECT_EQ(heard.code(), -204);
+    EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
+}
+
 TEST_F(SignInService, TheRecordOfFetchesHoldsNoTokenOrCode) {
     auto& record = shared<BVKSessionFetcherLog>();
     record.setLoggingEnabled(true);
