@@ -23,8 +23,7 @@
 #include "sign_in_approval/extension.h"
 #include "ui/framework/links/external_url_launcher.h"
 #include "ui/framework/web/newer_web_view.h"
-#include "ui/kit/navigation/navigation_controller.h"
-#include "ui/kit/web/web_view_controller.h"
+#include "ui/screens/browser/help_page.h"
 #include "voice/search/neighbours.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
@@ -36,7 +35,7 @@ namespace {
 class OldSystemWarning : public NSObject, public BXEBLERegressionPresenter {
     void showiOSUpdatePromptForBLERegressionOnWatch() override { make<BXEZirpoHandler>()->showiOSUpdatePromptForBLERegressionOnWatch(); }
     std::shared_ptr<NSObject> webViewControllerWithURL(const std::string& url) override {
-        return make<FUENavigationController>(make<FUEWebViewController>(NSURL::fromString(url)));
+        return bxe_webViewControllerWithURL(NSURL::fromString(url));
     }
 };
 

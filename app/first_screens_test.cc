@@ -19,8 +19,6 @@
 namespace dulm {
 namespace {
 
-using testing::ElementsAre;
-
 UIApplication& application() { return UIApplication::sharedApplication(); }
 
 TEST(PairingFlow, LeadsHomeAndIsNeverSeenAgainWhateverTheOrderOfEvents) {
@@ -175,7 +173,7 @@ TEST(HomePage, OnASystemThatBreaksTheLinkOffersHelpAndTellsTheWatch) {
     ASSERT_TRUE(world.launchAndPair());
     ASSERT_TRUE(world.tap("Upgrade iOS to use Brisken Dulm"));
     EXPECT_TRUE(world.eventually([&] { return world.user.find("Reconnect your watch") != nullptr; }));
-    EXPECT_TRUE(world.tap("Close"));
+    EXPECT_TRUE(world.tap("Done"));
     world.relaunch();
     EXPECT_EQ(BXRWearableService::sharedInstance().dataService()->fetchNonDeletedZirpoItems().size(), 1U);
 }

@@ -3,6 +3,8 @@
 #include "simulator/gallery/sheet.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "ui/kit/web/web_view_controller.h"
+#include "ui/screens/browser/browser_screen.h"
+#include "ui/screens/browser/save_image_view_controller.h"
 
 namespace dulm::gallery {
 namespace {
@@ -46,6 +48,19 @@ class WebPage : public Sheet {
     void viewDidLoad() override {
         addButton("Help page", [this] { present(helpPage, FUEWebViewController::ToolbarStyleWhenNeeded); });
         addButton("Sign-in form", [this] { present(signInPage, FUEWebViewController::ToolbarStyleStandard); });
+        addButton("Browser", [this] { presentBrowser(); });
+        addButton("Saving", [] {
+            const auto screen = JEUSaveImageViewController::saveImageViewController();
+            screen->displayFetchStarted();
+            mainQueue()->after(1s, [screen] { screen->displaySaveCompleted(); });
+        });
+    }
+
+    void presentBrowser() {
+        const NSURL url = NSURL::fromString("https://support.quemba.test/page");
+        const auto screen = make<JEUBrowserScreen>(NSURL());
+        presentViewController(JEUBrowserScreen::inNavigation(screen, url), true);
+        if (const auto page = std::dynamic_pointer_cast<WKWebView>(screen->page()->webView())) page->loadHTMLString(helpPage, url);
     }
 
     void present(const char* html, int64_t toolbarStyle) {
@@ -68,7 +83,19 @@ Scenes webScenes() {
         tapping({"Password"}).play(page);
         User().type("secret");
     };
-    return {tapping({"Help page"}), tapping({"Sign-in form"}), {"signing in", signIn}, tapping({"Sign-in form", "Language"})};
+    const auto findText = [](const std::string& text) {
+        return [text](UIViewController& page) {
+            tapping({"Browser", "More", "Find in page"}).play(page);
+            Process::current().run(1s);
+            User().type(text + "\n");
+        };
+    };
+    const auto find = findText("watch"), findNothing = findText("clock");
+    return {tapping({"Help page"}),     tapping({"Sign-in form"}),
+            {"signing in", signIn},     tapping({"Sign-in form", "Language"}),
+            tapping({"Browser"}),       tapping({"Browser", "More"}),
+            {"finding", find},          {"finding nothing", findNothing, 400ms},
+            tapping({"Saving"}, 500ms), {"saved", tapping({"Saving"}).play, 1500ms}};
 }
 
 }  // namespace dulm::gallery

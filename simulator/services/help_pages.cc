@@ -13,7 +13,14 @@ constexpr HelpPage helpPages[] = {
      "<p>This version of the phone's system loses the link to the watch.</p><ol><li>Charge phone and watch.<li>Install the phone's update."
      "<li>Open the application again: it finds the watch by itself.</ol>"},
     {"/help/location-reporting", "Where your phone has been",
-     "<p>Once you switch it on, your phone tells your account where it is. You can switch it off at any time.</p>"},
+     "<p>Once you switch it on, your phone tells your account where it is, and the watch knows the weather and the way home.</p>"
+     "<h3>Who sees it?</h3><p>Your location stays between phone, watch and your own account. You can <a href='/privacy'>read how it is "
+     "kept</a>, and switch it off at any time.</p><h3>The battery</h3><p>The phone looks for your location only now and then.</p>"
+     "<p>Something else? <a href='mailto:help@quemba.test'>Write to us</a> or <a href='tel:+41315550100'>call us</a>.</p>"},
+    {"/privacy", "Privacy",
+     "<p>What your watch knows of you belongs to you.</p><ul><li>It is encrypted on its way.<li>It is never sold.<li>You can delete it."
+     "</ul><p><a href='/help/location-reporting'>About your location</a></p>"},
+    {"/studio", "Watch face studio", "<p>The people who draw the faces.</p>"},
     {"/krt/?p=ios_ulr", "Location Reporting", "<p>Your phone tells your account where it is, as long as you want that.</p>"},
     {"/krt/?p=ios_ulr_location_services", "Location on your phone", "<p>The phone's own settings say who may know where it is.</p>"},
     {"/krt/?p=ios_ulr_restriction", "Who can have a Location History", "<p>Children can't, nor can everybody at work or abroad.</p>"},

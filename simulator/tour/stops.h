@@ -25,6 +25,7 @@ Result<> see(const std::string& name);
 Result<> tap(const std::string& name);
 
 Seen analytics();
+Seen browser();
 Seen bugReport();
 Seen crash();
 Seen internet();

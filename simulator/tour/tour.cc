@@ -25,6 +25,7 @@ constexpr Stop stops[] = {
     // clang-format off
     {"pairing", pairing},
     {"home screen", homeScreen},
+    {"browser", browser},
     {"internet", internet},
     {"events and contacts", phoneSources},
     {"notifications", notifications},

@@ -9,7 +9,7 @@
 #include "platform/text/strings_table.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/navigation/navigation_controller.h"
-#include "ui/kit/web/web_view_controller.h"
+#include "ui/screens/browser/browser_screen.h"
 #include "ui/screens/pairing_flow.h"
 #include "ui/screens/settings/settings_screen.h"
 #include "watch_faces/screens/looks.h"
@@ -97,8 +97,8 @@ void BXEHomePageController::showOverflowMenu(UIView& button) {
 }
 
 void BXEHomePageController::showHelpOnLocation() {
-    const auto page = make<FUEWebViewController>(NSURL::fromString(BXRFlags::flags().locationReportingLearnMoreURL()));
-    presentViewController(make<FUENavigationController>(page, makersNavigationStyle()), true);
+    const NSURL page = NSURL::fromString(BXRFlags::flags().locationReportingLearnMoreURL());
+    if (page) presentViewController(JEUBrowserScreen::screenWithURL(page), true);
 }
 
 void BXEHomePageController::showPairingFlow(bool animated) {

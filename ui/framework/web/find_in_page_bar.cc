@@ -61,8 +61,9 @@ static std::shared_ptr<BWLButton> findBarArrow(const char* image, const std::str
 }
 
 static std::shared_ptr<UIImage> findBarShadow() {
-    const auto image = searchImage("find-in-page-shadow.png");
-    return image && DeviceIsTablet() ? image->resizableImageWithCapInsets(findShadowCaps, UIImageResizingModeStretch) : image;
+    if (!DeviceIsTablet()) return searchImage("find-in-page-shadow.png");
+    const auto image = searchImage("find-in-page-shadow-tablet.png");
+    return image ? image->resizableImageWithCapInsets(findShadowCaps, UIImageResizingModeStretch) : nullptr;
 }
 
 JEUFindInPageView::JEUFindInPageView(const std::shared_ptr<JEUWebViewProtocol>& webView, std::shared_ptr<UIView> scrim,
@@ -132,11 +133,17 @@ void JEUFindInPageView::setUpDoneButton() {
 }
 
 void JEUFindInPageView::setUpSearchBar() {
+    searchBar->setBackgroundColor(UIColor::clearColor());
     searchBar->setFont(JEUFontProvider::searchFontOfSize(16));
     searchBar->setPlaceholder(localizedStringForKey("FIND_IN_PAGE_FIND_TEXT", "Find text on this page"));
 }
 
 // Showing and closing
+
+void JEUFindInPageView::setHidden(bool hidden) {
+    UIView::setHidden(hidden);
+    if (const auto screen = superview()) screen->setNeedsLayout();  // which may make room
+}
 
 double JEUFindInPageView::topOutOfSight() const {
     return DeviceIsTablet() ? -(frameTop(*this) + frameBottom(*shadow)) : -(frameHeight(*contentView) + frameHeight(*shadow));
@@ -203,6 +210,7 @@ void JEUFindInPageView::actionSearch() {
     if (!searchBar->hasText()) return showButtons();
     const auto found = [this](const JEUWebViewFindInPageInjector::FindResult& result) {
         isSearching = result.found;
+        if (isSearching) searchBar->resignFirstResponder();
         showButtons();
         if (!result.found) showNoResultsUI();
     };
@@ -237,7 +245,6 @@ void JEUFindInPageView::showNoResultsUI() {
 
 bool JEUFindInPageView::textFieldShouldReturn(UITextField&) {
     actionSearch();
-    if (isSearching) searchBar->resignFirstResponder();
     return true;
 }
 

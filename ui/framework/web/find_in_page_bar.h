@@ -36,6 +36,7 @@ public:
     const std::shared_ptr<BWLButton> prevButton, nextButton, doneButton;
     const std::shared_ptr<UIImageView> shadow;
 
+    void setHidden(bool hidden) override;
     void layoutSubviews() override;
     bool textFieldShouldReturn(UITextField&) override;
     void textFieldDidBeginEditing(UITextField&) override;

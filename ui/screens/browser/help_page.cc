@@ -1,0 +1,21 @@
+#include "ui/screens/browser/help_page.h"
+
+#include "foundation/categories/device_metrics.h"
+#include "ui/framework/kit_additions/shortcuts.h"
+#include "ui/kit/web/web_view_controller.h"
+
+namespace dulm {
+
+std::shared_ptr<FUENavigationController> bxe_webViewControllerWithURL(const NSURL& url) {
+    constexpr int64_t minimumAge = 17;
+    const auto page = make<FUEWebViewController>(url);
+    page->setToolbarStyle(FUEWebViewController::ToolbarStyleWhenNeeded);
+    page->setMinimumAgeForURLs(minimumAge);
+    page->navigationItem()->setRightBarButtonItem(
+        barButtonWithType(FUEBarButtonTypeDone, UIAction(page.get(), [page = page.get()] { page->close(); })));
+    auto navigation = make<FUENavigationController>(page, FUENavigationStyle::defaultStyle());
+    navigation->setModalPresentationStyle(DeviceIsTablet() ? UIModalPresentationFormSheet : UIModalPresentationFullScreen);
+    return navigation;
+}
+
+}  // namespace dulm
