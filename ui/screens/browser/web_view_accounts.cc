@@ -1,10 +1,7 @@
-#include "accounts/account.h"
 #include "accounts/web/page_headers.h"
 #include "accounts/web/private_data_manager.h"
-#include "foundation/config/service_locator.h"
 #include "foundation/logging/logger.h"
 #include "platform/system/notification_center.h"
-#include "ui/screens/browser/neighbours.h"
 #include "ui/screens/browser/web_view_controller.h"
 
 namespace dulm {
@@ -18,36 +15,41 @@ bool JEUWebViewController::shouldLoadPageWithResponse(JEUWebViewProtocol&, const
 }
 
 bool JEUWebViewController::handleUserSignOut() {
-    constexpr int64_t fromWebView = 3;
     const auto account = JEUAccount::currentAccount();
-    const auto signIn = serviceForProtocol<JEUBrowserSignIn>();
-    if (!account || !signIn) return false;
-    const auto hasChosen = [this, account] {
+    if (!account) return false;
+    const auto hasChosen = [this, account](const NSError&) {
         if (JEUAccount::currentAccount() != account) return;
         reload();
         NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountAuthCookiesRemoved);
     };
-    signIn->startSwitchAccount(fromWebView, Job(weakly(this, hasChosen)));
+    auth_ = make<JEUAuthController>();
+    auth_->startSwitchAccountWithSource(JEUAccountSource::WebView, weakly(this, hasChosen));
     return true;
 }
 
+/// The load was given up for the sign-in, and without this there would be no page at all.
+void JEUWebViewController::loadAsStranger() {
+    isStranger_ = true;
+    loadURL(currentURL_);
+}
+
 bool JEUWebViewController::handleAutoLogin(const std::string& args, bool isMainDocument) {
-    const auto signIn = serviceForProtocol<JEUBrowserSignIn>();
-    if (!signIn) return false;
+    if (std::exchange(isStranger_, false)) return false;
     if (JEUAccount::currentAccount()) {
-        signIn->fetchJoinSessionURL(args, weakly(this, [this](const Result<NSURL>& url) {
-                                        if (url)
-                                            loadURL(*url);
-                                        else
-                                            logError("Error requesting JoinSession URL: %@", url.error());
-                                    }));
+        const auto load = [this](const Result<NSURL>& url) {
+            if (url) return loadURL(*url);
+            logError("Error requesting JoinSession URL: %@", url.error());
+            loadAsStranger();
+        };
+        JEUAuthController::fetchJoinSessionURLWithAutoLoginArgs(args, weakly(this, load));
         return true;
     }
     if (!isMainDocument) return false;
-    mainQueue()->async(weakly(this, [this, args, signIn] {
-        signIn->performAuthenticatedBlock(strong(this), Job(weakly(this, [this, args] {
-                                              if (JEUAccount::currentAccount()) handleAutoLogin(args, true);
-                                          })));
+    const auto goOn = [this, args](const NSError&) { JEUAccount::currentAccount() ? void(handleAutoLogin(args, true)) : loadAsStranger(); };
+    mainQueue()->async(weakly(this, [this, goOn] {
+        auth_ = make<JEUAuthController>();
+        auth_->setInterfaceDelegate(weak(this));
+        auth_->performAuthenticatedBlock(weakly(this, goOn));
     }));
     return true;
 }

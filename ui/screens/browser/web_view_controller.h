@@ -1,4 +1,5 @@
 #pragma once
+#include "accounts/screens/auth_controller.h"
 #include "platform_utils/images/network_image_fetcher.h"
 #include "ui/framework/base/view_controller.h"
 #include "ui/framework/links/external_url_launcher.h"
@@ -43,7 +44,8 @@ class JEUWebViewController : public JEUViewController,
                              public VRNWebViewPageInfoMonitorDelegate,
                              public WKScriptMessageHandler,
                              public FUEActionSheetDelegate,
-                             public UIGestureRecognizerDelegate {
+                             public UIGestureRecognizerDelegate,
+                             public JEUAuthInterfaceDelegate {
 public:
     enum WebViewType : uint64_t { Older = 1, Newer = 2 };
     static bool isWKWebViewEnabled();
@@ -88,6 +90,8 @@ public:
     bool shouldLoadPageWithResponse(JEUWebViewProtocol&, const std::shared_ptr<NSHTTPURLResponse>& response, bool isMainFrame) override;
     bool shouldLoadNewWindowRequest(JEUWebViewProtocol&, const std::shared_ptr<NSURLRequest>& request) override;
 
+    std::optional<bool> shouldShowVeyConsentScreen() override { return false; }
+
     void progressDidChange(JEUWebView&, double progress) override;
     void didStartLoadingPageWithURLString(UIWebView&, const std::string& url) override { didStartPageLoad(NSURL::fromString(url)); }
     void didUpdateTitle(UIWebView&, const std::optional<std::string>& title, const std::string& forURLString) override;
@@ -118,6 +122,7 @@ private:
     void videoPlayBackWillStart();
 
     bool handleUserSignOut();
+    void loadAsStranger();
     bool handleAutoLogin(const std::string& args, bool isMainDocument);
 
     void longPressOnImage(UIGestureRecognizer& recognizer);
@@ -133,7 +138,9 @@ private:
     NSURL loadingURL_;  // until the load ends
     std::shared_ptr<NSURLRequest> currentRequest_;
     std::shared_ptr<VRNNetworkImageFetcher> imageFetcher_;
+    std::shared_ptr<JEUAuthController> auth_;  // once a page has asked for it
     bool isLoadingDistinctPage_ = false, didRestore_ = false, isLaunchingExternalURL_ = false, actionSheetVisible_ = false;
+    bool isStranger_ = false;         // the next page that asks for a sign-in shows as it is
     bool didSyncTimeOffset_ = false;  // since the application was last in the background
 };
 

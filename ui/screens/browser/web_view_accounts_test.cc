@@ -1,0 +1,56 @@
+#include <gmock/gmock.h>
+
+#include "accounts/screens/testing/screens_world.h"
+#include "ui/screens/browser/web_view_controller.h"
+
+namespace dulm {
+namespace {
+
+using services::sampleUser;
+using testing::HasSubstr;
+
+struct BrowserWithAccounts : testing::Test, AccountScreensWorld {
+    ~BrowserWithAccounts() { page = nullptr; }
+    void openHomePage() {
+        page = make<JEUWebViewController>(std::weak_ptr<JEUWebViewControllerDelegate>(), JEUWebViewController::Newer);
+        root->addChildViewController(page);
+        root->view()->addSubview(page->view());
+        page->loadURL(NSURL::fromString(hosts::https(hosts::search, "/")));
+        run(30s);
+    }
+    /// As if the web had signed the user out since.
+    static void forgetWebSession() {
+        auto& cookies = *WKWebsiteDataStore::defaultDataStore()->httpCookieStore;
+        for (const auto& cookie : cookies.cookies()) cookies.deleteCookie(cookie);
+    }
+    std::string text() {
+        return page->webView()->bxr_stringByEvaluatingJavaScriptFromString("document.body.textContent").value_or("no page");
+    }
+    std::shared_ptr<JEUWebViewController> page;
+};
+
+TEST_F(BrowserWithAccounts, SignsItsUserInToTheMakersPages) {
+    signIn(sampleUser());
+    forgetWebSession();
+    openHomePage();
+    EXPECT_THAT(text(), HasSubstr("Hello, " + sampleUser().fullName()));
+}
+
+TEST_F(BrowserWithAccounts, ShowsThePageToAStrangerWhoDoesNotSignIn) {
+    openHomePage();
+    EXPECT_EQ(text(), "no page");
+    ASSERT_TRUE(tap("Close"));
+    run(10s);
+    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+}
+
+TEST_F(BrowserWithAccounts, ShowsThePageAsItIsWhenTheSignInFails) {
+    signIn(sampleUser());
+    forgetWebSession();
+    accountsService()->misbehave({.times = 9, .path = "/accounts/OAuthLogin"});
+    openHomePage();
+    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+}
+
+}  // namespace
+}  // namespace dulm
