@@ -172,18 +172,20 @@ void SSOInterfaceController::cancel(bool animated) {
     removeLoadingShield();
     cancelPendingSignIn();
     dismissAlertView();
+    const auto context = signInContext_;
     isCanceling_ = true;
     dismissSelector(animated, {});
     isCanceling_ = false;
+    if (context && context->signInCallback)  // a page that another screen covers doesn't hear that it goes
+        context->signInCallback({}, nullptr, SSOService::errorForCancelWithDismissal(true));
     finishCanceledFlow(signedIn);  // a selector that lay under the page hasn't told
 }
 
 /// A page that shows tells of its own end.
 void SSOInterfaceController::cancelPendingSignIn() {
     const NSError error = SSOService::errorForCancelWithDismissal(true);
-    if (service_->finishExternalSignInWithError(error) || !signInContext_) return;
-    const auto finish = std::exchange(signInContext_->signInCallback, nullptr);
-    if (finish && !signInContext_->signInViewController) finish({}, nullptr, error);
+    if (service_->finishExternalSignInWithError(error) || !signInContext_ || signInContext_->signInViewController) return;
+    if (const auto finish = std::exchange(signInContext_->signInCallback, nullptr)) finish({}, nullptr, error);
 }
 
 void SSOInterfaceController::finishCanceledFlow(const SSOIdentity::Ref& signedIn) {
@@ -215,8 +217,7 @@ void SSOInterfaceController::startSignInWithAuthAdvice(SSOService&, const SSOAut
 }
 
 void SSOInterfaceController::startEmbeddedSignIn(const NSURL& page) {
-    const auto screen =
-        SSOSignInViewController::forConfiguration(service_->configuration, std::exchange(signInContext_->signInCallback, nullptr));
+    const auto screen = SSOSignInViewController::forConfiguration(service_->configuration, signInContext_->signInCallback);
     const auto asked = answers();
     screen->disableAutorotation = !asked->interfaceControllerShouldAllowRotation(*this);
     screen->supportedOrientations = asked->supportedOrientationsForInterfaceController(*this);

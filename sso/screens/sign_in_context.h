@@ -22,7 +22,7 @@ public:
 /// One sign-in, from the question for advice until its screens are gone.
 struct SSOSignInContext {
     bool showsCancelButton = false;
-    SSOServiceSignInUIDelegate::ResultHandler signInCallback;  // until the page has it
+    SSOServiceSignInUIDelegate::ResultHandler signInCallback;  // does something only once
     std::shared_ptr<UIViewController> signInViewController;    // once there is a page
     std::shared_ptr<SSOSafariSignInDelegate> safariSignInDelegate;
 };

@@ -248,5 +248,21 @@ TEST_F(HostedSignInFlow, ASwipeThatIsTakenBackEndsNothing) {
     EXPECT_EQ(heard.value()->userEmail(), secondUser().email);
 }
 
+TEST_F(HostedSignInFlow, CancelledUnderAnotherScreenItAddsNoAccount) {
+    const Heard<SSOIdentity::Ref> heard;
+    const auto driver = start([&](Driver& one) { one.startSignIn(heard); });
+    EXPECT_TRUE(tap("Add another account"));
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 20s, .path = "/o/oauth2/token"});
+    goThroughPages(9, secondUser());
+    run(2s);
+    host->navigation->presentViewController(make<UIViewController>(), true);
+    run(2s);
+    driver.lock()->cancelAndDismissAnimated(true);
+    run(1min);
+    EXPECT_EQ(heard.calls(), 1u);
+    EXPECT_EQ(heard.code(), -204);
+    EXPECT_EQ(service->identities().size(), 1u);
+}
+
 }  // namespace
 }  // namespace dulm
