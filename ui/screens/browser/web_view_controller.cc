@@ -196,6 +196,8 @@ void JEUWebViewController::openInSafari() {
 
 // Where links lead
 
+static bool isMakersPage(const NSURL& page) { return hasQuembaHost(page) || hasStroviaHost(page); }
+
 bool JEUWebViewController::shouldStartLoadWithRequest(JEUWebViewProtocol&, const std::shared_ptr<NSURLRequest>& request,
                                                       UIWebViewNavigationType type) {
     const auto alive = strong(this);
@@ -212,7 +214,7 @@ bool JEUWebViewController::shouldStartLoadWithRequest(JEUWebViewProtocol&, const
     const auto asked = delegate.lock();
     if (asked && !asked->shouldStartLoadWithRequest(*this, request, type)) return false;
     monitorPageInfoChanges();
-    if (isMainDocument) loadingURL_ = url;
+    if (isMainDocument && !isMakersPage(url)) isLedByStranger_ = true;
     return true;
 }
 
@@ -234,9 +236,8 @@ NSURL JEUWebViewController::pageInSight() const {
 
 /// A stranger's server that the maker's page leads to may redirect to a call: so what is on its way counts, too.
 bool JEUWebViewController::isCalledFromMakersPage() const {
-    const auto isMakers = [](const NSURL& page) { return hasQuembaHost(page) || hasStroviaHost(page); };
     const NSURL page = pageInSight();
-    return isMakers(page ? page : referringURL) && (!loadingURL_ || isMakers(loadingURL_));
+    return isMakersPage(page ? page : referringURL) && !isLedByStranger_;
 }
 
 void JEUWebViewController::externalURLLauncherWillPrompt() {
@@ -263,7 +264,7 @@ void JEUWebViewController::jeuWebViewDidStartLoad(JEUWebViewProtocol&) {
 
 void JEUWebViewController::jeuWebViewDidFinishLoad(JEUWebViewProtocol&) {
     const auto alive = strong(this);
-    loadingURL_ = {};
+    isLedByStranger_ = false;
     monitorPageInfoChanges();
     if (pageInfoMonitor_) pageInfoMonitor_->updatePageInfo();
     if (std::exchange(isLoadingDistinctPage_, false)) tell(&JEUWebViewControllerDelegate::webViewControllerDidFinishLoadingDistinctPage);
@@ -278,8 +279,8 @@ void JEUWebViewController::jeuWebViewDidFinishLoad(JEUWebViewProtocol&) {
 }
 
 void JEUWebViewController::didFailLoadWithError(JEUWebViewProtocol&, const NSError& error) {
-    constexpr int64_t harmless[] = {101, 102, 204};  // can't be shown here; a decision stopped it; a plug-in took over
-    loadingURL_ = {};
+    constexpr int64_t harmless[] = {101, 102, 204};                     // can't be shown here; a decision stopped it; a plug-in took over
+    if (error.code() != NSURLErrorCancelled) isLedByStranger_ = false;  // else the next load may have begun
     if (Value(error.userInfo())[NSURLErrorFailingURLStringErrorKey] == Value(blankPage) || error.code() == NSURLErrorCancelled) return;
     if (error.domain() == "WebKitErrorDomain" && std::find(std::begin(harmless), std::end(harmless), error.code()) != std::end(harmless))
         return;

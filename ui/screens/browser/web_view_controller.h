@@ -135,12 +135,12 @@ private:
     std::shared_ptr<VRNWebViewPageInfoMonitor> pageInfoMonitor_;
     std::shared_ptr<UILongPressGestureRecognizer> touchRecognizer_, longPressRecognizer_;
     NSURL currentURL_, previousURL_;
-    NSURL loadingURL_;  // until the load ends
     std::shared_ptr<NSURLRequest> currentRequest_;
     std::shared_ptr<VRNNetworkImageFetcher> imageFetcher_;
     std::shared_ptr<JEUAuthController> auth_;  // once a page has asked for it
     bool isLoadingDistinctPage_ = false, didRestore_ = false, isLaunchingExternalURL_ = false, actionSheetVisible_ = false;
     bool isStranger_ = false;         // the next page that asks for a sign-in shows as it is
+    bool isLedByStranger_ = false;    // since the page in sight began to lead elsewhere
     bool didSyncTimeOffset_ = false;  // since the application was last in the background
 };
 

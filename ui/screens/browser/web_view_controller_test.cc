@@ -89,6 +89,25 @@ TEST_P(Browser, DialsUnaskedOnlyFromTheMakersOwnPage) {
     }
 }
 
+TEST_P(Browser, AsksWhenAStrangerOnTheWayLeadsToACall) {
+    const auto leadsTo = [](const char* url) { return ServerAnswer{.status = 302, .fields = {{"Location", url}}, .delay = 500ms}; };
+    page("https://www.quemba.test/", "<a href='https://a.test/shop'>Shop</a> <a href='https://a.test/detour'>Detour</a>");
+    page("https://a.test/shop", "", leadsTo("tel:0900"));
+    page("https://a.test/detour", "", leadsTo("https://www.quemba.test/url"));
+    page("https://www.quemba.test/url", "", leadsTo("tel:0900"));
+    open("https://www.quemba.test/");
+    for (const char* link : {"Shop", "Detour"}) {
+        ASSERT_TRUE(user.tap(link));
+        world.run(200ms);
+        ASSERT_TRUE(user.tap(link));  // the first load ends as cancelled
+        settle();
+        EXPECT_TRUE(isAsked()) << link;
+        EXPECT_THAT(left(), IsEmpty()) << link;
+        user.tap("Cancel");
+        settle();
+    }
+}
+
 TEST_P(Browser, KeepsTheAddressAsItWasWhenItComesBack) {
     const std::string url = "https://a.test/find?q=a%26b%2Fc%23d&x=%FF";
     page("https://a.test/find", "<title>Found</title>");
