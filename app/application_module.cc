@@ -2,6 +2,7 @@
 
 #include "accounts/auth_service.h"
 #include "accounts/screens/account_alerts.h"
+#include "accounts/screens/wk_web_view_auth.h"
 #include "analytics/gateway/analytics.h"
 #include "analytics/gateway/network_monitor.h"
 #include "app/bug_reports.h"
@@ -86,6 +87,8 @@ void JEUApplicationModule::configure() {
 
     // What the accounts need
     bindProtocol<JEUAccountDialogs, JEUAccountAlerts>();
+    bindSingleton<JEUWKWebViewAuth>();
+    bindProtocol<JEUAccountWebViews, JEUWKWebViewAuth>();
 
     // Sign-in approval: made at the first look-up, for its sign-in service is another module's
     bindProvider<VOBSSOServiceExtension>([kept = std::make_shared<std::shared_ptr<VOBSSOServiceExtension>>()] {

@@ -2,6 +2,7 @@
 
 #include "accounts/accounts_module.h"
 #include "accounts/current_account_manager.h"
+#include "accounts/screens/web_view_authorization_handler.h"
 #include "analytics/gateway/analytics.h"
 #include "analytics/gateway/perf_log.h"
 #include "app/application_delegate.h"
@@ -141,7 +142,7 @@ void BXEApplicationDelegate::updateFileProtectionAttributes() {
 /// The last one is asked first.
 void BXEApplicationDelegate::installProtocolHandlers() {
     JEUVastelNetStackManager::sharedInstance().install();
-    if (const auto webViews = serviceForProtocol<JEUWebViews>()) webViews->registerAuthorizationHandler();
+    NSURLProtocol::registerClass(NSURLProtocol::classOf<JEUWebViewAuthorizationHandler>());
 }
 
 void BXEApplicationDelegate::startAccounts() {

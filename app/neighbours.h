@@ -17,10 +17,4 @@ public:
     virtual void closeAllSpdySessions() = 0;
 };
 
-class JEUWebViews {
-public:
-    virtual ~JEUWebViews() = default;
-    virtual void registerAuthorizationHandler() = 0;
-};
-
 }  // namespace dulm

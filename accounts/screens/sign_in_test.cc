@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "accounts/screens/auth_controller.h"
+#include "accounts/screens/auth_error.h"
 #include "accounts/screens/testing/screens_world.h"
 #include "accounts/screens/web_view_authorization_handler.h"
 #include "analytics/gateway/network_monitor.h"
@@ -118,6 +119,42 @@ TEST_F(SignIn, SwitchesAddsAndGoesOnWithoutAnAccount) {
     EXPECT_FALSE(JEUAccount::currentAccount()->isOptedInToVey());
     EXPECT_EQ(next([&] { tap(kSSOAccessibilityIdentifierSignOutButton); }), "nobody");
     EXPECT_EQ(authService().identities().size(), 2u);
+}
+
+TEST_F(SignIn, SaysWhetherTheNetworkIsToBlame) {
+    const auto monitor = serviceInstance<JEUNetworkConnectionMonitor>();
+    const NSError timeout(NSURLErrorDomain, NSURLErrorTimedOut), refusal(kJEUAuthErrorDomain, 7);
+    const auto titleOf = [&](const NSError& error, JEUNetworkConnectionStatus status) {
+        monitor->setCurrentNetworkStatus(status);
+        return authErrorWithUnderlyingError(error).localizedDescription();
+    };
+    EXPECT_EQ(titleOf(timeout, JEUNetworkConnectionStatus::NotConnected), "No network connection");
+    EXPECT_EQ(titleOf(timeout, JEUNetworkConnectionStatus::WiFi), "Sign in error");
+    EXPECT_EQ(titleOf(refusal, JEUNetworkConnectionStatus::NotConnected), "Sign in error");
+    EXPECT_FALSE(authErrorWithUnderlyingError(SSOService::errorForCancelWithDismissal(true)));
+}
+
+TEST_F(SignIn, OfAPageAboveOthersEndsWithThem) {
+    signIn();
+    struct Settings : UIViewController, JEUAuthInterfaceDelegate {
+        std::shared_ptr<UINavigationController> authNavigationController() override { return navigationController(); }
+        bool dismissAuthViewControllers() override { return true; }
+    };
+    const auto settings = make<Settings>();
+    root->presentViewController(make<FUENavigationController>(settings, FUENavigationStyle::defaultStyle()), false);
+    run(1s);
+    const auto controller = make<JEUAuthController>();
+    controller->setInterfaceDelegate(settings);
+    controller->startSwitchAccountWithSource(JEUAccountSource::Settings, heard());
+    EXPECT_TRUE(tap("Add another account"));
+    goThroughPages(9, secondUser());
+    run(10s);
+    ASSERT_TRUE(user.find(yes));
+    root->dismissViewControllerAnimated(true);  // as a notification's tap does
+    run(1min);
+    EXPECT_EQ(outcomes, std::vector<int64_t>{0});
+    EXPECT_EQ(current(), secondUser().email);
+    EXPECT_FALSE(JEUAccount::currentAccount()->hasSeenVeyConsentScreen()) << "they haven't answered";
 }
 
 TEST_F(SignIn, ASecondOneGivesUpAtOnce) {

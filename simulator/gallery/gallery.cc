@@ -1,5 +1,6 @@
 #include "simulator/gallery/gallery.h"
 
+#include "accounts/accounts_module.h"
 #include "platform/base/text.h"
 #include "platform/dispatch/process.h"
 #include "platform/storage/file_manager.h"
@@ -35,6 +36,7 @@ constexpr Entry entries[] = {
     {"Cards", cardsPage, cardsScenes},
     {"Form", formPage},
     {"Accounts", accountsPage, accountsScenes},
+    {"Signed in", signedInPage, signedInScenes},
     {"Feedback", feedbackPage, feedbackScenes},
     {"Settings", settingsPage, settingsScenes},
     {"Widgets", widgetsPage, widgetsScenes},
@@ -115,6 +117,7 @@ static Result<> savePicture(const Entry& entry, const Scene& scene, const std::s
 namespace dulm {
 
 std::shared_ptr<UIWindow> showGallery() {
+    BXRServiceLocator::sharedInstance().configureWithModules({make<JEUAccountsModule>()});  // for screens with a way to sign in
     const auto window = make<JEUWindow>();
     window->setRootViewController(make<UINavigationController>(gallery::contentsPage()));
     window->makeKeyAndVisible();

@@ -39,6 +39,8 @@ Page cardsPage();
 Scenes cardsScenes();
 Page accountsPage();
 Scenes accountsScenes();
+Page signedInPage();
+Scenes signedInScenes();
 Page settingsPage();
 Scenes settingsScenes();
 Page feedbackPage();

@@ -7,7 +7,7 @@
 #include "simulator/services/users.h"
 #include "simulator/tour/stops.h"
 #include "sso/profile.h"
-#include "sso/screens/interface_controller.h"
+#include "sso/resources.h"
 #include "watch_link/data/data_item_storage.h"
 
 namespace dulm::tour {
@@ -22,16 +22,65 @@ static Result<> signInOnPages(const std::string& email) {
     return {};
 }
 
-/// Without the pages where the phone still knows the user from an earlier run.
-static Result<SSOIdentity::Ref> identityOfSampleUser() {
-    if (const auto known = JEUAuthService::identityWithID(services::sampleUser().id)) return known;
-    const auto outcome = std::make_shared<std::optional<Result<SSOIdentity::Ref>>>();
-    make<SSOInterfaceController>(serviceInstance<JEUAuthService>()->ssoService)->startSignIn([outcome](auto& identity) {
-        *outcome = identity;
-    });
-    if (const auto done = signInOnPages(services::sampleUser().email); !done) return done.error();
-    if (!waitUntil([&] { return outcome->has_value(); })) return wentWrong("the sign-in doesn't end");
-    return **outcome;
+/// Tells the assistant yes or no, unless the account has told it before.
+static Result<> answerConsent(bool yes) {
+    constexpr const char *optIn = "kJEUAutomationVeyOptInYesImInButton", *decline = "kJEUAutomationVeyOptInNoMaybeLaterButton";
+    if (const auto seen = see(optIn); !seen) return seen;
+    return tap(yes ? optIn : decline);
+}
+
+static bool isCurrent(const services::User& user) {
+    const auto account = JEUAccount::currentAccount();
+    return account && account->identityUserID() == user.id && !account->profileName().empty();
+}
+
+static std::string nameOfRow(const services::User& user) { return format("%@, %@", user.fullName(), user.email); }
+
+static Result<> becomes(const services::User& user) {
+    if (!waitUntil([&] { return isCurrent(user); })) return wentWrong(user.email + " doesn't become the current account");
+    return see(nameOfRow(user));
+}
+
+/// From the account's row in the settings: the selector, to which the user's hand is led.
+static Result<> inSelector(const services::User& current, std::initializer_list<std::string> taps) {
+    if (const auto opened = tap(nameOfRow(current)); !opened) return opened;
+    for (const std::string& name : taps) {
+        if (const auto seen = see(name); !seen) return seen;
+        if (const auto done = tap(name); !done) return done;
+    }
+    return {};
+}
+
+/// Signs in, adds a second account, switches back to the first, and removes the second.
+static Result<> useAccounts() {
+    const auto &ada = services::sampleUser(), &ben = services::secondUser();
+    const std::function<Result<>()> steps[] = {
+        [&] { return tap("Sign in"); },
+        [&] { return signInOnPages(ada.email); },
+        [&] { return answerConsent(true); },
+        [&] { return becomes(ada); },
+        [&] { return inSelector(ada, {"Add another account"}); },
+        [&] { return signInOnPages(ben.email); },
+        [&] { return answerConsent(false); },
+        [&] { return becomes(ben); },
+        [&] { return inSelector(ben, {nameOfRow(ada)}); },
+        [&] { return becomes(ada); },
+        [&] {
+            return inSelector(ada, {"Manage", "Remove"});  // the last row's, which is Ben's
+        },
+        [&] { return see(kSSOAccessibilityIdentifierRemoveAccountConfirmationAlert); },
+        [&] { return tap("Remove"); },
+        [&] {
+            const bool hasGone = waitUntil([&] { return !JEUAuthService::identityWithID(ben.id); });
+            return hasGone ? Result<>() : wentWrong("the second account isn't removed");
+        },
+        [&] { return tap("Back"); },
+        [&] { return see(nameOfRow(ada)); },
+        [&] { return tap("Done"); },
+    };
+    for (const auto& step : steps)
+        if (const auto done = step(); !done) return done;
+    return {};
 }
 
 /// The address of the user whose token a request bears, as the people service sees it.
@@ -48,9 +97,10 @@ static Seen whoSigns(const JEUAccount::Authorizer& authorizer) {
 }
 
 Seen signingIn() {
-    const auto identity = identityOfSampleUser();
-    if (!identity) return identity.error();
-    serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(*identity, JEUAccountSource::PairingFlow);
+    if (!JEUAccount::isSignedIn()) {  // else the phone still knows the user from an earlier run
+        if (const auto opened = tap("Settings"); !opened) return opened.error();
+        if (const auto used = useAccounts(); !used) return used.error();
+    }
     const auto account = JEUAccount::currentAccount();
     const auto signer = whoSigns(account->authorization());
     if (!signer) return signer;

@@ -1,6 +1,7 @@
 #pragma once
 #include "accounts/screens/wk_web_view_auth.h"
 #include "accounts/testing/accounts_world.h"
+#include "analytics/gateway/network_monitor.h"
 #include "sso/screens/testing/screens_world.h"
 
 namespace dulm {
@@ -9,6 +10,8 @@ namespace dulm {
 struct AccountsWithWebViews : AccountsWorld {
     struct Module : ServiceModule {
         void configure() override {
+            bindObject(
+                make<JEUNetworkConnectionMonitor>(make<VRNReachability>(hosts::search), strong(&NSNotificationCenter::defaultCenter())));
             bindSingleton<JEUWKWebViewAuth>();
             bindProtocol<JEUAccountWebViews, JEUWKWebViewAuth>();
         }

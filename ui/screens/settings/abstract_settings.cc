@@ -59,8 +59,17 @@ void JEUAbstractSettingsViewController::openURLInWebView(const NSURL& url, const
     pushViewController(page);
 }
 
-void JEUAbstractSettingsViewController::dismissAuthViewControllers() {
+bool JEUAbstractSettingsViewController::dismissAuthViewControllers() {
     if (const auto navigation = navigationController()) navigation->popToViewController(strong(this), true);
+    return true;
+}
+
+JEUAuthController& JEUAbstractSettingsViewController::authController() {
+    if (!authController_) {
+        authController_ = make<JEUAuthController>();
+        authController_->setInterfaceDelegate(weak(this));
+    }
+    return *authController_;
 }
 
 // The list

@@ -1,4 +1,5 @@
 #pragma once
+#include "accounts/screens/auth_controller.h"
 #include "foundation/categories/device_metrics.h"
 #include "platform/url/url.h"
 #include "ui/kit/table_model/table_view_actions.h"
@@ -14,7 +15,7 @@ namespace dulm {
 ///     }
 ///
 /// The list is made when the view is there, so a screen costs nothing until it shows. Main thread.
-class JEUAbstractSettingsViewController : public FUETableViewController {
+class JEUAbstractSettingsViewController : public FUETableViewController, public JEUAuthInterfaceDelegate {
 public:
     explicit JEUAbstractSettingsViewController(UITableViewStyle style = UITableViewStyleGrouped) : FUETableViewController(style) {}
 
@@ -31,9 +32,9 @@ public:
     void reloadList();  // nothing while there is no view
 
     // Where the sign-in screens go
-    std::shared_ptr<UINavigationController> authNavigationController() { return navigationController(); }
-    virtual void dismissAuthViewControllers();
-    bool shouldDisplayCloseButtonForAuth() { return false; }
+    std::shared_ptr<UINavigationController> authNavigationController() override { return navigationController(); }
+    bool dismissAuthViewControllers() override;
+    bool shouldDisplayCloseButtonForAuth() override { return false; }
 
     void viewDidLoad() override;
     UIStatusBarStyle preferredStatusBarStyle() const override { return UIStatusBarStyleLightContent; }
@@ -43,6 +44,7 @@ public:
     std::optional<double> tableViewHeightForFooter(UITableView& table, size_t section) override;
 
 protected:
+    JEUAuthController& authController();
     const std::shared_ptr<TableViewActions>& actions() const { return actions_; }
     virtual std::string titleForFooterInSection(size_t section);  // the list's own, unless a subclass knows better
     virtual NSTextAlignment footerAlignmentInSection(size_t) { return NSTextAlignmentNatural; }
@@ -51,6 +53,7 @@ protected:
 
 private:
     const std::shared_ptr<TableViewActions> actions_ = make<TableViewActions>();
+    std::shared_ptr<JEUAuthController> authController_;  // once it is needed
     bool reloading_ = false, changed_ = false;
 };
 

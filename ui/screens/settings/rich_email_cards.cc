@@ -7,7 +7,6 @@
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/base/pictures.h"
-#include "ui/screens/settings/neighbours.h"
 
 namespace dulm {
 
@@ -126,9 +125,8 @@ void BXERichEmailCardsViewController::tableViewWillDisplayCell(UITableView& tabl
 }
 
 void BXERichEmailCardsViewController::richZirpoCardsToggleTapped() {
-    const auto signIn = serviceForProtocol<JEUSettingsSignIn>();
-    if (!signIn || JEUAccount::isSignedIn()) return;
-    signIn->performAuthenticatedBlock(strong(this), [](const NSError& error) {
+    if (JEUAccount::isSignedIn()) return;
+    authController().performAuthenticatedBlock([](const NSError& error) {
         if (error) logError("Sign-in failed: %@", error);
     });
 }

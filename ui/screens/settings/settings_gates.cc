@@ -3,7 +3,6 @@
 #include "accounts/account.h"
 #include "assistant/client/account_preferences.h"
 #include "assistant/location/location_manager.h"
-#include "foundation/config/service_locator.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/config/vey_locale.h"
 #include "platform/system/application.h"
@@ -12,7 +11,6 @@
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/dialog_resources.h"
 #include "ui/screens/settings/entry.h"
-#include "ui/screens/settings/neighbours.h"
 #include "ui/screens/settings/settings_screen.h"
 
 namespace dulm {
@@ -47,16 +45,25 @@ bool JEUSettingsViewController::mayOpenAssistant() {
                              toast(veyText("VEY_SETTINGS_UNAVAILABLE_TOAST_TEXT", "Quemba Vey requires an active internet connection")));
         return false;
     }
-    const auto signIn = serviceForProtocol<JEUSettingsSignIn>();
-    if (!signIn) return false;
     if (account)
-        signIn->showConsentOver(navigationController());
+        presentConsentPopup();
     else
-        signIn->performAuthenticatedBlock(strong(this), weakly(this, [this](const NSError&) {
-                                              const auto signedIn = JEUAccount::currentAccount();
-                                              signedIn && signedIn->isOptedInToVey() ? hideSettings() : popBackToHere();
-                                          }));
+        authController().performAuthenticatedBlock(weakly(this, [this](const NSError&) {
+            const auto signedIn = JEUAccount::currentAccount();
+            signedIn && signedIn->isOptedInToVey() ? hideSettings() : popBackToHere();
+        }));
     return false;
+}
+
+void JEUSettingsViewController::presentConsentPopup() {
+    const auto consent = make<JEUVeyConsentViewController>();
+    consent->delegate = weak(this);
+    consent->showOver(navigationController());
+}
+
+void JEUSettingsViewController::dismissConsentPopup(JEUVeyConsentViewController& screen) {
+    screen.delegate.reset();
+    screen.animateDismissalWithCompletion([shown = strong(&screen)] { shown->removeFromHost(); });
 }
 
 static void explainWhyRemindersPause() {
@@ -94,13 +101,11 @@ bool JEUSettingsViewController::mayOpenReminders() {
 // The account
 
 void JEUSettingsViewController::accountButtonTapped() {
-    const auto signIn = serviceForProtocol<JEUSettingsSignIn>();
-    if (!signIn) return;
     const auto done = weakly(this, [this](const NSError&) { popBackToHere(); });
     if (JEUAccount::isSignedIn())
-        signIn->startSwitchAccount(strong(this), done);
+        authController().startSwitchAccountWithSource(JEUAccountSource::HomePage, done);
     else
-        signIn->performAuthenticatedBlock(strong(this), done);
+        authController().performAuthenticatedBlock(done);
 }
 
 void JEUSettingsViewController::popBackToHere() {

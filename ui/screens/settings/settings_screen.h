@@ -9,7 +9,9 @@ namespace dulm {
 ///
 /// The rows are made anew whenever a setting, the account or its assistant changes, also while a tap on one of them is still being
 /// handled. The screens behind them stay. Main thread.
-class JEUSettingsViewController : public JEUAbstractSettingsViewController, public UITextFieldDelegate {
+class JEUSettingsViewController : public JEUAbstractSettingsViewController,
+                                  public JEUVeyConsentViewControllerDelegate,
+                                  public UITextFieldDelegate {
 public:
     static std::shared_ptr<JEUSettingsViewController> rootInstance();
     JEUSettingsViewController(Array sections, const std::string& title);
@@ -35,9 +37,13 @@ public:
     void textFieldDidEndEditing(UITextField& field) override;
 
     // What the sign-in screens ask
-    void dismissAuthViewControllers() override {}  // whoever has asked for the sign-in decides where it ends
-    bool shouldShowVeyConsentScreen() { return true; }
-    bool shouldRequireSignIn();
+    std::shared_ptr<UIViewController> presentingViewControllerForSSOController() override { return strong(this); }
+    bool dismissAuthViewControllers() override { return true; }  // whoever has asked for the sign-in decides where it ends
+    std::optional<bool> shouldShowVeyConsentScreen() override { return true; }
+    bool shouldRequireSignIn() override;
+
+    void consentViewControllerDidOptIn(JEUVeyConsentViewController& screen) override { dismissConsentPopup(screen); }
+    void consentViewControllerDidCancel(JEUVeyConsentViewController& screen) override { dismissConsentPopup(screen); }
 
 protected:
     void didMake() override;
@@ -64,6 +70,8 @@ private:
     // settings_gates.cc
     bool mayOpenAssistant();
     bool mayOpenReminders();
+    void presentConsentPopup();
+    void dismissConsentPopup(JEUVeyConsentViewController& screen);
     void accountButtonTapped();
     void popBackToHere();
 
