@@ -63,7 +63,7 @@ TEST(UserPreferences, TellOnlyOfRealChanges) {
     preferences().setValue(nullptr, "kJEUPrefA");
     EXPECT_THAT(changes.take(), ElementsAre("kJEUPrefA=2", "kJEUPrefA"));
     EXPECT_EQ(preferences().valueForKey("kJEUPrefA"), Value(1));
-    EXPECT_THROW(preferences().valueForKey("somethingElse"), NSException);
+    EXPECT_TRUE(preferences().valueForKey("somethingElse").isNull());
     EXPECT_THROW(preferences().setValue(1, "somethingElse"), NSException);
 }
 
