@@ -9,6 +9,7 @@
 #include "ui/framework/base/colors.h"
 #include "ui/framework/base/font_provider.h"
 #include "ui/framework/base/geometry.h"
+#include "ui/kit/core/color_group.h"
 #include "ui/kit/core/view_additions.h"
 
 namespace dulm {

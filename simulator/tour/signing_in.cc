@@ -8,6 +8,8 @@
 #include "simulator/tour/stops.h"
 #include "sso/profile.h"
 #include "sso/resources.h"
+#include "ui/kit/dialogs/windows.h"
+#include "ui/screens/browser/browser_screen.h"
 #include "watch_link/data/data_item_storage.h"
 
 namespace dulm::tour {
@@ -96,6 +98,14 @@ static Seen whoSigns(const JEUAccount::Authorizer& authorizer) {
     return **outcome;
 }
 
+/// The maker's pages greet whoever is signed in here.
+static Result<> openHomePage(const std::string& greeting) {
+    const auto home = fue_applicationWindow()->rootViewController();
+    home->presentViewController(JEUBrowserScreen::screenWithURL(NSURL::fromString(hosts::https(hosts::search, "/"))), true);
+    const auto seen = see(greeting);
+    return seen ? tap("Close") : seen;
+}
+
 Seen signingIn() {
     if (!JEUAccount::isSignedIn()) {  // else the phone still knows the user from an earlier run
         if (const auto opened = tap("Settings"); !opened) return opened.error();
@@ -108,7 +118,8 @@ Seen signingIn() {
     if (serviceForProtocol<BXRUserIdentity>()->currentAccountUserID() != services::sampleUser().id)
         return wentWrong("the link doesn't know the user");
     if (!waitUntil([&] { return !account->profileName().empty(); })) return wentWrong("the profile doesn't come");
-    return format("%@ is signed in, and the services take a request as coming from %@", account->displayName(), *signer);
+    if (const auto page = openHomePage("Hello, " + services::sampleUser().fullName()); !page) return page.error();
+    return format("%@ is signed in, also on web pages, and the services take a request as coming from %@", account->displayName(), *signer);
 }
 
 }  // namespace dulm::tour

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "analytics/gateway/testing/recorded_events.h"
+#include "assistant/consent/consent_screen.h"
+#include "platform/dispatch/testing/world.h"
+#include "platform/ui/testing/user.h"
+#include "platform/ui/window.h"
+#include "ui/kit/core/registration.h"
+
+namespace dulm {
+namespace {
+
+struct Asker : NSObject, JEUVeyConsentViewControllerDelegate {
+    void consentViewControllerDidOptIn(JEUVeyConsentViewController&) override { answers += "yes "; }
+    void consentViewControllerDidCancel(JEUVeyConsentViewController&) override { answers += "no "; }
+    std::string answers;
+};
+
+TEST(Consent, CanBeAnsweredOnALowScreenAndWithoutAnAccount) {
+    SimulatedWorld world;
+    UIDevice::current().screenWidth = 320;
+    UIDevice::current().screenHeight = 480;
+    registerKitClasses();
+    RecordedEvents events;
+    const auto asker = make<Asker>();
+    const auto consent = make<JEUVeyConsentViewController>();
+    consent->delegate = asker;
+    consent->setModalPresentationStyle(UIModalPresentationCustom);
+    consent->transitioningDelegate = weak(consent.get());
+    const auto window = make<UIWindow>();
+    window->setRootViewController(make<UIViewController>());
+    window->makeKeyAndVisible();
+    window->rootViewController()->presentViewController(consent, true);
+    world.run(1s);
+
+    User user;
+    const auto card = user.find("kJEUAutomationVeyCardConsent")->superview();
+    EXPECT_LE(card->frame().height, 432);
+    EXPECT_EQ(card->frame().width, 296);
+    EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInNoMaybeLaterButton"));
+    EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInYesImInButton"));
+    EXPECT_EQ(asker->answers, "no yes ");
+    EXPECT_EQ(events.take().size(), 1u);
+    consent->dismissViewControllerAnimated(true);
+    world.run(1s);
+    EXPECT_FALSE(window->rootViewController()->presentedViewController());
+}
+
+}  // namespace
+}  // namespace dulm
