@@ -15,18 +15,19 @@ namespace dulm {
 
 /// What a phone's system is told of the program when it is installed.
 static void declareProgram() {
+    // Applications that this one may ask for: those that carry the location library, which wants all of them; then those that open links,
+    // or that the analytics count.
+    const auto askable = split(
+        "dulmappulr quembaappulr quembamapsulr quembavastel-ulr quembazirpoulr quembadriveulr firsttestappulr secondtestappulr "
+        "comquembamaps comquembamaps-x-callback mailto quembacalendar quembacircles quembadrive quembamail quembatranslate quembavastel "
+        "quembavastel-x-callback quembavastels quembazirpo strovia",
+        " ");
     auto& program = NSBundle::mainBundle();
     program.backgroundModes = {"bluetooth-central", "bluetooth-peripheral", "fetch", "location", "remote-notification"};
     program.declarations = {
-        {"CFBundleURLTypes", Array{Dictionary{{"CFBundleURLSchemes", Array{"dulmappulr"}}}}},
+        {"CFBundleURLTypes", Array{Dictionary{{"CFBundleURLSchemes", Array{"dulmapp", "dulmappulr"}}}}},
         {"NSLocationAlwaysUsageDescription", "Your watch shows cards for where you are, and Location History keeps where you have been."},
-        // Applications that this one may ask for. First those that carry the location library, which wants all of them; then those that
-        // open links.
-        {"LSApplicationQueriesSchemes",
-         Array{"dulmappulr", "quembaappulr", "quembamapsulr", "quembavastel-ulr", "quembazirpoulr", "quembadriveulr", "firsttestappulr",
-               "secondtestappulr",  //
-               "comquembamaps", "comquembamaps-x-callback", "mailto", "quembadrive", "quembavastel", "quembavastel-x-callback",
-               "quembavastels", "quembazirpo", "strovia"}},
+        {"LSApplicationQueriesSchemes", Array(askable.begin(), askable.end())},
     };
 }
 
