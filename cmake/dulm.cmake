@@ -83,9 +83,15 @@ target_precompile_headers(precompiled_for_tests PRIVATE <platform/base/precompil
 target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock GTest::gtest)
 target_compile_options(precompiled_for_tests PRIVATE -O0)
 
-file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/*/resources/* ${CMAKE_SOURCE_DIR}/*/*/resources/*
-    ${CMAKE_SOURCE_DIR}/*/*/*/resources/*)
-list(FILTER resources EXCLUDE REGEX "^${CMAKE_SOURCE_DIR}/build/")
+file(GLOB folders ${CMAKE_SOURCE_DIR}/*)
+list(REMOVE_ITEM folders ${CMAKE_SOURCE_DIR}/build)  # what is made there must not look like a new resource
+set(patterns)
+foreach(folder ${folders})
+    if(IS_DIRECTORY ${folder})
+        list(APPEND patterns ${folder}/resources/* ${folder}/*/resources/* ${folder}/*/*/resources/*)
+    endif()
+endforeach()
+file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${patterns})
 include(${CMAKE_SOURCE_DIR}/cmake/licences.cmake)
 list(APPEND resources ${licences})
 string(REPLACE ";" "\n" listed "${resources}")
