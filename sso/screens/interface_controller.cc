@@ -91,7 +91,7 @@ SSOAccountSelectorViewController::Setup SSOInterfaceController::selectorSetup() 
 }
 
 void SSOInterfaceController::showSelector(const SSOIdentity::Ref& signedIn, unsigned options) {
-    selfRetainer_ = strong(this);
+    Process::current().hold(strong(this));
     auto setup = selectorSetup();
     setup.appearance = answers()->interfaceControllerAccountSelectorAppearance(*this);
     accountSelector_ = make<SSOAccountSelectorViewController>(setup, signedIn);
@@ -105,7 +105,7 @@ void SSOInterfaceController::showSelector(const SSOIdentity::Ref& signedIn, unsi
 }
 
 void SSOInterfaceController::showMultipleSelector(const SSOIdentities& selected) {
-    selfRetainer_ = strong(this);
+    Process::current().hold(strong(this));
     accountSelector_ = SSOAccountSelectorViewController::forMultipleSelection(selectorSetup(), selected);
     pushViewController(accountSelector_);
 }
@@ -163,7 +163,7 @@ void SSOInterfaceController::reauthenticateUser(const std::string& email, SignIn
 void SSOInterfaceController::cancelAndDismissAnimated(bool animated) {
     const auto self = strong(this);
     cancel(animated);
-    selfRetainer_ = nullptr;
+    Process::current().letGo(this);
 }
 
 void SSOInterfaceController::cancel(bool animated) {

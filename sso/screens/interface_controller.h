@@ -154,7 +154,6 @@ private:
     SignInMultipleCallback signInMultipleFinishBlock_;
     SelectCallback selectAccountsBlock_;
     SwitchCallback switchAccountBlock_;
-    std::shared_ptr<SSOInterfaceController> selfRetainer_;
 
     std::weak_ptr<BVKSessionFetcher> fetcherForTokenRevocation_;
     FUEAlertView::Ref visibleAlertView_;
@@ -168,7 +167,7 @@ void SSOInterfaceController::finishFlow(Block& block, const Outcome&... outcome)
     const auto self = strong(this);
     const auto selector = std::exchange(accountSelector_, nullptr);  // before the callback, which may start the next flow
     const Block finish = std::exchange(block, nullptr);
-    selfRetainer_ = nullptr;
+    Process::current().letGo(this);
     if (finish) finish(outcome...);
 }
 

@@ -306,8 +306,10 @@ public:
             const size_t end = std::min(all.find_first_of(" \t\n\r\f", at), all.size());
             const std::string run(all.substr(at, end - at));
             size_t begin = 0;
-            for (const size_t next : isPlain || run.empty() ? std::vector{run.size()} : lineBreaks(run))
-                if (next > begin) word(run.substr(std::exchange(begin, next), next - begin).c_str());
+            for (const size_t next : isPlain || run.empty() ? std::vector{run.size()} : lineBreaks(run)) {
+                if (next > begin) word(run.substr(begin, next - begin).c_str());
+                begin = std::max(begin, next);
+            }
             if (end < all.size()) space(std::string(1, all[end]).c_str());
             at = end + 1;
         }
