@@ -12,6 +12,35 @@ DictValue DiskCacheEntryCreationParams(std::string_view key, bool created) {
     return parameters;
 }
 
+DictValue EntryTransferParameters(int stream, int offset, int length, bool truncate) {
+    DictValue parameters;
+    parameters.Set("index", stream);
+    parameters.Set("offset", offset);
+    parameters.Set("buf_len", length);
+    if (truncate) parameters.Set("truncate", true);
+    return parameters;
+}
+
+DictValue EntryTransferResultParameters(int result) {
+    DictValue parameters;
+    parameters.Set(result < 0 ? "net_error" : "bytes_copied", result);
+    return parameters;
+}
+
+DictValue SparseTransferParameters(int64_t offset, int length) {
+    DictValue parameters;
+    parameters.Set("offset", std::to_string(offset));
+    parameters.Set("buff_len", length);
+    return parameters;
+}
+
+DictValue SparseChildParameters(const NetLogSource& child, int length) {
+    DictValue parameters;
+    child.AddToParameters(parameters);
+    parameters.Set("child_len", length);
+    return parameters;
+}
+
 DictValue SparseRangeLogParameters(int64_t offset, int length_or_error) {
     DictValue parameters;
     if (length_or_error > 0) {

@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "net/runtime/values.h"
+#include "net/base/log/net_log.h"
 
 // How the caches' entries show in the event log, the same at every level of detail:
 //
@@ -11,6 +11,11 @@
 namespace net {
 
 DictValue DiskCacheEntryCreationParams(std::string_view key, bool created);  // not created: opened
+
+DictValue EntryTransferParameters(int stream, int offset, int length, bool truncate = false);  // of a read or write
+DictValue EntryTransferResultParameters(int result);
+DictValue SparseTransferParameters(int64_t offset, int length);
+DictValue SparseChildParameters(const NetLogSource& child, int length);  // the part of it that falls to one child
 DictValue SparseRangeLogParameters(int64_t offset, int length_or_error);
 
 DictValue SimpleEntryConstructionParameters(uint64_t entry_hash);
