@@ -2,8 +2,8 @@
 #include <optional>
 #include <string>
 
-#include "net/runtime/time.h"
 #include "net/cookies/parsed_cookie.h"
+#include "net/runtime/time.h"
 #include "net/url/qurl.h"
 
 namespace net {
@@ -14,6 +14,8 @@ struct CookieAccessOptions {
     bool include_first_party_only = false;
     QURL first_party_url;
     Time server_time;  // of the response: corrects the dates of a server whose clock is wrong
+
+    static CookieAccessOptions Everything() { return {.exclude_http_only = false, .include_first_party_only = true}; }
 };
 
 /// A cookie as the network stack keeps it.

@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "net/runtime/time.h"
 #include "net/cookies/parsed_cookie.h"
+#include "net/runtime/time.h"
 #include "net/url/qurl.h"
 
 // Where a cookie belongs and how long it lives. A cookie for one host alone has that host as its domain; one for a whole
