@@ -53,7 +53,7 @@ public:
 
     /// The first bytes within a range that are there without a gap.
     struct AvailableRange {
-        int length;  // 0: none, or an error
+        int result;  // how many; 0: none
         int64_t start = 0;
     };
     using RangeCallback = std::function<void(AvailableRange)>;

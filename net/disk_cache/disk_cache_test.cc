@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "net/disk_cache/cache_util.h"
 #include "net/disk_cache/in_memory_rankings.h"
 #include "net/disk_cache/net_log_parameters.h"
+#include "net/disk_cache/testing/cache_world.h"
+#include "net/disk_cache/testing/scripted_cache.h"
 
 namespace net {
 namespace {
@@ -43,6 +46,61 @@ TEST(CacheLogParameters, ShowWhatMatters) {
         std::string json;
         WriteValueAsJSON(parameters, json);
         EXPECT_EQ(json, expected);
+    }
+}
+
+TEST(CacheFolder, TakesItsShareOfTheDisk) {
+    constexpr int64_t kMiB = 1 << 20;
+    const std::pair<int64_t, int32_t> cases[] = {
+        {-1, 83'886'080},
+        {0, 0},
+        {100 * kMiB - 1, 83'886'079},
+        {100 * kMiB, 83'886'080},
+        {2000 * kMiB - 1, 209'715'199},
+        {2000 * kMiB, 209'715'200},
+        {20'000 * kMiB, 209'715'200},
+        {40'000 * kMiB, 335'544'320},
+    };
+    for (const auto& [available, size] : cases) EXPECT_EQ(PreferredCacheSize(available), size) << available;
+}
+
+struct CacheFolderWorld : dulm::SimulatedWorld, SampleFiles {
+    CacheFolderWorld() { loop.Attach(); }
+    MessageLoop loop;
+};
+
+TEST(CacheFolder, GoesInTheBackground) {
+    CacheFolderWorld world;
+    world.Write("cache/index");
+    world.Write("old_cache_000/index");  // from an earlier run
+    EXPECT_TRUE(DelayedCacheCleanup(FilePath(world.Path("cache").value() + "/")));
+    EXPECT_FALSE(PathExists(world.Path("cache")));
+    EXPECT_TRUE(PathExists(world.Path("old_cache_001/index")));
+    world.run(std::chrono::seconds(1));
+    EXPECT_FALSE(PathExists(world.Path("old_cache_000")));
+    EXPECT_FALSE(PathExists(world.Path("old_cache_001")));
+
+    world.Write("cache/a/b");
+    DeleteCache(world.Path("cache"), false);
+    EXPECT_TRUE(PathExists(world.Path("cache")));
+    EXPECT_FALSE(PathExists(world.Path("cache/a")));
+}
+
+TEST(CacheFolder, IsBegunAnewOnceWhenItIsBroken) {
+    for (const bool answers_late : {false, true}) {
+        for (const bool force : {false, true}) {
+            CacheFolderWorld world;
+            world.Write("cache/index");
+            CacheScript script{answers_late, {{"init", ERR_FAILED}}};
+            DefaultCacheBackendFactory factory({CacheType::kHttp, world.Path("cache")}, ScriptedCache::Maker(script), force);
+            EXPECT_EQ(Await(world,
+                            [&](CompletionCallback callback) {
+                                return factory.CreateBackend(nullptr, [=](CacheBackendResult made) { callback(made.result); }).result;
+                            }),
+                      ERR_FAILED);
+            EXPECT_EQ(script.created, force ? 2 : 1);
+            EXPECT_NE(PathExists(world.Path("cache")), force);
+        }
     }
 }
 

@@ -161,14 +161,14 @@ CacheEntry::AvailableRange InMemoryEntry::GetAvailableRange(int64_t offset, int 
     net_log_.LogBeginWithParameters(NetLogEventType::SPARSE_GET_RANGE,
                                     [&](NetLogDetailLevel) { return SparseTransferParameters(offset, length); });
     CacheEntry::AvailableRange range{PrepareSparse(offset, length), offset};
-    if (range.length == OK) {
+    if (range.result == OK) {
         int64_t gap = 0, count = 0;
         while (gap < length && BytesInPiece(offset + gap) == 0) gap += GapInPiece(offset + gap);
         while (gap + count < length && BytesInPiece(offset + gap + count) > 0) count += BytesInPiece(offset + gap + count);
         if (count > 0) range = {int(std::min(count, length - gap)), offset + gap};
     }
     net_log_.LogEndWithParameters(NetLogEventType::SPARSE_GET_RANGE,
-                                  [&](NetLogDetailLevel) { return SparseRangeLogParameters(range.start, range.length); });
+                                  [&](NetLogDetailLevel) { return SparseRangeLogParameters(range.start, range.result); });
     return range;
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "net/base/testing/await.h"
 #include "net/base/testing/recording_net_log.h"
 #include "net/dns/testing/scripted_host_resolver.h"
 #include "net/dns/testing/scripted_network_change_notifier.h"
@@ -61,14 +62,7 @@ struct SocketWorld : dulm::SimulatedWorld {
     }
 };
 
-// For any world: each runs it until the operation is done, and gives ERR_IO_PENDING when that takes too long.
-
-int Await(auto& world, const std::function<int(CompletionCallback)>& operation) {
-    const auto result = std::make_shared<int>();
-    *result = operation([result](int later) { *result = later; });
-    world.runUntil([&] { return *result != ERR_IO_PENDING; });
-    return *result;
-}
+// For any world, like `Await`.
 
 int AwaitConnect(auto& world, ByteStreamSocket& socket) {
     return Await(world, [&](CompletionCallback callback) { return socket.Connect(callback); });
