@@ -1,11 +1,15 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "net/base/net_errors.h"
 
 namespace net {
 
+class FilePath;
 class HttpRequestHeaders;
 class HttpResponseHeaders;
 class ProxyResolution;
@@ -13,9 +17,14 @@ class ProxyServer;
 class ProxyService;
 class QURL;
 class URLRequest;
+struct AuthChallengeInfo;
+struct AuthCredentials;
+struct CanonicalCookie;
+struct CookieAccessOptions;
 
 /// Lets the application watch, change, delay or cancel requests: it overrides the hooks, and the stack calls the public operations. A
-/// hook with a callback may answer ERR_IO_PENDING and tell its result later. Hooks and callbacks run on the network thread.
+/// hook with a callback may answer ERR_IO_PENDING and tell its result later. Hooks and callbacks run on the network thread. A hook must not
+/// destroy the request that it is called for.
 class NetworkDelegate {
 public:
     virtual ~NetworkDelegate() = default;
@@ -42,6 +51,22 @@ public:
     void RunResponseStartedHook(URLRequest* request) { ResponseStarted(request); }
     void RunBytesReadHook(const URLRequest& request, int32_t count) { RawBytesRead(request, count); }
     void OnCompleted(URLRequest* request, bool started) { Completed(request, started); }
+    void RunRequestDestroyedHook(URLRequest* request) { RequestDestroyed(request); }
+
+    enum class AuthVerdict { kNoAction, kSetCredentials, kCancel, kPending };  // without an action, the request's own delegate is asked
+    using AuthCallback = std::function<void(AuthVerdict)>;
+    AuthVerdict RunAuthRequiredHook(URLRequest* request, const AuthChallengeInfo& challenge, const AuthCallback& callback,
+                                    AuthCredentials* credentials) {
+        return AuthRequired(request, challenge, callback, credentials);
+    }
+
+    virtual bool MayReadCookies(const URLRequest&, const std::vector<CanonicalCookie>&) { return true; }
+    virtual bool MayStoreCookie(const URLRequest&, const std::string& /*line*/, const CookieAccessOptions&) { return true; }
+    virtual bool MayAccessFile(const URLRequest&, const FilePath&) { return false; }
+    virtual bool MayUsePrivacyMode(const QURL&, const QURL& /*first_party*/) { return false; }
+    virtual bool StrictFirstPartyCookiesEnabled() { return false; }
+    /// Of a request whose referrer its policy doesn't let out. Otherwise it goes on without.
+    virtual bool MustCancelForReferrer(const URLRequest&, const QURL& /*target*/, const QURL& /*referrer*/) { return false; }
 
 private:
     // In the order in which a request meets them.
@@ -59,6 +84,10 @@ private:
     virtual void ResponseStarted(URLRequest*) {}
     virtual void RawBytesRead(const URLRequest&, int32_t /*count*/) {}
     virtual void Completed(URLRequest*, bool /*had_a_job*/) {}  // once
+    virtual void RequestDestroyed(URLRequest*) {}
+    virtual AuthVerdict AuthRequired(URLRequest*, const AuthChallengeInfo&, const AuthCallback&, AuthCredentials*) {
+        return AuthVerdict::kNoAction;
+    }
 };
 
 }  // namespace net
