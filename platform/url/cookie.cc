@@ -35,6 +35,7 @@ std::optional<NSHTTPCookie> NSHTTPCookie::fromSetCookie(const NSURL& url, std::s
     if (set->IsPersistent()) properties.emplace(NSHTTPCookieExpires, set->expiry_time.ToDate());
     if (set->secure) properties.emplace(NSHTTPCookieSecure, "TRUE");
     if (set->http_only) properties.emplace("HttpOnly", true);
+    properties.emplace("Created", Date::now().sinceReferenceDate());
     return fromProperties(std::move(properties));
 }
 

@@ -34,7 +34,7 @@ public:
     std::optional<Date> expiresDate() const { return expiresDate_; }  // none: it ends with the session
     bool isSecure() const { return secure_; }
     bool isHTTPOnly() const { return httpOnly_; }
-    bool hasExpired() const { return expiresDate_ && *expiresDate_ < Date::now(); }
+    bool hasExpired() const { return expiresDate_ && *expiresDate_ <= Date::now(); }
     const Dictionary& properties() const { return properties_; }  // with whatever else its maker put there
 
     /// One replaces the other in a jar.
