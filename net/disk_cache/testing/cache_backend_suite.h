@@ -195,7 +195,7 @@ TEST_P(AnyCache, KeepsPartsOfWhatIsTooLargeForIt) {
     auto world = World();
     auto entry = world.Create("a");
     const std::string bytes = Pattern(20'000, 1);
-    EXPECT_EQ(world.WriteSparse(*entry, 0, bytes.substr(0, 5'000)), 5'000);
+    EXPECT_EQ(world.WriteSparse(*entry, 0, bytes.substr(0, 5'120)), 5'120);  // whole kB: a cache may know only one incomplete one
     EXPECT_EQ(world.WriteSparse(*entry, 10'240, bytes), 20'000);
     EXPECT_EQ(world.WriteSparse(*entry, kFar, bytes), 20'000);
     EXPECT_TRUE(entry->CanBeSparse());
@@ -209,16 +209,16 @@ TEST_P(AnyCache, KeepsPartsOfWhatIsTooLargeForIt) {
         int length;
         std::pair<int64_t, int> available;
     } const cases[] = {
-        {0, 100'000, {0, 5'000}},
+        {0, 100'000, {0, 5'120}},
         {1'000, 1'000, {1'000, 1'000}},
-        {5'000, 5'000, {5'000, 0}},
-        {5'000, 10'000, {10'240, 4'760}},
+        {5'120, 5'000, {5'120, 0}},
+        {5'120, 10'000, {10'240, 4'880}},
         {20'000, 100'000, {20'000, 10'240}},
         {kFar - 10, 30, {kFar, 20}},
         {kFar + 30'000, 10, {kFar + 30'000, 0}},
     };
     for (const auto& [offset, length, available] : cases) EXPECT_EQ(world.AvailableRange(*entry, offset, length), available) << offset;
-    EXPECT_TRUE(world.ReadSparse(*entry, 0, 100'000) == bytes.substr(0, 5'000));
+    EXPECT_TRUE(world.ReadSparse(*entry, 0, 100'000) == bytes.substr(0, 5'120));
     EXPECT_TRUE(world.ReadSparse(*entry, 10'300, 100'000) == bytes.substr(60));
     EXPECT_TRUE(world.ReadSparse(*entry, kFar + 8'000, 9'000) == bytes.substr(8'000, 9'000));
     EXPECT_EQ(world.ReadSparse(*entry, 6'000, 100), "");

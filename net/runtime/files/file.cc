@@ -150,6 +150,13 @@ bool File::SetLength(int64_t length) {
     return ChangeDisk([&] { return ftruncate(descriptor_, length); }) == 0;
 }
 
+bool File::ReserveSpace(int64_t length) {
+    return ChangeDisk([&] {
+               errno = posix_fallocate(descriptor_, 0, length);
+               return errno ? -1 : 0;
+           }) == 0;
+}
+
 bool File::GetInfo(FileInfo& info) const {
     struct stat status;
     if (fstat(descriptor_, &status) != 0) return false;

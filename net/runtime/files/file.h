@@ -84,6 +84,8 @@ public:
 
     int64_t GetLength() const;  // 0 for a failure, too
     bool SetLength(int64_t length);
+    /// Gives the first bytes their place on the disk now. Without it, a full disk stops the program when a mapped file is written to.
+    bool ReserveSpace(int64_t length);
     bool GetInfo(FileInfo& info) const;
     bool Flush();  // to the disk itself
 
