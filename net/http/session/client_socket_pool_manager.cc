@@ -111,18 +111,20 @@ ArrayValue ClientSocketPoolManager::PoolsInfoValue() const {
 
 // ---- The way to the right one
 
+std::string NameAcceptedBadCerts(int load_flags, const SSLSettings& settings) {
+    if (load_flags & LOAD_IGNORE_ALL_CERT_ERRORS) return "anycert/";
+    if (settings.allowed_bad_certs.empty()) return "";
+    std::string certs;
+    for (const auto& one : settings.allowed_bad_certs) certs += one.der;
+    return "cert:" + dulm::base64FromBytes(dulm::sha256(certs)) + "/";
+}
+
 namespace {
 
-/// A connection to a peer with a bad certificate serves only those who take that certificate, too. Empty for whoever takes none.
 std::string AcceptedBadCerts(const ConnectionOrder& order) {
-    const bool is_ssl = order.group == SocketGroupKind::kSSL;
-    const bool uses_tls = is_ssl || order.proxies.proxy_list.First().scheme() == ProxyServer::SCHEME_HTTPS;
-    if (uses_tls && (order.request.load_flags & LOAD_IGNORE_ALL_CERT_ERRORS)) return "anycert/";
-    const auto& accepted = order.server_ssl_settings.allowed_bad_certs;
-    if (!is_ssl || accepted.empty()) return "";
-    std::string certs;
-    for (const auto& one : accepted) certs += one.der;
-    return "cert:" + dulm::base64FromBytes(dulm::sha256(certs)) + "/";
+    if (order.group == SocketGroupKind::kSSL) return NameAcceptedBadCerts(order.request.load_flags, order.server_ssl_settings);
+    const bool uses_tls = order.proxies.proxy_list.First().scheme() == ProxyServer::SCHEME_HTTPS;
+    return uses_tls ? NameAcceptedBadCerts(order.request.load_flags, {}) : "";
 }
 
 /// Connections of one group can stand in for each other.
@@ -184,6 +186,7 @@ public:
             to_proxy = Transport(proxy, false);
         const auto params = std::make_shared<HttpProxySocketParams>(std::move(to_proxy), endpoint);
         order_.request.extra_headers.FindHeaderValue("User-Agent", params->user_agent);
+        params->accepted_bad_certs = NameAcceptedBadCerts(order_.request.load_flags, {});
         params->tunnel = order_.group == SocketGroupKind::kSSL || force_tunnel_;
         params->auth_cache = &session_.http_auth_cache();
         params->auth_handler_factory = session_.settings().auth_handler_factory;

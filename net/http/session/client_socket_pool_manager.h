@@ -56,6 +56,9 @@ private:
     std::map<HostPortPair, std::unique_ptr<SSLClientSocketPool>> ssl_via_proxy_pools_;
 };
 
+/// A connection to a peer with a bad certificate serves only those who take that certificate, too. Empty for whoever takes none.
+std::string NameAcceptedBadCerts(int load_flags, const SSLSettings& settings);
+
 enum class SocketGroupKind { kSSL, kNormal, kFTP };
 
 /// A connection that a stream needs.

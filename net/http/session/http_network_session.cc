@@ -23,6 +23,14 @@ std::string QuicTagToText(uint32_t tag) {
     return digits;
 }
 
+SpdySessionSettings SpdySettingsFor(const HttpNetworkSessionSettings& settings) {
+    SpdySessionSettings spdy = settings.spdy;
+    spdy.http_server_properties = settings.http_server_properties;
+    spdy.transport_security_state = settings.transport_security_state;
+    spdy.first_party_domain = settings.first_party_domain;
+    return spdy;
+}
+
 }  // namespace
 
 bool IsSpdyEnabledForProcess() { return dulm::shared<SpdySwitch>().is_on; }
@@ -39,8 +47,8 @@ HttpNetworkSession::HttpNetworkSession(HttpNetworkSessionSettings settings)
           std::make_unique<ClientSocketPoolManager>(SocketPoolKind::kWebSocket, settings_.host_resolver, PoolServices())),
       quic_stream_factory_(settings_.make_quic_stream_factory ? settings_.make_quic_stream_factory(settings_)
                                                               : std::make_unique<NoQuicStreams>()),
-      spdy_session_pool_(settings_.make_spdy_session_pool ? settings_.make_spdy_session_pool(settings_)
-                                                          : std::make_unique<NoSpdySessions>()),
+      spdy_session_pool_(
+          std::make_unique<SpdySessionPool>(settings_.host_resolver, settings_.ssl_config_service, SpdySettingsFor(settings_))),
       http_stream_factory_(std::make_unique<HttpStreamFactoryImpl>(this, false)),
       websocket_stream_factory_(std::make_unique<HttpStreamFactoryImpl>(this, true)) {
     for (const NextProtocol protocol : settings_.next_protocols) {
@@ -69,13 +77,8 @@ SSLPoolServices HttpNetworkSession::PoolServices() const {
             .net_log = settings_.net_log};
 }
 
-bool HttpNetworkSession::IsSpdyEnabled() const { return settings_.make_spdy_session_pool && IsSpdyEnabledForProcess(); }
-
 std::vector<NextProtocol> HttpNetworkSession::GetNextProtocols() const {
-    if (!IsSpdyEnabledForProcess()) return {};
-    std::vector<NextProtocol> protocols = next_protocols_;
-    if (!settings_.make_spdy_session_pool) std::erase_if(protocols, IsSpdyProtocol);
-    return protocols;
+    return IsSpdyEnabledForProcess() ? next_protocols_ : std::vector<NextProtocol>();
 }
 
 void HttpNetworkSession::CloseIdleConnections() {

@@ -12,21 +12,6 @@ namespace net {
 class HttpStreamFactoryImpl;
 struct HttpNetworkSessionSettings;
 
-/// Of SPDY and HTTP/2.
-struct SpdySettings {
-    /// Makes the pool of the sessions; without it, nothing but HTTP/1.1 is offered.
-    std::function<std::unique_ptr<SpdySessionPool>(const HttpNetworkSessionSettings&)> make_spdy_session_pool;
-    bool spdy_header_compression = true;
-    bool spdy_ping_checks = true;                           // of connections that have been idle
-    NextProtocol spdy_default_protocol = kProtocolUnknown;  // unknown: SPDY/3.1
-    size_t spdy_session_receive_window = size_t(15) << 20;
-    size_t spdy_stream_receive_window = size_t(6) << 20;
-    size_t spdy_initial_max_concurrent_streams = 0;  // 0: 100
-    std::function<TimeTicks()> time_source = TimeTicks::Now;
-    std::string trusted_spdy_proxy;                // "host:port", which may push what belongs to others
-    std::set<HostPortPair> spdy_excluded_origins;  // never reached by SPDY instead of their own way
-};
-
 /// Of QUIC.
 struct QuicSettings {
     std::function<std::unique_ptr<QuicStreamFactory>(const HttpNetworkSessionSettings&)> make_quic_stream_factory;
@@ -51,7 +36,7 @@ struct QuicSettings {
 };
 
 /// What all requests of one context have in common. What is pointed to outlives the session.
-struct HttpNetworkSessionSettings : SpdySettings, QuicSettings {
+struct HttpNetworkSessionSettings : QuicSettings {
     // Always needed.
     HostResolver* host_resolver = nullptr;
     CertVerifier* cert_verifier = nullptr;
@@ -79,6 +64,8 @@ struct HttpNetworkSessionSettings : SpdySettings, QuicSettings {
 
     std::vector<NextProtocol> next_protocols;  // that may be agreed on
     bool use_alternate_protocols = false;
+    SpdySessionSettings spdy;                      // the session adds what it has itself
+    std::set<HostPortPair> spdy_excluded_origins;  // never reached by SPDY instead of their own way
     double alternative_service_probability_threshold = 1;
     bool alternate_ports_unrestricted = false;  // a service on a port that anybody may open can stand for one that needs a right
 };
@@ -108,7 +95,7 @@ public:
     std::vector<NextProtocol> GetNextProtocols() const;  // to offer in a TLS handshake
     const std::set<AlternateProtocol>& enabled_alternate_protocols() const { return enabled_alternate_protocols_; }
     bool ProtocolFlag(AlternateProtocol protocol) const { return enabled_alternate_protocols_.contains(protocol); }
-    bool IsSpdyEnabled() const;
+
     bool IsSpdyExcluded(const HostPortPair& origin) const { return settings_.spdy_excluded_origins.contains(origin); }
 
     void CloseIdleConnections();

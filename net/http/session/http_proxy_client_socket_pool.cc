@@ -1,6 +1,7 @@
 #include "net/http/session/http_proxy_client_socket_pool.h"
 
 #include "net/base/load_flags.h"
+#include "net/spdy/session/spdy_proxy_client_socket.h"
 
 namespace net {
 
@@ -26,7 +27,7 @@ public:
         : ConnectJob(std::move(order), services.net_log), params_(std::move(params)), services_(services) {}
 
     LoadState GetLoadState() const override {
-        if (tunnel_socket_ || spdy_request_) return LoadState::ESTABLISHING_PROXY_TUNNEL;
+        if (tunnel_socket_ || is_asking_for_stream_) return LoadState::ESTABLISHING_PROXY_TUNNEL;
         return transport_ && !transport_->is_initialized() ? transport_->GetLoadState() : LoadState::IDLE;
     }
     void GetAdditionalErrorState(ClientSocketHandle& handle) override {
@@ -64,14 +65,19 @@ private:
     }
     HttpProxyClientSocket::Options SocketOptions() const;
     /// Of the sessions with the proxy itself.
-    SpdySessionKey ProxySessionKey() const { return {params_->ProxyHostPortPair(), ProxyServer::MakeDirect()}; }
+    SpdySessionKey ProxySessionKey() const {
+        return {.host_port_pair = params_->ProxyHostPortPair(),
+                .proxy = ProxyServer::MakeDirect(),
+                .accepted_bad_certs = params_->accepted_bad_certs};
+    }
 
     const std::shared_ptr<const HttpProxySocketParams> params_;
     const HttpProxyServices services_;
     std::unique_ptr<ClientSocketHandle> transport_;  // until the tunnel socket has it
     std::shared_ptr<HttpResponseInfo> error_response_info_;
     NextProtocol negotiated_protocol_ = kProtocolUnknown;  // with the proxy
-    std::unique_ptr<SpdyTunnelRequest> spdy_request_;
+    SpdyStreamRequest spdy_request_;
+    bool is_asking_for_stream_ = false;
     std::unique_ptr<TunnelClientSocket> tunnel_socket_;
 };
 
@@ -145,15 +151,18 @@ int HttpProxyConnectJob::DoHttpProxyConnectComplete(int result) {
 
 int HttpProxyConnectJob::DoSpdyProxyCreateStream(WeakPtr<SpdySession> session) {
     if (!session) return ERR_CONNECTION_CLOSED;
-    spdy_request_ = session->CreateTunnelRequest();
-    const int result = spdy_request_->StartRequest(QURL::FromText("https://" + params_->endpoint.Text()), priority(), net_log(),
-                                                   Then(&HttpProxyConnectJob::DoSpdyProxyCreateStreamComplete));
+    is_asking_for_stream_ = true;
+    const int result =
+        spdy_request_.StartRequest(SPDY_BIDIRECTIONAL_STREAM, std::move(session), QURL::FromText("https://" + params_->endpoint.Text()),
+                                   priority(), net_log(), Then(&HttpProxyConnectJob::DoSpdyProxyCreateStreamComplete));
     return result == ERR_IO_PENDING ? result : DoSpdyProxyCreateStreamComplete(result);
 }
 
 int HttpProxyConnectJob::DoSpdyProxyCreateStreamComplete(int result) {
     if (result != OK) return result;
-    tunnel_socket_ = spdy_request_->TakeSocket(SocketOptions(), params_->auth_cache, params_->auth_handler_factory);
+    tunnel_socket_ = std::make_unique<SpdyProxyClientSocket>(spdy_request_.ReleaseStream(), params_->user_agent, params_->endpoint,
+                                                             params_->ProxyHostPortPair(), net_log().source(), params_->auth_cache,
+                                                             params_->auth_handler_factory);
     result = tunnel_socket_->Connect(Then(&HttpProxyConnectJob::DoHttpProxyConnectComplete));
     return result == ERR_IO_PENDING ? result : DoHttpProxyConnectComplete(result);
 }

@@ -1,6 +1,7 @@
 #pragma once
-#include "net/http/session/spdy_session_pool.h"
+#include "net/http/http_proxy_client_socket.h"
 #include "net/http/session/ssl_client_socket_pool.h"
+#include "net/spdy/session/spdy_session_pool.h"
 
 namespace net {
 
@@ -13,6 +14,7 @@ struct HttpProxySocketParams : SocketParams {
     const HostPortPair endpoint;  // behind it
     bool tunnel = false;          // else the proxy forwards requests
     std::string user_agent;
+    std::string accepted_bad_certs;  // of the proxy, as in SpdySessionKey
 
     // These outlive the pool.
     HttpAuthCache* auth_cache = nullptr;

@@ -3,6 +3,7 @@
 #include "net/base/hosts_and_ports.h"
 #include "net/http/session/http_stream_job.h"
 #include "net/http/session/http_stream_request.h"
+#include "net/spdy/session/spdy_http_stream.h"
 
 namespace net {
 
@@ -57,7 +58,7 @@ bool HttpStreamFactoryImpl::IsUsable(const AlternativeService& service, const QU
     const bool is_less_privileged = service.port >= kFirstUnprivilegedPort && origin.port < kFirstUnprivilegedPort;
     if (is_less_privileged && !settings.alternate_ports_unrestricted) return false;
     origin.port = service.port;
-    if (service.protocol != AlternateProtocol::kQUIC) return session_->IsSpdyEnabled() && !session_->IsSpdyExcluded(origin);
+    if (service.protocol != AlternateProtocol::kQUIC) return IsSpdyEnabledForProcess() && !session_->IsSpdyExcluded(origin);
     return settings.quic_enabled && !session_->quic_stream_factory().QuicSwitchedOffForPort(service.port) &&
            (!settings.quic_only_for_https || url.HasScheme("https"));
 }
@@ -79,7 +80,7 @@ void HttpStreamFactoryImpl::OnNewSpdySession(const WeakPtr<SpdySession>& session
         if (waiting == spdy_session_requests_.end()) return;
         Request& request = *waiting->second.front();
         request.RecordNegotiation(negotiation);
-        auto stream = session->CreateHttpStream(direct || request.url().HasScheme("https"));
+        auto stream = std::make_unique<SpdyHttpStream>(session, direct || request.url().HasScheme("https"));
         request.DeliverStreamOfOtherRequest(used_ssl_settings, used_proxy, std::move(stream));
     }
 }

@@ -6,6 +6,7 @@
 #include "net/http/session/http_stream_request.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "net/socket/tcp/connection_histograms.h"
+#include "net/spdy/session/spdy_http_stream.h"
 
 namespace net {
 
@@ -65,6 +66,7 @@ Job::Job(HttpStreamFactoryImpl* factory, HttpNetworkSession* session, const Http
       priority_(priority),
       server_ssl_settings_(server_ssl_settings),
       proxy_ssl_settings_(proxy_ssl_settings),
+      accepted_bad_certs_(NameAcceptedBadCerts(request_info.load_flags, server_ssl_settings)),
       using_quic_(alternative_service_.protocol == AlternateProtocol::kQUIC) {}
 
 Job::~Job() {
@@ -515,7 +517,7 @@ bool Job::ReadNegotiation(int result) {
         const NextProtocolStatus status = static_cast<SecureClientSocket&>(*socket()).GetNegotiationResult(name);
         negotiation_.was_negotiated = true;
         negotiation_.protocol = NextProtocolFromName(name);
-        negotiation_.using_spdy = session_->IsSpdyEnabled() && IsSpdyProtocol(negotiation_.protocol);
+        negotiation_.using_spdy = IsSpdyEnabledForProcess() && IsSpdyProtocol(negotiation_.protocol);
         net_log_.LogEventWithParameters(NetLogEventType::HTTP_STREAM_REQUEST_PROTO, [&](NetLogDetailLevel) {
             DictValue parameters;
             parameters.Set("next_proto_status", NextProtocolStatusName(status));
@@ -527,7 +529,7 @@ bool Job::ReadNegotiation(int result) {
     if (result == OK && FirstProxy().scheme() == ProxyServer::SCHEME_HTTPS && tunnel_socket().SpdyInUse()) {
         negotiation_.was_negotiated = true;
         negotiation_.protocol = tunnel_socket().ProxyProtocol();
-        negotiation_.using_spdy = session_->IsSpdyEnabled();
+        negotiation_.using_spdy = IsSpdyEnabledForProcess();
     }
     return using_ssl_ && (socket() || connection_->error_state().is_ssl_error);
 }
@@ -613,7 +615,7 @@ int Job::DoCreateSpdyStream() {
         return OK;
     }
     if (socket()) ResetConnection(true);
-    stream_ = session->CreateHttpStream(direct || request_info_.url.HasScheme("https"));
+    stream_ = std::make_unique<SpdyHttpStream>(session, direct || request_info_.url.HasScheme("https"));
     return OK;
 }
 
@@ -630,7 +632,7 @@ int Job::DoCreateSpdySession(bool direct) {
     new_spdy_session_direct_ = direct;
     opened_spdy_session_ = true;
     session_->http_server_properties().SetSpdyServer(SpdySessionKeyOf().host_port_pair, true);
-    stream_ = session->CreateHttpStream(direct || request_info_.url.HasScheme("https"));
+    stream_ = std::make_unique<SpdyHttpStream>(session, direct || request_info_.url.HasScheme("https"));
     return OK;
 }
 
@@ -649,8 +651,11 @@ bool Job::IsHttpsProxyAndHttpUrl() const {
 }
 
 SpdySessionKey Job::SpdySessionKeyOf() const {
-    if (IsHttpsProxyAndHttpUrl()) return {FirstProxy().GetHostPortPair(), ProxyServer::MakeDirect()};
-    return {server_, FirstProxy(), request_info_.privacy_mode};
+    if (IsHttpsProxyAndHttpUrl())
+        return {.host_port_pair = FirstProxy().GetHostPortPair(),
+                .proxy = ProxyServer::MakeDirect(),
+                .accepted_bad_certs = NameAcceptedBadCerts(request_info_.load_flags, {})};
+    return {server_, FirstProxy(), request_info_.privacy_mode, accepted_bad_certs_};
 }
 
 }  // namespace net

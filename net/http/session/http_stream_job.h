@@ -120,6 +120,7 @@ private:
     int preconnect_count_ = 0;
     PriorityLevel priority_;
     SSLSettings server_ssl_settings_, proxy_ssl_settings_;
+    const std::string accepted_bad_certs_;  // by the request
 
     State next_state_ = State::kNone;
     HostPortPair server_;

@@ -2,6 +2,7 @@
 
 #include "net/http/session/testing/session_world.h"
 #include "net/runtime/testing/recorded_samples.h"
+#include "net/spdy/session/testing/spdy_peer.h"
 
 namespace net {
 namespace {
@@ -113,42 +114,14 @@ TEST(HttpStreamJob, TheFirstOfTwoWaysWins) {
 
 // ---- Requests that share a session
 
-struct ScriptedSpdyPool : SpdySessionPool {
-    struct Session : SpdySession {
-        explicit Session(SpdySessionKey key) : own_key(std::move(key)) {}
-        const SpdySessionKey& key() const override { return own_key; }
-        bool IsAvailable() const override { return true; }
-        bool CanServeDomain(const std::string& host) const override { return host == own_key.host_port_pair.host; }
-        bool MeetsHttp2TransportSecurity() const override { return true; }
-        void CloseSessionOnError(int, const std::string&) override {}
-        std::unique_ptr<HttpStreamBase> CreateHttpStream(bool) override { return std::make_unique<ReadyStream>("shared"); }
-        std::unique_ptr<SpdyTunnelRequest> CreateTunnelRequest() override { return nullptr; }
-        const SpdySessionKey own_key;
-        std::unique_ptr<ClientSocketHandle> connection;
-        WeakPtrMaker<SpdySession> weak{this};
-    };
-    WeakPtr<SpdySession> FindAvailableSession(const SpdySessionKey& key, const BoundNetLog&) override {
-        const auto found = sessions.find(key);
-        return found == sessions.end() ? WeakPtr<SpdySession>() : found->second->weak.GetWeakPtr();
-    }
-    WeakPtr<SpdySession> CreateSessionFromSocket(const SpdySessionKey& key, std::unique_ptr<ClientSocketHandle> connection,
-                                                 const BoundNetLog&, int, bool) override {
-        auto& session = sessions[key] = std::make_unique<Session>(key);
-        session->connection = std::move(connection);
-        return session->weak.GetWeakPtr();
-    }
-    void CloseCurrentIdleSessions() override {}
-    void CloseAllSessions() override { sessions.clear(); }
-    ArrayValue SessionPoolInfoToValue() const override { return {}; }
-    std::map<SpdySessionKey, std::unique_ptr<Session>> sessions;
-};
-
 TEST(HttpStreamJob, ANewSessionServesAllThatWaitForIt) {
     SessionWorld world;
-    world.settings.make_spdy_session_pool = [](auto&) { return std::make_unique<ScriptedSpdyPool>(); };
     world.settings.next_protocols = {kProtocolHTTP11, kProtocolHTTP2};
-    world.resolver.hosts["b"] = world.resolver.hosts["c"] = {"10.0.0.1"};
-    world.sockets.NextSSL().next_protocol = kProtocolHTTP2;
+    world.resolver.hosts["b"] = {"10.0.0.1"};
+    world.resolver.hosts["c"] = {"10.0.0.2"};
+    AgreeOn(world.sockets.NextSSL(), kProtocolHTTP2);
+    world.sockets.Next();
+    SpdyPeer server(world.sockets.Next());
     world.sockets.prepare = [count = 0](SocketScript& script) mutable { script.connect_delay = count++ == 1 ? 100ms : 5s; };
     std::list<Fetch> fetches;
     for (const char* url : {"https://b/", "https://b/1", "https://b/2", "https://c/"}) {
@@ -159,12 +132,18 @@ TEST(HttpStreamJob, ANewSessionServesAllThatWaitForIt) {
     world.run(1s);
     EXPECT_EQ(fetches.back().result, ERR_IO_PENDING);  // it is another server's
     fetches.pop_back();
+    for (const int stream : {1, 3, 5}) server.Answer(stream, "shared");
+    world.run(1s);
     for (Fetch& fetch : fetches) {
         EXPECT_EQ(fetch.Outcome(), "200 shared");
         EXPECT_TRUE(fetch.response().over_spdy);
     }
     const size_t made = world.sockets.made();
-    EXPECT_EQ(Fetch(world, GetRequest("https://b/3")).Outcome(), "200 shared");
+    Fetch next(world);
+    next.request = GetRequest("https://b/3");
+    next.result = next.transaction->Start(&next.request, [&](int result) { next.result = result; }, {});
+    world.run(1s);
+    EXPECT_EQ(server.Count(":path: /3\n"), 1);
     EXPECT_EQ(world.sockets.made(), made);
 }
 
@@ -262,15 +241,11 @@ TEST(SSLClientSocketPool, GivesTheHandshakeItsOwnTime) {
 
 TEST(HttpNetworkSession, OffersWhatItCanSpeak) {
     const std::vector<NextProtocol> all = {kProtocolHTTP11, kProtocolQUIC1SPDY3, kProtocolSPDY31, kProtocolHTTP2};
-    for (const bool has_spdy : {false, true}) {
-        SessionWorld world;
-        world.settings.next_protocols = all;
-        if (has_spdy) world.settings.make_spdy_session_pool = [](auto&) { return std::make_unique<ScriptedSpdyPool>(); };
-        const std::vector<NextProtocol> offered = {kProtocolHTTP11, kProtocolSPDY31, kProtocolHTTP2};
-        EXPECT_EQ(world.session().GetNextProtocols(), has_spdy ? offered : std::vector{kProtocolHTTP11});
-        EXPECT_TRUE(world.session().ProtocolFlag(AlternateProtocol::kQUIC));
-        EXPECT_FALSE(world.session().ProtocolFlag(AlternateProtocol::kSPDY3));
-    }
+    SessionWorld world;
+    world.settings.next_protocols = all;
+    EXPECT_EQ(world.session().GetNextProtocols(), (std::vector{kProtocolHTTP11, kProtocolSPDY31, kProtocolHTTP2}));
+    EXPECT_TRUE(world.session().ProtocolFlag(AlternateProtocol::kQUIC));
+    EXPECT_FALSE(world.session().ProtocolFlag(AlternateProtocol::kSPDY3));
 }
 
 }  // namespace

@@ -1,0 +1,208 @@
+#include "net/runtime/metrics/histogram_site.h"
+#include "net/runtime/task_runner.h"
+#include "net/spdy/session/spdy_session.h"
+#include "net/spdy/session/spdy_session_pool.h"
+
+namespace net {
+
+namespace {
+
+// How long a connection may be silent before it has to prove that it is alive, and how long it may take for that.
+constexpr Duration kIdlePingThreshold = std::chrono::seconds(10);
+constexpr Duration kHungInterval = std::chrono::seconds(10);
+
+/// For what is still to be written when a session ends: the peer may have stopped reading.
+constexpr Duration kLongestFarewell = std::chrono::seconds(10);
+
+constexpr int kErrorDetails = 37;
+const HistogramSite kErrorDetail = HistogramSite::Enumeration("Net.SpdySessionErrorDetails2", kErrorDetails);
+const HistogramSite kFirstPartyErrorDetail = HistogramSite::Enumeration("Net.SpdySessionErrorDetails_Quemba2", kErrorDetails);
+const HistogramSite kClosedOnError = HistogramSite::Sparse("Net.SpdySession.ClosedOnError");
+const HistogramSite kBytesRead = HistogramSite::Counts("Net.SpdySession.BytesRead.OtherErrors", 1, 100000000, 50);
+const HistogramSite kPingRTT = HistogramSite::Times("Net.SpdyPing.RTT", std::chrono::milliseconds(1), std::chrono::minutes(10), 100);
+
+/// None for what isn't the peer's fault, or what it knows already.
+std::optional<SpdyGoAwayStatus> GoAwayStatusForError(int error) {
+    switch (error) {
+        case OK:
+        case ERR_ABORTED:
+        case ERR_SOCKET_NOT_CONNECTED:
+        case ERR_NETWORK_CHANGED:
+        case ERR_CONNECTION_CLOSED:
+        case ERR_CONNECTION_RESET:
+        case ERR_HTTP_1_1_REQUIRED:
+            return std::nullopt;
+        case ERR_SPDY_COMPRESSION_ERROR:
+            return SpdyGoAwayStatus::COMPRESSION_ERROR;
+        case ERR_SPDY_FRAME_SIZE_ERROR:
+            return SpdyGoAwayStatus::FRAME_SIZE_ERROR;
+        case ERR_SPDY_FLOW_CONTROL_ERROR:
+            return SpdyGoAwayStatus::FLOW_CONTROL_ERROR;
+        case ERR_SPDY_INADEQUATE_TRANSPORT_SECURITY:
+            return SpdyGoAwayStatus::INADEQUATE_SECURITY;
+        default:
+            return SpdyGoAwayStatus::PROTOCOL_ERROR;
+    }
+}
+
+}  // namespace
+
+// ---- Going away
+
+void SpdySession::MarkGoingAway() {
+    if (!IsAvailable()) return;
+    availability_ = Availability::kGoingAway;
+    pool_->MakeSessionUnavailable(*this);
+}
+
+void SpdySession::OnGoAwayFrame(SpdyStreamId last_accepted_stream_id, SpdyGoAwayStatus status) {
+    net_log_.LogEventWithParameters(NetLogEventType::HTTP2_SESSION_GOAWAY, [&](NetLogDetailLevel) {
+        DictValue parameters;
+        parameters.Set("last_accepted_stream_id", int32_t(last_accepted_stream_id));
+        parameters.Set("active_streams", int32_t(active_streams_.size()));
+        parameters.Set("unclaimed_streams", int32_t(unclaimed_pushed_streams_.size()));
+        parameters.Set("status", int32_t(status));
+        return parameters;
+    });
+    MarkGoingAway();
+    if (status == SpdyGoAwayStatus::HTTP_1_1_REQUIRED) return DrainSession(ERR_HTTP_1_1_REQUIRED, "HTTP_1_1_REQUIRED for stream.");
+    // A server that only wants to end this connection has done nothing for the streams above: they can have another one.
+    AbandonStreamsAfter(last_accepted_stream_id,
+                        status == SpdyGoAwayStatus::NO_ERROR ? int(ERR_SPDY_SERVER_REFUSED_STREAM) : int(ERR_ABORTED));
+    FinishGoingAwayIfIdle();
+}
+
+void SpdySession::AbandonStreamsAfter(SpdyStreamId last_good_stream_id, int error) {
+    const int error_for_waiting = error == ERR_SPDY_SERVER_REFUSED_STREAM ? error : int(ERR_ABORTED);
+    while (const auto request = PopNextPendingRequest()) request->Complete(error_for_waiting, {});
+    for (;;) {
+        const auto entry = active_streams_.upper_bound(last_good_stream_id);
+        if (entry == active_streams_.end()) break;
+        LogAbandonedStream(*entry->second.stream, error);
+        ++streams_abandoned_count_;
+        CloseActiveStreamEntry(entry, error);
+    }
+    while (!created_streams_.empty()) {
+        const WeakPtr<SpdyStream> stream = created_streams_.front()->GetWeakPtr();
+        LogAbandonedStream(*stream, error);
+        CloseCreatedStream(stream, error);
+    }
+    write_queue_.DropWritesAfterStreamId(last_good_stream_id);
+}
+
+void SpdySession::FinishGoingAwayIfIdle() {
+    if (availability_ == Availability::kGoingAway && active_streams_.empty()) DrainSession(OK, "Finished going away");
+}
+
+/// For a pool that is full, while others wait for a socket. It isn't free at once.
+bool SpdySession::CloseOneIdleConnection() {
+    if (active_streams_.empty()) DrainSession(ERR_CONNECTION_CLOSED, "Closing idle connection.");
+    return false;
+}
+
+// ---- The end
+
+void SpdySession::DrainSession(int error, const std::string& description) {
+    if (IsDraining()) return;
+    MarkGoingAway();
+    const auto properties = settings_.http_server_properties.lock();
+    if (error == ERR_HTTP_1_1_REQUIRED && properties) properties->MarkNeedsHttp11(key_.host_port_pair);
+    if (const auto status = GoAwayStatusForError(error)) {
+        SpdyGoAwayRecord record;
+        record.last_good_stream_id = last_push_stream_id_;
+        record.status = *status;
+        record.description = description;
+        QueueSessionFrame(HIGHEST, SpdyFrameType::GOAWAY, framer_->framer().SerializeGoAway(record));
+    }
+    availability_ = Availability::kDraining;
+    error_on_close_ = error;
+    net_log_.LogEventWithParameters(NetLogEventType::HTTP2_SESSION_CLOSE, [&](NetLogDetailLevel) {
+        DictValue parameters;
+        parameters.Set("net_error", error);
+        parameters.Set("description", description);
+        return parameters;
+    });
+    kClosedOnError.Add(-error);
+    kBytesRead.Add(total_bytes_received_);
+    if (error != OK) AbandonStreamsAfter(0, error);
+    MaybePostWriteLoop();  // which writes what is queued, and then asks the pool to destroy the session
+    GetCurrentThreadTaskRunner()->PostDelayedTask(GetWeakPtr().Bind([this] { pool_->RemoveUnavailableSession(*this); }), kLongestFarewell);
+}
+
+int SpdySession::CheckSecureAccess(const QURL& url) {
+    if (!is_secure_ || certificate_error_ == OK || !url.IsSecureScheme()) return OK;
+    constexpr int kRequestForSecureContentOverInsecureSession = 25;
+    RecordProtocolError(kRequestForSecureContentOverInsecureSession);
+    DrainSession(certificate_error_, "Tried to get SPDY stream for secure content over an unauthenticated session.");
+    return ERR_SPDY_PROTOCOL_ERROR;
+}
+
+void SpdySession::RecordProtocolError(int detail) const {
+    kErrorDetail.Add(detail);
+    const bool is_first_party = !settings_.first_party_domain.empty() &&
+                                QURL::FromText("https://" + key_.host_port_pair.Text()).MatchesDomain(settings_.first_party_domain);
+    if (is_first_party) kFirstPartyErrorDetail.Add(detail);
+}
+
+// ---- Is anybody there?
+
+void SpdySession::SendLivenessPingIfIdle() {
+    if (pings_in_flight_ > 0 || !settings_.enable_ping_checks) return;
+    if (settings_.time_source() - last_activity_time_ > kIdlePingThreshold) SendPing(next_ping_id_, false);
+}
+
+static void LogPing(const BoundNetLog& net_log, const char* type, uint64_t id, bool is_ack) {
+    net_log.LogEventWithParameters(NetLogEventType::HTTP2_SESSION_PING, [=](NetLogDetailLevel) {
+        DictValue parameters;
+        parameters.Set("unique_id", int32_t(id));
+        parameters.Set("type", type);
+        parameters.Set("is_ack", is_ack);
+        return parameters;
+    });
+}
+
+void SpdySession::SendPing(uint64_t id, bool is_ack) {
+    QueueSessionFrame(HIGHEST, SpdyFrameType::PING, framer_->CreatePingFrame(id, is_ack));
+    LogPing(net_log_, "sent", id, is_ack);
+    if (is_ack) return;
+    next_ping_id_ += 2;
+    ++pings_in_flight_;
+    last_ping_sent_time_ = settings_.time_source();
+    PlanToCheckPingStatus();
+}
+
+void SpdySession::OnPingFrame(uint64_t id, bool is_ack) {
+    LogPing(net_log_, "received", id, is_ack);
+    const bool is_question = GetProtocolVersion() >= HTTP2 ? !is_ack : id % 2 == 0;
+    if (is_question) return SendPing(id, true);
+    if (--pings_in_flight_ < 0) {
+        constexpr int kUnexpectedPing = 22;
+        RecordProtocolError(kUnexpectedPing);
+        DrainSession(ERR_SPDY_PROTOCOL_ERROR, "pings_in_flight_ is < 0.");
+        pings_in_flight_ = 0;
+    } else if (pings_in_flight_ == 0) {
+        kPingRTT.AddTime(settings_.time_source() - last_ping_sent_time_);
+    }
+}
+
+void SpdySession::PlanToCheckPingStatus() {
+    if (std::exchange(ping_check_pending_, true)) return;
+    PostPingCheck(kHungInterval);
+}
+
+void SpdySession::PostPingCheck(Duration delay) {
+    const TimeTicks now = settings_.time_source();
+    GetCurrentThreadTaskRunner()->PostDelayedTask(GetWeakPtr().Bind([this, now] { CheckPingStatus(now); }), delay);
+}
+
+void SpdySession::CheckPingStatus(TimeTicks last_check_time) {
+    if (pings_in_flight_ == 0) {
+        ping_check_pending_ = false;
+        return;
+    }
+    const Duration delay = kHungInterval - (settings_.time_source() - last_activity_time_);
+    if (delay.InMilliseconds() < 0 || last_activity_time_ < last_check_time) return DrainSession(ERR_SPDY_PING_FAILED, "Failed ping.");
+    PostPingCheck(delay);
+}
+
+}  // namespace net
