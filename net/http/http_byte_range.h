@@ -9,6 +9,7 @@ struct ByteRange {
     static constexpr int64_t kUnset = -1;
     int64_t first = kUnset, last = kUnset;  // both belong to the range
     int64_t suffix_length = kUnset;
+    bool is_resolved = false;
 
     static ByteRange Bounded(int64_t first, int64_t last) { return {first, last, kUnset}; }
     static ByteRange Suffix(int64_t length) { return {kUnset, kUnset, length}; }
@@ -19,6 +20,8 @@ struct ByteRange {
     bool IsWellFormed() const { return suffix_length > 0 || (first >= 0 && (!HasLast() || last >= first)); }
     /// As a "Range" header says it. It has to be well-formed.
     std::string RangeHeaderValue() const;
+    /// Finds the first and the last byte in a resource of that size. Once only: false when it is resolved already, or lies outside.
+    bool ResolveAgainstSize(int64_t size);
 
     friend bool operator==(const ByteRange&, const ByteRange&) = default;
 };

@@ -180,6 +180,20 @@ std::string ByteRange::RangeHeaderValue() const {
     return "bytes=" + std::to_string(first) + "-" + (HasLast() ? std::to_string(last) : "");
 }
 
+bool ByteRange::ResolveAgainstSize(int64_t size) {
+    if (size < 0 || std::exchange(is_resolved, true)) return false;
+    const bool is_everything = !HasFirst() && !HasLast() && !HasSuffix();
+    if (!is_everything && !IsWellFormed()) return false;
+    if (is_everything || HasSuffix()) {
+        first = is_everything ? 0 : size - std::min(suffix_length, size);
+        last = size - 1;
+        return true;
+    }
+    if (first >= size) return false;
+    last = HasLast() ? std::min(last, size - 1) : size - 1;
+    return true;
+}
+
 bool IsSingleValueHeader(std::string_view name) {
     constexpr std::string_view names[] = {"date",
                                           "expires",

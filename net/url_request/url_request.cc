@@ -255,7 +255,7 @@ void URLRequest::ResponseReady() {
     else if (network_delegate_ && !has_reported_completion_)
         network_delegate_->RunResponseStartedHook(this);
     BeginDelegateCall();
-    has_told_failure_ = !status_.IsSuccess();
+    has_told_end_ = !status_.IsSuccess();
     delegate_->ResponseBegun(this);
 }
 
@@ -265,7 +265,10 @@ bool URLRequest::ReadBody(std::shared_ptr<IOBuffer> buffer, int size, int& bytes
     if (!job_ || job_->is_done()) return false;
     if (size == 0 || !status_.IsSuccess()) return true;
     const bool is_read = job_->ReadBodyBytes(std::move(buffer), size, bytes_read);
-    if (is_read && bytes_read <= 0 && status_.IsSuccess()) ReportCompletion();
+    if (is_read && bytes_read == 0) {
+        has_told_end_ = true;
+        if (status_.IsSuccess()) ReportCompletion();
+    }
     return is_read;
 }
 
@@ -274,8 +277,8 @@ void URLRequest::BodyBytesReady(int bytes) {
         ReportCompletion();
     else if (!response_info_.from_cache)
         NetworkChangeNotifier::NotifyDataReceived(*this, bytes);
-    if (!delegate_ || has_told_failure_) return;
-    has_told_failure_ = bytes < 0;
+    if (!delegate_ || has_told_end_) return;
+    has_told_end_ = bytes <= 0;
     delegate_->BodyReadDone(this, bytes);
 }
 

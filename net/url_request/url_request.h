@@ -186,7 +186,7 @@ private:
     const uint64_t identifier_;
     bool is_calling_delegate_ = false;
     bool has_reported_completion_ = false;  // to the network delegate
-    bool has_told_failure_ = false;         // to the delegate
+    bool has_told_end_ = false;             // to the delegate
     AuthCredentials auth_credentials_;      // the network delegate's answer
     std::shared_ptr<AuthChallengeInfo> auth_challenge_;
     int64_t received_content_length_ = 0;

@@ -21,9 +21,9 @@ std::unique_ptr<ContentFilter> ContentFilter::BuildChain(const std::vector<Conte
 
 std::unique_ptr<ContentFilter> ContentFilter::MakeFilter(ContentFilterType type, const ContentFilterContext& context) {
     if (type <= ContentFilterType::kGzipHelpingSdch) return std::make_unique<GzipContentFilter>(type);
-    if (type == ContentFilterType::kUnsupported || !SdchDictionaryStore::IsSdchEnabled()) return nullptr;
+    if (type == ContentFilterType::kUnsupported) return nullptr;
     const URLRequestContext* const requests = context.RequestContext();
-    if (!requests || !requests->sdch_dictionary_store) return nullptr;
+    if (!requests || !requests->sdch_dictionary_store || !SdchDictionaryStore::IsSdchEnabled()) return nullptr;
     return std::make_unique<SdchContentFilter>(type, context, *requests->sdch_dictionary_store);
 }
 
