@@ -32,7 +32,8 @@ void Rankings::Init(EvictionControl* control, bool count_lists) {
 }
 
 void Rankings::Reset() {
-    for (auto& [address, weak] : *std::exchange(nodes_, std::make_shared<Nodes>()))
+    const auto nodes = std::exchange(nodes_, std::make_shared<Nodes>());
+    for (const auto& [address, weak] : *nodes)
         if (const auto node = weak.lock()) node->Clear();
     control_ = nullptr;
 }
