@@ -110,11 +110,14 @@ int InMemoryEntry::BytesInPiece(int64_t offset) {
 }
 
 /// How far it is to bytes that can be read, or to the next piece.
-int InMemoryEntry::GapInPiece(int64_t offset) {
-    const auto piece = FindPiece(offset);
+int64_t InMemoryEntry::GapAt(int64_t offset) {
     const int position = PositionInPiece(offset);
-    const int first = piece ? std::max(piece->first_sparse_byte_, position) : position;
-    return (piece && first < piece->DataSize(kSparseStream) ? first : kPieceSize) - position;
+    if (const auto piece = FindPiece(offset)) {
+        const int first = std::max(piece->first_sparse_byte_, position);
+        return (first < piece->DataSize(kSparseStream) ? first : kPieceSize) - position;
+    }
+    const auto next = pieces_.upper_bound(PieceOf(offset));
+    return (next == pieces_.end() ? INT64_MAX : next->first << kPieceBits) - offset;
 }
 
 int InMemoryEntry::ReadSparseData(int64_t offset, char* buffer, int length) {
@@ -163,7 +166,7 @@ CacheEntry::AvailableRange InMemoryEntry::GetAvailableRange(int64_t offset, int 
     CacheEntry::AvailableRange range{PrepareSparse(offset, length), offset};
     if (range.result == OK) {
         int64_t gap = 0, count = 0;
-        while (gap < length && BytesInPiece(offset + gap) == 0) gap += GapInPiece(offset + gap);
+        while (gap < length && BytesInPiece(offset + gap) == 0) gap += GapAt(offset + gap);
         while (gap + count < length && BytesInPiece(offset + gap + count) > 0) count += BytesInPiece(offset + gap + count);
         if (count > 0) range = {int(std::min(count, length - gap)), offset + gap};
     }

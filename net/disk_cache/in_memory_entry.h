@@ -46,7 +46,7 @@ private:
     std::shared_ptr<InMemoryEntry> FindPiece(int64_t offset);
     std::shared_ptr<InMemoryEntry> FindOrMakePiece(int64_t offset);
     int BytesInPiece(int64_t offset);
-    int GapInPiece(int64_t offset);
+    int64_t GapAt(int64_t offset);
     void NoteUse(bool is_modified);
 
     const WeakPtr<InMemoryBackend> backend_;
