@@ -289,6 +289,7 @@ TEST(InMemoryCookieStore, AnExperimentLoadsNoMoreThanIsNeeded) {
     trials.AddTrial("InMemoryCookieStoreFetchStrategy", "FetchWhenNecessary");
     world.Get("http://a.com/");
     EXPECT_EQ(world.backing->LoadedKeys(), Texts{"a.com"});
+    world.backing->Deliver("a.com", {});  // a store lives until it is answered
 }
 
 TEST(InMemoryCookieStore, AnswersTheThreadThatAsked) {

@@ -6,6 +6,7 @@
 #include "net/dns/host_resolver_job.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "platform/sockets/network.h"
+#include "platform/system/network_settings.h"
 
 namespace net {
 namespace {
@@ -56,6 +57,15 @@ int ResolveAsIP(const HostResolverKey& key, uint16_t port, AddressList& addresse
     if (key.address_family != FAMILY_UNSPECIFIED && key.address_family != AddressFamilyOfIPNumber(literal)) return ERR_NAME_NOT_RESOLVED;
     addresses = AddressList::FromIPAddress(std::move(literal), port);
     if (key.flags & RESOLVE_CANONICAL_NAME) addresses.SetDefaultCanonicalName();
+    return OK;
+}
+
+/// Where the phone's owner leads the name, which may be another port, too.
+int ServeFromSettings(const HostResolverKey& key, uint16_t port, AddressList& addresses) {
+    const auto led = dulm::NetworkSettings::current().destination(key.hostname, port);
+    IPAddressNumber address;
+    if (!led || !ParseIPLiteral(led->address, address)) return ERR_DNS_CACHE_MISS;
+    addresses = AddressList::FromIPAddress(std::move(address), led->port);
     return OK;
 }
 
@@ -157,6 +167,7 @@ int HostResolverImpl::ResolveHelper(const HostResolverKey& key, const HostResolv
                                     const BoundNetLog& net_log) {
     if (key.hostname.empty() || key.hostname.size() > kLongestHostBytes) return ERR_NAME_NOT_RESOLVED;
     int result = ResolveAsIP(key, info.host_port_pair.port, addresses);
+    if (result == ERR_DNS_CACHE_MISS) result = ServeFromSettings(key, info.host_port_pair.port, addresses);
     if (result == ERR_DNS_CACHE_MISS) result = ServeFromCache(key, info, addresses, net_log);
     if (result == ERR_DNS_CACHE_MISS) result = ServeLocalhost(key, info.host_port_pair.port, addresses);
     return result;

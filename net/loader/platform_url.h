@@ -4,8 +4,8 @@
 
 namespace net {
 
-/// None for a URL that isn't valid. What the platform takes in no address is escaped.
-dulm::NSURL NSURLFromQURL(const QURL& url);
+/// None for a URL that isn't valid.
+inline dulm::NSURL NSURLFromQURL(const QURL& url) { return dulm::NSURL::fromString(NSURLTextFromQURL(url).value_or("")); }
 inline QURL QURLFromNSURL(const dulm::NSURL& url) { return QURL::FromText(url.absoluteString()); }
 
 }  // namespace net

@@ -28,6 +28,7 @@ public:
     std::string machine = "iPhone7,2";
     std::string systemName = "iPhone OS";
     std::string systemVersion = "8.4";
+    std::string systemBuild = "12H143";
     Idiom idiom = Phone;
     double screenWidth = 375, screenHeight = 667;  // in points, upright
     double screenScale = 2;

@@ -35,7 +35,9 @@ public:
         UseProtocolCachePolicy = 0,
         ReloadIgnoringLocalCacheData = 1,
         ReturnCacheDataElseLoad = 2,
-        ReturnCacheDataDontLoad = 3
+        ReturnCacheDataDontLoad = 3,
+        ReloadIgnoringLocalAndRemoteCacheData = 4,
+        ReloadRevalidatingCacheData = 5
     };
 
     explicit NSMutableURLRequest(NSURL url, Duration timeout = 60s) : URL(std::move(url)), timeoutInterval(timeout) {}

@@ -28,6 +28,7 @@ enum NSURLError : int64_t {
     NSURLErrorFileDoesNotExist = -1100,
     NSURLErrorSecureConnectionFailed = -1200,
     NSURLErrorServerCertificateUntrusted = -1202,
+    NSURLErrorClientCertificateRequired = -1206,
     NSURLErrorCannotWriteToFile = -3003,
 };
 

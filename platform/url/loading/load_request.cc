@@ -44,7 +44,8 @@ void URLLoad::send(std::shared_ptr<NSURLRequest> request) {
 bool URLLoad::answerFromCache(const NSURLSessionConfiguration& configuration) {
     const auto& request = attempt_.request;
     const auto policy = request->cachePolicy;
-    if (kind != DataLoad || request->HTTPMethod != "GET" || policy == NSMutableURLRequest::ReloadIgnoringLocalCacheData) return false;
+    const bool wantsNewData = policy == NSMutableURLRequest::ReloadIgnoringLocalCacheData || policy > NSMutableURLRequest::ReturnCacheDataDontLoad;
+    if (kind != DataLoad || request->HTTPMethod != "GET" || wantsNewData) return false;
     const auto cached = configuration.URLCache ? configuration.URLCache->cachedResponseForRequest(request) : std::nullopt;
     if (cached && (policy != NSMutableURLRequest::UseProtocolCachePolicy || NSURLCache::isFresh(*cached))) {
         answerAtOnce(*cached);

@@ -1,0 +1,69 @@
+#include "net/loader/protocol/client_thread_proxy.h"
+
+#include "platform/url/url_error.h"
+
+namespace net {
+
+dulm::NSError MakeNetworkNSError(int64_t system_code, int net_error, const std::string& url, Time creation_time) {
+    return {dulm::NSURLErrorDomain, system_code,
+            dulm::Dictionary{{dulm::NSURLErrorFailingURLStringErrorKey, url},
+                             {"CreationDate", creation_time.ToDate()},
+                             {dulm::NSError::underlyingErrorKey, dulm::NSError("net", net_error)}}};
+}
+
+YKDHTTPProtocolHandlerProxy::YKDHTTPProtocolHandlerProxy(std::weak_ptr<dulm::NSURLProtocol> protocol, const dulm::NSURL& url)
+    : url_(url.absoluteString()), client_thread_(dulm::weak(&dulm::Thread::current())), protocol_(std::move(protocol)) {}
+
+void YKDHTTPProtocolHandlerProxy::invalidate() {
+    protocol_.reset();
+    queue_.clear();
+}
+
+void YKDHTTPProtocolHandlerProxy::resume() {
+    is_paused_ = false;
+    RunQueue();
+}
+
+void YKDHTTPProtocolHandlerProxy::PostToClientThread(Report report) {
+    const auto thread = client_thread_.lock();
+    if (!thread) return;
+    thread->loop().perform([self = shared_from_this(), report = std::move(report)] {
+        self->queue_.push_back(report);
+        self->RunQueue();
+    });
+}
+
+/// What a report leads to may pause this, invalidate it or run the queue again.
+void YKDHTTPProtocolHandlerProxy::RunQueue() {
+    const auto self = shared_from_this();
+    while (!is_paused_ && !queue_.empty()) {
+        const Report report = std::move(queue_.front());
+        queue_.pop_front();
+        const auto protocol = protocol_.lock();
+        if (const auto client = protocol ? protocol->client() : nullptr) report(*client);
+    }
+}
+
+void YKDHTTPProtocolHandlerProxy::didFailWithNSErrorCode(int64_t system_code, int net_error) {
+    const dulm::NSError error = MakeNetworkNSError(system_code, net_error, url_, creation_time_);
+    PostToClientThread([error](auto& client) { client.didFailWithError(error); });
+}
+
+void YKDHTTPProtocolHandlerProxy::didLoadData(const dulm::Data& data) {
+    PostToClientThread([data](auto& client) { client.didLoadData(data); });
+}
+
+void YKDHTTPProtocolHandlerProxy::didReceiveResponse(const std::shared_ptr<dulm::NSURLResponse>& response) {
+    PostToClientThread([response](auto& client) { client.didReceiveResponse(response); });
+}
+
+void YKDHTTPProtocolHandlerProxy::wasRedirectedToRequest(const std::shared_ptr<dulm::NSURLRequest>& request, URLRequest*,
+                                                         const std::shared_ptr<dulm::NSHTTPURLResponse>& redirect_response) {
+    PostToClientThread([=](auto& client) { client.wasRedirectedToRequest(request, redirect_response); });
+}
+
+void YKDHTTPProtocolHandlerProxy::didFinishLoading() {
+    PostToClientThread([](auto& client) { client.didFinishLoading(); });
+}
+
+}  // namespace net

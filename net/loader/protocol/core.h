@@ -1,0 +1,51 @@
+#pragma once
+#include "net/loader/clients/network_client.h"
+#include "net/url_request/url_request_context_getter.h"
+
+namespace net {
+
+/// One request of the phone's URL loading as a request of the stack, and what becomes of it told to a chain of network clients. It follows
+/// no redirect itself: the phone's loader asks its user, and makes a new request. Made on any thread; all else happens on the network
+/// thread, where it also dies.
+class HttpProtocolHandlerCore : public RequestDelegate, public std::enable_shared_from_this<HttpProtocolHandlerCore> {
+public:
+    static std::shared_ptr<HttpProtocolHandlerCore> Create(dulm::NSURLRequest& request, std::shared_ptr<URLRequestContextGetter> context);
+    ~HttpProtocolHandlerCore() override;
+
+    /// The proxy stands at the end of the chain.
+    void Start(std::shared_ptr<YKDNetworkClientProtocol> proxy);
+    void Cancel() { StopNetRequest(); }
+    /// For the end of the calling thread's request context: no request may outlive it.
+    static void StopAllOnThisThread();
+
+private:
+    struct BodyReading;
+    HttpProtocolHandlerCore(dulm::NSURLRequest& request, std::shared_ptr<URLRequestContextGetter> context);
+
+    void RedirectArrived(URLRequest* request, const RedirectRecord& redirect, bool& defer) override;
+    void CredentialsWanted(URLRequest* request, const AuthChallengeInfo& challenge) override;
+    void ClientCertificateWanted(URLRequest* request, const SSLCertRequestInfo& wanted) override;
+    void CertificateErrorSeen(URLRequest* request, const SSLInfo& ssl_info, bool is_fatal) override;
+    void ResponseBegun(URLRequest* request) override;
+    void BodyReadDone(URLRequest* request, int bytes_read) override;
+
+    void PushClient(std::shared_ptr<YKDNetworkClientProtocol> client);
+    void CopyRequestHeaders();
+    int LoadFlagsOfRequest() const;
+    void ReadBodyStream();
+    void BodyStreamEnded(const BodyReading& reading);
+    void StartWithBody(std::string body);
+
+    void Fail(int64_t system_code, int net_error);
+    void FailWithMapping();
+    void StopNetRequest();
+
+    const std::shared_ptr<URLRequestContextGetter> context_getter_;
+    std::shared_ptr<dulm::NSMutableURLRequest> request_;  // null after a redirect
+    std::shared_ptr<YKDNetworkClientProtocol> top_client_;
+    const std::shared_ptr<IOBuffer> read_buffer_;
+    std::shared_ptr<BodyReading> body_reading_;  // while the request's stream is read
+    std::unique_ptr<URLRequest> net_request_;    // null before the start and after the end
+};
+
+}  // namespace net
