@@ -6,18 +6,25 @@
 
 #include "net/base/element_upload_stream.h"
 #include "net/base/log/net_log_file_writer.h"
-#include "net/http/auth/auth_credentials.h"
-#include "net/http/session/http_network_transaction.h"
+#include "net/cert/nss_http_client.h"
+#include "net/cookies/in_memory_cookie_store.h"
+#include "net/http/session/network_transaction_factory.h"
 #include "net/http/session/standalone_session.h"
 #include "net/runtime/message_loop/message_loop.h"
 #include "net/runtime/numbers.h"
 #include "net/runtime/strings.h"
 #include "net/runtime/unicode.h"
+#include "net/url_request/jobs/simple_job.h"
+#include "net/url_request/url_request.h"
+#include "net/url_request/url_request_certificate_fetcher.h"
+#include "net/url_request/url_request_context.h"
 
 using namespace net;
 
 struct Order {
-    HttpRequestInfo request;
+    QURL url;
+    std::string method;
+    HttpRequestHeaders headers;
     std::optional<std::string> body;
     std::string proxies, log_file;
     std::optional<AuthCredentials> credentials;
@@ -43,12 +50,11 @@ static bool ReadOption(char option, const std::string& value, Order& order) {
     const size_t colon = value.find(':');
     switch (option) {
         case 'X':
-            order.request.method = value;
+            order.method = value;
             return true;
         case 'H':
             if (colon == 0 || colon == value.npos) return false;
-            order.request.extra_headers.PutHeader(value.substr(0, colon),
-                                                  TrimPieceCharacters(std::string_view(value).substr(colon + 1), " \t"));
+            order.headers.PutHeader(value.substr(0, colon), TrimPieceCharacters(std::string_view(value).substr(colon + 1), " \t"));
             return true;
         case 'd':
             order.body = value;
@@ -83,51 +89,96 @@ static bool ReadOrder(int count, char** arguments, Order& order) {
         }
     }
     if (i + 1 != count) return false;
-    order.request.url = QURL::FromText(arguments[i]);
-    if (order.request.method.empty()) order.request.method = order.body ? "POST" : "GET";
-    return order.request.url.IsValid() && order.request.url.IsHTTPOrHTTPS();
+    order.url = QURL::FromText(arguments[i]);
+    if (order.method.empty()) order.method = order.body ? "POST" : "GET";
+    return order.url.IsValid();
 }
 
-/// Runs the loop until the operation is done.
-static int Await(MessageLoop& loop, const std::function<int(CompletionCallback)>& operation) {
-    int result = ERR_IO_PENDING;
-    const int at_once = operation([&](int later) {
-        result = later;
-        loop.QuitNow();
-    });
-    if (at_once != ERR_IO_PENDING) return at_once;
-    loop.Run();
-    return result;
-}
-
-static int FetchOnce(MessageLoop& loop, HttpNetworkSession& session, const Order& order, const BoundNetLog& net_log) {
-    HttpNetworkTransaction transaction(MEDIUM, &session);
-    int result = Await(loop, [&](CompletionCallback callback) { return transaction.Start(&order.request, callback, net_log); });
-    std::set<bool> answered;  // of proxy and server: the same answer again would be refused again
-    for (;;) {
-        const auto challenge = transaction.Response()->auth_challenge;
-        if (IsCertificateError(result) && order.ignores_certificates) {
-            result = Await(loop, [&](CompletionCallback callback) { return transaction.RetryIgnoringError(callback); });
-        } else if (result == OK && transaction.ReadyForAuthRetry()) {
-            result = Await(loop, [&](CompletionCallback callback) { return transaction.RetryWithCredentials({}, callback); });
-        } else if (result == OK && challenge && order.credentials && answered.insert(challenge->is_proxy).second) {
-            result =
-                Await(loop, [&](CompletionCallback callback) { return transaction.RetryWithCredentials(*order.credentials, callback); });
-        } else {
-            break;
-        }
+/// One request, which runs the loop until it has ended.
+class Fetch : private RequestDelegate {
+public:
+    Fetch(MessageLoop& loop, URLRequestContext& context, const Order& order)
+        : loop_(loop), order_(order), request_(context.NewRequest(order.url, MEDIUM, this)) {
+        request_->AssignMethod(order.method);
+        request_->ReplaceExtraHeaders(order.headers);
+        if (order.body)
+            request_->AttachUploadStream(ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(*order.body), 0));
     }
-    if (result != OK) return result;
-
-    const HttpResponseHeaders& headers = *transaction.Response()->headers;
-    if (order.shows_headers) {
-        for (const char c : headers.raw_text()) std::cout << (c ? c : '\n');
+    int Run() {
+        request_->Start();
+        loop_.Run();
+        return request_->status().error;
     }
-    const auto buffer = std::make_shared<IOBuffer>(size_t(65536));
-    do {
-        result = Await(loop, [&](CompletionCallback callback) { return transaction.Read(buffer, 65536, callback); });
-        if (result > 0) std::cout.write(buffer->data(), result);
-    } while (result > 0);
+
+private:
+    void RedirectArrived(URLRequest*, const RedirectRecord&, bool&) override { ShowHeaders(); }
+    void ResponseBegun(URLRequest* request) override {
+        if (!request->status().IsSuccess()) return loop_.QuitNow();
+        ShowHeaders();
+        Read();
+    }
+    void BodyReadDone(URLRequest*, int count) override {
+        if (Take(count)) Read();
+    }
+    void CredentialsWanted(URLRequest* request, const AuthChallengeInfo& challenge) override {
+        // The same answer again would be refused again.
+        const bool is_new = answered_.insert({challenge.is_proxy, challenge.challenger.Text() + challenge.realm}).second;
+        if (order_.credentials && is_new)
+            request->SupplyCredentials(*order_.credentials);
+        else
+            request->ProceedWithoutCredentials();
+    }
+    void CertificateErrorSeen(URLRequest* request, const SSLInfo& ssl_info, bool) override {
+        if (order_.ignores_certificates)
+            request->ContinueDespiteCertError();
+        else
+            request->AbortWithError(NetErrorFromCertStatus(ssl_info.cert_status));
+    }
+
+    void Read() {
+        int count = 0;
+        while (request_->ReadBody(buffer_, kReadSize, count))
+            if (!Take(count)) return;
+    }
+    bool Take(int count) {
+        if (count > 0)
+            std::cout.write(buffer_->data(), count);
+        else
+            loop_.QuitNow();
+        return count > 0;
+    }
+    void ShowHeaders() const {
+        const auto& headers = request_->ParsedResponseHeaders();
+        if (!order_.shows_headers || !headers) return;
+        for (const char c : headers->raw_text()) std::cout << (c ? c : '\n');
+    }
+
+    static constexpr int kReadSize = 65536;
+    MessageLoop& loop_;
+    const Order& order_;
+    const std::shared_ptr<IOBuffer> buffer_ = std::make_shared<IOBuffer>(size_t(kReadSize));
+    std::set<std::pair<bool, std::string>> answered_;
+    const std::unique_ptr<URLRequest> request_;
+};
+
+/// All requests of one call, with the cookies that they are given on the way.
+static int FetchAll(MessageLoop& loop, const Order& order, NetLog& log) {
+    StandaloneSession standalone(order.proxies, &log);
+    NetworkTransactionFactory transactions({std::shared_ptr<void>(), &standalone.session()});
+    SchemeJobFactory schemes;
+    schemes.SetSchemeHandler("data", std::make_unique<DataSchemeHandler>());
+    URLRequestContext context;
+    context.net_log = &log;
+    context.job_factory = &schemes;
+    context.http_transaction_factory = &transactions;
+    context.cookie_store = std::make_shared<InMemoryCookieStore>();
+    context.user_agent_settings.user_agent = "fetch-url";
+    URLRequestCertificateFetcher certificates(&context);
+    SetOCSPRequestContext(&certificates);
+
+    int result = OK;
+    for (int32_t i = 0; i < order.count && result == OK; ++i) result = Fetch(loop, context, order).Run();
+    SetOCSPRequestContext(nullptr);
     return result;
 }
 
@@ -148,16 +199,7 @@ int main(int count, char** arguments) {
         }
         log_writer.BeginLog(log, std::move(file), std::nullopt, nullptr);
     }
-    std::unique_ptr<UploadDataStream> body;
-    if (order.body) body = ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(*order.body), 0);
-    order.request.upload_data_stream = body.get();
-
-    int result = OK;
-    {
-        StandaloneSession standalone(order.proxies, &log);
-        for (int32_t i = 0; i < order.count && result == OK; ++i)
-            result = FetchOnce(loop, standalone.session(), order, BoundNetLog::Create(&log, NetLogSourceType::URL_REQUEST));
-    }
+    const int result = FetchAll(loop, order, log);
     if (!order.log_file.empty()) log_writer.EndLog(nullptr);
     if (result != OK) std::cerr << "fetch-url: " << FormatNetErrorName(result) << "\n";
     return result == OK ? 0 : 1;

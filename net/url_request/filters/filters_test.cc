@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include "net/url_request/filters/content_filter.h"
 #include "net/url_request/filters/sdch_dictionary_store.h"
@@ -101,6 +102,25 @@ TEST(ContentFilter, GivesNothingOfAZlibBodyThatBreaksInTheMiddle) {
     const std::string decoded = Decoded({kDeflate}, body, 1000);
     EXPECT_TRUE(decoded.ends_with("failed"));
     EXPECT_GT(decoded.size(), text.size() / 4);
+}
+
+TEST(ContentFilter, NeedsNoMemoryForABodyThatGrowsWithoutEnd) {
+    constexpr size_t kSize = 100 << 20;
+    const std::string body = Compressed(Compressed(std::string(kSize, '0'), kGzipFormat), kGzipFormat);
+    EXPECT_LT(body.size(), 1000u);
+    const PlainContext context;
+    const auto filter = ContentFilter::BuildChain({kGzip, kGzip}, context);
+    filter->AcceptInput(int(body.copy(filter->input_buffer()->data(), body.size())));
+
+    const size_t memory = mallinfo2().uordblks;  // which the memory checker doesn't tell
+    size_t size = 0;
+    for (std::string buffer(4096, 0); size < kSize;) {
+        int length = int(buffer.size());
+        ASSERT_NE(filter->ReadDecoded(buffer.data(), length), ContentFilterStatus::kFailed);
+        size += size_t(length);
+        ASSERT_LT(mallinfo2().uordblks, memory + 100000);
+    }
+    EXPECT_EQ(size, kSize);
 }
 
 TEST(ContentFilter, KnowsTheNamesOfCodings) {

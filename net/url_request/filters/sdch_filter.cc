@@ -10,9 +10,6 @@ namespace net {
 
 constexpr size_t kServerHashSize = 8;  // a zero follows it
 constexpr std::string_view kRefreshPage = R"(<head><META HTTP-EQUIV="Refresh" CONTENT="0"></head>)";
-// A few bytes can ask for a window of 64 MB. So the delta is decoded in small steps, and one that makes more than that is bad.
-constexpr size_t kDeltaStep = 256;
-constexpr size_t kMostOutputPerStep = 64 << 20;
 
 constexpr const char* kCorruptionCauseNames[] = {"NONE",           "404",           "NOT_200",      "OLD_UNENCODED",
                                                  "TENTATIVE_SDCH", "NO_DICTIONARY", "CORRUPT_SDCH", "ENCODING_LIE"};
@@ -30,24 +27,6 @@ static const HistogramSite kSdchUnflushedDeltaOut = HistogramSite::Counts("Sdch3
 static const HistogramSite kSdchDecodeRatio = HistogramSite::Linear("Sdch3.Network_Decode_Ratio_a", 1, 101, 102);
 static const HistogramSite kSdchBytesSaved = HistogramSite::Counts("Sdch3.NetworkBytesSavedByCompression");
 static const HistogramSite kSdchDecodedOutput = HistogramSite::Counts("Sdch3.Network_Decode_Bytes_VcdiffOut_a");
-
-/// Takes so much and no more.
-class LimitedDeltaOutput : public vcdiff::DeltaOutput {
-public:
-    LimitedDeltaOutput(std::string& text, size_t limit) : text_(text), space_(limit) {}
-    void Append(std::span<const uint8_t> bytes) override {
-        has_overflowed_ |= bytes.size() > space_;
-        if (has_overflowed_) return;
-        text_.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-        space_ -= bytes.size();
-    }
-    bool has_overflowed() const { return has_overflowed_; }
-
-private:
-    std::string& text_;
-    size_t space_;
-    bool has_overflowed_ = false;
-};
 
 SdchContentFilter::SdchContentFilter(ContentFilterType type, const ContentFilterContext& context, SdchDictionaryStore& store)
     : ContentFilter(type),
@@ -94,13 +73,12 @@ int SdchContentFilter::DrainPending(char* output, int space) {
 }
 
 bool SdchContentFilter::DecodePending() {
-    const std::string_view step = input_.substr(0, kDeltaStep);
-    input_.remove_prefix(step.size());
-    LimitedDeltaOutput output(pending_output_, kMostOutputPerStep);
-    const bool is_good = decoder_->DecodePiece({reinterpret_cast<const uint8_t*>(step.data()), step.size()}, output);
-    source_bytes_ += step.size();
+    const std::string_view delta = std::exchange(input_, {});
+    vcdiff::OutputString output(pending_output_);  // 64 MB at most: more than that the decoder refuses
+    const bool is_good = decoder_->DecodePiece({reinterpret_cast<const uint8_t*>(delta.data()), delta.size()}, output);
+    source_bytes_ += delta.size();
     output_bytes_ += pending_output_.size();
-    if (is_good && !output.has_overflowed()) return true;
+    if (is_good) return true;
     decoder_.reset();
     state_ = State::kFailed;
     ReportProblem(SdchProblem::DECODE_BODY_ERROR);

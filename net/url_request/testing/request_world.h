@@ -10,7 +10,7 @@
 namespace net {
 
 /// Answers whatever is asked on the ports 80 and 443 of the simulated network, and keeps what was asked. A response without a length ends
-/// with its connection.
+/// with its connection, as does one that says so.
 class PageServer {
 public:
     std::function<std::string(const std::string& request)> answer = [](const std::string&) { return "HTTP/1.1 404 Nothing\r\n\r\n"; };
@@ -49,8 +49,9 @@ private:
         if (end == received.npos || received.size() < size) return false;
         requests.push_back(received.substr(0, size));
         received.erase(0, size);
-        connection.to_send += answer(requests.back());
-        connection.closes = connection.to_send.find("Content-Length:") == std::string::npos;
+        const std::string response = answer(requests.back());
+        connection.to_send += response;
+        connection.closes = response.find("Content-Length:") == response.npos || response.find("Connection: close") != response.npos;
         Send(connection);
         return true;
     }
