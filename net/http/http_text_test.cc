@@ -91,6 +91,26 @@ TEST(HttpText, OneWrongRangeSpoilsTheHeader) {
         EXPECT_FALSE(ParseBytesRangeHeader(text, ranges) || !ranges.empty()) << text;
 }
 
+TEST(HttpText, RangesLieWithinTheResource) {
+    const struct {
+        ByteRange range;
+        bool is_satisfiable;
+        int64_t first, last;
+    } cases[] = {
+        {ByteRange::Suffix(500), true, 0, 99},
+        {ByteRange::Suffix(10), true, 90, 99},
+        {ByteRange::Bounded(10, 1000), true, 10, 99},
+        {ByteRange::Bounded(10, -1), true, 10, 99},
+        {{}, true, 0, 99},
+        {ByteRange::Bounded(100, -1), false, 100, -1},
+    };
+    for (auto [range, is_satisfiable, first, last] : cases) {
+        EXPECT_EQ(range.ResolveAgainstSize(100), is_satisfiable);
+        EXPECT_EQ(std::pair(range.first, range.last), std::pair(first, last));
+        EXPECT_FALSE(range.ResolveAgainstSize(100));  // once is enough
+    }
+}
+
 TEST(HttpText, WeakValidatorsNeedAMinute) {
     const std::string at_0 = "Sun, 06 Nov 1994 08:49:00 GMT", at_59 = "Sun, 06 Nov 1994 08:49:59 GMT",
                       at_60 = "Sun, 06 Nov 1994 08:50:00 GMT";

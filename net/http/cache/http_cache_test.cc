@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "net/disk_cache/blockfile/block_file_backend.h"
 #include "net/http/cache/testing/cache_fixture.h"
 #include "net/http/testing/http_world.h"
 
@@ -130,6 +131,23 @@ TEST(HttpCache, ForgetsWhatARequestHasChanged) {
         EXPECT_EQ(CachedFetch(world, {}, LOAD_ONLY_FROM_CACHE).Outcome(), one.is_kept ? "200 0123456789" : "ERR_CACHE_MISS")
             << one.method << one.status;
     }
+}
+
+TEST(HttpCache, StoresTheAnswerAndNotTheQuestion) {
+    CacheFixture world;
+    bool is_signed_in = false;
+    world.server.answer_otherwise = [&](const HttpRequestInfo&) -> std::optional<ScriptedReply> {
+        if (is_signed_in) return std::nullopt;
+        return ScriptedReply{"HTTP/1.1 401 Who?\nWWW-Authenticate: Basic realm=r", "no"};
+    };
+    EXPECT_EQ(CachedFetch(world).Outcome(), "401 no");
+    CachedFetch fetch(world);
+    fetch.Finish();
+    EXPECT_EQ(fetch.code(), 401);
+    is_signed_in = true;
+    fetch.result = Await(world, [&](CompletionCallback callback) { return fetch.transaction->RetryWithCredentials({}, callback); });
+    EXPECT_EQ(fetch.Outcome(), "200 0123456789");
+    EXPECT_EQ(CachedFetch(world, {}, LOAD_ONLY_FROM_CACHE).Outcome(), "200 0123456789");
 }
 
 TEST(HttpCache, LetsOneWriteAndManyRead) {
@@ -304,13 +322,12 @@ TEST(HttpCache, GivesAResponseOnlyToRequestsLikeTheFirst) {
 }
 
 /// Whatever happens, nobody gets bytes that don't belong together, and what is said to be whole is whole.
-TEST(HttpCache, NeverMixesWhatIsOldAndNew) {
+void AskAtRandom(int seeds, const FileCacheBackendMaker& make_backend) {
     SetLogListener([](const std::string&) {});  // it warns of each change
     int finished = 0;
-    const int seeds = dulm::seeds(300);
     for (int seed = 0; seed < seeds; ++seed) {
         SCOPED_TRACE(seed);
-        CacheFixture world(seed);
+        CacheFixture world(seed, make_backend);
         std::minstd_rand random(uint32_t(seed + 1));
         const auto chance = [&](size_t one_of) { return size_t(random() / 7) % one_of; };
         std::vector<std::string> versions;
@@ -336,6 +353,7 @@ TEST(HttpCache, NeverMixesWhatIsOldAndNew) {
         for (int step = 0; step < 150; ++step) {
             if (chance(30) == 0) change_resource();
             if (chance(30) == 0) world.run(70s);
+            if (chance(50) == 0) world.MakeCache();
             world.server.breaks_off_after = chance(20) ? std::string::npos : chance(10'000);
             if (chance(40) == 0) world.script.failures = {{std::string("write 1"), ERR_FAILED}};
             if (chance(5) == 0) world.script.failures.clear();
@@ -382,6 +400,22 @@ TEST(HttpCache, NeverMixesWhatIsOldAndNew) {
     }
     EXPECT_GT(finished, 5 * seeds);
     SetLogListener(nullptr);
+}
+TEST(HttpCache, NeverMixesWhatIsOldAndNew) { AskAtRandom(dulm::seeds(300), nullptr); }
+TEST(HttpCache, NeverMixesWhatIsOldAndNewInFiles) { AskAtRandom(dulm::seeds(50), BlockFileCacheMaker()); }
+
+TEST(HttpCache, KnowsAllAfterARestart) {
+    CacheFixture world(0, BlockFileCacheMaker());
+    CachedFetch(world).Outcome();
+    world.MakeCache();
+    EXPECT_EQ(CachedFetch(world).Outcome(), "200 0123456789");
+    EXPECT_THAT(world.TakeRequests(), ElementsAre("GET"));
+    world.run(2min);
+    BreakOff(world, LOAD_BYPASS_CACHE);
+    world.MakeCache();
+    world.TakeRequests();
+    EXPECT_EQ(CachedFetch(world).Outcome(), "200 0123456789");
+    EXPECT_THAT(world.TakeRequests(), ElementsAre("GET bytes=4-4 If-Range", "GET bytes=4-9 If-Range"));
 }
 
 }  // namespace

@@ -74,6 +74,7 @@ void HttpCache::Transaction::SetUpRange() {
     access_.Note(CacheAccessRecord::kNotCovered);
     auto range = std::make_unique<RangeRequestTracker>();
     if (request_.method != "GET" || !range->StartFromRequestHeaders(request_.extra_headers)) {
+        LogRecord(LogSeverity(-1)) << "Invalid byte range found.";
         effective_load_flags_ |= LOAD_DISABLE_CACHE;
         return;
     }

@@ -6,6 +6,8 @@
 #include "net/http/session/testing/scripted_server.h"
 #include "net/runtime/message_loop/message_loop.h"
 #include "net/runtime/metrics/statistics_recorder.h"
+#include "net/runtime/testing/sample_files.h"
+#include "net/runtime/threading/thread.h"
 #include "platform/dispatch/testing/world.h"
 
 namespace net {
@@ -55,24 +57,30 @@ struct ResourceServer {
     }
 };
 
-/// A cache between such a server and whoever asks.
+/// A cache between such a server and whoever asks. It keeps its entries in memory, and fails when the script says so, or else in files.
 struct CacheFixture : dulm::SimulatedWorld {
-    explicit CacheFixture(int seed = 0) : dulm::SimulatedWorld(seed) {
+    explicit CacheFixture(int seed = 0, FileCacheBackendMaker make_backend = nullptr)
+        : dulm::SimulatedWorld(seed), make_backend(std::move(make_backend)) {
         loop.Attach();
         StatisticsRecorder::Initialize();
+        cache_thread.Start();
         MakeCache();
     }
+    /// Another one, as after a restart: it finds what the one before it has left in files.
     void MakeCache() {
+        const CacheBackendSettings settings{CacheType::kHttp, files.Path("cache"), 50 << 20, cache_thread.task_runner()};
+        cache = nullptr;
         cache = std::make_unique<HttpCache>(
             std::make_unique<ScriptedServer>([this](const HttpRequestInfo& request) { return server(request); }),
-            std::make_unique<DefaultCacheBackendFactory>(CacheBackendSettings{CacheType::kHttp, FilePath("/none"), 50 << 20},
-                                                         ScriptedCache::Maker(script), false),
-            &log);
+            std::make_unique<DefaultCacheBackendFactory>(settings, make_backend ? make_backend : ScriptedCache::Maker(script)), &log);
     }
     std::vector<std::string> TakeRequests() { return std::exchange(server.requests, {}); }
 
     MessageLoop loop;
     RecordingNetLog log;
+    const SampleFiles files;
+    Thread cache_thread{"Cache"};
+    const FileCacheBackendMaker make_backend;
     CacheScript script;
     ResourceServer server;
     std::unique_ptr<HttpCache> cache;
