@@ -78,6 +78,7 @@ int ScriptedSocket::TakeArrived(IOBuffer& buffer, int length) {
 int ScriptedSocket::Write(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) {
     Check(!write_timer_.IsRunning(), "write_callback_.is_null()");
     if (!is_connected_) return ERR_SOCKET_NOT_CONNECTED;
+    if (script_->write_error == ERR_IO_PENDING) return ERR_IO_PENDING;
     if (AnswersAtOnce()) return TakeWritten(*buffer, length);
     write_timer_.Start({}, [=, this] { callback(TakeWritten(*buffer, length)); });
     return ERR_IO_PENDING;

@@ -20,7 +20,7 @@ public:
     int largest_piece = 1 << 30;  // of a read or write
     int connect_result = OK;      // ERR_IO_PENDING: never
     Duration connect_delay;
-    int write_error = OK;
+    int write_error = OK;  // ERR_IO_PENDING: takes nothing more, and never says so
 
     SocketScript& Expects(std::string_view bytes);  // other bytes in their place are a complaint
     SocketScript& Sends(std::string bytes) { return Add(std::move(bytes), OK); }

@@ -1,0 +1,356 @@
+#include "net/spdy/session/spdy_session.h"
+
+#include <gtest/gtest.h>
+
+#include "net/base/element_upload_stream.h"
+#include "net/runtime/testing/recorded_samples.h"
+#include "net/spdy/session/testing/spdy_world.h"
+
+namespace net {
+namespace {
+
+using namespace std::literals;
+
+// ---- The first frames
+
+TEST(SpdySession, OpensWithWhatItsServerHasToKnow) {
+    const struct {
+        NextProtocol protocol;
+        int32_t session_window, stream_window;
+        std::string frames;
+    } cases[] = {
+        {kProtocolHTTP2, 15 << 20, 6 << 20,
+         "SETTINGS MAX_CONCURRENT_STREAMS=1000 INITIAL_WINDOW_SIZE=6291456\nWINDOW_UPDATE stream=0 delta=15663105\n"},
+        {kProtocolHTTP2, 100000, 65535, "SETTINGS MAX_CONCURRENT_STREAMS=1000\n"},
+        {kProtocolSPDY31, 200000, 65536, "SETTINGS MAX_CONCURRENT_STREAMS=1000\nWINDOW_UPDATE stream=0 delta=134464\n"},
+        {kProtocolSPDY3, 200000, 70000, "SETTINGS MAX_CONCURRENT_STREAMS=1000 INITIAL_WINDOW_SIZE=70000\n"},
+    };
+    for (const auto& one : cases) {
+        SpdyWorld world(one.protocol);
+        world.settings.session_max_recv_window_size = one.session_window;
+        world.settings.stream_max_recv_window_size = one.stream_window;
+        const auto session = world.Open();
+        EXPECT_EQ(world.Received(), one.frames);
+        EXPECT_EQ(world.sockets[0].written.starts_with("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n"), one.protocol == kProtocolHTTP2);
+    }
+}
+
+TEST(SpdySession, TellsAServerWhatItAskedToBeTold) {
+    SpdyWorld world(kProtocolSPDY31);
+    world.properties->RememberSpdySetting({"a.test", 443}, SpdySettingsId::CURRENT_CWND, SETTINGS_FLAG_PERSIST_VALUE, 12);
+    world.settings.session_max_recv_window_size = world.settings.stream_max_recv_window_size = 65536;
+    const auto session = world.Open();
+    EXPECT_EQ(world.Received(), "SETTINGS MAX_CONCURRENT_STREAMS=1000\nSETTINGS CURRENT_CWND=12,persisted\n");
+}
+
+// ---- Requests and what comes of them
+
+TEST(SpdySession, CarriesARequestAndItsResponse) {
+    const struct {
+        NextProtocol protocol;
+        std::string request, response;
+        ConnectionKind kind;
+    } cases[] = {
+        {kProtocolHTTP2,
+         "HEADERS stream=1 priority=2 parent=0 fin\n    :authority: a.test\n    :method: GET\n    :path: /b?c\n    :scheme: https\n",
+         "HEADERS stream=1\n    :status: 200\n    x: 1%002\n", ConnectionKind::kHTTP2},
+        {kProtocolSPDY31,
+         "SYN_STREAM stream=1 associated=0 priority=2 fin\n    :host: a.test\n    :method: GET\n    :path: /b?c\n    :scheme: https\n    "
+         ":version: HTTP/1.1\n",
+         "SYN_REPLY stream=1\n    :status: 200 OK\n    :version: HTTP/1.1\n    x: 1%002\n", ConnectionKind::kSPDY3},
+    };
+    for (const auto& one : cases) {
+        SpdyWorld world(one.protocol);
+        const auto session = world.Open();
+        world.Received();
+        SpdyFetch fetch(session, "/b?c");
+        EXPECT_EQ(world.Received(), one.request);
+        world.Send(one.response + "DATA stream=1 data=he\nDATA stream=1 fin data=llo\n");
+        EXPECT_EQ(fetch.outcome, "200 hello");
+        EXPECT_EQ(fetch.response.connection_kind, one.kind);
+        EXPECT_EQ(fetch.response.negotiated_protocol, NextProtocolName(one.protocol));
+        std::string both;
+        fetch.response.headers->CombinedHeaderValue("x", both);
+        EXPECT_EQ(both, "1, 2");
+        EXPECT_EQ(world.Received(), "");
+    }
+}
+
+TEST(SpdySession, EndsWhatTheServerGetsWrongAndNoMore) {
+    const std::string ok = "HEADERS stream=1\n    :status: 200\n", to_2 = "HEADERS stream=3\n    :status: 200\nDATA stream=3 fin data=b\n";
+    const std::string protocol_error = "RST_STREAM stream=1 status=PROTOCOL_ERROR\n",
+                      window_error = "RST_STREAM stream=1 status=FLOW_CONTROL_ERROR\n";
+    const struct {
+        std::string frames, outcome, reply, other_outcome = "200 b";
+    } cases[] = {
+        // Of one stream.
+        {"DATA stream=1 data=a\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", protocol_error},
+        {"HEADERS stream=1\n    a: b\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", protocol_error},
+        {"HEADERS stream=1\n    :status: 200\n    A: b\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", protocol_error},
+        {"HEADERS stream=1\n    :status: 200\n    transfer-encoding: b\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", protocol_error},
+        {ok + ok + to_2, "200 ERR_SPDY_PROTOCOL_ERROR", protocol_error},
+        {"WINDOW_UPDATE stream=1 delta=0\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", window_error},
+        {"WINDOW_UPDATE stream=1 delta=2147483647\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", window_error},
+        {"RST_STREAM stream=1 status=REFUSED_STREAM\n" + to_2, "ERR_SPDY_SERVER_REFUSED_STREAM", ""},
+        {"RST_STREAM stream=1 status=CANCEL\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", ""},
+        {"GOAWAY last=0 status=NO_ERROR\n", "ERR_SPDY_SERVER_REFUSED_STREAM", "", "ERR_SPDY_SERVER_REFUSED_STREAM"},
+        {"GOAWAY last=1 status=PROTOCOL_ERROR\n" + ok + "DATA stream=1 fin data=a\n", "200 a", "", "ERR_ABORTED"},
+        {"PING id=7\n" + to_2, "", "PING id=7 ack\n"},
+        {"SETTINGS HEADER_TABLE_SIZE=0\n" + to_2, "", "SETTINGS ack\n"},
+        // Of the connection.
+        {"WINDOW_UPDATE stream=0 delta=2147483647\n", "ERR_SPDY_PROTOCOL_ERROR", "GOAWAY last=0 status=PROTOCOL_ERROR",
+         "ERR_SPDY_PROTOCOL_ERROR"},
+        {"WINDOW_UPDATE stream=0 delta=0\n", "ERR_SPDY_PROTOCOL_ERROR", "GOAWAY last=0 status=PROTOCOL_ERROR", "ERR_SPDY_PROTOCOL_ERROR"},
+        {"PING id=7 ack\n", "ERR_SPDY_PROTOCOL_ERROR", "GOAWAY last=0 status=PROTOCOL_ERROR", "ERR_SPDY_PROTOCOL_ERROR"},
+        {"RST_STREAM stream=1 status=HTTP_1_1_REQUIRED\n", "ERR_HTTP_1_1_REQUIRED", "", "ERR_HTTP_1_1_REQUIRED"},
+        {"GOAWAY last=3 status=HTTP_1_1_REQUIRED\n", "ERR_HTTP_1_1_REQUIRED", "", "ERR_HTTP_1_1_REQUIRED"},
+    };
+    for (const auto& one : cases) {
+        SpdyWorld world;
+        SetLogListener([](const std::string&) {});
+        const auto session = world.Open();
+        SpdyFetch fetch(session), other(session);
+        world.Received();
+        world.Send(one.frames);
+        EXPECT_EQ(fetch.outcome, one.outcome) << one.frames;
+        EXPECT_EQ(other.outcome, one.other_outcome) << one.frames;
+        const std::string reply = world.Received();
+        EXPECT_TRUE(one.reply.empty() ? reply.empty() : reply.starts_with(one.reply)) << one.frames << reply;
+        EXPECT_EQ(world.properties->NeedsHttp11({"a.test", 443}), one.outcome == "ERR_HTTP_1_1_REQUIRED") << one.frames;
+        world.run(20s);
+        EXPECT_EQ(bool(session), one.other_outcome == "200 b") << one.frames;
+        SetLogListener(nullptr);
+    }
+}
+
+TEST(SpdySession, ADeadConnectionEndsItsRequests) {
+    const struct {
+        std::function<void(SocketScript&)> die;
+        std::string outcome;
+        int pings;
+    } cases[] = {{[](SocketScript& script) { script.Closes(); }, "ERR_CONNECTION_CLOSED", 1},
+                 {[](SocketScript& script) { script.Fails(ERR_CONNECTION_RESET); }, "ERR_CONNECTION_RESET", 1},
+                 {[](SocketScript& script) { script.write_error = ERR_CONNECTION_ABORTED; }, "ERR_CONNECTION_ABORTED", 0},
+                 {[](SocketScript& script) { script.write_error = ERR_IO_PENDING; }, "ERR_SPDY_PING_FAILED", 0},
+                 {[](SocketScript&) {}, "ERR_SPDY_PING_FAILED", 1}};
+    for (const auto& one : cases) {
+        SpdyWorld world;
+        const auto session = world.Open();
+        SpdyFetch first(session);
+        world.run(11s);  // after so long a silence, the next request asks whether anybody is there
+        SpdyFetch second(session);
+        one.die(world.sockets[0]);
+        world.run(9s);
+        EXPECT_EQ(world.server.Count("PING id=1\n"), one.pings);
+        world.run(30s);
+        EXPECT_EQ(first.outcome, one.outcome);
+        EXPECT_EQ(second.outcome, one.outcome);
+        EXPECT_FALSE(session);
+    }
+}
+
+// ---- How many at a time
+
+TEST(SpdySession, TheMostUrgentRequestGetsTheNextPlace) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    world.Send("SETTINGS MAX_CONCURRENT_STREAMS=1\n");
+    SpdyFetch first(session, "/1"), low(session, "/low", LOW), cancelled(session, "/cancelled", HIGHEST), high(session, "/high", HIGHEST);
+    cancelled.stream = nullptr;
+    world.Received();
+    world.server.Answer(1, "one");
+    EXPECT_TRUE(world.Received().ends_with(":path: /high\n    :scheme: https\n"));
+    // A place that a push has taken isn't one of theirs.
+    world.Send("PUSH_PROMISE stream=3 promised=2\n    :authority: a.test\n    :path: /pushed\n    :scheme: https\n");
+    world.server.Answer(3, "two");
+    EXPECT_TRUE(world.Received().ends_with(":path: /low\n    :scheme: https\n"));
+    EXPECT_EQ(first.outcome + high.outcome + low.outcome, "200 one200 two");
+    world.Send("SETTINGS MAX_CONCURRENT_STREAMS=0\n");  // as many as anybody likes
+    std::list<SpdyFetch> many;
+    for (int i = 0; i < 500; ++i) many.emplace_back(session);
+    world.Received();
+    EXPECT_EQ(world.server.Count("HEADERS"), 0);
+}
+
+// ---- Flow control
+
+std::unique_ptr<UploadDataStream> Body(size_t size) {
+    return ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::string(size, 'x')), 0);
+}
+
+TEST(SpdySession, SendsABodyAsFarAsBothWindowsAllow) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    world.Send("SETTINGS INITIAL_WINDOW_SIZE=0\n");
+    const auto large = Body(150000), small = Body(3000);
+    SpdyFetch first(session, "/", LOW, large.get()), second(session, "/", LOW, small.get());
+    const struct {
+        std::string update;
+        int of_first, of_second;
+    } steps[] = {{"WINDOW_UPDATE stream=1 delta=150000\n", 65535, 0},  // which is all that the session has
+                 {"WINDOW_UPDATE stream=0 delta=10000\n", 75535, 0},
+                 {"WINDOW_UPDATE stream=3 delta=3000\n", 75535, 0},
+                 {"WINDOW_UPDATE stream=0 delta=100000\n", 150000, 3000}};
+    std::string received;
+    for (const auto& step : steps) {
+        world.Send(step.update);
+        world.run(1s);
+        received += world.Received();
+        int of_first = 0, of_second = 0;
+        std::istringstream lines(received);
+        for (std::string line; std::getline(lines, line);) {
+            if (line.starts_with("DATA stream=1")) of_first += int(std::count(line.begin(), line.end(), 'x'));
+            if (line.starts_with("DATA stream=3")) of_second += int(std::count(line.begin(), line.end(), 'x'));
+        }
+        EXPECT_EQ(of_first, step.of_first) << step.update;
+        EXPECT_EQ(of_second, step.of_second) << step.update;
+    }
+    world.server.Answer(1, "one");
+    world.server.Answer(3, "two");
+    world.run(1s);
+    EXPECT_EQ(first.outcome + second.outcome, "200 one200 two");
+}
+
+TEST(SpdySession, KeepsAnAnswerThatCameBeforeTheWholeRequest) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    const auto body = Body(100000);
+    SpdyFetch fetch(session, "/", LOW, body.get());
+    world.run(10ms);
+    world.server.Answer(1, "enough");
+    world.server.Send("RST_STREAM stream=1 status=INTERNAL_ERROR\n");  // which is how "no error" is read
+    world.run(10ms);
+    EXPECT_EQ(fetch.outcome, "200 enough");
+}
+
+struct VanishingUpload : UploadDataStream {
+    VanishingUpload() : UploadDataStream(false, 0) {}
+    int DoInitialize() override {
+        SetTotalSize(10000);
+        return OK;
+    }
+    int DoRead(std::shared_ptr<IOBuffer>, int length) override { return Position() == 0 ? length : int(ERR_FILE_NOT_FOUND); }
+    void DoReset() override {}
+};
+
+TEST(SpdySession, ABodyThatVanishesEndsItsRequestOnly) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    VanishingUpload body;
+    SpdyFetch fetch(session, "/", LOW, &body);
+    world.run(10ms);
+    EXPECT_EQ(fetch.outcome, "ERR_FILE_NOT_FOUND");
+    EXPECT_EQ(world.server.Count("RST_STREAM stream=1 status=CANCEL"), 1);
+    EXPECT_TRUE(session->IsAvailable());
+}
+
+TEST(SpdySession, GivesBackWhatWasReadOnceItIsHalfAWindow) {
+    SpdyWorld world(kProtocolSPDY31);
+    world.settings.session_max_recv_window_size = world.settings.stream_max_recv_window_size = 65536;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.Send("SYN_REPLY stream=1\n    :status: 200\n    :version: HTTP/1.1\nDATA stream=1 data=" + std::string(32768, 'x') + "\n");
+    EXPECT_EQ(world.Received(), "");
+    world.Send("DATA stream=1 data=x\n");
+    EXPECT_EQ(world.Received(), "WINDOW_UPDATE stream=0 delta=32769\nWINDOW_UPDATE stream=1 delta=32769\n");
+    world.Send("DATA stream=9 data=" + std::string(32769, 'x') + "\n");  // nobody's
+    EXPECT_EQ(world.Received(), "WINDOW_UPDATE stream=0 delta=32769\n");
+}
+
+// ---- What the server sends unasked
+
+const std::string kPromise = "    :authority: a.test\n    :path: /pushed\n    :scheme: https\n";
+
+TEST(SpdySession, TakesAPushedResponseInPlaceOfARequest) {
+    const std::string data = std::string(50000, 'x');
+    const struct {
+        NextProtocol protocol;
+        std::string promise, headers, more;
+    } cases[] = {
+        {kProtocolHTTP2, "PUSH_PROMISE stream=1 promised=2\n" + kPromise, "HEADERS stream=2\n    :status: 200\n", ""},
+        {kProtocolSPDY31,
+         "SYN_STREAM stream=2 associated=1 unidirectional\n    :host: a.test\n    :path: /pushed\n    :scheme: https\n    :status: "
+         "200\n    :version: HTTP/1.1\n",
+         "", ""}};
+    for (const auto& one : cases) {
+        for (int claimed_after = 0; claimed_after <= 3; ++claimed_after) {
+            SpdyWorld world(one.protocol);
+            world.settings.stream_max_recv_window_size = 60000;
+            const auto session = world.Open();
+            SpdyFetch fetch(session);
+            world.Received();
+            std::optional<SpdyFetch> pushed;
+            const std::string steps[] = {one.promise, one.headers, "DATA stream=2 data=" + data + "\n", "DATA stream=2 fin data=end\n"};
+            for (int step = 0; step <= 3; ++step) {
+                if (!steps[step].empty()) world.Send(steps[step]);
+                if (step == claimed_after) pushed.emplace(session, "/pushed");
+                world.run(5ms);
+            }
+            world.run(10ms);
+            EXPECT_TRUE(pushed->outcome == "200 " + data + "end") << claimed_after;
+            EXPECT_EQ(world.server.Count("WINDOW_UPDATE stream=2 "), claimed_after < 3)
+                << claimed_after;  // what was read late makes room, too
+            EXPECT_EQ(world.server.Count("/pushed"), 0);
+        }
+    }
+}
+
+TEST(SpdySession, RefusesWhatAServerMayNotPush) {
+    const std::string promise = "PUSH_PROMISE stream=1 promised=2\n", first = promise + kPromise;
+    const struct {
+        std::string frames, reply;
+    } cases[] = {
+        {promise + "    :authority: b.test\n    :path: /\n    :scheme: https\n", "RST_STREAM stream=2 status=REFUSED_STREAM\n"},
+        {promise + "    :path: /\n    :scheme: https\n", "RST_STREAM stream=2 status=PROTOCOL_ERROR\n"},
+        {"PUSH_PROMISE stream=7 promised=2\n" + kPromise, "RST_STREAM stream=2 status=INVALID_STREAM\n"},
+        {first + "PUSH_PROMISE stream=1 promised=4\n" + kPromise, "RST_STREAM stream=4 status=PROTOCOL_ERROR\n"},
+        {"GOAWAY last=1 status=NO_ERROR\n" + first, "RST_STREAM stream=2 status=REFUSED_STREAM\n"},
+        {"PUSH_PROMISE stream=1 promised=3\n" + kPromise, "GOAWAY last=0 status=PROTOCOL_ERROR"},
+        {first + promise + "    :authority: a.test\n    :path: /2\n    :scheme: https\n", "GOAWAY last=2 status=PROTOCOL_ERROR"},
+        {first + "HEADERS stream=2\n    :status: 200\nDATA stream=2 data=" + std::string(60001, 'x') + "\n",
+         "RST_STREAM stream=2 status=FLOW_CONTROL_ERROR\n"},
+    };
+    for (const auto& one : cases) {
+        SpdyWorld world;
+        world.settings.stream_max_recv_window_size = 60000;
+        SetLogListener([](const std::string&) {});
+        const auto session = world.Open();
+        SpdyFetch fetch(session);
+        world.Received();
+        world.Send(one.frames);
+        EXPECT_TRUE(world.Received().starts_with(one.reply)) << one.frames;
+        SetLogListener(nullptr);
+    }
+}
+
+TEST(SpdySession, ForgetsPushesThatNobodyClaims) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.Send("PUSH_PROMISE stream=1 promised=2\n" + kPromise);
+    world.run(301s);
+    EXPECT_EQ(world.Received(), "");
+    world.Send("PUSH_PROMISE stream=1 promised=4\n    :authority: a.test\n    :path: /2\n    :scheme: https\n");
+    EXPECT_EQ(world.Received(), "RST_STREAM stream=2 status=REFUSED_STREAM\n");
+}
+
+// ---- A peer that means harm
+
+TEST(SpdySession, OwesNobodyAnswersWithoutEnd) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.sockets[0].write_error = ERR_IO_PENDING;
+    std::string pings;
+    for (int i = 0; i < 30000; ++i) pings += "PING id=1\n";
+    world.Send(pings);
+    world.run(60s);
+    EXPECT_EQ(fetch.outcome, "ERR_SPDY_PROTOCOL_ERROR");
+    EXPECT_FALSE(session);
+}
+
+}  // namespace
+}  // namespace net
