@@ -187,6 +187,12 @@ void URLRequest::RedirectPending(const RedirectRecord& redirect, bool& defer) {
     }
 }
 
+/// Whether both URLs lead to the same server, or the second to its safe side.
+static bool StayWithServer(const QURL& from, const QURL& to) {
+    if (from.OriginOnly() == to.OriginOnly()) return true;
+    return from.Part(kHost) == to.Part(kHost) && !from.IsSecureScheme() && to.IsSecureScheme() && !from.Has(kPort) && !to.Has(kPort);
+}
+
 int URLRequest::TakeRedirect(const RedirectRecord& redirect) {
     EndDelegateCall();
     net_log_.LogEventWithParameters(NetLogEventType::URL_REQUEST_REDIRECTED,
@@ -205,6 +211,8 @@ int URLRequest::TakeRedirect(const RedirectRecord& redirect) {
     }
     const bool is_same_origin = redirect.new_url.OriginOnly() == Url().OriginOnly();
     if (!is_same_origin && extra_headers_.HasHeader("Origin")) extra_headers_.PutHeader("Origin", "null");
+    if (!StayWithServer(Url(), redirect.new_url))
+        for (const char* name : {"Authorization", "Cookie"}) extra_headers_.DropHeader(name);  // they were meant for one server
     referrer_ = redirect.new_referrer;
     first_party_url_ = redirect.new_first_party_url;
     url_chain_.push_back(redirect.new_url);

@@ -77,6 +77,24 @@ TEST(URLRequest, FollowsRedirectsAsTheyAreMeant) {
     }
 }
 
+TEST(URLRequest, KeepsSecretsFromOtherServers) {
+    const struct {
+        const char* location;
+        bool keeps_secrets;
+    } cases[] = {{"/to", true}, {"https://10.0.0.1/to", true}, {"http://10.0.0.1:443/to", false}, {"http://10.0.0.2/to", false}};
+    for (const auto& one : cases) {
+        RequestWorld world;
+        world.server.answer = [&](const std::string& request) { return Asks(request, "/") ? Redirect(one.location) : Page("there"); };
+        LoggingRequest load(world, "http://10.0.0.1/");
+        load.request->AddExtraHeader("Authorization", "Bearer token", true);
+        load.request->AddExtraHeader("Cookie", "by=hand", true);
+        load.Run();
+        const std::string& request = world.server.requests.at(1);
+        EXPECT_EQ(request.find("Bearer token") != request.npos, one.keeps_secrets) << one.location;
+        EXPECT_EQ(request.find("by=hand") != request.npos, one.keeps_secrets) << one.location;
+    }
+}
+
 TEST(URLRequest, FollowsTwentyRedirects) {
     for (const int redirects : {20, 21}) {
         RequestWorld world;

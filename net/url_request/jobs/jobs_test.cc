@@ -146,5 +146,44 @@ TEST(NetworkDelegate, HasItsSayBeforeARequestStarts) {
     }
 }
 
+/// Signs requests, and turns some responses into redirects, each after a while.
+struct Rewriter : NetworkDelegate {
+    int BeforeSendHeaders(URLRequest*, const CompletionCallback& callback, HttpRequestHeaders* headers) override {
+        headers->PutHeader("Signed", "yes");
+        return Later(callback);
+    }
+    int HeadersReceived(URLRequest* request, const CompletionCallback& callback, const HttpResponseHeaders*,
+                        std::shared_ptr<HttpResponseHeaders>* replacement, QURL* allowed_unsafe_redirect) override {
+        if (request->Url().Part(kPath) != "/away") return OK;
+        *replacement = std::make_shared<HttpResponseHeaders>("HTTP/1.1 302 Go\0Location: data:,safe\0\0"s);
+        if (allows_it) *allowed_unsafe_redirect = QURL::FromText("data:,safe");
+        return Later(callback);
+    }
+    static int Later(const CompletionCallback& callback) {
+        GetCurrentThreadTaskRunner()->PostDelayedTask([callback] { callback(OK); }, 1s);
+        return ERR_IO_PENDING;
+    }
+    bool allows_it = true;
+};
+
+TEST(NetworkDelegate, RewritesWhatIsSentAndWhatComesBack) {
+    for (const bool allows_it : {true, false}) {
+        FilesWorld world;
+        Rewriter rewriter;
+        rewriter.allows_it = allows_it;
+        world.context.network_delegate = &rewriter;
+        EXPECT_EQ(world.Load("http://10.0.0.1/away#x"),
+                  allows_it ? "redirect GET data:,safe begun -1 \"safe\" done" : "ERR_UNSAFE_REDIRECT");
+        EXPECT_NE(world.server.requests.front().find("Signed: yes"), std::string::npos);
+        LoggingRequest impatient(world, "http://10.0.0.1/away");
+        impatient.request->Start();
+        world.run(500ms);
+        impatient.request->Abort();
+        world.run(5s);
+        EXPECT_EQ(impatient.log, "ERR_ABORTED");
+        EXPECT_EQ(world.server.requests.size(), 1u);
+    }
+}
+
 }  // namespace
 }  // namespace net
