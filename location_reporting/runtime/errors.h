@@ -30,6 +30,23 @@ enum ULRErrorCode {
     ULRErrorKeychainLoopSafety = 1011,
     ULRErrorKeychainResponsibility = 1012,
     ULRErrorInvalidDevice = 1100,
+    // The manager
+    ULRErrorNotAllowed = 1200,          // the account is signed out, the user hasn't consented, or the host doesn't let it report
+    ULRErrorAccountUnavailable = 1201,  // in the shared keychain
+    ULRErrorReportingInterests = 1202,
+    ULRErrorKillRequest = 1205,
+    ULRErrorEnablingReporting = 1206,  // also when the server's answer couldn't be stored
+    ULRErrorStateUnavailable = 1207,   // also when disabling failed
+    ULRErrorUploadFailed = 1210,
+    ULRErrorEnablingHistory = 1211,
+    ULRErrorDisablingHistory = 1212,
+    ULRErrorEnablingBoth = 1213,
+    ULRErrorScrubFailed = 1214,
+    ULRErrorResponsibility = 1215,
+    ULRErrorRemoteDevices = 1216,
+    ULRErrorRemoteDeviceIsThisOne = 1217,
+    ULRErrorDeviceRestriction = 1218,
+    ULRErrorRestricted = 1300,
     ULRErrorCacheFileSystem = 1501,
     ULRErrorCacheInputOutput = 1503,
     ULRErrorCacheSerialization = 1504,
@@ -70,6 +87,7 @@ enum ULRErrorCode {
     ULRErrorUploadCacheNotCleared = 4101,
     ULRErrorLastReportedCacheUnavailable = 4200,
     ULRErrorLastReportedCacheNotCleared = 4201,
+    ULRErrorInvalidPlaceReport = 5000,
     ULRErrorLocationPromptNotAllowed = 5500,
     ULRErrorBurstsOff = 6000,
     ULRErrorBurstDuration = 6001,
@@ -105,5 +123,13 @@ void ULRTrackError(ULRErrorTracker* tracker, const NSError& error, const char* f
 /// Both; gives the error back.
 NSError ULRLogAndTrackError(ULRErrorTracker* tracker, const NSError& error, const char* function = __builtin_FUNCTION(),
                             int line = __builtin_LINE());
+
+/// For work that goes on after a failure, and tells the first.
+struct ULRFirstError {
+    NSError error;
+    void remember(const NSError& another) {
+        if (!error) error = another;
+    }
+};
 
 }  // namespace dulm

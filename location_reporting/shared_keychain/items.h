@@ -72,12 +72,4 @@ NSError ULRKeychainError(int64_t code, const std::string& text, const NSError& c
                          int line = __builtin_LINE());
 NSError ULROSStatusError(OSStatus status);
 
-/// For work that goes on after a failure, and tells the first.
-struct ULRFirstError {
-    NSError error;
-    void remember(const NSError& another) {
-        if (!error) error = another;
-    }
-};
-
 }  // namespace dulm

@@ -15,6 +15,7 @@ bool CLLocationManager::locationServicesEnabled() { return LocationService::curr
 bool CLLocationManager::significantLocationChangeMonitoringAvailable() { return locationCapabilities().significantChanges; }
 bool CLLocationManager::deferredLocationUpdatesAvailable() { return locationCapabilities().deferredUpdates; }
 bool CLLocationManager::isRangingAvailable() { return locationCapabilities().beacons; }
+bool CLLocationManager::isAlwaysAuthorizationRequestAvailable() { return locationCapabilities().alwaysAuthorization; }
 bool CLLocationManager::isVisitMonitoringAvailable() { return locationCapabilities().visits; }
 
 bool CLLocationManager::isMonitoringAvailableForClass(Class regionClass) {

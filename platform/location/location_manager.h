@@ -62,6 +62,7 @@ public:
     static bool isRangingAvailable();
     static bool isVisitMonitoringAvailable();
     static bool isMonitoringAvailableForClass(Class regionClass);
+    static bool isAlwaysAuthorizationRequestAvailable();
 
     CLLocationManager();
     ~CLLocationManager() override;

@@ -22,6 +22,7 @@ public:
     struct Capabilities {
         bool significantChanges = true, circularRegions = true, beacons = true, visits = true;
         bool deferredUpdates = true;
+        bool alwaysAuthorization = true;  // may be asked for apart; older systems know only one permission
         double largestRadius = 400'000;  // metres
         size_t mostRegions = 20;
     };

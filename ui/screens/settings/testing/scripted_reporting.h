@@ -1,5 +1,5 @@
 #pragma once
-#include "assistant/location/reporting_manager.h"
+#include "location_reporting/manager/manager_protocol.h"
 #include "foundation/config/service_locator.h"
 
 namespace dulm {

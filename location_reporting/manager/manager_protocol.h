@@ -4,8 +4,8 @@
 
 namespace dulm {
 
-/// What the application needs of the location-reporting library's manager; whoever has one binds it in the service locator. Completions
-/// arrive on the thread that asked.
+/// What the application needs of the location library's manager, and finds in the service locator. Completions arrive on the thread that
+/// asked.
 class ULRManagerProtocol {
 public:
     using Identity = SSOIdentity::Ref;

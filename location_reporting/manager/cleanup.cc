@@ -1,0 +1,54 @@
+#include "location_reporting/manager/manager.h"
+
+namespace dulm {
+
+void ULRManager::cleanupApplicationStateForSSOIdentity(const Identity& identity) {
+    const auto account = keychain_->existingIdentityForSSOIdentity(identity);
+    if (account && *account) cleanupApplicationStateForIdentity(*account);
+}
+
+/// Its locations that wait for their upload. The shared records aren't ours alone.
+void ULRManager::cleanupApplicationStateForIdentity(const Account& account) {
+    enqueue(purpose(*account), [this, account](const Operation& operation) {
+        ulrServer_->clearLocationCacheForIdentity(*account);
+        operation->markFinished();
+    });
+}
+
+/// Another application has removed it from the phone.
+void ULRManager::forgetAccountThatIsGone(const Account& account) {
+    cleanupApplicationStateForIdentity(account);
+    (void)keychain_->removeDeviceRestrictionForIdentity(account);
+}
+
+void ULRManager::scrubKeychain() {
+    const auto check = [this](const Result<>& scrubbed, const char* failure) {
+        if (!scrubbed) report(ULRErrorScrubFailed, format(failure, isa()), scrubbed.error());
+    };
+    check(keychain_->scrubIdentitiesMissingFromSSOService(ssoService_), "%@ failed to scrub stale identities.");
+    check(keychain_->scrubReportingInterestsMissingFromDevice(), "%@ failed to scrub reporting interests.");
+    check(keychain_->scrubResponsibilitiesMissingFromDevice(), "%@ failed to scrub reporting responsibilities.");
+    check(keychain_->scrubDeviceRestrictionsMissingFromDevice(), "%@ failed to scrub device restrictions.");
+}
+
+void ULRManager::scrubCachesMissingFromReportingIdentities(const Accounts& accounts) {
+    std::set<std::string> kept;
+    for (auto& account : accounts) kept.insert(account->cacheIdentifier());
+    const auto scrub = [&](Class cache, const char* failure) {
+        const auto scrubbed = ULRPersistentCache::scrubCachesMissingFromCacheIdentifiers(cache, kept);
+        if (!scrubbed) report(ULRErrorScrubFailed, format(failure, isa()), scrubbed.error());
+    };
+    scrub(typeid(ULRLocationUploadCache), "%@ failed to scrub stale location upload caches.");
+    scrub(typeid(ULRLastReportedLocationCache), "%@ failed to scrub stale last location report caches.");
+}
+
+Result<> ULRManager::clearAllLocationCaches() {
+    ULRFirstError failure;
+    for (const Class cache :
+         {Class(typeid(ULRLocationUploadCache)), Class(typeid(ULRLastReportedLocationCache)), Class(typeid(ULRLastVisitArrivalCache)),
+          Class(typeid(ULRBeaconTriggerCache)), Class(typeid(ULRLastSLCLocationCache)), Class(typeid(ULRTriggerRegionCreateLocationCache))})
+        failure.remember(ULRPersistentCache::clearAllCaches(cache).error());
+    return failure.error;
+}
+
+}  // namespace dulm

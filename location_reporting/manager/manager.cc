@@ -1,0 +1,215 @@
+#include "location_reporting/manager/manager.h"
+
+#include "location_reporting/rules/host_requirements.h"
+
+namespace dulm {
+
+constexpr Duration hostHasToChooseWithin = 10s;
+
+std::shared_ptr<ULRManager> ULRManager::create(const std::string& identifyingURLScheme, const std::shared_ptr<SSOService>& ssoService) {
+    ULRRequirements require(typeid(ULRManager));
+    require(!identifyingURLScheme.empty(), "%@ requires an identifying URL scheme.");
+    require(ssoService, "%@ requires an SSOService.");
+    if (!require.met()) return nullptr;
+    const auto manager = make<ULRManager>(identifyingURLScheme, ssoService);
+    return manager->mayExist() && manager->setUp() ? manager : nullptr;
+}
+
+bool ULRManager::mayExist() {
+    auto& requirements = ULRHostRequirements::requirements();
+    if (!requirements.isFirstAppInstance(strong(this)) || !requirements.identifyingURLSchemeMeetsRequirements(identifyingURLScheme_) ||
+        !requirements.appCanQueryRequiredURLSchemes() || !requirements.appMeetsLocalizedResourceRequirements() ||
+        !requirements.appMeetsBackgroundLocationRequirements())
+        return false;
+    requirements.warnForAppKeychainRequirements();
+    requirements.warnForLanguageRequirements();
+    return true;
+}
+
+bool ULRManager::setUp() {
+    const auto self = strong(this);
+    backgroundObserver_ = ULRBackgroundObserver::create(self);
+    analyticsManager_ = make<ULRAnalyticsManager>();
+    keychain_ = ULRKeychain::create(identifyingURLScheme_);
+    ulrServer_ = ULRServer::create(self, {backgroundObserver_, ssoService_, analyticsManager_});
+    managerThreadAndQueue_ = ULROperationQueue::create("com.quemba.ULR.Management", backgroundObserver_);
+    collectionThread_ = ULRWorkThread::create("com.quemba.ULR.Work", backgroundObserver_);
+
+    const ULRComponent::Setup setup{managerThreadAndQueue_, collectionThread_, backgroundObserver_, analyticsManager_,
+                                    make<ULRPowerObserver>()};
+    triggerManager_ = ULRComponent::create<ULRTriggerManager>(self, setup);
+    burstManager_ = ULRComponent::create<ULRBurstManager>(self, setup);
+    basicLocationCollector_ = ULRComponent::create<ULRBasicLocationCollector>(self, setup);
+    deferredLocationCollector_ = ULRComponent::create<ULRDeferredLocationCollector>(self, setup);
+    visitCollector_ = ULRComponent::create<ULRVisitCollector>(self, setup);
+    bleScanner_ = ULRComponent::create<ULRBLEScanner>(self, setup);
+    motionCollector_ = ULRMotionCollector::create(collectionThread_, analyticsManager_);
+    const NSError failure = collectionThread_->performSynchronousErrorBlock([&] {
+        locationManager_ = ULRLocationManager::create(backgroundObserver_);
+        locationManager_->setDelegate(self);
+        return NSError();
+    });
+    const bool isComplete = keychain_ && ulrServer_ && triggerManager_ && burstManager_ && basicLocationCollector_ &&
+                            deferredLocationCollector_ && visitCollector_ && bleScanner_ && motionCollector_ && !failure;
+    if (!isComplete) return false;
+
+    observeNotifications();
+    const auto overdue = weakly(this, [this] { ssoIdentitiesUnsetDeadlineExceeded(); });
+    managerThreadAndQueue_->performBlock([overdue] { RunLoop::current().after(hostHasToChooseWithin, overdue); });
+    managerThreadAndQueue_->performBlock(weakly(this, [this] { updateReportingState(); }));
+    return true;
+}
+
+void ULRManager::observeNotifications() {
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, kSSOAuthIdentityListDidChange, ssoService_,
+                       [this](auto&) { managerThreadAndQueue_->performBlock(weakly(this, [this] { ssoIdentitiesChanged(); })); });
+    for (auto* changeOfTheApplication : {UIApplicationDidBecomeActiveNotification, UIApplicationWillResignActiveNotification,
+                                         UIApplicationDidEnterBackgroundNotification, UIApplicationWillTerminateNotification})
+        center.addObserver(this, changeOfTheApplication, nullptr, [this](auto&) { updateReportingStateSoon(); });
+}
+
+ULRManager::~ULRManager() {
+    if (ULRProcessIsRunning()) shutdown();
+}
+
+/// Serves one that is only half made, too.
+void ULRManager::shutdown() {
+    NSNotificationCenter::defaultCenter().removeObserver(this);
+    if (triggerManager_) triggerManager_->stopTriggers();
+    if (basicLocationCollector_) (void)basicLocationCollector_->abortCollecting();
+    if (deferredLocationCollector_) (void)deferredLocationCollector_->abortCollecting();
+    if (visitCollector_) visitCollector_->stopCollecting();
+    if (bleScanner_) (void)bleScanner_->abortScanning();
+    if (collectionThread_) collectionThread_->stop();
+    if (managerThreadAndQueue_) managerThreadAndQueue_->stop();
+}
+
+// Accounts that may report
+
+Result<> ULRManager::setReportableSSOIdentities(const std::vector<Identity>& identities) {
+    std::lock_guard guard(lock_);
+    hostsChoice_ = HostsChoice::Made;
+    return updateReportableSSOIdentities(identities);
+}
+
+bool ULRManager::isReportable(const ULRIdentity& account) {
+    std::lock_guard guard(lock_);
+    return reportableSSOIdentities_.contains(account.userID());
+}
+
+NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& identities) {
+    std::lock_guard guard(lock_);
+    auto noLongerReportable = reportableSSOIdentities_;
+    Accounts accounts;
+    ULRFirstError failure;
+    for (auto& identity : identities) {
+        const std::string email = identity ? identity->userEmail() : "";
+        if (!isSignedIn(identity)) {
+            failure.remember(
+                report(ULRErrorNotAllowed, format("%@ reportable SSO identity \"%@\" must be valid and signed in.", isa(), email)));
+            continue;
+        }
+        const auto account = keychain_->identityForSSOIdentity(identity);
+        if (account && *account) {
+            accounts.push_back(*account);
+            noLongerReportable.erase(identity->userID());
+        } else {
+            failure.remember(report(ULRErrorAccountUnavailable,
+                                    format("%@ could not convert SSO identity \"%@\" to ULR identity.", isa(), email), account.error()));
+        }
+    }
+
+    if (const auto disavowed = keychain_->disavowResponsibilitiesOtherThanIdentities(accounts); !disavowed) {
+        failure.remember(report(ULRErrorResponsibility, format("%@ could not disavow obsolete identity reporting responsibilities.", isa()),
+                                disavowed.error()));
+        disavowAllResponsibilities();
+    }
+    if (const auto registered = keychain_->registerReportingInterestForIdentities(accounts); !registered) {
+        failure.remember(report(ULRErrorReportingInterests, format("%@ could not update reporting interests for identities.", isa()),
+                                registered.error()));
+        disavowAllResponsibilities();
+        if (const auto removed = keychain_->removeReportingInterest(); !removed) report(removed.error());
+        noLongerReportable = reportableSSOIdentities_;
+        accounts.clear();
+    }
+
+    reportableSSOIdentities_.clear();
+    for (auto& account : accounts) reportableSSOIdentities_[account->userID()] = account->ssoIdentity;
+    for (auto& [userID, identity] : noLongerReportable) cleanupApplicationStateForSSOIdentity(identity);
+    updateReportingStateSoon();
+    return failure.error;
+}
+
+/// Who has been signed out can't report. Who has signed in waits for the host's word.
+void ULRManager::ssoIdentitiesChanged() {
+    std::lock_guard guard(lock_);
+    const auto signedIn = ssoService_->identities();
+    std::vector<Identity> remaining;
+    for (auto& [userID, identity] : reportableSSOIdentities_)
+        if (signedIn.contains(userID)) remaining.push_back(identity);
+    updateReportableSSOIdentities(remaining);
+}
+
+void ULRManager::ssoIdentitiesUnsetDeadlineExceeded() {
+    std::lock_guard guard(lock_);  // so that the host's late choice isn't undone
+    if (hostsChoice_ != HostsChoice::Awaited) return;
+    hostsChoice_ = HostsChoice::Overdue;
+    ULRLog(ULRLogLevel::Error, "%@ deadline for setting reportable SSO identities exceeded, assuming no reportable identities.", isa());
+    if (const auto removed = keychain_->removeReportingInterest(); !removed)
+        report(ULRErrorReportingInterests, format("%@ failed to reset reporting interests at SSO identity deadline.", isa()),
+               removed.error());
+    updateReportingStateSoon();
+}
+
+void ULRManager::allowUserLocationAccess() {
+    ULRLocationManager::setLocationServicesPromptAllowed(true);
+    updateReportingStateSoon();
+}
+
+void ULRManager::allowUserMotionActivityAccess() {
+    ULRMotionActivityManager::setMotionActivityPromptAllowed(true);
+    updateReportingStateSoon();
+}
+
+// Helpers
+
+bool ULRManager::isSignedIn(const Identity& identity) const { return ssoService_->isValidIdentity(identity) && identity->hasValidAuth(); }
+
+bool ULRManager::isOnManagerThread(const char* work) const {
+    if (managerThreadAndQueue_->isCurrentThread()) return true;
+    ULRLog(ULRLogLevel::Misuse, "%@ %@ not on manager thread.", isa(), work);
+    return false;
+}
+
+void ULRManager::updateReportingStateSoon() {
+    managerThreadAndQueue_->performBlock(weakly(this, [this] { updateReportingState(); }));
+}
+
+ULRManager::Operation ULRManager::enqueue(const std::string& purpose, std::function<void(const Operation&)> work) {
+    const auto operation = ULROperation::create(purpose, weakly(this, std::move(work)));
+    managerThreadAndQueue_->enqueueOperation(operation);
+    return operation;
+}
+
+NSError ULRManager::report(int code, const std::string& text, const NSError& underlying, const char* function, int line) const {
+    return report(ULRError(code, text, underlying, function, line), function, line);
+}
+
+NSError ULRManager::report(const NSError& error, const char* function, int line) const {
+    return ULRLogAndTrackError(analyticsManager_.get(), error, function, line);
+}
+
+/// What every question and change for an account begins with.
+Result<ULRManager::Account> ULRManager::accountForSSOIdentity(const Identity& identity, const std::string& purpose, const char* function,
+                                                              int line) const {
+    if (const auto may = ULRKeychain::appMeetsKeychainConstraints(); !may) return report(may.error(), function, line);
+    if (!isSignedIn(identity))
+        return report(ULRErrorNotAllowed, format("%@ SSO identity must be valid and signed in to %@.", isa(), purpose), {}, function, line);
+    const auto account = keychain_->identityForSSOIdentity(identity);
+    if (account && *account) return account;
+    return report(ULRErrorAccountUnavailable, format("%@ could not convert SSO identity to ULR identity to %@.", isa(), purpose),
+                  account.error(), function, line);
+}
+
+}  // namespace dulm

@@ -1,0 +1,310 @@
+#pragma once
+#include "location_reporting/collectors/basic_location_collector.h"
+#include "location_reporting/collectors/ble_scanner.h"
+#include "location_reporting/collectors/deferred_location_collector.h"
+#include "location_reporting/collectors/visit_collector.h"
+#include "location_reporting/manager/account_work.h"
+#include "location_reporting/manager/enrichment.h"
+#include "location_reporting/manager/manager_protocol.h"
+#include "location_reporting/manager/pending_place_reports.h"
+#include "location_reporting/manager/states.h"
+#include "location_reporting/rules/analytics_manager.h"
+#include "location_reporting/runtime/operation_queue.h"
+#include "location_reporting/server/server.h"
+#include "location_reporting/shared_keychain/keychain.h"
+#include "location_reporting/triggers/burst_manager.h"
+#include "location_reporting/triggers/trigger_manager.h"
+
+namespace dulm {
+
+struct ULRReportingObstacle;
+
+// Posted on the main thread, with the manager as the sender: the host application may want to ask its user for that permission.
+inline constexpr const char* ULRManagerNeedsLocationServicesAuthorizationNotification =
+    "ULRManagerNeedsLocationServicesAuthorizationNotification";
+inline constexpr const char* ULRManagerNeedsMotionActivityAuthorizationNotification =
+    "ULRManagerNeedsMotionActivityAuthorizationNotification";
+
+/// The front door of the location library. The host application makes one, names the accounts that it lets report, and switches history and
+/// reporting on and off for them; the rest happens by itself. Whenever something changes, `updateReportingState` decides anew which
+/// accounts this application reports, and starts or stops what collects locations. A collected location becomes an operation that hands it
+/// to the server for each of those accounts.
+///
+/// Public functions may be called on any thread; a completion comes later, on the thread that asked, and may be null. What decides and
+/// reports lives on the manager's thread. An operation there holds up the next one until the server has answered, a posted block doesn't:
+/// so whatever waits for an operation must be a block.
+class ULRManager : public NSObject,
+                   public ULRManagerProtocol,
+                   public ULRServerDelegate,
+                   public ULRTriggerManagerDelegate,
+                   public ULRBurstManagerDelegate,
+                   public ULRLocationCollectorDelegate,
+                   public ULRVisitCollectorDelegate,
+                   public ULRBLEScannerDelegate,
+                   public ULRLocationManagerDelegate {
+public:
+    /// Null, and the log says why, when the application lacks something that the library needs; also for a second manager.
+    static std::shared_ptr<ULRManager> create(const std::string& identifyingURLScheme, const std::shared_ptr<SSOService>& ssoService);
+    ~ULRManager() override;
+    void shutdown();  // for good; waits for the library's threads
+
+    // What the host application allows (manager.cc)
+
+    /// Until this has been called, for ten seconds at most, nothing is decided; then nobody may report.
+    Result<> setReportableSSOIdentities(const std::vector<Identity>& identities) override;
+    void allowUserLocationAccess();  // the phone may ask its user
+    void allowUserMotionActivityAccess();
+    static Scopes ULRScopes() { return ULRConnection::scopes(); }
+
+    // How an account stands (states.cc)
+
+    using EligibilityCompletion = std::function<void(ULRLocationReportingEligibility, const NSError&)>;
+    /// Asks the server, unless that was done in the last ten seconds. Also with an error come the states as far as they are known.
+    void requestReportingStateForSSOIdentity(const Identity& identity, StateCompletion completion) override;
+    void requestReportingEligibilityForSSOIdentity(const Identity& identity, EligibilityCompletion completion);
+
+    // Switching (switches.cc)
+
+    void enableLocationReportingForSSOIdentity(const Identity& identity, bool userConsented, ErrorCallback completion) override;
+    void disableLocationReportingForSSOIdentity(const Identity& identity, ErrorCallback completion) override;
+    void enableLocationHistoryForSSOIdentity(const Identity& identity, bool userConsented, ErrorCallback completion) override;
+    void disableLocationHistoryForSSOIdentity(const Identity& identity, ErrorCallback completion) override;
+    void onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Identity& identity, bool userConsented,
+                                                               ErrorCallback completion) override;
+
+    // The account's other devices (remote_devices.cc)
+
+    using RemoteDevices = std::vector<std::shared_ptr<ULRRemoteDevice>>;
+    using RemoteDevicesCompletion = std::function<void(const RemoteDevices&, const NSError&)>;
+    void requestRemoteDeviceInfoForSSOIdentity(const Identity& identity, RemoteDevicesCompletion completion);
+    void enableLocationReporting(bool enabled, const std::shared_ptr<ULRRemoteDevice>& remoteDevice, const Identity& identity,
+                                 bool userConsented, ErrorCallback completion);
+
+    // Who reports (responsibility.cc). These wait for the manager's thread; where that would never end, the answer is none, or false.
+
+    std::optional<std::vector<Identity>> reportingEnabledSSOIdentities();  // all that could
+    std::optional<std::vector<Identity>> reportingSSOIdentities();         // those that this application reports
+    bool couldBeResponsibleForSSOIdentity(const Identity& identity);
+    bool isResponsibleForReportingSSOIdentity(const Identity& identity);
+    bool takeReportingResponsibilityForSSOIdentity(const Identity& identity);  // from another application
+    Result<int32_t> currentDeviceIDForSSOIdentity(const Identity& identity);
+
+    // Places that the host application knows (places.cc)
+
+    using PlaceReports = ULRSet<ULRPlaceReport>;
+    Result<std::shared_ptr<ULRPlaceReport>> placeReport(ULRPlaceReport::Fields fields, const std::shared_ptr<CLRegion>& region = {});
+    /// With an accurate fix they are reported at once; without one, with the next location that fits.
+    Result<> reportPlaces(const PlaceReports& reports, const std::shared_ptr<CLLocation>& location, const Identity& identity);
+
+    // Reporting often for a while
+
+    Result<std::shared_ptr<ULRBurstRequest>> reportingBurstWithDuration(double duration, double reportInterval) {
+        return burstManager_->reportingBurstWithDuration(duration, reportInterval);
+    }
+    ULRBurstRequests burstRequests() { return burstManager_->burstRequests(); }
+    void cancelReportingBurst(const std::shared_ptr<ULRBurstRequest>& request) { burstManager_->cancelReportingBurst(request); }
+    void cancelAllReportingBursts() { burstManager_->cancelAllReportingBursts(); }
+
+    // What waits for its upload
+
+    /// Uploads it now. The error is the first, if there was one (reports.cc).
+    void reportCachedLocationsWithCompletionHandler(ErrorCallback completion);
+    static Result<> clearAllLocationCaches();  // all accounts' (cleanup.cc)
+
+    // For debugging (diagnostics.cc)
+
+    std::shared_ptr<ULRMonitor> monitor() override;
+    void setMonitor(const std::shared_ptr<ULRMonitor>& monitor);  // held weakly; hears at once how things stand
+    bool useStagingServer() { return ulrServer_->useStagingServer(); }
+    void setUseStagingServer(bool staging) { ulrServer_->setUseStagingServer(staging); }
+
+    bool isLoggingToFile() const { return ULRLogger::sharedLogger().fileLogLevel > ULRLogLevel::Off; }
+    void setLogToFile(bool logs);
+    void clearLogFile() { ULRLogger::sharedLogger().clear(); }
+    bool isLoggingDebugToConsole() const { return ULRLogger::sharedLogger().consoleLogLevel > ULRLogLevel::Event; }
+    void setLogDebugToConsole(bool logs);
+    /// Counts the time in the background, and who spends it.
+    const std::shared_ptr<ULRBackgroundObserver>& backgroundObserver() const { return backgroundObserver_; }
+    void setSuspensionFailureAlarm(Job alarm);
+
+    const std::shared_ptr<ULRKeychain>& keychain() const { return keychain_; }
+    const std::shared_ptr<ULRTriggerManager>& triggerManager() const { return triggerManager_; }
+    const std::shared_ptr<ULRBasicLocationCollector>& basicLocationCollector() const { return basicLocationCollector_; }
+    const std::shared_ptr<ULRDeferredLocationCollector>& deferredLocationCollector() const { return deferredLocationCollector_; }
+    const std::shared_ptr<ULRMotionCollector>& motionCollector() const { return motionCollector_; }
+    const std::shared_ptr<ULRVisitCollector>& visitCollector() const { return visitCollector_; }
+    const std::shared_ptr<ULRBLEScanner>& bleScanner() const { return bleScanner_; }
+    const std::shared_ptr<ULRAnalyticsManager>& analyticsManager() const { return analyticsManager_; }
+
+private:
+    template <class T, class... A>
+    friend std::shared_ptr<T> make(A&&...);
+    using Account = std::shared_ptr<ULRIdentity>;  // as the shared keychain knows it
+    using Accounts = ULRKeychain::Identities;
+    using Settings = ULRServer::Settings;
+    using Operation = std::shared_ptr<ULROperation>;
+
+    ULRManager(std::string identifyingURLScheme, std::shared_ptr<SSOService> ssoService)
+        : identifyingURLScheme_(std::move(identifyingURLScheme)), ssoService_(std::move(ssoService)) {}
+
+    // Its life (manager.cc)
+    bool mayExist();
+    bool setUp();
+    void observeNotifications();
+
+    // Accounts that may report
+    void ssoIdentitiesChanged();
+    NSError updateReportableSSOIdentities(const std::vector<Identity>& identities);
+    void ssoIdentitiesUnsetDeadlineExceeded();
+    bool isReportable(const ULRIdentity& account);
+
+    // What the host asks for an account. All of it begins with the same checks.
+    struct Switch;
+    using SwitchCall = std::shared_ptr<ULRCall<>>;
+    bool isSignedIn(const Identity& identity) const;
+    Result<Account> accountForSSOIdentity(const Identity& identity, const std::string& purpose, const char* function = __builtin_FUNCTION(),
+                                          int line = __builtin_LINE()) const;
+    void run(const Switch& change, const Identity& identity, bool userConsented, const SwitchCall& call);
+    void askServerFor(const Switch& change, const Account& account, const SwitchCall& call);
+    ULRKeychain::KillRequest killReporting(const Account& account);
+    NSError reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
+                              const NSError& error);
+
+    // How an account stands, from what the keychain has (states.cc)
+    Account immediateIdentityForIdentity(const Account& account);
+    ULRAged<ULRLocationReportingState> immediateReportingStateForIdentity(const Account& account);
+    ULRAged<ULRLocationHistoryState> immediateHistoryStateForIdentity(const Account& account);
+    ULRAged<ULRLocationReportingEligibility> immediateReportingEligibilityForIdentity(const Account& account);
+    NSError storeAnswer(const Account& account, const Settings& settings, const NSError& error, const char* failure);
+    std::pair<ULRLocationReportingState, ULRLocationHistoryState> confirmedStates(const Account& account);
+
+    // An account's settings (settings.cc)
+    NSError updateKeychainForIdentity(const Account& account, const Settings& serverSettings);
+    void refreshSettingsForIdentity(const Account& account);
+    void honorOutstandingKillRequest(const ULRKeychain::KillRequest& killRequest);
+    void backgroundWorkAnswered(ULRAccountWork& work, const Account& account, const Settings& settings, const NSError& error,
+                                const Operation& operation);
+
+    // Restrictions (restrictions.cc)
+    void exportDeviceRestrictionsForIdentity(const Account& account);
+    Result<ULRKeychain::Restriction> controllingDeviceRestrictionForIdentity(const Account& account);
+    void refreshRestrictionsForIdentity(const Account& account, ErrorCallback done);  // on the calling thread
+
+    // Clean-up (cleanup.cc)
+    void cleanupApplicationStateForSSOIdentity(const Identity& identity);
+    void cleanupApplicationStateForIdentity(const Account& account);
+    void forgetAccountThatIsGone(const Account& account);
+    void scrubKeychain();
+    void scrubCachesMissingFromReportingIdentities(const Accounts& accounts);
+
+    // Who reports (responsibility.cc)
+    Accounts currentReportingIdentities();
+    Accounts convertReportableIdentities();
+    bool mayReportNow(const Account& account);
+    Account reportableIdentityForUserID(const std::string& userID);  // null when that account may not report now
+    bool assumeResponsibilityForIdentity(const Account& account, bool force);
+    void disavowAllResponsibilities();
+    static bool appHasLocationBackgroundMode();
+
+    // The decision (reporting.cc)
+    Accounts updateReportingState();
+    Accounts stopReporting(const ULRReportingObstacle& obstacle, Accounts stillReported = {});
+    void startCollection();
+    void abortCollection();
+    bool areLocationServicesUsable();
+    static bool mayRunInBackground();
+    void updateReportingStateSoon();  // from any thread
+    void scheduleNotification(std::atomic<bool>& isInFlight, const char* name);
+
+    // Reports (reports.cc)
+    void reportLocations(const ULRLocations& locations);
+    void runReport(const ULRLocations& locations, const Operation& operation);
+    void uploadAnswered(const Account& account, bool wasPostponed, const Settings& settings);
+    void reportEnded(const Operation& operation);
+    void forgetEndedReports(const Operation& justEnded = {});
+    void dispatchPendingReportOperations();
+    void dropPendingReportOperations();
+    void reportKnownPlace(const std::shared_ptr<ULRLocation>& location, const Account& account);
+    void keepPlaceReportsOnlyOf(const Accounts& accounts);
+    void storeSettingsOnTheSide(const Account& account, const Settings& settings);
+
+    // What its components tell. They call on the manager's thread, but for the last three.
+    void triggerFromTriggerManager(ULRTriggerManager&) override { startCollection(); }
+    void burstReportTriggerFromBurstManager(ULRBurstManager&) override { startCollection(); }
+    void locationCollectorCollectedLocations(ULRLocationCollector&, const ULRLocations& locations) override;
+    void deferredCollectorDidRequestDeferringUpdatesUntilTraveled(ULRLocationCollector&, double meters, double timeout) override;
+    void deferredCollectorDidFinishDeferringWithLastCollectedLocation(ULRLocationCollector&,
+                                                                      const std::shared_ptr<ULRLocation>& last) override;
+    void visitCollectorArrivedLocation(ULRVisitCollector&, const std::shared_ptr<ULRLocation>& arrived,
+                                       const std::shared_ptr<ULRLocation>& departed) override;
+    void bleScannerDetectedBeacons(ULRBLEScanner&, const ULRSet<ULRBLEBeacon>& beacons) override;
+    void locationManagerDidChangeAuthorizationStatus(ULRLocationManager&, CLAuthorizationStatus) override { updateReportingStateSoon(); }
+    void deniedLocationServicesPromptFromLocationManager(ULRLocationManager&) override {}
+    std::optional<std::string> connectionDeviceRestrictionForIdentity(ULRConnection&, const ULRIdentity& identity) override;
+
+    // Helpers
+
+    /// Logs when it says no. "starting collection"
+    bool isOnManagerThread(const char* work) const;
+    /// Queues it. The work has to mark the operation finished.
+    Operation enqueue(const std::string& purpose, std::function<void(const Operation&)> work);
+    std::string purpose(const ULRIdentity& account, const char* function = __builtin_FUNCTION()) const {
+        return format("%@-%@ (%@)", isa(), function, account.cacheIdentifier());
+    }
+    /// Sees to it that a completion is called, once, on the thread that has asked; also when the time in the background runs out.
+    template <class... Results>
+    std::shared_ptr<ULRCall<Results...>> begin(typename ULRCall<Results...>::Callback completion,
+                                               const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) const {
+        return ULRCall<Results...>::begin(
+            {.observer = *backgroundObserver_,
+             .analyticsManager = analyticsManager_,
+             .purpose = format("%@-%@", isa(), function),
+             .expired =
+                 ULRError(ULRErrorServerExpired, format("%@ background task expiration during %@.", isa(), function), {}, function, line),
+             .callback = std::move(completion)});
+    }
+    NSError report(int code, const std::string& text, const NSError& underlying = {}, const char* function = __builtin_FUNCTION(),
+                   int line = __builtin_LINE()) const;
+    NSError report(const NSError& error, const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) const;
+
+    const std::string identifyingURLScheme_;  // by which the maker's other applications know this one
+    const std::shared_ptr<SSOService> ssoService_;
+
+    // Made once, and kept until the end
+    std::shared_ptr<ULRBackgroundObserver> backgroundObserver_;
+    std::shared_ptr<ULRAnalyticsManager> analyticsManager_;
+    std::shared_ptr<ULRKeychain> keychain_;
+    std::shared_ptr<ULRServer> ulrServer_;
+    std::shared_ptr<ULROperationQueue> managerThreadAndQueue_;
+    std::shared_ptr<ULRWorkThread> collectionThread_;
+    std::shared_ptr<ULRTriggerManager> triggerManager_;
+    std::shared_ptr<ULRBurstManager> burstManager_;
+    std::shared_ptr<ULRBasicLocationCollector> basicLocationCollector_;
+    std::shared_ptr<ULRDeferredLocationCollector> deferredLocationCollector_;
+    std::shared_ptr<ULRVisitCollector> visitCollector_;
+    std::shared_ptr<ULRBLEScanner> bleScanner_;
+    std::shared_ptr<ULRMotionCollector> motionCollector_;
+    std::shared_ptr<ULRLocationManager> locationManager_;  // tells when the permission changes
+
+    Lock monitorLock_;  // a leaf
+    std::weak_ptr<ULRMonitor> monitor_;
+
+    std::atomic<bool> locationServicesAuthorizationNotificationInFlight_ = false;
+    std::atomic<bool> motionActivityAuthorizationNotificationInFlight_ = false;
+
+    Lock lock_;  // held across whole changes of the keychain; before all others of the library. Guards:
+    enum class HostsChoice { Awaited, Overdue, Made } hostsChoice_ = HostsChoice::Awaited;
+    std::map<std::string, Identity> reportableSSOIdentities_;  // by user ID
+    ULRAccountWork settingsRefreshes_, kills_;
+
+    // Only for the manager's thread
+    ULRPendingPlaceReports pendingPlaceReports_;
+    ULRSet<ULRBLEBeacon> pendingBleBeacons_;          // not attached to a location yet
+    std::vector<Operation> pendingReportOperations_;  // held back while a scan may still bring sightings
+    std::vector<Operation> unfinishedReportOperations_;
+    ULRHeldTimer pendingReportOpsTimer_;
+    ULRHeldTask pendingReportOpsBackgroundTask_;
+    ULRHeldTimer regionTriggerPauseDeadlineTimer_;
+};
+
+}  // namespace dulm

@@ -1,0 +1,55 @@
+#include "location_reporting/manager/manager.h"
+
+namespace dulm {
+
+/// The queue doesn't wait for these answers.
+void ULRManager::requestRemoteDeviceInfoForSSOIdentity(const Identity& identity, RemoteDevicesCompletion completion) {
+    const auto call = begin<RemoteDevices>(std::move(completion));
+    const auto found = accountForSSOIdentity(identity, "request state");
+    if (!found) return call->fail(found.error());
+    const auto answered = [this, account = *found, call](const Settings& settings, const ULRServer::RemoteDevices& infos,
+                                                         const NSError& error) {
+        storeSettingsOnTheSide(account, settings);
+        if (error)
+            return call->fail(report(ULRErrorRemoteDevices, format("%@ failed to receive remote device info from server.", isa()), error));
+        RemoteDevices devices;
+        for (auto& info : infos) devices.push_back(ULRRemoteDevice::create(info));
+        call->answer(devices, {});
+    };
+    enqueue(purpose(**found), [this, account = *found, answered](const Operation& operation) {
+        ulrServer_->requestRemoteDeviceInfoForIdentity(account, weakly(this, answered));
+        operation->markFinished();
+    });
+}
+
+void ULRManager::enableLocationReporting(bool enabled, const std::shared_ptr<ULRRemoteDevice>& remoteDevice, const Identity& identity,
+                                         bool userConsented, ErrorCallback completion) {
+    const auto call = begin<>(std::move(completion));
+    if (!userConsented && ULRKeychain::appMeetsKeychainConstraints())
+        return call->fail(
+            report(ULRErrorNotAllowed, format("%@ cannot enable Location Reporting on remote device, user has not seen consent.", isa())));
+    const auto found = accountForSSOIdentity(identity, "request state");
+    if (!found) return call->fail(found.error());
+    const Account account = *found;
+    if (remoteDevice->deviceInfo->deviceID() == account->deviceID())
+        return call->fail(report(ULRErrorRemoteDeviceIsThisOne,
+                                 format("%@ cannot update Location Reporting for current device using a remote device API.", isa())));
+    const auto answered = [this, account, call](const Settings& settings, const ULRServer::RemoteDevices&, const NSError& error) {
+        storeSettingsOnTheSide(account, settings);
+        call->answer(error ? report(ULRErrorRemoteDevices, format("%@ failed to update Location Reporting on remote device.", isa()), error)
+                           : NSError());
+    };
+    enqueue(purpose(*account), [this, enabled, remoteDevice, account, answered](const Operation& operation) {
+        ulrServer_->enableReportsForRemoteDevice(enabled, remoteDevice, account, weakly(this, answered));
+        operation->markFinished();
+    });
+}
+
+/// They came with an answer that is good without them.
+void ULRManager::storeSettingsOnTheSide(const Account& account, const Settings& settings) {
+    if (!settings) return;
+    if (const NSError notStored = updateKeychainForIdentity(account, settings))
+        report(ULRErrorEnablingReporting, format("%@ failed to update identity with refreshed settings.", isa()), notStored);
+}
+
+}  // namespace dulm
