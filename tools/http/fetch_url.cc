@@ -8,11 +8,14 @@
 #include "net/base/log/net_log_file_writer.h"
 #include "net/cert/nss_http_client.h"
 #include "net/cookies/in_memory_cookie_store.h"
+#include "net/disk_cache/blockfile/block_file_backend.h"
+#include "net/http/cache/http_cache.h"
 #include "net/http/session/network_transaction_factory.h"
 #include "net/http/session/standalone_session.h"
 #include "net/runtime/message_loop/message_loop.h"
 #include "net/runtime/numbers.h"
 #include "net/runtime/strings.h"
+#include "net/runtime/threading/thread.h"
 #include "net/runtime/unicode.h"
 #include "net/url_request/jobs/simple_job.h"
 #include "net/url_request/url_request.h"
@@ -26,7 +29,7 @@ struct Order {
     std::string method;
     HttpRequestHeaders headers;
     std::optional<std::string> body;
-    std::string proxies, log_file;
+    std::string proxies, log_file, cache_folder;
     std::optional<AuthCredentials> credentials;
     bool shows_headers = false, ignores_certificates = false;
     int32_t count = 1;
@@ -42,6 +45,7 @@ static int Usage() {
                  "  -k                 whatever the server's certificate is like\n"
                  "  -i                 show the response's headers, too\n"
                  "  -n COUNT           so many times, one after the other\n"
+                 "  -c FOLDER          keep there what may be kept, and use it\n"
                  "  -l FILE            write an event log, as JSON\n";
     return 2;
 }
@@ -68,6 +72,9 @@ static bool ReadOption(char option, const std::string& value, Order& order) {
                    ConvertUTF8ToUTF16String(colon == value.npos ? "" : value.substr(colon + 1), order.credentials->password);
         case 'n':
             return ParseInt32(value, order.count) && order.count > 0;
+        case 'c':
+            order.cache_folder = value;
+            return true;
         case 'l':
             order.log_file = value;
             return true;
@@ -164,13 +171,21 @@ private:
 /// All requests of one call, with the cookies that they are given on the way.
 static int FetchAll(MessageLoop& loop, const Order& order, NetLog& log) {
     StandaloneSession standalone(order.proxies, &log);
-    NetworkTransactionFactory transactions({std::shared_ptr<void>(), &standalone.session()});
+    Thread cache_thread("Cache");
+    std::unique_ptr<HttpTransactionFactoryBase> transactions =
+        std::make_unique<NetworkTransactionFactory>(std::shared_ptr<HttpNetworkSession>(std::shared_ptr<void>(), &standalone.session()));
+    if (!order.cache_folder.empty()) {
+        cache_thread.Start();
+        const CacheBackendSettings settings{CacheType::kHttp, FilePath(order.cache_folder), 0, cache_thread.task_runner()};
+        transactions = std::make_unique<HttpCache>(std::move(transactions),
+                                                   std::make_unique<DefaultCacheBackendFactory>(settings, BlockFileCacheMaker()), &log);
+    }
     SchemeJobFactory schemes;
     schemes.SetSchemeHandler("data", std::make_unique<DataSchemeHandler>());
     URLRequestContext context;
     context.net_log = &log;
     context.job_factory = &schemes;
-    context.http_transaction_factory = &transactions;
+    context.http_transaction_factory = transactions.get();
     context.cookie_store = std::make_shared<InMemoryCookieStore>();
     context.user_agent_settings.user_agent = "fetch-url";
     URLRequestCertificateFetcher certificates(&context);
