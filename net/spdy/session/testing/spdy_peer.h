@@ -52,7 +52,11 @@ inline void AgreeOn(SSLScript& script, NextProtocol protocol, const std::string&
     constexpr int kSubjectAltName = 85;
     constexpr uint16_t kStrongSuite = 0xC02F;
     script.next_protocol = protocol;
-    script.info.cert = MakeTestChain({MakeTestCertificate({.common_name = "a server", .extensions = {{kSubjectAltName, hosts}}})});
+    static std::map<std::string, X509CertificateRef> certificates;  // for fuzzers, which make thousands of worlds
+    X509CertificateRef& certificate = certificates[hosts];
+    if (!certificate)
+        certificate = MakeTestChain({MakeTestCertificate({.common_name = "a server", .extensions = {{kSubjectAltName, hosts}}})});
+    script.info.cert = certificate;
     script.info.connection_status = MakeConnectionStatus(kStrongSuite, 0, kTLS12);
 }
 

@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include "net/base/load_flags.h"
+#include "net/http/session/testing/session_world.h"
+#include "net/spdy/session/testing/spdy_peer.h"
+
+// Transactions whose server, or proxy, speaks HTTP/2.
+
+namespace net {
+namespace {
+
+using namespace std::literals;
+
+/// Answers each request, by its stream and its headers as text, with the frames that it is told.
+class AnsweringPeer {
+public:
+    using Answer = std::function<std::string(const std::string& stream, const std::string& frame)>;
+    AnsweringPeer(SocketScript& socket, Answer answer) : peer_(socket), answer_(std::move(answer)) {
+        timer_.Start(1ms, [this] { AnswerAll(); });
+    }
+    std::string all;  // that has come
+
+private:
+    void AnswerAll() {
+        const std::string received = peer_.Received();
+        all += received;
+        std::istringstream lines(received);
+        std::string frame;
+        for (std::string line; std::getline(lines, line);) {
+            if (!line.starts_with(' ')) AnswerOne(std::exchange(frame, ""));
+            frame += line + "\n";
+        }
+        AnswerOne(frame);
+    }
+    void AnswerOne(const std::string& frame) {
+        const size_t stream = frame.find(" stream=");
+        if (stream == frame.npos || !(frame.starts_with("HEADERS") || frame.starts_with("DATA"))) return;
+        const std::string answer = answer_(frame.substr(stream, frame.find_first_of(" \n", stream + 1) - stream), frame);
+        if (!answer.empty()) peer_.Send(answer);
+    }
+    SpdyPeer peer_;
+    const Answer answer_;
+    RepeatingTimer timer_;
+};
+
+std::string Page(const std::string& stream, const std::string& text) {
+    return "HEADERS" + stream + "\n    :status: 200\nDATA" + stream + " fin data=" + text + "\n";
+}
+
+struct Http2World : SessionWorld {
+    explicit Http2World(std::string_view proxies = "") : SessionWorld(proxies) {
+        settings.next_protocols = {kProtocolHTTP11, kProtocolHTTP2};
+        resolver.hosts["b"] = {"10.0.0.1"};
+    }
+    SSLScript& NextHttp2() {
+        SSLScript& script = sockets.NextSSL();
+        AgreeOn(script, kProtocolHTTP2, "DNS:b");
+        return script;
+    }
+};
+
+TEST(Http2, AsksAgainWhatAServerThatGoesAwayHasNotTaken) {
+    Http2World world;
+    world.NextHttp2();
+    world.NextHttp2();
+    AnsweringPeer first(world.sockets.Next(), [](const std::string& stream, const std::string&) {
+        return stream == " stream=5" ? Page(" stream=1", "first") + "GOAWAY last=1 status=NO_ERROR\n" : "";
+    });
+    AnsweringPeer second(world.sockets.Next(), [](const std::string& stream, const std::string&) { return Page(stream, "second"); });
+    std::list<Fetch> fetches;
+    for (const char* url : {"https://b/1", "https://b/2", "https://b/3"}) {
+        Fetch& fetch = fetches.emplace_back(world);
+        fetch.request = GetRequest(url);
+        fetch.result = fetch.transaction->Start(&fetch.request, [&](int result) { fetch.result = result; }, {});
+        world.run(100ms);
+    }
+    std::string outcomes;
+    for (Fetch& fetch : fetches) outcomes += fetch.Outcome() + "\n";
+    EXPECT_EQ(outcomes, "200 first\n200 second\n200 second\n");
+}
+
+TEST(Http2, SharesNoSessionWithWhoTakesAnyCertificate) {
+    for (const char* proxy : {"", "https://10.0.0.9:3128"}) {
+        Http2World world(proxy);
+        std::list<AnsweringPeer> servers;
+        for (int i = 0; i < 2; ++i) {
+            world.NextHttp2().connect_result = ERR_CERT_DATE_INVALID;
+            servers.emplace_back(world.sockets.Next(), [](const std::string& stream, const std::string&) { return Page(stream, "hello"); });
+        }
+        HttpRequestInfo careless = GetRequest(*proxy ? "http://b/" : "https://b/");
+        careless.load_flags = LOAD_IGNORE_ALL_CERT_ERRORS;
+        EXPECT_EQ(Fetch(world, careless).Outcome(), "200 hello");
+        EXPECT_EQ(Fetch(world, careless).Outcome(), "200 hello");
+        EXPECT_EQ(world.sockets.made(), 1u);
+        EXPECT_EQ(Fetch(world, GetRequest(careless.url.SpecOrEmpty())).result,
+                  *proxy ? ERR_PROXY_CERTIFICATE_INVALID : ERR_CERT_DATE_INVALID);
+    }
+}
+
+TEST(Http2, ReachesAServerThroughATunnelInASession) {
+    const struct {
+        std::string answer, outcome;
+    } cases[] = {
+        {"    :status: 200\n", "200 hello"},
+        {"    :status: 407\n    proxy-authenticate: Basic realm=r\n    x: evil\n", "200 hello"},
+        {"    :status: 302\n    location: https://c/\n", "302 "},
+        {"    :status: 502\n", "ERR_TUNNEL_CONNECTION_FAILED"},
+    };
+    for (const auto& one : cases) {
+        Http2World world("https://10.0.0.9:3128");
+        world.NextHttp2();
+        AnsweringPeer proxy(world.sockets.Next(), [&](const std::string& stream, const std::string& frame) {
+            const bool knows_us = frame.find("proxy-authorization: Basic YTpi\n") != std::string::npos;
+            if (frame.starts_with("HEADERS")) return "HEADERS" + stream + "\n" + (knows_us ? "    :status: 200\n" : one.answer);
+            return "DATA" + stream + " data=HTTP/1.1%20200%20OK%0D%0AContent-Length:%205%0D%0A%0D%0Ahello\n";
+        });
+        Fetch fetch(world, GetRequest("https://b/"));
+        if (fetch.result == OK && fetch.code() == 407) {
+            EXPECT_FALSE(fetch.response().headers->HasHeaderNamed("x"));  // which the proxy has no business to say
+            fetch.SignIn(u"a", u"b");
+        }
+        EXPECT_EQ(fetch.Outcome(), one.outcome);
+        EXPECT_EQ(world.sockets.made(), 1u);
+        EXPECT_NE(proxy.all.find(":authority: b\n    :method: CONNECT\n    :path: b:443\n"), std::string::npos) << proxy.all;
+        EXPECT_EQ(proxy.all.find("/1.1%0D%0AHost:%20b") != std::string::npos, one.outcome == "200 hello") << proxy.all;
+    }
+}
+
+}  // namespace
+}  // namespace net
