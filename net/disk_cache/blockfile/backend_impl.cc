@@ -262,8 +262,8 @@ BackendImpl::ChainPlace BackendImpl::MatchEntry(uint32_t hash, const std::functi
             if (!IsDisabled()) address = Slot(hash);
             continue;
         }
-        if (!entry->MarkInUse()) return {.is_readable = false};
         if (is_wanted(*entry)) {
+            if (!entry->MarkInUse()) return {.is_readable = false};
             place.entry = entry;
             return place;
         }
