@@ -4,6 +4,7 @@
 
 #include "net/base/element_upload_stream.h"
 #include "net/cookies/in_memory_cookie_store.h"
+#include "net/http/cache/http_cache.h"
 #include "net/http/transport_security/transport_security_state.h"
 #include "net/url_request/jobs/file_job.h"
 #include "net/url_request/testing/compressed.h"
@@ -240,9 +241,31 @@ TEST(URLRequest, GoesStraightToTheSafeFormOfAURL) {
     EXPECT_EQ(world.server.requests.size(), 1u);
 }
 
-/// A redirect, a page that wants a password, and one that comes compressed and in pieces, all with cookies.
+void PutCacheInFrontOf(RequestWorld& world) {
+    auto backends = std::make_unique<DefaultCacheBackendFactory>(CacheBackendSettings{CacheType::kMemory});
+    world.transactions = std::make_unique<HttpCache>(world.NetworkTransactions(), std::move(backends), &world.log);
+    world.context.http_transaction_factory = world.transactions.get();
+}
+
+TEST(URLRequest, UnpacksWhatTheCacheHasKept) {
+    RequestWorld world;
+    PutCacheInFrontOf(world);
+    world.server.answer = [](auto&) {
+        return Page(Compressed("hello", kGzipFormat), "Content-Encoding: gzip\r\nCache-Control: max-age=100\r\n");
+    };
+    for (const bool from_cache : {false, true}) {
+        LoggingRequest load(world, "http://10.0.0.1/");
+        EXPECT_EQ(load.Run(), "begun 200 \"hello\" done");
+        EXPECT_EQ(load.request->response_info().from_cache, from_cache);
+    }
+    EXPECT_EQ(world.server.requests.size(), 1u);
+}
+
+/// A redirect, a page that wants a password, and one that comes compressed and in pieces, all with cookies; half of the time through a
+/// cache.
 struct LongWay : RequestWorld {
     explicit LongWay(int seed) : RequestWorld(seed) {
+        if (seed % 2 == 0) PutCacheInFrontOf(*this);
         context.cookie_store = std::make_shared<UnevenCookieStore>();
         network->segmentSize = 700;
         network->jitter = 50ms;
@@ -297,7 +320,7 @@ TEST(URLRequest, EndsOnceWheneverItIsCancelledOrDestroyed) {
         load.answer = AnswerEverything;
         load.request->Start();
         world.run(dulm::Duration(std::chrono::milliseconds(dulm::randomBelow(600))));
-        if (seed % 2 == 0) {
+        if (seed % 4 < 2) {
             load.request->Abort();
             world.run(1s);
             EXPECT_TRUE(load.has_ended) << load.log;

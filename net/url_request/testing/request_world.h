@@ -89,18 +89,22 @@ struct RequestWorld : SessionWorld {
     }
     /// The session is as it is set up by then.
     std::unique_ptr<URLRequest> NewRequest(std::string_view url, RequestDelegate* delegate) {
-        if (!transactions) {
-            session();
-            transactions = std::make_unique<NetworkTransactionFactory>(std::move(made_session));
+        if (!context.http_transaction_factory) {
+            transactions = NetworkTransactions();
+            context.http_transaction_factory = transactions.get();
         }
-        if (!context.http_transaction_factory) context.http_transaction_factory = transactions.get();
         return context.NewRequest(QURL::FromText(url), MEDIUM, delegate);
+    }
+
+    std::unique_ptr<HttpTransactionFactoryBase> NetworkTransactions() {
+        session();
+        return std::make_unique<NetworkTransactionFactory>(std::move(made_session));
     }
 
     NetworkSockets network_sockets;
     PageServer server;
     SchemeJobFactory schemes;
-    std::unique_ptr<NetworkTransactionFactory> transactions;
+    std::unique_ptr<HttpTransactionFactoryBase> transactions;
     URLRequestContext context;
 };
 
