@@ -123,7 +123,6 @@ public:
     int64_t received_content_length() const { return received_content_length_; }  // of the whole body as it came, once it is read
     UploadProgress UploadPosition() const;
     LoadState CurrentLoadState() const;
-    void CopyLoadTiming(LoadTimingInfo& timing) const { timing = load_timing_; }
     DictValue DescribeState() const;  // for those who look for faults
 
     TimeTicks CreationTime() const override { return creation_time_; }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "net/base/element_upload_stream.h"
+#include "net/cert/testing/test_certificates.h"
 #include "net/cookies/in_memory_cookie_store.h"
 #include "net/http/cache/http_cache.h"
 #include "net/http/transport_security/transport_security_state.h"
@@ -259,6 +260,50 @@ TEST(URLRequest, UnpacksWhatTheCacheHasKept) {
         EXPECT_EQ(load.request->response_info().from_cache, from_cache);
     }
     EXPECT_EQ(world.server.requests.size(), 1u);
+}
+
+TEST(URLRequest, ForgivesOnlyTheLengthOfTheUnpackedBody) {
+    const std::string text(500, 'a');
+    for (const int difference : {0, 1}) {
+        RequestWorld world;
+        world.server.answer = [&](auto&) {
+            return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Encoding: gzip\r\nContent-Length: " +
+                   std::to_string(text.size() + size_t(difference)) + "\r\n\r\n" + Compressed(text, kGzipFormat);
+        };
+        EXPECT_EQ(LoggingRequest(world, "http://10.0.0.1/").Run(),
+                  difference == 0 ? "begun 200 500 bytes done" : "begun 200 500 bytes ERR_CONTENT_LENGTH_MISMATCH");
+    }
+}
+
+TEST(URLRequest, BelievesWhatAHostSaysOfItselfOverAGoodConnection) {
+    const struct {
+        const char* url;
+        CertStatus status;
+        bool is_believed;
+    } cases[] = {{"https://a.test/", 0, true}, {"https://a.test/", CERT_STATUS_DATE_INVALID, false}, {"http://a.test/", 0, false}};
+    const TestCertificate certificate = MakeTestCertificate({.common_name = "a.test"});
+    for (const auto& one : cases) {
+        RequestWorld world;
+        TransportSecurityState security;
+        world.context.transport_security_state = &security;
+        world.resolver.hosts["a.test"] = {"10.0.0.1"};
+        SSLScript& connection = world.network_sockets.NextSSL();
+        connection.info.cert = MakeTestChain({certificate});
+        connection.info.cert_status = one.status;
+        world.server.answer = [](auto&) { return Page("", "Strict-Transport-Security: max-age=1000\r\n"); };
+        EXPECT_EQ(LoggingRequest(world, one.url).Run(), "begun 200 done");
+        EXPECT_EQ(security.MustUpgradeToHttps("a.test"), one.is_believed) << one.url << one.status;
+    }
+}
+
+TEST(URLRequest, EndsWhenTheDeviceFallsAsleep) {
+    RequestWorld world;
+    PowerStateMonitor monitor;
+    world.server.answer = [&](auto&) {
+        monitor.NotifySuspend();
+        return Page("too late");
+    };
+    EXPECT_EQ(LoggingRequest(world, "http://10.0.0.1/").Run(), "ERR_ABORTED");
 }
 
 /// A redirect, a page that wants a password, and one that comes compressed and in pieces, all with cookies; half of the time through a
