@@ -23,17 +23,19 @@ TEST(QuicLine, CarriesStreamsBothWays) {
 }
 
 TEST(QuicLine, FillsALongLine) {
-    SimulatedLink::Conditions conditions;
-    conditions.bits_per_second = 10000000;
-    conditions.delay = 50ms;
-    QuicPair world(0, conditions);
-    ASSERT_TRUE(world.Connect());
-    const size_t size = 20 << 20;
-    const QuicTime start = world.clock.PreciseTime();
-    world.client.Send(5, size);
-    ASSERT_TRUE(world.runUntil([&] { return world.server.HasReceived(5, size); }, 60s));
-    const double seconds = (world.clock.PreciseTime() - start).InSecondsF();
-    EXPECT_GT(double(size) * 8 / seconds, 0.8 * double(conditions.bits_per_second));
+    for (const auto delay : {50ms, 100ms}) {  // one way
+        SimulatedLink::Conditions conditions;
+        conditions.bits_per_second = 10000000;
+        conditions.delay = delay;
+        QuicPair world(0, conditions);
+        ASSERT_TRUE(world.Connect());
+        const size_t size = 20 << 20;
+        const QuicTime start = world.clock.PreciseTime();
+        world.client.Send(5, size);
+        ASSERT_TRUE(world.runUntil([&] { return world.server.HasReceived(5, size); }, 60s));
+        const double seconds = (world.clock.PreciseTime() - start).InSecondsF();
+        EXPECT_GT(double(size) * 8 / seconds, 0.8 * double(conditions.bits_per_second));
+    }
 }
 
 /// Every seed has its own bad line, and its own wishes.

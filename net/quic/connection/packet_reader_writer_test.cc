@@ -37,7 +37,7 @@ public:
     int SetSendBufferSize(int) override { return OK; }
 
 private:
-    const BoundNetLog net_log_;
+    BoundNetLog net_log_;
 };
 
 struct ReadLog : QuicPacketReaderVisitor {

@@ -140,6 +140,8 @@ private:
     void OnFecData(const FecDataRecord& fec) override;
     void OnPacketComplete() override;
 
+    template <class Frame>
+    bool GatherFrame(const Frame& frame, void (QuicConnectionDebugVisitor::*tell)(const Frame&), std::vector<Frame>* frames);
     void NoteAddressChanges(const IPAndPort& self_address, const IPAndPort& peer_address);
     bool AcceptValidatedPacket();
     bool SettleVersion(const PacketHeaderRecord& header);

@@ -169,6 +169,13 @@ bool QuicConnection::SettleVersion(const PacketHeaderRecord& header) {
 
 // Frames are gathered first, and handed on together once the whole packet has proved good.
 
+template <class Frame>
+bool QuicConnection::GatherFrame(const Frame& frame, void (QuicConnectionDebugVisitor::*tell)(const Frame&), std::vector<Frame>* frames) {
+    if (debug_visitor_) (debug_visitor_->*tell)(frame);
+    frames->push_back(frame);
+    return connected_;
+}
+
 bool QuicConnection::OnStreamFrame(const StreamFrameRecord& frame) {
     if (debug_visitor_) debug_visitor_->OnStreamFrame(frame);
     if (frame.stream_id != kCryptoStreamId && last_decrypted_packet_level_ == ENCRYPTION_NONE) {
@@ -208,45 +215,26 @@ bool QuicConnection::OnStopWaitingFrame(const StopWaitingFrameRecord& frame) {
         SendConnectionClose(QUIC_INVALID_STOP_WAITING_DATA);
         return false;
     }
-    if (debug_visitor_) debug_visitor_->OnStopWaitingFrame(frame);
-    frames_.stop_waiting.push_back(frame);
-    return connected_;
+    return GatherFrame(frame, &QuicConnectionDebugVisitor::OnStopWaitingFrame, &frames_.stop_waiting);
 }
 
 bool QuicConnection::OnPingFrame(const PingFrameRecord& frame) {
-    if (debug_visitor_) debug_visitor_->OnPingFrame(frame);
-    frames_.ping.push_back(frame);
-    return true;
+    return GatherFrame(frame, &QuicConnectionDebugVisitor::OnPingFrame, &frames_.ping);
 }
-
 bool QuicConnection::OnRstStreamFrame(const RstStreamFrameRecord& frame) {
-    if (debug_visitor_) debug_visitor_->OnRstStreamFrame(frame);
-    frames_.rst_stream.push_back(frame);
-    return connected_;
+    return GatherFrame(frame, &QuicConnectionDebugVisitor::OnRstStreamFrame, &frames_.rst_stream);
 }
-
 bool QuicConnection::OnConnectionCloseFrame(const ConnectionCloseFrameRecord& frame) {
-    if (debug_visitor_) debug_visitor_->OnConnectionCloseFrame(frame);
-    frames_.connection_close.push_back(frame);
-    return connected_;
+    return GatherFrame(frame, &QuicConnectionDebugVisitor::OnConnectionCloseFrame, &frames_.connection_close);
 }
-
 bool QuicConnection::OnGoAwayFrame(const GoAwayFrameRecord& frame) {
-    if (debug_visitor_) debug_visitor_->OnGoAwayFrame(frame);
-    frames_.goaway.push_back(frame);
-    return connected_;
+    return GatherFrame(frame, &QuicConnectionDebugVisitor::OnGoAwayFrame, &frames_.goaway);
 }
-
 bool QuicConnection::OnWindowUpdateFrame(const WindowUpdateFrameRecord& frame) {
-    if (debug_visitor_) debug_visitor_->OnWindowUpdateFrame(frame);
-    frames_.window_update.push_back(frame);
-    return connected_;
+    return GatherFrame(frame, &QuicConnectionDebugVisitor::OnWindowUpdateFrame, &frames_.window_update);
 }
-
 bool QuicConnection::OnBlockedFrame(const BlockedFrameRecord& frame) {
-    if (debug_visitor_) debug_visitor_->OnBlockedFrame(frame);
-    frames_.blocked.push_back(frame);
-    return connected_;
+    return GatherFrame(frame, &QuicConnectionDebugVisitor::OnBlockedFrame, &frames_.blocked);
 }
 
 void QuicConnection::OnPacketComplete() {

@@ -229,13 +229,13 @@ TEST(QuicConnection, TellsWhenDataHasArrived) {
 
 TEST(QuicConnection, BundlesWhatIsSentTogether) {
     Played world;
+    size_t size = 0;  // of the last packet
+    world.line.drops = [&](std::string_view packet) { return size = packet.size(), false; };
     {
         PacketBundlingScope scope(&world.connection, PacketBundlingScope::kNoAck);
         for (const QuicStreamId stream_id : {5, 7, 9}) world.connection.SendBlocked(stream_id);
         EXPECT_EQ(world.line.packets_sent, 0u);
         // The handshake keeps to itself, in packets of full size.
-        size_t size = 0;
-        world.line.drops = [&](std::string_view packet) { return size = packet.size(), false; };
         world.connection.SendStreamData(kCryptoStreamId, "hello", 0, false, MAY_FEC_PROTECT);
         EXPECT_EQ(world.line.packets_sent, 2u);
         EXPECT_EQ(size, 1350u);

@@ -12,6 +12,10 @@ constexpr size_t kMaxNackRanges = 255, kMaxFurtherNacks = 255, kMaxRevivedPacket
 constexpr size_t kMaxTimestamps = 255, kMaxTimestampDistance = 255;  // from the largest observed
 constexpr size_t kMinAckFrameRoom = 10;
 
+constexpr const char* kFrameNames[] = {"PaddingFrame",      "RstStreamFrame", "ConnectionCloseFrame", "GoAwayFrame",
+                                       "WindowUpdateFrame", "BlockedFrame",   "StopWaitingFrame",     "PingFrame",
+                                       "StreamFrame",       "AckFrame",       "MtuDiscoveryFrame"};  // by their kinds
+
 size_t StreamIdSize(QuicStreamId id) { return id < 1 << 8 ? 1 : id < 1 << 16 ? 2 : id < 1 << 24 ? 3 : 4; }
 
 /// 0, or 2 to 8.
@@ -150,7 +154,7 @@ std::optional<PlainPacket> QuicPacketCodec::SerializeDataPacket(const PacketHead
     for (const QuicFrame& frame : frames) {
         const bool is_last_frame = &frame == &frames.back() && !header.is_in_fec_group;
         if (!AppendFrame(frame, header, is_last_frame, &writer)) {
-            LogRecord(kLogError) << "Appending a frame failed, kind: " << int(KindOf(frame));
+            LogRecord(kLogError) << "Append" << kFrameNames[KindOf(frame)] << " failed";
             return std::nullopt;
         }
     }
