@@ -195,7 +195,7 @@ void SpdyProxyClientSocket::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
 
 void SpdyProxyClientSocket::OnDataSent() {
     GetCurrentThreadTaskRunner()->PostTask(write_weak_.GetWeakPtr().Bind(
-        [this, length = std::exchange(write_buffer_length_, 0), callback = std::exchange(write_callback_, nullptr)] { callback(length); }));
+        [length = std::exchange(write_buffer_length_, 0), callback = std::exchange(write_callback_, nullptr)] { callback(length); }));
 }
 
 void SpdyProxyClientSocket::OnClose(int status) {
