@@ -1,7 +1,10 @@
 #include "net/loader/environment.h"
 
+#include "net/cert/nss_http_client.h"
 #include "net/crypto/nss_util.h"
+#include "net/disk_cache/blockfile/block_file_backend.h"
 #include "net/http/auth/auth_scheme_registry.h"
+#include "net/http/cache/http_cache.h"
 #include "net/http/session/network_transaction_factory.h"
 #include "net/http/transport_security/transport_security_state.h"
 #include "net/loader/application_background_tasks.h"
@@ -14,7 +17,8 @@
 #include "net/runtime/threading/worker_pool.h"
 #include "net/ssl/channel_id_service.h"
 #include "net/url_request/filters/sdch_dictionary_store.h"
-#include "net/url_request/request_job_factory.h"
+#include "net/url_request/jobs/file_job.h"
+#include "net/url_request/url_request_certificate_fetcher.h"
 #include "net/url_request/url_request_context.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/user_defaults.h"
@@ -26,7 +30,9 @@ namespace net {
 
 /// What requests need, in the order in which it is made; the context goes first.
 struct ViDudEnvironment::Services {
-    Services(const StackSettings& settings, const std::string& user_agent);
+    Services(const StackSettings& settings, const std::string& user_agent, std::shared_ptr<TaskRunner> file_runner,
+             std::shared_ptr<ThreadTaskRunner> cache_runner);
+    ~Services() { SetOCSPRequestContext(nullptr); }
 
     TransportSecurityState transport_security_state;
     const std::shared_ptr<HttpServerProperties> server_properties;
@@ -36,12 +42,14 @@ struct ViDudEnvironment::Services {
     const std::unique_ptr<ProxyService> proxy_service =
         ProxyService::CreateWithSystemResolver(ProxyService::CreateSystemConfigService(), 0, nullptr);
     ChannelIDService channel_ids{std::make_unique<LocalChannelIDStore>(), WorkerPoolTaskRunnerFor(/*tasks_are_slow=*/true)};
-    std::unique_ptr<NetworkTransactionFactory> transactions;
+    std::unique_ptr<HttpCache> cache;
     SchemeJobFactory job_factory;
     URLRequestContext context;
+    URLRequestCertificateFetcher certificate_fetcher{&context};
 };
 
-ViDudEnvironment::Services::Services(const StackSettings& settings, const std::string& user_agent)
+ViDudEnvironment::Services::Services(const StackSettings& settings, const std::string& user_agent, std::shared_ptr<TaskRunner> file_runner,
+                                     std::shared_ptr<ThreadTaskRunner> cache_runner)
     : server_properties(std::make_shared<HttpServerProperties>(settings.host_families)) {
     HttpNetworkSessionSettings session;
     session.host_resolver = host_resolver.get();
@@ -57,14 +65,21 @@ ViDudEnvironment::Services::Services(const StackSettings& settings, const std::s
     session.use_alternate_protocols = true;
     session.alternative_service_probability_threshold = settings.alternate_protocol_threshold;
     session.quic_enabled = settings.quic_enabled;
-    transactions = std::make_unique<NetworkTransactionFactory>(std::make_shared<HttpNetworkSession>(std::move(session)));
+    const FilePath cache_folder(dulm::pathAppending(dulm::NSFileManager::defaultManager().cachesFolder(), "vidud"));
+    const CacheBackendSettings cache_settings{CacheType::kHttp, cache_folder, 0, std::move(cache_runner)};
+    cache =
+        std::make_unique<HttpCache>(std::make_unique<NetworkTransactionFactory>(std::make_shared<HttpNetworkSession>(std::move(session))),
+                                    std::make_unique<DefaultCacheBackendFactory>(cache_settings, BlockFileCacheMaker()));
 
     context.user_agent_settings = {dulm::localizedStringForKey("IDS_ACCEPT_LANGUAGES", "en-US,en", "Localizable", "vidud_resources.bundle"),
                                    user_agent};
     context.transport_security_state = &transport_security_state;
-    context.http_transaction_factory = transactions.get();
+    context.http_transaction_factory = cache.get();
     context.cookie_store = CookieStoreIOS::CreateForSharedStorage();
+    job_factory.SetSchemeHandler("data", std::make_unique<DataSchemeHandler>());
+    job_factory.SetSchemeHandler("file", std::make_unique<FileSchemeHandler>(std::move(file_runner)));
     context.job_factory = &job_factory;
+    SetOCSPRequestContext(&certificate_fetcher);
 }
 
 class ViDudEnvironment::NetworkThread : public Thread {
@@ -116,7 +131,8 @@ void ViDudEnvironment::Install() {
     network_thread_->task_runner()->PostTask([this] {
         RegisterClientFactory(std::make_shared<WebPNetworkClientFactory>(file_user_blocking_thread_.task_runner()));
         SdchDictionaryStore::SetSdchEnabled(false);
-        network_thread_->services = std::make_unique<Services>(settings_, full_user_agent_);
+        network_thread_->services =
+            std::make_unique<Services>(settings_, full_user_agent_, file_thread_.task_runner(), cache_thread_.task_runner());
         network_thread_->services->context.net_log = &net_log_;
     });
 
@@ -167,15 +183,21 @@ void ViDudEnvironment::StopNetLog() {
 }
 
 void ViDudEnvironment::CloseAllSpdySessions() {
-    network_thread_->task_runner()->PostTask([this] {
-        HttpNetworkSession* const session = network_thread_->services->context.http_transaction_factory->Session();
-        if (session) session->spdy_session_pool().CloseCurrentSessions(ERR_ABORTED);
-    });
+    network_thread_->task_runner()->PostTask(
+        [this] { network_thread_->services->cache->Session()->spdy_session_pool().CloseCurrentSessions(ERR_ABORTED); });
 }
 
 void ViDudEnvironment::ClearCache(std::function<void(int)> done) {
-    network_thread_->task_runner()->PostTask([done = std::move(done)] {
-        if (done) done(OK);
+    network_thread_->task_runner()->PostTask([this, done = std::move(done)] {
+        HttpCache& cache = *network_thread_->services->cache;
+        const auto finish = [done](int result) {
+            if (done) done(result);
+        };
+        const auto doom = [&cache, finish](int result) {
+            if (result == OK) result = cache.CurrentBackend()->DoomAllEntries(finish);
+            if (result != ERR_IO_PENDING) finish(result);
+        };
+        if (const int result = cache.ObtainBackend(doom); result != ERR_IO_PENDING) doom(result);
     });
 }
 

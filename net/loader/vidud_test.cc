@@ -1,8 +1,13 @@
 #include "net/loader/vidud.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
+#include "net/base/net_errors.h"
+#include "net/loader/clients/network_client.h"
+#include "net/webp/testing/lossy_writer.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/sockets/testing/memory_network.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/network_settings.h"
 #include "platform/url/connection.h"
@@ -15,46 +20,342 @@ namespace {
 using namespace std::literals;
 using dulm::NSURLConnection;
 using dulm::ServerAnswer;
+using dulm::ServerRequest;
+using RequestRef = std::shared_ptr<dulm::NSMutableURLRequest>;
 
-std::shared_ptr<dulm::NSMutableURLRequest> RequestTo(const std::string& url) {
-    return dulm::make<dulm::NSMutableURLRequest>(dulm::NSURL::fromString(url));
+RequestRef RequestTo(const std::string& url, const std::string& method = "GET", const std::string& body = "") {
+    const auto request = dulm::make<dulm::NSMutableURLRequest>(dulm::NSURL::fromString(url));
+    request->HTTPMethod = method;
+    if (!body.empty()) request->HTTPBody = dulm::Data(body);
+    return request;
 }
 
-/// A phone with the stack, and a server on this machine.
-struct StackWorld : dulm::RealWorld {
-    explicit StackWorld(dulm::ServerHandler handler) {
+ServerAnswer TellBack(const ServerRequest& request) {
+    std::string text = request.method + " " + request.host + request.target;
+    for (const char* name : {"Accept", "Authorization", "Content-Type", "Cookie", "Origin", "Referer", "X-Own"})
+        if (const auto value = request.fields.value(name)) text += std::string(" ") + name + "=" + *value;
+    return {.fields = {{"Content-Type", "text/plain"}}, .body = text + (request.body.empty() ? "" : " body=" + request.body)};
+}
+
+/// A phone with the stack, in a world with one server that has all names below "test".
+struct StackWorld : dulm::SimulatedWorld {
+    explicit StackWorld(dulm::ServerHandler handler = TellBack, int seed = 1) : World(seed) {
+        dulm::Network::setCurrent(network);
         server = dulm::make<dulm::HTTPServer>(std::move(handler), dulm::HTTPServer::Options{.authority = authority});
-        dulm::NetworkSettings::current().lead("test", 443, {"127.0.0.1", server->port()});
+        plain_server = dulm::make<dulm::HTTPServer>(TellBack);
+        dulm::NetworkSettings::current().lead("test", 443, {"10.0.0.1", server->port()});
+        dulm::NetworkSettings::current().lead("test", 80, {"10.0.0.1", plain_server->port()});
         dulm::NetworkSettings::current().trustAuthority(authority.certificate());
         ViDud::installWithPartialUserAgent("Name/1.0");
     }
     /// "200 text/plain body", or the error's number.
     std::string Load(const std::shared_ptr<dulm::NSURLRequest>& request) {
         std::optional<std::string> outcome;
-        NSURLConnection::sendAsynchronousRequest(request, dulm::mainQueue(), [&](auto& response, auto& data, auto& error) {
+        NSURLConnection::sendAsynchronousRequest(request, dulm::mainQueue(), [&](auto& answer, auto& data, auto& problem) {
+            EXPECT_FALSE(outcome);
+            response = answer;
+            error = problem;
             outcome = error ? std::to_string(error.code())
                             : std::to_string(dulm::statusCodeOf(response)) + " " + response->MIMEType + " " + data->string();
         });
         runUntil([&] { return outcome.has_value(); });
+        run(1s);  // nothing may follow
         return outcome.value_or("nothing");
     }
     std::string Load(const std::string& url) { return Load(RequestTo(url)); }
 
+    const std::shared_ptr<dulm::MemoryNetwork> network = dulm::make<dulm::MemoryNetwork>();
     const dulm::CertificateAuthority authority;
-    std::shared_ptr<dulm::HTTPServer> server;
+    std::shared_ptr<dulm::HTTPServer> server, plain_server;
+    std::shared_ptr<dulm::NSURLResponse> response;
+    dulm::NSError error;
 };
 
-TEST(Stack, CarriesTheConnectionsOfTheApplication) {
-    StackWorld world([](const dulm::ServerRequest& request) {
-        if (request.target == "/redirect") return ServerAnswer{.status = 302, .fields = {{"Location", "/there"}, {"Set-Cookie", "a=b"}}};
-        return ServerAnswer{.fields = {{"Content-Type", "text/plain"}},
-                            .body = request.method + " " + request.fields.value("Cookie").value_or("-") + " " +
-                                    request.fields.value("User-Agent").value_or("-") + " " + request.body};
-    });
+TEST(Stack, SaysWhatTheApplicationAsksForAndWhoItIs) {
+    StackWorld world([](const ServerRequest& request) { return ServerAnswer{.body = request.fields.value("User-Agent").value_or("-")}; });
     const std::string agent = ViDud::userAgent().value();
-    EXPECT_NE(agent.find("Name/1.0"), agent.npos);
+    EXPECT_EQ(agent,
+              "Mozilla/5.0 (iPhone; CPU iPhone OS 8_4 like Mac OS X) AppleWebKit/600.1.4 (KHTML, like Gecko) Name/1.0 "
+              "Mobile/12H143 Safari/600.1.4");
     EXPECT_EQ(dulm::NSUserDefaults::standardUserDefaults().stringForKey("UserAgent"), agent);
-    EXPECT_EQ(world.Load("https://w.bank.test/redirect"), "200 text/plain GET a=b " + agent + " ");
+    const RequestRef request = RequestTo("https://a.test/");
+    request->setValue("Another", "User-Agent");
+    EXPECT_EQ(world.Load(request), "200  " + agent);
+}
+
+TEST(Stack, SendsRequestsAsThePhoneWould) {
+    StackWorld world;
+    const std::string accept = " Accept=*/*,image/webp";
+    const struct {
+        const char *method, *body, *header, *value;
+        std::string sent;
+    } cases[] = {
+        {"GET", "", "X-Own", "a", accept + " X-Own=a"},
+        {"GET", "", "Accept", "image/webp", " Accept=image/webp"},
+        {"GET", "", "Referer", "http://b.test/c", accept + " Referer=http://b.test/c"},
+        {"GET", "", "X-Own", "a\r\nCookie: stolen=1", accept},
+        {"POST", "b", "X-Own", "a", accept + " Content-Type=application/x-www-form-urlencoded X-Own=a body=b"},
+        {"POST", "b", "Content-Type", "a/b", accept + " Content-Type=a/b body=b"},
+        {"POST", "", "X-Own", "a", accept + " X-Own=a"},
+    };
+    for (const auto& c : cases) {
+        const RequestRef request = RequestTo("https://a.test/x?y", c.method, c.body);
+        request->setValue(c.value, c.header);
+        EXPECT_EQ(world.Load(request), std::string("200 text/plain ") + c.method + " a.test/x?y" + c.sent) << c.header;
+    }
+    EXPECT_EQ(world.Load("data:text/plain,words"), "0 text/plain words");
+
+    const RequestRef streamed = RequestTo("https://a.test/", "PUT");
+    streamed->HTTPBodyStream = dulm::NSInputStream::fromData(dulm::Data(std::string(10000, 'x')));
+    EXPECT_EQ(world.Load(streamed), "200 text/plain PUT a.test/" + accept + " body=" + std::string(10000, 'x'));
+}
+
+TEST(Stack, RedirectsKeepWhatIsMeantForThem) {
+    StackWorld world([](const ServerRequest& request) {
+        if (!request.target.starts_with("/3")) return TellBack(request);
+        const std::string to = request.target.substr(5);
+        return ServerAnswer{.status = std::stoi(request.target.substr(1, 3)), .fields = {{"Location", to}}};
+    });
+    const std::string accept = " Accept=*/*,image/webp";
+    const struct {
+        const char *method, *status, *to;
+        std::string outcome;
+    } cases[] = {
+        {"POST", "302", "/there", "200 text/plain GET a.test/there" + accept + " Authorization=me"},
+        {"PUT", "302", "/there", "200 text/plain PUT a.test/there" + accept + " Authorization=me Content-Type=a/b Origin=o body=b"},
+        {"POST", "307", "/there", "200 text/plain POST a.test/there" + accept + " Authorization=me Content-Type=a/b Origin=o body=b"},
+        {"GET", "302", "https://b.test/", "200 text/plain GET b.test/" + accept + " Content-Type=a/b Origin=o body=b"},
+        {"GET", "302", "file:///etc/passwd", "-1004"},
+        {"GET", "302", "data:text/plain,lies", "-1004"},
+    };
+    for (const bool is_streamed : {false, true}) {
+        for (const auto& c : cases) {
+            const RequestRef request = RequestTo(std::string("https://a.test/") + c.status + "/" + c.to, c.method, is_streamed ? "" : "b");
+            if (is_streamed) request->HTTPBodyStream = dulm::NSInputStream::fromData(dulm::Data(std::string("b")));
+            for (const auto& [name, value] : {std::pair("Authorization", "me"), std::pair("Content-Type", "a/b"), std::pair("Origin", "o")})
+                request->setValue(value, name);
+            EXPECT_EQ(world.Load(request), c.outcome) << c.method << " " << c.status << " " << c.to << " " << is_streamed;
+        }
+    }
+}
+
+TEST(Stack, CookiesAreThePhonesAndNothingIsCachedTwice) {
+    StackWorld world([](const ServerRequest& request) {
+        if (request.target != "/set") return TellBack(request);
+        return ServerAnswer{.status = 401,
+                            .fields = {{"set-cookie", "a=1; expires=Sat, 01 Jan 2033 00:00:00 GMT"},
+                                       {"Set-Cookie", "b=2"},
+                                       {"WWW-Authenticate", "Basic realm=\"r\""},
+                                       {"Cache-Control", "max-age=1000"},
+                                       {"Content-Type", "text/html,text/plain"}},
+                            .body = "who?"};
+    });
+    EXPECT_EQ(world.Load("https://a.test/set"), "401 text/html who?");
+    const auto& fields = std::dynamic_pointer_cast<dulm::NSHTTPURLResponse>(world.response)->allHeaderFields;
+    EXPECT_EQ(fields.value("Cache-Control"), "no-store");
+    EXPECT_EQ(dulm::NSHTTPCookie::fromResponseHeaderFields(fields, world.response->URL).size(), 2u);
+    EXPECT_EQ(world.Load("https://a.test/"), "200 text/plain GET a.test/ Accept=*/*,image/webp Cookie=a=1; b=2");
+    EXPECT_EQ(dulm::NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().size(), 2u);
+    const RequestRef without = RequestTo("https://a.test/");
+    without->HTTPShouldHandleCookies = false;
+    EXPECT_EQ(world.Load(without), "200 text/plain GET a.test/ Accept=*/*,image/webp");
+}
+
+TEST(Stack, KeepsWhatServersAllowUntilItIsCleared) {
+    int asked = 0;
+    StackWorld world([&](const ServerRequest&) {
+        return ServerAnswer{.fields = {{"Cache-Control", "max-age=1000"}}, .body = std::to_string(++asked)};
+    });
+    const auto load = [&](auto policy) {
+        const RequestRef request = RequestTo("https://a.test/");
+        request->cachePolicy = policy;
+        return world.Load(request);
+    };
+    using Request = dulm::NSMutableURLRequest;
+    EXPECT_EQ(load(Request::UseProtocolCachePolicy), "200  1");
+    EXPECT_EQ(load(Request::UseProtocolCachePolicy), "200  1");
+    EXPECT_EQ(load(Request::ReloadIgnoringLocalAndRemoteCacheData), "200  2");
+    EXPECT_EQ(load(Request::ReloadRevalidatingCacheData), "200  3");
+    std::vector<int> results;
+    ViDud::clearCacheWithCompletionCallback([&](int result) { results.push_back(result); });
+    ViDud::clearCacheWithCompletionCallback(nullptr);
+    world.run(1s);
+    EXPECT_EQ(results, std::vector<int>{OK});
+    EXPECT_EQ(load(Request::ReturnCacheDataDontLoad), std::to_string(dulm::NSURLErrorCannotConnectToHost));
+    EXPECT_EQ(load(Request::UseProtocolCachePolicy), "200  4");
+}
+
+TEST(Stack, TellsWhyALoadFailed) {
+    StackWorld world([](const ServerRequest&) { return ServerAnswer{.hangsUp = true}; });
+    const dulm::HTTPServer strange(TellBack, {.authority = dulm::CertificateAuthority()});
+    dulm::NetworkSettings::current().lead("strange.test", 443, {"10.0.0.1", strange.port()});
+    dulm::NetworkSettings::current().lead("nobody.test", 80, {"10.0.0.1", 9});
+    const std::tuple<RequestRef, int, int> cases[] = {
+        {RequestTo("https://a.test/"), dulm::NSURLErrorCannotConnectToHost, ERR_EMPTY_RESPONSE},
+        {RequestTo("http://nobody.test/"), dulm::NSURLErrorCannotConnectToHost, ERR_CONNECTION_REFUSED},
+        {RequestTo("https://strange.test/"), dulm::NSURLErrorCancelled, ERR_BLOCKED_BY_CLIENT},
+        {RequestTo("https://a.test/", "GET /secret HTTP/1.1\r\n\r\nGET"), dulm::NSURLErrorBadURL, ERR_INVALID_URL},
+        {RequestTo("https://a.test:99999/"), dulm::NSURLErrorBadURL, ERR_INVALID_URL},
+        {RequestTo("ftp://a.test/"), dulm::NSURLErrorUnsupportedURL, 0},
+    };
+    for (const auto& [request, code, net_error] : cases) {
+        EXPECT_EQ(world.Load(request), std::to_string(code)) << request->URL.absoluteString();
+        const dulm::Value details = world.error.userInfo();
+        EXPECT_EQ(details[dulm::NSURLErrorFailingURLStringErrorKey].string(), request->URL.absoluteString());
+        const auto* below = details[dulm::NSError::underlyingErrorKey].getIf<dulm::NSError>();
+        EXPECT_EQ(below ? below->code() : 0, net_error) << request->URL.absoluteString();
+    }
+}
+
+TEST(Stack, TakesWhatTheApplicationWantsItToTake) {
+    StackWorld world;
+    ViDud::setRequestFilterBlock([](auto& request) { return request.URL.host() != "other.test"; });
+    EXPECT_EQ(world.Load("https://a.test/"), "200 text/plain GET a.test/ Accept=*/*,image/webp");
+    EXPECT_EQ(world.Load("https://other.test/"), std::to_string(dulm::NSURLErrorNotConnectedToInternet))
+        << "the phone's own loading has no way";
+    ViDud::uninstall();
+    EXPECT_EQ(world.Load("https://a.test/"), std::to_string(dulm::NSURLErrorNotConnectedToInternet));
+    const auto configuration = dulm::NSURLSessionConfiguration::ephemeralSessionConfiguration();
+    ViDud::installIntoSessionConfiguration(*configuration);
+    EXPECT_EQ(configuration->protocolClasses.size(), 1u);
+}
+
+TEST(Stack, PicturesInWebpComeAsOnesThatThePhoneShows) {
+    std::mt19937 random(1);
+    const std::string picture = webp::WrapLossyInRiff(webp::WriteLossy({.width = 64, .height = 64, .detail = 0}, random), "");
+    StackWorld world([&](const ServerRequest& request) {
+        return ServerAnswer{.fields = {{"content-type", "Image/WebP"}, {"X-Own", "kept"}},
+                            .body = request.target == "/broken" ? picture.substr(0, picture.size() / 2) : picture};
+    });
+    const std::string loaded = world.Load("https://a.test/");
+    EXPECT_TRUE(loaded.starts_with("200 image/tiff II*")) << loaded.substr(0, 30);
+    const auto& fields = std::dynamic_pointer_cast<dulm::NSHTTPURLResponse>(world.response)->allHeaderFields;
+    EXPECT_EQ(fields.value("Content-Length"), std::to_string(loaded.size() - strlen("200 image/tiff ")));
+    EXPECT_EQ(fields.value("X-Own"), "kept");
+    EXPECT_EQ(world.Load("https://a.test/broken"), std::to_string(dulm::NSURLErrorCannotDecodeContentData));
+}
+
+TEST(Stack, ItsEventLogIsForTheOwnerOfTheFile) {
+    StackWorld world;
+    const std::string folder = dulm::NSFileManager::defaultManager().temporaryFolder();
+    ViDud::startNetLogToFile("../outside", false);
+    ViDud::startNetLogToFile("log", false);
+    ViDud::startNetLogToFile("second", false);
+    world.Load("https://a.test/secret?token=1");
+    ViDud::stopNetLog();
+    world.run(1s);
+    struct stat status {};
+    ASSERT_EQ(::stat((folder + "/log").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    EXPECT_NE(dulm::NSFileManager::defaultManager().read(folder + "/log")->view().find("URL_REQUEST_START_JOB"), std::string_view::npos);
+    EXPECT_FALSE(dulm::NSFileManager::defaultManager().exists(folder + "/second"));
+    EXPECT_FALSE(dulm::NSFileManager::defaultManager().exists(folder + "/../outside"));
+}
+
+/// Does something in one of its calls, and expects one end and then silence.
+struct Meddler : dulm::NSObject, dulm::NSURLConnectionDelegate {
+    int calls = 0, meddles_in = -1, ends = 0;
+    bool is_cancelled = false;
+    std::string data;
+
+    void Called(const Connection& connection) {
+        EXPECT_FALSE(is_cancelled || ends > 0);
+        if (calls++ != meddles_in) return;
+        is_cancelled = true;
+        connection->cancel();
+    }
+    std::shared_ptr<dulm::NSURLRequest> willSendRequest(const Connection& connection, const std::shared_ptr<dulm::NSURLRequest>& request,
+                                                        const std::shared_ptr<dulm::NSURLResponse>&) override {
+        Called(connection);
+        return request;
+    }
+    void didReceiveResponse(const Connection& connection, const std::shared_ptr<dulm::NSURLResponse>&) override { Called(connection); }
+    void didReceiveData(const Connection& connection, const dulm::Data& bytes) override {
+        data += bytes.view();
+        Called(connection);
+    }
+    void connectionDidFinishLoading(const Connection& connection) override {
+        Called(connection);
+        ++ends;
+    }
+    void didFailWithError(const Connection& connection, const dulm::NSError&) override {
+        Called(connection);
+        ++ends;
+    }
+};
+
+TEST(Stack, ALoadEndsOnceWhoeverBreaksItOff) {
+    const std::string body(300000, 'x');
+    for (int seed = 0; seed < dulm::seeds(60); ++seed) {
+        StackWorld world(
+            [&](const ServerRequest& request) {
+                if (request.target == "/") return ServerAnswer{.status = 302, .fields = {{"Location", "/there"}}};
+                return ServerAnswer{.body = body, .breaksOffAfter = seed % 3 == 0 ? 100000 : -1};
+            },
+            seed);
+        std::vector<std::shared_ptr<Meddler>> meddlers;
+        for (int i = 0; i < 4; ++i) {
+            meddlers.push_back(dulm::make<Meddler>());
+            meddlers.back()->meddles_in = i == 0 ? -1 : (seed + i) % 8;
+            NSURLConnection::connectionWithRequest(RequestTo("https://a.test/"), meddlers.back());
+        }
+        if (seed % 4 == 3) {  // the process ends in the middle
+            world.run(std::chrono::milliseconds(seed * 5));
+            if (seed % 8 == 3)
+                world.phone.end();
+            else
+                world.phone.kill();
+            continue;
+        }
+        world.run(30s);
+        EXPECT_EQ(meddlers[0]->ends, 1);
+        if (seed % 3 != 0) { EXPECT_EQ(meddlers[0]->data, body); }
+        for (const auto& meddler : meddlers) EXPECT_TRUE(meddler->ends == 1 || meddler->is_cancelled);
+    }
+}
+
+TEST(Stack, ALoadThatIsSuspendedGoesOnWhereItWas) {
+    const std::string body(100000, 'x');
+    StackWorld world([&](const ServerRequest&) { return ServerAnswer{.body = body}; });
+    struct Ear : dulm::NSObject, dulm::NSURLSessionDelegate {
+        std::string data;
+        bool is_complete = false;
+        void didReceiveData(const Session&, const Task&, const dulm::Data& bytes) override { data += bytes.view(); }
+        void didCompleteWithError(const Session&, const Task&, const dulm::NSError& error) override { is_complete = !error; }
+    };
+    const auto configuration = dulm::NSURLSessionConfiguration::ephemeralSessionConfiguration();
+    ViDud::installIntoSessionConfiguration(*configuration);
+    const auto ear = dulm::make<Ear>();
+    const auto session = dulm::make<dulm::NSURLSession>(configuration, ear, dulm::mainQueue());
+    const auto task = session->dataTaskWithRequest(RequestTo("https://a.test/"));
+    task->resume();
+    world.run(100ms);
+    task->suspend();
+    world.run(10s);
+    EXPECT_FALSE(ear->is_complete);
+    task->resume();
+    world.run(10s);
+    EXPECT_TRUE(ear->is_complete);
+    EXPECT_EQ(ear->data, body);
+}
+
+TEST(ClientFactories, KnowWhetherTheirOrderLeadsInACircle) {
+    static ClientFactoryClass first, second, third, own;
+    second = {.must_apply_before = nullptr, .must_apply_after = &first};
+    EXPECT_TRUE(second.OrderedOK());
+    first.must_apply_after = &second;
+    third.must_apply_after = &first;
+    own.must_apply_before = &own;
+    for (const auto* one : {&first, &second, &third, &own}) EXPECT_FALSE(one->OrderedOK());
+
+    struct Factory : YKDForwardingNetworkClientFactory {
+        explicit Factory(const ClientFactoryClass& mine) : mine(mine) {}
+        const ClientFactoryClass& factoryClass() const override { return mine; }
+        const ClientFactoryClass& mine;
+    };
+    EXPECT_EQ(Factory(third).orderRelativeTo(Factory(first)), 1);
+    EXPECT_EQ(Factory(first).orderRelativeTo(Factory(third)), -1);
+    EXPECT_EQ(Factory(own).orderRelativeTo(Factory(third)), 0);
 }
 
 }  // namespace

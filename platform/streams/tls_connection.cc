@@ -82,6 +82,12 @@ void TLSConnection::shakeHands(std::function<void(const NSError&)> done) {
     below_->whenReadable(goOn);
 }
 
+void TLSConnection::shakeHandsAnew() {
+    SSL_clear_options(ssl_, SSL_OP_NO_RENEGOTIATION);
+    SSL_set_options(ssl_, SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION);
+    if (SSL_renegotiate(ssl_)) SSL_do_handshake(ssl_);
+}
+
 Result<bool> TLSConnection::peek() {
     if (SSL_pending(ssl_) > 0) return true;
     if (failure_) return failure_;

@@ -18,6 +18,8 @@ public:
 
     /// Answers once, perhaps at once, unless it is closed first. Errors are those of network_error.h.
     void shakeHands(std::function<void(const NSError&)> done);
+    /// For servers that try their clients: once more, on a connection under TLS 1.2.
+    void shakeHandsAnew();
 
     Result<Data> read(size_t atMost) override;
     Result<bool> peek() override;

@@ -90,6 +90,7 @@ void CookieStoreIOS::SetCookieFromLine(const QURL& url, const std::string& line,
                  const auto cookie = NSHTTPCookie::fromSetCookie(NSURLFromQURL(url), line, server_time);
                  if (cookie) {
                      system_->setCookie(*cookie);
+                     creation_times_.Forget(*cookie);  // or one that is set again at once would go behind those set after it
                      creation_times_.Record(*cookie, creation_times_.MakeUnique(Time::Now()));
                  }
                  if (done) done(cookie.has_value());

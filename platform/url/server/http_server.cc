@@ -1,57 +1,27 @@
 #include "platform/url/server/http_server.h"
 
-#include <arpa/inet.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <openssl/ssl.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
-#include <csignal>
+#include "platform/sockets/network.h"
+#include "platform/streams/tls_connection.h"
 
 namespace dulm {
 
-struct HTTPServer::Connection : NSObject {
-    Connection(HTTPServer& server, int descriptor) : server(server), descriptor(descriptor) {
-        if (!server.tls_) return;
-        ssl = SSL_new(static_cast<SSL_CTX*>(server.tls_.get()));
-        SSL_set_fd(ssl, descriptor);
-        SSL_set_accept_state(ssl);
-        if (!server.options_.renegotiates) return;
-        SSL_set_max_proto_version(ssl, TLS1_2_VERSION);
-        SSL_set_options(ssl, SSL_OP_NO_SESSION_RESUMPTION_ON_RENEGOTIATION);
-    }
-    ~Connection() override {
-        reading->invalidate();
-        if (writing) writing->invalidate();
-        SSL_free(ssl);
-        ::close(descriptor);
-    }
+constexpr size_t mostReadAtOnce = 64 << 10, mostWrittenAtOnce = 256 << 10;
 
-    ssize_t receive(char* into, size_t room) {
-        if (!ssl) return ::recv(descriptor, into, room, 0);
-        const int count = SSL_read(ssl, into, int(room));
-        errno = count <= 0 && SSL_get_error(ssl, count) == SSL_ERROR_WANT_READ ? EAGAIN : EPIPE;
-        return count > 0 ? count : errno == EAGAIN ? -1 : 0;
-    }
-    ssize_t transmit(const char* bytes, size_t count) {
-        if (!ssl) return ::send(descriptor, bytes, count, MSG_NOSIGNAL);
-        const int written = SSL_write(ssl, bytes, int(count));
-        errno = written <= 0 && SSL_get_error(ssl, written) == SSL_ERROR_WANT_WRITE ? EAGAIN : EPIPE;
-        return written > 0 ? written : -1;
-    }
+struct HTTPServer::Connection : NSObject {
+    Connection(HTTPServer& server, std::shared_ptr<NetworkConnection> wire) : server(server), wire(std::move(wire)) {}
+    ~Connection() override { wire->close(); }
 
     void readable();
     bool takeHead();
     bool takeBody();
     void answer(const ServerAnswer& answer);
     void write();
-    void close() { server.open_.erase(descriptor); }
+    void close() { server.open_.erase(strong(this)); }
 
     HTTPServer& server;
-    const int descriptor;
-    SSL* ssl = nullptr;
-    std::shared_ptr<DescriptorWatch> reading, writing;
+    const std::shared_ptr<NetworkConnection> wire;
     std::string input, output, repeated;
     ServerRequest request;
     bool inBody = false, isChunked = false, busy = false, closes = false;
@@ -62,69 +32,58 @@ HTTPServer::HTTPServer(ServerHandler handler, Options options)
     : handler_(std::move(handler)),
       options_(std::move(options)),
       queue_(Queue::serial("HTTP server")),
-      tls_(options_.authority ? serverTLS(*options_.authority) : nullptr),
-      descriptor_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
-    std::signal(SIGPIPE, SIG_IGN);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    auto* where = reinterpret_cast<sockaddr*>(&address);
-    auto bindTo = [&](uint16_t port) {
-        address.sin_port = htons(port);
-        return ::bind(descriptor_, where, size) == 0;
-    };
-    const int yes = 1;
-    ::setsockopt(descriptor_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-    if (!(bindTo(options_.port) || bindTo(0)) || ::listen(descriptor_, 64) || ::getsockname(descriptor_, where, &size))
-        fail("no port for a server");
-    port_ = ntohs(address.sin_port);
-    accepting_ = queue_->whenReadable(descriptor_, [this] { accept(); });
+      tls_(options_.authority ? serverTLS(*options_.authority) : nullptr) {
+    if (options_.renegotiates) SSL_CTX_set_max_proto_version(tls_.get(), TLS1_2_VERSION);
+    const auto accept = [this](std::shared_ptr<NetworkConnection> wire) { welcome(std::move(wire)); };
+    auto door = Network::current()->listen(options_.port, queue_, accept);
+    if (!door) door = Network::current()->listen(0, queue_, accept);
+    if (!door) fail("no port for a server");
+    door_ = *door;
 }
 
 HTTPServer::~HTTPServer() {
     queue_->sync([this] {
-        accepting_->invalidate();
+        door_ = nullptr;
         open_.clear();
     });
-    ::close(descriptor_);
 }
+
+uint16_t HTTPServer::port() const { return door_->port; }
 
 std::string HTTPServer::url(const std::string& target) const {
-    return std::string(tls_ ? "https" : "http") + "://127.0.0.1:" + std::to_string(port_) + target;
+    return std::string(tls_ ? "https" : "http") + "://127.0.0.1:" + std::to_string(port()) + target;
 }
 
-void HTTPServer::accept() {
-    const int descriptor = ::accept4(descriptor_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
-    if (descriptor < 0) return;
-    const int yes = 1;
-    ::setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+void HTTPServer::welcome(std::shared_ptr<NetworkConnection> wire) {
+    (void)wire->setOption(NetworkSocket::Option::NoDelay, 1);
     ++connectionsMade_;
-    auto connection = make<Connection>(*this, descriptor);
-    open_[descriptor] = connection;
-    connection->reading = queue_->whenReadable(descriptor, weakly(connection.get(), [c = connection.get()] { c->readable(); }));
+    const auto secure = tls_ ? TLSConnection::asServer(tls_.get(), wire, queue_) : nullptr;
+    const auto connection = make<Connection>(*this, secure ? secure : wire);
+    open_.insert(connection);
+    if (!secure) return connection->readable();
+    secure->shakeHands(weakly(connection.get(), [c = connection.get()](const NSError& error) { error ? c->close() : c->readable(); }));
 }
 
 void HTTPServer::Connection::readable() {
-    char bytes[64 << 10];
+    const auto self = strong(this);
     for (;;) {
-        const ssize_t count = receive(bytes, sizeof bytes);
-        if (count < 0 && errno == EAGAIN) break;
-        if (count <= 0) return close();
-        input.append(bytes, size_t(count));
+        const auto bytes = wire->read(mostReadAtOnce);
+        if (!bytes) return close();
+        if (bytes->empty()) return wire->whenReadable(weakly(this, [this] { readable(); }));
+        input += bytes->view();
         while (!busy && (inBody || takeHead()) && takeBody()) {
             inBody = false;
             busy = true;
             const ServerAnswer said = server.handler_(std::exchange(request, {}));
             if (said.neverAnswers) return;
             if (said.hangsUp) return close();
-            if (server.options_.renegotiates && SSL_renegotiate(ssl)) SSL_do_handshake(ssl);
+            if (server.options_.renegotiates) std::static_pointer_cast<TLSConnection>(wire)->shakeHandsAnew();
             if (said.delay == Duration())
                 answer(said);
             else
                 server.queue_->after(said.delay, weakly(this, [this, said] { answer(said); }));
         }
-        if (!server.open_.count(descriptor)) return;
+        if (!server.open_.contains(self)) return;
     }
 }
 
@@ -142,7 +101,7 @@ bool HTTPServer::Connection::takeHead() {
     }
     const std::string host = request.fields.value("Host").value_or("");
     request.host = lowercaseAscii(host.substr(0, host.find(':')));
-    request.isSecure = ssl != nullptr;
+    request.isSecure = server.tls_ != nullptr;
     isChunked = request.fields.contains("Transfer-Encoding");
     bodyLeft = integerFromText(request.fields.value("Content-Length").value_or("0"));
     return inBody = true;
@@ -183,20 +142,16 @@ void HTTPServer::Connection::answer(const ServerAnswer& said) {
 
 void HTTPServer::Connection::write() {
     for (;;) {
-        while (toRepeat > 0 && output.size() < (256 << 10)) {
+        while (toRepeat > 0 && output.size() < mostWrittenAtOnce) {
             output.append(repeated, 0, size_t(std::min(toRepeat, int64_t(repeated.size()))));
             toRepeat -= std::min(toRepeat, int64_t(repeated.size()));
         }
         if (output.empty()) break;
-        const ssize_t count = transmit(output.data(), output.size());
-        if (count < 0 && errno != EAGAIN) return close();
-        if (count < 0) {
-            if (!writing) writing = server.queue_->whenWritable(descriptor, weakly(this, [this] { write(); }));
-            return;
-        }
-        output.erase(0, size_t(count));
+        const auto count = wire->write(output);
+        if (!count) return close();
+        if (*count == 0) return wire->whenWritable(weakly(this, [this] { write(); }));
+        output.erase(0, *count);
     }
-    if (writing) std::exchange(writing, nullptr)->invalidate();
     if (closes) return close();
     busy = false;
 }

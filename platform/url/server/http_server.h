@@ -1,11 +1,16 @@
 #pragma once
+#include <set>
+
 #include "platform/dispatch/process.h"
 #include "platform/url/server/authority.h"
 #include "platform/url/server/server.h"
 
 namespace dulm {
 
-/// A small HTTP server on this machine, for as long as the object lives. The handler is called on the server's own queue.
+class NetworkConnection;
+struct NetworkListener;
+
+/// A small HTTP server on the process's `Network`, for as long as the object lives. The handler is called on the server's own queue.
 class HTTPServer : public NSObject {
 public:
     struct Options {
@@ -18,21 +23,19 @@ public:
     HTTPServer(ServerHandler handler, Options options);
     ~HTTPServer() override;
     std::string url(const std::string& target) const;
-    uint16_t port() const { return port_; }
+    uint16_t port() const;
     int connections() const { return connectionsMade_; }
 
 private:
     struct Connection;
-    void accept();
+    void welcome(std::shared_ptr<NetworkConnection> wire);
     const ServerHandler handler_;
     const Options options_;
     const QueueRef queue_;
-    const std::shared_ptr<void> tls_;
-    int descriptor_;
-    uint16_t port_ = 0;
+    const std::shared_ptr<SSL_CTX> tls_;
     std::atomic<int> connectionsMade_{0};
-    std::shared_ptr<DescriptorWatch> accepting_;
-    std::map<int, std::shared_ptr<Connection>> open_;  // the queue's
+    std::shared_ptr<NetworkListener> door_;
+    std::set<std::shared_ptr<Connection>> open_;  // the queue's
 };
 
 }  // namespace dulm
