@@ -8,7 +8,7 @@
 #include "net/http/cache/http_cache.h"
 #include "net/http/transport_security/transport_security_state.h"
 #include "net/url_request/jobs/file_job.h"
-#include "net/url_request/testing/compressed.h"
+#include "net/url_request/testing/coded_bodies.h"
 #include "net/url_request/testing/request_world.h"
 
 namespace net {

@@ -3,7 +3,7 @@
 
 #include "net/url_request/filters/content_filter.h"
 #include "net/url_request/filters/sdch_dictionary_store.h"
-#include "net/url_request/testing/compressed.h"
+#include "net/url_request/testing/coded_bodies.h"
 #include "net/url_request/testing/request_world.h"
 
 namespace net {
@@ -32,26 +32,6 @@ struct PlainContext : ContentFilterContext {
     void RecordPacketStatistic(SdchPacketStatistic) const override {}
     const BoundNetLog& EventLog() const override { return log; }
 };
-
-/// What comes out of a body that arrives in pieces; "failed" at the end if it isn't good.
-std::string Decoded(ContentFilter& filter, std::string_view body, size_t piece, int output_size = 4096) {
-    std::string output, buffer(size_t(output_size), 0);
-    bool was_full = false;
-    while (!body.empty() || was_full) {
-        if (!was_full && !filter.HasPendingInput()) {
-            const size_t count = body.copy(filter.input_buffer()->data(), std::min(piece, size_t(filter.input_buffer_size())));
-            body.remove_prefix(count);
-            filter.AcceptInput(int(count));
-        }
-        do {
-            int length = output_size;
-            if (filter.ReadDecoded(buffer.data(), length) == ContentFilterStatus::kFailed) return output + "failed";
-            output.append(buffer, 0, size_t(length));
-            was_full = length == output_size;
-        } while (was_full || filter.HasPendingInput());
-    }
-    return output;
-}
 
 std::string Decoded(const std::vector<ContentFilterType>& types, std::string_view body, size_t piece, int output_size = 4096) {
     const PlainContext context;

@@ -181,6 +181,7 @@ int URLRequestHttpJob::PrepareTransaction() {
 }
 
 void URLRequestHttpJob::AskBeforeNetworkStart() {
+    if (!IsWorking()) return;
     bool defer = false;
     ForwardBeforeNetworkStart(defer);
     if (!defer) ResumeBeforeNetwork();

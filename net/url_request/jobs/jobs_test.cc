@@ -4,7 +4,7 @@
 #include "net/runtime/testing/sample_files.h"
 #include "net/runtime/threading/worker_pool.h"
 #include "net/url_request/jobs/file_job.h"
-#include "net/url_request/testing/compressed.h"
+#include "net/url_request/testing/coded_bodies.h"
 #include "net/url_request/testing/request_world.h"
 
 namespace net {
