@@ -75,7 +75,7 @@ private:
     void ProcessPendingQueue(const ActiveEntryRef& entry);
     void OnProcessPendingQueue(const ActiveEntryRef& entry);
 
-    const std::unique_ptr<HttpTransactionFactoryBase> network_;
+    const std::shared_ptr<HttpTransactionFactoryBase> network_;
     NetLog* const net_log_;
 
     std::unique_ptr<CacheBackendFactory> backend_factory_;  // until it has made one, or failed

@@ -376,7 +376,7 @@ int HttpCache::Transaction::DoCompletePartialCacheValidation(int result) {
 int HttpCache::Transaction::DoSendRequest(int) {
     if (!cache_) return ERR_UNEXPECTED;
     access_.sent = TimeTicks::Now();
-    if (const int result = network_.Begin(*cache_->network_, priority_); result != OK) return result;
+    if (const int result = network_.Begin(cache_->network_, priority_); result != OK) return result;
     next_ = &Transaction::DoSendRequestComplete;
     return network_.current()->Start(&request_, StepCallback(), net_log_);
 }

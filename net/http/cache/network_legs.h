@@ -9,8 +9,9 @@ namespace net {
 /// The way of one cached request to the network: one transaction at a time, and what those before it have left behind.
 class NetworkLegs {
 public:
-    int Begin(HttpTransactionFactoryBase& network, PriorityLevel priority) {
-        const int result = network.CreateTransaction(priority, current_);
+    int Begin(std::shared_ptr<HttpTransactionFactoryBase> network, PriorityLevel priority) {
+        network_ = std::move(network);
+        const int result = network_->CreateTransaction(priority, current_);
         if (result != OK) return result;
         load_timing_ = std::nullopt;
         current_->SetBeforeStreamHook(before_stream_hook);
@@ -45,6 +46,7 @@ public:
     HttpTransactionBase::ProxyHeadersHook proxy_headers_hook;
 
 private:
+    std::shared_ptr<HttpTransactionFactoryBase> network_;  // which outlives its transactions, also when the cache doesn't
     std::unique_ptr<HttpTransactionBase> current_;
     int64_t received_bytes_ = 0;
     UploadProgress upload_progress_;

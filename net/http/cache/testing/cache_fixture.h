@@ -3,7 +3,7 @@
 #include "net/base/testing/recording_net_log.h"
 #include "net/disk_cache/testing/scripted_cache.h"
 #include "net/http/cache/http_cache.h"
-#include "net/http/session/testing/scripted_server.h"
+#include "net/http/session/testing/scripted_transactions.h"
 #include "net/runtime/message_loop/message_loop.h"
 #include "net/runtime/metrics/statistics_recorder.h"
 #include "net/runtime/testing/sample_files.h"
@@ -71,7 +71,7 @@ struct CacheFixture : dulm::SimulatedWorld {
         const CacheBackendSettings settings{CacheType::kHttp, files.Path("cache"), 50 << 20, cache_thread.task_runner()};
         cache = nullptr;
         cache = std::make_unique<HttpCache>(
-            std::make_unique<ScriptedServer>([this](const HttpRequestInfo& request) { return server(request); }),
+            std::make_unique<ScriptedTransactionFactory>([this](const HttpRequestInfo& request) { return server(request); }),
             std::make_unique<DefaultCacheBackendFactory>(settings, make_backend ? make_backend : ScriptedCache::Maker(script)), &log);
     }
     std::vector<std::string> TakeRequests() { return std::exchange(server.requests, {}); }

@@ -8,7 +8,7 @@ namespace net {
 
 /// Answers requests without any network, a task later: for what stands on transactions.
 ///
-///     ScriptedServer server([](const HttpRequestInfo& request) { return ScriptedReply{"HTTP/1.1 200 OK", "hello"}; });
+///     ScriptedTransactionFactory server([](const HttpRequestInfo& request) { return ScriptedReply{"HTTP/1.1 200 OK", "hello"}; });
 struct ScriptedReply {
     std::string head;  // its lines end in "\n"
     std::string body;
@@ -17,13 +17,14 @@ struct ScriptedReply {
     SSLInfo ssl_info = {};
 };
 
-class ScriptedServer : public HttpTransactionFactoryBase {
+class ScriptedTransactionFactory : public HttpTransactionFactoryBase {
 public:
     using Handler = std::function<ScriptedReply(const HttpRequestInfo&)>;
-    explicit ScriptedServer(Handler handler) : handler_(std::move(handler)) {}
+    explicit ScriptedTransactionFactory(Handler handler) : handler_(std::move(handler)) {}
+    ~ScriptedTransactionFactory() override { Check(transactions_ == 0, "transactions_ == 0"); }  // they lean on it, as on a session
 
     int CreateTransaction(PriorityLevel, std::unique_ptr<HttpTransactionBase>& transaction) override {
-        transaction = std::make_unique<Transaction>(handler_);
+        transaction = std::make_unique<Transaction>(*this);
         return OK;
     }
     HttpNetworkSession* Session() override { return nullptr; }
@@ -31,7 +32,8 @@ public:
 private:
     class Transaction : public HttpTransactionBase {
     public:
-        explicit Transaction(const Handler& handler) : handler_(handler) {}
+        explicit Transaction(ScriptedTransactionFactory& server) : server_(server) { server_.transactions_++; }
+        ~Transaction() override { server_.transactions_--; }
 
         int Start(const HttpRequestInfo* request, CompletionCallback callback, const BoundNetLog&) override {
             request_ = request;
@@ -84,7 +86,7 @@ private:
             response_.request_time = response_.response_time = Time::Now();
             response_.network_used = true;
             response_.prefetched_unused = request_->load_flags & LOAD_PREFETCH;
-            reply_ = handler_(*request_);
+            reply_ = server_.handler_(*request_);
             response_.ssl_info = reply_.ssl_info;
             if (reply_.error != OK) return reply_.error;
             response_.headers = std::make_shared<HttpResponseHeaders>(NormalizeHeaderBlock(reply_.head + "\n\n"));
@@ -92,7 +94,7 @@ private:
             return OK;
         }
 
-        const Handler handler_;
+        ScriptedTransactionFactory& server_;
         const HttpRequestInfo* request_ = nullptr;
         ScriptedReply reply_;
         HttpResponseInfo response_;
@@ -101,6 +103,7 @@ private:
     };
 
     const Handler handler_;
+    int transactions_ = 0;
 };
 
 }  // namespace net
