@@ -49,4 +49,23 @@ void HostCache::Compact(TimeTicks now) {
     entries_.erase(entries_.begin());
 }
 
+ArrayValue HostCache::DescribeEntries() const {
+    ArrayValue list;
+    for (const auto& [key, stored] : entries_) {
+        DictValue entry;
+        entry.Set("hostname", key.hostname);
+        entry.Set("address_family", int32_t(key.address_family));
+        entry.Set("expiration", NetLog::TickCountToString(stored.expiration));
+        if (stored.entry.error != OK) {
+            entry.Set("error", stored.entry.error);
+        } else {
+            ArrayValue addresses;
+            for (const IPAndPort& address : stored.entry.addresses) addresses.push_back(address.AddressText());
+            entry.Set("addresses", std::move(addresses));
+        }
+        list.emplace_back(std::move(entry));
+    }
+    return list;
+}
+
 }  // namespace net

@@ -33,6 +33,7 @@ public:
     void Set(const HostResolverKey& key, HostCacheEntry entry, TimeTicks now, Duration lifetime);
     void Clear() { entries_.clear(); }
 
+    ArrayValue DescribeEntries() const;  // for those who look for faults
     size_t size() const { return entries_.size(); }
     size_t max_entries() const { return max_entries_; }
 

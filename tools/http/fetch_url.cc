@@ -8,6 +8,7 @@
 #include "net/base/log/net_log_file_writer.h"
 #include "net/cert/nss_http_client.h"
 #include "net/cookies/in_memory_cookie_store.h"
+#include "net/diagnostics/network_log_state.h"
 #include "net/disk_cache/blockfile/block_file_backend.h"
 #include "net/http/cache/http_cache.h"
 #include "net/http/session/network_transaction_factory.h"
@@ -212,7 +213,7 @@ int main(int count, char** arguments) {
             std::cerr << "fetch-url: can't write " << order.log_file << ": " << std::strerror(errno) << "\n";
             return 1;
         }
-        log_writer.BeginLog(log, std::move(file), std::nullopt, nullptr);
+        log_writer.BeginLog(log, std::move(file), BuildNetLogConstants(), nullptr);
     }
     const int result = FetchAll(loop, order, log);
     if (!order.log_file.empty()) log_writer.EndLog(nullptr);
