@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "net/base/log/net_log.h"
+#include "net/disk_cache/blockfile/cache_stats.h"
 #include "net/disk_cache/blockfile/entry_stream.h"
 #include "net/disk_cache/blockfile/rankings.h"
 
@@ -47,6 +48,7 @@ public:
         std::atomic<bool> has_sparse_control = false;
     };
     const Facts& facts() const { return facts_; }
+    const CacheHistograms& histograms() const { return histograms_; }
     void Publish();
 
     // ---- Making and opening; only the back end does that ----
@@ -127,6 +129,7 @@ private:
     std::array<Turns, kStreamCount> turns_;
     std::string long_key_;
     std::unique_ptr<SparseControl> sparse_;
+    const CacheHistograms histograms_;
     bool is_doomed_ = false, is_dirty_ = false, is_damaged_ = false, is_closing_ = false;
     BoundNetLog net_log_;
     Facts facts_;
