@@ -48,6 +48,11 @@ QURL RedirectReferrerFor(ReferrerPolicy policy, std::string_view referrer, const
     return QURL();
 }
 
+/// Without a password, unless the log's observer may see it.
+static std::string DescribeURL(const QURL& url, NetLogDetailLevel level = {}) {
+    return level.IncludesCredentials() || !url.IsValid() ? url.PossiblyInvalidSpec() : url.SpecWithoutCredentialsAndRef();
+}
+
 URLRequest::URLRequest(const QURL& url, PriorityLevel priority, RequestDelegate* delegate, URLRequestContext* context,
                        NetworkDelegate* network_delegate)
     : context_(context),
@@ -129,9 +134,9 @@ void URLRequest::BeforeRequestVerdict(int result) {
 }
 
 void URLRequest::StartJob(std::shared_ptr<URLRequestJob> job) {
-    net_log_.LogBeginWithParameters(NetLogEventType::URL_REQUEST_START_JOB, [this](NetLogDetailLevel) {
+    net_log_.LogBeginWithParameters(NetLogEventType::URL_REQUEST_START_JOB, [this](NetLogDetailLevel level) {
         DictValue parameters;
-        parameters.Set("url", Url().PossiblyInvalidSpec());
+        parameters.Set("url", DescribeURL(Url(), level));
         parameters.Set("method", method_);
         parameters.Set("load_flags", load_flags_);
         parameters.Set("priority", PriorityLevelName(priority_));
@@ -195,8 +200,11 @@ static bool StayWithServer(const QURL& from, const QURL& to) {
 
 int URLRequest::TakeRedirect(const RedirectRecord& redirect) {
     EndDelegateCall();
-    net_log_.LogEventWithParameters(NetLogEventType::URL_REQUEST_REDIRECTED,
-                                    NetLog::MakeStringParameterCallback("location", &redirect.new_url.PossiblyInvalidSpec()));
+    net_log_.LogEventWithParameters(NetLogEventType::URL_REQUEST_REDIRECTED, [&](NetLogDetailLevel level) {
+        DictValue parameters;
+        parameters.Set("location", DescribeURL(redirect.new_url, level));
+        return parameters;
+    });
     if (network_delegate_) network_delegate_->RunBeforeRedirectHook(this, redirect.new_url);
     if (redirect_budget_ < 1) return ERR_TOO_MANY_REDIRECTS;
     if (!redirect.new_url.IsValid()) return ERR_INVALID_URL;
@@ -413,10 +421,10 @@ bool URLRequest::RefreshesQualityEstimate() const { return load_flags_ & LOAD_MA
 DictValue URLRequest::DescribeState() const {
     constexpr const char* states[] = {"SUCCESS", "IO_PENDING", "CANCELED", "FAILED"};
     DictValue state;
-    state.Set("url", OriginalUrl().PossiblyInvalidSpec());
+    state.Set("url", DescribeURL(OriginalUrl()));
     if (url_chain_.size() > 1) {
         ArrayValue urls;
-        for (const QURL& url : url_chain_) urls.emplace_back(url.PossiblyInvalidSpec());
+        for (const QURL& url : url_chain_) urls.emplace_back(DescribeURL(url));
         state.Set("url_chain", std::move(urls));
     }
     state.Set("load_flags", load_flags_);

@@ -97,6 +97,13 @@ TEST(URLRequest, KeepsSecretsFromOtherServers) {
     }
 }
 
+TEST(URLRequest, LogsNoPasswords) {
+    RequestWorld world;
+    world.server.answer = [](const std::string& request) { return Asks(request, "/") ? Redirect("/to") : Page("there"); };
+    LoggingRequest(world, "http://me:secret@10.0.0.1/").Run();
+    for (const auto& entry : world.log.Entries()) EXPECT_EQ(entry.parameters.find("secret"), std::string::npos) << entry.parameters;
+}
+
 TEST(URLRequest, FollowsTwentyRedirects) {
     for (const int redirects : {20, 21}) {
         RequestWorld world;
