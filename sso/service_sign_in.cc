@@ -42,17 +42,23 @@ void SSOService::reauthenticateIdentity(const SSOIdentity& identity, const UIDel
 }
 
 namespace {
-/// What all ways to the end of one sign-in share.
-struct RunningSignIn {
+/// What all ways to the end of one sign-in share. They refer to it weakly, and the process holds it until then: else its delegate and it
+/// would hold each other when the process ends first.
+struct RunningSignIn : NSObject {
+    RunningSignIn(SSOService::UIDelegate delegate, SSOService::SignInCallback callback)
+        : delegate(std::move(delegate)), callback(std::move(callback)) {}
     SSOService::UIDelegate delegate;  // null once it has ended
     SSOService::SignInCallback callback;
 
+    void didMake() override { Process::current().hold(strong(this)); }
     bool hasEnded() const { return !delegate; }
     void finish(SSOService& service, const Result<SSOIdentity::Ref>& outcome) {
-        const RunningSignIn ended = std::exchange(*this, {});
-        if (ended.hasEnded() || !ended.callback) return;
-        ended.delegate->serviceWillInvokeSignInCallback(service);
-        ended.callback(outcome);
+        const auto told = std::exchange(delegate, nullptr);
+        const auto done = std::exchange(callback, nullptr);
+        Process::current().letGo(this);
+        if (!told || !done) return;
+        told->serviceWillInvokeSignInCallback(service);
+        done(outcome);
     }
 };
 }  // namespace
@@ -64,11 +70,13 @@ void SSOService::signInWithUserEmail(const std::string& email, const UIDelegate&
         if (callback) mainQueue()->async([callback] { callback(errorForCancelWithDismissal(false)); });
         return;
     }
-    const auto signIn = std::make_shared<RunningSignIn>(RunningSignIn{delegate, std::move(callback)});
-    const SignInCallback finish = weakly(this, [this, signIn](const Result<SSOIdentity::Ref>& outcome) { signIn->finish(*this, outcome); });
+    const auto running = make<RunningSignIn>(delegate, std::move(callback));
+    RunningSignIn* const signIn = running.get();
+    const SignInCallback finish =
+        weakly(this, weakly(signIn, [=, this](const Result<SSOIdentity::Ref>& outcome) { signIn->finish(*this, outcome); }));
     const auto identity = make<SSOIdentityPrivate>(configuration);
 
-    auto pageFinished = [=, this](const Dictionary& userProfile, const BVKOAuth2Authentication::Ref& auth, const NSError& error) {
+    const auto pageFinished = [=, this](const Dictionary& userProfile, const BVKOAuth2Authentication::Ref& auth, const NSError& error) {
         if (signIn->hasEnded()) return;
         const bool wasClosed = error && error.domain() == kBVKOAuth2ErrorDomain && error.code() == BVKOAuth2ErrorWindowClosed;
         if (error) return finish(wasClosed ? errorForCancelWithDismissal(true) : error);
@@ -78,11 +86,16 @@ void SSOService::signInWithUserEmail(const std::string& email, const UIDelegate&
         if (admitted) identity->saveServiceBits(Value(userProfile)["services"]);
         finish(admitted);
     };
-    mainQueue()->async(weakly(this, [=, this] { delegate->willBeginSignInWithCallback(*this, weakly(this, pageFinished)); }));
+    const SSOServiceSignInUIDelegate::ResultHandler handler = weakly(this, weakly(signIn, pageFinished));
+    mainQueue()->async(weakly(this, [=, this] { delegate->willBeginSignInWithCallback(*this, handler); }));
 
-    identity->requestAuthAdviceReauthenticating(email, weakly(this, [=, this](const Result<SSOAuthAdvice>& advice) {
+    auto follow = weakly(signIn, [=, this](const Result<SSOAuthAdvice>& advice) {
+        const auto told = signIn->delegate;
+        if (told) followAdvice(advice, email, told, finish);
+    });
+    identity->requestAuthAdviceReauthenticating(email, weakly(this, [this, follow](const Result<SSOAuthAdvice>& advice) mutable {
                                                     isSigningInWithController_ = false;
-                                                    if (!signIn->hasEnded()) followAdvice(advice, email, delegate, finish);
+                                                    follow(advice);
                                                 }));
 }
 

@@ -110,7 +110,9 @@ Button::Image Button::fetchProfileImage() {
 /// A fetch would keep the button alive.
 void Button::didMoveToWindow() {
     BWLButton::didMoveToWindow();
+    if (window() && std::exchange(isPictureCutOff_, false)) updateProfileImage();
     if (window() || !fetchedProfileURL_) return;
+    isPictureCutOff_ = true;
     fetchedProfileURL_ = {};
     profileImageFetcher->cancelAllFetchesForOwner(this);
 }

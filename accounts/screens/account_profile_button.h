@@ -38,7 +38,8 @@ private:
     static Image imageWithScaleFactor(const Image& image);
 
     JEUAccount::Ref currentAccount_;
-    NSURL fetchedProfileURL_;  // while it is on its way
+    NSURL fetchedProfileURL_;       // while it is on its way
+    bool isPictureCutOff_ = false;  // it was on its way when the button left the window
 };
 
 }  // namespace dulm

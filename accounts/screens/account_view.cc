@@ -57,7 +57,9 @@ void JEUAccountView::fetchProfileImageOf(const SSOIdentity::Ref& identity) {
 
 void JEUAccountView::fetchImage(const NSURL& url) {
     if (const auto cached = profileImageFetcher_->cachedImageForURL(url)) return setProfileImage(cached, true);
+    fetchedImageURL_ = url;
     profileImageFetcher_->fetchImageURL(url, strong(this), weakly(this, [this, url](const Image& image, const NSError& error) {
+                                            fetchedImageURL_ = {};
                                             if (error)
                                                 return logError("Error loading profile image from url %@. Error: %@", url.description(),
                                                                 error);
@@ -83,7 +85,10 @@ void JEUAccountView::setProfileImage(const Image& image, bool animated) {
 
 /// A fetch would keep the view alive.
 void JEUAccountView::didMoveToWindow() {
-    if (!window()) profileImageFetcher_->cancelAllFetchesForOwner(this);
+    if (window() && std::exchange(isImageCutOff_, false)) return fetchImage(fetchedImageURL_);
+    if (window() || !fetchedImageURL_) return;
+    isImageCutOff_ = true;
+    profileImageFetcher_->cancelAllFetchesForOwner(this);
 }
 
 // The places

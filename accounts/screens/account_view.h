@@ -33,6 +33,8 @@ private:
 
     std::shared_ptr<UIImageView> profileImageView_;
     const std::shared_ptr<VRNNetworkImageFetcher> profileImageFetcher_ = make<VRNNetworkImageFetcher>("profileImageFetcher");
+    NSURL fetchedImageURL_;       // while it is on its way
+    bool isImageCutOff_ = false;  // it was on its way when the view left the window
     double padding_ = 8, labelPadding_ = 8;
 };
 

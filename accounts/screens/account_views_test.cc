@@ -29,6 +29,23 @@ TEST_F(AccountViews, TheHeadersButtonFetchesAPictureOnceAndOnlyForItsAccount) {
     EXPECT_EQ(requestsFor(folder + "s80-c/photo.jpg").size(), 1u);
 }
 
+TEST_F(AccountViews, APictureThatWasCutOffComesWhenItsViewIsBack) {
+    const auto account = signIn();
+    const std::string picture = make<UIImage>(std::make_shared<Bitmap>(2, 2))->pngRepresentation()->string();
+    network->on("https://pictures.test/", [=](auto&) { return ServerAnswer{.body = picture, .delay = 2s}; });
+    const auto button = JEUAccountProfileButton::buttonWithInkColor(UIColor::whiteColor());
+    account->setProfilePictureUrl(NSURL::fromString("https://pictures.test/photo"));
+    root->view()->addSubview(button);
+    button->setCurrentAccount(account);
+    const auto silhouette = button->profileImage();
+    run(1s);
+    button->removeFromSuperview();
+    run(10s);
+    root->view()->addSubview(button);
+    run(10s);
+    EXPECT_NE(button->profileImage(), silhouette);
+}
+
 TEST_F(AccountViews, ASuggestedIdentityThatHasGoneLeadsToTheSignIn) {
     signIn();
     manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
@@ -70,6 +87,7 @@ TEST_F(AccountViews, TheBannerGoesByItselfOrAtATap) {
     EXPECT_EQ(host->gone, 0);
     run(1s);
     EXPECT_EQ(host->gone, 1);
+    EXPECT_TRUE(picture->layer()->animationKeys().empty());
     first->removeFromSuperview();
 
     const auto second = show();
@@ -84,6 +102,3 @@ TEST_F(AccountViews, TheBannerGoesByItselfOrAtATap) {
 
 }  // namespace
 }  // namespace dulm
-
-/// A phone that ends in the middle of a sign-in doesn't take the pending flow apart: its callbacks and its screens still hold each other.
-extern "C" int __lsan_is_turned_off() { return 1; }

@@ -1,8 +1,10 @@
 #include "accounts/screens/auth_controller.h"
 
 #include "accounts/oauth2/sign_in_internal.h"
+#include "accounts/web/private_data_manager.h"
 #include "foundation/web/url_manipulation.h"
 #include "platform/system/bundle.h"
+#include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 
 namespace dulm {
@@ -27,6 +29,17 @@ void JEUAuthController::performAuthenticatedBlock(ErrorCallback block) {
 
 void JEUAuthController::startSwitchAccountWithSource(JEUAccountSource source, ErrorCallback callback) {
     interfaceController->startSwitchAccount(currentIdentity(), source, std::move(callback));
+}
+
+bool JEUAuthController::chooseAccountAfterWebSignOut(Job reloadPage) {
+    const auto account = JEUAccount::currentAccount();
+    if (!account) return false;
+    make<JEUAuthController>()->startSwitchAccountWithSource(JEUAccountSource::WebView, [=](const NSError&) {
+        if (JEUAccount::currentAccount() != account) return;
+        reloadPage();
+        NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountAuthCookiesRemoved);
+    });
+    return true;
 }
 
 // Addresses and tokens

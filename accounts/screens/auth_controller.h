@@ -28,6 +28,9 @@ public:
     void signIn() { performAuthenticatedBlock({}); }
     void performAuthenticatedBlock(ErrorCallback block);  // inside the call if the user is signed in
     void startSwitchAccountWithSource(JEUAccountSource source, ErrorCallback callback);
+    /// A web page has signed the user out, who chooses now who goes on. False when nobody was signed in. An account that stays is signed in
+    /// on the web again by `reloadPage`.
+    static bool chooseAccountAfterWebSignOut(Job reloadPage);
 
     /// An address that signs a web view in and then leads on to the page whose response had these arguments. Any thread; answers on the
     /// main queue, or inside the call when it can't be had.

@@ -36,13 +36,13 @@ void Controller::startSignInWithSource(JEUAccountSource source, ErrorCallback ca
 
 void Controller::startSwitchAccount(const SSOIdentity::Ref& identity, JEUAccountSource source, ErrorCallback callback) {
     authenticateWithSource(source, std::move(callback), [=, this](Completion done) {
-        const auto chosen = [=, self = strong(this)](const SSOIdentity::Ref&, const SSOIdentity::Ref& to, const NSError& error) {
+        const auto chosen = [=, this](const SSOIdentity::Ref&, const SSOIdentity::Ref& to, const NSError& error) {
             if (error) return done(error);
             if (to) return done(to);
-            self->showLoadingView();
-            self->currentAccountManager_->removeCurrentAccountFromSource(source, [done] { done(SSOIdentity::Ref()); });
+            showLoadingView();
+            currentAccountManager_->removeCurrentAccountFromSource(source, [done] { done(SSOIdentity::Ref()); });
         };
-        ssoInterfaceController_->startSwitchAccount(identity, chosen);
+        ssoInterfaceController_->startSwitchAccount(identity, weakly(this, chosen));
     });
 }
 
@@ -51,30 +51,31 @@ void Controller::authenticateWithSource(JEUAccountSource source, ErrorCallback c
     if (!callback) callback = [](const NSError&) {};
     if (pendingCallback_) return callback({});
     pendingCallback_ = std::move(callback);
+    Process::current().hold(strong(this));  // all that is under way refers to it weakly
     const auto webViewsLeftAlone = std::make_shared<WebViewsLeftAlone>();
-    startSignIn([=, self = strong(this), countBefore = identityCount()](const Result<SSOIdentity::Ref>& identity) {
-        self->logAccountChangeWithExistingCount(countBefore);
+    startSignIn(weakly(this, [=, this, countBefore = identityCount()](const Result<SSOIdentity::Ref>& identity) {
+        logAccountChangeWithExistingCount(countBefore);
         webViewsLeftAlone->end();
-        if (!identity || !*identity) return self->signInCompleteWithError(identity.error());
-        self->switchToIdentity(*identity, source);
-    });
+        if (!identity || !*identity) return signInCompleteWithError(identity.error());
+        switchToIdentity(*identity, source);
+    }));
 }
 
 void Controller::switchToIdentity(const SSOIdentity::Ref& identity, JEUAccountSource source) {
     const auto monitor = signInCompletionMonitor_ = make<Group>();
     monitor->enter();
     shouldShowLoadingViewAfterOptIn_ = true;
-    currentAccountManager_->updateCurrentAccountWithIdentity(identity, source, [self = strong(this), monitor] {
-        self->shouldShowLoadingViewAfterOptIn_ = false;
-        monitor->leave();
-    });
+    currentAccountManager_->updateCurrentAccountWithIdentity(identity, source, weakly(this, [this, monitor] {
+                                                                 shouldShowLoadingViewAfterOptIn_ = false;
+                                                                 monitor->leave();
+                                                             }));
     if (navigationController() && shouldShowVeyConsentScreen()) {
         monitor->enter();
         presentConsentPopup();
     } else {
         showLoadingView();
     }
-    monitor->notify(mainQueue(), [self = strong(this)] { self->signInCompleteWithError({}); });
+    monitor->notify(mainQueue(), weakly(this, [this] { signInCompleteWithError({}); }));
 }
 
 void Controller::signInCompleteWithError(const NSError& error) {
@@ -87,6 +88,7 @@ void Controller::signInCompleteWithError(const NSError& error) {
     const NSError authError = authErrorWithUnderlyingError(error);
     if (authError) jeu_showAlert(authError);
     signInCompletionMonitor_ = nullptr;
+    Process::current().letGo(this);
     if (const auto callback = std::exchange(pendingCallback_, nullptr)) callback(authError);
 }
 

@@ -14,7 +14,8 @@ using Banner = JEUSignInBannerView;
 
 constexpr double bannerAnimationDuration = 0.3, pulsedSize = 1.5;
 constexpr Duration bannerStays = 3s;
-constexpr const char *pulseIn = "pulseAnimationEntering", *pulseOut = "pulseAnimationExiting", *borderChange = "borderColorAnimation";
+constexpr const char *pulseIn = "pulseAnimationEntering", *pulseOut = "pulseAnimationExiting", *borderChange = "borderColorAnimation",
+                     *stepAside = "stepAsideAnimation";
 
 Banner::JEUSignInBannerView(const CGRect& frame, std::shared_ptr<UIImageView> userIconView,
                             std::weak_ptr<JEUSignInBannerViewDelegate> delegate)
@@ -87,7 +88,7 @@ void Banner::animateWithDuration(double duration, bool entering) {
     CATransaction::commit();
 
     const double pictureX = picture.position().x, aside = JEURoundToPixel(picture.bounds().width / 4);
-    animate(picture, "position.x", pictureX, pictureX + aside, "", true);
+    animate(picture, "position.x", pictureX, pictureX + aside, stepAside, true);
     animate(picture, "borderColor", UIColor::colorWithWhite(0.5), jeu_hexColor("3b71d1"), borderChange, true);
 
     const CGSize size = bounds().size();
@@ -102,7 +103,7 @@ void Banner::dismiss() {
 }
 
 void Banner::completeSignInAnimation() {
-    for (const char* key : {pulseIn, pulseOut, borderChange}) userIconView_->layer()->removeAnimationForKey(key);
+    for (const char* key : {pulseIn, pulseOut, stepAside, borderChange}) userIconView_->layer()->removeAnimationForKey(key);
     if (const auto told = delegate.lock()) told->signInBannerViewDidCompleteSignInAnimation(*this);
 }
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "accounts/screens/account_web_view_controller.h"
 #include "accounts/screens/auth_controller.h"
 #include "accounts/screens/testing/screens_world.h"
 #include "accounts/screens/web_view_authorization_handler.h"
@@ -69,10 +70,25 @@ TEST_F(WebPages, AskAGuestToSignIn) {
     EXPECT_FALSE(view->isLoading());
 
     textOf(homePage);
+    run(2min);  // who looks for a password takes a while
     goThroughPages(9);
     run(1min);
     EXPECT_FALSE(user.find("kJEUAutomationVeyCardConsent")) << "a page has nothing to do with the assistant";
     EXPECT_THAT(text(), HasSubstr("Hello, " + sampleUser().fullName()));
+}
+
+TEST_F(WebPages, LetTheUserChooseWhoGoesOnWhenTheySignOut) {
+    signIn(sampleUser());
+    const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(homePage));
+    root->presentViewController(make<FUENavigationController>(screen), true);
+    run(30s);
+    screen->loadURL(NSURL::fromString(hosts::https(hosts::accounts, "/logout")));
+    run(10s);
+    ASSERT_TRUE(user.find("Add another account"));
+    EXPECT_TRUE(tap("Close"));
+    run(30s);
+    const auto text = screen->webView()->stringByEvaluatingJavaScriptFromString("document.body.textContent");
+    EXPECT_THAT(text.value_or("no page"), HasSubstr("Hello, " + sampleUser().fullName()));
 }
 
 TEST_F(WebPages, AreTakenOnlyOverHTTPSAndOnce) {

@@ -122,7 +122,7 @@ void Handler::signInAndHandleAutoLogin(const std::string& args, const Response& 
 }
 
 void Handler::handleAutoLogin(const std::string& args, const Response& response) {
-    make<JEUAuthController>()->fetchJoinSessionURLWithAutoLoginArgs(args, [self = strong(this), response](const Result<NSURL>& url) {
+    JEUAuthController::fetchJoinSessionURLWithAutoLoginArgs(args, [self = strong(this), response](const Result<NSURL>& url) {
         if (!url) {
             logError("Error requesting JoinSession URL: %@", url.error());
             return self->loadPageAsStranger(response);

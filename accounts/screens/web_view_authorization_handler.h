@@ -56,7 +56,9 @@ private:
 class WebViewsLeftAlone {
 public:
     WebViewsLeftAlone();
-    ~WebViewsLeftAlone() { end(); }
+    ~WebViewsLeftAlone() {
+        if (!Process::current().isEnding()) end();
+    }
     WebViewsLeftAlone(const WebViewsLeftAlone&) = delete;
     void end();
 

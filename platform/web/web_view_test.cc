@@ -171,6 +171,26 @@ TEST(OlderWebView, PutsWordsInTheirReadingOrder) {
     EXPECT_EQ(web.run("document.title"), "Next");
 }
 
+TEST(OlderWebView, PutsTheDotsOfListsWhereTheirLinesBegin) {
+    OlderView web;
+    const auto darkestIn = [&](int from, int to) {
+        CGContext context(web.view->bounds().size());
+        web.view->layer()->renderInContext(context);
+        uint32_t darkest = 0xff;
+        for (int x = from; x < to; ++x)
+            for (int y = 0; y < 60; ++y) darkest = std::min(darkest, context.image()->bitmap()->at(x, y) & 0xff);
+        return darkest;
+    };
+    for (const bool fromRight : {false, true}) {
+        web.page("https://a.test/",
+                 format("<ul style='list-style-type: square' dir=%@><li>\u05e9\u05e2\u05d5\u05df", fromRight ? "rtl" : "ltr"));
+        web.open("https://a.test/");
+        EXPECT_EQ(darkestIn(10, 38), fromRight ? 0xff : 0);
+        const int width = int(web.view->bounds().width);
+        EXPECT_EQ(darkestIn(width - 38, width - 10), fromRight ? 0 : 0xff);
+    }
+}
+
 TEST(OlderWebView, TheReturnKeySendsAForm) {
     OlderView web;
     web.page("https://a.test/", "<form action=/found><input type=search name=q placeholder=Search></form>");
@@ -239,6 +259,24 @@ TEST(OlderWebView, RefusesWhatNoPageMayDo) {
     web.page("https://a.test/lead", "<p>Real<meta http-equiv=refresh content='0;url=data:text/html,<p>Faked'>");
     web.open("https://a.test/lead");
     EXPECT_TRUE(web.user.find("Real"));
+}
+
+TEST(OlderWebView, SaysThatAFileCanNotBeShown) {
+    OlderView web;
+    web.servers.on("https://a.test/", [](auto&) { return ServerAnswer{.fields = {{"Content-Type", "application/pdf"}}, .body = "%PDF"}; });
+    web.open("https://a.test/");
+    EXPECT_EQ(web.listener->take(), "may https://a.test/ 5\nstart\nfail " + std::to_string(NSURLErrorCannotDecodeContentData) + "\n");
+}
+
+TEST(OlderWebView, ShowsAfterAMinuteWhatHasCome) {
+    OlderView web;
+    web.page("https://a.test/", "<p>Here <p>never", {.breaksOffAfter = 8, .staysSilent = true});
+    web.view->loadRequest(make<NSMutableURLRequest>(NSURL::fromString("https://a.test/"), 10min));
+    web.world.run(50s);
+    EXPECT_FALSE(web.user.find("Here"));
+    web.world.run(20s);
+    EXPECT_TRUE(web.user.find("Here"));
+    EXPECT_FALSE(web.view->isLoading());
 }
 
 TEST(OlderWebView, TellsSchemesInSmallLetters) {  // by which others judge where a link leads

@@ -117,7 +117,7 @@ std::vector<VRNOpenInAppController::App> VRNOpenInAppController::knownAppsForURL
     const auto candidates = schemesMapping_.find(lowercaseAscii(url.scheme()));
     if (candidates != schemesMapping_.end() && !isDurableDeepLinkURL(url.absoluteString()))
         known = filter(candidates->second, [&](const App& app) { return app->appURLforURL(url) || app->appXCallbackURLforURL(url); });
-    if (known.empty() && systemApp_ && sharedApplication_->canOpenURL(url.absoluteString())) known.push_back(systemApp_);
+    if (known.empty() && systemApp_ && systemApp_->canOpenURL(url)) known.push_back(systemApp_);
     std::stable_sort(known.begin(), known.end(), [](const App& a, const App& b) { return a->priority() > b->priority(); });
     return known;
 }

@@ -59,6 +59,8 @@ TEST(XCallbackURL, IsWrittenInOneOrder) {
 }
 
 TEST(SourceIconURL, ListsTheSizesOfAnIcon) {
+    EXPECT_EQ(VRNSourceIconURL::sourceIconURL("web://h", "C# Maps", "%size%", {"29"}).absoluteString(),
+              "web://h/C%23%20Maps/%25size%25?size=29");
     const NSURL icon = VRNSourceIconURL::sourceIconURL("web://h/icons", "Maps", "icon_%size%.png", {"29", "58"});
     EXPECT_EQ(icon.absoluteString(), "web://h/icons/Maps/icon_%25size%25.png?size=29%2C58");
     EXPECT_EQ(VRNSourceIconURL::URLForSize("58", icon).absoluteString(), "web://h/icons/Maps/icon_58.png");
@@ -349,7 +351,10 @@ TEST_F(OpenInApp, TheMenuOpensTheLinkItWasAskedFor) {
     controller->allowsAppsDownload = true;
     ask("web://first");
     EXPECT_THAT(presenter->titles(), ElementsAre("Open in b", "Download c", "Open in a", "Cancel"));
-    ask("web://second");  // while the first menu is open
+    ask("web://second");          // while the first menu is open
+    presenter->presents = false;  // it shows the first menu
+    ask("web://third");
+    presenter->presents = true;
     EXPECT_EQ(controller->currentURL(), url("web://first"));
     presenter->shown->actions()[2].handler();
     EXPECT_THAT(phone().openedURLs, ElementsAre("a://first"));
@@ -400,8 +405,11 @@ TEST(OpenInAppController, AsksThePhoneOnlyAboutDeclaredSchemes) {
         mutable std::set<std::string> asked;
     };
     const auto application = make<Counting>();
-    const auto controller = make<VRNOpenInAppController>(Array{OpenInApp::app("a", 1)}, Array(), application);
+    NSBundle::mainBundle().declarations["LSApplicationQueriesSchemes"] = Array{"a"};
+    const Dictionary system{{"AppName", "Phone"}, {"IsSystemApp", true}};
+    const auto controller = make<VRNOpenInAppController>(Array{OpenInApp::app("a", 1), system}, Array(), application);
     EXPECT_FALSE(controller->appWithName("a")->isInstalled());
+    EXPECT_THAT(controller->knownAppsForURL(url("undeclared://x")), IsEmpty());
     EXPECT_THAT(application->asked, ElementsAre("a:"));
 }
 

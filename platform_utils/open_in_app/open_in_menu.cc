@@ -19,13 +19,15 @@ VRNOpenInAppController::Anchor VRNOpenInAppController::atBarButtonItem(const std
 
 void VRNOpenInAppController::presentOpenInMenuForURL(const NSURL& url, const std::optional<std::set<std::string>>& withTags,
                                                      const Anchor& anchor, const std::string& title) {
-    if (!alertController_) prepareActionSheet(url, withTags, title);
+    const bool isOpen = alertController_ != nullptr;
+    if (!isOpen) prepareActionSheet(url, withTags, title);
     if (shouldOpenTheOnlyApp()) {
         openCurrentURLInApp(currentApps_.front());
         return resetCurrentURL();
     }
     anchor(*alertController_->popoverPresentationController());
-    if (!present(alertController_)) resetCurrentURL();
+    const bool isShown = present(alertController_) || isOpen;
+    if (!isShown) resetCurrentURL();
 }
 
 void VRNOpenInAppController::dismissMenu() {

@@ -7,10 +7,11 @@ namespace dulm {
 
 constexpr const char *sizeParameter = "size", *sizePlaceholder = "%size%";
 
-/// All that no address may hold, and "%" itself.
+/// All that no address may hold, "%" itself, and "#", which would end the path.
 static std::string encodeURLPath(std::string_view text) {
     std::string encoded;
-    for (const char c : text) encoded += c != '%' && NSURL::fromString(std::string(1, c)) ? std::string(1, c) : urlEncode({&c, 1});
+    for (const char c : text)
+        encoded += c != '%' && c != '#' && NSURL::fromString(std::string(1, c)) ? std::string(1, c) : urlEncode({&c, 1});
     return encoded;
 }
 

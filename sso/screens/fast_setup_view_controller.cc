@@ -56,9 +56,10 @@ void SSOFastSetupHeaderView::updateWithTitle(const std::string& title) {
 }
 
 void SSOFastSetupHeaderView::updateWithPhoto(std::string url, const std::string& identifier) {
+    if (url.starts_with("//")) url = "https:" + url;
+    latestPhotoURL_ = url;
     if (url.empty()) return profileView_->setHidden(true);
     titleLabel_->setText("");
-    if (url.starts_with("//")) url = "https:" + url;
     if (const auto cached = cachedImages_.find(url); cached != cachedImages_.end()) return showPhoto(cached->second, identifier);
 
     photoView_->setImage(nullptr);
@@ -66,7 +67,7 @@ void SSOFastSetupHeaderView::updateWithPhoto(std::string url, const std::string&
     fetcher->setComment(format("SSO image %@", identifier));
     const std::function<void(const std::shared_ptr<UIImage>&)> arrived = weakly(this, [=, this](const std::shared_ptr<UIImage>& photo) {
         cachedImages_[url] = photo;
-        showPhoto(photo, identifier);
+        if (url == latestPhotoURL_) showPhoto(photo, identifier);
     });
     fetcher->beginFetchWithCompletionHandler([arrived](const std::optional<Data>& data, const NSError& error) {
         if (error || !data) return;

@@ -21,6 +21,7 @@ private:
     const std::shared_ptr<UILabel> titleLabel_ = make<UILabel>(), identifierLabel_ = make<UILabel>();
     const std::shared_ptr<UIImageView> photoView_ = make<UIImageView>();
     std::map<std::string, std::shared_ptr<UIImage>> cachedImages_;  // by address
+    std::string latestPhotoURL_;                                    // empty when the page has gone on to a title
 };
 
 /// The sign-in page under a large header that the page itself fills, by opening addresses that lead nowhere.

@@ -130,6 +130,25 @@ TEST_F(SignInPage, ASpinnerShowsOnlyForWhatTakesLong) {
     EXPECT_FALSE(spinner->isAnimating());
 }
 
+TEST_F(SignInPage, ALatePictureDoesNotLieOverTheTitle) {
+    const std::string picture = make<UIImage>(std::make_shared<Bitmap>(2, 2))->pngRepresentation()->string();
+    network->on("https://pictures.test/", [=](auto&) { return ServerAnswer{.body = picture, .delay = 2s}; });
+    const auto header = make<SSOFastSetupHeaderView>(service->configuration);
+    root->view()->addSubview(header);
+    const auto signal = [&](const char* title, const char* photo) {
+        header->updateWithTitle(title);
+        header->updateWithPhoto(photo, "ada@zirpo.test");
+        run(1s);
+    };
+    signal("", "//pictures.test/ada");
+    signal("Welcome", "");
+    run(5s);
+    EXPECT_TRUE(user.find("Welcome"));
+    EXPECT_FALSE(user.find("ada@zirpo.test"));
+    signal("", "//pictures.test/ada");
+    EXPECT_TRUE(user.find("ada@zirpo.test"));
+}
+
 struct CookieFetches : testing::Test, SSOScreensWorld {
     const SSOIdentity::Ref ada = signIn();
     const std::shared_ptr<SSOCookieFetcher> fetcher = make<SSOCookieFetcher>(service);

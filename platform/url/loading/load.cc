@@ -141,7 +141,8 @@ void URLLoad::watchTime() {
     const Duration now = loading_->now();
     const Session session = session_.lock();
     if (over_ || !session) return;
-    if (attempt_.phase == Deciding || suspended_ || unheard_ > 0) lastActivity_ = now;
+    const bool waitsForCaller = attempt_.phase == Deciding || suspended_ || unheard_ > 0 || attempt_.protocol;
+    if (waitsForCaller) lastActivity_ = now;
     const Duration longest = session->configuration->timeoutIntervalForResource;
     const Duration idle = attempt_.request->timeoutInterval > 0s ? attempt_.request->timeoutInterval : defaultTimeout;
     if (now - lastActivity_ >= idle || now - began_ >= longest)

@@ -11,7 +11,7 @@ namespace dulm {
 
 constexpr double narrowestPage = 240;  // a view that nobody sees has no width
 constexpr size_t mostRefreshesInARow = 10, mostPagesInHistory = 50;
-constexpr Duration longestRefreshDelay = 60s;
+constexpr Duration longestRefreshDelay = 60s, longestReceiving = 60s;
 
 // What the system says of a load that was not allowed, or of what is no page.
 constexpr const char* webErrorDomain = "WebKitErrorDomain";
@@ -101,6 +101,11 @@ private:
         if (!engine || !engine->client_) return completion(NSURLSessionResponseCancel);
         const auto load = load_;
         load->response = response;
+        mainQueue()->after(longestReceiving, weakly(engine.get(), [engine = engine.get(), waiting = std::weak_ptr(load)] {
+                               const auto load = waiting.lock();
+                               const bool trickles = load && engine->load_ == load && !load->hasCommitted && !load->bytes.empty();
+                               if (trickles) engine->fetched({});  // the reader gets what has come
+                           }));
         engine->client_->decideOnResponse(response, once([weak = engine_, load, completion](bool allowed) {
                                               const auto alive = weak.lock();
                                               const bool goesOn = allowed && alive && alive->load_ == load;
@@ -297,7 +302,8 @@ void WebEngine::fetched(const NSError& error) {
     std::string text = textFromUtf8OrLatin1(withoutByteOrderMark(load->bytes));
     if (type.starts_with("image/")) return commit("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
     const bool isPage = type.empty() || type == "text/html" || type == "application/xhtml+xml" || type == "application/octet-stream";
-    if (!isPage && !type.starts_with("text/") && type != "application/json") return failWithPolicy(load->request->URL);
+    if (!isPage && !type.starts_with("text/") && type != "application/json")
+        return fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This kind of file can't be shown here."));
     const bool isPlain = !isPage || (type == "application/octet-stream" && text.find('<') == text.npos);
     commit(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
 }
@@ -336,15 +342,17 @@ void WebEngine::commit(std::string html) {
 }
 
 void WebEngine::enterHistory() {
+    const auto request = load_->request->mutableCopy();
+    request->properties.clear();  // a protocol's marks are for one load, and not for the next of that page
     if (load_->entry && *load_->entry < history_.size()) {
         current_ = *load_->entry;
-        history_[current_].request = load_->request;
+        history_[current_].request = request;
         return;
     }
     const auto* shown = history_.empty() ? nullptr : &history_[current_];
     const bool isSamePage = shown && load_->html && shown->html && shown->url() == load_->request->URL;  // a text takes another's place
     if (shown) history_.resize(isSamePage ? current_ : current_ + 1);
-    history_.push_back({load_->request, load_->initialURL, document_ ? document_->title() : "", {}, {}});
+    history_.push_back({request, load_->initialURL, document_ ? document_->title() : "", {}, {}});
     if (history_.size() > mostPagesInHistory) history_.erase(history_.begin());
     current_ = history_.size() - 1;
 }

@@ -53,6 +53,7 @@ struct WorkCounter {
     size_t steps = 0;
     bool isOn = false;
     bool hasRightToLeft = false;  // anywhere on the page
+    std::optional<int> mirror;    // while a list marker is drawn that belongs on the right: the sum of the two sides' places
     void add(size_t more) {
         steps += more;
         if (isOn && steps > WebLayout::mostSteps) throw TooMuchWork();
@@ -99,6 +100,13 @@ public:
     void draw_children(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip, litehtml::draw_flag flag, int z) override {
         counter_.add(1 + this->m_children.size());
         Base::draw_children(sheet, x, y, clip, flag, z);
+    }
+    /// The engine sets list markers on the left. Children are drawn by the call above.
+    void draw(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip) override {
+        const auto& place = this->m_pos;
+        if (this->get_display() == litehtml::display_list_item && beginsRight()) counter_.mirror = 2 * (x + place.x) + place.width;
+        Base::draw(sheet, x, y, clip);
+        counter_.mirror.reset();
     }
 
 private:
@@ -284,7 +292,7 @@ public:
         const auto& in = *reinterpret_cast<const PageFont*>(font);
         auto& context = *reinterpret_cast<CGContext*>(sheet);
         const UIColor ink = colorFrom(color);
-        const CGRect rect = rectFrom(place);
+        const CGRect rect = mirrored(place);
         constexpr double spare = 100;  // so that rounding never breaks a word
         const double spareOnLeft = beginsRightToLeft(text) ? spare : 0;
         context.drawText(NSAttributedString(text, {.font = in.font, .foregroundColor = ink}),
@@ -321,7 +329,7 @@ public:
 
     void draw_list_marker(litehtml::uint_ptr sheet, const litehtml::list_marker& marker) override {
         auto& context = *reinterpret_cast<CGContext*>(sheet);
-        const CGRect rect = rectFrom(marker.pos);
+        const CGRect rect = mirrored(marker.pos);
         const UIColor ink = colorFrom(marker.color);
         if (marker.marker_type == litehtml::list_style_type_circle) context.stroke(UIBezierPath::bezierPathWithOvalInRect(rect), ink);
         if (marker.marker_type == litehtml::list_style_type_disc) context.fill(UIBezierPath::bezierPathWithOvalInRect(rect), ink);
@@ -443,6 +451,11 @@ public:
     }
 
 private:
+    CGRect mirrored(const litehtml::position& place) const {
+        CGRect rect = rectFrom(place);
+        if (counter_.mirror) rect.x = *counter_.mirror - rect.maxX();
+        return rect;
+    }
     std::shared_ptr<litehtml::element> makeElement(const std::string& tag, const WebNode* node,
                                                    const std::shared_ptr<litehtml::document>& document) {
         if (node && isWebControl(*node)) return std::make_shared<ControlElement>(document, controlPicture + std::to_string(node->id));

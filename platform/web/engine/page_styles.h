@@ -34,6 +34,7 @@ pre, code, kbd, samp, tt { font-family: monospace; }
 pre { white-space: pre; margin-top: 1em; margin-bottom: 1em; }
 a:link { color: #0b57d0; text-decoration: underline; }
 ul, ol, menu, dir { margin-top: 1em; margin-bottom: 1em; padding-left: 32px; }
+[dir=rtl] ul, [dir=rtl] ol, [dir=rtl] menu, ul[dir=rtl], ol[dir=rtl], menu[dir=rtl] { padding-left: 0; padding-right: 32px; }
 ul { list-style-type: disc; }
 ol { list-style-type: decimal; }
 li { display: list-item; }

@@ -17,8 +17,14 @@ static Injector::FindResult findResultFromCoords(const Value& coords) {
 static Value valueFromScript(const std::string& json) { return json.empty() ? Value() : valueFromJson(json).valueOr({}); }
 
 void Injector::findQuery(const std::string& query, Completion completion) {
-    if (!isJavascriptLoaded_) initJavascript();
-    const auto found = [this, query, completion](const std::string& json) {
+    const bool wasLoaded = isJavascriptLoaded_;
+    if (!wasLoaded) initJavascript();
+    const auto found = [this, wasLoaded, query, completion](const std::string& json) {
+        const bool isNewPage = json.empty() && wasLoaded;  // which has no script yet
+        if (isNewPage) {
+            isJavascriptLoaded_ = false;
+            return findQuery(query, completion);
+        }
         const Value answer = valueFromScript(json);
         const auto* parts = answer.getIf<Array>();
         const int64_t count = parts && !parts->empty() ? (*parts)[0].int64() : 0;

@@ -64,6 +64,11 @@ TYPED_TEST(FindInPage, MarksAllPlacesAndGoesFromOneToTheNext) {
     EXPECT_FALSE(this->injector->isJavascriptLoaded());
     this->find("needle");
     EXPECT_TRUE(this->injector->isJavascriptLoaded());
+
+    this->page("https://b.test/", "<p>One more needle");
+    this->view->jeu_loadRequest(make<NSMutableURLRequest>(NSURL::fromString("https://b.test/")));
+    this->settle();
+    EXPECT_TRUE(this->find("needle").found) << "nobody has told of the new page";
 }
 
 struct FindBar : testing::Test, WebWorld {

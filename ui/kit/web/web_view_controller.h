@@ -28,6 +28,7 @@ public:
     const std::shared_ptr<UIWebView>& webView();  // makes the view
     void loadURL(const NSURL& url);
     void loadHTMLString(const std::string& html, const NSURL& baseURL = {});
+    void reload();
     virtual void close();  // what the close button does
 
     void loadView() override;
@@ -41,7 +42,6 @@ public:
     void didFailLoadWithError(UIWebView&, const NSError&) override;
 
 private:
-    void reload();
     double coveredByBars() const { return webView_->scrollView()->contentInset().top; }
     void showProgress(double progress);
     void updateToolbar();

@@ -91,7 +91,7 @@ void JEUBrowserScreen::viewDidLayoutSubviews() {
 // What the page tells
 
 void JEUBrowserScreen::didStartLoadingDistinctPageWithURLString(JEUWebViewController&, const std::string&) {
-    if (!findBar_->isHidden()) findBar_->resetAnimated(false);
+    findBar_->resetAnimated(false);
     failure_->setHidden(true);
     progressBar_->resetAndShow();
 }
@@ -101,8 +101,8 @@ void JEUBrowserScreen::didUpdateTitle(JEUWebViewController&, const Text& title, 
 }
 
 void JEUBrowserScreen::didUpdateThemeColor(JEUWebViewController&, const Text& color, const std::string& forURLString) {
-    const auto digits = color && color->starts_with("#") ? bxr_colorFromHexString(color->substr(1)) : std::nullopt;
-    if (digits) cacheThemeColor(*digits, NSURL::fromString(forURLString));  // the next header wears it
+    const auto understood = bxr_colorFromCSSString(color.value_or(""));
+    if (understood) cacheThemeColor(*understood, NSURL::fromString(forURLString));  // the next header wears it
 }
 
 void JEUBrowserScreen::didReceiveProgressChange(JEUWebViewController&, double progress) { progressBar_->setProgress(progress); }
@@ -110,9 +110,12 @@ void JEUBrowserScreen::didReceiveProgressChange(JEUWebViewController&, double pr
 void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError& error) {
     progressBar_->completeAndHide();
     failure_->setText(error.localizedDescription());
-    failure_->setHidden(!page_->currentPageTitle().empty());  // the page before it still shows
+    failure_->setHidden(bool(page_->webView()->jeu_URL()));  // the page before it still shows
 }
 
-void JEUBrowserScreen::webViewControllerDidFinishLoad(JEUWebViewController&) { findBar_->updateZoom(); }
+void JEUBrowserScreen::webViewControllerDidFinishLoad(JEUWebViewController& page) {
+    findBar_->updateZoom();
+    didUpdateTitle(page, page.currentPageTitle(), page.currentURL().absoluteString());  // nobody tells of one that is as empty as the last
+}
 
 }  // namespace dulm

@@ -1,14 +1,14 @@
 #include "ui/screens/browser/help_page.h"
 
+#include "accounts/screens/account_web_view_controller.h"
 #include "foundation/categories/device_metrics.h"
 #include "ui/framework/kit_additions/shortcuts.h"
-#include "ui/kit/web/web_view_controller.h"
 
 namespace dulm {
 
 std::shared_ptr<FUENavigationController> bxe_webViewControllerWithURL(const NSURL& url) {
     constexpr int64_t minimumAge = 17;
-    const auto page = make<FUEWebViewController>(url);
+    const auto page = make<JEUAccountWebViewController>(url);
     page->setToolbarStyle(FUEWebViewController::ToolbarStyleWhenNeeded);
     page->setMinimumAgeForURLs(minimumAge);
     page->navigationItem()->setRightBarButtonItem(

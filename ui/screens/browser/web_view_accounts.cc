@@ -1,7 +1,5 @@
 #include "accounts/web/page_headers.h"
-#include "accounts/web/private_data_manager.h"
 #include "foundation/logging/logger.h"
-#include "platform/system/notification_center.h"
 #include "ui/screens/browser/web_view_controller.h"
 
 namespace dulm {
@@ -15,16 +13,7 @@ bool JEUWebViewController::shouldLoadPageWithResponse(JEUWebViewProtocol&, const
 }
 
 bool JEUWebViewController::handleUserSignOut() {
-    const auto account = JEUAccount::currentAccount();
-    if (!account) return false;
-    const auto hasChosen = [this, account](const NSError&) {
-        if (JEUAccount::currentAccount() != account) return;
-        reload();
-        NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountAuthCookiesRemoved);
-    };
-    auth_ = make<JEUAuthController>();
-    auth_->startSwitchAccountWithSource(JEUAccountSource::WebView, weakly(this, hasChosen));
-    return true;
+    return JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
 }
 
 /// The load was given up for the sign-in, and without this there would be no page at all.

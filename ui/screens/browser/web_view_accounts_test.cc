@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "accounts/screens/testing/screens_world.h"
+#include "accounts/screens/web_view_authorization_handler.h"
 #include "ui/screens/browser/web_view_controller.h"
 
 namespace dulm {
@@ -42,6 +43,20 @@ TEST_F(BrowserWithAccounts, ShowsThePageToAStrangerWhoDoesNotSignIn) {
     ASSERT_TRUE(tap("Close"));
     run(10s);
     EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+}
+
+TEST_F(BrowserWithAccounts, OnlyTheMakersPagesSignTheUserOut) {
+    signIn(sampleUser());
+    const std::string link = format("<a href='%@'>Sign out</a>", webViewSignOutURL);
+    for (const std::string& url : {std::string("https://a.test/"), hosts::https(hosts::search, "/leave")}) {
+        network->on(url, [=](auto&) { return services::textAnswer(200, link, "text/html"); });
+        openHomePage();
+        page->loadURL(NSURL::fromString(url));
+        run(5s);
+        ASSERT_TRUE(tap("Sign out"));
+        run(2s);
+        EXPECT_EQ(user.find("Add another account") != nullptr, !url.starts_with("https://a.test/")) << url;
+    }
 }
 
 TEST_F(BrowserWithAccounts, ShowsThePageAsItIsWhenTheSignInFails) {

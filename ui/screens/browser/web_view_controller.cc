@@ -1,5 +1,6 @@
 #include "ui/screens/browser/web_view_controller.h"
 
+#include "accounts/screens/web_view_authorization_handler.h"
 #include "analytics/gateway/experiments.h"
 #include "foundation/config/flags.h"
 #include "foundation/web/url_classification.h"
@@ -15,7 +16,6 @@
 namespace dulm {
 
 constexpr const char *themeColorReporter = "JEUThemeColorReporter", *restoredPageKey = "_currentURLString", *blankPage = "about:blank";
-constexpr const char* signOutURL = "tlm://WebViewSignOut";
 constexpr const char* webkitThemeColorMonitor =
     "var JEUThemeColor = document.querySelector('meta[name=theme-color]'); if (JEUThemeColor && JEUThemeColor.content) "
     "{window.webkit.messageHandlers.%@.postMessage(JEUThemeColor.content);}";
@@ -95,10 +95,7 @@ std::shared_ptr<UIView> JEUWebViewController::makeNewerWebView(const CGRect& fra
 
 void JEUWebViewController::viewWillAppear(bool animated) {
     JEUViewController::viewWillAppear(animated);
-    if (std::exchange(didRestore_, false)) {
-        reload();
-        if (!webView()->jeu_URL() && currentURL_) loadURL(currentURL_);
-    }
+    if (std::exchange(didRestore_, false)) reload();
     if (!newer_) return;
     auto& content = *newer_->configuration->userContentController;
     content.removeScriptMessageHandlerForName(themeColorReporter);
@@ -142,6 +139,8 @@ void JEUWebViewController::loadBlankPage() {
 void JEUWebViewController::reload() {
     didStartPageLoad(currentURL_);
     webView()->jeu_reload();
+    const bool hasNoPageYet = !webView()->jeu_URL();
+    if (hasNoPageYet && currentURL_) webView()->jeu_loadRequest(make<NSMutableURLRequest>(currentURL_));
 }
 
 bool JEUWebViewController::goBack() {
@@ -159,7 +158,7 @@ bool JEUWebViewController::goForward() {
 void JEUWebViewController::setCurrentURL(NSURL url) {
     const bool isOnlyServer = url.pathAsWritten().empty() && url.query().empty() && url.fragment().empty() && !url.host().empty();
     if (isOnlyServer) url = NSURL::fromString(url.absoluteString() + "/");
-    previousURL_ = std::exchange(currentURL_, std::move(url));
+    if (url != currentURL_) previousURL_ = std::exchange(currentURL_, std::move(url));
 }
 
 void JEUWebViewController::didStartPageLoad(const NSURL& url) {
@@ -205,7 +204,8 @@ bool JEUWebViewController::shouldStartLoadWithRequest(JEUWebViewProtocol&, const
     cancelScrollForWebkitBug();
     if (actionSheetVisible_) return false;
     if (url.absoluteString() == blankPage) return true;
-    if (url.absoluteString() == signOutURL && handleUserSignOut()) return false;
+    const bool signsOut = url.absoluteString() == webViewSignOutURL && (isProxiedRequest(*request) || isCalledFromMakersPage());
+    if (signsOut && handleUserSignOut()) return false;
 
     const bool isMainDocument = url == request->mainDocumentURL;
     const auto native = VRNNativeURL::nativeURL(url);
@@ -242,6 +242,7 @@ bool JEUWebViewController::isCalledFromMakersPage() const {
 
 void JEUWebViewController::externalURLLauncherWillPrompt() {
     if (!isLaunchingExternalURL_) return;
+    if (!pageInSight()) return tell(&JEUWebViewControllerDelegate::webViewControllerWillShowRedirectPromptWithoutContent);
     const auto judge = [this](const Value& result, const NSError& error) {
         const auto* text = result.getIf<std::string>();  // the older kind answers texts
         const int64_t parts = text ? integerFromText(*text) : result.int64();

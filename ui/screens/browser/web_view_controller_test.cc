@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/graphics/photo_album.h"
 #include "platform/storage/keyed_archive.h"
 #include "platform/system/application_delegate.h"
 #include "platform/web/testing/web_user.h"
@@ -106,6 +107,39 @@ TEST_P(Browser, AsksWhenAStrangerOnTheWayLeadsToACall) {
         user.tap("Cancel");
         settle();
     }
+}
+
+TEST_P(Browser, TellsThatALinkLeavesBeforeThereIsAPage) {
+    page("https://a.test/", "", {.status = 302, .fields = {{"Location", "tel:117"}}});
+    open("https://a.test/");
+    EXPECT_TRUE(isAsked());
+    EXPECT_THAT(screen->take(), HasSubstr("empty\n"));
+}
+
+TEST_P(Browser, TriesAgainWhenTheFirstPageHasFailed) {
+    servers.failOn("https://a.test/", NSURLErrorNotConnectedToInternet);
+    open("https://a.test/");
+    EXPECT_THAT(screen->take(), HasSubstr("failed"));
+    page("https://a.test/", "<title>Back again</title>");
+    controller->reload();
+    settle();
+    EXPECT_EQ(controller->currentPageTitle(), "Back again");
+    EXPECT_FALSE(controller->previousURL());
+}
+
+TEST_P(Browser, SavesThePictureThatIsPressedLong) {
+    const std::string picture = make<UIImage>(std::make_shared<Bitmap>(2, 2))->pngRepresentation()->string();
+    servers.on("https://a.test/cat.png", [&](auto&) { return ServerAnswer{.fields = {{"Content-Type", "image/png"}}, .body = picture}; });
+    page("https://a.test/", "<p>Text</p><img src=cat.png style='width: 200px; height: 100px; display: block'>");
+    open("https://a.test/");
+    user.press({100, 20}, 1s);
+    EXPECT_FALSE(user.find("Save image")) << "a text";
+    user.press({100, 100}, 1s);
+    settle();
+    const bool isOlder = GetParam() == JEUWebViewController::Older;
+    EXPECT_EQ(user.tap("Save image"), isOlder);
+    settle();
+    EXPECT_EQ(PhotoAlbum::current().photos.size(), isOlder ? 1U : 0U);
 }
 
 TEST_P(Browser, KeepsTheAddressAsItWasWhenItComesBack) {
