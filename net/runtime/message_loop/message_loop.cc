@@ -4,19 +4,8 @@
 
 #include "net/runtime/threading/lock.h"
 #include "net/runtime/threading/thread_names.h"
-#include "platform/base/fail.h"
-#include "platform/base/format.h"
 
 namespace net {
-
-void PostedTaskTracer::Run(const PostedTask& task) {
-    try {
-        task.task();
-    } catch (const std::exception& exception) {
-        dulm::complain(
-            dulm::format("An exception left a task posted by %s and was dropped: %s", task.posted_from.function_name, exception.what()));
-    }
-}
 
 // ---- Posting ----
 
@@ -30,7 +19,7 @@ public:
         AutoLock guard(lock_);
         if (!loop_) return false;  // and the task dies after the lock is free
         task.sequence_number = next_sequence_number_++;
-        PostedTaskTracer().OnTaskQueued(task);
+        tracer.OnTaskQueued(task);
         queue_.push_back(std::move(task));
         WakeUpLoop();
         return true;
@@ -54,6 +43,8 @@ public:
         AutoLock guard(lock_);
         loop_ = nullptr;
     }
+
+    const PostedTaskTracer tracer{"MessageLoop::PostTask", "MessageLoop::RunTask"};
 
 private:
     void WakeUpLoop() {  // under the lock, so that the loop is still there
@@ -161,6 +152,7 @@ void MessageLoop::Run() {
         }
     } restore{*this};
     run_scope_ = &scope;
+    const RunStopwatch apart;  // what this takes isn't the time of the task around it
     pump_->Run(*this);
 }
 
@@ -247,7 +239,7 @@ void MessageLoop::RunTask(PostedTask task) {
         explicit Running(bool& f) : flag(f) { flag = true; }
         ~Running() { flag = false; }
     } running(is_running_task_);
-    PostedTaskTracer().Run(task);
+    inbox_->tracer.Run(task);
     task.task = nullptr;  // what it held dies before the next task, and may post
 }
 

@@ -7,24 +7,9 @@
 #include "net/runtime/message_loop/descriptor_watch.h"
 #include "net/runtime/message_loop/message_pump.h"
 #include "net/runtime/observer_list.h"
-#include "net/runtime/task_runner.h"
+#include "net/runtime/tracing/posted_task_tracer.h"
 
 namespace net {
-
-/// A task on its way.
-struct PostedTask {
-    Closure task;
-    TrackedLocation posted_from;
-    TimeTicks delayed_run_time;  // null: at once
-    bool nestable = true;
-    uint64_t sequence_number = 0;
-};
-
-/// What stands around every task: here those who want to know where time goes find a place.
-struct PostedTaskTracer {
-    void OnTaskQueued(const PostedTask&) {}
-    void Run(const PostedTask& task);
-};
 
 /// Runs the tasks that any thread posts to it, one at a time, on its own thread: immediate ones in the order in which they came,
 /// delayed ones when they are due. Only `task_runner` may be used elsewhere.

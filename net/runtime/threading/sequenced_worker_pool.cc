@@ -19,7 +19,8 @@ public:
     bool Post(SequenceToken token, PostedTask task, Duration delay) {
         std::unique_lock guard(lock_);
         if (dulm::Process::current().isEnding()) return false;
-        PostedTaskTracer().OnTaskQueued(task);
+        task.sequence_number = next_trace_id_++;
+        tracer_.OnTaskQueued(task);
         pending_.emplace(TimeTicks::Now() + delay, PoolTask{token, std::move(task)});
         FindHands(guard);
         return true;
@@ -111,7 +112,7 @@ private:
     void Run(PoolTask task, std::unique_lock<Lock>& guard) {
         if (task.token != kNoSequence) running_sequences_.insert(task.token);
         FindHands(guard);
-        PostedTaskTracer().Run(task.posted);
+        tracer_.Run(task.posted);
         task.posted.task = nullptr;
         guard.lock();
         running_sequences_.erase(task.token);
@@ -119,8 +120,10 @@ private:
 
     const size_t max_threads_;
     const std::string prefix_;
+    const PostedTaskTracer tracer_{"SequencedWorkerPool::PostTask", "SequencedWorkerPool::ThreadLoop"};
     Lock lock_;  // guards what follows
     WaitCondition has_work_;
+    uint64_t next_trace_id_ = 0;
     uint64_t changes_ = 0;  // that waiting workers should look at
     Pending pending_;
     std::set<SequenceToken> running_sequences_;

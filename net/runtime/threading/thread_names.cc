@@ -3,6 +3,7 @@
 #include <map>
 
 #include "net/runtime/threading/lock.h"
+#include "net/runtime/tracing/thread_tally.h"
 #include "platform/dispatch/process.h"
 
 namespace net {
@@ -39,6 +40,7 @@ private:
 struct Identity {
     std::shared_ptr<ThreadNameRegistry> registry;  // once it has a name
     uint32_t id = 0;
+    std::string name;
     ~Identity() {
         if (registry) registry->RemoveName(id);
     }
@@ -64,8 +66,11 @@ void AdoptThreadId(uint32_t id, const std::string& name) {
 void SetCurrentThreadName(const std::string& name) {
     Identity& mine = Mine();
     if (!mine.registry) mine.registry = dulm::strong(&dulm::shared<ThreadNameRegistry>());
-    mine.registry->SetName(CurrentThreadId(), name);
+    mine.registry->SetName(CurrentThreadId(), mine.name = name);
+    ThreadTally::InitializeThreadContext(name);
 }
+
+const std::string& CurrentThreadName() { return Mine().name; }
 
 std::string GetThreadName(uint32_t id) { return dulm::shared<ThreadNameRegistry>().GetName(id); }
 

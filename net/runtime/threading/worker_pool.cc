@@ -13,17 +13,19 @@ OnDemandThreadPool::OnDemandThreadPool(std::string name_prefix, Duration idle_ti
 void OnDemandThreadPool::AddTask(Closure task, TrackedLocation from) {
     AutoLock guard(lock_);
     if (is_terminated_) return;
-    pending_tasks_.push_back([posted = PostedTask{std::move(task), from}] { PostedTaskTracer().Run(posted); });
+    PostedTask posted{std::move(task), from};
+    tracer_.OnTaskQueued(posted);
+    pending_tasks_.push_back(std::move(posted));
     if (idle_threads_ >= pending_tasks_.size()) return has_task_.wakeAll();
     const uint32_t id = NewThreadId();
     launch_(name_prefix_ + "/" + std::to_string(id), id, [self = shared_from_this()] { self->ThreadMain(); });
 }
 
 void OnDemandThreadPool::ThreadMain() {
-    for (Closure task; WaitForTask(task); task = nullptr) task();
+    for (PostedTask task; WaitForTask(task); task = {}) tracer_.Run(task);
 }
 
-bool OnDemandThreadPool::WaitForTask(Closure& task) {
+bool OnDemandThreadPool::WaitForTask(PostedTask& task) {
     AutoLock guard(lock_);
     if (pending_tasks_.empty() && !is_terminated_) {
         struct Idle {
@@ -40,7 +42,7 @@ bool OnDemandThreadPool::WaitForTask(Closure& task) {
 }
 
 void OnDemandThreadPool::Terminate() {
-    std::deque<Closure> dropped;  // outside the lock: what they hold may post
+    std::deque<PostedTask> dropped;  // outside the lock: what they hold may post
     AutoLock guard(lock_);
     is_terminated_ = true;
     dropped.swap(pending_tasks_);

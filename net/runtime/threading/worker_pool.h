@@ -3,8 +3,8 @@
 #include <memory>
 #include <string>
 
-#include "net/runtime/task_runner.h"
 #include "net/runtime/threading/lock.h"
+#include "net/runtime/tracing/posted_task_tracer.h"
 
 namespace net {
 
@@ -20,15 +20,16 @@ public:
 
 private:
     void ThreadMain();
-    bool WaitForTask(Closure& task);
+    bool WaitForTask(PostedTask& task);
 
     const std::string name_prefix_;
     const Duration idle_time_;
     const Launch launch_;
+    const PostedTaskTracer tracer_{nullptr, "WorkerThread::ThreadMain::Run"};
     Lock lock_;
     WaitCondition has_task_;
     size_t idle_threads_ = 0;
-    std::deque<Closure> pending_tasks_;
+    std::deque<PostedTask> pending_tasks_;
     bool is_terminated_ = false;
 };
 
