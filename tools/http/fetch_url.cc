@@ -13,10 +13,12 @@
 #include "net/http/cache/http_cache.h"
 #include "net/http/session/network_transaction_factory.h"
 #include "net/http/session/standalone_session.h"
+#include "net/runtime/command_line.h"
 #include "net/runtime/message_loop/message_loop.h"
 #include "net/runtime/numbers.h"
 #include "net/runtime/strings.h"
 #include "net/runtime/threading/thread.h"
+#include "net/runtime/threading/thread_names.h"
 #include "net/runtime/unicode.h"
 #include "net/url_request/jobs/simple_job.h"
 #include "net/url_request/url_request.h"
@@ -47,7 +49,8 @@ static int Usage() {
                  "  -i                 show the response's headers, too\n"
                  "  -n COUNT           so many times, one after the other\n"
                  "  -c FOLDER          keep there what may be kept, and use it\n"
-                 "  -l FILE            write an event log, as JSON\n";
+                 "  -l FILE            write an event log, as JSON\n"
+                 "  --trace-to-console[=CATEGORIES]  show each task that runs\n";
     return 2;
 }
 
@@ -88,7 +91,9 @@ static bool ReadOrder(int count, char** arguments, Order& order) {
     int i = 1;
     for (; i < count && arguments[i][0] == '-'; ++i) {
         const std::string_view option = arguments[i];
-        if (option == "-i") {
+        if (option.starts_with("--")) {
+            continue;  // for the stack itself
+        } else if (option == "-i") {
             order.shows_headers = true;
         } else if (option == "-k") {
             order.ignores_certificates = true;
@@ -204,6 +209,8 @@ int main(int count, char** arguments) {
 
     dulm::RealEngine engine;
     dulm::Process process(engine, "fetch-url");
+    ProcessCommandLine::Init({arguments, arguments + count});
+    SetCurrentThreadName("Main");
     MessageLoop loop(MessageLoop::kLoopIO);
     NetLog log;
     NetLogFileWriter log_writer;
