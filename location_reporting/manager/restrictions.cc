@@ -9,6 +9,7 @@ void ULRManager::exportDeviceRestrictionsForIdentity(const Account& original) {
     if (!read) report(read.error());
     if (read && !*read) return forgetAccountThatIsGone(original);
     const Account account = read.valueOr(original);
+    if (!account->restrictionsAvailable()) return;  // the server hasn't told the country
 
     const auto ownItem = keychain_->deviceRestrictionForIdentity(account);
     if (!ownItem) report(ownItem.error());

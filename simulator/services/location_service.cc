@@ -87,7 +87,7 @@ Value LocationService::settingsOf(const Account& account, std::string source) co
     Dictionary settings{{"reportingEnabled", account.isReporting},
                         {"historyEnabled", account.hasHistory},
                         {"lastModifiedTimestampMs", account.changed},
-                        {"legalCountryCode", "ch"},
+                        {"legalCountryCode", "us"},
                         {"source", source_.empty() ? std::move(source) : source_}};
     if (!account.restriction.empty()) {
         settings["source"] = "restricted";

@@ -1,0 +1,209 @@
+#include "location_reporting/manager/manager.h"
+
+#include <gmock/gmock.h>
+
+#include "location_reporting/testing/manager_world.h"
+#include "platform/system/network.h"
+
+namespace dulm {
+using namespace testing;
+using services::sampleUser;
+using services::secondUser;
+
+TEST(LocationLibrary, ReportsWhereTheUserHasBeenUntilItIsSwitchedOff) {
+    ManagerWorld world;
+    ASSERT_TRUE(world.manager);
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.walk(3);
+    EXPECT_EQ(world.arrived(), 0u);
+
+    const Heard<> enabled, disabled;
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, enabled);
+    EXPECT_EQ(enabled.calls(), 0);
+    world.run();
+    EXPECT_EQ(enabled.calls(), 1);
+    EXPECT_EQ(enabled.code(), 0);
+    world.walk(3);
+    EXPECT_GE(world.arrived(), 3u);
+    EXPECT_EQ(world.arrived(secondUser()), 0u);
+
+    world.manager->disableLocationReportingForSSOIdentity(world.first, disabled);
+    world.run();
+    EXPECT_EQ(disabled.code(), 0);
+    const size_t before = world.arrived();
+    world.walk(3);
+    EXPECT_EQ(world.arrived(), before);
+}
+
+TEST(LocationLibrary, SaysWhyItDoesNotSwitch) {
+    const auto enable = &ULRManager::enableLocationReportingForSSOIdentity;
+    const auto history = &ULRManager::enableLocationHistoryForSSOIdentity;
+    const auto both = &ULRManager::onboardingFlowEnableHistoryAndReportingForSSOIdentity;
+    const struct {
+        const char* what;
+        decltype(enable) change;
+        bool consented, isFirst;  // only the first is reportable
+        const char* restriction;
+        int64_t code;
+    } cases[] = {
+        {"without consent", enable, false, true, "", 1200},   {"without consent", both, false, true, "", 1200},
+        {"not reportable", enable, true, false, "", 1200},    {"history needs no report", history, true, false, "", 0},
+        {"restricted", both, true, true, "ageUnder13", 1300}, {"as it should be", enable, true, true, "", 0},
+    };
+    for (auto& one : cases) {
+        ManagerWorld world;
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        world.locations()->restrict(sampleUser(), one.restriction);
+        const Heard<> heard;
+        ((*world.manager).*one.change)(one.isFirst ? world.first : world.second, one.consented, heard);
+        world.run(20s);
+        EXPECT_EQ(heard.code(), one.code) << one.what;
+    }
+}
+
+TEST(LocationLibrary, TellsHowAnAccountStands) {
+    const struct {
+        const char* what;
+        bool reports, hasHistory, isOnline, mayLocate;
+        int64_t reporting, history;
+    } cases[] = {
+        {"all on", true, true, true, true, 50, 50},
+        {"no history", true, false, true, true, 44, 30},
+        {"no reports", false, true, true, true, 30, 41},
+        {"offline", true, true, false, true, 41, 40},
+        {"offline and off", false, false, false, true, 20, 20},
+        {"no location", true, true, true, false, 42, 50},
+        {"off, no location", false, true, true, false, 21, 41},
+    };
+    for (auto& one : cases) {
+        ManagerWorld world;
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        const Heard<> reports, history;
+        if (one.hasHistory) world.manager->enableLocationHistoryForSSOIdentity(world.first, true, history);
+        if (one.reports) world.manager->enableLocationReportingForSSOIdentity(world.first, true, reports);
+        if (!one.hasHistory && !one.reports) world.manager->disableLocationHistoryForSSOIdentity(world.first, history);
+        world.run(1min);
+        if (!one.isOnline) PhoneNetwork::current().setFlags(0);
+        if (!one.mayLocate) LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedWhenInUse);
+        std::vector<int64_t> states;
+        world.manager->requestReportingStateForSSOIdentity(world.first, [&](int64_t reporting, int64_t history, auto&) {
+            states = {reporting, history};
+        });
+        world.run(20s);
+        EXPECT_THAT(states, ElementsAre(one.reporting, one.history)) << one.what;
+    }
+}
+
+TEST(LocationLibrary, DoesNotGuessWhatTheServerWouldSay) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.run(1min);
+    int64_t code = 0;
+    std::vector<int64_t> states;
+    const auto ask = [&] {
+        world.manager->requestReportingStateForSSOIdentity(world.first, [&](int64_t reporting, int64_t history, auto& error) {
+            states = {reporting, history};
+            code = error.code();
+        });
+        world.run(5s);
+    };
+    ask();
+    EXPECT_THAT(states, ElementsAre(50, 50));
+    world.locations()->misbehave({.times = 100, .status = 404});
+    ask();
+    EXPECT_EQ(code, 0) << "known from a moment ago";
+    world.run(10s);
+    ask();
+    EXPECT_THAT(states, ElementsAre(40, 0));
+    EXPECT_EQ(code, 1207);
+}
+
+TEST(LocationLibrary, StopsAtOnceWhateverTheServerSaysAndTellsItLater) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.walk(2);
+    const size_t before = world.arrived();
+    EXPECT_GT(before, 0u);
+
+    world.locations()->misbehave({.times = 1000, .status = 404});
+    const Heard<> off, on;
+    world.manager->disableLocationReportingForSSOIdentity(world.first, off);
+    world.run(5min);
+    EXPECT_EQ(off.code(), 1207);
+    world.walk(2);
+    world.locations()->behave();
+    world.walk(2);
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    world.run(1min);
+    EXPECT_EQ(world.arrived(), before);
+    EXPECT_FALSE(world.locations()->isReporting(sampleUser()));
+
+    world.manager->enableLocationReportingForSSOIdentity(world.first, true, on);
+    world.walk(2);
+    EXPECT_EQ(on.code(), 0);
+    EXPECT_GT(world.arrived(), before);
+}
+
+// Several applications on one phone
+
+TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReason) {
+    const struct {
+        const char* what;
+        bool isInstalled, isInterested;
+        int64_t level;
+        Duration later;
+        bool bursts, isForced, isTaken;
+    } cases[] = {
+        {"others report it", true, true, 10, 0s, false, false, false},
+        {"gone", false, true, 11, 0s, false, false, true},
+        {"uninterested", true, false, 11, 0s, false, false, true},
+        {"older", true, true, 9, 0s, false, false, true},
+        {"newer", true, true, 11, 25h, true, true, false},
+        {"burst", true, true, 10, 0s, true, false, true},
+        {"silent", true, true, 10, 25h, false, false, true},
+        {"not silent for long", true, true, 10, 23h, false, false, false},
+        {"forced", true, true, 10, 0s, false, true, true},
+    };
+    for (auto& one : cases) {
+        ManagerWorld world;
+        if (one.isInstalled) UIApplication::sharedApplication().knownSchemes.push_back("quembamapsulr");
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        const auto other = ULRKeychain::create("quembamapsulr", one.level);
+        const auto account = *other->identityForSSOIdentity(world.first);
+        EXPECT_TRUE(other->assumeResponsibilityForIdentity(account, nullptr));
+        if (one.isInterested) { EXPECT_TRUE(other->registerReportingInterestForIdentities({account})); }
+        world.run(one.later);
+        if (one.bursts) {  // for an account that this application reports
+            EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first, world.second}));
+            world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.second, true, nullptr);
+            world.run(10s);
+            EXPECT_TRUE(world.manager->reportingBurstWithDuration(600, 60));
+        }
+        world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+        world.run(10s);
+        if (one.isForced) { EXPECT_EQ(world.manager->takeReportingResponsibilityForSSOIdentity(world.first), one.isTaken) << one.what; }
+        EXPECT_EQ(world.manager->isResponsibleForReportingSSOIdentity(world.first), one.isTaken) << one.what;
+    }
+}
+
+TEST(LocationLibrary, GivesUpWhatItsHostNeverNamed) {
+    for (const bool isNamedInTime : {true, false}) {
+        ManagerWorld world;
+        const auto account = *world.manager->keychain()->identityForSSOIdentity(world.first);
+        EXPECT_TRUE(world.manager->keychain()->registerReportingInterestForIdentities({account}));
+        const auto isInterested = [&] {
+            return world.manager->keychain()->identifyingURLSchemesInterestedInReportingIdentity(account).found.contains("dulmappulr");
+        };
+        world.run(9s);
+        EXPECT_TRUE(isInterested());
+        if (isNamedInTime) { EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first})); }
+        world.run(10s);
+        EXPECT_EQ(isInterested(), isNamedInTime);
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        EXPECT_TRUE(isInterested());
+    }
+}
+}  // namespace dulm
