@@ -227,6 +227,46 @@ TEST(QuicConnection, TellsWhenDataHasArrived) {
     EXPECT_THAT(counter->calls, ElementsAre(1));
 }
 
+TEST(QuicConnection, RebuildsALostPacketInsteadOfAskingForIt) {
+    TestPeer::Options options;
+    options.fec_protection = MUST_FEC_PROTECT;
+    QuicPair world(0, {}, options, options);
+    ASSERT_TRUE(world.Connect());
+    world.run(1s);
+    int packets = 0;
+    world.up.drops = [&](std::string_view) { return ++packets == 8; };  // the last one before the redundancy
+    world.client.Send(5, 10000);
+    world.run(1s);
+    EXPECT_TRUE(world.server.HasReceived(5, 10000));
+    EXPECT_EQ(world.server.wrong_bytes, 0u);
+    EXPECT_EQ(world.server.connection.GetCounters().packets_revived, 1u);
+    EXPECT_EQ(world.client.connection.GetCounters().packets_retransmitted, 0u);
+}
+
+TEST(QuicAlarm, RingsOnceAtItsLastDeadline) {
+    QuicWorld world;
+    const QuicTime start = world.clock.PreciseTime();
+    std::vector<QuicTimeDelta> rings;
+    std::unique_ptr<QuicAlarm> alarm;
+    alarm = world.helper.CreateAlarm([&] {
+        rings.push_back(world.clock.PreciseTime() - start);
+        if (rings.size() == 2) alarm->Set(start + 50ms);
+    });
+    alarm->Set(start + 10ms);
+    alarm->Update(start + 10500us, 1ms);  // nearly the same
+    EXPECT_EQ(alarm->deadline(), start + 10ms);
+    world.run(11ms);
+    alarm->Set(start + 40ms);
+    alarm->Update(start + 30ms, 1ms);
+    world.run(100ms);
+    EXPECT_THAT(rings, ElementsAre(QuicTimeDelta(10ms), QuicTimeDelta(30ms), QuicTimeDelta(50ms)));
+    alarm->Set(start + 200ms);
+    alarm->Update({}, 1ms);
+    EXPECT_FALSE(alarm->IsSet());
+    world.run(1s);
+    EXPECT_EQ(rings.size(), 3u);
+}
+
 TEST(QuicConnection, BundlesWhatIsSentTogether) {
     Played world;
     size_t size = 0;  // of the last packet

@@ -1,5 +1,7 @@
 #include "net/quic/crypto/crypto_framer.h"
 
+#include <utility>
+
 #include "net/quic/wire/quic_data_writer.h"
 
 namespace net {

@@ -29,7 +29,6 @@ public:
 
     constexpr int64_t ToBitsPerSecond() const { return bits_per_second_; }
     constexpr int64_t ToBytesPerPeriod(QuicTimeDelta period) const { return bits_per_second_ / 8 * period.InMicroseconds() / 1000000; }
-    /// In single precision, as both ends have always done.
     constexpr QuicBitRate Scale(float factor) const { return QuicBitRate(int64_t(float(bits_per_second_) * factor)); }
     /// How long these bytes take; no time at all when the rate is 0.
     constexpr QuicTimeDelta TransferTime(uint64_t bytes) const {
