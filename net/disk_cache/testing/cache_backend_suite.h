@@ -125,6 +125,7 @@ TEST_P(AnyCache, DoesWhatAMapWouldDo) {
                 world.ReopenCache();
             }
         }
+        world.run(1s);  // it may not have found all of them yet
         ASSERT_EQ(world.cache->GetEntryCount(), int(expected.size()));
     }
 }
