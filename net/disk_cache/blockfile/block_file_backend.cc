@@ -114,13 +114,8 @@ private:
     static CompletionCallback PublishAndReport(const EntryRef& entry, const CacheThreadCalls::Operation& operation) {
         return [entry, operation](int result) {
             entry->Publish();
+            entry->RecordTotalTime(operation->began());
             operation->Report(result);
-        };
-    }
-    CompletionCallback Timed(CompletionCallback callback) const {
-        return [histograms = histograms_, began = TimeTicks::Now(), callback = std::move(callback)](int result) {
-            histograms.Time("TotalIOTime", began);
-            if (callback) callback(result);
         };
     }
 
@@ -129,7 +124,7 @@ private:
         const auto run = [entry = entry_, work = std::move(work)](const auto& operation) {
             Run(entry, work, PublishAndReport(entry, operation));
         };
-        return calls_.Post(run, Timed(std::move(callback))) ? ERR_IO_PENDING : ERR_UNEXPECTED;
+        return calls_.Post(run, std::move(callback)) ? ERR_IO_PENDING : ERR_UNEXPECTED;
     }
 
     /// After everything that was asked of this stream before.
@@ -143,13 +138,12 @@ private:
                 });
             });
         };
-        return calls_.Post(run, Timed(std::move(callback))) ? ERR_IO_PENDING : ERR_UNEXPECTED;
+        return calls_.Post(run, std::move(callback)) ? ERR_IO_PENDING : ERR_UNEXPECTED;
     }
 
     const EntryRef entry_;  // only its facts are for this thread
     const std::string key_;
     const CacheThreadCalls calls_;
-    const CacheHistograms histograms_ = entry_->histograms();
     bool was_used_as_sparse_ = false;
 };
 

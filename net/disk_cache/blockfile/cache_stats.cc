@@ -96,26 +96,32 @@ void CacheStats::AppendItems(std::vector<std::pair<std::string, std::string>>& i
 
 // ---- Histograms ----
 
-std::string CacheHistograms::CacheHistogramName(std::string_view name) const {
-    return "DiskCache." + std::to_string(cache_type_) + "." + std::string(name);
+void CacheHistograms::Record(std::string_view name, int64_t sample, const std::function<Histogram*(const std::string&)>& make) const {
+    auto known = known_.find(name);
+    if (known == known_.end())
+        known = known_.emplace(name, make("DiskCache." + std::to_string(cache_type_) + "." + std::string(name))).first;
+    AddSampleToHistogram(known->second, sample);
 }
 
 void CacheHistograms::Time(std::string_view name, TimeTicks began) const {
     using namespace std::chrono_literals;
-    AddTimeSampleToHistogram(GetOrCreateTimeHistogram(CacheHistogramName(name), 1ms, 10s, 50, kUsualHistogramFlags),
-                             TimeTicks::Now() - began);
+    Record(name, (TimeTicks::Now() - began).InMilliseconds(),
+           [](const std::string& full_name) { return GetOrCreateTimeHistogram(full_name, 1ms, 10s, 50, kUsualHistogramFlags); });
 }
 
 void CacheHistograms::Count(std::string_view name, int64_t sample, int32_t maximum) const {
-    AddSampleToHistogram(GetOrCreateHistogram(CacheHistogramName(name), 1, maximum, 50, kUsualHistogramFlags), sample);
+    Record(name, sample,
+           [=](const std::string& full_name) { return GetOrCreateHistogram(full_name, 1, maximum, 50, kUsualHistogramFlags); });
 }
 
 void CacheHistograms::Percentage(std::string_view name, int64_t sample) const {
-    AddSampleToHistogram(GetOrCreateLinearHistogram(CacheHistogramName(name), 1, 101, 102, kUsualHistogramFlags), sample);
+    Record(name, sample,
+           [](const std::string& full_name) { return GetOrCreateLinearHistogram(full_name, 1, 101, 102, kUsualHistogramFlags); });
 }
 
 void CacheHistograms::Error(std::string_view name, int sample) const {
-    AddSampleToHistogram(GetOrCreateLinearHistogram(CacheHistogramName(name), 1, 50, 51, kUsualHistogramFlags), sample);
+    Record(name, sample,
+           [](const std::string& full_name) { return GetOrCreateLinearHistogram(full_name, 1, 50, 51, kUsualHistogramFlags); });
 }
 
 // ---- Web fonts ----

@@ -1,4 +1,6 @@
 #pragma once
+#include <functional>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -7,6 +9,8 @@
 #include "net/runtime/time.h"
 
 namespace net {
+
+class Histogram;
 
 /// What a cache counts over all its runs: events, and pieces of stored data by their size. Its cell in the cache's files keeps it.
 class CacheStats {
@@ -71,7 +75,7 @@ private:
 int StatsSizeBucket(int64_t size);
 int64_t StatsBucketLowerBound(int bucket);
 
-/// The histograms of a cache: each type of cache has its own.
+/// The histograms of a cache: each type of cache has its own. For one thread.
 class CacheHistograms {
 public:
     explicit CacheHistograms(int cache_type) : cache_type_(cache_type) {}
@@ -82,8 +86,10 @@ public:
     static constexpr int32_t kTenThousand = 10000;  // for counts in hours and megabytes
 
 private:
-    std::string CacheHistogramName(std::string_view name) const;
+    void Record(std::string_view name, int64_t sample, const std::function<Histogram*(const std::string& full_name)>& make) const;
+
     const int cache_type_;
+    mutable std::map<std::string, Histogram*, std::less<>> known_;
 };
 
 /// The font family that a key of the fonts' service asks for; empty for other keys.

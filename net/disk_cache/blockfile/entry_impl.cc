@@ -10,8 +10,7 @@ EntryImpl::EntryImpl(BackendImpl& backend, CellAddress address)
     : backend_(&backend),
       record_(backend.BlockFileFor(address), address),
       node_(std::make_shared<RankingsNode>(nullptr, CellAddress())),
-      streams_{EntryStream(*this, 0), EntryStream(*this, 1), EntryStream(*this, 2)},
-      histograms_(backend.histograms()) {}
+      streams_{EntryStream(*this, 0), EntryStream(*this, 1), EntryStream(*this, 2)} {}
 
 EntryImpl::~EntryImpl() = default;
 
@@ -52,6 +51,10 @@ void EntryImpl::Publish() {
     facts_.last_used = (*node_)->used_time;
     facts_.last_modified = (*node_)->modified_time;
     facts_.has_sparse_control = sparse_ != nullptr;
+}
+
+void EntryImpl::RecordTotalTime(TimeTicks began) const {
+    if (backend_) backend_->histograms().Time("TotalIOTime", began);
 }
 
 void EntryImpl::Close() {
@@ -110,7 +113,7 @@ bool EntryImpl::InitNewEntry(CellAddress rankings_cell, const std::string& key, 
         if (!file || !file->Write(key.c_str(), size, cell.DataOffset())) return false;
         long_key_ = key;
     }
-    histograms_.Count("KeySize", int64_t(key.size()));
+    backend_->histograms().Count("KeySize", int64_t(key.size()));
     return true;
 }
 
@@ -244,8 +247,8 @@ void EntryImpl::MarkDoomed() {
 
 void EntryImpl::FreeEntryStorage(bool everything) {
     if (record_->entry_flags & kSparseParentFlag) SparseControl::DeleteChildren(*this);
-    if (streams_[0].Size()) histograms_.Count("DeleteHeader", streams_[0].Size());
-    if (streams_[1].Size()) histograms_.Count("DeleteData", streams_[1].Size());
+    if (streams_[0].Size()) backend_->histograms().Count("DeleteHeader", streams_[0].Size());
+    if (streams_[1].Size()) backend_->histograms().Count("DeleteData", streams_[1].Size());
     for (EntryStream& stream : streams_) {
         stream.FreeStorage();
         stream.DropBuffer();
@@ -277,7 +280,7 @@ CompletionCallback EntryImpl::TrackIO(CompletionCallback callback, void (*on_fai
     return [entry = Ref(), callback = std::move(callback), on_failure, began = TimeTicks::Now()](int result) {
         BackendImpl& backend = entry->backend();
         backend.DecrementPendingIO();
-        entry->histograms_.Time("AsyncIOTime", began);
+        backend.histograms().Time("AsyncIOTime", began);
         if (result < 0) on_failure(*entry);
         callback(result);
     };
@@ -314,7 +317,7 @@ int EntryImpl::CacheThreadSparseRead(int64_t offset, const Buffer& buffer, int32
     int result = EnsureSparseControl();
     if (result != OK) return result;
     result = sparse_->BeginSparseOperation(SparseControl::kRead, offset, buffer, length, callback);
-    histograms_.Time("SparseReadTime", began);
+    backend_->histograms().Time("SparseReadTime", began);
     return result;
 }
 
@@ -323,7 +326,7 @@ int EntryImpl::CacheThreadSparseWrite(int64_t offset, const Buffer& buffer, int3
     int result = EnsureSparseControl();
     if (result != OK) return result;
     result = sparse_->BeginSparseOperation(SparseControl::kWrite, offset, buffer, length, callback);
-    histograms_.Time("SparseWriteTime", began);
+    backend_->histograms().Time("SparseWriteTime", began);
     return result;
 }
 

@@ -3,7 +3,6 @@
 #include <deque>
 
 #include "net/base/log/net_log.h"
-#include "net/disk_cache/blockfile/cache_stats.h"
 #include "net/disk_cache/blockfile/entry_stream.h"
 #include "net/disk_cache/blockfile/rankings.h"
 
@@ -48,8 +47,8 @@ public:
         std::atomic<bool> has_sparse_control = false;
     };
     const Facts& facts() const { return facts_; }
-    const CacheHistograms& histograms() const { return histograms_; }
     void Publish();
+    void RecordTotalTime(TimeTicks began) const;  // of an operation, from the moment when it was asked for
 
     // ---- Making and opening; only the back end does that ----
 
@@ -129,7 +128,6 @@ private:
     std::array<Turns, kStreamCount> turns_;
     std::string long_key_;
     std::unique_ptr<SparseControl> sparse_;
-    const CacheHistograms histograms_;
     bool is_doomed_ = false, is_dirty_ = false, is_damaged_ = false, is_closing_ = false;
     BoundNetLog net_log_;
     Facts facts_;

@@ -16,9 +16,11 @@ public:
     class BackgroundIO {
     public:
         void Report(int result);  // on any thread
+        TimeTicks began() const { return began_; }
 
     private:
         friend InFlightIOController;
+        const TimeTicks began_ = TimeTicks::Now();
         uint64_t number_ = 0;
         int result_ = ERR_UNEXPECTED;
         SignalEvent done_{SignalEvent::kManual};

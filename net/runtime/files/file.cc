@@ -49,6 +49,9 @@ static int OpenWithMode(const FilePath& path, int mode) {
     return mode & (O_CREAT | O_TRUNC) ? ChangeDisk(call) : CallSystem(call);
 }
 
+File::File(int descriptor)
+    : descriptor_(descriptor), error_details_(FileOk), appends_(descriptor != -1 && (fcntl(descriptor, F_GETFL) & O_APPEND)) {}
+
 void File::Initialize(const FilePath& path, uint32_t flags) {
     Close();
     created_ = false;
@@ -69,6 +72,7 @@ void File::Initialize(const FilePath& path, uint32_t flags) {
     if (flags & FileFlagDeleteOnClose) ChangeDisk([&] { return unlink(path.c_str()); });
     created_ = mode & O_CREAT;
     async_ = flags & FileFlagAsync;
+    appends_ = flags & FileFlagAppend;
     error_details_ = FileOk;
 }
 
@@ -84,6 +88,7 @@ File& File::operator=(File&& other) noexcept {
     error_details_ = other.error_details_;
     created_ = other.created_;
     async_ = other.async_;
+    appends_ = other.appends_;
     return *this;
 }
 
@@ -124,7 +129,7 @@ int File::Read(int64_t offset, char* buffer, int size) {
 }
 
 int File::Write(int64_t offset, const char* data, int size) {
-    if (fcntl(descriptor_, F_GETFL) & O_APPEND) return WriteAtCurrentPos(data, size);
+    if (appends_) return WriteAtCurrentPos(data, size);
     return TransferAll(size,
                        [&](int done) { return ChangeDisk([&] { return pwrite(descriptor_, data + done, size - done, offset + done); }); });
 }

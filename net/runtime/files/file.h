@@ -54,7 +54,7 @@ struct FileInfo {
 class File {
 public:
     File() = default;
-    explicit File(int descriptor) : descriptor_(descriptor), error_details_(FileOk) {}
+    explicit File(int descriptor);
     File(const FilePath& path, uint32_t flags) { Initialize(path, flags); }
     File(File&& other) noexcept { *this = std::move(other); }
     File& operator=(File&& other) noexcept;
@@ -96,7 +96,7 @@ private:
 
     int descriptor_ = -1;
     FileError error_details_ = FileErrorFailed;
-    bool created_ = false, async_ = false;
+    bool created_ = false, async_ = false, appends_ = false;
 };
 
 /// A whole file as memory that can be read.
