@@ -14,6 +14,7 @@ constexpr int kAlmostFull = BlockFileHeader::kMostBlocks / 10;  // free blocks, 
 constexpr int kMostFixAttempts = 10;
 constexpr int kBeyondRepair = 100;
 constexpr int kBlocksPerWord = 32;
+constexpr int64_t kLargestRankingsFile = kBlockFileHeaderSize + int64_t(BlockFileHeader::kMostBlocks) * kBlockSizes[kRankingsBlocks];
 
 const HistogramSite kCreateBlockTime = HistogramSite::Times("DiskCache.CreateBlock");
 const HistogramSite kDeleteBlockTime = HistogramSite::Times("DiskCache.DeleteBlock");
@@ -160,7 +161,7 @@ static bool ExtendBlockFile(MappedCacheFile& file) {
     const int capacity = header.capacity_blocks;
     if (capacity >= BlockFileHeader::kMostBlocks) return false;
     const int new_capacity = std::min(capacity + kGrowthStep, BlockFileHeader::kMostBlocks);
-    if (file.SetLength(kBlockFileHeaderSize + int64_t(new_capacity) * header.block_size)) {
+    if (file.Grow(kBlockFileHeaderSize + int64_t(new_capacity) * header.block_size)) {
         const HeaderChange change(header);
         header.free_runs[3] = (new_capacity - capacity) / kMostBlocksInCell;
         header.capacity_blocks = new_capacity;
@@ -205,6 +206,12 @@ bool BlockFiles::WriteNewBlockFile(int number, BlockFileType type, bool force) {
     return file.Write(0, reinterpret_cast<const char*>(&header), sizeof header) == sizeof header;
 }
 
+static int32_t BlockSizeOf(const FilePath& path) {
+    int32_t size = 0;
+    File(path, FileFlagOpen | FileFlagRead).Read(offsetof(BlockFileHeader, block_size), reinterpret_cast<char*>(&size), sizeof size);
+    return size;
+}
+
 std::shared_ptr<MappedCacheFile> BlockFiles::MapBlockFile(int number) {
     const FilePath path = BlockFileName(number);
     const auto fail = [&](const char* what) {
@@ -214,7 +221,9 @@ std::shared_ptr<MappedCacheFile> BlockFiles::MapBlockFile(int number) {
     int64_t length = 0;
     if (GetFileSize(path, length) && length < kBlockFileHeaderSize) return fail("File too small ");
     auto file = std::make_shared<MappedCacheFile>();
-    if (!file->Init(path, kBlockFileHeaderSize)) return fail("Failed to open ");
+    const bool holds_rankings = BlockSizeOf(path) == kBlockSizes[kRankingsBlocks];
+    const bool is_open = holds_rankings ? file->InitWithRoom(path, kLargestRankingsFile) : file->Init(path, kBlockFileHeaderSize);
+    if (!is_open) return fail("Failed to open ");
 
     BlockFileHeader& header = *file->As<BlockFileHeader>();
     if (header.magic != BlockFileHeader::kMagic || header.version != BlockFileHeader::kVersion || header.file_number != number)

@@ -33,14 +33,49 @@ bool CacheFile::SetLength(int64_t length) { return length >= 0 && length <= UINT
 bool MappedCacheFile::Init(const FilePath& path, int64_t size) {
     if (!CacheFile::Init(path)) return false;
     if (size == 0) size = GetLength();
+    return GetLength() >= size && Map(size, size);
+}
+
+bool MappedCacheFile::InitWithRoom(const FilePath& path, int64_t room) {
+    has_room_ = true;
+    return CacheFile::Init(path) && GetLength() <= room && Map(GetLength(), room);
+}
+
+bool MappedCacheFile::Map(int64_t length, int64_t room) {
     // Touching memory behind the end of the file, or a hole that a full disk can't fill, would end the program.
-    if (size == 0 || GetLength() < size || !file_.ReserveSpace(size)) return false;
-    void* memory = mmap(nullptr, size_t(size), PROT_READ | PROT_WRITE, MAP_SHARED, file_.GetDescriptor(), 0);
+    if (length == 0 || !file_.ReserveSpace(length)) return false;
+    void* memory = mmap(nullptr, size_t(room), PROT_READ | PROT_WRITE, MAP_SHARED, file_.GetDescriptor(), 0);
     if (memory == MAP_FAILED) return false;
     memory_ = memory;
-    view_size_ = size;
+    view_size_ = room;
     char beginning[kBlockFileHeaderSize];
-    return Read(beginning, std::min<int64_t>(size, sizeof beginning), 0);  // the memory has no way to report a fault of the disk
+    return Read(beginning, std::min<int64_t>(length, sizeof beginning), 0);  // the memory has no way to report a fault of the disk
+}
+
+bool MappedCacheFile::Grow(int64_t length) { return has_room_ ? file_.ReserveSpace(length) : SetLength(length); }
+
+/// Null where only the header is mapped.
+Ordered<uint32_t>* MappedCacheFile::MappedRecord(int size, int64_t offset) const {
+    if (!has_room_ || offset + size > view_size_) return nullptr;
+    return reinterpret_cast<Ordered<uint32_t>*>(static_cast<char*>(memory_) + offset);
+}
+
+bool MappedCacheFile::LoadRecord(void* record, int size, int64_t offset) {
+    const auto* mapped = MappedRecord(size, offset);
+    if (!mapped) return Read(record, size, offset);
+    memcpy(record, mapped, size_t(size));
+    return true;
+}
+
+bool MappedCacheFile::StoreRecord(const void* record, int size, int64_t offset) {
+    auto* mapped = MappedRecord(size, offset);
+    if (!mapped) return Write(record, size, offset);
+    if (dulm::Process::currentIsKilled()) return false;
+    const auto* words = static_cast<const uint32_t*>(record);
+    const int hash = size / 4 - 1;
+    mapped[hash] = 0;
+    for (int i = 0; i <= hash; ++i) mapped[i] = words[i];
+    return true;
 }
 
 MappedCacheFile::~MappedCacheFile() {

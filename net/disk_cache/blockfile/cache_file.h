@@ -38,6 +38,14 @@ public:
 
     /// All of the file when `size` is 0. Fails for a file that is shorter, can't be read, or has no place on a full disk.
     bool Init(const FilePath& path, int64_t size = 0);
+    /// The same for all that the file has now, and all that it may grow to.
+    bool InitWithRoom(const FilePath& path, int64_t room);
+    bool Grow(int64_t length);
+
+    /// Whole records, which end with their hash. Where they are mapped, that costs no call of the system. A crash in the middle leaves a
+    /// record without a hash, of which every field is the old or the new one.
+    bool LoadRecord(void* record, int size, int64_t offset);
+    bool StoreRecord(const void* record, int size, int64_t offset);
     template <class Header>
     Header* As() const {
         return static_cast<Header*>(memory_);
@@ -46,8 +54,12 @@ public:
     bool ReadThrough();  // so that it is in the system's memory
 
 private:
+    bool Map(int64_t length, int64_t room);
+    Ordered<uint32_t>* MappedRecord(int size, int64_t offset) const;
+
     void* memory_ = nullptr;
     int64_t view_size_ = 0;
+    bool has_room_ = false;
 };
 
 /// The reads and writes that workers do for one cache, side by side. File and buffer live as long as a worker uses them.

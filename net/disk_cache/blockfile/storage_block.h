@@ -24,7 +24,7 @@ public:
     bool Load() {
         if (!file_) return false;
         is_modified_ = false;
-        if (file_->Read(records_.data(), int64_t(Size()), address_.DataOffset())) return true;
+        if (file_->LoadRecord(records_.data(), int(Size()), address_.DataOffset())) return true;
         LogWarning("Failed data load.");
         return false;
     }
@@ -33,7 +33,7 @@ public:
         if (!file_) return false;
         records_[0].record_hash = RecordHash(records_[0]);
         is_modified_ = false;
-        if (file_->Write(records_.data(), int64_t(Size()), address_.DataOffset())) return true;
+        if (file_->StoreRecord(records_.data(), int(Size()), address_.DataOffset())) return true;
         LogError("Failed data store.");
         return false;
     }
