@@ -137,6 +137,37 @@ TEST(QuicPacketCodec, PutsEveryByteInItsPlace) {
     EXPECT_EQ(packet->FecProtectedData().size(), packet->bytes.size() - 6);
 }
 
+TEST(QuicPacketCodec, WritesAcksFromTheHighestNumberDown) {
+    End client(Perspective::kClient);
+    AckFrameRecord ack;
+    ack.entropy_hash = 0x5A;
+    ack.largest_observed = 0x1234;
+    ack.delta_time_largest_observed = 1ms;
+    ack.missing_packets = {0x1000, 0x1230, 0x1231};
+    ack.revived_packets = {0x1000};
+    ack.received_packet_times = {{0x1233, QuicTime::FromMicroseconds(1016)}, {0x1234, QuicTime::FromMicroseconds(1018)}};
+    char plain[100];
+    const std::vector<QuicFrame> frames = {ack};
+    const auto packet = client.codec.SerializeDataPacket(Header(1), frames, plain, sizeof plain);
+    EXPECT_EQ(dulm::lowercaseHex(packet->Plaintext().substr(1)),
+              "65"
+              "5a"
+              "3412"
+              "e803"
+              "02"
+              "01"
+              "10000000"
+              "00"
+              "0200"
+              "02"
+              "0300"
+              "01"
+              "2f02"
+              "00"
+              "01"
+              "0010");
+}
+
 TEST(QuicPacketCodec, CompletesShortenedNumbers) {
     const struct {
         QuicSequenceNumber last, next;
