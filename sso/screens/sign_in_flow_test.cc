@@ -266,6 +266,3 @@ TEST_F(HostedSignInFlow, CancelledUnderAnotherScreenItAddsNoAccount) {
 
 }  // namespace
 }  // namespace dulm
-
-/// A phone that ends in the middle of a sign-in doesn't take the pending flow apart: its callbacks and its screens still hold each other.
-extern "C" int __lsan_is_turned_off() { return 1; }

@@ -33,9 +33,10 @@ BVKOAuth2ViewControllerTouch::BVKOAuth2ViewControllerTouch(const std::string& sc
 
 void BVKOAuth2ViewControllerTouch::didMake() {
     UIViewController::didMake();
+    Process::current().hold(strong(this));  // until the sign-in has ended: it may outlive the screens around it
     signIn_ = makeSignIn({
         .webRequest = weakly(this, [this](const std::shared_ptr<NSURLRequest>& request) { displayRequest(request); }),
-        .finished = [self = strong(this)](auto& signedIn, auto& error) { self->finishedWithAuth(signedIn, error); },
+        .finished = weakly(this, [this](auto& signedIn, auto& error) { finishedWithAuth(signedIn, error); }),
     });
 }
 
@@ -120,9 +121,11 @@ void BVKOAuth2ViewControllerTouch::popView() {
 }
 
 void BVKOAuth2ViewControllerTouch::cancelSigningIn() {
+    const auto self = strong(this);
     completion_ = nullptr;
     signIn_->cancelSigningIn();
     hasDoneFinalRedirect_ = true;
+    Process::current().letGo(this);
 }
 
 // ---- Cookies
@@ -176,6 +179,7 @@ void BVKOAuth2ViewControllerTouch::displayRequest(const std::shared_ptr<NSURLReq
 }
 
 void BVKOAuth2ViewControllerTouch::finishedWithAuth(const BVKOAuth2Authentication::Ref& signedIn, const NSError& error) {
+    Process::current().letGo(this);
     const Completion completion = std::exchange(completion_, nullptr);
     if (!completion) return;
     if (!error && shouldUseKeychain()) (void)saveParamsToKeychainForName(keychainItemName, *signedIn, keychainItemAccessibility);
