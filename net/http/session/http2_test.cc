@@ -48,7 +48,7 @@ std::string Page(const std::string& stream, const std::string& text) {
 }
 
 struct Http2World : SessionWorld {
-    explicit Http2World(std::string_view proxies = "") : SessionWorld(proxies) {
+    explicit Http2World(std::string_view proxies = "", int seed = 0) : SessionWorld(proxies, seed) {
         settings.next_protocols = {kProtocolHTTP11, kProtocolHTTP2};
         resolver.hosts["b"] = {"10.0.0.1"};
     }
@@ -124,6 +124,48 @@ TEST(Http2, ReachesAServerThroughATunnelInASession) {
         EXPECT_NE(proxy.all.find(":authority: b\n    :method: CONNECT\n    :path: b:443\n"), std::string::npos) << proxy.all;
         EXPECT_EQ(proxy.all.find("/1.1%0D%0AHost:%20b") != std::string::npos, one.outcome == "200 hello") << proxy.all;
     }
+}
+
+// Servers that refuse, go away and hang up, while requests come all the time.
+TEST(Http2, EveryRequestEndsWithItsOwnAnswer) {
+    SetLogListener([](const std::string&) {});  // of what comes for streams that are gone
+    int answered = 0, failed = 0;
+    for (int seed = 0; seed < dulm::seeds(50); ++seed) {
+        Http2World world("", seed);
+        for (int i = 0; i < 200; ++i) world.NextHttp2();
+        std::list<AnsweringPeer> servers;
+        world.sockets.prepare = [&](SocketScript& socket) {
+            socket.pace = SocketScript::kBySeed;
+            socket.largest_piece = 1 + int(dulm::randomBelow(3000));
+            servers.emplace_back(socket, [&socket](const std::string& stream, const std::string& frame) -> std::string {
+                if (!frame.starts_with("HEADERS")) return "";
+                const uint32_t mood = dulm::randomBelow(100);
+                const size_t path = frame.find(":path: /") + 8;
+                const std::string page = Page(stream, frame.substr(path, frame.find('\n', path) - path));
+                if (mood < 5) return "RST_STREAM" + stream + " status=REFUSED_STREAM\n";
+                if (mood < 10) return "GOAWAY last=" + std::to_string(dulm::randomBelow(20)) + " status=NO_ERROR\n" + page;
+                if (mood == 10) socket.Closes();
+                return page;
+            });
+        };
+        std::list<Fetch> fetches;
+        for (int number = 0; number < 30; ++number) {
+            Fetch& fetch = fetches.emplace_back(world);
+            fetch.request = GetRequest("https://b/" + std::to_string(number));
+            fetch.result = fetch.transaction->Start(&fetch.request, [&](int result) { fetch.result = result; }, {});
+            world.run(std::chrono::milliseconds(dulm::randomBelow(10)));
+        }
+        const auto has_ended = [](const Fetch& fetch) { return fetch.result != ERR_IO_PENDING; };
+        EXPECT_TRUE(world.runUntil([&] { return std::all_of(fetches.begin(), fetches.end(), has_ended); }, 60s)) << seed;
+        for (int number = 0; Fetch & fetch : fetches) {
+            const std::string outcome = fetch.result == ERR_IO_PENDING ? "none" : fetch.Outcome(), own = "200 " + std::to_string(number++);
+            EXPECT_TRUE(outcome == own || outcome.find("ERR_") != outcome.npos) << seed << ": " << own << " got " << outcome;
+            ++(outcome == own ? answered : failed);
+        }
+        if (testing::Test::HasFailure()) break;
+    }
+    SetLogListener(nullptr);
+    EXPECT_GT(answered, 20 * failed);
 }
 
 }  // namespace
