@@ -23,12 +23,15 @@ void InFlightIOController::FinishOperation(uint64_t number) {
     const auto node = in_flight_.extract(number);
     if (node.empty()) return;
     BackgroundIO& operation = *node.mapped();
-    operation.done_.Wait();  // which it is about to say
     if (const auto deliver = std::exchange(operation.deliver_, nullptr)) deliver(operation.result_);
 }
 
 void InFlightIOController::AwaitPendingIO() {
-    while (!in_flight_.empty()) FinishOperation(in_flight_.begin()->first);
+    while (!in_flight_.empty()) {
+        const auto [number, operation] = *in_flight_.begin();
+        operation->done_.Wait();
+        FinishOperation(number);
+    }
 }
 
 void InFlightIOController::AbandonPendingIO() {
