@@ -1,12 +1,13 @@
 #include "ui/screens/settings/abstract_settings.h"
 
+#include "accounts/screens/account_web_view_controller.h"
 #include "assistant/client/account_preferences.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
 #include "platform/text/locale.h"
 #include "platform/ui/application.h"
+#include "ui/framework/additions/view_tree.h"
 #include "ui/framework/kit_additions/shortcuts.h"
-#include "ui/kit/web/web_view_controller.h"
 #include "ui/screens/settings/label_view.h"
 #include "ui/screens/settings/rows.h"
 
@@ -52,7 +53,7 @@ void JEUAbstractSettingsViewController::popViewController() {
 }
 
 void JEUAbstractSettingsViewController::openURLInWebView(const NSURL& url, const std::string& title) {
-    const auto page = make<FUEWebViewController>(url);
+    const auto page = make<JEUAccountWebViewController>(url);
     page->setTitle(title);
     page->setToolbarStyle(FUEWebViewController::ToolbarStyleWhenNeeded);
     page->webView()->setAccessibilityIdentifier("kJEUAutomationHelpWebView");
@@ -73,6 +74,14 @@ JEUAuthController& JEUAbstractSettingsViewController::authController() {
 }
 
 // The list
+
+void JEUAbstractSettingsViewController::setCellEnabled(UITableViewCell& cell, bool enabled) {
+    cell.setUserInteractionEnabled(enabled);
+    cell.contentView()->setAlpha(enabled ? 1 : 0.5);
+    traverseViewHierarchyWithBlock(*cell.contentView(), [enabled](UIView& view, size_t) {
+        if (auto* control = dynamic_cast<BWLSwitch*>(&view)) control->setEnabled(enabled);
+    });
+}
 
 void JEUAbstractSettingsViewController::viewDidLoad() {
     FUETableViewController::viewDidLoad();

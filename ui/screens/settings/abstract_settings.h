@@ -46,6 +46,8 @@ public:
 protected:
     JEUAuthController& authController();
     const std::shared_ptr<TableViewActions>& actions() const { return actions_; }
+    /// One that is off is pale, takes no touches, and screen readers say so of its switch.
+    static void setCellEnabled(UITableViewCell& cell, bool enabled);
     virtual std::string titleForFooterInSection(size_t section);  // the list's own, unless a subclass knows better
     virtual NSTextAlignment footerAlignmentInSection(size_t) { return NSTextAlignmentNatural; }
     virtual double defaultTopFooterPadding() const { return 16; }

@@ -16,6 +16,11 @@ void JEUSettingsFeedbackController::viewDidLoad() {
     showNewForm();
 }
 
+void JEUSettingsFeedbackController::viewWillAppear(bool animated) {
+    JEUViewController::viewWillAppear(animated);
+    if (std::exchange(isSent_, false)) showNewForm();
+}
+
 void JEUSettingsFeedbackController::showNewForm() {
     const auto source = serviceForProtocol<JEUFeedbackReportSource>();
     const auto old =
@@ -45,8 +50,8 @@ void JEUSettingsFeedbackController::goBack() {
 }
 
 bool JEUSettingsFeedbackController::viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) {
+    isSent_ = true;
     goBack();
-    mainQueue()->async(weakly(this, [this] { showNewForm(); }));  // what was sent isn't sent again
     return true;
 }
 

@@ -16,6 +16,7 @@ class JEUSettingsFeedbackController : public JEUViewController, public FKFeedbac
 public:
     explicit JEUSettingsFeedbackController(const Dictionary& entry);
     void viewDidLoad() override;
+    void viewWillAppear(bool animated) override;
     std::shared_ptr<UIScrollView> navigationPrimaryScrollView() override;
     bool viewControllerDidSendFeedbackReport(UIViewController& preview, FKFeedbackReport& report) override;
     bool viewControllerDidCancelFeedbackReport(FKFeedbackViewController& form) override;
@@ -24,6 +25,7 @@ private:
     void showNewForm();
     void goBack();
     std::shared_ptr<FKFeedbackViewController> form_;
+    bool isSent_ = false;  // it isn't sent again
 };
 
 }  // namespace dulm

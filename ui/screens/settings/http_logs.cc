@@ -18,12 +18,15 @@ std::optional<Date> JEUHTTPLogSession::dateFromDirectoryName(const std::string& 
         if (end == std::string::npos || end == place) return std::nullopt;
         place = end + 1;
     }
+    const size_t dayEnd = name.find('_', place);
+    const size_t end = dayEnd == std::string::npos ? dayEnd : name.find('_', dayEnd + 1);  // a second run within the second has a number
     NSDateFormatter formatter;
     formatter.setDateFormat("yyyy M-dd_hh-mm-ssa");
     constexpr int longestWaitForLeapDay = 8;
     const int thisYear = NSCalendar::gregorian(NSTimeZone::defaultTimeZone()).components(Date::now()).year;
     for (int year = thisYear; year >= thisYear - longestWaitForLeapDay; --year)
-        if (const auto date = formatter.dateFromString(format("%d %@", year, name.substr(place))); date && *date <= Date::now())
+        if (const auto date = formatter.dateFromString(format("%d %@", year, name.substr(place, end - place)));
+            date && *date <= Date::now())
             return date;
     return std::nullopt;
 }
@@ -44,7 +47,7 @@ static std::vector<std::shared_ptr<JEUHTTPLogSession>> recordedRuns() {
     std::vector<std::shared_ptr<JEUHTTPLogSession>> runs;
     for (const std::string& name : *names)
         if (!name.ends_with(BVKFetchLog::symlinkNameSuffix)) runs.push_back(make<JEUHTTPLogSession>(pathAppending(folder, name)));
-    std::ranges::stable_sort(runs, std::greater(), [](auto& run) { return run->date; });
+    std::ranges::stable_sort(runs, std::greater(), [](auto& run) { return std::pair(run->date, run->directory); });
     return runs;
 }
 

@@ -121,9 +121,10 @@ static std::optional<std::string> screenOfEntry(const Dictionary& entry) {
 }
 
 static bool leadsNowhere(const Dictionary& entry) {
+    if (!isDrillDown(JEUSettingsViewController::prefType(entry))) return false;
     const auto screen = screenOfEntry(entry), source = stringForKey(entry, "DelegateClass");
-    return isDrillDown(JEUSettingsViewController::prefType(entry)) &&
-           ((screen && !isSettingsScreen(*screen)) || (source && !isListSource(*source)));
+    const bool needsSource = source || screen == "JEUSettingsMultistringViewController";
+    return (screen && !isSettingsScreen(*screen)) || (needsSource && !isListSource(source.value_or("")));
 }
 
 JEUSettingsViewController::Row JEUSettingsViewController::obtainObjectForPreference(const Dictionary& entry, int64_t tag) {
@@ -230,8 +231,7 @@ void JEUSettingsViewController::tableViewWillDisplayCell(UITableView& table, UIT
     const Dictionary* entry = preferenceForPath(path);
     if (!entry) return;
     const bool enabled = shouldEnableCellForPreference(*entry) && dependsWell(*entry);
-    cell.setUserInteractionEnabled(enabled);
-    cell.contentView()->setAlpha(enabled ? 1 : 0.5);
+    setCellEnabled(cell, enabled);
 }
 
 // Taps
@@ -331,7 +331,8 @@ void JEUSettingsViewController::showSettingsWithDrillDownPath(const std::vector<
         const auto list = std::dynamic_pointer_cast<JEUSettingsViewController>(reached);
         if (!list) break;
         const Dictionary* entry = entryWithId(list->preferences_, id);
-        const Controller next = entry && isDrillDown(prefType(*entry)) ? list->controllerForDrillDownIntoPref(*entry) : nullptr;
+        const Controller next =
+            entry && isDrillDown(prefType(*entry)) && !leadsNowhere(*entry) ? list->controllerForDrillDownIntoPref(*entry) : nullptr;
         if (next) reached = next;
     }
     const auto root = std::dynamic_pointer_cast<JEUAbstractSettingsViewController>(reached);

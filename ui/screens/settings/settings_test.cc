@@ -50,6 +50,7 @@ TEST(Settings, HiddenEntriesTakeTagsButNoRows) {
     const auto settings = world.showEntries({entry("First", "Boolean", {{"Id", "kJEUPrefFirst"}}),
                                              entry("Hidden", "Boolean", {{"Id", "kJEUPrefHidden"}, {"ShowOnlyIf", "kJEUPrefFirst"}}),
                                              entry("Nowhere", "DrillDown", {{"ViewController", "NobodysScreen"}}),
+                                             entry("Nothing", "DrillDown", {{"ViewController", "JEUSettingsMultistringViewController"}}),
                                              entry("Third", "String", {{"Id", "kJEUPrefThird"}})});
     EXPECT_EQ(settings->tableView()->numberOfRowsInSection(0), 2);
     ASSERT_TRUE(world.tap("Third"));
@@ -64,12 +65,15 @@ TEST(Settings, HiddenEntriesTakeTagsButNoRows) {
 TEST(Settings, ASwitchChangesItsSettingAndTheRowsThatTellOfIt) {
     SettingsWorld world;
     world.showEntries({entry("Flip", "Boolean", {{"Id", "kJEUPrefFlip"}}),
+                       entry("Wakes", "Boolean", {{"Id", "kJEUPrefWakes"}, {"EnabledOnlyIf", "kJEUPrefFlip"}}),
                        entry("Told", "DrillDownBoolean", {{"Id", "kJEUPrefFlip"}, {"Children", Array{Dictionary()}}}),
                        entry("Pick", "DrillDown", {{"Id", "kJEUPrefPick"}, {"Choices", Array{"One", "Two"}}})});
     EXPECT_TRUE(world.user.find("Told, Off"));
+    EXPECT_TRUE(world.switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
     ASSERT_TRUE(world.flip("Flip"));
     EXPECT_TRUE(SettingsWorld::preferences().valueForKey("kJEUPrefFlip").boolean());
     EXPECT_TRUE(world.user.find("Told, On"));
+    EXPECT_FALSE(world.switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
 
     ASSERT_TRUE(world.tap("Pick"));
     ASSERT_TRUE(world.tap("Two"));
@@ -208,6 +212,3 @@ TEST(AssistantSettings, LeavingTheMakersMapsIsAskedFirst) {
 
 }  // namespace
 }  // namespace dulm
-
-/// A phone that ends in the middle of a sign-in doesn't take the pending flow apart: its callbacks and its screens still hold each other.
-extern "C" int __lsan_is_turned_off() { return 1; }

@@ -14,6 +14,7 @@ struct ListWorld : SettingsWorld {
         showAll();
         EXPECT_TRUE(tap("Vey cards, On"));
     }
+    bool remove(const std::string& value) { return tap("Delete " + value) && tap("Delete"); }
     bool search(const std::string& text) {
         user.find("Search");
         run(1s);
@@ -44,6 +45,12 @@ TEST(FollowedLists, TeamsAreFoundFollowedOnceAndLetGo) {
     ASSERT_TRUE(world.tap("Oakhollow Giants"));
     world.save();
     EXPECT_EQ(world.atServer("teams"), (Array{"Oakhollow Giants", "Oakhollow Owls"}));
+    ASSERT_TRUE(world.remove("Oakhollow Giants"));
+    world.save();
+    EXPECT_EQ(world.atServer("teams"), Array{"Oakhollow Owls"});
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run(2s);
+    EXPECT_FALSE(world.user.find("Oakhollow Owls")) << "nobody's any more";
 }
 
 TEST(FollowedLists, StocksAreSearchedByWhateverIsTyped) {
@@ -57,6 +64,9 @@ TEST(FollowedLists, StocksAreSearchedByWhateverIsTyped) {
     ASSERT_TRUE(world.tap("OAK+ — Oak & Sons")) << "a failure leaves what was found";
     world.save();
     EXPECT_EQ(world.atServer("stocks"), Array{"OAK+"});
+    ASSERT_TRUE(world.remove("OAK+ — Oak & Sons"));
+    world.save();
+    EXPECT_EQ(world.atServer("stocks"), Array());
 }
 
 TEST(FollowedLists, ThereIsOneTelevisionProvider) {
@@ -69,6 +79,10 @@ TEST(FollowedLists, ThereIsOneTelevisionProvider) {
     }
     EXPECT_TRUE(world.user.find("Satellite (8001)"));
     EXPECT_FALSE(world.user.find("Cable (8001)"));
+    ASSERT_TRUE(world.remove("Satellite (8001)"));
+    world.save();
+    EXPECT_TRUE(world.tap("Back") && world.tap("Television provider"));
+    EXPECT_FALSE(world.user.find("Satellite (8001)"));
 }
 
 }  // namespace

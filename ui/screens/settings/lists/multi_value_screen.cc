@@ -1,5 +1,6 @@
 #include "ui/screens/settings/lists/multi_value_screen.h"
 
+#include "accounts/current_account_manager.h"
 #include "assistant/client/account_preferences.h"
 #include "foundation/categories/collections.h"
 #include "platform/system/notification_center.h"
@@ -25,8 +26,8 @@ JEUSettingsMultistringViewController::JEUSettingsMultistringViewController(Dicti
 
 void JEUSettingsMultistringViewController::didMake() {
     JEUAbstractSettingsViewController::didMake();
-    NSNotificationCenter::defaultCenter().addObserver(this, JEUVeyAccountPreferencesDidChangeNotification, nullptr,
-                                                      [this](auto&) { reloadList(); });
+    for (const char* change : {JEUVeyAccountPreferencesDidChangeNotification, kJEUCurrentAccountDidChange})
+        NSNotificationCenter::defaultCenter().addObserver(this, change, nullptr, [this](auto&) { reloadList(); });
 }
 
 std::string JEUSettingsMultistringViewController::textOfEntry(const char* key) const {

@@ -60,8 +60,7 @@ void JEULocationSettingsViewController::tableViewWillDisplayCell(UITableView& ta
     const auto row = std::dynamic_pointer_cast<JEUSettingsSwitchObject>(model()->objectAtIndexPath(path));
     const bool enabled = !row || row->elementID != reportingSwitch ||
                          (BXRFlags::flags().isLocationReportingEnabled() && JEUAccount::isSignedIn() && locationServicesEnabled());
-    cell.setUserInteractionEnabled(enabled);
-    cell.contentView()->setAlpha(enabled ? 1 : 0.5);
+    setCellEnabled(cell, enabled);
 }
 
 // The page of the history shows no longer than the account is there

@@ -58,6 +58,17 @@ TEST(LocationReportingSettings, HistoryEndsOnlyWhenTheUserConfirmsIt) {
     EXPECT_EQ(world.library->changes, 1);
 }
 
+TEST(LocationReportingSettings, SayWhatToChangeInTheWordsOfThatSystem) {
+    for (const char* version : {"7.1", "8.0"}) {
+        LocationWorld world;
+        UIDevice::current().systemVersion = version;
+        world.library->reportingState = 21;
+        ASSERT_TRUE(world.open("Location Reporting"));
+        world.run(2s);
+        EXPECT_TRUE(world.user.find(ULRTexts::locationServicesUnavailableWarningTitle())) << version;
+    }
+}
+
 TEST(LocationReportingSettings, WithoutAnAnswerTheAccountKeepsItsSetting) {
     LocationWorld world;
     const auto account = JEUAccount::currentAccount();

@@ -102,8 +102,7 @@ TableViewModel::List JEUULRAbstractSettingsViewController::list() {
 }
 
 TableViewModel::List JEUULRAbstractSettingsViewController::cellsForWarningSection() {
-    const auto warning =
-        make<FUEErrorContentViewObject>(localizedULRStringForKey(look().warningTitle), localizedULRStringForKey(look().warningMessage));
+    const auto warning = make<FUEErrorContentViewObject>(look().warningTitle(), look().warningMessage());
     TableViewModel::List rows{warning};
     if (look().canTryAgain)
         rows.emplace_back(checkRow(ULRTexts::tryAgainLabel(), false, TryAgain, "kJEUAutomationPrivacyULRSettingTryAgain"));

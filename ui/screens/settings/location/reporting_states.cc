@@ -4,34 +4,41 @@
 
 namespace dulm {
 
+template <const ULRText& text>
+static std::string say() {
+    return text();
+}
+
 // clang-format off
-#define WARNING(key) "ULR" key "WarningTitle", "ULR" key "WarningMessage"
-constexpr const char* noNetwork = "ULRNetworkUnavailableWarningTitle";
-constexpr const char* reportingNeedsNetwork = "ULRNetworkUnavailableLocationReportingWarningMessage";
-constexpr const char* historyNeedsNetwork = "ULRNetworkUnavailableLocationHistoryWarningMessage";
+#define WARNING(name) say<ULRTexts::name##WarningTitle>, say<ULRTexts::name##WarningMessage>
+constexpr LocationSettingLook::Text noNetwork = say<ULRTexts::networkUnavailableWarningTitle>;
+constexpr LocationSettingLook::Text reportingNeedsNetwork = say<ULRTexts::networkUnavailableLocationReportingWarningMessage>;
+constexpr LocationSettingLook::Text historyNeedsNetwork = say<ULRTexts::networkUnavailableLocationHistoryWarningMessage>;
+constexpr LocationSettingLook::Text noServices = ULRTexts::locationServicesUnavailableWarningTitle;
+constexpr LocationSettingLook::Text needsServices = ULRTexts::locationServicesUnavailableWarningMessage;
 
 constexpr LocationSettingLook looksOfReporting[] = {
     // state, visible, on, warning, try again, learn more
-    { 0, false, false, WARNING("UnknownFailure"), true},
-    {10, false, false, WARNING("RestrictedUser"), false, ulrRestrictionHelpURL},
+    { 0, false, false, WARNING(unknownFailure), true},
+    {10, false, false, WARNING(restrictedUser), false, ulrRestrictionHelpURL},
     {20, false, false, noNetwork, reportingNeedsNetwork, true},
-    {21, false, false, WARNING("LocationServicesNotAlways"), false, ulrLocationServicesHelpURL},
-    {22, false, false, WARNING("BackgroundAppRefreshUnavailable"), false, ulrLocationServicesHelpURL},
+    {21, false, false, noServices, needsServices, false, ulrLocationServicesHelpURL},
+    {22, false, false, WARNING(backgroundAppRefreshDenied), false, ulrLocationServicesHelpURL},
     {30, true, false},
-    {40, true, true, WARNING("UnknownFailure")},
+    {40, true, true, WARNING(unknownFailure)},
     {41, true, true, noNetwork, reportingNeedsNetwork},
-    {42, true, true, WARNING("LocationServicesNotAlways"), false, ulrLocationServicesHelpURL},
-    {43, true, true, WARNING("BackgroundAppRefreshUnavailable"), false, ulrLocationServicesHelpURL},
-    {44, true, true, WARNING("LocationHistoryDisabled")},
+    {42, true, true, noServices, needsServices, false, ulrLocationServicesHelpURL},
+    {43, true, true, WARNING(backgroundAppRefreshDenied), false, ulrLocationServicesHelpURL},
+    {44, true, true, WARNING(locationHistoryDisabled)},
     {50, true, true},
 };
 constexpr LocationSettingLook looksOfHistory[] = {
-    { 0, false, false, WARNING("UnknownFailure"), true},
-    {10, false, false, WARNING("RestrictedUser"), false, ulrRestrictionHelpURL},
+    { 0, false, false, WARNING(unknownFailure), true},
+    {10, false, false, WARNING(restrictedUser), false, ulrRestrictionHelpURL},
     {20, false, false, noNetwork, historyNeedsNetwork, true},
     {30, true, false},
     {40, false, true, noNetwork, historyNeedsNetwork, true},
-    {41, true, true, WARNING("LocationReportingDisabled")},
+    {41, true, true, WARNING(locationReportingDisabled)},
     {50, true, true},
 };
 #undef WARNING

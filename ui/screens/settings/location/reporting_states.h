@@ -3,13 +3,14 @@
 
 namespace dulm {
 
-/// What a settings screen shows for a state of the location-reporting library. The texts are keys of the library's.
+/// What a settings screen shows for a state of the location-reporting library, with the library's texts.
 struct LocationSettingLook {
+    using Text = std::string (*)();
     int64_t state;
     bool isVisible, isOn;
-    const char *warningTitle = nullptr, *warningMessage = nullptr;
+    Text warningTitle = nullptr, warningMessage = nullptr;
     bool canTryAgain = false;
-    std::string (*learnMoreURL)() = nullptr;
+    Text learnMoreURL = nullptr;
 };
 
 LocationSettingLook lookOfReportingState(int64_t state);

@@ -57,7 +57,8 @@ void JEUVeyHomeWorkSelectionViewController::viewDidLoad() {
 
 void JEUVeyHomeWorkSelectionViewController::viewWillAppear(bool animated) {
     JEUViewController::viewWillAppear(animated);
-    mainQueue()->async(weakly(this, [this] { places_->setUserInput(currentUserLocationForType(type_)); }));
+    const bool comesBack = !isMovingToParentViewController();  // to what the user has typed
+    if (!comesBack) mainQueue()->async(weakly(this, [this] { places_->setUserInput(currentUserLocationForType(type_)); }));
 }
 
 std::shared_ptr<UIScrollView> JEUVeyHomeWorkSelectionViewController::navigationPrimaryScrollView() {

@@ -25,6 +25,11 @@ TEST(HomeAndWork, AreSearchedLookedUpAndStored) {
     ASSERT_TRUE(world.tap("Work"));
     world.run(1s);
     EXPECT_TRUE(world.user.find("8 Clockmaker Lane")) << "among the latest places";
+    ASSERT_TRUE(world.user.type("mill"));
+    world.user.drag({1, 300}, {50, 300}, 1s, 300ms);  // back, and then not
+    world.run(2s);
+    EXPECT_TRUE(world.user.type("x"));
+    EXPECT_EQ(std::dynamic_pointer_cast<UITextField>(UIResponder::firstResponder())->text(), "millx");
     world.user.tap("Back");
     while (UITouchScreen::current().ignoresNewTouches()) world.run(20ms);
     ASSERT_TRUE(world.tap("Temperature"));
