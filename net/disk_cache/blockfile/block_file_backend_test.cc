@@ -1,6 +1,6 @@
 #include "net/disk_cache/blockfile/block_file_backend.h"
 
-#include "net/disk_cache/testing/cache_backend_suite.h"
+#include "net/disk_cache/testing/file_cache_suite.h"
 
 namespace net {
 namespace {
@@ -10,6 +10,7 @@ INSTANTIATE_TEST_SUITE_P(BlockFile, AnyCache,
                          testing::Values(CacheUnderTest{CacheType::kHttp, BlockFileCacheMaker()},
                                          CacheUnderTest{CacheType::kMedia, BlockFileCacheMaker()},
                                          CacheUnderTest{CacheType::kHttp, BlockFileCacheMaker({.mask = 1, .buffers_writes = false})}));
+INSTANTIATE_TEST_SUITE_P(BlockFile, AnyFileCache, testing::Values(BlockFileCacheMaker({.mask = 3})));
 
 struct BlockFileCache : testing::Test {
     int64_t Stat(const std::string& name) {

@@ -1,6 +1,10 @@
 #include "net/disk_cache/simple/simple_backend.h"
 
-#include "net/disk_cache/testing/cache_backend_suite.h"
+#include <sys/resource.h>
+
+#include "net/disk_cache/testing/file_cache_suite.h"
+#include "net/runtime/testing/recorded_samples.h"
+#include "platform/base/encoding.h"
 
 namespace net {
 namespace {
@@ -9,6 +13,291 @@ namespace {
 INSTANTIATE_TEST_SUITE_P(Simple, AnyCache,
                          testing::Values(CacheUnderTest{CacheType::kHttp, SimpleCacheMaker()},
                                          CacheUnderTest{CacheType::kMedia, SimpleCacheMaker()}));
+INSTANTIATE_TEST_SUITE_P(Simple, AnyFileCache, testing::Values(SimpleCacheMaker()));
+
+struct SimpleCacheWorld : CacheWorld {
+    explicit SimpleCacheWorld(uint64_t seed = 1, CacheType type = CacheType::kHttp)
+        : CacheWorld({type, {}, 20 << 20}, SimpleCacheMaker(), seed) {
+        run(1s);  // until its table is loaded
+    }
+    std::string Hex(const std::string& file) const { return dulm::lowercaseHex(files.Read("cache/" + file)); }
+};
+
+/// Byte for byte what caches already hold.
+TEST(SimpleCache, KeepsEntriesInFilesOfTheirOwn) {
+    SimpleCacheWorld world;
+    auto entry = world.Create("abc");
+    world.Write(*entry, 1, 0, "bo");
+    world.Write(*entry, 0, 0, "headers", true);
+    world.Write(*entry, 2, 0, "x");
+    world.Write(*entry, 1, 2, "dy");
+    world.WriteSparse(*entry, int64_t(1) << 33, "far");
+    entry.reset();
+    world.run(1s);
+    const std::string header = "305c72a71b6dfbfc05000000030000008a19bed200000000616263";
+    EXPECT_EQ(world.Hex("6a810647363e99a9_0"), header + "626f6479d8410d97456ffaf401000000b20ba8db0400000000000000" +
+                                                   "68656164657273d8410d97456ffaf401000000854f03f70700000000000000");
+    EXPECT_EQ(world.Hex("6a810647363e99a9_1"), header + "78d8410d97456ffaf4010000008316dc8c0100000000000000");
+    EXPECT_EQ(world.Hex("6a810647363e99a9_s"),
+              "305c72a71b6dfbfc06000000030000008a19bed2000000006162636b67536501bf97eb"
+              "000000000200000003000000000000007624f67100000000666172");
+
+    // An empty stream 2 loses its file when the entry is opened the next time.
+    world.Write(*world.Open("abc"), 2, 0, "", true);
+    world.run(1s);
+    EXPECT_TRUE(PathExists(world.files.Path("cache/6a810647363e99a9_1")));
+    entry = world.Open("abc");
+    EXPECT_FALSE(PathExists(world.files.Path("cache/6a810647363e99a9_1")));
+    EXPECT_EQ(world.Read(*entry, 1), "body");
+    EXPECT_EQ(world.ReadSparse(*entry, int64_t(1) << 33, 10), "far");
+    EXPECT_EQ(world.Write(*entry, 2, 3, "y"), 1);
+    EXPECT_EQ(world.Read(*entry, 2), std::string("\0\0\0y", 4));
+}
+
+TEST(SimpleCache, NoticesWhatWasChanged) {
+    SimpleCacheWorld world;
+    const auto write = [&](int first, int second) {
+        const auto entry = world.Create("abc");
+        ASSERT_TRUE(entry);
+        for (const int offset : {first, second})
+            EXPECT_EQ(world.Write(*entry, 1, offset, std::string("12345678").substr(size_t(offset), 4)), 4);
+    };
+    const auto damage = [&] {
+        world.run(1s);
+        File(world.files.Path("cache/6a810647363e99a9_0"), FileFlagOpen | FileFlagWrite).Write(24 + 3 + 5, "!", 1);
+    };
+    write(0, 4);
+    damage();
+    {
+        const auto entry = world.Open("abc");
+        EXPECT_EQ(world.Read(*entry, 1, 0, 4), "1234");
+        EXPECT_EQ(world.Read(*entry, 1, 4), "ERR_CACHE_CHECKSUM_MISMATCH");
+        EXPECT_EQ(world.Read(*entry, 1), "ERR_FAILED");  // from then on
+        EXPECT_FALSE(world.Open("abc"));
+        write(0, 4);  // another entry, while that one is still open
+    }
+    world.run(1s);
+    EXPECT_EQ(world.Read(*world.Open("abc"), 1), "12345678");
+
+    world.Doom("abc");
+    write(4, 0);  // there is no checksum of what isn't written in order
+    damage();
+    EXPECT_EQ(world.Read(*world.Open("abc"), 1), "12345!78");
+}
+
+/// The caller has his answer before the disk has.
+TEST(SimpleCache, IsOptimisticAboutTheDisk) {
+    SimpleCacheWorld world;
+    const auto ignore = [](auto&&...) {};
+    const auto buffer = std::make_shared<StringIOBuffer>("body");
+    const FilePath file = world.files.Path("cache/6a810647363e99a9_0");
+    auto created = world.cache->CreateEntry("abc", ignore);
+    EXPECT_EQ(created.result, OK);
+    EXPECT_FALSE(PathExists(file));
+    EXPECT_EQ(created.entry->WriteData(1, 0, buffer, 4, ignore, false), ERR_IO_PENDING);  // something waits already
+    world.run(1s);
+    EXPECT_EQ(created.entry->WriteData(1, 4, buffer, 4, ignore, false), 4);
+    std::memcpy(buffer->data(), "????", 4);
+    EXPECT_EQ(world.Read(*created.entry, 1), "bodybody");
+    EXPECT_EQ(world.cache->CreateEntry("abc", ignore).result, ERR_IO_PENDING);  // it is known that there is one
+
+    // When the disk fails, later operations do, and the key is free again.
+    world.Doom("abc");
+    world.files.Write("cache/6a810647363e99a9_0", "something else");
+    created = world.cache->CreateEntry("abc", ignore);
+    EXPECT_EQ(created.result, OK);
+    EXPECT_EQ(world.Write(*created.entry, 1, 0, "body"), ERR_FAILED);
+    EXPECT_EQ(world.ReadSparse(*created.entry, 0, 1), "ERR_FAILED");
+    created.entry.reset();
+    EXPECT_FALSE(world.Open("abc"));
+    EXPECT_EQ(world.Write(*world.Create("abc"), 1, 0, "body"), 4);
+}
+
+/// Whoever creates an entry writes the same number everywhere. Nobody waits for anybody, and nobody finds two numbers.
+TEST(SimpleCache, KeepsEntriesOfOneKeyApart) {
+    for (int seed = 0; seed < dulm::seeds(300); seed++) {
+        SCOPED_TRACE(seed);
+        SimpleCacheWorld world(uint64_t(seed), seed % 2 ? CacheType::kHttp : CacheType::kMedia);
+        std::minstd_rand random(uint32_t(seed + 1));
+        const auto chance = [&](size_t one_of) { return random() / 7 % one_of; };
+        int number = 10'000;
+        std::vector<std::shared_ptr<CacheEntry>> held;
+        const auto keep_or_close = [&](const std::shared_ptr<CacheEntry>& entry) {
+            if (chance(2)) held.push_back(entry);
+        };
+        const auto fill = [&](CacheEntryResult created) {
+            if (created.result != OK) return;
+            const std::shared_ptr<CacheEntry> entry = std::move(created.entry);
+            const auto text = std::make_shared<StringIOBuffer>(std::to_string(number++));
+            for (int stream = 0; stream < 3; stream++)
+                entry->WriteData(
+                    stream, 0, text, 5, [](int) {}, false);
+            entry->WriteSparseData(0, text, 5, [](int) {});
+            keep_or_close(entry);
+        };
+        const auto compare = [&](CacheEntryResult opened) {
+            if (opened.result != OK) return;
+            const std::shared_ptr<CacheEntry> entry = std::move(opened.entry);
+            const auto found = std::make_shared<std::set<std::string>>();
+            for (int stream = 0; stream < 4; stream++) {
+                const auto buffer = std::make_shared<IOBuffer>(5);
+                const auto add = [=](int result) {
+                    if (result > 0) found->insert(CacheWorld::Text(*buffer, result));  // a doomed entry can do less
+                    EXPECT_LE(found->size(), 1u);
+                };
+                const int result = stream < 3 ? entry->ReadData(stream, 0, buffer, 5, add) : entry->ReadSparseData(0, buffer, 5, add);
+                if (result != ERR_IO_PENDING) add(result);
+            }
+            keep_or_close(entry);
+        };
+        const auto iterator = world.cache->CreateIterator();
+        for (int step = 0; step < 100; step++) {
+            const std::string key(1, char('a' + chance(2)));
+            switch (chance(7)) {
+                case 0:
+                case 1:
+                    fill(world.cache->CreateEntry(key, fill));
+                    break;
+                case 2:
+                case 3:
+                    compare(world.cache->OpenEntry(key, compare));
+                    break;
+                case 4:
+                    world.cache->DoomEntry(key, [](int) {});
+                    break;
+                case 5:
+                    iterator->OpenNextEntry(compare);
+                    break;
+                case 6:
+                    if (!held.empty()) held.erase(held.begin() + long(chance(held.size())));
+                    break;
+            }
+            if (chance(3) == 0) world.run(0s);
+        }
+        held.clear();
+        world.run(1s);
+        for (const std::string key : {"a", "b"}) {
+            if (const auto entry = world.Open(key)) {
+                ASSERT_EQ(world.Read(*entry, 0).size(), 5u);
+                for (const int stream : {1, 2}) ASSERT_EQ(world.Read(*entry, stream), world.Read(*entry, 0));
+                ASSERT_EQ(world.ReadSparse(*entry, 0, 9), world.Read(*entry, 0));
+                ASSERT_EQ(world.Doom(key), OK);
+            }
+            const auto entry = world.Create(key);
+            ASSERT_TRUE(entry);
+            ASSERT_EQ(world.Write(*entry, 1, 0, "fresh"), 5);
+            ASSERT_EQ(world.Read(*entry, 1), "fresh");
+        }
+    }
+}
+
+/// What is written over and between earlier ranges, as a plain array would keep it.
+TEST(SimpleCache, KnowsWhichSparseBytesItHas) {
+    constexpr int kEnd = 200;
+    for (int seed = 0; seed < dulm::seeds(100); seed++) {
+        SCOPED_TRACE(seed);
+        SimpleCacheWorld world{uint64_t(seed)};
+        std::minstd_rand random(uint32_t(seed + 1));
+        const auto chance = [&](size_t one_of) { return int(random() / 7 % one_of); };
+        std::string expected(kEnd, '\0');
+        auto entry = world.Create("a");
+        for (int step = 0; step < 40; step++) {
+            const int offset = chance(kEnd - 40), length = chance(40);
+            const std::string bytes(size_t(length), char('a' + step % 26));
+            ASSERT_EQ(world.WriteSparse(*entry, offset, bytes), length);
+            expected.replace(size_t(offset), size_t(length), bytes);
+            if (chance(5) == 0) {
+                entry.reset();
+                entry = world.Open("a");
+                ASSERT_TRUE(entry);
+            }
+            const int from = chance(kEnd), count = chance(size_t(kEnd - from) + 1);
+            const std::string part = expected.substr(size_t(from), size_t(count));
+            ASSERT_EQ(world.ReadSparse(*entry, from, count), part.substr(0, part.find('\0')));
+            const size_t first = std::min(part.find_first_not_of('\0'), part.size());
+            const size_t available = std::min(part.find('\0', first), part.size()) - first;
+            ASSERT_EQ(world.AvailableRange(*entry, from, count), std::pair(from + int64_t(available ? first : 0), int(available)));
+        }
+    }
+}
+
+TEST(SimpleCache, BeginsAnewWhenSparseDataBecomesTooLarge) {
+    SimpleCacheWorld world;
+    auto entry = world.Create("a");
+    const std::string bytes(1 << 20, 'x');
+    for (int i = 0; i < 3; i++) ASSERT_EQ(world.WriteSparse(*entry, int64_t(i) << 20, bytes), 1 << 20);  // a tenth of the cache is 2 MB
+    entry.reset();
+    entry = world.Open("a");
+    EXPECT_EQ(world.AvailableRange(*entry, 0, 5 << 20), std::pair(int64_t(2 << 20), 1 << 20));
+}
+
+/// While it lives, no file of this process gets larger than that.
+class LimitedFileSize {
+public:
+    explicit LimitedFileSize(size_t bytes) {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit limit{bytes, before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~LimitedFileSize() { setrlimit(RLIMIT_FSIZE, &before_); }
+    LimitedFileSize(const LimitedFileSize&) = delete;
+
+private:
+    rlimit before_;
+};
+
+TEST(SimpleCache, LosesOnlyWhatAFullDiskRefuses) {
+    int refused = 0;
+    for (int seed = 0; seed < dulm::seeds(30); seed++) {
+        SCOPED_TRACE(seed);
+        DamagedCacheWorld world{SimpleCacheMaker(), uint64_t(seed)};
+        world.Fill();
+        world.run(1s);
+        std::map<std::string, std::string> late_bodies;
+        {
+            const LimitedFileSize limit(world.Chance(30'000));
+            for (int i = 0; i < 30; i++) {
+                const std::string key = "late" + std::to_string(i);
+                late_bodies[key] = std::string(world.Chance(40'000), char('a' + i % 26));
+                if (const auto entry = world.Create(key)) world.Write(*entry, 1, 0, late_bodies[key]);
+            }
+            world.run(1min);  // the table can't be saved either
+        }
+        for (const bool is_reopened : {false, true}) {
+            if (is_reopened) world.ReopenCache();
+            for (const auto& [key, body] : world.bodies) {
+                const auto entry = world.Open(key);
+                ASSERT_TRUE(entry) << key.substr(0, 10);
+                EXPECT_TRUE(world.Read(*entry, 1) == body) << key.substr(0, 10);
+            }
+            for (const auto& [key, body] : late_bodies) {
+                const auto entry = world.Open(key);
+                EXPECT_TRUE(!entry || world.Read(*entry, 1) == body) << key;
+                refused += !entry;
+            }
+        }
+        for (const auto& [key, body] : late_bodies) {
+            if (world.Open(key)) continue;
+            const auto entry = world.Create(key);
+            ASSERT_TRUE(entry);
+            EXPECT_EQ(world.Write(*entry, 1, 0, "fresh"), 5);
+            EXPECT_EQ(world.Read(*entry, 1), "fresh");
+        }
+    }
+    EXPECT_GT(refused, 0);
+}
+
+TEST(SimpleCache, MeasuresHowHeadersGrow) {
+    SimpleCacheWorld world;
+    StatisticsRecorder::Initialize();
+    const auto entry = world.Create("abc");
+    for (const size_t size : {300, 450, 450, 45}) world.Write(*entry, 0, 0, std::string(size, 'x'), true);
+    world.Write(*entry, 0, 5, "x");
+    EXPECT_EQ(RecordedSamples("SimpleCache.Http.HeaderSizeChange"), (CountsByBucket{{0, 1}, {1, 1}, {2, 1}, {3, 1}, {4, 1}}));
+    EXPECT_EQ(RecordedSamples("SimpleCache.Http.HeaderSizeIncreasePercentage"), (CountsByBucket{{50, 1}}));
+    EXPECT_EQ(RecordedSamples("SimpleCache.Http.HeaderSizeDecreasePercentage"), (CountsByBucket{{90, 1}}));
+}
 
 }  // namespace
 }  // namespace net

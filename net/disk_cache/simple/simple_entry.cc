@@ -293,7 +293,10 @@ void SimpleEntryImpl::ResetToUninitialized() {
 void SimpleEntryImpl::Close() {
     if (!backend_) return;  // which has seen to it
     Log().LogEvent(NetLogEventType::SIMPLE_CACHE_ENTRY_CLOSE_CALL);
-    if (--open_count_ == 0) Queue({EntryOpType::kClose}, [this] { CloseInternal(); });
+    if (--open_count_ > 0) return;
+    Queue({EntryOpType::kClose}, [this] {
+        if (open_count_ == 0) CloseInternal();  // else somebody whose turn came before has opened it again
+    });
 }
 
 void SimpleEntryImpl::OnCacheClosing() {

@@ -239,10 +239,21 @@ TEST_P(AnyCache, NeedsNobodyWhoWaits) {
         EXPECT_EQ(calls, pending);
         EXPECT_TRUE(world.Read(*world.Open("a"), 1) == Pattern(30'000, 1));
 
+        // One that is opened just before its only holder leaves it.
+        auto first = world.Open("a");
+        std::unique_ptr<CacheEntry> second;
+        first->ReadData(1, 0, std::make_shared<IOBuffer>(10), 10, [](int) {});
+        CacheEntryResult at_once = world.cache->OpenEntry("a", [&](CacheEntryResult opened) { second = std::move(opened.entry); });
+        if (at_once.result == OK) second = std::move(at_once.entry);
+        first.reset();
+        world.run(1min);
+        ASSERT_TRUE(second);
+        EXPECT_TRUE(world.Read(*second, 1) == Pattern(30'000, 1));
+
         // An entry that outlives its cache, and a cache that goes at any time after it was asked.
         const auto entry = world.Open("a");
         const auto iterator = world.cache->CreateIterator();
-        const int at_once = entry->ReadData(1, 0, bytes, bytes->size(), count) != ERR_IO_PENDING;
+        const int is_at_once = entry->ReadData(1, 0, bytes, bytes->size(), count) != ERR_IO_PENDING;
         world.cache->OpenEntry("a", count);
         world.cache->CreateEntry("b", count);
         world.cache->DoomEntry("a", count);
@@ -253,7 +264,7 @@ TEST_P(AnyCache, NeedsNobodyWhoWaits) {
         EXPECT_EQ(calls, calls_before);
         EXPECT_EQ(iterator->OpenNextEntry(count).result, ERR_FAILED);
         entry->Doom();
-        EXPECT_TRUE(at_once || entry->ReadData(1, 0, bytes, bytes->size(), count) < ERR_IO_PENDING);
+        EXPECT_TRUE(is_at_once || entry->ReadData(1, 0, bytes, bytes->size(), count) < ERR_IO_PENDING);
         EXPECT_EQ(entry->GetKey(), "a");
     }
 }
