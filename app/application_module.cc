@@ -15,6 +15,7 @@
 #include "assistant/location/fused_location_provider.h"
 #include "assistant/notifications/permissions_manager.h"
 #include "foundation/config/hosts.h"
+#include "location_reporting/manager/manager.h"
 #include "phone_sources/mail.h"
 #include "phone_sources/notifications_controller.h"
 #include "platform/location/location_manager.h"
@@ -90,11 +91,11 @@ void JEUApplicationModule::configure() {
     bindSingleton<JEUWKWebViewAuth>();
     bindProtocol<JEUAccountWebViews, JEUWKWebViewAuth>();
 
-    // Sign-in approval: made at the first look-up, for its sign-in service is another module's
-    bindProvider<VOBSSOServiceExtension>([kept = std::make_shared<std::shared_ptr<VOBSSOServiceExtension>>()] {
-        *kept = VOBSSOServiceExtension::extensionWithSSOService(serviceInstance<JEUAuthService>()->ssoService);
-        return *kept;
-    });
+    // What shares its sign-in service, which is another module's
+    bindSingleton<VOBSSOServiceExtension>(
+        [] { return VOBSSOServiceExtension::extensionWithSSOService(serviceInstance<JEUAuthService>()->ssoService); });
+    ULRKeychainAccess::joinSharedAccessGroup();
+    bindSingleton<ULRManagerProtocol>([] { return ULRManager::create("dulmappulr", serviceInstance<JEUAuthService>()->ssoService); });
 
     // What the link needs
     const auto notifications = strong(&BXEQuembaNotificationsController::sharedController());

@@ -191,14 +191,6 @@ TEST(LocationReporting, ALateSignInCountsOnlyIfTheUserStillWantsIt) {
     }
 }
 
-TEST(LocationReporting, WithoutALibraryAScreenHearsOfAnError) {
-    SimulatedWorld world;
-    const Heard<> heard;
-    manager().locationReporter->setLocationHistoryEnabled(true, nullptr, heard);
-    world.run(1s);
-    EXPECT_EQ(heard.code(), 1);
-}
-
 // In the background
 
 struct BackgroundWorld : SimulatedWorld {

@@ -6,28 +6,6 @@
 
 namespace dulm {
 
-namespace {
-/// In the place of a library that nobody has bound.
-class MissingReportingManager : public ULRManagerProtocol {
-    static NSError missing() {
-        return {"kJEULocationReportingErrorDomain", 1, {{NSError::localizedDescriptionKey, "Location reporting is not available."}}};
-    }
-    static void refuse(ErrorCallback done) {
-        if (done) Queue::current()->async([done] { done(missing()); });
-    }
-
-    Result<> setReportableSSOIdentities(const std::vector<Identity>& all) override { return all.empty() ? NSError() : missing(); }
-    void onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Identity&, bool, ErrorCallback done) override { refuse(done); }
-    void enableLocationHistoryForSSOIdentity(const Identity&, bool, ErrorCallback done) override { refuse(done); }
-    void disableLocationHistoryForSSOIdentity(const Identity&, ErrorCallback done) override { refuse(done); }
-    void enableLocationReportingForSSOIdentity(const Identity&, bool, ErrorCallback done) override { refuse(done); }
-    void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback done) override { refuse(done); }
-    void requestReportingStateForSSOIdentity(const Identity&, StateCompletion done) override {
-        if (done) refuse([done](const NSError& error) { done(0, 0, error); });
-    }
-};
-}  // namespace
-
 static SSOIdentity::Ref identityThatMayReport() {
     const auto account = JEUAccount::currentAccount();
     return account && account->isOptedInToVey() ? account->identity() : nullptr;
@@ -39,10 +17,9 @@ void JEUUnifiedLocationReporter::didMake() {
     center.addObserver(this, kJEUCurrentAccountVeyOptInStateDidChange, nullptr, [this](auto&) { veyOptInStateChange(); });
 }
 
-ULRManagerProtocol& JEUUnifiedLocationReporter::unifiedReporter() {
+const std::shared_ptr<ULRManagerProtocol>& JEUUnifiedLocationReporter::unifiedReporter() {
     if (!unifiedReporter_) unifiedReporter_ = serviceForProtocol<ULRManagerProtocol>();
-    if (!unifiedReporter_) unifiedReporter_ = std::make_shared<MissingReportingManager>();
-    return *unifiedReporter_;
+    return unifiedReporter_;
 }
 
 void JEUUnifiedLocationReporter::currentAccountDidChange() {
@@ -58,7 +35,7 @@ void JEUUnifiedLocationReporter::veyOptInStateChange() {
 void JEUUnifiedLocationReporter::optUserIn() {
     performWithSignedInIdentity([this](const Identity& identity) {
         if (!identity) return logError("Could not sign user in, aborting opt in");
-        unifiedReporter().onboardingFlowEnableHistoryAndReportingForSSOIdentity(identity, true, [](const NSError& error) {
+        unifiedReporter()->onboardingFlowEnableHistoryAndReportingForSSOIdentity(identity, true, [](const NSError& error) {
             if (error) logError("Error onboarding user for location reporting: %@", error);
         });
     });
@@ -70,8 +47,9 @@ void JEUUnifiedLocationReporter::performWithSignedInIdentity(std::function<void(
         const auto signedIn = [this, identity, block](const Result<Identity>& result) { block(makeReportable(identity, result)); };
         return serviceInstance<JEUAuthService>()->signInIdentityIfNecessary(identity, weakly(this, signedIn));
     }
-    if (const auto cleared = unifiedReporter().setReportableSSOIdentities({}); !cleared)
-        logError("Error clearing reportable identities: %@", cleared.error());
+    if (const auto& library = unifiedReporter())
+        if (const auto cleared = library->setReportableSSOIdentities({}); !cleared)
+            logError("Error clearing reportable identities: %@", cleared.error());
     block(nullptr);
 }
 
@@ -81,8 +59,8 @@ SSOIdentity::Ref JEUUnifiedLocationReporter::makeReportable(const Identity& iden
         return nullptr;
     }
     // While the sign-in took its time, the user may have opted out or made way for another.
-    if (*signedIn != identityThatMayReport()) return nullptr;
-    if (const auto set = unifiedReporter().setReportableSSOIdentities({*signedIn}); !set) {
+    if (*signedIn != identityThatMayReport() || !unifiedReporter()) return nullptr;
+    if (const auto set = unifiedReporter()->setReportableSSOIdentities({*signedIn}); !set) {
         logError("Error setting reportable identity: %@", set.error());
         return nullptr;
     }
@@ -90,22 +68,26 @@ SSOIdentity::Ref JEUUnifiedLocationReporter::makeReportable(const Identity& iden
 }
 
 void JEUUnifiedLocationReporter::setLocationHistoryEnabled(bool enabled, const Identity& identity, ErrorCallback completionHandler) {
+    const auto& library = unifiedReporter();
+    if (!library) return;
     if (enabled)
-        unifiedReporter().enableLocationHistoryForSSOIdentity(identity, true, std::move(completionHandler));
+        library->enableLocationHistoryForSSOIdentity(identity, true, std::move(completionHandler));
     else
-        unifiedReporter().disableLocationHistoryForSSOIdentity(identity, std::move(completionHandler));
+        library->disableLocationHistoryForSSOIdentity(identity, std::move(completionHandler));
 }
 
 void JEUUnifiedLocationReporter::setLocationReportingEnabled(bool enabled, const Identity& identity, ErrorCallback completionHandler) {
+    const auto& library = unifiedReporter();
+    if (!library) return;
     if (enabled)
-        unifiedReporter().enableLocationReportingForSSOIdentity(identity, true, std::move(completionHandler));
+        library->enableLocationReportingForSSOIdentity(identity, true, std::move(completionHandler));
     else
-        unifiedReporter().disableLocationReportingForSSOIdentity(identity, std::move(completionHandler));
+        library->disableLocationReportingForSSOIdentity(identity, std::move(completionHandler));
 }
 
 void JEUUnifiedLocationReporter::requestReportingStateForSSOIdentity(const Identity& identity,
                                                                      ULRManagerProtocol::StateCompletion completionHandler) {
-    unifiedReporter().requestReportingStateForSSOIdentity(identity, std::move(completionHandler));
+    if (const auto& library = unifiedReporter()) library->requestReportingStateForSSOIdentity(identity, std::move(completionHandler));
 }
 
 }  // namespace dulm

@@ -12,7 +12,7 @@ public:
 };
 
 /// Tells the location-reporting library for whom it may keep a history: the current account while that is opted in to the assistant,
-/// else nobody. Where no library is bound, whatever needs one fails. Lives on the main thread.
+/// else nobody. Where no library is bound, all of this does nothing. Lives on the main thread.
 class JEUUnifiedLocationReporter : public NSObject, public JEULocationReporterProtocol {
 public:
     using Identity = SSOIdentity::Ref;
@@ -34,7 +34,7 @@ private:
     void currentAccountDidChange();
     void veyOptInStateChange();
     Identity makeReportable(const Identity& identity, const Result<Identity>& signedIn);
-    ULRManagerProtocol& unifiedReporter();
+    const std::shared_ptr<ULRManagerProtocol>& unifiedReporter();
 
     std::shared_ptr<ULRManagerProtocol> unifiedReporter_;  // from its first use
 };

@@ -38,6 +38,11 @@ protected:
     void bindSingleton() {
         bind<T>([](auto&) { return newService<T>(); }, true);
     }
+    /// The same, for what that function makes.
+    template <class T>
+    void bindSingleton(std::function<std::shared_ptr<T>()> maker) {
+        bind<T>([maker](auto&) { return Service{maker()}; }, true);
+    }
     /// A new object at every look-up, as for a class that nobody binds.
     template <class T>
     void bindNew() {

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "location_reporting/testing/manager_world.h"
+#include "location_reporting/testing/reporting_world.h"
+#include "platform/storage/json.h"
 #include "platform/system/network.h"
 
 namespace dulm {
@@ -205,5 +207,111 @@ TEST(LocationLibrary, GivesUpWhatItsHostNeverNamed) {
         EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
         EXPECT_TRUE(isInterested());
     }
+}
+
+TEST(LocationLibrary, TellsTheServerWhatTheOtherApplicationsThinkOfTheCountry) {
+    using Restriction = ULRLocalReportingRestriction;
+    const struct {
+        const char* what;
+        bool isInterested;
+        Restriction others;
+        const char* told;
+    } cases[] = {{"they agree", true, Restriction::None, "noRestriction"},
+                 {"they don't", true, Restriction::UnwhitelistedCountry, "unsupportedCountry"},
+                 {"they don't care", false, Restriction::UnwhitelistedCountry, "noRestriction"}};
+    for (auto& one : cases) {
+        ManagerWorld world;
+        UIApplication::sharedApplication().knownSchemes.push_back("quembamapsulr");
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        world.run(10s);
+        const auto other = ULRKeychain::create("quembamapsulr", 9);
+        const auto account = *other->identityForSSOIdentity(world.first);
+        EXPECT_TRUE(other->updateDeviceRestrictionForIdentity(account, one.others));
+        if (one.isInterested) { EXPECT_TRUE(other->registerReportingInterestForIdentities({account})); }
+        world.manager->enableLocationHistoryForSSOIdentity(world.first, true, nullptr);
+        world.run(10s);
+        const auto request = valueFromJson(world.requestsFor("/rpc").back().body);
+        ASSERT_TRUE(request);
+        EXPECT_EQ((*request)["params"]["deviceRestriction"], Value(one.told)) << one.what;
+    }
+}
+
+TEST(LocationLibrary, SwitchesTheAccountsOtherDevices) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.locations()->addDevice(sampleUser(), 99, "Tablet");
+    const auto devices = [&] {
+        ULRManager::RemoteDevices found;
+        world.manager->requestRemoteDeviceInfoForSSOIdentity(world.first, [&](auto& all, auto&) { found = all; });
+        world.run();
+        return found;
+    };
+    const auto found = devices();
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_TRUE(found[0]->isReportingEnabled());
+    const Heard<> unseen, off;
+    world.manager->enableLocationReporting(false, found[0], world.first, false, unseen);
+    world.manager->enableLocationReporting(false, found[0], world.first, true, off);
+    world.run();
+    EXPECT_EQ(unseen.code(), 1200);
+    EXPECT_EQ(off.code(), 0);
+    EXPECT_FALSE(devices().at(0)->isReportingEnabled());
+}
+
+// What travels with a location
+
+TEST(LocationLibrary, APlaceWaitsForTheFirstLocationOfItsTime) {
+    SimulatedWorld world;
+    const auto report = [](const char* place, double age) {
+        return ULRPlaceReport::create({.placeID = place,
+                                       .reportType = ULRPlaceReportType::AtPlace,
+                                       .reportSource = ULRPlaceReportSource::UserReported,
+                                       .timestamp = Date::now() - age});
+    };
+    ULRPendingPlaceReports pending;
+    pending.add("1", {report("long ago", 301), report("left behind", 171), report("early", 159), report("late", 41), report("next", 39)});
+    EXPECT_TRUE(pending.has("1"));
+    EXPECT_FALSE(pending.has("2"));
+    const auto located = pending.attachTo({sampleLocation(100), sampleLocation(90)}, "1");
+    std::vector<std::string> places[2];
+    for (size_t i : {0, 1})
+        for (auto& one : located[i]->placeReports) places[i].push_back(one->placeID);
+    EXPECT_THAT(places[0], ElementsAre("early", "late"));
+    EXPECT_THAT(places[1], ElementsAre("next"));
+    EXPECT_FALSE(pending.has("1"));
+    pending.add("1", {report("another", 0)});
+    pending.keepOnly({"2"});
+    EXPECT_FALSE(pending.has("1"));
+}
+
+TEST(LocationLibrary, AKnownPlaceIsReportedWithItsFixOrHasTheNextOneCollected) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.walk(1);
+    const auto place = world.manager->placeReport(
+        {.placeID = "home", .reportType = ULRPlaceReportType::AtPlace, .reportSource = ULRPlaceReportSource::UserReported});
+    ASSERT_TRUE(place);
+    const auto fix = [](double accuracy) { return make<CLLocation>(CLLocationCoordinate2D{47, 8}, 400, accuracy, 5, Date::now()); };
+    EXPECT_EQ(world.manager->reportPlaces({*place}, fix(21), world.first).error().code(), 5000);
+    EXPECT_EQ(world.manager->reportPlaces({*place}, fix(20), world.second).error().code(), 5000);
+    EXPECT_TRUE(world.manager->reportPlaces({*place}, nullptr, world.first));
+    world.walk(1);
+    const auto requests = world.requestsFor("/rpc");
+    EXPECT_TRUE(std::any_of(requests.begin(), requests.end(), [](auto& one) { return one.body.find("\"home\"") != std::string::npos; }));
+}
+
+TEST(LocationLibrary, ALocationCarriesOneSightingOfEachBeacon) {
+    SimulatedWorld world;
+    const auto sighting = [](const char* uuid, int64_t strength, double age) {
+        return ULRBLEBeacon::create(make<ULRBLEVelBeaconV1UUID>(Data(uuid)), strength, 0, Date::now() - age);
+    };
+    const auto rich = richLocation();
+    const auto located = locationsAddingBeacons({sampleLocation(0), sampleLocation(59.5), rich},
+                                                {sighting("first", -50, 1), sighting("first", -60, 2), sighting("other", -50, 119)});
+    EXPECT_EQ(located[0]->beacons.size(), 1u);
+    EXPECT_EQ(located[1]->beacons.size(), 2u);
+    EXPECT_EQ(located[2]->beacons.size(), 1u) << "new ones take the place of the old";
+    EXPECT_EQ(locationsAddingBeacons({rich}, {sighting("other", -50, 61)})[0], rich);
 }
 }  // namespace dulm

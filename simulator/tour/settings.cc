@@ -77,19 +77,45 @@ static Result<> openByName(const SettingsList& list, const char* name) {
     return wentWrong(format("the settings have no row \"%@\"", name));
 }
 
+struct Step {
+    Result<> (*act)(const std::string& name);
+    const char* name;
+};
+static Result<> follow(std::initializer_list<Step> steps) {
+    for (const Step& step : steps)
+        if (const auto done = step.act(step.name); !done) return done;
+    return {};
+}
+
+static int64_t reportedLocations() { return reportOf("locations")["locations"].int64(); }
+
+/// Switches the history and the reporting of the account on, until its locations have come, and the reporting off again.
+static Result<int64_t> reportLocations(const SettingsList& list) {
+    constexpr const char* onRow = "kJEUAutomationPrivacyULRSettingEnabling";
+    constexpr const char* offRow = "kJEUAutomationPrivacyULRSettingDisabling";
+    constexpr Duration longEnoughForAnother = 3s;
+    const int64_t changesBefore = reportOf("locations")["changes"].int64();
+    const auto hasChanged = [&](int64_t times) {
+        return waitUntil([&] { return reportOf("locations")["changes"].int64() == changesBefore + times; });
+    };
+    if (const auto opened = openByName(list, "Location"); !opened) return opened.error();
+    if (const auto on = follow({{tap, "Location History"}, {see, onRow}, {tap, onRow}}); !on) return on.error();
+    if (!hasChanged(1)) return wentWrong("the service doesn't learn that there is to be a history");
+    if (const auto on = follow({{tap, "Back"}, {tap, "Location Reporting"}, {see, onRow}, {tap, onRow}}); !on) return on.error();
+    if (!waitUntil([] { return reportedLocations() > 0; })) return wentWrong("no location reaches the service");
+    if (const auto off = follow({{see, offRow}, {tap, offRow}}); !off) return off.error();
+    if (!hasChanged(3)) return wentWrong("the service doesn't learn that there are to be no more locations");
+    const int64_t reported = reportedLocations();
+    Process::current().run(longEnoughForAnother);
+    if (reportedLocations() != reported) return wentWrong("locations go on leaving the phone");
+    if (const auto back = follow({{tap, "Back"}, {tap, "Back"}}); !back) return back.error();
+    return reported;
+}
+
 static bool watchHasBlocked(const std::string& app) { return askWatch("phonesapps")["blocked"] == Array{app}; }
 
 Seen settings() {
     constexpr const char* blockedApp = "Chatter";
-    struct Step {
-        Result<> (*act)(const std::string& name);
-        const char* name;
-    };
-    const auto follow = [](std::initializer_list<Step> steps) {
-        for (const Step& step : steps)
-            if (const auto done = step.act(step.name); !done) return done;
-        return Result<>();
-    };
     if (const auto opened = follow({{tap, "Settings"}, {see, "Settings"}}); !opened) return opened.error();
     const auto list = std::dynamic_pointer_cast<JEUSettingsViewController>(JEUAbstractSettingsViewController::displayedRootController());
     if (!list) return wentWrong("the home screen doesn't open the settings");
@@ -110,10 +136,15 @@ Seen settings() {
     if (!waitUntil([] { return askWatch("organiser")["events"] == Array(); })) return wentWrong("the watch keeps the events");
     if (const auto chosen = follow({{tap, "Quemba calendar event cards"}, {tap, "Back"}}); !chosen) return chosen.error();
 
+    const auto reported = reportLocations(list);
+    if (!reported) return reported.error();
+
     const auto opened = openAll(list);
     if (!opened) return opened.error();
     if (const auto closed = tap("Done"); !closed) return closed.error();
-    return format("the watch has kept %@ quiet for a while, and shown no events; the rows lead to %d screens", blockedApp, *opened);
+    return format(
+        "the watch has kept %@ quiet for a while, and shown no events; the history has got %d locations; the rows lead to %d screens",
+        blockedApp, *reported, *opened);
 }
 
 }  // namespace dulm::tour
