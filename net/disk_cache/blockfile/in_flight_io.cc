@@ -32,6 +32,7 @@ void InFlightIOController::AwaitPendingIO() {
         operation->done_.Wait();
         FinishOperation(number);
     }
+    weak_.InvalidateWeakPtrs();  // messages that still come would find nothing, or nobody
 }
 
 void InFlightIOController::AbandonPendingIO() {
