@@ -74,9 +74,7 @@ public:
 
     // The account's other devices (remote_devices.cc)
 
-    using RemoteDevices = std::vector<std::shared_ptr<ULRRemoteDevice>>;
-    using RemoteDevicesCompletion = std::function<void(const RemoteDevices&, const NSError&)>;
-    void requestRemoteDeviceInfoForSSOIdentity(const Identity& identity, RemoteDevicesCompletion completion);
+    void requestRemoteDeviceInfoForSSOIdentity(const Identity& identity, RemoteDevicesCompletion completion) override;
     void enableLocationReporting(bool enabled, const std::shared_ptr<ULRRemoteDevice>& remoteDevice, const Identity& identity,
                                  bool userConsented, ErrorCallback completion);
 

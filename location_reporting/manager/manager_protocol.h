@@ -4,12 +4,16 @@
 
 namespace dulm {
 
+class ULRRemoteDevice;
+
 /// What the application needs of the location library's manager, and finds in the service locator. Completions arrive on the thread that
 /// asked.
 class ULRManagerProtocol {
 public:
     using Identity = SSOIdentity::Ref;
     using StateCompletion = std::function<void(int64_t reportingState, int64_t historyState, const NSError& error)>;  // 0: unknown
+    using RemoteDevices = std::vector<std::shared_ptr<ULRRemoteDevice>>;  // the account's other ones
+    using RemoteDevicesCompletion = std::function<void(const RemoteDevices&, const NSError&)>;
     virtual ~ULRManagerProtocol() = default;
 
     virtual Result<> setReportableSSOIdentities(const std::vector<Identity>& identities) = 0;  // exactly these
@@ -19,6 +23,7 @@ public:
     virtual void enableLocationReportingForSSOIdentity(const Identity&, bool userConsented, ErrorCallback completion) = 0;
     virtual void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback completion) = 0;
     virtual void requestReportingStateForSSOIdentity(const Identity&, StateCompletion completion) = 0;
+    virtual void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion completion) { completion({}, {}); }
 };
 
 }  // namespace dulm

@@ -1,3 +1,5 @@
+#include "location_reporting/screens/settings_screen.h"
+#include "location_reporting/testing/scripted_reporting.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
 #include "sso/keychain.h"
@@ -35,6 +37,11 @@ class AccountsPage : public Sheet, public SSOInterfaceControllerDelegate, public
         heading("Express sign-in");
         addButton("One", [this] { showPanel(false, identities().front()); });
         addButton("Many", [this] { showPanel(true, nullptr); });
+        heading("Location history");
+        addButton("Location library", [this] {
+            if (const auto settings = ULRSettings::create({service_, identities().front(), locationLibrary_}))
+                settings->pushSettingsOnNavigationController(navigationController(), true);
+        });
         heading("More");
         addButton("Toast", [this] {
             make<SSOSignInToastController>(strong(&service_->profileSource()))->showToastForIdentity(*identities().front());
@@ -89,6 +96,7 @@ class AccountsPage : public Sheet, public SSOInterfaceControllerDelegate, public
     }
 
     std::shared_ptr<SSOService> service_;
+    const std::shared_ptr<ScriptedReporting> locationLibrary_ = make<ScriptedReporting>();
     SSOAccountSelectorAppearance appearance_ = SSOAccountSelectorAppearanceList;
 };
 
@@ -108,6 +116,7 @@ Scenes accountsScenes() {
             tapping({"Manage", "Ada Sample, ada.sample@zirpo.test", kSSOAccessibilityIdentifierRemoveAccountButton}),
             tapping({"One"}),
             tapping({"Many"}),
+            tapping({"Location library"}, 3s),
             tapping({"Toast"}),
             tapping({"Waiting"}),
             tapping({"Fast setup"})};

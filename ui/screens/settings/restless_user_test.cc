@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/base/text.h"
-#include "ui/screens/settings/testing/scripted_reporting.h"
+#include "location_reporting/testing/scripted_reporting.h"
 #include "ui/screens/settings/testing/settings_world.h"
 
 namespace dulm {

@@ -3,7 +3,7 @@
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/screens/settings/location/location_settings.h"
 #include "ui/screens/settings/location/reporting_screens.h"
-#include "ui/screens/settings/testing/scripted_reporting.h"
+#include "location_reporting/testing/scripted_reporting.h"
 #include "ui/screens/settings/testing/settings_world.h"
 
 namespace dulm {
