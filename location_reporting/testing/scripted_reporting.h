@@ -1,6 +1,6 @@
 #pragma once
-#include "location_reporting/manager/manager_protocol.h"
 #include "foundation/config/service_locator.h"
+#include "location_reporting/manager/manager_protocol.h"
 
 namespace dulm {
 
@@ -9,6 +9,13 @@ struct ScriptedReporting : ServiceModule, ULRManagerProtocol {
     int64_t reportingState = 30, historyState = 30;
     NSError error;    // comes with every answer
     int changes = 0;  // that it was told
+
+    static std::shared_ptr<ScriptedReporting> with(int64_t historyState, int64_t reportingState) {
+        auto library = make<ScriptedReporting>();
+        library->historyState = historyState;
+        library->reportingState = reportingState;
+        return library;
+    }
 
     void configure() override {
         bindProvider<ULRManagerProtocol>([this] { return strong(this); });

@@ -39,8 +39,10 @@ class AccountsPage : public Sheet, public SSOInterfaceControllerDelegate, public
         addButton("Many", [this] { showPanel(true, nullptr); });
         heading("Location history");
         addButton("Location library", [this] {
-            if (const auto settings = ULRSettings::create({service_, identities().front(), locationLibrary_}))
-                settings->pushSettingsOnNavigationController(navigationController(), true);
+            const auto navigation = make<FUENavigationController>(accountsPage());
+            navigation->shouldSpecialCaseFUEHeaderViewController = true;
+            ULRSettings::create({service_, identities().front(), locationLibrary_})->pushSettingsOnNavigationController(navigation, false);
+            presentViewController(navigation, true);
         });
         heading("More");
         addButton("Toast", [this] {
@@ -96,7 +98,7 @@ class AccountsPage : public Sheet, public SSOInterfaceControllerDelegate, public
     }
 
     std::shared_ptr<SSOService> service_;
-    const std::shared_ptr<ScriptedReporting> locationLibrary_ = make<ScriptedReporting>();
+    const std::shared_ptr<ScriptedReporting> locationLibrary_ = ScriptedReporting::with(50, 21);
     SSOAccountSelectorAppearance appearance_ = SSOAccountSelectorAppearanceList;
 };
 
@@ -116,7 +118,7 @@ Scenes accountsScenes() {
             tapping({"Manage", "Ada Sample, ada.sample@zirpo.test", kSSOAccessibilityIdentifierRemoveAccountButton}),
             tapping({"One"}),
             tapping({"Many"}),
-            tapping({"Location library"}, 3s),
+            tapping({"Location library"}, 6s),
             tapping({"Toast"}),
             tapping({"Waiting"}),
             tapping({"Fast setup"})};
