@@ -94,36 +94,6 @@ void CacheStats::AppendItems(std::vector<std::pair<std::string, std::string>>& i
     for (int i = 0; i < kCounterCount; ++i) items.emplace_back(kCounterNames[i], dulm::format("0x%llx", counters_[i]));
 }
 
-// ---- Histograms ----
-
-void CacheHistograms::Record(std::string_view name, int64_t sample, const std::function<Histogram*(const std::string&)>& make) const {
-    auto known = known_.find(name);
-    if (known == known_.end())
-        known = known_.emplace(name, make("DiskCache." + std::to_string(cache_type_) + "." + std::string(name))).first;
-    AddSampleToHistogram(known->second, sample);
-}
-
-void CacheHistograms::Time(std::string_view name, TimeTicks began) const {
-    using namespace std::chrono_literals;
-    Record(name, (TimeTicks::Now() - began).InMilliseconds(),
-           [](const std::string& full_name) { return GetOrCreateTimeHistogram(full_name, 1ms, 10s, 50, kUsualHistogramFlags); });
-}
-
-void CacheHistograms::Count(std::string_view name, int64_t sample, int32_t maximum) const {
-    Record(name, sample,
-           [=](const std::string& full_name) { return GetOrCreateHistogram(full_name, 1, maximum, 50, kUsualHistogramFlags); });
-}
-
-void CacheHistograms::Percentage(std::string_view name, int64_t sample) const {
-    Record(name, sample,
-           [](const std::string& full_name) { return GetOrCreateLinearHistogram(full_name, 1, 101, 102, kUsualHistogramFlags); });
-}
-
-void CacheHistograms::Error(std::string_view name, int sample) const {
-    Record(name, sample,
-           [](const std::string& full_name) { return GetOrCreateLinearHistogram(full_name, 1, 50, 51, kUsualHistogramFlags); });
-}
-
 // ---- Web fonts ----
 
 constexpr std::string_view kWebFontLocations[] = {"themes.content.quemba.test/static/webfont/", "cdn.fonts.quemba.test/",

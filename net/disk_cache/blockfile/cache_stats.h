@@ -1,16 +1,13 @@
 #pragma once
-#include <functional>
-#include <map>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "net/disk_cache/blockfile/disk_format.h"
+#include "net/disk_cache/histogram_group.h"
 #include "net/runtime/time.h"
 
 namespace net {
-
-class Histogram;
 
 /// What a cache counts over all its runs: events, and pieces of stored data by their size. Its cell in the cache's files keeps it.
 class CacheStats {
@@ -75,21 +72,18 @@ private:
 int StatsSizeBucket(int64_t size);
 int64_t StatsBucketLowerBound(int bucket);
 
-/// The histograms of a cache: each type of cache has its own. For one thread.
+/// The histograms of a cache: each type of cache has its own.
 class CacheHistograms {
 public:
-    explicit CacheHistograms(int cache_type) : cache_type_(cache_type) {}
-    void Time(std::string_view name, TimeTicks began) const;
-    void Count(std::string_view name, int64_t sample, int32_t maximum = 1000000) const;
-    void Percentage(std::string_view name, int64_t sample) const;
-    void Error(std::string_view name, int sample) const;
+    explicit CacheHistograms(int cache_type) : group_("DiskCache." + std::to_string(cache_type) + ".") {}
+    void Time(std::string_view name, TimeTicks began) const { group_.Time(name, TimeTicks::Now() - began); }
+    void Count(std::string_view name, int64_t sample, int32_t maximum = 1000000) const { group_.Count(name, sample, 1, maximum); }
+    void Percentage(std::string_view name, int64_t sample) const { group_.Enumeration(name, int(sample), 101); }
+    void Error(std::string_view name, int sample) const { group_.Enumeration(name, sample, 50); }
     static constexpr int32_t kTenThousand = 10000;  // for counts in hours and megabytes
 
 private:
-    void Record(std::string_view name, int64_t sample, const std::function<Histogram*(const std::string& full_name)>& make) const;
-
-    const int cache_type_;
-    mutable std::map<std::string, Histogram*, std::less<>> known_;
+    const HistogramGroup group_;
 };
 
 /// The font family that a key of the fonts' service asks for; empty for other keys.

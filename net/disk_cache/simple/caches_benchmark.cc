@@ -4,6 +4,7 @@
 #include "net/disk_cache/blockfile/block_file_backend.h"
 #include "net/disk_cache/simple/simple_backend.h"
 #include "net/runtime/files/file_util.h"
+#include "net/runtime/metrics/statistics_recorder.h"
 #include "net/runtime/testing/sample_files.h"
 #include "net/runtime/threading/thread.h"
 #include "platform/dispatch/process.h"
@@ -63,6 +64,7 @@ struct Walker {  // works through all entries, some of them at a time
 static void KeepsSmallBodies(benchmark::State& state, CacheType type, const FileCacheBackendMaker& make) {
     dulm::RealEngine engine;
     dulm::Process process(engine, "benchmark");
+    StatisticsRecorder::Initialize();  // as the program does
     MessageLoop loop;
     for (auto _ : state) {
         const SampleFiles files;

@@ -9,8 +9,8 @@ using namespace std::chrono_literals;
 constexpr Duration kWriteToDiskDelay = 20s;
 constexpr uint64_t kEvictionMarginDivisor = 20;
 
-SimpleIndex::SimpleIndex(SimpleIndexDelegate* delegate, CacheType type, std::unique_ptr<SimpleIndexFile> file)
-    : delegate_(delegate), histograms_(type), index_file_(std::move(file)) {}
+SimpleIndex::SimpleIndex(SimpleIndexDelegate* delegate, HistogramGroup histograms, std::unique_ptr<SimpleIndexFile> file)
+    : delegate_(delegate), histograms_(std::move(histograms)), index_file_(std::move(file)) {}
 
 SimpleIndex::~SimpleIndex() {
     for (const auto& callback : std::exchange(waiting_, {})) callback(ERR_ABORTED);

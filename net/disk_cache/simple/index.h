@@ -1,7 +1,7 @@
 #pragma once
 #include <unordered_set>
 
-#include "net/disk_cache/simple/histograms.h"
+#include "net/base/net_errors.h"
 #include "net/disk_cache/simple/index_file.h"
 #include "net/runtime/timer.h"
 #include "net/runtime/weak_ptr.h"
@@ -22,7 +22,7 @@ public:
 /// thread.
 class SimpleIndex {
 public:
-    SimpleIndex(SimpleIndexDelegate* delegate, CacheType type, std::unique_ptr<SimpleIndexFile> file);
+    SimpleIndex(SimpleIndexDelegate* delegate, HistogramGroup histograms, std::unique_ptr<SimpleIndexFile> file);
     ~SimpleIndex();  // whoever waits hears ERR_ABORTED
 
     void Initialize(Time folder_last_modified);
@@ -54,7 +54,7 @@ private:
     void RecordSize(std::string_view name, uint64_t bytes) const;
 
     SimpleIndexDelegate* const delegate_;
-    const SimpleCacheHistograms histograms_;
+    const HistogramGroup histograms_;
     const std::unique_ptr<SimpleIndexFile> index_file_;
     EntrySet entries_;
     uint64_t cache_size_ = 0;  // of all entries

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "net/disk_cache/simple/entry_format.h"
-#include "net/disk_cache/simple/histograms.h"
 #include "net/disk_cache/simple/record_io.h"
 #include "net/runtime/files/directory_enumerator.h"
 #include "net/runtime/files/file_util.h"
@@ -166,11 +165,10 @@ IndexLoadResult RebuildIndexFromDirectory(const FilePath& folder) {
     return restored;
 }
 
-void RecordFileState(const SimpleCacheHistograms& histograms, int state) { histograms.Enumeration("IndexFileStateOnLoad", state, 4); }
-void RecordMethod(const SimpleCacheHistograms& histograms, int method) { histograms.Enumeration("IndexInitializeMethod", method, 3); }
+void RecordFileState(const HistogramGroup& histograms, int state) { histograms.Enumeration("IndexFileStateOnLoad", state, 4); }
+void RecordMethod(const HistogramGroup& histograms, int method) { histograms.Enumeration("IndexInitializeMethod", method, 3); }
 
-IndexLoadResult LoadIndexOnWorker(CacheType type, Time folder_last_modified, const FilePath& folder) {
-    const SimpleCacheHistograms histograms(type);
+IndexLoadResult LoadIndexOnWorker(const HistogramGroup& histograms, Time folder_last_modified, const FilePath& folder) {
     const FilePath index_path = SimpleIndexPath(folder);
     Time last_seen;
     IndexLoadResult loaded = ReadIndexFile(index_path, last_seen);
@@ -214,21 +212,25 @@ void EntryMetadata::SetEntrySize(uint64_t size) { entry_size_ = int32_t(std::min
 
 FilePath SimpleIndexPath(const FilePath& folder) { return IndexFolder(folder).AppendPathComponent("the-real-index"); }
 
-SimpleIndexFile::SimpleIndexFile(std::shared_ptr<TaskRunner> cache_thread, std::shared_ptr<TaskRunner> worker_pool, CacheType type,
-                                 FilePath folder)
-    : cache_thread_(std::move(cache_thread)), worker_pool_(std::move(worker_pool)), type_(type), folder_(std::move(folder)) {}
+SimpleIndexFile::SimpleIndexFile(std::shared_ptr<TaskRunner> cache_thread, std::shared_ptr<TaskRunner> worker_pool,
+                                 HistogramGroup histograms, FilePath folder)
+    : cache_thread_(std::move(cache_thread)),
+      worker_pool_(std::move(worker_pool)),
+      histograms_(std::move(histograms)),
+      folder_(std::move(folder)) {}
 
 void SimpleIndexFile::LoadIndexEntries(Time folder_last_modified, std::function<void(IndexLoadResult)> reply) {
     const auto loaded = std::make_shared<IndexLoadResult>();
-    worker_pool_->PostTaskAndReply([=, type = type_, folder = folder_] { *loaded = LoadIndexOnWorker(type, folder_last_modified, folder); },
-                                   [=] { reply(std::move(*loaded)); });
+    worker_pool_->PostTaskAndReply(
+        [=, histograms = histograms_, folder = folder_] { *loaded = LoadIndexOnWorker(histograms, folder_last_modified, folder); },
+        [=] { reply(std::move(*loaded)); });
 }
 
 void SimpleIndexFile::WriteToDisk(const EntrySet& entries, uint64_t cache_size, TimeTicks began) {
     const auto is_complete = [added = added_entries_, before = added_entries_->load()] { return *added == before; };
-    cache_thread_->PostTask([=, type = type_, folder = folder_, pickle = BuildIndexPickle(entries, cache_size)]() mutable {
+    cache_thread_->PostTask([=, histograms = histograms_, folder = folder_, pickle = BuildIndexPickle(entries, cache_size)]() mutable {
         if (WriteIndexOnCacheThread(folder, pickle, is_complete))
-            SimpleCacheHistograms(type).Time("IndexWriteToDiskTime.Foreground", TimeTicks::Now() - began);
+            histograms.Time("IndexWriteToDiskTime.Foreground", TimeTicks::Now() - began);
     });
 }
 

@@ -2,7 +2,8 @@
 #include <atomic>
 #include <unordered_map>
 
-#include "net/disk_cache/disk_cache.h"
+#include "net/disk_cache/histogram_group.h"
+#include "net/runtime/files/file_path.h"
 #include "net/runtime/pickle.h"
 #include "net/runtime/task_runner.h"
 
@@ -40,7 +41,8 @@ struct IndexLoadResult {
 /// The file tells when the cache's folder was last changed. A folder that has changed since has other entries, and is searched for them.
 class SimpleIndexFile {
 public:
-    SimpleIndexFile(std::shared_ptr<TaskRunner> cache_thread, std::shared_ptr<TaskRunner> worker_pool, CacheType type, FilePath folder);
+    SimpleIndexFile(std::shared_ptr<TaskRunner> cache_thread, std::shared_ptr<TaskRunner> worker_pool, HistogramGroup histograms,
+                    FilePath folder);
 
     void LoadIndexEntries(Time folder_last_modified, std::function<void(IndexLoadResult)> reply);
     void WriteToDisk(const EntrySet& entries, uint64_t cache_size, TimeTicks began);
@@ -49,7 +51,7 @@ public:
 
 private:
     const std::shared_ptr<TaskRunner> cache_thread_, worker_pool_;
-    const CacheType type_;
+    const HistogramGroup histograms_;
     const FilePath folder_;
     const std::shared_ptr<std::atomic<uint32_t>> added_entries_ = std::make_shared<std::atomic<uint32_t>>(0);
 };

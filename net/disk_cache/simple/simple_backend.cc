@@ -18,6 +18,20 @@ struct SimpleCachePool : dulm::NSObject {
     std::atomic<bool> has_recorded_limits = false;
 };
 
+/// Empty for a cache that isn't measured.
+std::string HistogramPrefix(CacheType type) {
+    switch (type) {
+        case CacheType::kHttp:
+            return "SimpleCache.Http.";
+        case CacheType::kMedia:
+            return "SimpleCache.Media.";
+        case CacheType::kApplication:
+            return "SimpleCache.App.";
+        default:
+            return "";
+    }
+}
+
 /// The end of an operation that had to wait, whose caller was told that he would be called back.
 void AnswerLate(const CacheEntryCallback& callback, CacheEntryResult made) {
     if (made.result != ERR_IO_PENDING && callback) callback(std::move(made));
@@ -77,7 +91,8 @@ private:
 
 // ---- Beginning and end ----
 
-SimpleBackendImpl::SimpleBackendImpl(const CacheBackendSettings& settings) : settings_(settings) {
+SimpleBackendImpl::SimpleBackendImpl(const CacheBackendSettings& settings)
+    : settings_(settings), histograms_(HistogramPrefix(settings.type)) {
     if (!dulm::shared<SimpleCachePool>().has_recorded_limits.exchange(true)) RecordDescriptorLimits();
 }
 
@@ -91,8 +106,8 @@ SimpleBackendImpl::~SimpleBackendImpl() {
 
 int SimpleBackendImpl::Init(CompletionCallback callback) {
     worker_pool_ = dulm::shared<SimpleCachePool>().pool->GetTaskRunnerWithShutdownMode(ShutdownMode::Continue);
-    auto index_file = std::make_unique<SimpleIndexFile>(settings_.cache_thread, worker_pool_, settings_.type, settings_.path);
-    index_ = std::make_unique<SimpleIndex>(static_cast<SimpleIndexDelegate*>(this), settings_.type, std::move(index_file));
+    auto index_file = std::make_unique<SimpleIndexFile>(settings_.cache_thread, worker_pool_, histograms_, settings_.path);
+    index_ = std::make_unique<SimpleIndex>(static_cast<SimpleIndexDelegate*>(this), histograms_, std::move(index_file));
     index_->ExecuteWhenReady([histograms = histograms_, began = TimeTicks::Now()](int result) {
         histograms.Time(result == OK ? "CreationToIndex" : "CreationToIndexFail", TimeTicks::Now() - began);
     });

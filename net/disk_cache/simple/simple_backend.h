@@ -61,7 +61,7 @@ private:
     void OnMassDoomDone(const std::vector<uint64_t>& entry_hashes, const CompletionCallback& callback, int result);
 
     const CacheBackendSettings settings_;
-    const SimpleCacheHistograms histograms_{settings_.type};
+    const HistogramGroup histograms_;
     std::shared_ptr<TaskRunner> worker_pool_;
     std::shared_ptr<FolderHold> folder_hold_;
     std::unique_ptr<SimpleIndex> index_;

@@ -35,7 +35,7 @@ struct OpenEntries : dulm::NSObject {  // of all simple caches
     std::atomic<int> count = 0;
 };
 
-void AdjustOpenEntryCount(const SimpleCacheHistograms& histograms, int change) {
+void AdjustOpenEntryCount(const HistogramGroup& histograms, int change) {
     if (dulm::Process::current().isEnding()) return;
     histograms.Count("GlobalOpenEntryCount", dulm::shared<OpenEntries>().count += change, 1, 10'000);
 }
@@ -95,11 +95,10 @@ SimpleEntryImpl::SimpleEntryImpl(SimpleBackendImpl& backend, uint64_t entry_hash
     : backend_(backend.weak_.GetWeakPtr()),
       folder_hold_(backend.folder_hold_),
       worker_pool_(backend.worker_pool_),
-      cache_type_(backend.settings_.type),
-      histograms_(cache_type_),
+      histograms_(backend.histograms_),
       folder_(backend.settings_.path),
       entry_hash_(entry_hash),
-      use_optimistic_operations_(cache_type_ == CacheType::kHttp),
+      use_optimistic_operations_(backend.settings_.type == CacheType::kHttp),
       net_log_(BoundNetLog::Create(backend.settings_.net_log, NetLogSourceType::DISK_CACHE_ENTRY)) {
     info_.last_used = info_.last_modified = Time::Now();
     net_log_.LogBeginWithParameters(NetLogEventType::SIMPLE_CACHE_ENTRY,
@@ -233,8 +232,8 @@ void SimpleEntryImpl::OpenEntryInternal(bool have_index, const CacheEntryCallbac
                                      [&](NetLogDetailLevel) { return SimpleEntryCreationParameters(key_.value_or(""), result); });
         return;
     }
-    const auto open = [=, type = cache_type_, folder = folder_, entry_hash = entry_hash_] {
-        return SimpleSyncEntry::SyncOpenEntry(type, folder, entry_hash, have_index);
+    const auto open = [=, histograms = histograms_, folder = folder_, entry_hash = entry_hash_] {
+        return SimpleSyncEntry::SyncOpenEntry(histograms, folder, entry_hash, have_index);
     };
     PostWork<SimpleOpenCreateResult>(open, [=, this, began = TimeTicks::Now()](SimpleOpenCreateResult opened) {
         if (opened.result == OK) {
@@ -253,8 +252,8 @@ void SimpleEntryImpl::CreateEntryInternal(bool have_index, const CacheEntryCallb
     }
     info_.last_used = info_.last_modified = Time::Now();
     for (StreamState& stream : streams_) stream.have_written = true;  // so that each gets its end record
-    const auto create = [=, type = cache_type_, folder = folder_, key = key_.value_or(""), entry_hash = entry_hash_] {
-        return SimpleSyncEntry::SyncCreateEntry(type, folder, key, entry_hash, have_index);
+    const auto create = [=, histograms = histograms_, folder = folder_, key = key_.value_or(""), entry_hash = entry_hash_] {
+        return SimpleSyncEntry::SyncCreateEntry(histograms, folder, key, entry_hash, have_index);
     };
     PostWork<SimpleOpenCreateResult>(create, [=, this, began = TimeTicks::Now()](SimpleOpenCreateResult created) {
         CreationComplete(callback, optimistic, began, std::move(created), NetLogEventType::SIMPLE_CACHE_ENTRY_CREATE_END);

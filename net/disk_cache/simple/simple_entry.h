@@ -132,8 +132,7 @@ private:
     const WeakPtr<SimpleBackendImpl> backend_;
     std::shared_ptr<FolderHold> folder_hold_;  // as long as it may touch files that have names
     const std::shared_ptr<TaskRunner> worker_pool_;
-    const CacheType cache_type_;
-    const SimpleCacheHistograms histograms_;
+    const HistogramGroup histograms_;
     const FilePath folder_;
     const uint64_t entry_hash_;
     const bool use_optimistic_operations_;

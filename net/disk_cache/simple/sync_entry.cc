@@ -38,14 +38,15 @@ enum StreamEndResult : int { kEndIsGood, kCantReadEnd, kBadEndMagic, kWrongCrc, 
 constexpr int kFileErrorBoundary = 17;
 constexpr int64_t kClusterSize = 4096;
 
-SimpleSyncEntry::SimpleSyncEntry(CacheType type, FilePath folder, uint64_t entry_hash, std::string key)
-    : histograms_(type), folder_(std::move(folder)), entry_hash_(entry_hash), key_(std::move(key)) {}
+SimpleSyncEntry::SimpleSyncEntry(HistogramGroup histograms, FilePath folder, uint64_t entry_hash, std::string key)
+    : histograms_(std::move(histograms)), folder_(std::move(folder)), entry_hash_(entry_hash), key_(std::move(key)) {}
 
 // ---- Opening ----
 
-SimpleOpenCreateResult SimpleSyncEntry::SyncOpenEntry(CacheType type, const FilePath& folder, uint64_t entry_hash, bool had_index) {
+SimpleOpenCreateResult SimpleSyncEntry::SyncOpenEntry(const HistogramGroup& histograms, const FilePath& folder, uint64_t entry_hash,
+                                                      bool had_index) {
     const TimeTicks began = TimeTicks::Now();
-    const auto entry = std::make_shared<SimpleSyncEntry>(type, folder, entry_hash);
+    const auto entry = std::make_shared<SimpleSyncEntry>(histograms, folder, entry_hash);
     SimpleOpenCreateResult opened;
     opened.result = entry->LoadEntryFiles(had_index, opened);
     if (opened.result != OK) {
@@ -159,9 +160,9 @@ int SimpleSyncEntry::ReadStreamEndRecord(int stream, const SimpleEntryInfo& info
 
 // ---- Creating ----
 
-SimpleOpenCreateResult SimpleSyncEntry::SyncCreateEntry(CacheType type, const FilePath& folder, const std::string& key, uint64_t entry_hash,
-                                                        bool had_index) {
-    const auto entry = std::make_shared<SimpleSyncEntry>(type, folder, entry_hash, key);
+SimpleOpenCreateResult SimpleSyncEntry::SyncCreateEntry(const HistogramGroup& histograms, const FilePath& folder, const std::string& key,
+                                                        uint64_t entry_hash, bool had_index) {
+    const auto entry = std::make_shared<SimpleSyncEntry>(histograms, folder, entry_hash, key);
     SimpleOpenCreateResult created;
     created.result = entry->StartEntryFiles(had_index, created.info);
     if (created.result == OK) {

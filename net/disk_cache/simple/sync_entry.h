@@ -1,7 +1,7 @@
 #pragma once
 #include <span>
 
-#include "net/disk_cache/simple/histograms.h"
+#include "net/disk_cache/histogram_group.h"
 #include "net/disk_cache/simple/sparse_file.h"
 
 namespace net {
@@ -21,12 +21,13 @@ struct StreamCrcRecord {
 /// What fails takes the entry's files along, so that nobody finds half of one, and its key is free again.
 class SimpleSyncEntry {
 public:
-    SimpleSyncEntry(CacheType type, FilePath folder, uint64_t entry_hash, std::string key = {});
+    SimpleSyncEntry(HistogramGroup histograms, FilePath folder, uint64_t entry_hash, std::string key = {});
 
     // `had_index` only tells how the cache knew of the entry.
-    static SimpleOpenCreateResult SyncOpenEntry(CacheType type, const FilePath& folder, uint64_t entry_hash, bool had_index);
-    static SimpleOpenCreateResult SyncCreateEntry(CacheType type, const FilePath& folder, const std::string& key, uint64_t entry_hash,
-                                                  bool had_index);
+    static SimpleOpenCreateResult SyncOpenEntry(const HistogramGroup& histograms, const FilePath& folder, uint64_t entry_hash,
+                                                bool had_index);
+    static SimpleOpenCreateResult SyncCreateEntry(const HistogramGroup& histograms, const FilePath& folder, const std::string& key,
+                                                  uint64_t entry_hash, bool had_index);
 
     /// ERR_FILE_NOT_FOUND if there is no such entry.
     static int SyncDoomEntry(const FilePath& folder, uint64_t entry_hash);
@@ -73,7 +74,7 @@ private:
     FilePath StreamFilePath(int file) const { return folder_.AppendPathComponent(SimpleCacheFilenameForStream(entry_hash_, file)); }
     int64_t KeyLength() const { return int64_t(key_.size()); }
 
-    const SimpleCacheHistograms histograms_;
+    const HistogramGroup histograms_;
     const FilePath folder_;
     const uint64_t entry_hash_;
     std::string key_;
