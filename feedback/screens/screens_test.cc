@@ -8,7 +8,7 @@
 #include "platform/system/application.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/services/testing/reach.h"
-#include "ui/kit/dialogs/testing/screen_world.h"
+#include "ui/kit/core/testing/screen_world.h"
 #include "ui/kit/header/header_view_controller.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "ui/kit/state_navigation/navigation_controller.h"

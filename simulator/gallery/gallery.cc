@@ -30,6 +30,7 @@ constexpr Entry entries[] = {
     {"Header", headerPage, headerScenes},
     {"Dialogs", dialogsPage, dialogsScenes},
     {"Sheets", sheetsPage, sheetsScenes},
+    {"Side panel", sidePanelPage, sidePanelScenes},
     {"Table", tablePage},
     {"Collection", collectionPage},
     {"Rows", rowsPage, rowsScenes},

@@ -31,6 +31,8 @@ Page dialogsPage();
 Scenes dialogsScenes();
 Page sheetsPage();
 Scenes sheetsScenes();
+Page sidePanelPage();
+Scenes sidePanelScenes();
 Page tablePage();
 Page collectionPage();
 Page rowsPage();

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "ui/kit/dialogs/testing/screen_world.h"
+#include "ui/kit/core/testing/screen_world.h"
 
 namespace dulm {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "ui/kit/core/testing/screen_world.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/dialog_resources.h"
-#include "ui/kit/dialogs/testing/screen_world.h"
 
 namespace dulm {
 namespace {

@@ -5,8 +5,8 @@
 #include "foundation/logging/error_dialog.h"
 #include "platform/system/notification_center.h"
 #include "platform/ui/text_field.h"
+#include "ui/kit/core/testing/screen_world.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
-#include "ui/kit/dialogs/testing/screen_world.h"
 #include "ui/kit/table_model/cell_objects.h"
 
 namespace dulm {

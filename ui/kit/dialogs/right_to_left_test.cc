@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "ui/kit/core/kit_functions.h"
+#include "ui/kit/core/testing/screen_world.h"
 #include "ui/kit/dialogs/action_sheet_controller.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/hud_manager.h"
 #include "ui/kit/dialogs/popovers/popover_action_sheet.h"
-#include "ui/kit/dialogs/testing/screen_world.h"
 
 namespace dulm {
 namespace {

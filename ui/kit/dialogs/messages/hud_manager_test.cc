@@ -4,9 +4,9 @@
 
 #include "platform/system/notification_center.h"
 #include "platform/ui/text_field.h"
+#include "ui/kit/core/testing/screen_world.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/hud_overlay_view.h"
-#include "ui/kit/dialogs/testing/screen_world.h"
 
 namespace dulm {
 namespace {

@@ -2,12 +2,12 @@
 
 #include "platform/ui/presentation/presentation_controller.h"
 #include "ui/kit/core/kit_functions.h"
+#include "ui/kit/core/testing/screen_world.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
 #include "ui/kit/dialogs/popovers/popover_action_sheet.h"
 #include "ui/kit/dialogs/popovers/popover_background_view.h"
 #include "ui/kit/dialogs/popovers/popover_view_controller.h"
-#include "ui/kit/dialogs/testing/screen_world.h"
 
 namespace dulm {
 namespace {

@@ -8,7 +8,7 @@
 
 namespace dulm {
 
-/// A phone or a tablet that shows an empty screen, and its user: the ground for dialogs.
+/// A phone or a tablet that shows an empty screen, and its user: the ground for what the kit puts on it.
 struct ScreenWorld {
     explicit ScreenWorld(UIDevice::Idiom idiom = UIDevice::Phone, uint64_t seed = 1, bool rightToLeft = false) : world(seed) {
         UIDevice& device = UIDevice::current();
