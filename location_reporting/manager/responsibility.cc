@@ -135,7 +135,10 @@ bool ULRManager::assumeResponsibilityForIdentity(const Account& account, bool fo
         report(ULRErrorReportingInterests, format("%@ failed to read reporting interests during responsibility check.", isa()),
                interested.firstError);
     else if (!interested.found.contains(scheme))
-        return from(&Hits::trackAssumeReportingResponsibilityFromUninterestedURLScheme, responsibility, "uninterested URL scheme");
+        return takeOver(
+            {&Hits::trackAssumeReportingResponsibilityFromUninterestedURLScheme,
+             format("assumed reporting responsibility for \"%@\" from uninterested URL scheme \"%@\".", userID, scheme),
+             format("assume reporting responsibility for \"%@\" from uninterested identifying URL scheme \"%@\".", userID, scheme)});
 
     if (level < ULRLibraryLevel)
         return takeOver(
