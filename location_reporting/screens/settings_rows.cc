@@ -20,12 +20,12 @@ static void logMissing(const char* className, const char* what) { NSLog(std::str
 // ---- Texts ----
 
 namespace {
-class ConsentContentView : public FUEWrappedTextContentView {
+class ULRSettingsConsentContentView : public FUEWrappedTextContentView {
 public:
     using FUEWrappedTextContentView::FUEWrappedTextContentView;
     void layoutSubviews() override {
         FUEWrappedTextContentView::layoutSubviews();
-        mirrorIfExactly<ConsentContentView>();
+        mirrorIfExactly<ULRSettingsConsentContentView>();
     }
     bool isAccessibilityElement() const override { return true; }
     std::optional<std::string> accessibilityLabel() const override { return textLabel()->text(); }
@@ -46,7 +46,9 @@ std::shared_ptr<ULRSettingsConsentContentViewObject> ULRSettingsConsentContentVi
     return make<ULRSettingsConsentContentViewObject>(ULRTexts::locationHistoryShortConsentText());
 }
 
-ContentViewClass ULRSettingsConsentContentViewObject::contentViewClass() const { return ContentViewClass::of<ConsentContentView>(); }
+ContentViewClass ULRSettingsConsentContentViewObject::contentViewClass() const {
+    return ContentViewClass::of<ULRSettingsConsentContentView>();
+}
 
 static ULRSettingsErrorContentViewObject::Row errorRow(const std::string& title, const std::string& detail,
                                                        ULRSettingsErrorContentViewObject::Delegate delegate = {}) {
@@ -79,7 +81,7 @@ ULRSettingsErrorContentViewObject::Row ULRSettingsErrorContentViewObject::backgr
 // ---- Links ----
 
 namespace {
-class LinkContentView : public FUETextContentView {
+class ULRSettingsLinkContentView : public FUETextContentView {
 public:
     using FUETextContentView::FUETextContentView;
     void updateViewWithObject(const std::shared_ptr<NSObject>& object) override {
@@ -88,7 +90,7 @@ public:
     }
     void layoutSubviews() override {
         FUETextContentView::layoutSubviews();
-        mirrorIfExactly<LinkContentView>();
+        mirrorIfExactly<ULRSettingsLinkContentView>();
     }
     uint64_t accessibilityTraits() const override {
         if (objectAs<ULRSettingsTextLinkContentViewObject>()) return UIAccessibilityTraitButton;
@@ -111,7 +113,9 @@ std::shared_ptr<ULRSettingsTextLinkContentViewObject> ULRSettingsTextLinkContent
     return create(ULRTexts::learnMoreLinkLabel(), ULRTexts::locationHistoryLongConsentText());
 }
 
-ContentViewClass ULRSettingsTextLinkContentViewObject::contentViewClass() const { return ContentViewClass::of<LinkContentView>(); }
+ContentViewClass ULRSettingsTextLinkContentViewObject::contentViewClass() const {
+    return ContentViewClass::of<ULRSettingsLinkContentView>();
+}
 
 ULRSettingsExternalLinkContentViewObject::ULRSettingsExternalLinkContentViewObject(const std::string& title, const std::string& url)
     : FUETextContentViewObject(title), externalURL(url) {}
@@ -131,7 +135,9 @@ std::shared_ptr<ULRSettingsExternalLinkContentViewObject> ULRSettingsExternalLin
     return create(ULRTexts::allDevicesForThisAccountLinkLabel(), ulrLocationHistoryURL());
 }
 
-ContentViewClass ULRSettingsExternalLinkContentViewObject::contentViewClass() const { return ContentViewClass::of<LinkContentView>(); }
+ContentViewClass ULRSettingsExternalLinkContentViewObject::contentViewClass() const {
+    return ContentViewClass::of<ULRSettingsLinkContentView>();
+}
 
 // ---- Switches ----
 
@@ -145,7 +151,7 @@ public:
     std::optional<double> heightForObject(const NSObject&, double) const override { return switchRowHeight; }
 };
 
-class LocationHistorySwitchContentView : public LocationSwitchContentView {
+class ULRSettingsLocationHistorySwitchContentView : public LocationSwitchContentView {
 public:
     using LocationSwitchContentView::LocationSwitchContentView;
     void updateViewWithObject(const std::shared_ptr<NSObject>& object) override {
@@ -159,17 +165,17 @@ public:
     }
     void layoutSubviews() override {
         LocationSwitchContentView::layoutSubviews();
-        mirrorIfExactly<LocationHistorySwitchContentView>();
+        mirrorIfExactly<ULRSettingsLocationHistorySwitchContentView>();
     }
     std::optional<std::string> accessibilityLabel() const override { return ULRTexts::locationHistorySettingTitle(); }
 };
 
-class ReportingDeviceSwitchContentView : public LocationSwitchContentView {
+class ULRSettingsReportingDeviceSwitchContentView : public LocationSwitchContentView {
 public:
     using LocationSwitchContentView::LocationSwitchContentView;
     void layoutSubviews() override {
         LocationSwitchContentView::layoutSubviews();
-        mirrorIfExactly<ReportingDeviceSwitchContentView>();
+        mirrorIfExactly<ULRSettingsReportingDeviceSwitchContentView>();
     }
     std::optional<std::string> accessibilityLabel() const override {
         const auto row = objectAs<ULRSettingsReportingDeviceSwitchContentViewObject>();
@@ -183,7 +189,7 @@ ULRSettingsLocationHistorySwitchContentViewObject::ULRSettingsLocationHistorySwi
     : FUESwitchContentViewObject("", "", BWLColorGroup::quembaBlueColors(), false, 0, std::move(delegate)) {}
 
 ContentViewClass ULRSettingsLocationHistorySwitchContentViewObject::contentViewClass() const {
-    return ContentViewClass::of<LocationHistorySwitchContentView>();
+    return ContentViewClass::of<ULRSettingsLocationHistorySwitchContentView>();
 }
 
 ULRSettingsReportingDeviceSwitchContentViewObject::ULRSettingsReportingDeviceSwitchContentViewObject(
@@ -212,14 +218,14 @@ ULRSettingsReportingDeviceSwitchContentViewObject::remoteDeviceSwitchObject(std:
 }
 
 ContentViewClass ULRSettingsReportingDeviceSwitchContentViewObject::contentViewClass() const {
-    return ContentViewClass::of<ReportingDeviceSwitchContentView>();
+    return ContentViewClass::of<ULRSettingsReportingDeviceSwitchContentView>();
 }
 
 // ---- The title of a section ----
 
 namespace {
 /// A screen reader passes over it: the row below says the same.
-class SilentSectionHeaderContentView : public FUESectionHeaderContentView {
+class ULRSettingsSectionHeaderContentView : public FUESectionHeaderContentView {
 public:
     using FUESectionHeaderContentView::FUESectionHeaderContentView;
     void updateViewWithObject(const std::shared_ptr<NSObject>& object) override {
@@ -232,7 +238,7 @@ public:
     }
     void layoutSubviews() override {
         FUESectionHeaderContentView::layoutSubviews();
-        mirrorIfExactly<SilentSectionHeaderContentView>();
+        mirrorIfExactly<ULRSettingsSectionHeaderContentView>();
     }
 };
 }  // namespace
@@ -244,7 +250,7 @@ std::shared_ptr<ULRSettingsSectionHeaderContentViewObject> ULRSettingsSectionHea
 }
 
 ContentViewClass ULRSettingsSectionHeaderContentViewObject::contentViewClass() const {
-    return ContentViewClass::of<SilentSectionHeaderContentView>();
+    return ContentViewClass::of<ULRSettingsSectionHeaderContentView>();
 }
 
 // ---- The button to the history ----
