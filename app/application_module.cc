@@ -8,7 +8,6 @@
 #include "app/bug_reports.h"
 #include "app/bundle_images.h"
 #include "app/feedback_synchronizer.h"
-#include "app/neighbours.h"
 #include "app/user_identity.h"
 #include "assistant/client/assistant.h"
 #include "assistant/client/tarnwell_client.h"
@@ -16,6 +15,7 @@
 #include "assistant/notifications/permissions_manager.h"
 #include "foundation/config/hosts.h"
 #include "location_reporting/manager/manager.h"
+#include "net/loader/vidud.h"
 #include "phone_sources/mail.h"
 #include "phone_sources/notifications_controller.h"
 #include "platform/location/location_manager.h"
@@ -42,13 +42,8 @@ class OldSystemWarning : public NSObject, public BXEBLERegressionPresenter {
 };
 
 class AroundTheSearch : public JEUSearchNeighbours {
-    std::optional<std::string> userAgent() override {
-        const auto stack = serviceForProtocol<JEUNetworkStack>();
-        return stack ? stack->userAgent() : std::nullopt;
-    }
-    void closeAllSpdySessions() override {
-        if (const auto stack = serviceForProtocol<JEUNetworkStack>()) stack->closeAllSpdySessions();
-    }
+    std::optional<std::string> userAgent() override { return net::ViDud::userAgent(); }
+    void closeAllSpdySessions() override { net::ViDud::closeAllSpdySessions(); }
 };
 
 struct MapLinkCounter : NSObject, JEUMapLinkListener {

@@ -8,7 +8,6 @@
 #include "app/application_delegate.h"
 #include "app/application_module.h"
 #include "app/crash_report_controller.h"
-#include "app/neighbours.h"
 #include "app/net_stack_manager.h"
 #include "app/startup_operations.h"
 #include "app/static_host.h"

@@ -3,7 +3,6 @@
 #include "analytics/gateway/analytics.h"
 #include "analytics/gateway/perf_log.h"
 #include "app/application_delegate.h"
-#include "app/neighbours.h"
 #include "assistant/notifications/incoming_notification_handler.h"
 #include "assistant/notifications/permissions_manager.h"
 #include "assistant/notifications/registration_manager.h"

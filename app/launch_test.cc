@@ -2,7 +2,6 @@
 
 #include "analytics/gateway/testing/recorded_events.h"
 #include "app/application_delegate.h"
-#include "app/neighbours.h"
 #include "app/static_host.h"
 #include "app/testing/application_world.h"
 #include "foundation/config/file_paths.h"

@@ -1,19 +1,17 @@
 #include "app/net_stack_manager.h"
 
-#include "app/neighbours.h"
 #include "foundation/config/hosts.h"
 #include "foundation/logging/app_version.h"
+#include "net/loader/vidud.h"
 
 namespace dulm {
 
 void JEUVastelNetStackManager::install() {
-    const auto stack = serviceForProtocol<JEUNetworkStack>();
-    if (!stack) return;
-    stack->setPartialUserAgent(format("%@/%@", "JXV", BXRAppVersion::appVersionString()));
-    stack->install();
-    stack->setRequestFilterBlock([mapData = hosts::https(hosts::maps, "/mobile/data")](const NSURLRequest& request) {
+    net::ViDud::setFirstPartyHosts(hosts::domain, {std::string(".") + hosts::content, std::string(".") + hosts::staticFiles});
+    net::ViDud::setRequestFilterBlock([mapData = hosts::https(hosts::maps, "/mobile/data")](const NSURLRequest& request) {
         return !request.URL.absoluteString().starts_with(mapData);
     });
+    net::ViDud::installWithPartialUserAgent(format("%@/%@", "JXV", BXRAppVersion::appVersionString()));
 }
 
 }  // namespace dulm

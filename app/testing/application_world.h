@@ -98,6 +98,7 @@ private:
     void connectPhone() {
         BluetoothRadio::setCurrent(air->radio("phone"));
         Network::setCurrent(sockets);
+        services::openDoorsTo(*network);
     }
     std::vector<std::pair<std::unique_ptr<Process>, Wrist*>> watches_;
 };

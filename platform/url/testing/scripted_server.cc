@@ -72,6 +72,15 @@ const T* ScriptedServer::find(const std::map<std::string, T>& table, const std::
     return best;
 }
 
+Result<ServerAnswer> ScriptedServer::answerTo(const std::string& url, const ServerRequest& request) {
+    std::lock_guard guard(lock_);
+    heard_.push_back({url, request, URLLoading::current().now()});
+    if (auto* error = find(errors_, url)) return urlError(*error);
+    auto* handler = find(handlers_, url);
+    if (!handler) return urlError(NSURLErrorCannotFindHost);
+    return (*handler)(request);
+}
+
 std::shared_ptr<Exchange> ScriptedServer::begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) {
     auto playing = make<Playing>();
     playing->listener = std::move(listener);
@@ -100,19 +109,14 @@ std::shared_ptr<Exchange> ScriptedServer::begin(ExchangeRequest request, std::we
         for (int64_t count = 0; (count = body->read(bytes, sizeof bytes)) > 0;) said.body.append(bytes, size_t(count));
         said.bodySize = int64_t(said.body.size());
     }
-    heard_.push_back({url, said, URLLoading::current().now()});
     most_ = std::max(most_.load(), ++underWay_);
     playing->whenEnded = [this] { --underWay_; };
-    if (auto* error = find(errors_, url)) {
-        refuse(*error);
+    const auto answered = answerTo(url, said);
+    if (!answered) {
+        refuse(NSURLError(answered.error().code()));
         return playing;
     }
-    auto* handler = find(handlers_, url);
-    if (!handler) {
-        refuse(NSURLErrorCannotFindHost);
-        return playing;
-    }
-    const ServerAnswer answer = (*handler)(said);
+    const ServerAnswer& answer = *answered;
     if (answer.neverAnswers) return playing;
     if (answer.hangsUp) {
         refuse(NSURLErrorNetworkConnectionLost);

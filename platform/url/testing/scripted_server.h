@@ -28,6 +28,8 @@ public:
     int atOnce() const { return most_; }  // the most requests that were under way together
 
     std::shared_ptr<Exchange> begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) override;
+    /// For real servers that stand in front of it.
+    Result<ServerAnswer> answerTo(const std::string& url, const ServerRequest& request);
 
 private:
     class Playing;
