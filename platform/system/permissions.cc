@@ -4,7 +4,7 @@
 
 namespace dulm {
 
-constexpr const char* namesOfPermissions[] = {"calendar", "contacts", "notifications"};
+constexpr const char* namesOfPermissions[] = {"calendar", "contacts", "notifications", "microphone"};
 
 static NSUserDefaults& givenPermissions() { return NSUserDefaults::suiteNamed("Permissions"); }
 

@@ -9,7 +9,7 @@ class Permissions : public NSObject {
 public:
     static Permissions& current() { return shared<Permissions>(); }
 
-    enum Kind { Calendar, Contacts, Notifications };
+    enum Kind { Calendar, Contacts, Notifications, Microphone };
     enum Status { NotDetermined = 0, Restricted = 1, Denied = 2, Authorized = 3 };
     Status status(Kind kind) const;
     /// The user is only ever asked once. Answers later, on the main queue.

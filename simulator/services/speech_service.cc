@@ -22,8 +22,7 @@ namespace {
 using Conversation = SpeechService::Conversation;
 
 constexpr std::string_view prefaceOfSpeech{"\x00\x00\xc5\x48\x23\x2a\xf5\xc8\x05\xff", 10};
-constexpr size_t speechSamplesASecond = 8000;
-constexpr size_t samplesOfAWord = 2000;
+constexpr size_t wordsASecond = 4;
 constexpr int quietestSpeech = 1000;
 constexpr std::string_view asksForReminder = "remind me to ";
 
@@ -39,20 +38,32 @@ PBExtensionRegistry partsOfSpeechRequests() {
     return parts;
 }
 
+/// As a phone's own microphone is heard.
+bool isPacked(const messages::W6Request& opening) {
+    const auto audio = opening.getExtension(messages::W6AudioInfo::audioInfo());
+    return audio->encoding() == messages::W6AudioInfo_AudioType::SpeexWb && audio->sampleRateHz() == SpeexDecoder::samplesASecond;
+}
+
+std::vector<int16_t> unpackedSamples(const Data& sound) {
+    std::vector<int16_t> samples(sound.size() / 2);
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = int16_t(sound[2 * i] | sound[2 * i + 1] << 8);
+    return samples;
+}
+
 const char* whatIsWrongWithOpening(const messages::W6Request& request) {
     const auto audio = request.getExtension(messages::W6AudioInfo::audioInfo());
     const std::set<std::string> known{"recognizer", "voicesearch-tessaline", "voicesearch-tessaline-text"};
     if (!known.contains(request.service())) return "No such service.";
     if (!request.hasExtension(messages::W6ClientInfo::clientInfo())) return "Which client?";
     if (request.getExtension(messages::W6UserInfo::userInfo())->installId().empty()) return "Which installation?";
-    if (audio->encoding() != messages::W6AudioInfo_AudioType::Linear16 || audio->sampleRateHz() != speechSamplesASecond)
-        return "No such sound.";
+    const bool isWatchs = audio->encoding() == messages::W6AudioInfo_AudioType::Linear16 && audio->sampleRateHz() == 8000;
+    if (!isWatchs && !isPacked(request)) return "No such sound.";
     return nullptr;
 }
 
 }  // namespace
 
-double SpeechService::Query::hertz() const { return samples ? double(waves) * speechSamplesASecond / double(samples) : 0; }
+double SpeechService::Query::hertz() const { return samples ? double(waves) * double(samplesASecond) / double(samples) : 0; }
 
 Value SpeechService::report() const {
     if (queries.empty()) return Dictionary();
@@ -96,6 +107,7 @@ void Conversation::open(const std::shared_ptr<messages::W6Request>& request) {
     query_->opening = request;
     service_.queries.push_back(query_);
     if (const char* wrong = whatIsWrongWithOpening(*request)) return end(400, wrong);
+    if (isPacked(*request)) query_->samplesASecond = SpeexDecoder::samplesASecond;
 
     const std::string scope = hosts::https(hosts::apis, "/auth/quembavey");
     for (auto&& token : request->getExtension(messages::W6UserInfo::userInfo())->authTokenArray()) {
@@ -106,15 +118,18 @@ void Conversation::open(const std::shared_ptr<messages::W6Request>& request) {
     }
 }
 
-void Conversation::hearSound(const Data& samples) {
-    if (samples.size() % 2) return end(400, "Half a sample.");
-    const size_t wordsBefore = query_->samples / samplesOfAWord;
-    for (size_t at = 0; at < samples.size(); at += 2) {
-        const int sample = int16_t(samples[at] | samples[at + 1] << 8);
+void Conversation::hearSound(const Data& sound) {
+    const bool packed = isPacked(*query_->opening);
+    if (!packed && sound.size() % 2) return end(400, "Half a sample.");
+    const auto samples = packed ? decoder_->decode(sound) : unpackedSamples(sound);
+    if (!samples) return end(400, "That is no Speex.");
+
+    const size_t samplesOfAWord = query_->samplesASecond / wordsASecond, wordsBefore = query_->samples / samplesOfAWord;
+    for (const int sample : *samples) {
         query_->loudest = std::max(query_->loudest, std::abs(sample));
         if (std::abs(sample) > quietestSpeech && std::exchange(waveIsUp_, sample > 0) != (sample > 0)) query_->waves += sample > 0;
     }
-    query_->samples += samples.size() / 2;
+    query_->samples += samples->size();
     const size_t words = query_->samples / samplesOfAWord;
     if (words > wordsBefore && query_->loudest > quietestSpeech) sayWords(words, false);
 }

@@ -2,6 +2,7 @@
 #include "messages/speech/w6.proto.h"
 #include "messages/watch_search/tessaline_search.proto.h"
 #include "simulator/services/service.h"
+#include "simulator/services/speex_decoder.h"
 
 namespace dulm::services {
 
@@ -21,7 +22,7 @@ public:
         std::shared_ptr<messages::W6Request> opening;
         std::string user;  // the address, where a token came
         std::optional<std::string> typed;
-        size_t samples = 0, waves = 0;
+        size_t samplesASecond = 8000, samples = 0, waves = 0;
         int loudest = 0;
         double hertz() const;
     };
@@ -37,7 +38,7 @@ public:
     private:
         void hearRequest(const Data& bytes);
         void open(const std::shared_ptr<messages::W6Request>& request);
-        void hearSound(const Data& samples);
+        void hearSound(const Data& sound);
         void finish();
         void sayWords(size_t count, bool isFinal);
         void sayResults(const std::string& words);
@@ -47,6 +48,7 @@ public:
         SpeechService& service_;
         const std::shared_ptr<Query> query_;
         std::string unread_, unsaid_;
+        std::unique_ptr<SpeexDecoder> decoder_ = std::make_unique<SpeexDecoder>();
         bool hasHeardPreface_ = false, waveIsUp_ = false, isOver_ = false;
     };
 

@@ -16,7 +16,6 @@ public:
 
     virtual std::optional<std::string> userAgent() { return std::nullopt; }  // the network stack's
     virtual void closeAllSpdySessions() {}
-    virtual bool audioInputAvailable() { return true; }
 };
 
 }  // namespace dulm

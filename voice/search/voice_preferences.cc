@@ -4,7 +4,7 @@
 #include "foundation/config/user_preferences.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
-#include "voice/search/neighbours.h"
+#include "platform_utils/audio/audio_controller.h"
 
 namespace dulm {
 
@@ -18,7 +18,7 @@ JEUVoiceSearchPreferences::JEUVoiceSearchPreferences() : PNTLanguageChoice(kJEUP
     defaults.registerDefaults(voiceSearchDefaults());
 }
 
-bool JEUVoiceSearchPreferences::isVoiceSearchAllowed() const { return JEUSearchNeighbours::current()->audioInputAvailable(); }
+bool JEUVoiceSearchPreferences::isVoiceSearchAllowed() const { return VRNAudioController::sharedInstance().audioInputAvailable(); }
 bool JEUVoiceSearchPreferences::isW6DragsetEnabled() const { return BXRFlags::flags().w6DragsetAllowed(); }
 
 void JEUVoiceSearchPreferences::store(const Value& value, const char* key) {

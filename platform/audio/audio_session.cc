@@ -1,0 +1,42 @@
+#include "platform/audio/audio_session.h"
+
+#include "platform/system/notification_center.h"
+#include "platform/system/permissions.h"
+
+namespace dulm {
+
+NSError AVAudioSession::setCategory(const std::string& wanted, uint64_t options) {
+    if (const NSError error = refusal.get()) return error;
+    category = wanted;
+    categoryOptions = options;
+    return {};
+}
+
+NSError AVAudioSession::setActive(bool active, bool notifyOthersOnDeactivation) {
+    if (const NSError error = refusal.get()) return error;
+    if (isActive.exchange(active) && !active && notifyOthersOnDeactivation) ++othersNotified;
+    return {};
+}
+
+void AVAudioSession::requestRecordPermission(std::function<void(bool)> answered) {
+    Permissions::current().request(Permissions::Microphone, std::move(answered));
+}
+
+void AVAudioSession::beginInterruption() {
+    isActive = false;
+    NSNotificationCenter::defaultCenter().post(AVAudioSessionInterruptionNotification, strong(this),
+                                               {{AVAudioSessionInterruptionTypeKey, int(AVAudioSessionInterruptionTypeBegan)}});
+}
+
+void AVAudioSession::endInterruption() {
+    NSNotificationCenter::defaultCenter().post(
+        AVAudioSessionInterruptionNotification, strong(this),
+        {{AVAudioSessionInterruptionTypeKey, int(AVAudioSessionInterruptionTypeEnded)}, {AVAudioSessionInterruptionOptionKey, 1}});
+}
+
+void AVAudioSession::changeRoute(int64_t reason) {
+    NSNotificationCenter::defaultCenter().post(AVAudioSessionRouteChangeNotification, strong(this),
+                                               {{AVAudioSessionRouteChangeReasonKey, reason}});
+}
+
+}  // namespace dulm
