@@ -2,6 +2,7 @@
 
 #include "net/cert/nss_http_client.h"
 #include "net/crypto/nss_util.h"
+#include "net/diagnostics/network_log_state.h"
 #include "net/disk_cache/blockfile/block_file_backend.h"
 #include "net/http/auth/auth_scheme_registry.h"
 #include "net/http/cache/http_cache.h"
@@ -172,7 +173,7 @@ void ViDudEnvironment::StartNetLog(const std::string& file_name, bool log_bytes)
         if (!file.HasDescriptor()) return;
         log_writer_ = std::make_unique<NetLogFileWriter>();
         log_writer_->SetCaptureLevel(log_bytes ? NetLogDetailLevel::WithSocketBytes() : NetLogDetailLevel::Default());
-        log_writer_->BeginLog(net_log_, std::move(file), std::nullopt, nullptr);
+        log_writer_->BeginLog(net_log_, std::move(file), BuildNetLogConstants(), nullptr);
     });
 }
 
