@@ -21,7 +21,10 @@ std::shared_ptr<FolderHold> FolderHold::Take(const FilePath& folder, Closure beg
         previous = latest.lock();
         latest = hold;
     }
-    Closure post = [runner = GetCurrentThreadTaskRunner(), begin = std::move(begin)] { runner->PostTask(begin); };
+    // Who waits holds the folder, too: should he give up, the next one must still wait for those before him.
+    Closure post = [runner = GetCurrentThreadTaskRunner(), begin = std::move(begin), hold] {
+        runner->PostTask([begin, hold] { begin(); });
+    };
     if (previous)
         previous->next_ = std::move(post);
     else

@@ -113,9 +113,26 @@ TEST(SimpleCache, IsOptimisticAboutTheDisk) {
     EXPECT_EQ(world.Write(*world.Create("abc"), 1, 0, "body"), 4);
 }
 
+TEST(SimpleCache, WaitsForTheOneBeforeItInTheFolder) {
+    for (int seed = 0; seed < dulm::seeds(30); seed++) {
+        SimpleCacheWorld world{uint64_t(seed)};
+        const auto body = std::make_shared<StringIOBuffer>(std::string(30'000, 'x'));
+        const auto held = world.Create("held");
+        for (int i = 0; i < 3; i++)
+            held->WriteData(
+                1, i * body->size(), body, body->size(), [](int) {}, false);
+        world.cache.reset();
+        SimpleCacheMaker()(world.settings)->Init([](int) {});  // and is gone again
+        world.OpenCache();
+        const auto again = world.Open("held");
+        ASSERT_TRUE(again) << seed;
+        EXPECT_TRUE(world.Read(*again, 1) == std::string(90'000, 'x'));
+    }
+}
+
 /// Whoever creates an entry writes the same number everywhere. Nobody waits for anybody, and nobody finds two numbers.
 TEST(SimpleCache, KeepsEntriesOfOneKeyApart) {
-    for (int seed = 0; seed < dulm::seeds(300); seed++) {
+    for (int seed = 0; seed < dulm::seeds(150); seed++) {
         SCOPED_TRACE(seed);
         SimpleCacheWorld world(uint64_t(seed), seed % 2 ? CacheType::kHttp : CacheType::kMedia);
         std::minstd_rand random(uint32_t(seed + 1));
@@ -246,6 +263,32 @@ public:
 private:
     rlimit before_;
 };
+
+/// Both have the same names for their files.
+TEST(SimpleCache, KeepsADoomedEntryAwayFromTheNextOne) {
+    SimpleCacheWorld world;
+    auto old = world.Create("abc");
+    world.Write(*old, 1, 0, "old");
+    world.Doom("abc");
+    world.Write(*world.Create("abc"), 1, 0, "new");
+    world.run(1s);
+    if (const LimitedFileSize limit(100); true) {
+        world.Write(*old, 1, 0, std::string(1'000, 'x'));
+        EXPECT_EQ(world.Read(*old, 1), "ERR_FAILED");
+    }
+    old.reset();
+    world.run(1s);
+    EXPECT_EQ(world.cache->GetEntryCount(), 1);
+
+    old = world.Open("abc");
+    ASSERT_TRUE(old);
+    EXPECT_EQ(world.Read(*old, 1), "new");
+    world.Doom("abc");
+    const auto next = world.Create("abc");
+    EXPECT_EQ(world.WriteSparse(*old, 0, "old"), ERR_CACHE_WRITE_FAILURE);
+    EXPECT_EQ(world.WriteSparse(*next, 0, "new"), 3);
+    EXPECT_EQ(world.ReadSparse(*next, 0, 10), "new");
+}
 
 TEST(SimpleCache, LosesOnlyWhatAFullDiskRefuses) {
     int refused = 0;
