@@ -15,7 +15,7 @@ UIListCell::UIListCell(const CGRect& frame, std::shared_ptr<CALayer> layer)
 
 void UIListCell::replaceBackground(std::shared_ptr<UIView>& place, std::shared_ptr<UIView> view, size_t index) {
     if (place == view) return;
-    if (place) place->removeFromSuperview();
+    if (place && place->superviewOrNull() == this) place->removeFromSuperview();  // else another cell has it now
     place = std::move(view);
     if (!place) return;
     place->setFrame(bounds());
