@@ -32,6 +32,12 @@ enum : CertStatus {
 int NetErrorFromCertStatus(CertStatus status);
 CertStatus CertStatusFromNetError(int error);  // 0 for what is no certificate error
 
+/// Whether nothing is wrong with a certificate but that nobody could say whether it is revoked.
+inline bool IsMinorCertError(int result, CertStatus status) {
+    constexpr CertStatus kMinor = CERT_STATUS_NO_REVOCATION_MECHANISM | CERT_STATUS_UNABLE_TO_CHECK_REVOCATION;
+    return IsCertificateError(result) && (status & CERT_STATUS_ALL_ERRORS & ~kMinor) == 0;
+}
+
 /// What a verification is asked to do.
 enum CertVerifyFlags : int {
     CERT_VERIFY_REVOCATION = 1,

@@ -41,7 +41,7 @@ QuicConnection::QuicConnection(QuicConnectionId connection_id, const IPAndPort& 
     counters_.connection_creation_time = clock_->ApproximateTime();
     codec_.set_visitor(this);
     codec_.set_entropy_source(&received_packets_);
-    sent_packets_.set_network_change_observer(this);
+    sent_packets_.set_sending_change_observer(this);
     if (perspective == Perspective::kServer) SetMaxPacketLength(kServerMaxPacketSize);
 }
 

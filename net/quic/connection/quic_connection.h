@@ -24,7 +24,7 @@ namespace net {
 ///     alarms and closing                                          quic_connection.cc
 ///
 /// Any call to the visitor may lead back here or close the connection: whoever has called looks at `connected` again.
-class QuicConnection : private QuicPacketCodecVisitor, private QuicFrameBundlerDelegate, private NetworkChangeObserver {
+class QuicConnection : private QuicPacketCodecVisitor, private QuicFrameBundlerDelegate, private SendingChangeObserver {
 public:
     QuicConnection(QuicConnectionId connection_id, const IPAndPort& peer_address, const QuicConnectionHelper* helper,
                    const QuicPacketWriterFactory& writer_factory, Perspective perspective, bool is_secure,

@@ -48,7 +48,7 @@ void QuicSentPacketTracker::SetFromConfig(const QuicConfig& config) {
     } else if (initial_rtt.HasSendValue() && initial_rtt.GetSendValue() > 0) {
         SetInitialRtt(initial_rtt.GetSendValue());
     }
-    if (network_change_observer_) network_change_observer_->OnRttChange();
+    if (sending_change_observer_) sending_change_observer_->OnRttChange();
 
     const bool has_options = config.connection_options.HasReceivedValue();
     if (has_options) SelectSendAlgorithm(config.connection_options.GetReceivedValue());
@@ -90,7 +90,7 @@ void QuicSentPacketTracker::SetOpenStreamCount(size_t count) {
 }
 
 void QuicSentPacketTracker::NotifyCongestionWindowChange() {
-    if (network_change_observer_) network_change_observer_->OnCongestionWindowChange();
+    if (sending_change_observer_) sending_change_observer_->OnCongestionWindowChange();
 }
 
 // Sending
@@ -154,7 +154,7 @@ bool QuicSentPacketTracker::MaybeUpdateRtt(const AckFrameRecord& ack, QuicTime r
         return false;
     }
     rtt_stats_.UpdateRtt(receive_time - sent_time, ack.delta_time_largest_observed);
-    if (network_change_observer_) network_change_observer_->OnRttChange();
+    if (sending_change_observer_) sending_change_observer_->OnRttChange();
     return true;
 }
 

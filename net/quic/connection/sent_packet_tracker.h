@@ -8,9 +8,9 @@
 namespace net {
 
 /// Told when what it allows or measures has changed.
-class NetworkChangeObserver {
+class SendingChangeObserver {
 public:
-    virtual ~NetworkChangeObserver() = default;
+    virtual ~SendingChangeObserver() = default;
     virtual void OnCongestionWindowChange() = 0;
     virtual void OnRttChange() = 0;
 };
@@ -34,7 +34,7 @@ public:
     QuicSentPacketTracker(Perspective perspective, const QuicClock* clock, QuicConnectionCounters* counters,
                           CongestionControlType congestion_type, LossDetectionType loss_type, bool is_secure);
 
-    void set_network_change_observer(NetworkChangeObserver* observer) { network_change_observer_ = observer; }
+    void set_sending_change_observer(SendingChangeObserver* observer) { sending_change_observer_ = observer; }
     void set_debug_observer(SentPacketDebugObserver* observer) { debug_observer_ = observer; }
 
     void SetFromConfig(const QuicConfig& config);
@@ -79,6 +79,9 @@ public:
     QuicSequenceNumber GetLeastUnacked() const { return packets_.GetLeastUnacked(); }
     QuicSequenceNumber largest_observed() const { return packets_.largest_observed(); }
     QuicSequenceNumber least_packet_awaited_by_peer() const { return least_packet_awaited_by_peer_; }
+    // Since the last ack.
+    uint64_t consecutive_rto_count() const { return consecutive_rto_count_; }
+    uint64_t consecutive_tlp_count() const { return consecutive_tlp_count_; }
 
 private:
     enum RetransmissionMode { HANDSHAKE_MODE, LOSS_MODE, TLP_MODE, RTO_MODE };
@@ -118,7 +121,7 @@ private:
     const QuicClock* const clock_;
     QuicConnectionCounters* const counters_;
     SentPacketDebugObserver* debug_observer_ = nullptr;
-    NetworkChangeObserver* network_change_observer_ = nullptr;
+    SendingChangeObserver* sending_change_observer_ = nullptr;
 
     const size_t initial_congestion_window_;  // in packets
     RttStats rtt_stats_;

@@ -217,12 +217,6 @@ int SSLClientSocketNSS::VerifyCertificate() {
                                                             &verify_request_, net_log_));
 }
 
-/// Whether nothing is wrong with a certificate but that nobody could say whether it is revoked.
-static bool IsMinorCertError(int result, CertStatus status) {
-    constexpr CertStatus kMinor = CERT_STATUS_NO_REVOCATION_MECHANISM | CERT_STATUS_UNABLE_TO_CHECK_REVOCATION;
-    return IsCertificateError(result) && (status & CERT_STATUS_ALL_ERRORS & ~kMinor) == 0;
-}
-
 int SSLClientSocketNSS::AfterVerification(int result) {
     if (result == ERR_IO_PENDING) return result;
     verify_request_.reset();
