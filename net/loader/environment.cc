@@ -66,6 +66,7 @@ ViDudEnvironment::Services::Services(const StackSettings& settings, const std::s
     session.use_alternate_protocols = true;
     session.alternative_service_probability_threshold = settings.alternate_protocol_threshold;
     session.quic_enabled = settings.quic_enabled;
+    session.quic_canonical_suffixes = settings.host_families;
     const FilePath cache_folder(dulm::pathAppending(dulm::NSFileManager::defaultManager().cachesFolder(), "vidud"));
     const CacheBackendSettings cache_settings{CacheType::kHttp, cache_folder, 0, std::move(cache_runner)};
     cache =

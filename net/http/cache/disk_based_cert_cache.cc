@@ -1,5 +1,6 @@
 #include "net/http/cache/disk_based_cert_cache.h"
 
+#include "net/disk_cache/run_then.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "platform/base/encoding.h"
 #include "platform/system/security.h"
@@ -9,16 +10,6 @@ namespace {
 
 enum { kServedFromMemory, kReadFromDisk, kReadNoCertificate, kReadFailed };
 const HistogramSite kCacheResult = HistogramSite::Enumeration("DiskBasedCertCache.CertIoCacheResult", 4);
-
-int CodeOf(int result) { return result; }
-int CodeOf(const CacheEntryResult& result) { return result.result; }
-
-/// Goes on with the result, whether it comes at once or later.
-template <class Result>
-void RunThen(const std::function<Result(std::function<void(Result)>)>& operation, const std::function<void(Result)>& next) {
-    Result result = operation(next);
-    if (CodeOf(result) != ERR_IO_PENDING) next(std::move(result));
-}
 
 }  // namespace
 

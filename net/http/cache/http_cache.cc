@@ -3,14 +3,21 @@
 #include "net/base/upload_data_stream.h"
 #include "net/http/cache/active_entry.h"
 #include "net/http/cache/disk_based_cert_cache.h"
+#include "net/http/cache/disk_cache_based_quic_server_info.h"
 #include "net/http/cache/http_cache_transaction.h"
+#include "net/http/session/http_network_session.h"
 #include "net/runtime/metrics/field_trial.h"
 
 namespace net {
 
 HttpCache::HttpCache(std::unique_ptr<HttpTransactionFactoryBase> network, std::unique_ptr<CacheBackendFactory> backend_factory,
                      NetLog* net_log)
-    : network_(std::move(network)), net_log_(net_log), backend_factory_(std::move(backend_factory)) {}
+    : network_(std::move(network)), net_log_(net_log), backend_factory_(std::move(backend_factory)) {
+    if (HttpNetworkSession* const session = Session())
+        session->quic_stream_source().OfferServerInfoProvider([cache = weak_.GetWeakPtr()](const QuicServerIdentity& server) {
+            return cache ? std::make_unique<DiskCacheBasedQuicServerInfo>(server, cache) : nullptr;
+        });
+}
 
 HttpCache::~HttpCache() { weak_.InvalidateWeakPtrs(); }
 

@@ -31,6 +31,17 @@ SpdySessionSettings SpdySettingsFor(const HttpNetworkSessionSettings& settings) 
     return spdy;
 }
 
+QuicServices QuicServicesFor(const HttpNetworkSessionSettings& settings) {
+    return {.host_resolver = settings.host_resolver,
+            .socket_factory = settings.socket_factory,
+            .cert_verifier = settings.cert_verifier,
+            .http_server_properties = settings.http_server_properties,
+            .channel_id_service = settings.channel_id_service,
+            .transport_security_state = settings.transport_security_state,
+            .first_party_domain = settings.first_party_domain,
+            .net_log = settings.net_log};
+}
+
 }  // namespace
 
 bool IsSpdyEnabledForProcess() { return dulm::shared<SpdySwitch>().is_on; }
@@ -45,8 +56,8 @@ HttpNetworkSession::HttpNetworkSession(HttpNetworkSessionSettings settings)
       normal_pool_manager_(std::make_unique<ClientSocketPoolManager>(SocketPoolKind::kNormal, settings_.host_resolver, PoolServices())),
       websocket_pool_manager_(
           std::make_unique<ClientSocketPoolManager>(SocketPoolKind::kWebSocket, settings_.host_resolver, PoolServices())),
-      quic_stream_factory_(settings_.make_quic_stream_factory ? settings_.make_quic_stream_factory(settings_)
-                                                              : std::make_unique<NoQuicStreams>()),
+      quic_stream_source_(settings_.make_quic_stream_source ? settings_.make_quic_stream_source()
+                                                            : std::make_unique<QuicStreamFactory>(settings_, QuicServicesFor(settings_))),
       spdy_session_pool_(
           std::make_unique<SpdySessionPool>(settings_.host_resolver, settings_.ssl_config_service, SpdySettingsFor(settings_))),
       http_stream_factory_(std::make_unique<HttpStreamFactoryImpl>(this, false)),
@@ -91,14 +102,14 @@ DictValue HttpNetworkSession::BuildQuicInfoValue() const {
     ArrayValue options;
     for (const uint32_t tag : settings_.quic_connection_options) options.push_back("'" + QuicTagToText(tag) + "'");
     DictValue info;
-    info.Set("sessions", quic_stream_factory_->SessionsInfoToValue());
+    info.Set("sessions", quic_stream_source_->SessionsInfoToValue());
     info.Set("quic_enabled", settings_.quic_enabled);
     info.Set("quic_enabled_for_proxies", settings_.quic_enabled_for_proxies);
     info.Set("enable_quic_port_selection", settings_.enable_quic_port_selection);
     info.Set("connection_options", std::move(options));
     info.Set("origin_to_force_quic_on", settings_.origin_to_force_quic_on.Text());
     info.Set("alternative_service_probability_threshold", settings_.alternative_service_probability_threshold);
-    info.Set("disabled_reason", quic_stream_factory_->DisabledReason());
+    info.Set("disabled_reason", quic_stream_source_->DisabledReason());
     return info;
 }
 

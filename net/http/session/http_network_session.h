@@ -3,37 +3,13 @@
 #include "net/http/http_server_properties.h"
 #include "net/http/response_body_drainer.h"
 #include "net/http/session/client_socket_pool_manager.h"
-#include "net/http/session/quic_stream_factory.h"
 #include "net/proxy/proxy_service.h"
+#include "net/quic/client/quic_stream_factory.h"
 #include "net/ssl/client_cert_cache.h"
 
 namespace net {
 
 class HttpStreamFactoryImpl;
-struct HttpNetworkSessionSettings;
-
-/// Of QUIC.
-struct QuicSettings {
-    std::function<std::unique_ptr<QuicStreamFactory>(const HttpNetworkSessionSettings&)> make_quic_stream_factory;
-    bool quic_enabled = false;
-    bool quic_only_for_https = false;
-    bool quic_enabled_for_proxies = false;
-    HostPortPair origin_to_force_quic_on;
-    bool enable_quic_port_selection = true;
-    float quic_server_info_timeout_ratio = 0.25;  // of the round trip, for loading what is known of a server
-    bool quic_prefer_aes = false;                 // also where the processor doesn't help
-    uint32_t quic_socket_receive_buffer = 1 << 20;
-    size_t quic_max_packet_length = 1350;
-    std::string quic_user_agent_id;
-    std::vector<uint32_t> quic_versions = {25};
-    std::vector<uint32_t> quic_connection_options;  // tags
-    // When to switch it off; 0 means never.
-    uint32_t quic_max_lossy_connections = 0;   // of one port
-    float quic_packet_loss_threshold = 1;      // from which a connection is one
-    uint32_t quic_public_reset_threshold = 0;  // after handshakes that went well
-    uint32_t quic_open_stream_timeout_threshold = 0;
-    uint32_t quic_max_disabled_reasons = 20;  // how many are remembered
-};
 
 /// What all requests of one context have in common. What is pointed to outlives the session.
 struct HttpNetworkSessionSettings : QuicSettings {
@@ -67,6 +43,11 @@ struct HttpNetworkSessionSettings : QuicSettings {
     SpdySessionSettings spdy;                      // the session adds what it has itself
     std::set<HostPortPair> spdy_excluded_origins;  // never reached by SPDY instead of their own way
     double alternative_service_probability_threshold = 1;
+    bool quic_enabled = false;
+    bool quic_only_for_https = false;
+    bool quic_enabled_for_proxies = false;
+    HostPortPair origin_to_force_quic_on;
+    std::function<std::unique_ptr<QuicStreamSource>()> make_quic_stream_source;  // in place of the session's own
     bool alternate_ports_unrestricted = false;  // a service on a port that anybody may open can stand for one that needs a right
 };
 
@@ -86,7 +67,7 @@ public:
     ClientSocketPoolManager& pool_manager(SocketPoolKind kind) {
         return kind == SocketPoolKind::kWebSocket ? *websocket_pool_manager_ : *normal_pool_manager_;
     }
-    QuicStreamFactory& quic_stream_factory() { return *quic_stream_factory_; }
+    QuicStreamSource& quic_stream_source() { return *quic_stream_source_; }
     SpdySessionPool& spdy_session_pool() { return *spdy_session_pool_; }
     HttpStreamFactoryImpl& http_stream_factory() { return *http_stream_factory_; }
     HttpStreamFactoryImpl& websocket_stream_factory() { return *websocket_stream_factory_; }
@@ -116,7 +97,7 @@ private:
     HttpAuthCache auth_cache_;
     ClientCertCache client_cert_cache_;
     const std::unique_ptr<ClientSocketPoolManager> normal_pool_manager_, websocket_pool_manager_;
-    const std::unique_ptr<QuicStreamFactory> quic_stream_factory_;
+    const std::unique_ptr<QuicStreamSource> quic_stream_source_;
     const std::unique_ptr<SpdySessionPool> spdy_session_pool_;
     const std::unique_ptr<HttpStreamFactoryImpl> http_stream_factory_, websocket_stream_factory_;
     std::unique_ptr<ResponseBodyDrainers> response_drainers_ = std::make_unique<ResponseBodyDrainers>();

@@ -59,7 +59,7 @@ bool HttpStreamFactoryImpl::IsUsable(const AlternativeService& service, const QU
     if (is_less_privileged && !settings.alternate_ports_unrestricted) return false;
     origin.port = service.port;
     if (service.protocol != AlternateProtocol::kQUIC) return IsSpdyEnabledForProcess() && !session_->IsSpdyExcluded(origin);
-    return settings.quic_enabled && !session_->quic_stream_factory().QuicSwitchedOffForPort(service.port) &&
+    return settings.quic_enabled && !session_->quic_stream_source().QuicSwitchedOffForPort(service.port) &&
            (!settings.quic_only_for_https || url.HasScheme("https"));
 }
 

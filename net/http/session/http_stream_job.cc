@@ -431,16 +431,16 @@ int Job::DoInitConnection() {
 }
 
 int Job::DoInitQuicConnection() {
-    QuicStreamFactory& factory = session_->quic_stream_factory();
+    QuicStreamSource& source = session_->quic_stream_source();
     QuicDestination destination{server_, origin_url_.HostWithoutBrackets(), using_ssl_, request_info_.privacy_mode,
                                 CertVerifyFlagsFromSSLSettings(server_ssl_settings_)};
     if (FirstProxy().scheme() == ProxyServer::SCHEME_QUIC) {
         if (!request_info_.url.HasScheme("http")) return ERR_NOT_IMPLEMENTED;
         const HostPortPair& proxy = FirstProxy().GetHostPortPair();
-        if (factory.QuicSwitchedOffForPort(proxy.port)) return ERR_QUIC_PROTOCOL_ERROR;
+        if (source.QuicSwitchedOffForPort(proxy.port)) return ERR_QUIC_PROTOCOL_ERROR;
         destination = {proxy, proxy.host, true, request_info_.privacy_mode, CertVerifyFlagsFromSSLSettings(proxy_ssl_settings_)};
     }
-    quic_request_ = factory.CreateRequest();
+    quic_request_ = source.CreateRequest();
     const int result = quic_request_->Request(destination, request_info_.method, net_log_, IOCallback());
     if (result == OK)
         using_existing_quic_session_ = true;
@@ -479,7 +479,7 @@ int Job::DoInitConnectionComplete(int result) {
 
 int Job::DoInitQuicConnectionComplete(int result) {
     if (FirstProxy().scheme() == ProxyServer::SCHEME_QUIC) {
-        const bool is_switched_off = session_->quic_stream_factory().QuicSwitchedOffForPort(FirstProxy().GetHostPortPair().port);
+        const bool is_switched_off = session_->quic_stream_source().QuicSwitchedOffForPort(FirstProxy().GetHostPortPair().port);
         if (result == ERR_QUIC_PROTOCOL_ERROR || result == ERR_QUIC_HANDSHAKE_FAILED || is_switched_off) {
             using_quic_ = false;
             return ReconsiderProxyAfterError(result < 0 ? result : int(ERR_QUIC_PROTOCOL_ERROR));

@@ -49,7 +49,7 @@ struct QuicScript {
     Duration delay;  // none: at once
 };
 
-struct ScriptedQuic : QuicStreamFactory {
+struct ScriptedQuic : QuicStreamSource {
     explicit ScriptedQuic(QuicScript script) : script(script) {}
     struct OneRequest : QuicStreamRequest {
         explicit OneRequest(QuicScript script) : script(script) {}
@@ -66,6 +66,7 @@ struct ScriptedQuic : QuicStreamFactory {
     bool QuicSwitchedOffForPort(uint16_t) const override { return false; }
     std::string DisabledReason() const override { return ""; }
     Value SessionsInfoToValue() const override { return ArrayValue(); }
+    void OfferServerInfoProvider(QuicServerInfoProvider) override {}
     const QuicScript script;
 };
 
@@ -91,7 +92,7 @@ TEST(HttpStreamJob, TheFirstOfTwoWaysWins) {
     for (const auto& one : cases) {
         SessionWorld world;
         world.settings.use_alternate_protocols = world.settings.quic_enabled = true;
-        world.settings.make_quic_stream_factory = [&](auto&) { return std::make_unique<ScriptedQuic>(one.quic); };
+        world.settings.make_quic_stream_source = [&] { return std::make_unique<ScriptedQuic>(one.quic); };
         const AlternativeService service{AlternateProtocol::kQUIC, "b", 80};
         world.settings.http_server_properties->SetOneAlternativeService({"b", 80}, service, 1);
         world.resolver.hosts["b"] = {"10.0.0.1"};

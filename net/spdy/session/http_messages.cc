@@ -87,6 +87,13 @@ QURL BuildUrlFromSpdyHeaders(const SpdyHeaderBlock& block, SpdyMajorVersion vers
     return QURL::FromText(scheme->second + "://" + host->second + path->second);
 }
 
+DictValue SpdyHeadersLogParameters(const SpdyHeaderBlock& block, NetLogDetailLevel detail_level) {
+    DictValue shown, parameters;
+    for (const auto& [name, value] : block) shown.Set(name, StripSensitiveHeaderValueForLog(detail_level, name, value));
+    parameters.Set("headers", std::move(shown));
+    return parameters;
+}
+
 ArrayValue DescribeSpdyHeaders(const SpdyHeaderBlock& block, NetLogDetailLevel detail_level) {
     ArrayValue lines;
     for (const auto& [name, value] : block) lines.push_back(name + ": " + StripSensitiveHeaderValueForLog(detail_level, name, value));

@@ -22,7 +22,9 @@ bool BuildResponseFromSpdyHeaders(const SpdyHeaderBlock& block, SpdyMajorVersion
 /// Of a request that the server has made up itself. Empty when a part of it is missing.
 QURL BuildUrlFromSpdyHeaders(const SpdyHeaderBlock& block, SpdyMajorVersion version);
 
-/// "name: value" each, as an observer of the event log may see them.
+/// {"headers": {name: value}}, as an observer of the event log may see them.
+DictValue SpdyHeadersLogParameters(const SpdyHeaderBlock& block, NetLogDetailLevel detail_level);
+/// The same as a list: "name: value" each.
 ArrayValue DescribeSpdyHeaders(const SpdyHeaderBlock& block, NetLogDetailLevel detail_level);
 
 // On the wire 0 is the most urgent.

@@ -1,7 +1,6 @@
 #include "net/spdy/session/spdy_http_stream.h"
 
 #include "net/base/upload_data_stream.h"
-#include "net/http/header_logging.h"
 #include "net/runtime/task_runner.h"
 #include "net/spdy/session/http_messages.h"
 
@@ -66,13 +65,7 @@ int SpdyHttpStream::SendRequest(const HttpRequestHeaders& headers, HttpResponseI
         SpdyHeaderBlock block;
         BuildSpdyHeaderBlockFromRequest(*request_, headers, stream_->GetProtocolVersion(), direct_, block);
         stream_->net_log().LogEventWithParameters(NetLogEventType::HTTP_TRANSACTION_HTTP2_SEND_REQUEST_HEADERS,
-                                                  [&](NetLogDetailLevel level) {
-                                                      DictValue shown, parameters;
-                                                      for (const auto& [name, value] : block)
-                                                          shown.Set(name, StripSensitiveHeaderValueForLog(level, name, value));
-                                                      parameters.Set("headers", std::move(shown));
-                                                      return parameters;
-                                                  });
+                                                  [&](NetLogDetailLevel level) { return SpdyHeadersLogParameters(block, level); });
         stream_->SendRequestHeaders(std::move(block), HasUploadData() ? MORE_DATA_TO_SEND : NO_MORE_DATA_TO_SEND);
     }
     callback_ = std::move(callback);

@@ -1,6 +1,7 @@
 #pragma once
 #include "net/http/http_request_info.h"
 #include "net/http/http_stream.h"
+#include "net/quic/handshake/quic_server_info.h"
 #include "net/runtime/values.h"
 
 // What the rest of the stack asks of QUIC.
@@ -25,30 +26,15 @@ public:
     virtual std::unique_ptr<HttpStreamBase> ReleaseStream() = 0;  // after OK
 };
 
-class QuicStreamFactory {
+class QuicStreamSource {
 public:
-    virtual ~QuicStreamFactory() = default;
+    virtual ~QuicStreamSource() = default;
     virtual std::unique_ptr<QuicStreamRequest> CreateRequest() = 0;
     virtual bool QuicSwitchedOffForPort(uint16_t port) const = 0;  // after bad experiences
     virtual std::string DisabledReason() const = 0;
     virtual Value SessionsInfoToValue() const = 0;
-};
-
-/// Stands in until there is one.
-class NoQuicStreams : public QuicStreamFactory {
-public:
-    std::unique_ptr<QuicStreamRequest> CreateRequest() override { return std::make_unique<Refusal>(); }
-    bool QuicSwitchedOffForPort(uint16_t) const override { return true; }
-    std::string DisabledReason() const override { return ""; }
-    Value SessionsInfoToValue() const override { return ArrayValue(); }
-
-private:
-    struct Refusal : QuicStreamRequest {
-        int Request(const QuicDestination&, const std::string&, const BoundNetLog&, CompletionCallback) override {
-            return ERR_QUIC_PROTOCOL_ERROR;
-        }
-        std::unique_ptr<HttpStreamBase> ReleaseStream() override { return nullptr; }
-    };
+    /// Where what servers tell is kept. The first who has a place offers it.
+    virtual void OfferServerInfoProvider(QuicServerInfoProvider provider) = 0;
 };
 
 }  // namespace net

@@ -1,0 +1,339 @@
+#include <gmock/gmock.h>
+#include <openssl/x509v3.h>
+
+#include "net/cert/testing/scripted_cert_verifier.h"
+#include "net/http/testing/http_world.h"
+#include "net/quic/client/quic_stream_factory.h"
+#include "net/quic/client/testing/quic_test_server.h"
+#include "net/runtime/testing/recorded_samples.h"
+
+namespace net {
+namespace {
+
+using namespace std::literals;
+using testing::AnyOf;
+using testing::ElementsAre;
+
+/// A network thread with a factory, and a server that it can reach.
+struct QuicHttpWorld : SocketWorld {
+    explicit QuicHttpWorld(int seed = 0) : SocketWorld(seed) {
+        resolver.hosts["b.test"] = resolver.hosts["c.test"] = {"10.0.0.1"};
+        cert_verifier.is_synchronous = true;
+    }
+    QuicStreamFactory& factory() {
+        if (!made_factory) {
+            made_factory = std::make_unique<QuicStreamFactory>(settings, QuicServices{.host_resolver = &resolver,
+                                                                                      .socket_factory = &sockets,
+                                                                                      .cert_verifier = &cert_verifier,
+                                                                                      .http_server_properties = properties,
+                                                                                      .net_log = &log});
+        }
+        return *made_factory;
+    }
+
+    ScriptedCertVerifier cert_verifier;
+    QuicTestServer server{"b.test"};
+    const std::shared_ptr<HttpServerProperties> properties = std::make_shared<HttpServerProperties>();
+    QuicSettings settings;
+    std::unique_ptr<QuicStreamFactory> made_factory;
+};
+
+/// One request, and what came of it: "200 hello", or the name of an error.
+struct QuicFetch {
+    explicit QuicFetch(QuicHttpWorld& world, HttpRequestInfo request_info = GetRequest("https://b.test/"))
+        : world(world), request(std::move(request_info)), stream_request(world.factory().CreateRequest()) {}
+
+    std::string Run() {
+        const std::string host = request.url.HostWithoutBrackets();
+        result = Await(world, [&](CompletionCallback callback) {
+            return stream_request->Request({{host, 443}, host, true}, request.method, {}, callback);
+        });
+        if (result != OK) return NetErrorShortName(result);
+        stream = stream_request->ReleaseStream();
+        result = Await(world, [&](CompletionCallback callback) { return stream->InitializeStream(&request, LOW, {}, callback); });
+        if (result == OK)
+            result = Await(world, [&](CompletionCallback callback) { return stream->SendRequest(headers, &response, callback); });
+        if (result == OK) result = Await(world, [&](CompletionCallback callback) { return stream->ReadResponseHeaders(callback); });
+        if (result != OK) return NetErrorShortName(result);
+        std::string text = std::to_string(response.headers->response_code()) + " ";
+        const auto buffer = std::make_shared<IOBuffer>(size_t(1000));
+        while ((result = Await(world, [&](CompletionCallback callback) { return stream->ReadResponseBody(buffer, 1000, callback); })) > 0)
+            text.append(buffer->data(), size_t(result));
+        return result < 0 ? text + " " + NetErrorShortName(result) : text;
+    }
+
+    QuicHttpWorld& world;
+    HttpRequestInfo request;
+    HttpRequestHeaders headers;
+    HttpResponseInfo response;
+    std::unique_ptr<QuicStreamRequest> stream_request;
+    std::unique_ptr<HttpStreamBase> stream;
+    int result = ERR_IO_PENDING;
+};
+
+/// As if a while had passed: the session is gone, what is known of the server stays.
+void EndSessions(QuicHttpWorld& world) {
+    world.factory().CloseAllSessions(ERR_ABORTED);
+    world.run(1ms);
+}
+
+TEST(QuicHttp, OneHandshakeServesManyRequests) {
+    QuicHttpWorld world;
+    for (int i = 0; i < 3; ++i) {
+        QuicFetch fetch(world);
+        EXPECT_EQ(fetch.Run(), "200 hello");
+        EXPECT_EQ(fetch.response.negotiated_protocol, "quic/1+spdy/3");
+        EXPECT_EQ(fetch.response.socket_address.Text(), "10.0.0.1:443");
+        SSLInfo info;
+        fetch.stream->GetSSLInfo(info);
+        EXPECT_EQ(info.connection_status, 0x70CC13);
+        EXPECT_TRUE(info.is_valid());
+    }
+    EXPECT_EQ(world.server.connection_count(), 1u);
+    EXPECT_EQ(world.server.rejections, 1);
+    EXPECT_NE(world.server.last_client_hello.find("SNI : \"b.test\""), std::string::npos) << world.server.last_client_hello;
+}
+
+TEST(QuicHttp, AKnownServerGetsTheRequestWithTheFirstPacket) {
+    QuicHttpWorld world;
+    world.network->latency = 100ms;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EndSessions(world);
+    const TimeTicks start = TimeTicks::Now();
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_LT(TimeTicks::Now() - start, Duration(250ms));
+    EXPECT_EQ(world.server.rejections, 1);
+
+    // The server knows nothing of that any more, so its configuration is fetched again; the request waits on its stream.
+    EndSessions(world);
+    world.server.ChangeConfig();
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_EQ(world.server.rejections, 2);
+    EXPECT_EQ(world.server.requests.size(), 3u);
+
+    // Unless it heard of that in time.
+    world.server.ChangeConfig();
+    world.server.SendConfigUpdate();
+    world.run(1s);
+    EndSessions(world);
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_EQ(world.server.rejections, 2);
+}
+
+// ---- Servers that aren't what they say
+
+TEST(QuicHttp, NoRequestGoesToAServerThatHasntProvedItself) {
+    const auto set = [](QuicTag message_tag, QuicTag tag, std::string value) {
+        return [=](QuicTestServer& server) {
+            server.spoils = [=](CryptoHandshakeMessage& message) {
+                if (message.tag() == message_tag) message.SetStringPiece(tag, value);
+            };
+        };
+    };
+    const struct {
+        const char* what;
+        std::function<void(QuicTestServer& server)> spoil;
+        QuicErrorCode error;
+    } cases[] = {
+        {"signed by another key", [](auto& server) { server.signing_key = MakeTestCertificate({.common_name = "b.test"}).key; },
+         QUIC_PROOF_INVALID},
+        {"no signature", set("REJ"_tag, "PROF"_tag, ""), QUIC_CRYPTO_TOO_MANY_REJECTS},
+        {"no certificates", set("REJ"_tag, kCertificateTag, "\0"s), QUIC_PROOF_INVALID},
+        {"damaged certificates", set("REJ"_tag, kCertificateTag, "x"), QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER},
+        {"another configuration", set("REJ"_tag, "SCFG"_tag, "x"), QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER},
+        {"rejects everything", [](auto& server) { server.rejects_always = true; }, QUIC_CRYPTO_TOO_MANY_REJECTS},
+        {"wants another connection",
+         [](auto& server) {
+             server.spoils = [](CryptoHandshakeMessage& message) {
+                 message.set_tag("SREJ"_tag);
+                 message.SetStringPiece("RCID"_tag, "12345678");
+             };
+         },
+         QUIC_CRYPTO_HANDSHAKE_STATELESS_REJECT},
+        {"a hello that nobody asked for",
+         [](auto& server) { server.spoils = [](CryptoHandshakeMessage& message) { message.set_tag("SHLO"_tag); }; },
+         QUIC_INVALID_CRYPTO_MESSAGE_TYPE},
+        {"no half of a key", set("SHLO"_tag, "PUBS"_tag, std::string(32, '\0')), QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER},
+        {"no versions", set("SHLO"_tag, "VER"_tag, "x"), QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER},
+    };
+    for (const auto& one : cases) {
+        QuicHttpWorld world;
+        world.settings.quic_always_require_confirmation = true;
+        one.spoil(world.server);
+        EXPECT_THAT(QuicFetch(world).Run(), AnyOf("ERR_QUIC_PROTOCOL_ERROR", "ERR_QUIC_HANDSHAKE_FAILED")) << one.what;
+        world.run(1s);
+        EXPECT_TRUE(world.server.requests.empty()) << one.what;
+        const CountsByBucket closed = RecordedSamples("Net.QuicSession.ConnectionCloseErrorCodeClient");
+        EXPECT_EQ(closed, (CountsByBucket{{int32_t(one.error), 1}})) << one.what;
+    }
+}
+
+TEST(QuicHttp, NoRequestGoesToAServerWhoseCertificateIsForSomebodyElse) {
+    for (const bool is_synchronous : {false, true}) {
+        QuicHttpWorld world;
+        world.cert_verifier.is_synchronous = is_synchronous;
+        world.cert_verifier.verdicts["b.test"] = ERR_CERT_COMMON_NAME_INVALID;
+        EXPECT_THAT(QuicFetch(world).Run(), AnyOf("ERR_QUIC_PROTOCOL_ERROR", "ERR_QUIC_HANDSHAKE_FAILED"));
+        EXPECT_TRUE(world.server.requests.empty());
+
+        // A session for one host serves another only when its certificate is good for that, too.
+        world.cert_verifier.verdicts.clear();
+        EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+        EXPECT_EQ(QuicFetch(world, GetRequest("https://c.test/")).Run(), "ERR_ALTERNATIVE_CERT_NOT_VALID_FOR_ORIGIN");
+        QuicFetch other(world);
+        const int result = other.stream_request->Request({{"b.test", 443}, "c.test", true}, "GET", {}, nullptr);
+        EXPECT_EQ(result, ERR_ALTERNATIVE_CERT_NOT_VALID_FOR_ORIGIN);
+        EXPECT_EQ(world.server.requests.size(), 1u);
+    }
+}
+
+TEST(QuicHttp, ServersWithTheSameAddressAndCertificateShareASession) {
+    QuicHttpWorld world;
+    world.server.certificate =
+        MakeTestCertificate({.common_name = "b.test", .extensions = {{NID_subject_alt_name, "DNS:b.test,DNS:c.test"}}});
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_EQ(QuicFetch(world, GetRequest("https://c.test/")).Run(), "200 hello");
+    EXPECT_EQ(world.server.connection_count(), 1u);
+    const Value info = world.factory().SessionsInfoToValue();
+    ASSERT_EQ(info.GetIfList()->size(), 1u);
+    EXPECT_EQ(info.GetIfList()->front().GetIfDictionary()->Find("aliases")->GetIfList()->size(), 2u);
+}
+
+// ---- Bodies
+
+std::string LongText(size_t size) {
+    std::string text;
+    while (text.size() < size) text += std::to_string(text.size()) + " ";
+    return text.substr(0, size);
+}
+
+TEST(QuicHttp, BodiesOfAnySizeArriveBothWaysOnABadLine) {
+    for (int seed = 0; seed < 10; ++seed) {
+        QuicHttpWorld world(seed);
+        world.network->loss = 0.05;
+        world.network->jitter = 30ms;
+        world.network->duplication = 0.02;
+        world.server.answer = [](const QuicTestServer::Request& request) {
+            return QuicTestServer::Reply{.body = request.body + LongText(300000)};
+        };
+        const std::string sent = LongText(size_t(seed) * 15000);
+        std::vector<std::string> pieces;
+        for (size_t i = 0; i < sent.size(); i += 9000) pieces.push_back(sent.substr(i, 9000));
+        ChunkedUpload chunks(pieces);
+        chunks.Initialize(nullptr);
+        HttpRequestInfo request = GetRequest("https://b.test/", "POST");
+        request.upload_data_stream = &chunks;
+        EXPECT_EQ(QuicFetch(world, request).Run(), "200 " + sent + LongText(300000)) << seed;
+    }
+}
+
+TEST(QuicHttp, AnEarlyAnswerIsReadWholeWhileTheRequestGoesOn) {
+    QuicHttpWorld world;
+    world.server.answers_at_headers = true;
+    world.server.answer = [](auto&) { return QuicTestServer::Reply{.body = LongText(100000)}; };
+    ChunkedUpload upload(std::vector<std::string>(500, std::string(14000, 'x')));
+    upload.Initialize(nullptr);
+    HttpRequestInfo request = GetRequest("https://b.test/", "POST");
+    request.upload_data_stream = &upload;
+    EXPECT_EQ(QuicFetch(world, request).Run(), "200 " + LongText(100000));
+}
+
+TEST(QuicHttp, WhatIsCutOffFails) {
+    QuicHttpWorld world;
+    world.server.answer = [](auto&) { return QuicTestServer::Reply{.body = "half", .resets = true}; };
+    EXPECT_EQ(QuicFetch(world).Run(), "200 half ERR_QUIC_PROTOCOL_ERROR");
+}
+
+TEST(QuicHttp, RequestsWaitForTheirStreams) {
+    QuicHttpWorld world;
+    world.server.max_streams = 2;
+    world.network->latency = 50ms;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    std::vector<std::unique_ptr<QuicFetch>> fetches;
+    std::vector<int> results(5, ERR_IO_PENDING);
+    for (int& result : results) {
+        QuicFetch& fetch = *fetches.emplace_back(std::make_unique<QuicFetch>(world));
+        ASSERT_EQ(fetch.stream_request->Request({{"b.test", 443}, "b.test", true}, "GET", {}, nullptr), OK);
+        fetch.stream = fetch.stream_request->ReleaseStream();
+        result = fetch.stream->InitializeStream(&fetch.request, LOW, {}, [&result](int later) { result = later; });
+    }
+    EXPECT_THAT(results, ElementsAre(OK, OK, ERR_IO_PENDING, ERR_IO_PENDING, ERR_IO_PENDING));
+    fetches[3] = nullptr;  // no longer waits
+    fetches[0] = nullptr;
+    fetches[1] = nullptr;
+    EXPECT_THAT(results, ElementsAre(OK, OK, OK, ERR_IO_PENDING, OK));
+    EndSessions(world);
+    HttpResponseInfo response;
+    EXPECT_EQ(fetches[2]->stream->SendRequest({}, &response, [](int) {}), ERR_CONNECTION_CLOSED);
+}
+
+// ---- The end of sessions
+
+TEST(QuicHttp, ASessionThatGoesAwayServesItsRequestsToTheEnd) {
+    QuicHttpWorld world;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    world.server.SendGoAway();
+    world.run(1s);
+    EXPECT_EQ(QuicFetch(world).Run(), "ERR_CONNECTION_CLOSED");
+}
+
+TEST(QuicHttp, ANewNetworkEndsAllSessions) {
+    QuicHttpWorld world;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_FALSE(world.factory().require_confirmation());
+    world.notifier.ChangeIPAddress();
+    world.run(1ms);
+    EXPECT_TRUE(world.factory().require_confirmation());
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_EQ(world.server.connection_count(), 2u);
+}
+
+TEST(QuicHttp, IsSwitchedOffAfterBadExperiences) {
+    QuicHttpWorld world;
+    world.settings.quic_open_stream_timeout_threshold = 2;
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(world.factory().QuicSwitchedOffForPort(443));
+        EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+        world.network->loss = 1;
+        QuicFetch waiting(world);
+        EXPECT_EQ(waiting.Run(), "ERR_IO_PENDING");
+        world.run(60s);
+        world.network->loss = 0;
+    }
+    EXPECT_TRUE(world.factory().QuicSwitchedOffForPort(443));
+    EXPECT_EQ(world.factory().DisabledReason(), "Connection timeouts with streams open");
+}
+
+TEST(QuicHttp, AnybodyMayEndTheFactoryInACallback) {
+    for (const int moment : {0, 1, 2, 3}) {
+        QuicHttpWorld world;
+        auto fetch = std::make_unique<QuicFetch>(world);
+        bool is_done = false;
+        const auto end_at = [&](int now, std::function<void(int)> next) -> CompletionCallback {
+            return [&, now, next](int result) {
+                if (now < moment) return next(result);
+                fetch->stream = nullptr;
+                world.made_factory = nullptr;
+                is_done = true;
+            };
+        };
+        const auto buffer = std::make_shared<IOBuffer>(size_t(1000));
+        const auto body = end_at(3, [](int) {});
+        const auto headers = end_at(2, [&](int) { fetch->stream->ReadResponseBody(buffer, 1000, body); });
+        const auto send = [&] {
+            fetch->stream->SendRequest({}, &fetch->response, [](int) {});
+            fetch->stream->ReadResponseHeaders(headers);
+        };
+        const auto ready = end_at(0, [&](int) {
+            fetch->stream = fetch->stream_request->ReleaseStream();
+            fetch->stream->InitializeStream(&fetch->request, LOW, {}, nullptr);
+            send();
+        });
+        fetch->stream_request->Request({{"b.test", 443}, "b.test", true}, "GET", {}, ready);
+        world.run(1s);
+        EXPECT_TRUE(is_done || moment == 1) << moment;
+    }
+}
+
+}  // namespace
+}  // namespace net

@@ -1,0 +1,284 @@
+#include "net/quic/client/testing/quic_test_server.h"
+
+#include <zlib.h>
+
+#include "net/quic/handshake/testing/test_signature.h"
+#include "net/quic/streams/crypto_stream_base.h"
+#include "net/runtime/task_runner.h"
+
+namespace net {
+
+using namespace std::literals;
+
+// ---- The handshake
+
+namespace {
+
+std::string LittleEndian(uint64_t number, int bytes) {
+    std::string text;
+    for (int i = 0; i < bytes; ++i) text += char(number >> (8 * i));
+    return text;
+}
+
+/// All of it compressed, without a dictionary.
+std::string CompressChain(const std::vector<std::string>& chain) {
+    std::string entries, plain;
+    for (const std::string& certificate : chain) {
+        entries += '\1';
+        plain += LittleEndian(certificate.size(), 4) + certificate;
+    }
+    uLongf size = compressBound(plain.size());
+    std::string compressed(size, '\0');
+    compress(reinterpret_cast<Bytef*>(compressed.data()), &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size());
+    return entries + '\0' + LittleEndian(plain.size(), 4) + compressed.substr(0, size);
+}
+
+/// Clients go over from one key to the next when they like.
+class TwoKeyDecrypter : public QuicDecrypter {
+public:
+    TwoKeyDecrypter(std::unique_ptr<QuicDecrypter> first, std::unique_ptr<QuicDecrypter> second)
+        : first_(std::move(first)), second_(std::move(second)) {}
+    bool SetKey(std::string_view) override { return false; }
+    bool SetNoncePrefix(std::string_view) override { return false; }
+    bool DecryptPacket(QuicSequenceNumber number, std::string_view associated_data, std::string_view ciphertext, char* output,
+                       size_t* output_length, size_t max_output_length) override {
+        return first_->DecryptPacket(number, associated_data, ciphertext, output, output_length, max_output_length) ||
+               second_->DecryptPacket(number, associated_data, ciphertext, output, output_length, max_output_length);
+    }
+    const char* cipher_name() const override { return second_->cipher_name(); }
+    uint32_t cipher_id() const override { return second_->cipher_id(); }
+    std::string_view GetKey() const override { return second_->GetKey(); }
+    std::string_view GetNoncePrefix() const override { return second_->GetNoncePrefix(); }
+
+private:
+    const std::unique_ptr<QuicDecrypter> first_, second_;
+};
+
+}  // namespace
+
+class QuicTestServer::Writer : public QuicPacketWriter {
+public:
+    explicit Writer(std::shared_ptr<dulm::DatagramSocket> socket) : socket_(std::move(socket)) {}
+    QuicWriteResult WritePacket(std::string_view packet, const IPAndPort&, const IPAndPort& peer_address) override {
+        dulm::SocketAddress to;
+        peer_address.FillSockAddr(to);
+        (void)socket_->send(packet, to);
+        return {QuicWriteResult::kOk, int(packet.size())};
+    }
+    bool IsWriteBlockedDataBuffered() const override { return false; }
+    bool IsWriteBlocked() const override { return false; }
+    void SetWritable() override {}
+
+private:
+    const std::shared_ptr<dulm::DatagramSocket> socket_;
+};
+
+class QuicTestServer::CryptoStream : public QuicCryptoStreamBase {
+public:
+    CryptoStream(QuicTestServer* server, QuicSession* session) : QuicCryptoStreamBase(session), server_(server) {}
+
+    void Say(CryptoHandshakeMessage message) {
+        if (server_->spoils) server_->spoils(message);
+        message.MarkDirty();
+        SendHandshakeMessage(message);
+    }
+
+private:
+    void OnHandshakeMessage(const CryptoHandshakeMessage& message) override {
+        QuicCryptoStreamBase::OnHandshakeMessage(message);
+        server_->last_client_hello = message.DebugString();
+        const auto config = CryptoFramer::ParseMessage(server_->server_config_);
+        std::string_view wanted_id, id, client_nonce, client_value, token;
+        config->GetStringPiece("SCID"_tag, &id);
+        const bool is_full = message.GetStringPiece("SCID"_tag, &wanted_id) && wanted_id == id &&
+                             message.GetStringPiece("NONC"_tag, &client_nonce) && message.GetStringPiece("PUBS"_tag, &client_value) &&
+                             message.GetStringPiece("STK"_tag, &token) && token == "token";
+        if (!is_full || server_->rejects_always) return Reject();
+        ++server_->full_hellos;
+
+        QuicTagVector aead, versions;
+        message.GetTaglist("AEAD"_tag, &aead);
+        QuicConnection& connection = session()->connection();
+        const std::string suffix = LittleEndian(connection.connection_id(), 8) + *message.GetSerialized() + server_->server_config_;
+        std::string premaster, error_details, subkey;
+        CrypterPair initial, forward_secure;
+        QuicTagVector method;
+        message.GetTaglist("KEXS"_tag, &method);
+        const auto own = server_->key_exchange_->NewKeyPair(connection.random_generator());
+        server_->key_exchange_->ComputeSharedKey(client_value, &premaster);
+        CryptoUtils::DeriveKeys(premaster, aead.front(), client_nonce, "", "QUIC key expansion\0"s + suffix, Perspective::kServer, &initial,
+                                nullptr);
+        own->ComputeSharedKey(client_value, &premaster);
+        CryptoUtils::DeriveKeys(premaster, aead.front(), client_nonce, "", "QUIC forward secure key expansion\0"s + suffix,
+                                Perspective::kServer, &forward_secure, &subkey);
+
+        session()->config().ProcessPeerHello(message, HelloType::kClient, &error_details);
+        session()->OnConfigNegotiated();
+        CryptoHandshakeMessage hello("SHLO"_tag);
+        session()->config().ToHandshakeMessage(&hello);
+        for (const QuicVersion version : connection.supported_versions()) versions.push_back(QuicVersionToTag(version));
+        hello.SetTaglist("VER"_tag, versions);
+        hello.SetStringPiece("PUBS"_tag, own->PublicValue());
+        connection.InstallEncrypter(ENCRYPTION_INITIAL, std::move(initial.encrypter));
+        connection.SetDefaultEncryptionLevel(ENCRYPTION_INITIAL);
+        connection.InstallAlternativeDecrypter(
+            ENCRYPTION_FORWARD_SECURE, std::make_unique<TwoKeyDecrypter>(std::move(initial.decrypter), std::move(forward_secure.decrypter)),
+            false);
+        encryption_established_ = true;
+        Say(hello);
+        connection.InstallEncrypter(ENCRYPTION_FORWARD_SECURE, std::move(forward_secure.encrypter));
+        connection.SetDefaultEncryptionLevel(ENCRYPTION_FORWARD_SECURE);
+        handshake_confirmed_ = true;
+        session()->OnCryptoHandshakeEvent(CryptoHandshakeEvent::kHandshakeConfirmed);
+    }
+
+    void Reject() {
+        ++server_->rejections;
+        CryptoHandshakeMessage rejection("REJ"_tag);
+        server_->FillProof(rejection);
+        Say(rejection);
+    }
+
+    QuicTestServer* const server_;
+};
+
+// ---- HTTP
+
+class QuicTestServer::Stream : public QuicDataStream {
+public:
+    Stream(QuicTestServer* server, QuicStreamId id, QuicHeadersSession* session) : QuicDataStream(id, session), server_(server) {}
+
+private:
+    void OnStreamHeadersComplete(bool fin, size_t frame_length) override {
+        SpdyHeaderBlock block;
+        SpdyFramer(HTTP2).ParseHeaderBlockInBuffer(decompressed_headers(), &block);
+        request_.method = block[":method"];
+        request_.path = block[":path"];
+        for (const auto& [name, value] : block) request_.all_headers += name + ": " + value + "\n";
+        if (server_->answers_at_headers) Answer();
+        QuicDataStream::OnStreamHeadersComplete(fin, frame_length);
+        MarkHeadersConsumed(decompressed_headers().size());
+    }
+    size_t ProcessData(std::string_view data) override {
+        request_.body += data;
+        return data.size();
+    }
+    void OnFinRead() override {
+        if (!server_->answers_at_headers) Answer();
+        QuicDataStream::OnFinRead();
+    }
+    void Answer() {
+        server_->requests.push_back(request_);
+        if (server_->is_silent) return;
+        const Reply reply = server_->answer(request_);
+        SpdyHeaderBlock block = reply.headers;
+        block[":status"] = reply.status;
+        WriteHeaders(block, false);
+        if (!reply.resets) return WriteOrQueueData(reply.body, true);
+        if (!reply.body.empty()) WriteOrQueueData(reply.body, false);
+        Reset(QUIC_STREAM_CANCELLED);
+    }
+
+    QuicTestServer* const server_;
+    Request request_;
+};
+
+class QuicTestServer::Session : public QuicHeadersSession {
+public:
+    Session(QuicTestServer* server, std::unique_ptr<QuicConnection> connection, const QuicConfig& config)
+        : QuicHeadersSession(std::move(connection), config), crypto_stream(server, this), server_(server) {
+        AddStaticStream(&crypto_stream);
+        Initialize();
+    }
+    CryptoStream crypto_stream;
+
+private:
+    const QuicCryptoStreamBase& GetCryptoStream() const override { return crypto_stream; }
+    std::unique_ptr<QuicStreamBase> CreateIncomingDataStream(QuicStreamId id) override {
+        return std::make_unique<Stream>(server_, id, this);
+    }
+    void OnConnectionClosed(QuicErrorCode error, bool from_peer) override {
+        server_->close_errors.push_back(error);
+        QuicHeadersSession::OnConnectionClosed(error, from_peer);
+    }
+
+    QuicTestServer* const server_;
+};
+
+// ---- The server
+
+QuicTestServer::QuicTestServer(const std::string& host, uint16_t port)
+    : certificate(MakeTestServerCertificate(host, MakeTestAuthority("QUIC"))),
+      helper_(GetCurrentThreadTaskRunner(), &clock_, &DefaultRandomSource::Get()),
+      socket_(*dulm::Network::current()->openDatagramSocket(dulm::IPVersion::V4, dulm::mainQueue())) {
+    Check(bool(socket_->bind({"0.0.0.0", port})), "bind");
+    ChangeConfig();
+    Read();
+}
+
+QuicTestServer::~QuicTestServer() { socket_->close(); }
+
+void QuicTestServer::ChangeConfig() {
+    key_exchange_ = QuicKeyExchange::Create("C255"_tag, &DefaultRandomSource::Get());
+    const auto other = QuicKeyExchange::Create("P256"_tag, &DefaultRandomSource::Get());
+    CryptoHandshakeMessage config("SCFG"_tag);
+    config.SetStringPiece("SCID"_tag, LittleEndian(++config_count_, 8));
+    config.SetTaglist("AEAD"_tag, {"AESG"_tag, "CC12"_tag});
+    config.SetTaglist("KEXS"_tag, {"P256"_tag, "C255"_tag});
+    std::string values;
+    for (const auto* each : {other.get(), key_exchange_.get()})
+        values += LittleEndian(each->PublicValue().size(), 3) + std::string(each->PublicValue());
+    config.SetStringPiece("PUBS"_tag, values);
+    config.SetStringPiece("OBIT"_tag, "orbit678");
+    config.SetStringPiece("EXPY"_tag, LittleEndian(uint64_t(clock_.WallNow() + 3600), 8));
+    if (!demands.empty()) config.SetTaglist("PDMD"_tag, demands);
+    server_config_ = *config.GetSerialized();
+}
+
+void QuicTestServer::FillProof(CryptoHandshakeMessage& message) const {
+    message.SetStringPiece("SCFG"_tag, server_config_);
+    message.SetStringPiece("STK"_tag, "token");
+    const std::string text = "QUIC server config signature\0"s + server_config_;
+    message.SetStringPiece("PROF"_tag, SignServerConfigForTest(text, (signing_key ? signing_key : certificate.key).get()));
+    message.SetStringPiece(kCertificateTag, CompressChain({certificate.DER()}));
+}
+
+void QuicTestServer::SendConfigUpdate() {
+    CryptoHandshakeMessage update("SCUP"_tag);
+    FillProof(update);
+    for (const auto& [id, session] : connections_) session->crypto_stream.Say(update);
+}
+
+void QuicTestServer::SendGoAway() {
+    for (const auto& [id, session] : connections_) session->connection().SendGoAway(QUIC_PEER_GOING_AWAY, 0, "bye");
+}
+
+void QuicTestServer::Read() {
+    for (;;) {
+        auto received = socket_->receive(kMaxPacketSize);
+        if (!received || !*received) break;
+        const std::string bytes((*received)->bytes.view());
+        IPAndPort from, self{{10, 0, 0, 1}, 443};
+        from.SetFromSockAddr((*received)->from);
+        QuicConnectionId id = 0;
+        QuicDataReader reader(std::string_view(bytes).substr(std::min<size_t>(1, bytes.size())));
+        if (!reader.ReadU64(&id)) continue;
+        std::unique_ptr<Session>& session = connections_[id];
+        if (!session) {
+            QuicConfig config;
+            config.max_streams_per_connection.Set(max_streams, max_streams);
+            config.SetInitialStreamFlowControlWindowToSend(1 << 20);
+            config.SetInitialSessionFlowControlWindowToSend(2 << 20);
+            session =
+                std::make_unique<Session>(this,
+                                          std::make_unique<QuicConnection>(
+                                              id, from, &helper_, [this](QuicConnection*) { return std::make_shared<Writer>(socket_); },
+                                              Perspective::kServer, true, SupportedQuicVersions()),
+                                          config);
+        }
+        session->connection().ProcessUdpPacket(self, from, SealedPacket(bytes));
+    }
+    socket_->whenReadable([this] { Read(); });
+}
+
+}  // namespace net
