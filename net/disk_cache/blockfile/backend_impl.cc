@@ -91,7 +91,7 @@ bool BackendImpl::OpenIndexFile(bool& is_new) {
         File file(path, FileFlagRead | FileFlagWrite | FileFlagOpenAlways | FileFlagExclusiveWrite);
         is_new = file.created();
         if (!file.HasDescriptor() || (is_new && !CreateIndexFile(file))) return false;
-        if (file.GetLength() < IndexFileSize(kSmallestTable)) {
+        if (file.GetLength() < IndexFileSize(kSmallestTable) || file.GetLength() > IndexFileSize(kLargestTable)) {
             LogError("Corrupt Index file");
             return false;
         }
@@ -184,6 +184,7 @@ void BackendImpl::Shutdown() {
         header_->open_flag = 0;
     }
     is_disabled_ = true;
+    eviction_.Stop();  // once more: what was closed just now may have posted a task
     block_files_.ReleaseBlockFiles();
     rankings_.Reset();
     header_ = nullptr;

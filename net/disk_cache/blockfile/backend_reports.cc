@@ -83,6 +83,8 @@ bool BackendImpl::ReportDue() {
     return *is_report_due_;
 }
 
+constexpr int64_t kMostReportedSizes = 100000;
+
 void BackendImpl::ReportSizes() {
     struct HasReported : dulm::NSObject {
         std::atomic<bool> yes = false;
@@ -91,8 +93,9 @@ void BackendImpl::ReportSizes() {
     Histogram* sizes = GetOrCreateHistogram("DiskCache.SizeStats2", 1, 65536, 75, kUsualHistogramFlags);
     for (int bucket = 0; bucket < CacheStats::kSizeBucketCount; ++bucket) {
         // A damaged count mustn't keep us here for ever.
-        const int count = std::min<int>(stats_.TakeSizeBucket(bucket), header_->entry_count * (kStreamCount + 1));
-        for (int i = 0; i < count; ++i) AddSampleToHistogram(sizes, StatsBucketLowerBound(bucket) / 1024);
+        const int64_t possible = std::min<int64_t>(int64_t(header_->entry_count) * (kStreamCount + 1), kMostReportedSizes);
+        const int64_t count = std::min<int64_t>(stats_.TakeSizeBucket(bucket), possible);
+        for (int64_t i = 0; i < count; ++i) AddSampleToHistogram(sizes, StatsBucketLowerBound(bucket) / 1024);
     }
 }
 

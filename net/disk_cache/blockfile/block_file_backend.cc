@@ -68,13 +68,13 @@ public:
 
     int ReadSparseData(int64_t offset, std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) override {
         return PostSparse(
-            [=](EntryImpl& entry, const auto& on_done) { return entry.CacheThreadSparseRead(offset, buffer, length, on_done); },
+            [=](EntryImpl& entry, const auto& on_done) { return entry.CacheThreadSparseTransfer(false, offset, buffer, length, on_done); },
             std::move(callback));
     }
 
     int WriteSparseData(int64_t offset, std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) override {
         return PostSparse(
-            [=](EntryImpl& entry, const auto& on_done) { return entry.CacheThreadSparseWrite(offset, buffer, length, on_done); },
+            [=](EntryImpl& entry, const auto& on_done) { return entry.CacheThreadSparseTransfer(true, offset, buffer, length, on_done); },
             std::move(callback));
     }
 

@@ -131,7 +131,7 @@ struct IndexFileHeader {
 
     Ordered<CellAddress>* Table() { return reinterpret_cast<Ordered<CellAddress>*>(this + 1); }
 };
-constexpr int kSmallestTable = 65536;
+constexpr int kSmallestTable = 65536, kLargestTable = 1048576;
 constexpr int64_t IndexFileSize(int64_t table_length) { return int64_t(sizeof(IndexFileHeader)) + table_length * 4; }
 
 static_assert(sizeof(IndexFileHeader) == 368 && offsetof(IndexFileHeader, creation_time) == 40);

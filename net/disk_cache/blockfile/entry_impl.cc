@@ -312,21 +312,13 @@ int EntryImpl::EnsureSparseControl() {
     return result;
 }
 
-int EntryImpl::CacheThreadSparseRead(int64_t offset, const Buffer& buffer, int32_t length, const CompletionCallback& callback) {
+int EntryImpl::CacheThreadSparseTransfer(bool is_write, int64_t offset, const Buffer& buffer, int32_t length,
+                                         const CompletionCallback& callback) {
     const TimeTicks began = TimeTicks::Now();
     int result = EnsureSparseControl();
     if (result != OK) return result;
-    result = sparse_->BeginSparseOperation(SparseControl::kRead, offset, buffer, length, callback);
-    backend_->histograms().Time("SparseReadTime", began);
-    return result;
-}
-
-int EntryImpl::CacheThreadSparseWrite(int64_t offset, const Buffer& buffer, int32_t length, const CompletionCallback& callback) {
-    const TimeTicks began = TimeTicks::Now();
-    int result = EnsureSparseControl();
-    if (result != OK) return result;
-    result = sparse_->BeginSparseOperation(SparseControl::kWrite, offset, buffer, length, callback);
-    backend_->histograms().Time("SparseWriteTime", began);
+    result = sparse_->BeginSparseOperation(is_write ? SparseControl::kWrite : SparseControl::kRead, offset, buffer, length, callback);
+    backend_->histograms().Time(is_write ? "SparseWriteTime" : "SparseReadTime", began);
     return result;
 }
 

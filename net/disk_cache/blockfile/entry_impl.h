@@ -100,8 +100,7 @@ public:
     int CacheThreadRead(int stream, int32_t offset, const Buffer& buffer, int32_t length, const CompletionCallback& callback);
     int CacheThreadWrite(int stream, int32_t offset, const Buffer& buffer, int32_t length, const CompletionCallback& callback,
                          bool truncate);
-    int CacheThreadSparseRead(int64_t offset, const Buffer& buffer, int32_t length, const CompletionCallback& callback);
-    int CacheThreadSparseWrite(int64_t offset, const Buffer& buffer, int32_t length, const CompletionCallback& callback);
+    int CacheThreadSparseTransfer(bool is_write, int64_t offset, const Buffer& buffer, int32_t length, const CompletionCallback& callback);
     int CacheThreadAvailableRange(int64_t offset, int32_t length, int64_t& start);
     void CacheThreadCancelSparse();
     int CacheThreadSparseReady(const CompletionCallback& callback);

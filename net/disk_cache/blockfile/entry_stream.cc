@@ -131,7 +131,7 @@ int EntryStream::Write(int32_t offset, const std::shared_ptr<IOBuffer>& buffer, 
 bool EntryStream::PrepareWrite(int32_t offset, int32_t length, bool truncate) {
     if (truncate) return Truncate(offset, length);
     if (offset == 0 && length == 0) return true;
-    if (Address().IsBlockCell() && !PullIntoBuffer()) return false;
+    if (Address().IsBlockCell() && ((buffer_ && !Flush(0)) || !PullIntoBuffer())) return false;
     if (Address().IsSet() && !buffer_ && offset < kLargestBlockCell && !CopyToBuffer()) return false;
     if (!buffer_) buffer_ = std::make_unique<StreamBuffer>(entry_.backend());
     return MakeRoomInBuffer(offset, length);

@@ -247,7 +247,8 @@ int SparseControl::StoredRun(int begin, int end) const {
     const int first = begin >> kBlockBits;
     const int missing = child_map_.NextBitWithValue(first, kBlocksInChild, false).value_or(kBlocksInChild);
     const int tail = missing == child_header_.last_block ? child_header_.last_block_length : 0;
-    return std::clamp((missing << kBlockBits) + tail, begin, end) - begin;
+    const int stored = std::min((missing << kBlockBits) + tail, child_->record()->stream_sizes[kSparseData]);  // the map may be damaged
+    return std::clamp(stored, begin, end) - begin;
 }
 
 int SparseControl::FindAvailableRange(int64_t offset, int32_t length, int64_t& start) {

@@ -123,10 +123,6 @@ int HttpCache::DoomEntry(const std::string& key, Transaction* transaction) {
     return StartOperation(key, {Operation::kDoom, transaction->GetWeakPtr()}).result;
 }
 
-void HttpCache::DoomActiveEntry(const std::string& key) {
-    if (const auto active = FindActiveEntry(key)) Doom(*active);
-}
-
 void HttpCache::DoomEntryForUrl(const QURL& url) {
     HttpRequestInfo request;
     request.url = url;

@@ -59,7 +59,6 @@ private:
     int OpenEntry(Transaction& transaction, ActiveEntryRef& entry);
     int CreateEntry(Transaction& transaction, ActiveEntryRef& entry);
     int DoomEntry(const std::string& key, Transaction* transaction = nullptr);  // null: nobody waits for it
-    void DoomActiveEntry(const std::string& key);
     void DoomEntryForUrl(const QURL& url);
     int AddTransactionToEntry(const ActiveEntryRef& entry, Transaction& transaction);
     void DoneWithEntry(const ActiveEntryRef& entry, Transaction& transaction, bool success);

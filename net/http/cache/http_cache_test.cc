@@ -404,6 +404,78 @@ void AskAtRandom(int seeds, const FileCacheBackendMaker& make_backend) {
 TEST(HttpCache, NeverMixesWhatIsOldAndNew) { AskAtRandom(dulm::seeds(300), nullptr); }
 TEST(HttpCache, NeverMixesWhatIsOldAndNewInFiles) { AskAtRandom(dulm::seeds(50), BlockFileCacheMaker()); }
 
+TEST(HttpCache, SendsWhatChangesTheResource) {
+    CacheFixture world;
+    CachedFetch(world, {}, LOAD_PREFETCH).Outcome();
+    world.TakeRequests();
+    CachedFetch(world, {}, LOAD_PREFERRING_CACHE, "DELETE").Outcome();
+    EXPECT_THAT(world.TakeRequests(), ElementsAre("DELETE"));
+}
+
+TEST(HttpCache, GivesPartsOnlyOfTheResource) {
+    CacheFixture world;
+    world.server.answer_otherwise = [](auto&) { return ScriptedReply{"HTTP/1.1 404 No\nCache-Control: max-age=60", "nothing here"}; };
+    EXPECT_EQ(CachedFetch(world).Outcome(), "404 nothing here");
+    EXPECT_EQ(CachedFetch(world, {{"Range", "bytes=0-2"}}).Outcome(), "404 nothing here");
+}
+
+TEST(HttpCache, EndsWhenAServerSendsNothing) {
+    CacheFixture world;
+    CachedFetch(world, {{"Range", "bytes=8-9"}}).Outcome();
+    world.server.answer_otherwise = [](auto&) { return ScriptedReply{"HTTP/1.1 206 Part\nETag: \"1\"\nContent-Range: bytes 0-7/10", ""}; };
+    EXPECT_EQ(CachedFetch(world).Outcome(), "200  ERR_CACHE_READ_FAILURE");
+}
+
+TEST(HttpCache, JoinsNoVersionsWhenAServerIgnoresTheQuestion) {
+    CacheFixture world;
+    CachedFetch(world, {{"Range", "bytes=4-9"}}).Outcome();
+    world.server.body = "abcdefghij";
+    world.server.etag = "\"2\"";
+    world.server.answer_otherwise = [&](const HttpRequestInfo& request) -> std::optional<ScriptedReply> {
+        HttpRequestInfo plain = request;
+        if (!request.extra_headers.HasHeader("If-Range")) return std::nullopt;
+        plain.extra_headers.DropHeader("If-Range");
+        return world.server(plain);
+    };
+    EXPECT_EQ(CachedFetch(world).Outcome(), "200 abcdefghij");
+}
+
+TEST(HttpCache, TakesNewCookiesAlongAfterARefusal) {
+    CacheFixture world;
+    std::vector<std::string> cookies;
+    world.server.answer_otherwise = [&](const HttpRequestInfo& request) -> std::optional<ScriptedReply> {
+        request.extra_headers.FindHeaderValue("Cookie", cookies.emplace_back());
+        if (cookies.size() > 1) return std::nullopt;
+        return ScriptedReply{"HTTP/1.1 401 Who?\nWWW-Authenticate: Basic realm=r", ""};
+    };
+    CachedFetch fetch(world, {{"Cookie", "old"}});
+    fetch.Finish();
+    fetch.request.extra_headers.PutHeader("Cookie", "new");
+    fetch.result = Await(world, [&](CompletionCallback callback) { return fetch.transaction->RetryWithCredentials({}, callback); });
+    EXPECT_EQ(fetch.Outcome(), "200 0123456789");
+    EXPECT_THAT(cookies, ElementsAre("old", "new"));
+}
+
+TEST(HttpCache, AnswersACallerWithAValidatorAlsoWhenTheDiskFails) {
+    CacheFixture world;
+    CachedFetch(world).Outcome();
+    world.script.failures["write 0"] = ERR_FAILED;
+    EXPECT_EQ(CachedFetch(world, {{"If-None-Match", "\"1\""}}).Outcome(), "304 ");
+}
+
+TEST(HttpCache, KeepsVariantsApartWhoeverAsks) {
+    CacheFixture world;
+    const std::string date = "Sun, 31 Dec 2000 00:00:00 GMT";
+    world.server.etag = "";
+    world.server.headers = "Cache-Control: max-age=60\nVary: Cookie\nLast-Modified: " + date;
+    CachedFetch(world, {{"Cookie", "ada"}}).Outcome();
+    EXPECT_EQ(CachedFetch(world, {{"Cookie", "ben"}}, LOAD_ONLY_FROM_CACHE).Outcome(), "ERR_CACHE_MISS");
+    EXPECT_EQ(CachedFetch(world, {{"Cookie", "ben"}, {"If-Modified-Since", date}}).Outcome(), "304 ");
+    world.TakeRequests();
+    world.server.body = "for ben";
+    EXPECT_EQ(CachedFetch(world, {{"Cookie", "ben"}}).Outcome(), "200 for ben");
+}
+
 TEST(HttpCache, KnowsAllAfterARestart) {
     CacheFixture world(0, BlockFileCacheMaker());
     CachedFetch(world).Outcome();

@@ -63,9 +63,21 @@ int HttpCache::Transaction::RetryWithClientCert(X509CertificateRef certificate, 
 
 int HttpCache::Transaction::RetryWithCredentials(const AuthCredentials& credentials, CompletionCallback callback) {
     auth_response_ = {};
+    TakeNewCookies();
     return Retry(std::move(callback), [&](HttpTransactionBase& network, CompletionCallback done) {
         return network.RetryWithCredentials(credentials, std::move(done));
     });
+}
+
+/// The refusal may have set some, and the caller has put them into his request.
+void HttpCache::Transaction::TakeNewCookies() {
+    std::string cookies;
+    const bool has_cookies = caller_request_->extra_headers.FindHeaderValue("Cookie", cookies);
+    const auto renew = [&](HttpRequestHeaders& headers) {
+        has_cookies ? headers.PutHeader("Cookie", cookies) : headers.DropHeader("Cookie");
+    };
+    renew(request_.extra_headers);
+    if (range_) renew(range_->extra_headers());
 }
 
 int HttpCache::Transaction::Read(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) {
@@ -86,7 +98,7 @@ void HttpCache::Transaction::StopStoring() {
 }
 
 void HttpCache::Transaction::FinishedReading() {
-    if (cache_) LeaveEntry(true);
+    if (cache_ && mode_ != kNone) LeaveEntry(true);  // else the end isn't stored
 }
 
 bool HttpCache::Transaction::SentRequestHeaders(HttpRequestHeaders& headers) const {
@@ -348,7 +360,7 @@ int HttpCache::Transaction::DoCacheDispatchValidation(int) {
 
 /// Without the network, so it has to be whole.
 int HttpCache::Transaction::ReadStoredResponse() {
-    if (response_.headers->response_code() == 206 || range_ || is_truncated_) return ERR_CACHE_MISS;
+    if (response_.headers->response_code() == 206 || range_ || is_truncated_ || !MatchesVary()) return ERR_CACHE_MISS;
     return GoOn(&Transaction::DoPartialHeadersReceived);
 }
 
@@ -480,6 +492,7 @@ int HttpCache::Transaction::DoUpdateCachedResponse(int) {
 }
 
 int HttpCache::Transaction::DoUpdateCachedResponseComplete(int) {
+    if (!entry_) return GoOn(&Transaction::DoOverwriteCachedResponse);  // it couldn't be stored
     if (mode_ == kUpdate) {
         LeaveEntry(true);  // the caller has what is meant
     } else if (!is_handling_partial_reply_) {
@@ -638,6 +651,7 @@ int HttpCache::Transaction::DoCacheWriteDataComplete(int result) {
     if (range_ && (result > 0 || is_truncated_ || !(range_->IsFinalSegment() || mode_ == kWrite))) {
         range_->NetworkReadDone(result);
         if (result == 0) {
+            if (range_->IsStuck()) return ERR_CACHE_READ_FAILURE;
             network_.End();
             next_ = &Transaction::DoStartPartialCacheValidation;
         }
@@ -662,6 +676,7 @@ int HttpCache::Transaction::DoCacheReadDataComplete(int result) {
     if (result < 0) return OnCacheReadError(result, false);
     if (range_) {
         access_.Note(CacheAccessRecord::kNotCovered);
+        if (result == 0 && read_length_ > 0 && range_->HasCachedBytes()) return OnCacheReadError(ERR_CACHE_READ_FAILURE, false);
         range_->CacheReadDone(result);
         if (result == 0 && mode_ == kReadWrite) next_ = &Transaction::DoStartPartialCacheValidation;
         return result;

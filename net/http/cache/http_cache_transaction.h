@@ -137,7 +137,9 @@ private:
 
     // What the request's headers mean to the cache, and whether the stored response may be used (http_cache_validation.cc).
     void SetRequest(const HttpRequestInfo& request);
+    void TakeNewCookies();
     void SetUpRange();
+    bool MatchesVary() const;
     HttpResponseHeaders::ValidationNeed RequiresValidation();
     int BeginPartialCacheValidation();
     int ValidateEntryHeadersAndContinue();
@@ -145,6 +147,7 @@ private:
     int BeginExternallyConditionalizedRequest();
     int SetUpEntryForRead();
     bool ConditionalizeRequest();
+    bool IsOfStoredVersion(const HttpResponseHeaders& headers) const;
     bool ValidatePartialResponse();
     int RestartPartialRequest();
     void ResetPartialState(bool delete_range);
@@ -161,6 +164,7 @@ private:
     CompletionCallback callback_;
 
     // What is asked for.
+    const HttpRequestInfo* caller_request_ = nullptr;
     HttpRequestInfo request_;  // its headers change on the way
     int effective_load_flags_ = 0;
     std::string external_validators_[2];  // the caller's own

@@ -25,6 +25,8 @@ constexpr struct {
     std::string_view request_header, response_header;
 } kValidators[] = {{"if-modified-since", "last-modified"}, {"if-none-match", "etag"}};
 
+constexpr size_t kETagValidator = 1;
+
 constexpr Duration kPrefetchReuse = std::chrono::minutes(5);  // without validation
 
 const HistogramSite kExternallyConditionalized = HistogramSite::Enumeration("HttpCache.ExternallyConditionalized", 3);
@@ -38,6 +40,7 @@ bool HasListValue(std::string_view header, std::string_view value) {
 }  // namespace
 
 void HttpCache::Transaction::SetRequest(const HttpRequestInfo& request) {
+    caller_request_ = &request;
     request_ = request;
     effective_load_flags_ = request.load_flags;
     const HttpRequestHeaders& headers = request.extra_headers;
@@ -85,11 +88,16 @@ void HttpCache::Transaction::SetUpRange() {
 
 // ---- May the stored response be used?
 
+bool HttpCache::Transaction::MatchesVary() const {
+    return !response_.vary_data.is_valid() || response_.vary_data.DigestMatches(request_, *response_.headers);
+}
+
 HttpResponseHeaders::ValidationNeed HttpCache::Transaction::RequiresValidation() {
     using Need = HttpResponseHeaders::ValidationNeed;
+    if (request_.method == "PUT" || request_.method == "DELETE") return Need::kSynchronous;  // it has to reach the server
     const HttpResponseHeaders& headers = *response_.headers;
     const Time now = Time::Now();
-    if (response_.vary_data.is_valid() && !response_.vary_data.DigestMatches(request_, headers)) {
+    if (!MatchesVary()) {
         vary_mismatch_ = true;
         return Need::kSynchronous;
     }
@@ -97,7 +105,7 @@ HttpResponseHeaders::ValidationNeed HttpCache::Transaction::RequiresValidation()
     if (response_.prefetched_unused && !(effective_load_flags_ & LOAD_PREFETCH) &&
         headers.ComputeCurrentAge(response_.request_time, response_.response_time, now) < kPrefetchReuse)
         return Need::kNone;
-    if (effective_load_flags_ & LOAD_VALIDATE_CACHE || request_.method == "PUT" || request_.method == "DELETE") return Need::kSynchronous;
+    if (effective_load_flags_ & LOAD_VALIDATE_CACHE) return Need::kSynchronous;
     const Need need = headers.ValidationNeeded(response_.request_time, response_.response_time, now);
     return need == Need::kAsynchronous && request_.method != "GET" && request_.method != "HEAD" ? Need::kSynchronous : need;
 }
@@ -105,14 +113,14 @@ HttpResponseHeaders::ValidationNeed HttpCache::Transaction::RequiresValidation()
 int HttpCache::Transaction::BeginPartialCacheValidation() {
     if (response_.headers->response_code() != 206 && !range_ && !is_truncated_) return BeginCacheValidation();
     access_.Note(CacheAccessRecord::kNotCovered);
-    if (range_requested_) {
-        next_ = &Transaction::DoCacheQueryDataComplete;
-        return disk_entry().ReadyForSparseIO(StepCallback());
-    }
     if (request_.method == "HEAD") return BeginCacheValidation();
-    range_ = std::make_unique<RangeRequestTracker>();  // all is wanted, but only parts are there
-    range_->KeepExtraHeaders(request_.extra_headers);
-    return ValidateEntryHeadersAndContinue();
+    if (!range_) {  // all is wanted, but only parts are there
+        range_ = std::make_unique<RangeRequestTracker>();
+        range_->KeepExtraHeaders(request_.extra_headers);
+        if (is_truncated_) return ValidateEntryHeadersAndContinue();
+    }
+    next_ = &Transaction::DoCacheQueryDataComplete;
+    return disk_entry().ReadyForSparseIO(StepCallback());
 }
 
 int HttpCache::Transaction::ValidateEntryHeadersAndContinue() {
@@ -157,11 +165,12 @@ bool HttpCache::Transaction::ConditionalizeRequest() {
     std::string etag, last_modified;
     if (stored.http_version() > HttpVersion::k1_0) stored.FirstHeaderValue("etag", etag);
     if (!vary_mismatch_) stored.FirstHeaderValue("last-modified", last_modified);
+    const bool fetches_gap = range_ && !range_->SegmentIsCached();
+    const bool use_if_range = fetches_gap && !is_range_unusable_;
+    if (use_if_range && etag.starts_with("W/")) etag.clear();  // a weak one never matches there
     if (etag.empty() && last_modified.empty()) return false;
 
     HttpRequestHeaders& headers = request_.extra_headers;
-    const bool fetches_gap = range_ && !range_->SegmentIsCached();
-    const bool use_if_range = fetches_gap && !is_range_unusable_;
     if (!use_if_range) {
         const auto window = stored.ComputeFreshness(response_.response_time);
         const Duration age = stored.ComputeCurrentAge(response_.request_time, response_.response_time, Time::Now());
@@ -203,11 +212,22 @@ int HttpCache::Transaction::BeginExternallyConditionalizedRequest() {
     }
     enum { kNeededValidation, kWasFresh, kIsAnother };
     const bool is_fresh = RequiresValidation() == HttpResponseHeaders::ValidationNeed::kNone;
+    if (vary_mismatch_ && external_validators_[kETagValidator].empty()) LeaveEntry(true);  // a date doesn't tell variants apart
     kExternallyConditionalized.Add(!entry_ ? kIsAnother : is_fresh ? kWasFresh : kNeededValidation);
     return GoOn(&Transaction::DoSendRequest);
 }
 
 // ---- Does the answer fit to what is stored?
+
+/// Some servers take no notice of the question whether the resource is still the same.
+bool HttpCache::Transaction::IsOfStoredVersion(const HttpResponseHeaders& headers) const {
+    if (!is_sparse_ && !is_truncated_) return true;  // nothing is stored
+    for (const char* name : {"etag", "last-modified"}) {
+        std::string stored, received;
+        if (response_.headers->FirstHeaderValue(name, stored) && headers.FirstHeaderValue(name, received)) return stored == received;
+    }
+    return true;
+}
 
 /// False: it doesn't, and the request has to be sent again as the caller made it.
 bool HttpCache::Transaction::ValidatePartialResponse() {
@@ -232,7 +252,7 @@ bool HttpCache::Transaction::ValidatePartialResponse() {
     if (range_->SegmentIsCached()) {
         if (code == 304 && range_->AcceptNetworkHeaders(headers)) return true;
     } else {
-        is_handling_partial_reply_ = code == 206 && range_->AcceptNetworkHeaders(headers);
+        is_handling_partial_reply_ = code == 206 && IsOfStoredVersion(headers) && range_->AcceptNetworkHeaders(headers);
         if (is_handling_partial_reply_) return true;
         const bool can_be_stored = code == 200 || (!is_truncated_ && code != 304 && code != 416);
         if (!is_reading_ && !is_sparse_ && code != 206 && can_be_stored) {
@@ -248,7 +268,7 @@ bool HttpCache::Transaction::ValidatePartialResponse() {
     }
     access_.Note(CacheAccessRecord::kNotCovered);
     const bool has_parts = is_sparse_ || is_truncated_;
-    if (!is_reading_ && (has_parts || code != 200)) {  // it answers what was stored, not what the caller asks
+    if (!is_reading_ && mode_ != kWrite && (has_parts || code != 200)) {  // it answers what was stored, not what the caller asks
         ResetPartialState(true);
         return false;
     }

@@ -38,8 +38,10 @@ void RangeRequestTracker::BuildRestartHeaders(HttpRequestHeaders& headers) const
 
 bool RangeRequestTracker::LoadStoredHeaders(const HttpResponseHeaders& headers, const CacheEntry& entry, bool truncated) {
     resource_size_ = 0;
+    const int code = headers.response_code();
+    if (code != 200 && code != 206) return false;  // of an error page, nobody wants a part
     const int stored = entry.GetDataSize(kBodyStream);
-    if (!truncated && headers.response_code() != 206) {
+    if (!truncated && code != 206) {
         is_sparse_ = false;
         resource_size_ = stored;
         return true;
@@ -103,6 +105,7 @@ void RangeRequestTracker::PrepareSegmentRequest(HttpRequestHeaders& headers) {
         is_final_segment_ = true;
         cached_start_ = requested_.HasLast() ? position_ + length : 0;
     }
+    segment_start_ = position_;
     segment_is_cached_ = position_ == cached_start_;
     if (segment_is_cached_) {
         segment_end_ = cached_start_ + cached_length_ - 1;

@@ -17,7 +17,8 @@ class RangeRequestTracker {
 public:
     /// False unless the request asks for exactly one range that makes sense.
     bool StartFromRequestHeaders(const HttpRequestHeaders& headers);
-    void KeepExtraHeaders(HttpRequestHeaders headers);            // those that each request to the network has
+    void KeepExtraHeaders(HttpRequestHeaders headers);  // those that each request to the network has
+    HttpRequestHeaders& extra_headers() { return extra_headers_; }
     void BuildRestartHeaders(HttpRequestHeaders& headers) const;  // for all that is still wanted, in one request
 
     /// False when what is stored can't be completed.
@@ -29,6 +30,9 @@ public:
     int FindCachedSegment(CacheEntry& entry, CompletionCallback callback);  // 0: there is none left; 1: there is
     void PrepareSegmentRequest(HttpRequestHeaders& headers);
     bool SegmentIsCached() const { return segment_is_cached_; }
+    bool HasCachedBytes() const { return cached_length_ > 0; }  // which haven't been read
+    /// The network has sent nothing of a segment from which something is owed: asking again would give as little.
+    bool IsStuck() const { return position_ == segment_start_ && SegmentLength() > 0; }
     bool IsFinalSegment() const { return is_final_segment_; }
     bool IsInitialValidation() const { return is_initial_validation_; }
 
@@ -49,9 +53,9 @@ private:
     ByteRange asked_;      // by the caller, if he wants no more than a part
     ByteRange requested_;  // what is to be handed out, once the size is known
     HttpRequestHeaders extra_headers_;
-    int64_t resource_size_ = 0;  // 0: not known yet
-    int64_t position_ = 0;       // the next byte to hand out
-    int64_t segment_end_ = 0;    // its last byte
+    int64_t resource_size_ = 0;                    // 0: not known yet
+    int64_t position_ = 0;                         // the next byte to hand out
+    int64_t segment_start_ = 0, segment_end_ = 0;  // its first and last byte
     bool segment_is_cached_ = false, is_final_segment_ = false;
     int64_t cached_start_ = 0;  // of the next bytes that the entry holds
     int cached_length_ = 0;
