@@ -43,6 +43,7 @@ constexpr Entry entries[] = {
     {"Widgets", widgetsPage, widgetsScenes},
     {"Notices", noticesPage, noticesScenes},
     {"Utilities", utilitiesPage},
+    {"Voice", voicePage, voiceScenes},
     {"Web", webPage, webScenes},
     // clang-format on
 };

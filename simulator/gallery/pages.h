@@ -53,6 +53,8 @@ Scenes widgetsScenes();
 Page noticesPage();
 Scenes noticesScenes();
 Page utilitiesPage();
+Page voicePage();
+Scenes voiceScenes();
 Page webPage();
 Scenes webScenes();
 

@@ -162,7 +162,7 @@ void PNTAudioCapture::startCapture() {
     ring_->clear();
     capturing_ = true;
     ring_->tellFeeder(&SliceRing::isFeeding, true);
-    logAudioDebug("startCapture: invoke captureDidStart: on delegate");
+    logAudioDebug("startCapture: invoke captureDidStart: on delegate %@", delegate());
     if (const auto listener = delegate()) listener->captureDidStart(*this);
     Process::current().global->async([self = strong(this)]() mutable {
         self->startAudioUnit();
@@ -195,7 +195,7 @@ void PNTAudioCapture::didFailToStart() {
     logAudioDebug("didFailToStart");
     if (!capturing_.exchange(false)) return;
     ring_->tellFeeder(&SliceRing::isFeeding, false);
-    logAudioDebug("Call captureDidStop: on delegate");
+    logAudioDebug("Call captureDidStop: on delegate %@", delegate());
     if (const auto listener = delegate()) listener->captureDidStop(*this);
 }
 
@@ -203,7 +203,7 @@ void PNTAudioCapture::stopCapture() {
     const auto alive = strong(this);
     logAudioDebug("Stopping IPhoneAudioCaptureAU");
     abortCapture();
-    logAudioDebug("Call captureDidStop: on delegate");
+    logAudioDebug("Call captureDidStop: on delegate %@", delegate());
     if (const auto listener = delegate()) listener->captureDidStop(*this);
 }
 

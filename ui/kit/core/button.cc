@@ -36,8 +36,8 @@ std::shared_ptr<BWLButton> BWLButton::floatingButton(BWLColorGroupRef colorGroup
     return button;
 }
 
-BWLButton::BWLButton(const CGRect& frame, BWLColorGroupRef colorGroup, BWLButtonShape shape)
-    : UIButton(frame, make<NRVShadowLayer>()), shape_(shape), inkView_(make<BWLInkView>(bounds())) {
+BWLButton::BWLButton(const CGRect& frame, BWLColorGroupRef colorGroup, BWLButtonShape shape, std::shared_ptr<NRVShadowLayer> layer)
+    : UIButton(frame, std::move(layer)), shape_(shape), inkView_(make<BWLInkView>(bounds())) {
     setColorGroup(std::move(colorGroup));
     adjustsImageWhenHighlighted = showsTouchWhenHighlighted = false;
     exclusiveTouch = true;

@@ -11,7 +11,8 @@ enum BWLButtonShape : int64_t { BWLButtonShapeRectangle, BWLButtonShapeCircle, B
 /// shows ink. Its title is in capitals; a screen reader reads it as it was given. The title's colour follows from what lies behind it.
 class BWLButton : public UIButton, public NSCoding {
 public:
-    explicit BWLButton(const CGRect& frame = {}, BWLColorGroupRef colorGroup = nullptr, BWLButtonShape shape = BWLButtonShapeRectangle);
+    explicit BWLButton(const CGRect& frame = {}, BWLColorGroupRef colorGroup = nullptr, BWLButtonShape shape = BWLButtonShapeRectangle,
+                       std::shared_ptr<NRVShadowLayer> layer = make<NRVShadowLayer>());
     explicit BWLButton(NSKeyedUnarchiver& coder);
     void encodeWithCoder(NSKeyedArchiver& coder) const override;
 
