@@ -218,6 +218,45 @@ TEST_F(SideView, OffersNoOtherAccountWhileSwitchingIsDisabled) {
     EXPECT_EQ(avatars(), "B 16 64;C 208 40;A 264 40;");
 }
 
+/// Whatever a user and a host do at once: when all is quiet, the panel is either open or gone, and the carousel shows who is selected.
+TEST_F(SideView, StandsARestlessUser) {
+    const auto both = make<FUEPanelViewController>();
+    const auto main = make<UIViewController>();
+    both->setMainViewController(main);
+    both->setPanelViewController(side);
+    both->attachPanelSlideGestureRecognizerToView(*main->view());
+    show(2);
+    window->setRootViewController(both);
+    const auto anywhere = [] { return CGPoint{double(randomBelow(320)), double(randomBelow(320))}; };
+    for (int round = 0; round < seeds(300); ++round) {
+        const std::function<void()> deeds[] = {
+            [&] { user.tap(anywhere()); },
+            [&] { user.drag(anywhere(), anywhere(), 20ms * int(randomBelow(20) + 1)); },
+            [&] {
+                user.drag({double(randomBelow(260)), 40}, {double(randomBelow(260)), 40}, 20ms * int(randomBelow(20) + 1));
+            },
+            [&] { user.tap(arrow); },
+            [&] { both->setPanelHidden(randomBelow(2), randomBelow(2)); },
+            [&] { side->setSelectedProfile(host->profiles[randomBelow(host->profiles.size())]); },
+            [&] {
+                host->profiles.resize(1);
+                host->addProfiles(randomBelow(5));
+                side->setSelectedProfile(host->profiles.front());
+                side->numberOfProfilesChangedForProfileDataSource(*host);
+            },
+            [&] { side->setDisableAccountSwitching(randomBelow(4) == 0); },
+            [&] { side->reloadItemData(); },
+        };
+        deeds[randomBelow(std::size(deeds))]();
+        if (randomBelow(3)) continue;
+        world.run(1s);
+        const bool isOpen = !both->isPanelHidden();
+        ASSERT_EQ(side->parentViewController() != nullptr, isOpen) << round;
+        ASSERT_EQ(UIScreen::mainScreen().isStatusBarHidden(), isOpen) << round;
+        if (isOpen) { ASSERT_EQ(avatars().substr(0, 8), selected() + " 16 64;") << round; }
+    }
+}
+
 TEST_F(SideView, InvitesToSignIn) {
     show(0);
     EXPECT_EQ(placeOf("Join"), CGRect(0, 0, 320, 76));

@@ -40,6 +40,11 @@ void FUESideViewCarouselItem::removeViewsFromSuperviews() {
         if (view) view->removeFromSuperview();
 }
 
+std::string FUESideViewCarouselItem::description() const {
+    return format("<%@: %p> {\n  profile: %@\n  location: %d\n}", isa().name(), static_cast<const void*>(this), profile->description(),
+                  location);
+}
+
 static std::string badgeText(int64_t count) {
     return count < 100 ? decimalText(double(count)) : panelCarouselViewHeaderNotificationBadgeOverflowTemplateString();
 }

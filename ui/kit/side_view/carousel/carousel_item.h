@@ -10,6 +10,7 @@ class FUESideViewCarouselItem : public NSObject {
 public:
     FUESideViewCarouselItem(const FUESideViewProfileRef& profile, size_t carouselProfileCount);
     void removeViewsFromSuperviews();
+    std::string description() const override;
 
     const FUESideViewProfileRef profile;
     size_t carouselProfileCount;  // of accounts in the whole carousel
