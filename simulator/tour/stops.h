@@ -41,6 +41,7 @@ Seen signInApproval();
 Seen calendar();
 Seen spokenQuery();
 Seen typedQuery();
+Seen phonesMicrophone();
 Seen searchContext();
 Seen tagManager();
 Seen pictures();

@@ -37,6 +37,7 @@ constexpr Stop stops[] = {
     {"sign-in approval", signInApproval},
     {"spoken query", spokenQuery},
     {"typed query", typedQuery},
+    {"phone's microphone", phonesMicrophone},
     {"pictures", pictures},
     {"assistant", assistant},
     {"location", location},

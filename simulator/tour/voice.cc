@@ -2,6 +2,9 @@
 #include "platform/base/format.h"
 #include "platform/system/network_settings.h"
 #include "simulator/tour/stops.h"
+#include "voice/microphone/testing/spoken_words.h"
+#include "voice/screens/speech_to_text_streaming_controller.h"
+#include "voice/screens/voice_search_setup.h"
 #include "voice/search/domain_manager.h"
 #include "voice/search/promotion_tracking.h"
 
@@ -43,6 +46,18 @@ Seen typedQuery() {
     if (!shown) return shown.error();
     if (reportOf("speech")["way"] != "HTTP") return wentWrong("the query didn't go by HTTP");
     return format("with the direct stream blocked, \"%@\" goes by HTTP: %@", (*shown)["words"], (*shown)["answer"]);
+}
+
+Seen phonesMicrophone() {
+    Microphone::current().setSound(spokenWords(1.5));
+    const auto voice = make<PNTSpeechToTextStreamingController>(make<PNTSpeechSessionConfig>(), NSURL(), nullptr);
+    PNTVoiceSearchSetup::prepareForVoiceSearchWithAudioSessionConfig({}, [voice] { voice->startVoiceSearch(); }, {}, {});
+    const bool hasWords = waitUntil([&] { return !voice->recognitionResult().empty() && !voice->isPerformingVoiceSearch(); });
+    const bool isOff = waitUntil([] { return Microphone::current().listeners == 0; });
+    PNTVoiceSearchSetup::cleanUpAfterVoiceSearch();
+    if (!hasWords) return wentWrong(format("the phone's own microphone gave no words, but \"%@\"", voice->streamingTextView->text()));
+    if (!isOff) return wentWrong("the phone's microphone is still on");
+    return format("what is said to the phone itself comes back as \"%@\", and its microphone is off", voice->recognitionResult());
 }
 
 Seen searchContext() {
