@@ -13,7 +13,7 @@ void QuicFrameBundler::SendQueuedFrames(bool flush, bool is_fec_timeout) {
             SerializeAndSendPacket();
         } else {
             LogError("A frame is too large for any packet.");
-            if (!queued_control_frames_.empty()) queued_control_frames_.pop_back();
+            DropNextPendingFrame();
         }
     }
     if (builder_.HasPendingFrames() && (flush || !batch_mode_)) SerializeAndSendPacket();
@@ -45,6 +45,11 @@ bool QuicFrameBundler::AddNextPendingFrame() {
     if (!AddFrame(queued_control_frames_.back())) return false;
     queued_control_frames_.pop_back();
     return true;
+}
+
+void QuicFrameBundler::DropNextPendingFrame() {
+    if (std::exchange(should_send_ack_, false) || std::exchange(should_send_stop_waiting_, false)) return;
+    queued_control_frames_.pop_back();
 }
 
 void QuicFrameBundler::SerializeAndSendPacket() {

@@ -65,12 +65,12 @@ public:
     size_t max_packet_length() const { return max_packet_length_; }
 
     QuicPacketBuilder& builder() { return builder_; }  // for all that needs no bundling
-    QuicSequenceNumber sequence_number() const { return builder_.sequence_number(); }
 
 private:
     bool HasPendingFrames() const { return should_send_ack_ || should_send_stop_waiting_ || !queued_control_frames_.empty(); }
     void SendQueuedFrames(bool flush, bool is_fec_timeout);
     bool AddNextPendingFrame();
+    void DropNextPendingFrame();
     bool AddFrame(QuicFrame frame, std::unique_ptr<char[]> buffer = nullptr, bool needs_padding = false);
     void SerializeAndSendPacket();
     void MaybeStartFecProtection();

@@ -38,7 +38,6 @@ public:
     void SetConnectionIdLength(size_t wanted);  // rounded up to one that there is
     void UpdateSequenceNumberLength(QuicSequenceNumber least_packet_awaited_by_peer, uint64_t packets_in_flight);
     void StopSendingVersion();
-    QuicSequenceNumber sequence_number() const { return sequence_number_; }  // of the last packet
 
     size_t BytesFree();
     bool HasRoomForStreamFrame(QuicStreamId stream_id, uint64_t offset);
@@ -67,7 +66,9 @@ public:
     bool ShouldSendFec(bool force_close) const;
     bool IsFecGroupOpen() const { return fec_group_ != nullptr; }
     bool IsFecProtected() const { return should_fec_protect_; }
-    void set_max_packets_per_fec_group(size_t count) { max_packets_per_fec_group_ = std::max<size_t>(count, 2); }
+    void set_max_packets_per_fec_group(size_t count) {
+        max_packets_per_fec_group_ = std::clamp<size_t>(count, 2, 255);  // each tells its distance from the first in a byte
+    }
     QuicSequenceNumber fec_group_number() const { return fec_group_number_; }  // 0: none
 
 private:

@@ -1,5 +1,6 @@
 #include "net/quic/connection/quic_connection.h"
 #include "net/runtime/logging.h"
+#include "net/runtime/tracing/thread_tally.h"
 
 // What a connection receives.
 
@@ -17,6 +18,7 @@ std::string TooManyOutstanding() { return "More than " + std::to_string(kMaxTrac
 
 void QuicConnection::ProcessUdpPacket(const IPAndPort& self_address, const IPAndPort& peer_address, const SealedPacket& packet) {
     if (!connected_) return;
+    const ScopedRegionProfile profile(TrackedLocation::Here(), true);
     if (debug_visitor_) debug_visitor_->OnPacketReceived(self_address, peer_address, packet);
     last_packet_size_ = packet.length();
     NoteAddressChanges(self_address, peer_address);
@@ -51,6 +53,7 @@ void QuicConnection::NoteAddressChanges(const IPAndPort& self_address, const IPA
 void QuicConnection::OnPacketStart() { last_packet_decrypted_ = last_packet_revived_ = false; }
 
 void QuicConnection::OnCodecError(QuicPacketCodec* codec) {
+    frames_ = {};  // they refer to the packet's bytes
     // Anybody may have sent a packet that doesn't open.
     if (connected_ && last_packet_decrypted_) CloseWithErrorDetails(codec->error(), codec->detailed_error());
 }
@@ -199,7 +202,8 @@ bool QuicConnection::OnAckFrame(const AckFrameRecord& frame) {
 
 bool QuicConnection::IsAckFrameValid(const AckFrameRecord& frame) {
     const auto& missing = frame.missing_packets;
-    if (frame.largest_observed > bundler_.sequence_number() || frame.largest_observed < sent_packets_.largest_observed()) return false;
+    // What still waits for the writer has no number that a peer could know.
+    if (frame.largest_observed > number_of_last_sent_packet_ || frame.largest_observed < sent_packets_.largest_observed()) return false;
     if (!missing.empty() &&
         (*missing.rbegin() > frame.largest_observed || *missing.begin() < sent_packets_.least_packet_awaited_by_peer())) {
         return false;
@@ -297,7 +301,7 @@ void QuicConnection::ApplyAckFrame(const AckFrameRecord& frame) {
 }
 
 void QuicConnection::CheckOutstandingPacketLimits() {
-    if (sent_packets_.largest_observed() > sent_packets_.GetLeastUnacked() + kMaxTrackedPackets) {
+    if (number_of_last_sent_packet_ > sent_packets_.GetLeastUnacked() + kMaxTrackedPackets) {
         CloseWithErrorDetails(QUIC_TOO_MANY_OUTSTANDING_SENT_PACKETS, TooManyOutstanding());
     }
     if (connected_ && received_packets_.NumTrackedPackets() > kMaxTrackedPackets) {
@@ -390,7 +394,7 @@ void QuicConnection::TryReviveFecPacket() {
     const std::string payload(group->Revive(&header));
     last_decrypted_packet_level_ = group->effective_encryption_level();
     fec_groups_.erase(last_header_.fec_group);
-    last_packet_revived_ = true;
+    last_packet_decrypted_ = last_packet_revived_ = true;  // all that it was made of was
     if (debug_visitor_) debug_visitor_->OnRevivedPacket(header, payload);
     ++counters_.packets_revived;
     codec_.ParseRevivedPacket(header, payload);

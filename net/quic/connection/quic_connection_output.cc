@@ -215,9 +215,10 @@ void QuicConnection::RecordSentPacket(QueuedPacket* packet, QuicTime sent_time) 
 }
 
 void QuicConnection::SendPendingRetransmissions() {
-    while (const auto pending = sent_packets_.NextPendingRetransmission()) {
-        if (!CanSendNow(true)) return;
+    while (sent_packets_.HasPendingRetransmissions() && CanSendNow(true)) {
         bundler_.FlushAllQueuedFrames();  // so that numbers leave in their order
+        const auto pending = sent_packets_.NextPendingRetransmission();
+        if (!pending) return;  // the flush has changed the key: the peer can't read the old packets
         char buffer[kMaxPacketSize];
         BuiltPacket packet =
             bundler_.builder().ReserializeAllFrames(pending->frames, pending->sequence_number_length, buffer, sizeof buffer);

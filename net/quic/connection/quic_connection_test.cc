@@ -38,6 +38,18 @@ struct Played : QuicWorld {
         const auto packet = codec.SerializeDataPacket(header, frames, plaintext, 1300);
         connection.ProcessUdpPacket(to, from, *codec.SealPacket(level, number, *packet, sealed, sizeof sealed));
     }
+    /// The redundancy of a group that holds only the packet before.
+    void ReceiveFec(QuicSequenceNumber number, std::string_view redundancy) {
+        PacketHeaderRecord header;
+        header.public_header.connection_id = kId;
+        header.packet_sequence_number = number;
+        header.fec_flag = header.is_in_fec_group = true;
+        header.fec_group = number - 1;
+        char plaintext[kMaxPacketSize], sealed[kMaxPacketSize];
+        const auto packet = codec.SerializeFecPacket(header, redundancy, plaintext, sizeof plaintext);
+        connection.ProcessUdpPacket(kClientAddress, kServerAddress,
+                                    *codec.SealPacket(ENCRYPTION_NONE, number, *packet, sealed, sizeof sealed));
+    }
     void Receive(QuicSequenceNumber number, const std::vector<QuicFrame>& frames, EncryptionLevel level = ENCRYPTION_NONE) {
         Receive(number, frames, is_client ? kServerAddress : kClientAddress, is_client ? kClientAddress : kServerAddress, level);
     }
@@ -109,6 +121,29 @@ TEST(QuicConnection, RefusesWhatNoPeerMaySay) {
         const std::string close = std::string("close ") + ErrorCodeName(c.error);
         EXPECT_EQ(world.Sent().find(close) != std::string::npos, c.error != QUIC_NO_ERROR);
     }
+}
+
+TEST(QuicConnection, RefusesAcksOfWhatStillWaits) {
+    for (const int entropy_hash : {0, 2}) {  // one of them is right
+        Played world;
+        world.line.conditions.blocking = 1;
+        world.peer.Connect();
+        AckFrameRecord ack;
+        ack.largest_observed = 1;
+        ack.entropy_hash = uint8_t(entropy_hash);
+        world.Receive(1, {ack});
+        EXPECT_EQ(world.Close().first, QUIC_INVALID_ACK_DATA);
+    }
+}
+
+TEST(QuicConnection, EndsWhenThePeerNeverAcknowledges) {
+    Played world;
+    QuicSequenceNumber number = 1;
+    for (; number < 20000 && world.connection.connected(); ++number) {
+        world.Receive(number, {PingFrameRecord(), StopWaitingFrameRecord{0, number}});
+    }
+    EXPECT_EQ(world.Close(), std::pair(QUIC_TOO_MANY_OUTSTANDING_SENT_PACKETS, false));
+    EXPECT_GT(number, 10000u);  // each second one is acknowledged
 }
 
 TEST(QuicConnection, HandsOnWhatAPacketHoldsBeforeItCloses) {
@@ -301,22 +336,51 @@ TEST(QuicConnection, AStreamThatIsResetLeavesTheQueue) {
     EXPECT_EQ(world.Sent(10ms), "rst 1 @2 QUIC_STREAM_CANCELLED\n");
 }
 
+template <class Crypter>
+std::unique_ptr<Crypter> WithKey() {
+    auto crypter = Crypter::Create("CC12"_tag);
+    crypter->SetKey(std::string(32, 'k'));
+    return crypter;
+}
+
 TEST(QuicConnection, KeepsPacketsWhoseKeyIsStillToCome) {
     Played world;
-    const auto with_key = [](auto crypter) {
-        crypter->SetKey(std::string(32, 'k'));
-        return crypter;
-    };
-    world.codec.InstallEncrypter(ENCRYPTION_INITIAL, with_key(QuicEncrypter::Create("CC12"_tag)));
+    world.codec.InstallEncrypter(ENCRYPTION_INITIAL, WithKey<QuicEncrypter>());
     for (QuicSequenceNumber number = 2; number < 20; ++number)
         world.Receive(number, {BlockedFrameRecord{QuicStreamId(number)}}, ENCRYPTION_INITIAL);
-    world.connection.InstallAlternativeDecrypter(ENCRYPTION_INITIAL, with_key(QuicDecrypter::Create("CC12"_tag)), true);
-    world.connection.InstallEncrypter(ENCRYPTION_INITIAL, with_key(QuicEncrypter::Create("CC12"_tag)));
+    world.connection.InstallAlternativeDecrypter(ENCRYPTION_INITIAL, WithKey<QuicDecrypter>(), true);
+    world.connection.InstallEncrypter(ENCRYPTION_INITIAL, WithKey<QuicEncrypter>());
     world.connection.SetDefaultEncryptionLevel(ENCRYPTION_INITIAL);
     EXPECT_THAT(world.peer.events, IsEmpty());
     world.Receive(1, {PingFrameRecord()});
     EXPECT_EQ(world.peer.events.size(), 11u);  // the version, and ten packets: no more are kept
     EXPECT_EQ(world.peer.events.back(), "blocked 11");
+}
+
+TEST(QuicConnection, EndsWhenARebuiltPacketIsDamaged) {
+    Played world;
+    world.codec.InstallEncrypter(ENCRYPTION_INITIAL, WithKey<QuicEncrypter>());
+    world.connection.InstallEncrypter(ENCRYPTION_INITIAL, WithKey<QuicEncrypter>());
+    world.connection.SetDefaultEncryptionLevel(ENCRYPTION_INITIAL);
+    world.Receive(3, {PingFrameRecord()}, ENCRYPTION_INITIAL);  // its key never comes, and it is tried again and again
+    world.ReceiveFec(2, "\xa0\1\2\0ab\x08"sv);                  // a whole frame, and what is none
+    EXPECT_EQ(world.Close(), std::pair(QUIC_INVALID_FRAME_DATA, false));
+}
+
+TEST(QuicConnection, DropsWhatThePeerCantReadWhileItGoesOutAgain) {
+    for (const bool is_odd : {false, true}) {  // either the repeated packet or the ack before it is the first with the new key
+        Played world;
+        world.connection.SendStreamData(kCryptoStreamId, "hello", 0, false, MAY_FEC_PROTECT);
+        if (is_odd) world.connection.SendStreamData(kCryptoStreamId, "again", 5, false, MAY_FEC_PROTECT);
+        world.connection.InstallEncrypter(ENCRYPTION_FORWARD_SECURE, WithKey<QuicEncrypter>());
+        for (int i = 0; i < 200 && world.connection.encryption_level() == ENCRYPTION_NONE; ++i) {
+            PacketBundlingScope scope(&world.connection, PacketBundlingScope::kSendAck);
+            world.connection.RetransmitUnacked(ALL_UNACKED_RETRANSMISSION);
+            world.run(2ms);
+        }
+        EXPECT_EQ(world.connection.encryption_level(), ENCRYPTION_FORWARD_SECURE);
+        EXPECT_TRUE(world.connection.connected());
+    }
 }
 
 TEST(QuicConnection, SendsLargerPacketsOnceOneHasArrived) {

@@ -37,6 +37,7 @@ std::string TextOfValue(const CryptoHandshakeMessage& message, QuicTag tag, std:
             if (const auto address = DecodeClientAddress(value)) return address->Text();
             break;
         case "SCFG"_tag:
+            if (indent > 0) break;  // no config holds another, but a hostile server may nest them without end
             if (const auto config = CryptoFramer::ParseMessage(value)) return "\n" + config->DebugString(indent + 2);
             break;
         case "PAD"_tag:

@@ -159,13 +159,15 @@ TEST(CryptoHandshakeMessage, TellsMissingFromMalformed) {
 TEST(CryptoHandshakeMessage, ShowsEachValueAsWhatItIs) {
     CryptoHandshakeMessage config("SCFG"_tag), message("REJ"_tag);
     config.SetTaglist("KEXS"_tag, {"C255"_tag, "P256"_tag});
+    config.SetStringPiece("SCFG"_tag, *CryptoHandshakeMessage("SCFG"_tag).GetSerialized());  // no config holds another
     message.SetStringPiece("SCFG"_tag, *config.GetSerialized());
     message.SetStringPiece("CADR"_tag, "\2\0\x7f\0\0\1\xbb\1"sv);
     message.SetStringPiece("STK"_tag, "\1\xab");
     message.SetValue("ICSL"_tag, 30);
     message.SetStringPiece("MSPC"_tag, "x");
     EXPECT_EQ(message.DebugString(),
-              "REJ <\n  STK : 0x01AB\n  MSPC: 0x78\n  SCFG: \n    SCFG<\n      KEXS: 'C255','P256'\n    >\n  ICSL: 30\n"
+              "REJ <\n  STK : 0x01AB\n  MSPC: 0x78\n  SCFG: \n    SCFG<\n      SCFG: 0x5343464700000000\n      KEXS: 'C255','P256'\n    "
+              ">\n  ICSL: 30\n"
               "  CADR: 127.0.0.1:443\n>");
 }
 
