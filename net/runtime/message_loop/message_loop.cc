@@ -16,10 +16,10 @@ public:
 
     bool Add(PostedTask task, Duration delay) {
         if (delay > Duration()) task.delayed_run_time = TimeTicks::Now() + delay;
+        tracer.OnTaskQueued(task);  // which may write a line, so not under the lock
         AutoLock guard(lock_);
         if (!loop_) return false;  // and the task dies after the lock is free
         task.sequence_number = next_sequence_number_++;
-        tracer.OnTaskQueued(task);
         queue_.push_back(std::move(task));
         WakeUpLoop();
         return true;

@@ -17,10 +17,9 @@ public:
     Workshop(size_t max_threads, std::string prefix) : max_threads_(max_threads), prefix_(std::move(prefix)) {}
 
     bool Post(SequenceToken token, PostedTask task, Duration delay) {
+        tracer_.OnTaskQueued(task);
         std::unique_lock guard(lock_);
         if (dulm::Process::current().isEnding()) return false;
-        task.sequence_number = next_trace_id_++;
-        tracer_.OnTaskQueued(task);
         pending_.emplace(TimeTicks::Now() + delay, PoolTask{token, std::move(task)});
         FindHands(guard);
         return true;
@@ -123,7 +122,6 @@ private:
     const PostedTaskTracer tracer_{"SequencedWorkerPool::PostTask", "SequencedWorkerPool::ThreadLoop"};
     Lock lock_;  // guards what follows
     WaitCondition has_work_;
-    uint64_t next_trace_id_ = 0;
     uint64_t changes_ = 0;  // that waiting workers should look at
     Pending pending_;
     std::set<SequenceToken> running_sequences_;

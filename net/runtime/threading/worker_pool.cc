@@ -11,10 +11,10 @@ OnDemandThreadPool::OnDemandThreadPool(std::string name_prefix, Duration idle_ti
     : name_prefix_(std::move(name_prefix)), idle_time_(idle_time), launch_(std::move(launch)) {}
 
 void OnDemandThreadPool::AddTask(Closure task, TrackedLocation from) {
-    AutoLock guard(lock_);
-    if (is_terminated_) return;
     PostedTask posted{std::move(task), from};
     tracer_.OnTaskQueued(posted);
+    AutoLock guard(lock_);
+    if (is_terminated_) return;
     pending_tasks_.push_back(std::move(posted));
     if (idle_threads_ >= pending_tasks_.size()) return has_task_.wakeAll();
     const uint32_t id = NewThreadId();

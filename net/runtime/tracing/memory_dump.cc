@@ -60,6 +60,20 @@ void MemoryDumpManager::RequestGlobalDump(DumpType type, DumpCallback callback) 
         callback(dump_id, false);
 }
 
+/// Until memory isn't traced any more.
+void MemoryDumpManager::PostPeriodicDump(const std::shared_ptr<ThreadTaskRunner>& runner) {
+    runner->PostDelayedTask(dulm::weakly(this,
+                                         [=, this] {
+                                             {
+                                                 std::lock_guard guard(mutex_);
+                                                 if (!is_tracing_memory_) return;
+                                             }
+                                             RequestPeriodicDump();
+                                             PostPeriodicDump(runner);
+                                         }),
+                            kTimeBetweenDumps);
+}
+
 void MemoryDumpManager::RequestPeriodicDump() {
     const bool with_memory_maps = periodic_dumps_++ % kDumpsForEachWithMemoryMaps == 0;
     RequestGlobalDump(with_memory_maps ? DumpType::kPeriodicWithMemoryMaps : DumpType::kPeriodic);
@@ -69,17 +83,17 @@ void MemoryDumpManager::OnTraceLogEnabled() {
     TraceLog& log = TraceLog::GetInstance();
     const bool is_category_enabled = log.GetCategoryEnabledFlag("disabled-by-default-memory-infra").IsTraced();
     log.EnsureThreadBuffer();  // which registers itself, so not under the lock
-    {
-        std::lock_guard guard(mutex_);
-        is_tracing_memory_ = is_category_enabled && delegate_;
-        if (!is_tracing_memory_ || !delegate_->IsCoordinator()) return;
-    }
+    std::unique_lock guard(mutex_);
+    is_tracing_memory_ = is_category_enabled && delegate_;
+    DumpDelegate* const delegate = is_tracing_memory_ ? delegate_ : nullptr;
+    guard.unlock();
+    const auto runner = GetCurrentThreadTaskRunner();
+    if (!delegate || !delegate->IsCoordinator() || !runner) return;
     periodic_dumps_ = 0;
-    periodic_timer_.Start(kTimeBetweenDumps, [this] { RequestPeriodicDump(); });
+    PostPeriodicDump(runner);
 }
 
 void MemoryDumpManager::OnTraceLogDisabled() {
-    periodic_timer_.Stop();
     std::lock_guard guard(mutex_);
     is_tracing_memory_ = false;
 }

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <set>
 
-#include "net/runtime/timer.h"
+#include "net/runtime/task_runner.h"
 #include "net/runtime/values.h"
 #include "platform/dispatch/process.h"
 
@@ -81,6 +81,7 @@ public:
     void OnTraceLogDisabled() override;
 
 private:
+    void PostPeriodicDump(const std::shared_ptr<ThreadTaskRunner>& runner);
     void RequestPeriodicDump();
 
     mutable std::mutex mutex_;  // a leaf
@@ -88,8 +89,7 @@ private:
     DumpDelegate* delegate_ = nullptr;
     bool is_tracing_memory_ = false;
     uint64_t last_dump_id_ = 0;
-    unsigned periodic_dumps_ = 0;
-    RepeatingTimer periodic_timer_;  // on the thread that began to trace
+    unsigned periodic_dumps_ = 0;  // on the thread that began to trace
 };
 
 }  // namespace net

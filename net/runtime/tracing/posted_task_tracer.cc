@@ -23,12 +23,13 @@ PostedTaskTracer::PostedTaskTracer(const char* post_name, const char* run_name)
 
 void PostedTaskTracer::TellFlow(TraceEvent::Phase phase, const PostedTask& task, std::initializer_list<TraceArgument> arguments) const {
     if (!flow_->IsTraced()) return;
-    const uint64_t id = task.sequence_number << 32 | uint32_t(uintptr_t(this));
+    const uint64_t id = uint64_t(task.trace_id) << 32 | uint32_t(uintptr_t(this));
     log_->AddTraceEvent(phase, *flow_, post_name_, id, CurrentThreadId(), TimeTicks::Now(), arguments,
                         TraceEvent::kHasId | TraceEvent::kMangleId);
 }
 
 void PostedTaskTracer::TellQueued(PostedTask& task) const {
+    task.trace_id = ++last_trace_id_;
     task.tally = ThreadTally::TallyABirthIfActive(task.posted_from);
     TellFlow(TraceEvent::kFlowBegin, task);
 }

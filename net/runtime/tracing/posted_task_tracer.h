@@ -14,6 +14,7 @@ struct PostedTask {
     bool nestable = true;
     uint64_t sequence_number = 0;
     PostingTally tally;
+    uint32_t trace_id = 0;
 };
 
 /// What stands around every task of a loop or pool: tells the trace log of it, and counts it, when somebody wants that. Else it costs a few
@@ -40,6 +41,7 @@ private:
     const TraceCategory* const toplevel_;
     const TraceCategory* const flow_;
     const bool counts_tasks_;
+    mutable std::atomic<uint32_t> last_trace_id_ = 0;
 };
 
 }  // namespace net

@@ -12,6 +12,7 @@ namespace net {
 struct TraceEventHandle {
     uint32_t chunk_sequence = 0;  // 0: no event
     uint32_t chunk_index = 0, event_index = 0;
+    uint32_t generation = 0;  // of the buffer
 };
 
 /// 64 events, written in place.
@@ -22,7 +23,11 @@ public:
     explicit TraceBufferChunk(uint32_t sequence_number) : sequence_number_(sequence_number) {}
     void Reset(uint32_t sequence_number);
 
-    TraceEvent& NextEvent(uint32_t& index) { return events_[index = used_++]; }  // while it isn't full
+    /// While it isn't full. The handle finds the event again in that buffer.
+    TraceEvent& NextEvent(TraceEventHandle& handle, size_t chunk_index, uint32_t generation) {
+        handle = {sequence_number_, uint32_t(chunk_index), used_, generation};
+        return events_[used_++];
+    }
     TraceEvent* EventAt(size_t index) { return index < used_ ? &events_[index] : nullptr; }
     bool IsFull() const { return used_ == kEvents; }
     uint32_t sequence_number() const { return sequence_number_; }

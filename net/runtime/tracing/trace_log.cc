@@ -107,18 +107,17 @@ public:
     TraceEvent* AddEvent(TraceEventHandle& handle) {
         if (!own_.chunk || own_.chunk->IsFull()) {
             std::unique_lock guard(log_->mutex_);
+            if (!IsCurrent()) return nullptr;  // somebody has begun a new trace: this thread joins it with its next event
             TraceEvent* const event = log_->NextEventOf(own_, handle, true);
             log_->DisableIfFull(guard);
             return event;
         }
-        handle.chunk_sequence = own_.chunk->sequence_number();
-        handle.chunk_index = uint32_t(own_.index);
-        return &own_.chunk->NextEvent(handle.event_index);
+        return &own_.chunk->NextEvent(handle, own_.index, generation_);
     }
 
     TraceEvent* EventByHandle(const TraceEventHandle& handle) {
-        const bool is_mine =
-            own_.chunk && own_.chunk->sequence_number() == handle.chunk_sequence && own_.index == handle.chunk_index && IsCurrent();
+        const bool is_mine = own_.chunk && own_.chunk->sequence_number() == handle.chunk_sequence && own_.index == handle.chunk_index &&
+                             handle.generation == generation_ && IsCurrent();
         return is_mine ? own_.chunk->EventAt(handle.event_index) : nullptr;
     }
 
@@ -374,12 +373,11 @@ TraceEvent* TraceLog::NextEventOf(SharedChunk& place, TraceEventHandle& handle, 
         if (may_end_tracing && buffer_->IsFull() && full_since_.IsNull()) full_since_ = TimeTicks::Now();
         if (!place.chunk) return nullptr;
     }
-    handle.chunk_sequence = place.chunk->sequence_number();
-    handle.chunk_index = uint32_t(place.index);
-    return &place.chunk->NextEvent(handle.event_index);
+    return &place.chunk->NextEvent(handle, place.index, generation_);
 }
 
 TraceEvent* TraceLog::EventByHandle(const TraceEventHandle& handle) {
+    if (handle.generation != generation_) return nullptr;
     if (shared_chunk_.chunk && handle.chunk_index == shared_chunk_.index)
         return handle.chunk_sequence == shared_chunk_.chunk->sequence_number() ? shared_chunk_.chunk->EventAt(handle.event_index) : nullptr;
     return buffer_->EventByHandle(handle);

@@ -175,8 +175,8 @@ TEST(TraceBuffer, UsesTheOldestChunkOfTheRingAnew) {
     TraceBufferRingBuffer ring(2);
     size_t first = 9, second = 9, third = 9;
     auto chunk = ring.GetChunk(first);
-    TraceEventHandle handle{chunk->sequence_number(), uint32_t(first), 0};
-    chunk->NextEvent(handle.event_index).Fill(1, {}, TraceEvent::kBegin, category, "Old", 0, {}, 0);
+    TraceEventHandle handle;
+    chunk->NextEvent(handle, first, 1).Fill(1, {}, TraceEvent::kBegin, category, "Old", 0, {}, 0);
     EXPECT_FALSE(ring.EventByHandle(handle));  // while somebody writes there
     ring.ReturnChunk(first, std::move(chunk));
     EXPECT_TRUE(ring.EventByHandle(handle));
@@ -218,6 +218,20 @@ TEST(TraceLog, EndsByItselfWhenTheFirstEventsFillIt) {
         EXPECT_EQ(observer.disabled, 1);
         log.RemoveEnabledObserver(&observer);
     }
+}
+
+TEST(TraceLog, BeginsANewTraceWhileScopesOfTheOldOneAreOpen) {
+    TracingWorld world;
+    MessageLoop loop;
+    TraceLog& log = TraceLog::GetInstance();
+    log.Enable(TraceSettings(), TraceLog::kRecording);
+    const TraceCategory& category = log.GetCategoryEnabledFlag("net");
+    ScopedTrace outlives_it(category, "Old");
+    while (log.mode() == TraceLog::kRecording) ScopedTrace(category, "Event");
+    log.Enable(TraceSettings(), TraceLog::kRecording);
+    const auto fresh = log.AddTraceEvent(TraceEvent::kComplete, category, "New", 0, CurrentThreadId(), TimeTicks::Now());
+    EXPECT_NE(fresh.chunk_sequence, 0u);
+    EXPECT_EQ(log.mode(), TraceLog::kRecording);
 }
 
 TEST(TraceLog, EndsWhileItsSamplingThreadWrites) {
