@@ -115,6 +115,7 @@ struct RecordedLibrary : ServiceModule, ULRManagerProtocol {
     void enableLocationReportingForSSOIdentity(const Identity&, bool, ErrorCallback) override {}
     void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback) override {}
     void requestReportingStateForSSOIdentity(const Identity&, StateCompletion) override {}
+    void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion) override {}
 
     std::vector<std::string> reportable;
     int onboardings = 0;

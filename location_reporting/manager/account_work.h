@@ -9,11 +9,13 @@ namespace dulm {
 /// lock guards it.
 class ULRAccountWork {
 public:
-    bool mayBegin(const std::string& userID) const {
+    bool isUnderWay(const std::string& userID) const {
         const auto found = works_.find(userID);
-        if (found == works_.end()) return true;
-        const auto& [operation, restsUntil] = found->second;
-        return (!operation || operation->isFinished()) && ULRSystemUptime() >= restsUntil;
+        return found != works_.end() && found->second.operation && !found->second.operation->isFinished();
+    }
+    double restOf(const std::string& userID) const {  // seconds; 0 or less when it is over
+        const auto found = works_.find(userID);
+        return found == works_.end() ? 0 : found->second.restsUntil - ULRSystemUptime();
     }
     void began(const std::string& userID, const std::shared_ptr<ULROperation>& operation) { works_[userID].operation = operation; }
     void ended(const std::string& userID) { works_[userID].restsUntil = ULRSystemUptime() + 60; }

@@ -35,6 +35,21 @@ bool ULRManager::setUp() {
     managerThreadAndQueue_ = ULROperationQueue::create("com.quemba.ULR.Management", backgroundObserver_);
     collectionThread_ = ULRWorkThread::create("com.quemba.ULR.Work", backgroundObserver_);
 
+    // A region of an earlier launch may fire at once. What it tells has to wait on the manager's thread until everything is there.
+    if (!managerThreadAndQueue_->performSynchronousBlock([this] { makeComponents(); })) return false;
+    const bool isComplete = keychain_ && ulrServer_ && triggerManager_ && burstManager_ && basicLocationCollector_ &&
+                            deferredLocationCollector_ && visitCollector_ && bleScanner_ && motionCollector_ && locationManager_;
+    if (!isComplete) return false;
+
+    observeNotifications();
+    const auto overdue = weakly(this, [this] { ssoIdentitiesUnsetDeadlineExceeded(); });
+    managerThreadAndQueue_->performBlock([overdue] { RunLoop::current().after(hostHasToChooseWithin, overdue); });
+    managerThreadAndQueue_->performBlock(weakly(this, [this] { updateReportingState(); }));
+    return true;
+}
+
+void ULRManager::makeComponents() {
+    const auto self = strong(this);
     const ULRComponent::Setup setup{managerThreadAndQueue_, collectionThread_, backgroundObserver_, analyticsManager_,
                                     make<ULRPowerObserver>()};
     triggerManager_ = ULRComponent::create<ULRTriggerManager>(self, setup);
@@ -44,20 +59,10 @@ bool ULRManager::setUp() {
     visitCollector_ = ULRComponent::create<ULRVisitCollector>(self, setup);
     bleScanner_ = ULRComponent::create<ULRBLEScanner>(self, setup);
     motionCollector_ = ULRMotionCollector::create(collectionThread_, analyticsManager_);
-    const NSError failure = collectionThread_->performSynchronousErrorBlock([&] {
+    (void)collectionThread_->performSynchronousBlock([&] {  // without it the manager isn't complete
         locationManager_ = ULRLocationManager::create(backgroundObserver_);
         locationManager_->setDelegate(self);
-        return NSError();
     });
-    const bool isComplete = keychain_ && ulrServer_ && triggerManager_ && burstManager_ && basicLocationCollector_ &&
-                            deferredLocationCollector_ && visitCollector_ && bleScanner_ && motionCollector_ && !failure;
-    if (!isComplete) return false;
-
-    observeNotifications();
-    const auto overdue = weakly(this, [this] { ssoIdentitiesUnsetDeadlineExceeded(); });
-    managerThreadAndQueue_->performBlock([overdue] { RunLoop::current().after(hostHasToChooseWithin, overdue); });
-    managerThreadAndQueue_->performBlock(weakly(this, [this] { updateReportingState(); }));
-    return true;
 }
 
 void ULRManager::observeNotifications() {
@@ -104,10 +109,8 @@ NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& i
     Accounts accounts;
     ULRFirstError failure;
     for (auto& identity : identities) {
-        const std::string email = identity ? identity->userEmail() : "";
         if (!isSignedIn(identity)) {
-            failure.remember(
-                report(ULRErrorNotAllowed, format("%@ reportable SSO identity \"%@\" must be valid and signed in.", isa(), email)));
+            failure.remember(report(ULRErrorNotAllowed, "%@ reportable SSO identity \"%@\" must be valid and signed in.", identity));
             continue;
         }
         const auto account = keychain_->identityForSSOIdentity(identity);
@@ -115,8 +118,8 @@ NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& i
             accounts.push_back(*account);
             noLongerReportable.erase(identity->userID());
         } else {
-            failure.remember(report(ULRErrorAccountUnavailable,
-                                    format("%@ could not convert SSO identity \"%@\" to ULR identity.", isa(), email), account.error()));
+            failure.remember(
+                report(ULRErrorAccountUnavailable, "%@ could not convert SSO identity \"%@\" to ULR identity.", identity, account.error()));
         }
     }
 
@@ -198,6 +201,12 @@ NSError ULRManager::report(int code, const std::string& text, const NSError& und
 
 NSError ULRManager::report(const NSError& error, const char* function, int line) const {
     return ULRLogAndTrackError(analyticsManager_.get(), error, function, line);
+}
+
+NSError ULRManager::report(int code, const char* text, const Identity& identity, const NSError& underlying, const char* function,
+                           int line) const {
+    report(code, format(text, isa(), identity ? identity->userID() : ""), underlying, function, line);
+    return ULRError(code, format(text, isa(), identity ? identity->userEmail() : ""), underlying, function, line);
 }
 
 /// What every question and change for an account begins with.

@@ -30,7 +30,7 @@ inline constexpr const char* ULRManagerNeedsMotionActivityAuthorizationNotificat
 /// accounts this application reports, and starts or stops what collects locations. A collected location becomes an operation that hands it
 /// to the server for each of those accounts.
 ///
-/// Public functions may be called on any thread; a completion comes later, on the thread that asked, and may be null. What decides and
+/// Public functions may be called on any thread that turns its loop; a completion comes later, there, and may be null. What decides and
 /// reports lives on the manager's thread. An operation there holds up the next one until the server has answered, a posted block doesn't:
 /// so whatever waits for an operation must be a block.
 class ULRManager : public NSObject,
@@ -148,6 +148,7 @@ private:
     // Its life (manager.cc)
     bool mayExist();
     bool setUp();
+    void makeComponents();
     void observeNotifications();
 
     // Accounts that may report
@@ -162,8 +163,11 @@ private:
     bool isSignedIn(const Identity& identity) const;
     Result<Account> accountForSSOIdentity(const Identity& identity, const std::string& purpose, const char* function = __builtin_FUNCTION(),
                                           int line = __builtin_LINE()) const;
-    void run(const Switch& change, const Identity& identity, bool userConsented, const SwitchCall& call);
-    void askServerFor(const Switch& change, const Account& account, const SwitchCall& call);
+    void run(const Switch& change, const Identity& identity, bool userConsented, const SwitchCall& call,
+             std::optional<int> timesSwitchedOffBefore = {});
+    int timesReportingWasSwitchedOff(const ULRIdentity& account);
+    void askServerFor(const Switch& change, const Account& account, const ULRKeychain::KillRequest& killRequest, const SwitchCall& call);
+    NSError withdraw(const ULRKeychain::KillRequest& killRequest);
     ULRKeychain::KillRequest killReporting(const Account& account);
     NSError reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
                               const NSError& error);
@@ -179,9 +183,10 @@ private:
     // An account's settings (settings.cc)
     NSError updateKeychainForIdentity(const Account& account, const Settings& serverSettings);
     void refreshSettingsForIdentity(const Account& account);
-    void honorOutstandingKillRequest(const ULRKeychain::KillRequest& killRequest);
-    void backgroundWorkAnswered(ULRAccountWork& work, const Account& account, const Settings& settings, const NSError& error,
-                                const Operation& operation);
+    void honorOutstandingKillRequest(const Account& account);
+    bool mayBegin(const ULRAccountWork& work, const Account& account);
+    bool storeBackgroundAnswer(const Account& account, const Settings& settings, const NSError& error);
+    void backgroundWorkEnded(ULRAccountWork& work, const Account& account, const Operation& operation);
 
     // Restrictions (restrictions.cc)
     void exportDeviceRestrictionsForIdentity(const Account& account);
@@ -264,6 +269,9 @@ private:
     NSError report(int code, const std::string& text, const NSError& underlying = {}, const char* function = __builtin_FUNCTION(),
                    int line = __builtin_LINE()) const;
     NSError report(const NSError& error, const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) const;
+    /// For a text that names an account: by its address to the caller, by its ID in the log, which others may read.
+    NSError report(int code, const char* text, const Identity& identity, const NSError& underlying = {},
+                   const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) const;
 
     const std::string identifyingURLScheme_;  // by which the maker's other applications know this one
     const std::shared_ptr<SSOService> ssoService_;
@@ -293,6 +301,7 @@ private:
     Lock lock_;  // held across whole changes of the keychain; before all others of the library. Guards:
     enum class HostsChoice { Awaited, Overdue, Made } hostsChoice_ = HostsChoice::Awaited;
     std::map<std::string, Identity> reportableSSOIdentities_;  // by user ID
+    std::map<std::string, int> timesSwitchedOff_;              // since launch, by user ID
     ULRAccountWork settingsRefreshes_, kills_;
 
     // Only for the manager's thread
@@ -303,6 +312,7 @@ private:
     ULRHeldTimer pendingReportOpsTimer_;
     ULRHeldTask pendingReportOpsBackgroundTask_;
     ULRHeldTimer regionTriggerPauseDeadlineTimer_;
+    ULRHeldTimer nextLookTimer_;
 };
 
 }  // namespace dulm

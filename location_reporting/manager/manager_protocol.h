@@ -23,7 +23,7 @@ public:
     virtual void enableLocationReportingForSSOIdentity(const Identity&, bool userConsented, ErrorCallback completion) = 0;
     virtual void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback completion) = 0;
     virtual void requestReportingStateForSSOIdentity(const Identity&, StateCompletion completion) = 0;
-    virtual void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion completion) { completion({}, {}); }
+    virtual void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion completion) = 0;
 };
 
 }  // namespace dulm

@@ -29,6 +29,7 @@ struct SharedPhone : SSOWorld {
         bool isWanted = false;  // as the user has said last, in whichever application
         Duration since{};
         std::set<std::string> senders = {};  // of locations, since then
+        int walksSinceOn = -1;               // since the user was told that it is on; -1: never was
     };
 
     explicit SharedPhone(uint64_t seed) : SSOWorld(seed), folder(Keychain::keychain().folder) {
@@ -93,8 +94,13 @@ struct SharedPhone : SSOWorld {
                 account.isWanted = isWanted;
                 account.since = engine.now();
                 account.senders.clear();
+                account.walksSinceOn = -1;
             };
-            const auto done = [answered](auto&) { *answered = true; };
+            const auto done = [this, &account, on, answered](const NSError& error) {
+                std::lock_guard guard(lock);
+                if (on && !error) account.walksSinceOn = 0;
+                *answered = true;
+            };
             if (on) note(true);
             if (on)
                 host.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(host.identity(*account.user), true, done);
@@ -109,6 +115,10 @@ struct SharedPhone : SSOWorld {
         for (auto& one : applications)
             onApplication(one, [at = 47.3 + 0.01 * kilometersWalked](auto&) { LocationService::current().moveTo({at, 8.5}); });
         run(11min);
+        for (auto& account : accounts)
+            if (account.walksSinceOn >= 0 && ++account.walksSinceOn > 2) {
+                EXPECT_TRUE(services.get<services::LocationService>()->isReporting(*account.user)) << "went off by itself";
+            }
     }
     void restart(Application& one, bool killed) {
         if (killed)
@@ -163,7 +173,7 @@ TEST(LocationLibrary, ReportsOnlyWhatIsWantedThroughOneApplicationWhateverFails)
         phone.services.setFaultsInHundred(seed % 2 ? 30 : 0);
         for (int step = 0; step < 40; ++step) phone.doSomething();
         EXPECT_GT(phone.reports, 0);
-        EXPECT_LT(phone.mostRequestsInAMinute(), 20u);
+        EXPECT_LE(phone.mostRequestsInAMinute(), 5u);
         if (testing::Test::HasFailure()) break;
     }
 }

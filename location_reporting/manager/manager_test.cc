@@ -6,6 +6,7 @@
 #include "location_reporting/testing/reporting_world.h"
 #include "platform/storage/json.h"
 #include "platform/system/network.h"
+#include "platform/system/system_log.h"
 
 namespace dulm {
 using namespace testing;
@@ -149,6 +150,123 @@ TEST(LocationLibrary, StopsAtOnceWhateverTheServerSaysAndTellsItLater) {
     EXPECT_GT(world.arrived(), before);
 }
 
+TEST(LocationLibrary, StaysOnWhateverWasSwitchedOffBefore) {
+    ManagerWorld world;
+    world.network->on("https://apis.quemba.test/rpc", [&](const ServerRequest& request) {
+        const bool switchesOff = request.body.find("\"reportingEnabled\":false") != std::string::npos;
+        return switchesOff ? services::textAnswer(404, "") : world.services.answer(request);
+    });
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.run(1min);
+    const Heard<> off, on;
+    world.manager->disableLocationReportingForSSOIdentity(world.first, off);
+    world.run(1min);
+    EXPECT_EQ(off.code(), 1207);
+    world.manager->enableLocationReportingForSSOIdentity(world.first, true, on);
+    world.walk(2);
+    EXPECT_EQ(on.code(), 0);
+    EXPECT_GT(world.arrived(), 0u);
+}
+
+TEST(LocationLibrary, TheLastWordCountsAlsoWhenTheFirstHasToWaitForTheAccountsSettings) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    const Heard<> on, off;
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, on);
+    world.manager->disableLocationReportingForSSOIdentity(world.first, off);
+    world.run(3min);
+    EXPECT_EQ(on.code(), 1213);
+    EXPECT_EQ(off.code(), 0);
+    EXPECT_FALSE(world.locations()->isReporting(sampleUser()));
+}
+
+TEST(LocationLibrary, TriesAgainAMinuteAfterAFailureIfSomebodyLooks) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.run(2min);
+    world.locations()->misbehave({.times = 1000, .status = 404});
+    world.manager->disableLocationReportingForSSOIdentity(world.first, nullptr);
+    world.run(2s);
+    const size_t asked = world.requestsFor("/rpc").size();
+    for (int i = 0; i < 10; ++i) {
+        UIApplication::sharedApplication().enterBackground();
+        UIApplication::sharedApplication().enterForeground();
+        world.run(1s);
+    }
+    EXPECT_EQ(world.requestsFor("/rpc").size(), asked);
+    world.locations()->behave();
+    world.run(1min);
+    EXPECT_FALSE(world.locations()->isReporting(sampleUser()));
+}
+
+TEST(LocationLibrary, ARestrictedAccountMaySwitchItsHistoryOffButNotOn) {
+    for (const bool on : {true, false}) {
+        ManagerWorld world;
+        world.locations()->restrict(sampleUser(), "ageUnder13");
+        const Heard<> heard;
+        if (on)
+            world.manager->enableLocationHistoryForSSOIdentity(world.first, true, heard);
+        else
+            world.manager->disableLocationHistoryForSSOIdentity(world.first, heard);
+        world.run(20s);
+        EXPECT_EQ(heard.code(), on ? 1300 : 0);
+    }
+}
+
+TEST(LocationLibrary, ALateAnswerBringsNoAccountBack) {
+    ManagerWorld world;
+    const auto& keychain = world.manager->keychain();
+    world.locations()->misbehave({.kind = services::Fault::Delay});
+    world.manager->requestReportingStateForSSOIdentity(world.second, nullptr);
+    world.run(2s);
+    EXPECT_TRUE(keychain->removeIdentity(*keychain->existingIdentityForSSOIdentity(world.second)));
+    world.run(20s);
+    EXPECT_FALSE(*keychain->existingIdentityForSSOIdentity(world.second));
+}
+
+TEST(LocationLibrary, AddressesOfAccountsStayOutOfTheSystemLog) {
+    ManagerWorld world;
+    const auto refused = world.manager->setReportableSSOIdentities({make<SampleSSOIdentity>("stranger")});
+    EXPECT_THAT(refused.error().localizedDescription(), HasSubstr("stranger@example.com"));
+    for (auto& line : SystemLog::system().lines()) EXPECT_THAT(line.message, Not(HasSubstr("@example.com")));
+}
+
+TEST(LocationLibrary, TheRingOfRegionsComesBackWhenUpdatesAreNoLongerHeldBack) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.walk(1);
+    const auto regions = [] { return LocationService::current().managers().front()->monitoredRegions().size(); };
+    EXPECT_GT(regions(), 0u);
+    ULRLocationCollectorDelegate& told = *world.manager;
+    auto& collector = *world.manager->deferredLocationCollector();
+    told.deferredCollectorDidRequestDeferringUpdatesUntilTraveled(collector, 1000, 600);
+    world.run(5s);
+    EXPECT_EQ(regions(), 0u);
+    told.deferredCollectorDidFinishDeferringWithLastCollectedLocation(collector, nullptr);
+    world.run(1min);
+    EXPECT_GT(regions(), 0u);
+}
+
+TEST(LocationLibrary, WakesUpByAnEarlierLaunchsRegionWhileItIsBeingMade) {
+    for (int seed = 0; seed < seeds(5); ++seed) {
+        ManagerWorld world(seed);
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+        world.walk(1);
+        world.phone->kill();
+        world.manager = nullptr;
+        world.launchAgain();
+        becomeHostOfLocationLibrary("dulmappulr");
+        LocationService::current().moveTo({48, 8.5});
+        world.manager = ULRManager::create("dulmappulr", world.service);
+        EXPECT_TRUE(world.manager);
+        world.run(1s);
+    }
+}
+
 // Several applications on one phone
 
 TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReason) {
@@ -189,6 +307,36 @@ TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReas
         if (one.isForced) { EXPECT_EQ(world.manager->takeReportingResponsibilityForSSOIdentity(world.first), one.isTaken) << one.what; }
         EXPECT_EQ(world.manager->isResponsibleForReportingSSOIdentity(world.first), one.isTaken) << one.what;
     }
+}
+
+TEST(LocationLibrary, AnAccountThatChangesHandsIsReportedByItsNewApplicationAlone) {
+    ManagerWorld world;
+    UIApplication::sharedApplication().knownSchemes.push_back("quembamapsulr");
+    const auto other = ULRKeychain::create("quembamapsulr");
+    const auto account = *other->identityForSSOIdentity(world.first);
+    EXPECT_TRUE(other->registerReportingInterestForIdentities({account}));
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first, world.second}));
+    for (auto& identity : {world.first, world.second})
+        world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(identity, true, nullptr);
+    world.walk(1);
+
+    world.locations()->misbehave({.times = 1000, .status = 404});
+    world.walk(2);
+    const size_t before = world.arrived(), beforeOfSecond = world.arrived(secondUser());
+    EXPECT_TRUE(other->assumeResponsibilityForIdentity(account, *other->currentResponsibilityForIdentity(account)));
+    world.walk(1);
+    world.locations()->behave();
+    LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedWhenInUse);  // which sends all that waits
+    world.run(1min);
+    EXPECT_EQ(world.arrived(), before);
+    EXPECT_GT(world.arrived(secondUser()), beforeOfSecond);
+
+    LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.run(1min);
+    EXPECT_TRUE(world.manager->takeReportingResponsibilityForSSOIdentity(world.first));
+    world.walk(2);
+    EXPECT_GT(world.arrived(), before);
 }
 
 TEST(LocationLibrary, GivesUpWhatItsHostNeverNamed) {
@@ -295,6 +443,7 @@ TEST(LocationLibrary, AKnownPlaceIsReportedWithItsFixOrHasTheNextOneCollected) {
     const auto fix = [](double accuracy) { return make<CLLocation>(CLLocationCoordinate2D{47, 8}, 400, accuracy, 5, Date::now()); };
     EXPECT_EQ(world.manager->reportPlaces({*place}, fix(21), world.first).error().code(), 5000);
     EXPECT_EQ(world.manager->reportPlaces({*place}, fix(20), world.second).error().code(), 5000);
+    ULRLocationCollector::setLastCollectionStartDate(Date::now() - 121);  // or the next has to wait, and may come too late
     EXPECT_TRUE(world.manager->reportPlaces({*place}, nullptr, world.first));
     world.walk(1);
     const auto requests = world.requestsFor("/rpc");

@@ -76,7 +76,10 @@ ULRManager::Accounts ULRManager::updateReportingState() {
         const bool isResponsible = assumeResponsibilityForIdentity(account, false);
         const bool hasPlaceReports = pendingPlaceReports_.has(account->userID()) || ulrServer_->hasCachedPlaceReportsForIdentity(*account);
         if (hasPlaceReports) withPlaceReports.push_back(account);
-        if (isResponsible || hasPlaceReports || !burstRequests().empty() || !mayBeResponsible) reported.push_back(account);
+        if (isResponsible || hasPlaceReports || !burstRequests().empty() || !mayBeResponsible)
+            reported.push_back(account);
+        else
+            cleanupApplicationStateForIdentity(account);  // or what waits here would still go out beside the other application's
     }
     keepPlaceReportsOnlyOf(reported);
     if (reported.empty()) return stopReporting(Obstacle::notResponsible);

@@ -35,7 +35,10 @@ void ULRManager::deferredCollectorDidRequestDeferringUpdatesUntilTraveled(ULRLoc
 
 void ULRManager::deferredCollectorDidFinishDeferringWithLastCollectedLocation(ULRLocationCollector&,
                                                                               const std::shared_ptr<ULRLocation>& last) {
-    triggerManager_->maybeUpdateLocationRegionTriggersForLocation(last, true);
+    if (last)
+        triggerManager_->maybeUpdateLocationRegionTriggersForLocation(last, true);
+    else
+        triggerManager_->resumeLocationRegionTriggers();
     regionTriggerPauseDeadlineTimer_.stop();
 }
 

@@ -59,7 +59,7 @@ bool ULRManager::mayReportNow(const Account& account) {
         return false;
     }
     if (*killRequest) {
-        honorOutstandingKillRequest(*killRequest);
+        honorOutstandingKillRequest(account);
         return false;
     }
     if (!account->restrictionsAvailable() || account->isRestricted()) {
@@ -215,7 +215,9 @@ bool ULRManager::takeReportingResponsibilityForSSOIdentity(const Identity& ident
         if (!couldBeResponsibleForSSOIdentity(identity)) return false;
         if (isResponsibleForReportingSSOIdentity(identity)) return true;
         const Account account = reportableIdentityForUserID(identity->userID());
-        return account && assumeResponsibilityForIdentity(account, true);
+        if (!account || !assumeResponsibilityForIdentity(account, true)) return false;
+        updateReportingStateSoon();  // which starts to collect
+        return true;
     };
     bool answer = false;
     return managerThreadAndQueue_->performSynchronousBlock([&] { answer = take(); }) && answer;

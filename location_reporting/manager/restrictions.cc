@@ -70,10 +70,11 @@ void ULRManager::refreshRestrictionsForIdentity(const Account& account, ErrorCal
         caller->performBlock([done, error] { done(error); });
     };
     const auto refreshed = [this, account, tell](int64_t, int64_t, const NSError& error) {
-        if (error) return tell(error);
-        const auto read = keychain_->identityForSSOIdentity(account->ssoIdentity);
+        const auto read = keychain_->existingIdentityForSSOIdentity(account->ssoIdentity);
         const Account current = read.valueOr(nullptr);
-        if (!current || !current->restrictionsAvailable())
+        const bool isKnown = current && current->restrictionsAvailable();  // also with an error, which a restriction is to the server
+        if (error && !isKnown) return tell(error);
+        if (!isKnown)
             return tell(report(ULRErrorAccountUnavailable,
                                format(current ? "%@ could not refresh ULR identity restriction information."
                                               : "%@ could not reload refreshed ULR identity for restriction determination.",

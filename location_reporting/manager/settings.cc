@@ -38,46 +38,59 @@ NSError ULRManager::updateKeychainForIdentity(const Account& account, const Sett
 
 void ULRManager::refreshSettingsForIdentity(const Account& account) {
     std::lock_guard guard(lock_);
-    const std::string userID = account->userID();
-    if (!settingsRefreshes_.mayBegin(userID)) return;
+    if (!mayBegin(settingsRefreshes_, account)) return;
     const auto refresh = enqueue(purpose(*account), [this, account](const Operation& operation) {
         const auto answered = [this, account, operation](const Settings& settings, const NSError& error) {
-            backgroundWorkAnswered(settingsRefreshes_, account, settings, error, operation);
+            const bool isDone = storeBackgroundAnswer(account, settings, error);
+            backgroundWorkEnded(settingsRefreshes_, account, operation);
+            if (isDone) updateReportingState();
         };
         ulrServer_->requestServerSettingsForIdentity(account, weakly(this, answered));
     });
-    settingsRefreshes_.began(userID, refresh);
+    settingsRefreshes_.began(account->userID(), refresh);
 }
 
 /// Some application on this phone wants the account's reporting to end, and the server doesn't know yet.
-void ULRManager::honorOutstandingKillRequest(const ULRKeychain::KillRequest& killRequest) {
+void ULRManager::honorOutstandingKillRequest(const Account& account) {
     std::lock_guard guard(lock_);
-    const Account account = killRequest->identity;
-    if (!kills_.mayBegin(account->userID())) return;
+    if (!mayBegin(kills_, account)) return;
     cleanupApplicationStateForIdentity(account);  // first, for the next operation holds up the queue until the server has answered
-    const auto kill = enqueue(purpose(*account), [this, account, killRequest](const Operation& operation) {
+    const auto kill = enqueue(purpose(*account), [this, account](const Operation& operation) {
+        const auto killRequest = keychain_->reportingKillRequestForIdentity(account).valueOr(nullptr);
+        if (!killRequest) return operation->markFinished();  // reporting has been switched on again, or others were faster
         const auto answered = [this, account, killRequest, operation](const Settings& settings, const NSError& error) {
-            if (!error)
+            const bool isDone = storeBackgroundAnswer(account, settings, error);
+            if (isDone)  // and not before: the stored settings still say "on"
                 if (const auto removed = keychain_->removeReportingKillRequest(killRequest); !removed)
                     report(ULRErrorKillRequest, format("%@ could not clean up an honored reporting kill request.", isa()), removed.error());
-            backgroundWorkAnswered(kills_, account, settings, error, operation);
+            backgroundWorkEnded(kills_, account, operation);
+            if (isDone) updateReportingState();
         };
         ulrServer_->disableReportingForIdentity(account, weakly(this, answered));
     });
     kills_.began(account->userID(), kill);
 }
 
-void ULRManager::backgroundWorkAnswered(ULRAccountWork& work, const Account& account, const Settings& settings, const NSError& error,
-                                        const Operation& operation) {
+// Work that nobody has asked for
+
+/// Whoever wants it while it rests has the accounts looked at again when that is over.
+bool ULRManager::mayBegin(const ULRAccountWork& work, const Account& account) {
+    const double rest = work.restOf(account->userID());
+    if (rest > 0) nextLookTimer_.start(durationFromSeconds(rest), weakly(this, [this] { updateReportingState(); }));
+    return rest <= 0 && !work.isUnderWay(account->userID());
+}
+
+/// Whether all went well.
+bool ULRManager::storeBackgroundAnswer(const Account& account, const Settings& settings, const NSError& error) {
     if (!settings) exportDeviceRestrictionsForIdentity(account);
     const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
+    return !error && !notStored;
+}
+
+void ULRManager::backgroundWorkEnded(ULRAccountWork& work, const Account& account, const Operation& operation) {
     operation->markFinished();
-    if (error || notStored) return;
-    {
-        std::lock_guard guard(lock_);
-        work.ended(account->userID());
-    }
-    updateReportingState();
+    std::lock_guard guard(lock_);
+    work.ended(account->userID());
 }
 
 }  // namespace dulm

@@ -83,7 +83,7 @@ NSError ULRManager::storeAnswer(const Account& account, const Settings& settings
 // From what the keychain has
 
 ULRManager::Account ULRManager::immediateIdentityForIdentity(const Account& account) {
-    const auto read = keychain_->identityForSSOIdentity(account->ssoIdentity);
+    const auto read = keychain_->existingIdentityForSSOIdentity(account->ssoIdentity);
     if (!read) report(ULRErrorAccountUnavailable, format("%@ failure fetching immediate identity.", isa()), read.error());
     const Account stored = read.valueOr(nullptr);
     if (!stored) return account;

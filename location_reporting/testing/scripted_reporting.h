@@ -29,6 +29,9 @@ struct ScriptedReporting : ServiceModule, ULRManagerProtocol {
     void requestReportingStateForSSOIdentity(const Identity&, StateCompletion done) override {
         later([this, done] { done(reportingState, historyState, error); });
     }
+    void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion done) override {
+        mainQueue()->async([done] { done({}, {}); });  // it knows them by heart
+    }
 
 private:
     void change(int64_t& state, int64_t to, const ErrorCallback& done) {
