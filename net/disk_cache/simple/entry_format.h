@@ -19,6 +19,7 @@ namespace net {
 constexpr uint64_t kEntryFileMagic = 0xfcfb6d1ba7725c30;
 constexpr uint32_t kEntryFileVersion = 5;
 constexpr uint32_t kSparseFileVersion = 6;
+constexpr uint32_t kMaxKeyLength = 16 << 20;  // far more than any address has; a damaged file can name any length
 
 struct EntryFileHeader {
     uint64_t magic = kEntryFileMagic;

@@ -59,7 +59,8 @@ bool WriteIndexOnCacheThread(const FilePath& folder, Pickle& pickle, const std::
         LogError("Could not create a directory to hold the index file");
         return false;
     }
-    File file(temporary_path, FileFlagCreateAlways | FileFlagWrite);  // one may be left of a save that was cut short
+    DeleteCacheFile(temporary_path);  // one may be left of a save that was cut short
+    File file(temporary_path, FileFlagCreate | FileFlagWrite);
     Time folder_time;
     if (file.HasDescriptor() && !GetProvenFolderTime(folder, file, folder_time)) {
         LogError("Could obtain information about cache age");

@@ -49,6 +49,17 @@ TEST(SimpleIndex, SavesItselfWhenNothingChangesAnyMore) {
     EXPECT_FALSE(PathExists(world.files.Path("cache/index-dir/temp-index")));
 }
 
+TEST(SimpleIndex, FollowsNoLinkWhenItIsSaved) {
+    SimpleIndexWorld world;
+    world.files.Write("precious", "data");
+    ASSERT_EQ(symlink(world.files.Path("precious").c_str(), world.files.Path("cache/index-dir/temp-index").c_str()), 0);
+    DeleteCacheFile(world.files.Path(kIndexFile));
+    world.Put("a");
+    world.run(1min);
+    EXPECT_TRUE(world.HasIndexFile());
+    EXPECT_EQ(world.files.Read("precious"), "data");
+}
+
 /// The entry itself is deleted, so that only the file can tell of it.
 TEST(SimpleIndex, IsReadOnlyFromASoundFile) {
     const auto put = [](std::string& file, size_t offset, auto value) {

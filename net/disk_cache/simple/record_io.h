@@ -7,10 +7,10 @@ namespace net {
 
 // All of it, or false.
 inline bool WriteAll(File& file, int64_t offset, std::string_view bytes) {
-    return file.Write(offset, bytes.data(), int(bytes.size())) == int(bytes.size());
+    return bytes.size() <= INT32_MAX && file.Write(offset, bytes.data(), int(bytes.size())) == int(bytes.size());
 }
 inline bool ReadAll(File& file, int64_t offset, std::string& bytes) {
-    return file.Read(offset, bytes.data(), int(bytes.size())) == int(bytes.size());
+    return bytes.size() <= INT32_MAX && file.Read(offset, bytes.data(), int(bytes.size())) == int(bytes.size());
 }
 
 template <class Record>

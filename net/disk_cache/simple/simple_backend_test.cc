@@ -23,6 +23,22 @@ struct SimpleCacheWorld : CacheWorld {
     std::string Hex(const std::string& file) const { return dulm::lowercaseHex(files.Read("cache/" + file)); }
 };
 
+/// While it lives, no file of this process gets larger than that.
+class LimitedFileSize {
+public:
+    explicit LimitedFileSize(size_t bytes) {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit limit{bytes, before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~LimitedFileSize() { setrlimit(RLIMIT_FSIZE, &before_); }
+    LimitedFileSize(const LimitedFileSize&) = delete;
+
+private:
+    rlimit before_;
+};
+
 /// Byte for byte what caches already hold.
 TEST(SimpleCache, KeepsEntriesInFilesOfTheirOwn) {
     SimpleCacheWorld world;
@@ -111,6 +127,84 @@ TEST(SimpleCache, IsOptimisticAboutTheDisk) {
     created.entry.reset();
     EXPECT_FALSE(world.Open("abc"));
     EXPECT_EQ(world.Write(*world.Create("abc"), 1, 0, "body"), 4);
+}
+
+/// What couldn't be created has nothing to do with the files that others find under its key.
+TEST(SimpleCache, KeepsAFailedCreationAwayFromWhatExists) {
+    SimpleCacheWorld world;
+    world.Write(*world.Create("abc"), 1, 0, "old");
+    world.run(1s);
+    world.ReopenCache();
+    const auto created = world.cache->CreateEntry("abc", [](auto&&...) {});
+    EXPECT_EQ(created.result, OK);  // its table isn't loaded yet
+    const auto existing = world.Open("abc");
+    ASSERT_TRUE(existing);
+    EXPECT_EQ(world.Write(*created.entry, 1, 0, "new"), ERR_FAILED);
+    created.entry->Doom();
+    EXPECT_EQ(world.Read(*existing, 1), "old");
+    EXPECT_TRUE(world.Open("abc"));
+}
+
+TEST(SimpleCache, LetsTheNextOneBeginAfterAFailedCreation) {
+    SimpleCacheWorld world;
+    CacheEntryResult created;
+    {
+        const LimitedFileSize limit(10);
+        created = world.cache->CreateEntry("abc", [](auto&&...) {});
+        EXPECT_EQ(world.Write(*created.entry, 1, 0, "body"), ERR_FAILED);
+    }
+    world.ReopenCache();  // while somebody still has it
+    EXPECT_TRUE(world.Create("abc"));
+}
+
+TEST(SimpleCache, CreatesWhatCouldNotBeOpened) {
+    SimpleCacheWorld world;
+    world.Write(*world.Create("abc"), 1, 0, "old");
+    world.run(1s);
+    world.files.Write("cache/6a810647363e99a9_0", "damaged");
+    std::vector<int> opened;
+    const auto note = [&](const CacheEntryResult& result) { opened.push_back(result.result); };
+    world.cache->OpenEntry("abc", note);
+    std::unique_ptr<CacheEntry> created;
+    world.cache->CreateEntry("abc", [&](CacheEntryResult result) { created = std::move(result.entry); });
+    world.cache->OpenEntry("abc", note);
+    world.run(1s);
+    EXPECT_EQ(opened, (std::vector<int>{ERR_FAILED, OK}));
+    ASSERT_TRUE(created);
+    EXPECT_EQ(world.Write(*created, 1, 0, "new"), 3);
+    EXPECT_EQ(world.Read(*world.Open("abc"), 1), "new");
+}
+
+/// As when the program is killed while it deletes one.
+TEST(SimpleCache, TakesNothingFromAHalfDeletedEntry) {
+    SimpleCacheWorld world;
+    if (const auto old = world.Create("abc"); true) {
+        world.Write(*old, 2, 0, "old");
+        world.WriteSparse(*old, 0, "old");
+    }
+    world.run(1s);
+    DeleteCacheFile(world.files.Path("cache/6a810647363e99a9_0"));
+    world.Write(*world.Create("abc"), 1, 0, "new");
+    world.run(1s);
+    const auto entry = world.Open("abc");
+    ASSERT_TRUE(entry);
+    EXPECT_EQ(world.Read(*entry, 2), "");
+    EXPECT_EQ(world.ReadSparse(*entry, 0, 10), "");
+}
+
+/// A file with holes is as large as it likes.
+TEST(SimpleCache, ReadsNoEndlessKey) {
+    SimpleCacheWorld world;
+    StatisticsRecorder::Initialize();
+    world.Create("abc");
+    world.run(1s);
+    {
+        File file(world.files.Path("cache/6a810647363e99a9_0"), FileFlagOpen | FileFlagWrite);
+        file.Write(12, "\xff\xff\xff\xff", 4);
+        ASSERT_TRUE(file.SetLength(int64_t(5) << 30));
+    }
+    EXPECT_FALSE(world.Open("abc"));
+    EXPECT_EQ(RecordedSamples("SimpleCache.Http.SyncOpenResult"), (CountsByBucket{{5, 1}}));
 }
 
 TEST(SimpleCache, WaitsForTheOneBeforeItInTheFolder) {
@@ -247,22 +341,6 @@ TEST(SimpleCache, BeginsAnewWhenSparseDataBecomesTooLarge) {
     entry = world.Open("a");
     EXPECT_EQ(world.AvailableRange(*entry, 0, 5 << 20), std::pair(int64_t(2 << 20), 1 << 20));
 }
-
-/// While it lives, no file of this process gets larger than that.
-class LimitedFileSize {
-public:
-    explicit LimitedFileSize(size_t bytes) {
-        signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit limit{bytes, before_.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~LimitedFileSize() { setrlimit(RLIMIT_FSIZE, &before_); }
-    LimitedFileSize(const LimitedFileSize&) = delete;
-
-private:
-    rlimit before_;
-};
 
 /// Both have the same names for their files.
 TEST(SimpleCache, KeepsADoomedEntryAwayFromTheNextOne) {

@@ -202,7 +202,7 @@ CacheEntryResult SimpleEntryImpl::StartOpen(CacheEntryCallback callback) {
         Log().LogEventWithErrorParameter(NetLogEventType::SIMPLE_CACHE_ENTRY_OPEN_END, ERR_FAILED);
         return {ERR_FAILED};
     }
-    Queue({EntryOpType::kOpen}, [=, this] { OpenEntryInternal(have_index, callback); });
+    QueueOpen(have_index, callback);
     return {ERR_IO_PENDING};
 }
 
@@ -217,9 +217,28 @@ CacheEntryResult SimpleEntryImpl::StartCreate(CacheEntryCallback callback) {
         created = {OK, HandEntryToCaller()};
         callback = nullptr;
     }
-    index.Insert(entry_hash_);
-    Queue({EntryOpType::kCreate}, [=, this] { CreateEntryInternal(have_index, callback, optimistic); });
+    QueueCreate(have_index, callback, optimistic);
     return created;
+}
+
+void SimpleEntryImpl::QueueOpen(bool have_index, const CacheEntryCallback& callback) {
+    Queue({EntryOpType::kOpen}, [=, this] {
+        if (const auto successor = Successor()) return successor->QueueOpen(have_index, callback);
+        OpenEntryInternal(have_index, callback);
+    });
+}
+
+void SimpleEntryImpl::QueueCreate(bool have_index, const CacheEntryCallback& callback, bool optimistic) {
+    backend_->index().Insert(entry_hash_);
+    Queue({EntryOpType::kCreate}, [=, this] {
+        if (const auto successor = Successor()) return successor->QueueCreate(have_index, callback, false);
+        CreateEntryInternal(have_index, callback, optimistic);
+    });
+}
+
+std::shared_ptr<SimpleEntryImpl> SimpleEntryImpl::Successor() const {
+    if (!has_successor_ || !backend_) return nullptr;
+    return backend_->FindOrCreateActiveEntry(entry_hash_, key_ ? &*key_ : nullptr);
 }
 
 void SimpleEntryImpl::OpenEntryInternal(bool have_index, const CacheEntryCallback& callback) {
@@ -264,7 +283,15 @@ void SimpleEntryImpl::CreationComplete(const CacheEntryCallback& callback, bool 
                                        NetLogEventType end_event) {
     histograms_.Boolean("EntryCreationResult", made.result == OK);
     if (made.result != OK) {
-        if (made.result != ERR_FILE_EXISTS) MarkDoomed();
+        const bool is_taken = made.result == ERR_FILE_EXISTS;
+        if (!doomed_ && (optimistic || !is_taken)) {
+            if (is_taken)
+                LeaveCache();  // whoever was told of success has nothing to do with those files, also when others open them
+            else
+                MarkDoomed();
+            has_successor_ = true;
+            folder_hold_.reset();
+        }
         Log().LogEventWithErrorParameter(end_event, ERR_FAILED);
         PostEntry(callback, ERR_FAILED);
         ResetToUninitialized();
@@ -356,8 +383,14 @@ int SimpleEntryImpl::StartDoom(CompletionCallback callback) {
 
 /// Only once: by the next time, what the cache knows under this hash may be another entry.
 void SimpleEntryImpl::MarkDoomed() {
-    if (std::exchange(doomed_, true) || !backend_) return;
-    backend_->index().Remove(entry_hash_);
+    if (doomed_) return;
+    if (backend_) backend_->index().Remove(entry_hash_);
+    LeaveCache();
+}
+
+/// Its files, if there are any, stay.
+void SimpleEntryImpl::LeaveCache() {
+    doomed_ = true;
     active_entry_token_.reset();
 }
 

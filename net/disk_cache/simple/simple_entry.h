@@ -98,6 +98,10 @@ private:
 
     std::unique_ptr<CacheEntry> HandEntryToCaller();
     void PostEntry(const CacheEntryCallback& callback, int result);
+    void QueueOpen(bool have_index, const CacheEntryCallback& callback);
+    void QueueCreate(bool have_index, const CacheEntryCallback& callback, bool optimistic);
+    /// When opening or creating it has failed, the cache makes another one for those who wait for their turn to do so.
+    std::shared_ptr<SimpleEntryImpl> Successor() const;
     void OpenEntryInternal(bool have_index, const CacheEntryCallback& callback);
     void CreateEntryInternal(bool have_index, const CacheEntryCallback& callback, bool optimistic);
     void CreationComplete(const CacheEntryCallback& callback, bool optimistic, TimeTicks began, SimpleOpenCreateResult made,
@@ -107,6 +111,7 @@ private:
     std::vector<StreamCrcRecord> TakeCrcRecords() const;
     void DoomEntryInternal(const CompletionCallback& callback);
     void MarkDoomed();
+    void LeaveCache();
     void ResetToUninitialized();
 
     void ReadDataInternal(int stream, int offset, std::shared_ptr<IOBuffer> buffer, int length, const CompletionCallback& callback);
@@ -143,7 +148,8 @@ private:
     StreamState streams_[CacheEntry::kStreamCount];
     std::string stream_0_data_;
     int open_count_ = 0;
-    bool doomed_ = false;
+    bool doomed_ = false;  // or at least out of the cache's sight
+    bool has_successor_ = false;
     EntryState state_ = kUninitialized;
     std::shared_ptr<SimpleSyncEntry> sync_entry_;  // while it is open on the disk
     std::deque<std::pair<SimpleEntryOp, Closure>> pending_operations_;

@@ -113,7 +113,8 @@ int SimpleSyncEntry::LoadStreamFile(int file, int64_t file_size, bool had_index,
     if (!ReadRecord(files_[file], 0, header)) return FailToOpen(had_index, OpenResult::kCantReadHeader);
     if (header.magic != kEntryFileMagic) return FailToOpen(had_index, OpenResult::kBadMagicNumber);
     if (header.version != kEntryFileVersion) return FailToOpen(had_index, OpenResult::kBadVersion);
-    if (header.key_length > file_size - int64_t(sizeof header)) return FailToOpen(had_index, OpenResult::kCantReadKey);
+    if (header.key_length > std::min<int64_t>(kMaxKeyLength, file_size - int64_t(sizeof header)))
+        return FailToOpen(had_index, OpenResult::kCantReadKey);
     std::string key(header.key_length, 0);
     if (!ReadAll(files_[file], sizeof header, key)) return FailToOpen(had_index, OpenResult::kCantReadKey);
     if (HeaderForKey(key, 0).key_hash != header.key_hash || (file > 0 && key != key_))
@@ -160,6 +161,12 @@ int SimpleSyncEntry::ReadStreamEndRecord(int stream, const SimpleEntryInfo& info
 
 // ---- Creating ----
 
+/// Those that an entry has only when there is something to put into them.
+static void DeleteLazyFiles(const FilePath& folder, uint64_t entry_hash) {
+    DeleteCacheFile(folder.AppendPathComponent(SimpleCacheFilenameForStream(entry_hash, 1)));
+    DeleteCacheFile(folder.AppendPathComponent(SimpleCacheSparseFilename(entry_hash)));
+}
+
 SimpleOpenCreateResult SimpleSyncEntry::SyncCreateEntry(const HistogramGroup& histograms, const FilePath& folder, const std::string& key,
                                                         uint64_t entry_hash, bool had_index) {
     const auto entry = std::make_shared<SimpleSyncEntry>(histograms, folder, entry_hash, key);
@@ -182,6 +189,7 @@ int SimpleSyncEntry::StartEntryFiles(bool had_index, SimpleEntryInfo& info) {
         return ERR_FILE_EXISTS;  // or at least there is nothing to delete
     }
     files_created_ = true;
+    DeleteLazyFiles(folder_, entry_hash_);  // left of an entry that was only half deleted, they would become part of this one
     info.last_used = info.last_modified = Time::Now();
     if (!WriteFileHeader(files_[0])) {
         record(files_[0].GetLength() < int64_t(sizeof(EntryFileHeader)) ? kCantWriteHeader : kCantWriteKey);
@@ -193,16 +201,15 @@ int SimpleSyncEntry::StartEntryFiles(bool had_index, SimpleEntryInfo& info) {
 }
 
 bool SimpleSyncEntry::WriteFileHeader(File& file) {
-    return WriteRecord(file, 0, HeaderForKey(key_, kEntryFileVersion)) && WriteAll(file, sizeof(EntryFileHeader), key_);
+    return key_.size() <= kMaxKeyLength && WriteRecord(file, 0, HeaderForKey(key_, kEntryFileVersion)) &&
+           WriteAll(file, sizeof(EntryFileHeader), key_);
 }
 
 // ---- Deleting ----
 
 static bool DeleteEntryFiles(const FilePath& folder, uint64_t entry_hash) {
-    const auto remove = [&](const std::string& name) { return DeleteCacheFile(folder.AppendPathComponent(name)); };
-    const bool is_gone = remove(SimpleCacheFilenameForStream(entry_hash, 0));
-    remove(SimpleCacheFilenameForStream(entry_hash, 1));
-    remove(SimpleCacheSparseFilename(entry_hash));
+    const bool is_gone = DeleteCacheFile(folder.AppendPathComponent(SimpleCacheFilenameForStream(entry_hash, 0)));
+    DeleteLazyFiles(folder, entry_hash);
     return is_gone;
 }
 
