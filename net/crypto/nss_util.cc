@@ -59,4 +59,13 @@ std::string NSSErrorMessage() {
 Time PRTimeToBaseTime(int64_t nss_time) { return Time::UnixEpoch() + Duration::Microseconds(nss_time); }
 int64_t BaseTimeToPRTime(Time time) { return (time - Time::UnixEpoch()).InMicroseconds(); }
 
+ProcessorInfo ProbeProcessor() {
+    ProcessorInfo processor;
+#ifdef __x86_64__
+    processor.has_avx = __builtin_cpu_supports("avx");
+    processor.has_aesni = __builtin_cpu_supports("aes");
+#endif
+    return processor;
+}
+
 }  // namespace net

@@ -18,11 +18,12 @@ std::string NSSErrorMessage();  // what NSS said last on this thread
 Time PRTimeToBaseTime(int64_t nss_time);
 int64_t BaseTimeToPRTime(Time time);
 
-/// What the processor can do, for those who choose ciphers by it. Nothing is probed on this platform.
+/// What the processor can do, for those who choose ciphers by it. Only that is probed, and only where the compiler tells.
 struct ProcessorInfo {
     int signature = 0, type = 0, family = 0, model = 0, stepping = 0, extended_model = 0, extended_family = 0;
     bool has_avx = false, has_aesni = false;
     std::string vendor_name = "unknown", brand;
 };
+ProcessorInfo ProbeProcessor();
 
 }  // namespace net

@@ -10,6 +10,7 @@
 #include "net/ssl/client_cert_cache.h"
 #include "net/ssl/nss/memio.h"
 #include "net/ssl/nss/ssl_errors.h"
+#include "net/ssl/nss/ssl_library.h"
 #include "net/ssl/ssl_client_socket.h"
 #include "net/ssl/ssl_settings_service.h"
 
@@ -50,6 +51,19 @@ TEST(Memio, TellsWhatNSSWaitsForAndHowItEnded) {
     EXPECT_EQ(state.PendingSend().error, PR_CONNECT_RESET_ERROR);
     EXPECT_EQ(PR_Write(layer.get(), "x", 1), -1);
     EXPECT_EQ(PR_GetError(), PR_CONNECT_RESET_ERROR);
+}
+
+TEST(SSLLibrary, OffersFirstWhatTheProcessorIsGoodAt) {
+    using testing::ElementsAre;
+    const auto first = [](bool has_avx, bool has_aesni) {
+        std::vector<uint16_t> order = ssl::CipherSuitesByPreference({.has_avx = has_avx, .has_aesni = has_aesni});
+        order.resize(5);
+        return order;
+    };
+    constexpr uint16_t kChaCha20[] = {0xCCA9, 0xCCA8}, kAESGCM[] = {0xC02B, 0xC02F, 0x009E};
+    EXPECT_THAT(first(true, true), ElementsAre(kAESGCM[0], kAESGCM[1], kAESGCM[2], kChaCha20[0], kChaCha20[1]));
+    EXPECT_THAT(first(true, false), ElementsAre(kChaCha20[0], kChaCha20[1], kAESGCM[0], kAESGCM[1], kAESGCM[2]));
+    EXPECT_EQ(first(false, true), first(true, false));
 }
 
 TEST(SSLErrors, AreTranslatedBothWays) {

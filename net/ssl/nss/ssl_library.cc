@@ -33,12 +33,11 @@ static bool IsOfferedByDefault(const SSLCipherSuiteInfo& suite) {
            std::string_view(suite.keaTypeName) != "ECDH";
 }
 
-/// All that are offered by default. Without help from the processor, AES is slow and leaks through its timing.
-static std::vector<uint16_t> CipherSuitesByPreference() {
+/// Without help from the processor, AES is slow and leaks through its timing.
+std::vector<uint16_t> CipherSuitesByPreference(const ProcessorInfo& processor) {
     std::vector<uint16_t> order{TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256, TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256,
                                 TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256, TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256,
                                 TLS_DHE_RSA_WITH_AES_128_GCM_SHA256};
-    const ProcessorInfo processor;
     if (processor.has_aesni && processor.has_avx) std::rotate(order.begin(), order.begin() + 2, order.end());
     ForEachImplementedCipherSuite([&](const SSLCipherSuiteInfo& suite) {
         if (IsOfferedByDefault(suite) && std::find(order.begin(), order.end(), suite.cipherSuite) == order.end())
@@ -57,7 +56,7 @@ static PRFileDesc* MakeModelSocket() {
     PRFileDesc* layer = CreateMemioLayer(1, 1);
     if (!layer) return nullptr;
     PRFileDesc* socket = SSL_ImportFD(nullptr, layer);
-    const std::vector<uint16_t> order = CipherSuitesByPreference();
+    const std::vector<uint16_t> order = CipherSuitesByPreference(ProbeProcessor());
     if (socket && SSL_CipherSuiteOrderSet(socket, order.data(), uint16_t(order.size())) == SECSuccess) return socket;
     PR_Close(layer);
     return nullptr;
