@@ -126,6 +126,19 @@ TEST(Http2, ReachesAServerThroughATunnelInASession) {
     }
 }
 
+TEST(Http2, AsksForATunnelAgainWhenTheProxyGoesAway) {
+    Http2World world("https://10.0.0.9:3128");
+    world.NextHttp2();
+    world.NextHttp2();
+    AnsweringPeer first(world.sockets.Next(),
+                        [](const std::string&, const std::string&) { return std::string("GOAWAY last=0 status=NO_ERROR\n"); });
+    AnsweringPeer second(world.sockets.Next(), [](const std::string& stream, const std::string& frame) {
+        if (frame.starts_with("HEADERS")) return "HEADERS" + stream + "\n    :status: 200\n";
+        return "DATA" + stream + " data=HTTP/1.1%20200%20OK%0D%0AContent-Length:%205%0D%0A%0D%0Ahello\n";
+    });
+    EXPECT_EQ(Fetch(world, GetRequest("https://b/")).Outcome(), "200 hello");
+}
+
 // Servers that refuse, go away and hang up, while requests come all the time.
 TEST(Http2, EveryRequestEndsWithItsOwnAnswer) {
     SetLogListener([](const std::string&) {});  // of what comes for streams that are gone

@@ -75,7 +75,7 @@ void HttpStreamFactoryImpl::JobFinished(Job* job) {
 
 void HttpStreamFactoryImpl::OnNewSpdySession(const WeakPtr<SpdySession>& session, bool direct, const SSLSettings& used_ssl_settings,
                                              const ProxyResolution& used_proxy, const Negotiation& negotiation) {
-    while (session) {
+    while (session && session->IsAvailable()) {
         const auto waiting = spdy_session_requests_.find(session->key());
         if (waiting == spdy_session_requests_.end()) return;
         Request& request = *waiting->second.front();

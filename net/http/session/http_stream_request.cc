@@ -103,7 +103,7 @@ void HttpStreamFactoryImpl::Request::DeliverNewSpdySession(Job& job, std::unique
     const ProxyResolution proxies = job.proxy_resolution();
     const Negotiation negotiation = negotiation_ = job.negotiation();
     if (!factory->for_websockets_) delegate_->StreamReady(ssl_settings, proxies, std::move(stream));
-    if (session && session->IsAvailable()) factory->OnNewSpdySession(session, direct, ssl_settings, proxies, negotiation);
+    factory->OnNewSpdySession(session, direct, ssl_settings, proxies, negotiation);
 }
 
 void HttpStreamFactoryImpl::Request::ReportJobFailure(Job& job, int error, int ssl_failure_state) {

@@ -7,6 +7,7 @@
 namespace net {
 
 static constexpr int kRequestBodyBufferSize = int(SpdySession::kMaxDataFramePayload);
+static constexpr Duration kUploadPatience = std::chrono::seconds(10);  // with a server that has answered, for each piece
 static constexpr Duration kBufferTime = std::chrono::milliseconds(1);  // for which small frames wait for others
 
 SpdyHttpStream::SpdyHttpStream(WeakPtr<SpdySession> session, bool direct)
@@ -68,6 +69,7 @@ int SpdyHttpStream::SendRequest(const HttpRequestHeaders& headers, HttpResponseI
                                                   [&](NetLogDetailLevel level) { return SpdyHeadersLogParameters(block, level); });
         stream_->SendRequestHeaders(std::move(block), HasUploadData() ? MORE_DATA_TO_SEND : NO_MORE_DATA_TO_SEND);
     }
+    if (response_headers_status_ == RESPONSE_HEADERS_ARE_COMPLETE) return OK;  // of a push
     callback_ = std::move(callback);
     return ERR_IO_PENDING;
 }
@@ -77,6 +79,11 @@ void SpdyHttpStream::OnRequestHeadersSent() {
     if (callback_) DoRequestCallback(OK);
     if (!weak || !HasUploadData()) return;
     request_body_buffer_ = std::make_shared<IOBuffer>(size_t(kRequestBodyBufferSize));
+    ReadAndSendRequestBodyData();
+}
+
+void SpdyHttpStream::OnDataSent() {
+    if (upload_patience_.IsRunning()) upload_patience_.Reset();
     ReadAndSendRequestBodyData();
 }
 
@@ -132,6 +139,7 @@ SpdyResponseHeadersStatus SpdyHttpStream::OnResponseHeadersUpdated(const SpdyHea
 
 int SpdyHttpStream::ReadResponseBody(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) {
     if (!response_body_queue_.IsEmpty()) return int(response_body_queue_.Dequeue(buffer->data(), size_t(length)));
+    if (is_response_complete_) return 0;
     if (is_closed_) return closed_status_;
     Check(!callback_ && !user_buffer_, "!callback_ && !user_buffer_");
     callback_ = std::move(callback);
@@ -141,7 +149,13 @@ int SpdyHttpStream::ReadResponseBody(std::shared_ptr<IOBuffer> buffer, int lengt
 }
 
 void SpdyHttpStream::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
-    if (!buffer) return;  // OnClose follows
+    if (!buffer) {  // OnClose follows when the request is sent, too, if the server still reads it
+        upload_patience_.Start(kUploadPatience, [this] {
+            is_response_complete_ = true;
+            DoBufferedReadCallback();
+        });
+        return;
+    }
     response_body_queue_.Enqueue(std::move(buffer));
     if (user_buffer_) ScheduleBufferedReadCallback();
 }
@@ -156,7 +170,7 @@ void SpdyHttpStream::ScheduleBufferedReadCallback() {
 bool SpdyHttpStream::DoBufferedReadCallback() {
     is_buffered_read_pending_ = false;
     if (!user_buffer_ || (is_closed_ && closed_status_ != OK)) return false;
-    if (has_more_come_ && !is_closed_ && response_body_queue_.GetTotalSize() < size_t(user_buffer_length_)) {
+    if (has_more_come_ && !IsResponseBodyComplete() && response_body_queue_.GetTotalSize() < size_t(user_buffer_length_)) {
         ScheduleBufferedReadCallback();
         return false;
     }
@@ -176,6 +190,9 @@ void SpdyHttpStream::Close(bool) {
 
 void SpdyHttpStream::OnClose(int status) {
     is_closed_ = true;
+    upload_patience_.Stop();
+    const bool has_no_answer = stream_->type() == SPDY_PUSH_STREAM && response_headers_status_ == RESPONSE_HEADERS_ARE_INCOMPLETE;
+    if (has_no_answer && status == ERR_SPDY_PROTOCOL_ERROR) status = ERR_SPDY_SERVER_REFUSED_STREAM;  // a request of its own may have one
     closed_status_ = request_body_error_ != OK ? request_body_error_ : status;
     closed_received_bytes_ = stream_->raw_received_bytes();
     if (LoadTimingInfo timing; stream_->GetLoadTimingInfo(timing)) closed_load_timing_ = timing;

@@ -1,5 +1,6 @@
 #pragma once
 #include "net/http/http_stream.h"
+#include "net/runtime/timer.h"
 #include "net/spdy/session/spdy_session.h"
 
 namespace net {
@@ -19,7 +20,7 @@ public:
     int ReadResponseBody(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) override;
     void Close(bool not_reusable) override;
 
-    bool IsResponseBodyComplete() const override { return is_closed_; }
+    bool IsResponseBodyComplete() const override { return is_closed_ || is_response_complete_; }
     bool CanFindEndOfResponse() const override { return true; }
     bool IsConnectionReused() const override { return is_reused_; }
     void SetConnectionReused() override {}
@@ -39,7 +40,7 @@ private:
     void OnRequestHeadersSent() override;
     SpdyResponseHeadersStatus OnResponseHeadersUpdated(const SpdyHeaderBlock& response_headers) override;
     void OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) override;
-    void OnDataSent() override { ReadAndSendRequestBodyData(); }
+    void OnDataSent() override;
     void OnClose(int status) override;
 
     void TakeStream(WeakPtr<SpdyStream> stream);
@@ -67,6 +68,7 @@ private:
     std::unique_ptr<HttpResponseInfo> push_response_;  // of a push that was answered before anybody asked
     SpdyResponseHeadersStatus response_headers_status_ = RESPONSE_HEADERS_ARE_INCOMPLETE;
     SpdyReadQueue response_body_queue_;
+    bool is_response_complete_ = false;  // though the server doesn't read the rest of the request
 
     CompletionCallback callback_;  // of whatever the caller waits for
     std::shared_ptr<IOBuffer> user_buffer_;
@@ -76,6 +78,7 @@ private:
 
     std::shared_ptr<IOBuffer> request_body_buffer_;
     int request_body_error_ = OK;
+    OneShotTimer upload_patience_;  // since the response has ended
 
     WeakPtrMaker<SpdyHttpStream> weak_{this};
 };

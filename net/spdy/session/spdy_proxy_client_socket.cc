@@ -163,7 +163,7 @@ int SpdyProxyClientSocket::GetLocalAddress(IPAndPort& address) const {
 int SpdyProxyClientSocket::Read(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) {
     if (state_ == State::kDisconnected) return ERR_SOCKET_NOT_CONNECTED;
     const size_t copied = read_buffer_queue_.Dequeue(buffer->data(), size_t(length));
-    if (copied > 0 || state_ == State::kClosed) return int(copied);
+    if (copied > 0 || has_proxy_sent_all_ || state_ == State::kClosed) return int(copied);
     user_buffer_ = std::move(buffer);
     user_buffer_length_ = length;
     read_callback_ = std::move(callback);
@@ -189,7 +189,10 @@ void SpdyProxyClientSocket::CompleteRead() {
 void SpdyProxyClientSocket::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
     const std::string_view bytes = buffer ? buffer->GetRemaining() : std::string_view();
     net_log_.LogBytesTransferred(NetLogEventType::SOCKET_BYTES_RECEIVED, int(bytes.size()), bytes.data());
-    if (buffer) read_buffer_queue_.Enqueue(std::move(buffer));
+    if (buffer)
+        read_buffer_queue_.Enqueue(std::move(buffer));
+    else
+        has_proxy_sent_all_ = true;
     if (user_buffer_) CompleteRead();
 }
 

@@ -74,6 +74,7 @@ private:
 
     CompletionCallback read_callback_, write_callback_;  // the first is also for connecting
     SpdyReadQueue read_buffer_queue_;
+    bool has_proxy_sent_all_ = false;
     std::shared_ptr<IOBuffer> user_buffer_;  // while a read waits
     int user_buffer_length_ = 0;
     int write_buffer_length_ = 0;

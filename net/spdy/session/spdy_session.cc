@@ -335,6 +335,10 @@ void SpdySession::CancelStreamRequest(SpdyStreamRequest& request) {
     std::erase_if(queue, [&](const WeakPtr<SpdyStreamRequest>& one) { return one.get() == &request; });
 }
 
+bool SpdySession::HasPendingRequests() const {
+    return std::any_of(pending_requests_.begin(), pending_requests_.end(), [](const auto& queue) { return !queue.empty(); });
+}
+
 /// Null when nobody waits.
 WeakPtr<SpdyStreamRequest> SpdySession::PopNextPendingRequest() {
     for (int priority = HIGHEST; priority >= IDLE; --priority) {
@@ -347,21 +351,23 @@ WeakPtr<SpdyStreamRequest> SpdySession::PopNextPendingRequest() {
     return {};
 }
 
-/// Later, since somebody is just giving up his place.
+/// Later, since somebody is just giving up his place. Until then the requests stay in their queues: if the session ends first, it tells
+/// them.
 void SpdySession::ProcessPendingStreamRequests() {
-    for (size_t places = FreeStreamPlaces(); places > 0; --places) {
-        const WeakPtr<SpdyStreamRequest> request = PopNextPendingRequest();
-        if (!request) return;
-        GetCurrentThreadTaskRunner()->PostTask(GetWeakPtr().Bind([this, request] {
-            if (request) CompleteStreamRequest(*request);
-        }));
-    }
+    if (is_about_to_serve_pending_ || FreeStreamPlaces() == 0 || !HasPendingRequests()) return;
+    is_about_to_serve_pending_ = true;
+    GetCurrentThreadTaskRunner()->PostTask(GetWeakPtr().Bind([this] { ServeNextPendingRequest(); }));
 }
 
-void SpdySession::CompleteStreamRequest(SpdyStreamRequest& request) {
+void SpdySession::ServeNextPendingRequest() {
+    is_about_to_serve_pending_ = false;
+    if (FreeStreamPlaces() == 0) return;  // somebody else was faster
+    const WeakPtr<SpdyStreamRequest> request = PopNextPendingRequest();
+    if (!request) return;
+    ProcessPendingStreamRequests();  // there may be places for others, too
     WeakPtr<SpdyStream> stream;
-    const int result = TryCreateStream(request, stream);  // or somebody else was faster, and it waits again
-    if (result != ERR_IO_PENDING) request.Complete(result, stream);
+    const int result = TryCreateStream(*request, stream);
+    if (request) request->Complete(result, stream);
 }
 
 // ---- The streams
@@ -391,7 +397,7 @@ void SpdySession::AddActiveStream(std::unique_ptr<SpdyStream> stream) {
 SpdySerializedFrame SpdySession::CreateSynStreamFrame(SpdyStreamId stream_id, PriorityLevel priority, uint8_t flags,
                                                       const SpdyHeaderBlock& headers) {
     Check(IsStreamActive(stream_id), "IsStreamActive(stream_id)");
-    SendLivenessPingIfIdle();
+    SendLivenessPingIfSilent();
     ++streams_initiated_count_;
     const bool is_http2 = GetProtocolVersion() >= HTTP2;
     const uint8_t spdy_priority = SpdyPriorityFromPriorityLevel(priority);
@@ -433,15 +439,12 @@ void SpdySession::CloseActiveStreamEntry(ActiveStreams::iterator entry, int stat
     std::unique_ptr<SpdyStream> stream = std::move(entry->second.stream);
     active_streams_.erase(entry);
     if (stream->type() == SPDY_PUSH_STREAM) {
-        const auto unclaimed = unclaimed_pushed_streams_.find(stream->url());
-        if (unclaimed != unclaimed_pushed_streams_.end() && unclaimed->second.stream_id == stream->stream_id())
-            unclaimed_pushed_streams_.erase(unclaimed);
+        if (const auto unclaimed = FindUnclaimed(*stream); unclaimed != unclaimed_pushed_streams_.end()) ForgetUnclaimed(unclaimed);
         --pushed_stream_count_;
-        if (!stream->IsReservedRemote()) --active_pushed_stream_count_;
     }
     DestroyStream(std::move(stream), status);
     FinishGoingAwayIfIdle();
-    if (active_streams_.empty() && connection_->IsPoolStalled()) DrainSession(ERR_CONNECTION_CLOSED, "Closing idle connection.");
+    if (connection_->IsPoolStalled()) CloseOneIdleConnection();
 }
 
 void SpdySession::CloseCreatedStream(const WeakPtr<SpdyStream>& stream, int status) {
@@ -469,7 +472,8 @@ void SpdySession::DestroyStream(std::unique_ptr<SpdyStream> stream, int status) 
 }
 
 void SpdySession::LogAbandonedStream(const SpdyStream& stream, int status) {
-    stream.LogStreamError(status, "ABANDONED (stream_id=" + std::to_string(stream.stream_id()) + "): " + stream.url().SpecOrEmpty());
+    stream.LogStreamError(
+        status, "ABANDONED (stream_id=" + std::to_string(stream.stream_id()) + "): " + stream.url().SpecWithoutCredentialsAndRef());
 }
 
 }  // namespace net

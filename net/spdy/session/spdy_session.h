@@ -123,11 +123,13 @@ public:
 
     const std::set<SpdySessionKey>& pooling_aliases() const { return pooling_aliases_; }
     void AddPoolingAlias(const SpdySessionKey& key) { pooling_aliases_.insert(key); }
-    bool HasStreams() const { return !active_streams_.empty() || !created_streams_.empty(); }
+    bool IsIdle() const { return active_streams_.empty() && created_streams_.empty() && !HasPendingRequests(); }
     void MarkGoingAway();
     /// With those that wait for one.
     void AbandonStreamsAfter(SpdyStreamId last_good_stream_id, int error);
     void FinishGoingAwayIfIdle();
+    /// If there is no answer, the session ends.
+    void SendLivenessPing();
 
     // For streams.
 
@@ -160,7 +162,9 @@ private:
     struct UnclaimedPushedStream {
         SpdyStreamId stream_id;
         TimeTicks created;
+        size_t data_size = 0;  // that has come
     };
+    using UnclaimedPushedStreams = std::map<QURL, UnclaimedPushedStream>;
 
     // Streams and who waits for one, in spdy_session.cc.
     void SendInitialFrames();
@@ -170,9 +174,10 @@ private:
     int CheckCanCreateStream(const QURL& url);
     size_t FreeStreamPlaces() const;
     void CancelStreamRequest(SpdyStreamRequest& request);
+    bool HasPendingRequests() const;
     WeakPtr<SpdyStreamRequest> PopNextPendingRequest();
     void ProcessPendingStreamRequests();
-    void CompleteStreamRequest(SpdyStreamRequest& request);
+    void ServeNextPendingRequest();
     void ActivateCreatedStream(SpdyStream& stream);
     void AddActiveStream(std::unique_ptr<SpdyStream> stream);
     void CloseActiveStreamEntry(ActiveStreams::iterator entry, int status);
@@ -186,7 +191,7 @@ private:
     int CheckSecureAccess(const QURL& url);
     void RecordProtocolError(int detail) const;
     void SendGoAway(int error, const std::string& description);
-    void SendLivenessPingIfIdle();
+    void SendLivenessPingIfSilent();
     void SendPing(uint64_t id, bool is_ack);
     void PlanToCheckPingStatus();
     void CheckPingStatus(TimeTicks last_check_time);
@@ -227,6 +232,9 @@ private:
                           const SpdyHeaderBlock& headers) override;
     void OnPushPromiseFrame(SpdyStreamId stream_id, SpdyStreamId promised_stream_id, const SpdyHeaderBlock& headers) override;
     bool AcceptPushedStream(SpdyStreamId stream_id, SpdyStreamId associated_id, uint8_t spdy_priority, const SpdyHeaderBlock& headers);
+    UnclaimedPushedStreams::iterator FindUnclaimed(const SpdyStream& stream);
+    void ForgetUnclaimed(UnclaimedPushedStreams::iterator unclaimed);
+    bool KeepsWithinUnclaimedLimit(const SpdyStream& stream, size_t more_data);
     void SweepUnclaimedPushedStreams();
 
     // What goes, in spdy_session_write.cc.
@@ -266,11 +274,12 @@ private:
     SpdyStreamId stream_hi_water_mark_ = 1;  // the next id
     SpdyStreamId last_push_stream_id_ = 0;
     std::array<std::deque<WeakPtr<SpdyStreamRequest>>, kPriorityLevelCount> pending_requests_;
+    bool is_about_to_serve_pending_ = false;
     ActiveStreams active_streams_;
-    std::map<QURL, UnclaimedPushedStream> unclaimed_pushed_streams_;
+    UnclaimedPushedStreams unclaimed_pushed_streams_;
+    size_t unclaimed_data_size_ = 0;                            // of all of them
     std::vector<std::unique_ptr<SpdyStream>> created_streams_;  // that have no id yet
     size_t pushed_stream_count_ = 0;                            // among the active ones
-    size_t active_pushed_stream_count_ = 0;                     // among those, with response headers
     size_t max_concurrent_streams_;                             // 0: as many as anybody likes
     TimeTicks next_push_sweep_time_;
 

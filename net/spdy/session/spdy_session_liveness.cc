@@ -45,6 +45,12 @@ std::optional<SpdyGoAwayStatus> GoAwayStatusForError(int error) {
     }
 }
 
+/// Whether the fault lies with the connection: then those that were never sent may have another one.
+bool IsEndOfConnection(int error) {
+    return error == ERR_SPDY_SERVER_REFUSED_STREAM || error == ERR_SPDY_PING_FAILED || error == ERR_CONNECTION_CLOSED ||
+           error == ERR_CONNECTION_RESET || error == ERR_CONNECTION_ABORTED || error == ERR_NETWORK_CHANGED;
+}
+
 }  // namespace
 
 // ---- Going away
@@ -73,7 +79,7 @@ void SpdySession::OnGoAwayFrame(SpdyStreamId last_accepted_stream_id, SpdyGoAway
 }
 
 void SpdySession::AbandonStreamsAfter(SpdyStreamId last_good_stream_id, int error) {
-    const int error_for_waiting = error == ERR_SPDY_SERVER_REFUSED_STREAM ? error : int(ERR_ABORTED);
+    const int error_for_waiting = IsEndOfConnection(error) ? ERR_SPDY_SERVER_REFUSED_STREAM : ERR_ABORTED;
     while (const auto request = PopNextPendingRequest()) request->Complete(error_for_waiting, {});
     for (;;) {
         const auto entry = active_streams_.upper_bound(last_good_stream_id);
@@ -90,13 +96,16 @@ void SpdySession::AbandonStreamsAfter(SpdyStreamId last_good_stream_id, int erro
     write_queue_.DropWritesAfterStreamId(last_good_stream_id);
 }
 
+/// Pushes that nobody has claimed don't count: nobody will find them here any more.
 void SpdySession::FinishGoingAwayIfIdle() {
-    if (availability_ == Availability::kGoingAway && active_streams_.empty()) DrainSession(OK, "Finished going away");
+    if (availability_ != Availability::kGoingAway || active_streams_.size() > unclaimed_pushed_streams_.size()) return;
+    DrainSession(OK, "Finished going away");
+    while (!active_streams_.empty()) CloseActiveStreamEntry(active_streams_.begin(), ERR_ABORTED);
 }
 
 /// For a pool that is full, while others wait for a socket. It isn't free at once.
 bool SpdySession::CloseOneIdleConnection() {
-    if (active_streams_.empty()) DrainSession(ERR_CONNECTION_CLOSED, "Closing idle connection.");
+    if (IsIdle()) DrainSession(ERR_CONNECTION_CLOSED, "Closing idle connection.");
     return false;
 }
 
@@ -146,9 +155,12 @@ void SpdySession::RecordProtocolError(int detail) const {
 
 // ---- Is anybody there?
 
-void SpdySession::SendLivenessPingIfIdle() {
-    if (pings_in_flight_ > 0 || !settings_.enable_ping_checks) return;
-    if (settings_.time_source() - last_activity_time_ > kIdlePingThreshold) SendPing(next_ping_id_, false);
+void SpdySession::SendLivenessPing() {
+    if (pings_in_flight_ == 0 && settings_.enable_ping_checks) SendPing(next_ping_id_, false);
+}
+
+void SpdySession::SendLivenessPingIfSilent() {
+    if (settings_.time_source() - last_activity_time_ > kIdlePingThreshold) SendLivenessPing();
 }
 
 static void LogPing(const BoundNetLog& net_log, const char* type, uint64_t id, bool is_ack) {

@@ -106,7 +106,7 @@ std::vector<WeakPtr<SpdySession>> SpdySessionPool::Snapshot() const {
 
 void SpdySessionPool::CloseSessions(int error, const std::string& description, bool idle_only) {
     for (const auto& session : Snapshot())
-        if (session && !(idle_only && session->HasStreams())) session->CloseSessionOnError(error, description);
+        if (session && (session->IsIdle() || !idle_only)) session->CloseSessionOnError(error, description);
 }
 
 void SpdySessionPool::CloseCurrentSessions(int error) { CloseSessions(error, "Closing current sessions.", false); }
@@ -118,12 +118,13 @@ void SpdySessionPool::CloseAllSessions() {
     } while (!available_sessions_.empty());
 }
 
-/// What is under way may still arrive, but nothing new begins on the old network's connections.
+/// What is under way may still arrive, unless the old network is gone. Nothing new begins on its connections.
 void SpdySessionPool::OnIPAddressChanged() {
     for (const auto& session : Snapshot()) {
         if (session) session->MarkGoingAway();
         if (session) session->AbandonStreamsAfter(SpdySession::kLastStreamId, ERR_NETWORK_CHANGED);
         if (session) session->FinishGoingAwayIfIdle();
+        if (session && !session->IsIdle()) session->SendLivenessPing();
     }
     if (const auto properties = settings_.http_server_properties.lock()) properties->ForgetAllSpdySettings();
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "net/runtime/testing/recorded_samples.h"
+#include "net/socket/tcp/transport_client_socket_pool.h"
 #include "net/spdy/session/testing/spdy_world.h"
 
 namespace net {
@@ -74,6 +75,40 @@ TEST(SpdySessionPool, LetsGoOfConnectionsThatAreOfNoMoreUse) {
         world.run(1s);
         EXPECT_EQ(fetch.outcome, "200 late");
     }
+}
+
+TEST(SpdySessionPool, FindsOutWhetherTheOldNetworkIsGone) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.run(1s);
+    world.notifier.ChangeIPAddress();
+    world.run(30s);
+    EXPECT_EQ(fetch.outcome, "ERR_SPDY_PING_FAILED");
+}
+
+TEST(SpdySessionPool, ASessionGivesUpItsSocketToOthersOnlyWhenNobodyNeedsIt) {
+    SpdyWorld world(kProtocolSPDY31);
+    TransportClientSocketPool sockets(1, 1, world.Scripted());
+    const auto connect = [&](ClientSocketHandle& handle, const std::string& group) {
+        return handle.Init(group, std::make_shared<TransportSocketParams>(HostPortPair{"10.0.0.1", 80}), LOW, [](int) {}, &sockets, {});
+    };
+    auto connection = std::make_unique<ClientSocketHandle>();
+    connect(*connection, "a");
+    world.run(1s);
+    const auto session =
+        world.sessions().CreateSessionFromSocket({{"a.test", 80}, ProxyServer::MakeDirect()}, std::move(connection), {}, OK, false);
+    SpdyFetch fetch(session);  // which has sent nothing yet
+    ClientSocketHandle other;
+    EXPECT_EQ(connect(other, "b"), ERR_IO_PENDING);
+    world.run(1s);
+    EXPECT_FALSE(other.is_initialized());
+    world.Send("SYN_REPLY stream=1 fin\n    :status: 200\n    :version: HTTP/1.1\n");
+    world.run(1s);
+    EXPECT_EQ(fetch.outcome, "200 ");
+    EXPECT_TRUE(other.is_initialized());
+    other.Reset();
+    world.made_sessions = nullptr;
 }
 
 // An unsafe page may come over such a connection; then it must not serve what has to be safe.

@@ -3,6 +3,8 @@
 
 namespace net {
 
+static constexpr size_t kMaxPushedStreams = 1000;
+
 void SpdySession::OnSynStreamFrame(SpdyStreamId stream_id, SpdyStreamId associated_to_stream_id, uint8_t priority, bool fin,
                                    bool unidirectional, const SpdyHeaderBlock& headers) {
     net_log_.LogEventWithParameters(NetLogEventType::HTTP2_SESSION_PUSHED_SYN_STREAM, [&](NetLogDetailLevel level) {
@@ -78,6 +80,8 @@ bool SpdySession::AcceptPushedStream(SpdyStreamId stream_id, SpdyStreamId associ
     if (unclaimed_pushed_streams_.contains(url))
         return refuse(SpdyRstStreamStatus::PROTOCOL_ERROR, "Received duplicate pushed stream with url: " + url.SpecOrEmpty());
 
+    if (pushed_stream_count_ >= kMaxPushedStreams) return refuse(SpdyRstStreamStatus::REFUSED_STREAM, "Stream concurrency limit reached.");
+
     auto stream = std::make_unique<SpdyStream>(SPDY_PUSH_STREAM, GetWeakPtr(), url, priority, stream_initial_send_window_size_,
                                                settings_.stream_max_recv_window_size, net_log_);
     SpdyStream& pushed = *stream;
@@ -86,9 +90,33 @@ bool SpdySession::AcceptPushedStream(SpdyStreamId stream_id, SpdyStreamId associ
     unclaimed_pushed_streams_[url] = {stream_id, settings_.time_source()};
     SweepUnclaimedPushedStreams();
     AddActiveStream(std::move(stream));
-    pushed.OnPushPromiseHeadersReceived(headers);
+    pushed.OnPushPromiseHeadersReceived();
     ++pushed_stream_count_;
     return true;
+}
+
+SpdySession::UnclaimedPushedStreams::iterator SpdySession::FindUnclaimed(const SpdyStream& stream) {
+    const auto unclaimed = unclaimed_pushed_streams_.find(stream.url());
+    return unclaimed != unclaimed_pushed_streams_.end() && unclaimed->second.stream_id == stream.stream_id()
+               ? unclaimed
+               : unclaimed_pushed_streams_.end();
+}
+
+void SpdySession::ForgetUnclaimed(UnclaimedPushedStreams::iterator unclaimed) {
+    unclaimed_data_size_ -= unclaimed->second.data_size;
+    unclaimed_pushed_streams_.erase(unclaimed);
+}
+
+/// What nobody has asked for must not take up the window that the requests share, of which up to a half waits to be given back. Otherwise
+/// the stream is gone.
+bool SpdySession::KeepsWithinUnclaimedLimit(const SpdyStream& stream, size_t more_data) {
+    const auto unclaimed = stream.type() == SPDY_PUSH_STREAM ? FindUnclaimed(stream) : unclaimed_pushed_streams_.end();
+    if (unclaimed == unclaimed_pushed_streams_.end()) return true;
+    unclaimed->second.data_size += more_data;
+    unclaimed_data_size_ += more_data;
+    if (unclaimed_data_size_ <= size_t(settings_.session_max_recv_window_size / 4)) return true;
+    ResetStream(stream.stream_id(), SpdyRstStreamStatus::REFUSED_STREAM, "Too much data that nobody has claimed.");
+    return false;
 }
 
 /// Those that nobody has asked for in all that time.
@@ -115,13 +143,13 @@ int SpdySession::ClaimPushedStream(const QURL& url, WeakPtr<SpdyStream>& stream,
     const auto unclaimed = unclaimed_pushed_streams_.find(url);
     if (unclaimed == unclaimed_pushed_streams_.end()) return OK;
     const SpdyStreamId stream_id = unclaimed->second.stream_id;
-    unclaimed_pushed_streams_.erase(unclaimed);
+    ForgetUnclaimed(unclaimed);
     ActiveStream* const active = FindActive(stream_id);
     if (!active) return OK;
     net_log.LogEventWithParameters(NetLogEventType::HTTP2_STREAM_ADOPTED_PUSH_STREAM, [&](NetLogDetailLevel) {
         DictValue parameters;
         parameters.Set("stream_id", int32_t(stream_id));
-        parameters.Set("url", url.SpecOrEmpty());
+        parameters.Set("url", url.SpecWithoutCredentialsAndRef());
         return parameters;
     });
     ++streams_pushed_and_claimed_count_;

@@ -14,7 +14,8 @@ constexpr int kYieldAfterBytesRead = 32768;
 constexpr Duration kYieldAfter = std::chrono::milliseconds(50);
 
 constexpr size_t kMaxConcurrentStreamsLimit = 256;  // whatever the server offers
-constexpr size_t kMaxActivePushedStreams = 1000;
+// Many answers can be owed to a peer that asks without end and never reads them.
+constexpr size_t kMostQueuedWrites = 10000;
 
 const HistogramSite kBytesReadEOF = HistogramSite::Counts("Net.SpdySession.BytesRead.EOF", 1, 100000000, 50);
 const HistogramSite kCompression = HistogramSite::Linear("Net.SpdySynStreamCompressionPercentage", 1, 101, 102);
@@ -50,6 +51,12 @@ auto HeadersParameters(SpdyStreamId stream_id, bool fin, const SpdyHeaderBlock& 
         parameters.Set("fin", fin);
         return parameters;
     };
+}
+
+/// A hint or a "go on" before the response itself.
+bool IsInformational(const SpdyHeaderBlock& headers) {
+    const auto status = headers.find(":status");
+    return status != headers.end() && status->second.size() == 3 && status->second.starts_with('1');
 }
 
 }  // namespace
@@ -99,6 +106,8 @@ int SpdySession::DoReadComplete(int result) {
     last_activity_time_ = settings_.time_source();
     std::string_view bytes(read_buffer_->data(), size_t(result));
     while (!bytes.empty() && !IsDraining()) bytes.remove_prefix(framer_->ProcessInput(bytes));
+    if (write_queue_.GetSize() >= kMostQueuedWrites)
+        DrainSession(ERR_SPDY_PROTOCOL_ERROR, "The peer reads none of the answers that it asks for.");
     read_state_ = ReadState::kRead;
     return OK;
 }
@@ -184,17 +193,13 @@ void SpdySession::OnHeadersFrame(SpdyStreamId stream_id, bool, uint8_t, SpdyStre
     SpdyStream& stream = *active->stream;
     AddHeaderBytes(stream);
     if (active->waiting_for_reply && GetProtocolVersion() < HTTP2) return FailStream(*active, "Was expecting SYN_REPLY, not HEADERS.");
+    if ((active->waiting_for_reply || stream.IsReservedRemote()) && IsInformational(headers)) return;  // the response is still to come
     if (std::exchange(active->waiting_for_reply, false) || stream.IsReservedRemote()) return DeliverFirstResponseHeaders(headers, stream);
     stream.OnAdditionalResponseHeadersReceived(headers);
 }
 
 /// The stream may be gone afterwards.
 void SpdySession::DeliverFirstResponseHeaders(const SpdyHeaderBlock& headers, SpdyStream& stream) {
-    if (stream.type() == SPDY_PUSH_STREAM) {
-        if (active_pushed_stream_count_ >= kMaxActivePushedStreams)
-            return ResetStream(stream.stream_id(), SpdyRstStreamStatus::REFUSED_STREAM, "Stream concurrency limit reached.");
-        ++active_pushed_stream_count_;
-    }
     stream.OnInitialResponseHeadersReceived(headers, Time::Now(), settings_.time_source());
 }
 
@@ -223,7 +228,7 @@ void SpdySession::OnDataPayload(SpdyStreamId stream_id, std::string_view data, b
     if (!active) return;
     active->stream->AddRawReceivedBytes(data.size());
     if (active->waiting_for_reply) return FailStream(*active, "Data received before SYN_REPLY.");
-    active->stream->OnDataReceived(std::move(buffer));
+    if (KeepsWithinUnclaimedLimit(*active->stream, data.size())) active->stream->OnDataReceived(std::move(buffer));
 }
 
 void SpdySession::OnDataPadding(SpdyStreamId stream_id, size_t length) {

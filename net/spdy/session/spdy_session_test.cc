@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "net/base/element_upload_stream.h"
+#include "net/http/auth/auth_scheme_registry.h"
 #include "net/runtime/testing/recorded_samples.h"
+#include "net/spdy/session/spdy_proxy_client_socket.h"
 #include "net/spdy/session/testing/spdy_world.h"
 
 namespace net {
@@ -91,10 +93,13 @@ TEST(SpdySession, EndsWhatTheServerGetsWrongAndNoMore) {
         {ok + ok + to_2, "200 ERR_SPDY_PROTOCOL_ERROR", protocol_error},
         {"WINDOW_UPDATE stream=1 delta=0\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", window_error},
         {"WINDOW_UPDATE stream=1 delta=2147483647\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", window_error},
+        {"HEADERS stream=1 fin\n    :status: 103\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", protocol_error},
         {"RST_STREAM stream=1 status=REFUSED_STREAM\n" + to_2, "ERR_SPDY_SERVER_REFUSED_STREAM", ""},
         {"RST_STREAM stream=1 status=CANCEL\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", ""},
         {"GOAWAY last=0 status=NO_ERROR\n", "ERR_SPDY_SERVER_REFUSED_STREAM", "", "ERR_SPDY_SERVER_REFUSED_STREAM"},
         {"GOAWAY last=1 status=PROTOCOL_ERROR\n" + ok + "DATA stream=1 fin data=a\n", "200 a", "", "ERR_ABORTED"},
+        {"HEADERS stream=1\n    :status: 100\nHEADERS stream=1\n    :status: 103\n    a: b\n" + ok + "DATA stream=1 fin data=a\n" + to_2,
+         "200 a", ""},
         {"PING id=7\n" + to_2, "", "PING id=7 ack\n"},
         {"SETTINGS HEADER_TABLE_SIZE=0\n" + to_2, "", "SETTINGS ack\n"},
         // Of the connection.
@@ -147,6 +152,37 @@ TEST(SpdySession, ADeadConnectionEndsItsRequests) {
         EXPECT_EQ(second.outcome, one.outcome);
         EXPECT_FALSE(session);
     }
+}
+
+TEST(SpdySession, ARequestThatWaitedForADeadConnectionMayHaveAnother) {
+    for (const bool is_place_free : {true, false}) {
+        SpdyWorld world;
+        const auto session = world.Open();
+        world.Send("SETTINGS MAX_CONCURRENT_STREAMS=1\n");
+        SpdyFetch first(session), waiting(session);
+        world.Received();
+        world.sockets[0].pace = SocketScript::kAtOnce;  // all is read before anything else happens
+        world.server.Send("PING id=7\n");
+        if (is_place_free) world.server.Answer(1, "last");
+        world.sockets[0].Closes();
+        world.run(1s);
+        EXPECT_EQ(first.outcome, is_place_free ? "200 last" : "ERR_CONNECTION_CLOSED");
+        EXPECT_EQ(waiting.outcome, "ERR_SPDY_SERVER_REFUSED_STREAM");
+        EXPECT_FALSE(session);
+    }
+}
+
+TEST(SpdySession, KeepsPasswordsOutOfTheLog) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyStreamRequest request;
+    request.StartRequest(SPDY_REQUEST_RESPONSE_STREAM, session, QURL::FromText("https://u:secret@a.test/path"), LOW,
+                         BoundNetLog::Create(&world.log, NetLogSourceType::URL_REQUEST), nullptr);
+    session->CloseSessionOnError(ERR_ABORTED, "");
+    std::string all;
+    for (const auto& entry : world.log.Entries()) all += entry.parameters;
+    EXPECT_NE(all.find("ABANDONED (stream_id=0): https://a.test/path"), all.npos);
+    EXPECT_EQ(all.find("secret"), all.npos);
 }
 
 // ---- How many at a time
@@ -212,15 +248,41 @@ TEST(SpdySession, SendsABodyAsFarAsBothWindowsAllow) {
 }
 
 TEST(SpdySession, KeepsAnAnswerThatCameBeforeTheWholeRequest) {
+    const struct {
+        std::string frames;  // after it
+        int sent_all;
+    } cases[] = {{"RST_STREAM stream=1 status=INTERNAL_ERROR\n", 0},  // which is how "no error" is read
+                 {"WINDOW_UPDATE stream=0 delta=100000\nWINDOW_UPDATE stream=1 delta=100000\n", 1},
+                 {"DATA stream=1 data=more\n", 0}};  // and doesn't read on
+    for (const auto& one : cases) {
+        SpdyWorld world;
+        const auto session = world.Open();
+        const auto body = Body(100000);
+        SpdyFetch fetch(session, "/", LOW, body.get());
+        world.run(10ms);
+        world.server.Answer(1, "enough");
+        world.server.Send(one.frames);
+        world.run(11s);
+        EXPECT_EQ(fetch.outcome, "200 enough") << one.frames;
+        EXPECT_TRUE(fetch.stream->IsResponseBodyComplete());
+        EXPECT_EQ(world.server.Count("DATA stream=1 fin"), one.sent_all);
+    }
+}
+
+TEST(SpdySession, ATunnelEndsWhereItsProxyEndsIt) {
     SpdyWorld world;
     const auto session = world.Open();
-    const auto body = Body(100000);
-    SpdyFetch fetch(session, "/", LOW, body.get());
-    world.run(10ms);
-    world.server.Answer(1, "enough");
-    world.server.Send("RST_STREAM stream=1 status=INTERNAL_ERROR\n");  // which is how "no error" is read
-    world.run(10ms);
-    EXPECT_EQ(fetch.outcome, "200 enough");
+    SpdyStreamRequest request;
+    request.StartRequest(SPDY_BIDIRECTIONAL_STREAM, session, QURL::FromText("https://b.test/"), LOW, {}, nullptr);
+    HttpAuthCache auth_cache;
+    const auto auth_schemes = AuthSchemeRegistry::CreateDefault();
+    SpdyProxyClientSocket tunnel(request.ReleaseStream(), "", {"b.test", 443}, {"a.test", 443}, {}, &auth_cache, auth_schemes.get());
+    int connected = tunnel.Connect([&](int result) { connected = result; });
+    world.run(1ms);
+    world.Send("HEADERS stream=1\n    :status: 200\nDATA stream=1 data=last\nDATA stream=1 fin\n");
+    ASSERT_EQ(connected, OK);
+    const auto buffer = std::make_shared<IOBuffer>(size_t(10));
+    for (const int expected : {4, 0, 0}) EXPECT_EQ(tunnel.Read(buffer, 10, [](int) {}), expected);
 }
 
 struct VanishingUpload : UploadDataStream {
@@ -296,6 +358,60 @@ TEST(SpdySession, TakesAPushedResponseInPlaceOfARequest) {
     }
 }
 
+TEST(SpdySession, AsksAgainWhatAServerPushedAndThenTookBack) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.Send("PUSH_PROMISE stream=1 promised=2\n" + kPromise);
+    SpdyFetch pushed(session, "/pushed");
+    world.Send("RST_STREAM stream=2 status=CANCEL\n");
+    EXPECT_EQ(pushed.outcome, "ERR_SPDY_SERVER_REFUSED_STREAM");
+}
+
+TEST(SpdySession, APushMayAnswerBeforeTheRequestIsSent) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.Send("PUSH_PROMISE stream=1 promised=2\n" + kPromise + "HEADERS stream=2\n    :status: 200\n");
+    HttpRequestInfo request = GetRequest("https://a.test/pushed");
+    SpdyHttpStream pushed(session, true);
+    ASSERT_EQ(pushed.InitializeStream(&request, LOW, {}, nullptr), OK);
+    world.run(10ms);
+    HttpResponseInfo response;
+    EXPECT_EQ(pushed.SendRequest({}, &response, nullptr), OK);
+    EXPECT_EQ(response.headers->response_code(), 200);
+}
+
+TEST(SpdySession, AClaimedPushTellsAllItsHeadersAtOnce) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.Send("PUSH_PROMISE stream=1 promised=2\n" + kPromise + "HEADERS stream=2\n    :status: 200\n");
+    world.sockets[0].pace = SocketScript::kAtOnce;
+    world.server.Send("HEADERS stream=2\n    a: b\n");  // comes after the push is claimed, and before it tells what it has
+    SpdyFetch pushed(session, "/pushed");
+    world.run(10ms);
+    world.Send("DATA stream=2 fin data=c\n");
+    EXPECT_EQ(pushed.outcome, "200 c");
+    EXPECT_TRUE(pushed.response.headers->HasHeaderNamed("a"));
+}
+
+TEST(SpdySession, GoesThoughNobodyHasClaimedAPush) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.Send("PUSH_PROMISE stream=1 promised=2\n" + kPromise + "GOAWAY last=3 status=NO_ERROR\n");
+    EXPECT_TRUE(session);
+    world.server.Answer(1, "last");
+    world.run(1s);
+    EXPECT_EQ(fetch.outcome, "200 last");
+    EXPECT_FALSE(session);
+}
+
 TEST(SpdySession, RefusesWhatAServerMayNotPush) {
     const std::string promise = "PUSH_PROMISE stream=1 promised=2\n", first = promise + kPromise;
     const struct {
@@ -339,17 +455,53 @@ TEST(SpdySession, ForgetsPushesThatNobodyClaims) {
 // ---- A peer that means harm
 
 TEST(SpdySession, OwesNobodyAnswersWithoutEnd) {
+    for (const bool by_pushes : {false, true}) {
+        SpdyWorld world;
+        const auto session = world.Open();
+        SpdyFetch fetch(session);
+        world.Received();
+        world.sockets[0].write_error = ERR_IO_PENDING;
+        std::string questions;
+        for (int i = 1; i <= 12000; ++i) {
+            const std::string id = std::to_string(2 * i);
+            questions += by_pushes ? "PUSH_PROMISE stream=1 promised=" + id + "\n" + kPromise + "HEADERS stream=" + id +
+                                         "\n    :status: 200\n    transfer-encoding: x\n"
+                                   : "PING id=1\n";
+        }
+        world.Send(questions);
+        world.run(60s);
+        EXPECT_EQ(fetch.outcome, "ERR_SPDY_PROTOCOL_ERROR");
+        EXPECT_FALSE(session);
+    }
+}
+
+TEST(SpdySession, PromisesOfAServerHaveTheirLimit) {
     SpdyWorld world;
     const auto session = world.Open();
     SpdyFetch fetch(session);
     world.Received();
-    world.sockets[0].write_error = ERR_IO_PENDING;
-    std::string pings;
-    for (int i = 0; i < 30000; ++i) pings += "PING id=1\n";
-    world.Send(pings);
-    world.run(60s);
-    EXPECT_EQ(fetch.outcome, "ERR_SPDY_PROTOCOL_ERROR");
-    EXPECT_FALSE(session);
+    std::string promises;
+    for (int i = 1; i <= 1001; ++i)
+        promises += "PUSH_PROMISE stream=1 promised=" + std::to_string(2 * i) + "\n    :authority: a.test\n    :path: /" +
+                    std::to_string(i) + "\n    :scheme: https\n";
+    world.Send(promises);
+    EXPECT_EQ(world.Received(), "RST_STREAM stream=2002 status=REFUSED_STREAM\n");
+}
+
+TEST(SpdySession, PushesThatNobodyWantsLeaveRoomForTheRest) {
+    SpdyWorld world;
+    world.settings.session_max_recv_window_size = 100000;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    for (const std::string id : {"2", "4", "6", "8", "10"})
+        world.Send("PUSH_PROMISE stream=1 promised=" + id + "\n    :authority: a.test\n    :path: /" + id +
+                   "\n    :scheme: https\nHEADERS stream=" + id + "\n    :status: 200\nDATA stream=" + id +
+                   " data=" + std::string(20000, 'x') + "\n");
+    EXPECT_EQ(world.server.Count("status=REFUSED_STREAM\n"), 4);
+    EXPECT_EQ(world.server.Count("RST_STREAM stream=2 "), 0);
+    world.Send("HEADERS stream=1\n    :status: 200\nDATA stream=1 fin data=" + std::string(50000, 'x') + "\n");
+    EXPECT_EQ(fetch.outcome, "200 " + std::string(50000, 'x'));
 }
 
 }  // namespace

@@ -10,9 +10,6 @@ namespace net {
 namespace {
 
 constexpr int32_t kMaxWindowSize = INT32_MAX;
-// Many answers can be owed to a peer that asks without end and never reads them.
-constexpr size_t kMostQueuedWrites = 10000;
-
 constexpr int kInvalidWindowUpdate = 27, kReceiveWindowViolation = 28;  // in the histogram of protocol errors
 
 const HistogramSite kStreamState = HistogramSite::Enumeration("Net.SpdyFrameStreamFlowControlState", 2);
@@ -38,10 +35,6 @@ void SpdySession::QueueStreamWrite(const WeakPtr<SpdyStream>& stream, SpdyFrameT
 }
 
 void SpdySession::QueueSessionFrame(PriorityLevel priority, SpdyFrameType type, SpdySerializedFrame frame) {
-    if (write_queue_.GetSize() >= kMostQueuedWrites) {
-        write_queue_.DropAll();
-        DrainSession(ERR_SPDY_PROTOCOL_ERROR, "The peer reads none of the answers that it asks for.");
-    }
     auto buffer = std::make_unique<SpdyBuffer>(std::move(frame));
     QueueWrite(priority, {type, std::make_unique<SpdyReadyFrameProducer>(std::move(buffer)), {}});
 }
@@ -163,7 +156,7 @@ std::unique_ptr<SpdyBuffer> SpdySession::CreateDataBuffer(SpdyStream& stream, st
         parameters.Set("fin", fin);
         return parameters;
     });
-    if (size > 0) SendLivenessPingIfIdle();
+    if (size > 0) SendLivenessPingIfSilent();
     auto buffer = std::make_unique<SpdyBuffer>(framer_->CreateDataFrame(stream_id, data.substr(0, size), fin ? FLAG_FIN : 0));
     if (flow_control_state_ == FLOW_CONTROL_STREAM_AND_SESSION && size > 0) {
         DecreaseSendWindowSize(int32_t(size));

@@ -112,6 +112,7 @@ bool SpdyStream::GetLoadTimingInfo(LoadTimingInfo& info) const {
 }
 
 QURL SpdyStream::GetUrlFromHeaders() const {
+    if (type_ == SPDY_PUSH_STREAM) return url_;
     return request_headers_ ? BuildUrlFromSpdyHeaders(*request_headers_, GetProtocolVersion()) : QURL();
 }
 
@@ -251,10 +252,10 @@ void SpdyStream::OnPaddingConsumed(size_t length) {
 
 // ---- Response headers
 
-void SpdyStream::OnPushPromiseHeadersReceived(const SpdyHeaderBlock& headers) {
-    Check(type_ == SPDY_PUSH_STREAM && IsIdle() && !request_headers_, "type_ == SPDY_PUSH_STREAM && IsIdle()");
+/// Of which the URL is all that counts.
+void SpdyStream::OnPushPromiseHeadersReceived() {
+    Check(type_ == SPDY_PUSH_STREAM && IsIdle(), "type_ == SPDY_PUSH_STREAM && IsIdle()");
     io_state_ = State::kReservedRemote;
-    request_headers_ = headers;
 }
 
 int SpdyStream::OnInitialResponseHeadersReceived(const SpdyHeaderBlock& headers, Time response_time, TimeTicks recv_first_byte_time) {
@@ -281,7 +282,7 @@ int SpdyStream::MergeWithResponseHeaders(const SpdyHeaderBlock& new_headers) {
             return ResetForProtocolError("Upper case characters in header: " + name);
         if (!response_headers_.emplace(name, value).second) return ResetForProtocolError("Duplicate header: " + name);
     }
-    if (!delegate_) return OK;
+    if (!delegate_ || io_state_ == State::kHalfClosedLocalUnclaimed) return OK;  // the delegate gets all together
 
     const WeakPtr<SpdyStream> weak = GetWeakPtr();
     const SpdyResponseHeadersStatus status = delegate_->OnResponseHeadersUpdated(response_headers_);
@@ -297,6 +298,7 @@ int SpdyStream::MergeWithResponseHeaders(const SpdyHeaderBlock& new_headers) {
 // ---- Data
 
 void SpdyStream::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
+    if (IsResponseComplete()) return;  // whatever the peer adds
     const bool is_unclaimed = io_state_ == State::kHalfClosedLocalUnclaimed;
     if (!is_unclaimed && response_headers_status_ == RESPONSE_HEADERS_ARE_INCOMPLETE) return CloseForDataWithoutHeaders();
     if (buffer && HasFlowControl()) {
@@ -311,7 +313,10 @@ void SpdyStream::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
     if (is_unclaimed) return pending_recv_data_.push_back(std::move(buffer));
     if (buffer) return delegate_->OnDataReceived(std::move(buffer));
 
-    if (io_state_ == State::kOpen) io_state_ = State::kHalfClosedRemote;
+    if (io_state_ == State::kOpen) {
+        io_state_ = State::kHalfClosedRemote;
+        return delegate_->OnDataReceived(nullptr);
+    }
     if (io_state_ != State::kHalfClosedLocal) return;
     io_state_ = State::kClosed;
     session_->CloseActiveStream(stream_id_, OK);
@@ -337,10 +342,9 @@ void SpdyStream::ReplayUnclaimedPushData() {
     while (!pending_recv_data_.empty()) {
         std::unique_ptr<SpdyBuffer> buffer = std::move(pending_recv_data_.front());
         pending_recv_data_.pop_front();
-        const bool is_end = !buffer;
+        if (!buffer) return session_->CloseActiveStream(stream_id_, OK);
         delegate_->OnDataReceived(std::move(buffer));
         if (!weak) return;
-        if (is_end) return session_->CloseActiveStream(stream_id_, OK);
     }
 }
 

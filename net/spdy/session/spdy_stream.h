@@ -29,7 +29,7 @@ public:
     virtual ~SpdyStreamDelegate() = default;
     virtual void OnRequestHeadersSent() = 0;
     virtual SpdyResponseHeadersStatus OnResponseHeadersUpdated(const SpdyHeaderBlock& response_headers) = 0;  // with all that came so far
-    virtual void OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) = 0;  // null: the end of what was pushed or of a tunnel
+    virtual void OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) = 0;  // null: no more will come, though more may be sent
     virtual void OnDataSent() = 0;                                        // all of one `SendData`
     virtual void OnClose(int status) = 0;                                 // the last call
 };
@@ -96,7 +96,7 @@ public:
     void AddRawReceivedBytes(size_t count) { raw_received_bytes_ += int64_t(count); }
     SpdySerializedFrame ProduceHeadersFrame();
     void OnFrameWriteComplete(SpdyFrameType type, size_t frame_size);
-    void OnPushPromiseHeadersReceived(const SpdyHeaderBlock& headers);
+    void OnPushPromiseHeadersReceived();
     int OnInitialResponseHeadersReceived(const SpdyHeaderBlock& headers, Time response_time, TimeTicks recv_first_byte_time);
     int OnAdditionalResponseHeadersReceived(const SpdyHeaderBlock& headers);
     void OnDataReceived(std::unique_ptr<SpdyBuffer> buffer);  // null: no more will come
