@@ -235,7 +235,7 @@ void QuicHttpClientSession::OnCryptoHandshakeMessageReceived(const CryptoHandsha
     if (logger_) logger_->OnCryptoHandshakeMessageReceived(message);
 }
 
-void QuicHttpClientSession::OnProofValid(const CachedServerState& cached) {
+void QuicHttpClientSession::OnProofValid(const CachedState& cached) {
     if (!server_info_) return;
     *server_info_->mutable_state() = cached.state();
     server_info_->Persist();

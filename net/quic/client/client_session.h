@@ -108,7 +108,7 @@ public:
     void OnCryptoHandshakeEvent(CryptoHandshakeEvent event) override;
     void OnCryptoHandshakeMessageSent(const CryptoHandshakeMessage& message) override;
     void OnCryptoHandshakeMessageReceived(const CryptoHandshakeMessage& message) override;
-    void OnProofValid(const CachedServerState& cached) override;
+    void OnProofValid(const CachedState& cached) override;
     void OnProofVerifyDetailsAvailable(const ProofVerificationDetails& details) override;
 
 private:

@@ -49,7 +49,7 @@ void QuicCryptoClientStream::HandleServerConfigUpdate(const CryptoHandshakeMessa
 }
 
 void QuicCryptoClientStream::DoHandshakeLoop(const CryptoHandshakeMessage* message) {
-    CachedServerState& cached = crypto_config_->LookupOrCreate(server_);
+    CachedState& cached = crypto_config_->LookupOrCreate(server_);
     // An answer may come when all is over.
     for (QuicAsyncStatus status = QUIC_SUCCESS; status != QUIC_PENDING && next_state_ != State::kNone;) {
         const State state = std::exchange(next_state_, State::kIdle);
@@ -91,12 +91,12 @@ void QuicCryptoClientStream::DoHandshakeLoop(const CryptoHandshakeMessage* messa
 }
 
 /// What was kept since another connection has to prove itself again.
-void QuicCryptoClientStream::DoInitialize(const CachedServerState& cached) {
+void QuicCryptoClientStream::DoInitialize(const CachedState& cached) {
     const bool has_proof = !cached.IsEmpty() && !cached.state().server_config_signature.empty();
     next_state_ = has_proof && server_.is_secure ? State::kVerifyProof : State::kGetChannelID;
 }
 
-void QuicCryptoClientStream::DoSendClientHello(CachedServerState& cached) {
+void QuicCryptoClientStream::DoSendClientHello(CachedState& cached) {
     next_state_ = State::kNone;
     if (!connection().connected()) return;
     if (stateless_reject_received_)  // the server wants a new connection
@@ -142,7 +142,7 @@ void QuicCryptoClientStream::UseCrypters(EncryptionLevel level, CrypterPair cryp
     connection().SetDefaultEncryptionLevel(level);
 }
 
-void QuicCryptoClientStream::DoReceiveRejection(const CryptoHandshakeMessage& message, CachedServerState& cached) {
+void QuicCryptoClientStream::DoReceiveRejection(const CryptoHandshakeMessage& message, CachedState& cached) {
     if (message.tag() != "REJ"_tag && message.tag() != "SREJ"_tag) return Fail(QUIC_INVALID_CRYPTO_MESSAGE_TYPE, "Expected REJ");
     stateless_reject_received_ = message.tag() == "SREJ"_tag;
     std::string details;
@@ -157,14 +157,14 @@ void QuicCryptoClientStream::DoReceiveRejection(const CryptoHandshakeMessage& me
         next_state_ = State::kVerifyProof;
 }
 
-void QuicCryptoClientStream::AcceptWithoutProof(CachedServerState& cached) {
+void QuicCryptoClientStream::AcceptWithoutProof(CachedState& cached) {
     cached.SetProofValid();
     session_->OnProofValid(cached);
 }
 
 // ---- Is it the server?
 
-QuicAsyncStatus QuicCryptoClientStream::DoVerifyProof(const CachedServerState& cached) {
+QuicAsyncStatus QuicCryptoClientStream::DoVerifyProof(const CachedState& cached) {
     next_state_ = State::kVerifyProofComplete;
     generation_counter_ = cached.generation_counter();
     verify_ok_ = false;
@@ -181,7 +181,7 @@ QuicAsyncStatus QuicCryptoClientStream::DoVerifyProof(const CachedServerState& c
     return status;
 }
 
-void QuicCryptoClientStream::DoVerifyProofComplete(CachedServerState& cached) {
+void QuicCryptoClientStream::DoVerifyProofComplete(CachedState& cached) {
     if (!verify_ok_) {
         if (verify_details_) session_->OnProofVerifyDetailsAvailable(*verify_details_);
         kVerifyProofFailed.Add(handshake_confirmed_);
@@ -199,14 +199,14 @@ void QuicCryptoClientStream::DoVerifyProofComplete(CachedServerState& cached) {
 
 // ---- Who are we?
 
-bool QuicCryptoClientStream::RequiresChannelID(const CachedServerState& cached) const {
+bool QuicCryptoClientStream::RequiresChannelID(const CachedState& cached) const {
     if (!server_.is_secure || server_.privacy_mode == PrivacyMode::kEnabled || !crypto_config_->channel_id_source()) return false;
     const CryptoHandshakeMessage* const config = cached.GetServerConfig();
     QuicTagVector demands;
     return config && config->GetTaglist("PDMD"_tag, &demands) == QUIC_NO_ERROR && ContainsTag(demands, "CHID"_tag);
 }
 
-QuicAsyncStatus QuicCryptoClientStream::DoGetChannelID(const CachedServerState& cached) {
+QuicAsyncStatus QuicCryptoClientStream::DoGetChannelID(const CachedState& cached) {
     channel_id_key_ = nullptr;
     if (!RequiresChannelID(cached)) {
         next_state_ = State::kSendClientHello;
@@ -227,7 +227,7 @@ void QuicCryptoClientStream::DoGetChannelIDComplete() {
 
 // ---- The end of the handshake, and what comes later
 
-void QuicCryptoClientStream::DoReceiveServerHello(const CryptoHandshakeMessage& message, CachedServerState& cached) {
+void QuicCryptoClientStream::DoReceiveServerHello(const CryptoHandshakeMessage& message, CachedState& cached) {
     next_state_ = State::kNone;
     const bool is_encrypted = connection().AlternativeDecrypter() == nullptr;  // else it would still wait for its first packet
     if (message.tag() == "REJ"_tag || message.tag() == "SREJ"_tag) {
@@ -249,7 +249,7 @@ void QuicCryptoClientStream::DoReceiveServerHello(const CryptoHandshakeMessage& 
     session_->OnCryptoHandshakeEvent(CryptoHandshakeEvent::kHandshakeConfirmed);
 }
 
-void QuicCryptoClientStream::DoInitializeConfigUpdate(CachedServerState& cached) {
+void QuicCryptoClientStream::DoInitializeConfigUpdate(CachedState& cached) {
     next_state_ = State::kNone;
     bool is_ignored = false;
     if (!server_.is_secure)

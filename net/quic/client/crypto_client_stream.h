@@ -9,7 +9,7 @@ namespace net {
 class QuicClientSessionBase : public QuicHeadersSession {
 public:
     using QuicHeadersSession::QuicHeadersSession;
-    virtual void OnProofValid(const CachedServerState& cached) = 0;  // it may be kept for the next time
+    virtual void OnProofValid(const CachedState& cached) = 0;  // it may be kept for the next time
     virtual void OnProofVerifyDetailsAvailable(const ProofVerificationDetails& details) = 0;
 };
 
@@ -48,19 +48,19 @@ private:
 
     /// Until something has to come from elsewhere.
     void DoHandshakeLoop(const CryptoHandshakeMessage* message);
-    void DoInitialize(const CachedServerState& cached);
-    void DoSendClientHello(CachedServerState& cached);
-    void DoReceiveRejection(const CryptoHandshakeMessage& message, CachedServerState& cached);
-    QuicAsyncStatus DoVerifyProof(const CachedServerState& cached);
-    void DoVerifyProofComplete(CachedServerState& cached);
-    QuicAsyncStatus DoGetChannelID(const CachedServerState& cached);
+    void DoInitialize(const CachedState& cached);
+    void DoSendClientHello(CachedState& cached);
+    void DoReceiveRejection(const CryptoHandshakeMessage& message, CachedState& cached);
+    QuicAsyncStatus DoVerifyProof(const CachedState& cached);
+    void DoVerifyProofComplete(CachedState& cached);
+    QuicAsyncStatus DoGetChannelID(const CachedState& cached);
     void DoGetChannelIDComplete();
-    void DoReceiveServerHello(const CryptoHandshakeMessage& message, CachedServerState& cached);
-    void DoInitializeConfigUpdate(CachedServerState& cached);
+    void DoReceiveServerHello(const CryptoHandshakeMessage& message, CachedState& cached);
+    void DoInitializeConfigUpdate(CachedState& cached);
 
     void Fail(QuicErrorCode error, const std::string& details = "");
-    void AcceptWithoutProof(CachedServerState& cached);
-    bool RequiresChannelID(const CachedServerState& cached) const;
+    void AcceptWithoutProof(CachedState& cached);
+    bool RequiresChannelID(const CachedState& cached) const;
     void UseCrypters(EncryptionLevel level, CrypterPair crypters);
     QuicConnection& connection() const { return session_->connection(); }
     int64_t WallNow() const { return connection().clock()->WallNow(); }

@@ -1,10 +1,7 @@
 #include <gmock/gmock.h>
 #include <openssl/x509v3.h>
 
-#include "net/cert/testing/scripted_cert_verifier.h"
-#include "net/http/testing/http_world.h"
-#include "net/quic/client/quic_stream_factory.h"
-#include "net/quic/client/testing/quic_test_server.h"
+#include "net/quic/client/testing/quic_http_world.h"
 #include "net/runtime/testing/recorded_samples.h"
 
 namespace net {
@@ -13,63 +10,6 @@ namespace {
 using namespace std::literals;
 using testing::AnyOf;
 using testing::ElementsAre;
-
-/// A network thread with a factory, and a server that it can reach.
-struct QuicHttpWorld : SocketWorld {
-    explicit QuicHttpWorld(int seed = 0) : SocketWorld(seed) {
-        resolver.hosts["b.test"] = resolver.hosts["c.test"] = {"10.0.0.1"};
-        cert_verifier.is_synchronous = true;
-    }
-    QuicStreamFactory& factory() {
-        if (!made_factory) {
-            made_factory = std::make_unique<QuicStreamFactory>(settings, QuicServices{.host_resolver = &resolver,
-                                                                                      .socket_factory = &sockets,
-                                                                                      .cert_verifier = &cert_verifier,
-                                                                                      .http_server_properties = properties,
-                                                                                      .net_log = &log});
-        }
-        return *made_factory;
-    }
-
-    ScriptedCertVerifier cert_verifier;
-    QuicTestServer server{"b.test"};
-    const std::shared_ptr<HttpServerProperties> properties = std::make_shared<HttpServerProperties>();
-    QuicSettings settings;
-    std::unique_ptr<QuicStreamFactory> made_factory;
-};
-
-/// One request, and what came of it: "200 hello", or the name of an error.
-struct QuicFetch {
-    explicit QuicFetch(QuicHttpWorld& world, HttpRequestInfo request_info = GetRequest("https://b.test/"))
-        : world(world), request(std::move(request_info)), stream_request(world.factory().CreateRequest()) {}
-
-    std::string Run() {
-        const std::string host = request.url.HostWithoutBrackets();
-        result = Await(world, [&](CompletionCallback callback) {
-            return stream_request->Request({{host, 443}, host, true}, request.method, {}, callback);
-        });
-        if (result != OK) return NetErrorShortName(result);
-        stream = stream_request->ReleaseStream();
-        result = Await(world, [&](CompletionCallback callback) { return stream->InitializeStream(&request, LOW, {}, callback); });
-        if (result == OK)
-            result = Await(world, [&](CompletionCallback callback) { return stream->SendRequest(headers, &response, callback); });
-        if (result == OK) result = Await(world, [&](CompletionCallback callback) { return stream->ReadResponseHeaders(callback); });
-        if (result != OK) return NetErrorShortName(result);
-        std::string text = std::to_string(response.headers->response_code()) + " ";
-        const auto buffer = std::make_shared<IOBuffer>(size_t(1000));
-        while ((result = Await(world, [&](CompletionCallback callback) { return stream->ReadResponseBody(buffer, 1000, callback); })) > 0)
-            text.append(buffer->data(), size_t(result));
-        return result < 0 ? text + " " + NetErrorShortName(result) : text;
-    }
-
-    QuicHttpWorld& world;
-    HttpRequestInfo request;
-    HttpRequestHeaders headers;
-    HttpResponseInfo response;
-    std::unique_ptr<QuicStreamRequest> stream_request;
-    std::unique_ptr<HttpStreamBase> stream;
-    int result = ERR_IO_PENDING;
-};
 
 /// As if a while had passed: the session is gone, what is known of the server stays.
 void EndSessions(QuicHttpWorld& world) {
@@ -165,6 +105,54 @@ TEST(QuicHttp, NoRequestGoesToAServerThatHasntProvedItself) {
         EXPECT_TRUE(world.server.requests.empty()) << one.what;
         const CountsByBucket closed = RecordedSamples("Net.QuicSession.ConnectionCloseErrorCodeClient");
         EXPECT_EQ(closed, (CountsByBucket{{int32_t(one.error), 1}})) << one.what;
+    }
+}
+
+TEST(QuicHttp, AServerThatBreaksTheRulesLosesTheConnection) {
+    const auto data = [](QuicStreamId stream, std::string text, uint64_t offset, bool fin = false) {
+        return [=](QuicConnection& connection) { connection.SendStreamData(stream, text, offset, fin, MAY_FEC_PROTECT); };
+    };
+    const auto both = [](auto first, auto second) {
+        return [=](QuicConnection& connection) {
+            first(connection);
+            second(connection);
+        };
+    };
+    const struct {
+        const char* what;
+        std::function<void(QuicConnection& connection)> act;
+        QuicErrorCode error;
+    } cases[] = {
+        {"nothing wrong", data(5, "x", 1000), QUIC_NO_ERROR},
+        {"an id not too far away, though refused", data(200, "x", 0), QUIC_NO_ERROR},
+        {"an id too far away", data(202, "x", 0), QUIC_INVALID_STREAM_ID},
+        {"a stream that the client would have to open", data(99, "x", 0), QUIC_PACKET_FOR_NONEXISTENT_STREAM},
+        {"a reset of the headers", [](QuicConnection& connection) { connection.SendRstStream(3, QUIC_STREAM_CANCELLED, 0); },
+         QUIC_INVALID_STREAM_ID},
+        {"overlapping data", both(data(5, "0123456789", 10), data(5, "0123456", 5)), QUIC_INVALID_STREAM_FRAME},
+        {"more than was granted", data(5, "x", 7 << 20), QUIC_FLOW_CONTROL_RECEIVED_TOO_MUCH_DATA},
+        {"an end beyond all numbers", data(5, "0123456789", ~uint64_t(0) - 5), QUIC_FLOW_CONTROL_RECEIVED_TOO_MUCH_DATA},
+        {"an end before what has come", both(both(data(5, "x", 99), data(5, "", 50, true)), data(5, "", 60, true)), QUIC_NO_ERROR},
+        {"a ping among the headers",
+         data(3,
+              "\0\0\x8\6\0\0\0\0\0"
+              "12345678"s,
+              0),
+         QUIC_INVALID_HEADERS_STREAM_DATA},
+        {"a request", data(3, "\0\0\6\x25\0\0\0\0\5\0\0\0\0\1\x88"s, 0), QUIC_INVALID_HEADERS_STREAM_DATA},
+    };
+    for (const auto& [what, act, error] : cases) {
+        QuicHttpWorld world;
+        world.server.is_silent = true;
+        QuicFetch fetch(world);
+        fetch.Begin();
+        world.run(500ms);
+        ASSERT_EQ(world.server.requests.size(), 1u);
+        world.server.OnConnections(act);
+        world.run(500ms);
+        EXPECT_EQ(RecordedSamples("Net.QuicSession.ConnectionCloseErrorCodeClient"),
+                  error == QUIC_NO_ERROR ? CountsByBucket() : (CountsByBucket{{int32_t(error), 1}}))
+            << what;
     }
 }
 
@@ -296,7 +284,7 @@ TEST(QuicHttp, IsSwitchedOffAfterBadExperiences) {
         EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
         world.network->loss = 1;
         QuicFetch waiting(world);
-        EXPECT_EQ(waiting.Run(), "ERR_IO_PENDING");
+        waiting.Begin();
         world.run(60s);
         world.network->loss = 0;
     }

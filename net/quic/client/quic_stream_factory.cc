@@ -169,7 +169,7 @@ int QuicStreamFactory::CreateSession(const QuicServerIdentity& server, int cert_
 
 void QuicStreamFactory::InitializeCachedState(const QuicServerIdentity& server, const QuicServerInfo* server_info) {
     if (!server_info) return;
-    CachedServerState& cached = ground_->crypto_config.LookupOrCreate(server);
+    CachedState& cached = ground_->crypto_config.LookupOrCreate(server);
     if (!cached.IsEmpty()) return;
     if (quic_servers_at_start_.empty()) {
         for (const auto& [origin, services] : server_properties().AlternativeServiceTable())

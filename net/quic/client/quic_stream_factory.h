@@ -68,17 +68,18 @@ public:
 
 private:
     class Job;
-    class StreamRequest;
+    class QuicStreamFactoryRequest;
     /// For one server.
     struct JobGroup {
-        std::vector<std::shared_ptr<Job>> jobs;  // two while they race
-        std::vector<StreamRequest*> requests;    // that wait for them
+        std::vector<std::shared_ptr<Job>> jobs;           // two while they race
+        std::vector<QuicStreamFactoryRequest*> requests;  // that wait for them
     };
     using AliasKey = std::pair<IPAndPort, bool>;  // with whether it is secure
 
     // For requests.
-    int Create(StreamRequest* request, const QuicDestination& destination, const std::string& method, const BoundNetLog& net_log);
-    int AttachToSession(StreamRequest* request, const QuicServerIdentity& server);
+    int Create(QuicStreamFactoryRequest* request, const QuicDestination& destination, const std::string& method,
+               const BoundNetLog& net_log);
+    int AttachToSession(QuicStreamFactoryRequest* request, const QuicServerIdentity& server);
 
     // For jobs.
     std::unique_ptr<QuicServerInfo> ServerInfoToLoad(const QuicServerIdentity& server);

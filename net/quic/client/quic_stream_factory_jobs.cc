@@ -11,10 +11,10 @@ static const HistogramSite kWaitForDataTime = HistogramSite::Times("Net.QuicServ
 // ---- Requests
 
 /// One who wants a stream. The factory may be gone before it.
-class QuicStreamFactory::StreamRequest : public QuicStreamRequest {
+class QuicStreamFactory::QuicStreamFactoryRequest : public QuicStreamRequest {
 public:
-    explicit StreamRequest(WeakPtr<QuicStreamFactory> factory) : factory_(std::move(factory)) {}
-    ~StreamRequest() override {
+    explicit QuicStreamFactoryRequest(WeakPtr<QuicStreamFactory> factory) : factory_(std::move(factory)) {}
+    ~QuicStreamFactoryRequest() override {
         if (waits_in_) std::erase(waits_in_->requests, this);
     }
 
@@ -47,9 +47,11 @@ private:
     CompletionCallback callback_;
 };
 
-std::unique_ptr<QuicStreamRequest> QuicStreamFactory::CreateRequest() { return std::make_unique<StreamRequest>(weak_.GetWeakPtr()); }
+std::unique_ptr<QuicStreamRequest> QuicStreamFactory::CreateRequest() {
+    return std::make_unique<QuicStreamFactoryRequest>(weak_.GetWeakPtr());
+}
 
-int QuicStreamFactory::AttachToSession(StreamRequest* request, const QuicServerIdentity& server) {
+int QuicStreamFactory::AttachToSession(QuicStreamFactoryRequest* request, const QuicServerIdentity& server) {
     const auto session = active_sessions_.find(server);
     if (session == active_sessions_.end()) return ERR_CONNECTION_CLOSED;
     if (!session->second->CanPool(request->host, request->privacy_mode)) return ERR_ALTERNATIVE_CERT_NOT_VALID_FOR_ORIGIN;
@@ -241,7 +243,7 @@ const std::shared_ptr<QuicStreamFactory::JobGroup>& QuicStreamFactory::JobsFor(c
     return group;
 }
 
-int QuicStreamFactory::Create(StreamRequest* request, const QuicDestination& destination, const std::string& method,
+int QuicStreamFactory::Create(QuicStreamFactoryRequest* request, const QuicDestination& destination, const std::string& method,
                               const BoundNetLog& net_log) {
     const QuicServerIdentity server{destination.server, destination.is_secure, destination.privacy_mode};
     if (active_sessions_.contains(server)) return AttachToSession(request, server);
@@ -291,7 +293,7 @@ void QuicStreamFactory::OnJobComplete(Job* job, int result) {
     // Those who are called may cancel others, or end the factory.
     const WeakPtr<QuicStreamFactory> weak = weak_.GetWeakPtr();
     while (weak && !group->requests.empty()) {
-        StreamRequest* const request = group->requests.front();
+        QuicStreamFactoryRequest* const request = group->requests.front();
         group->requests.erase(group->requests.begin());
         request->OnRequestComplete(result == OK ? AttachToSession(request, server) : result);
     }

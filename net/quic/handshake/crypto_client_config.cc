@@ -29,13 +29,13 @@ void QuicCryptoClientConfig::PreferAes() {
 
 // ---- What is remembered
 
-CachedServerState& QuicCryptoClientConfig::LookupOrCreate(const QuicServerIdentity& server) {
+CachedState& QuicCryptoClientConfig::LookupOrCreate(const QuicServerIdentity& server) {
     const auto [entry, is_new] = cached_states_.try_emplace(server);
     if (is_new) kPopulatedFromCanonicalConfig.Add(PopulateFromCanonicalConfig(server, entry->second));
     return entry->second;
 }
 
-bool QuicCryptoClientConfig::PopulateFromCanonicalConfig(const QuicServerIdentity& server, CachedServerState& state) {
+bool QuicCryptoClientConfig::PopulateFromCanonicalConfig(const QuicServerIdentity& server, CachedState& state) {
     const auto suffix = std::find_if(canonical_suffixes_.begin(), canonical_suffixes_.end(), [&](const std::string& text) {
         return EndsWithText(server.host_port_pair.host, text, MatchCase::kIgnoreAscii);
     });
@@ -44,7 +44,7 @@ bool QuicCryptoClientConfig::PopulateFromCanonicalConfig(const QuicServerIdentit
     canonical.host_port_pair.host = *suffix;
     const auto [entry, is_first] = canonical_server_map_.try_emplace(std::move(canonical), server);
     if (is_first) return false;
-    const CachedServerState& known = cached_states_[entry->second];
+    const CachedState& known = cached_states_[entry->second];
     if (!known.proof_valid()) return false;
     entry->second = server;
     state.InitializeFrom(known);
@@ -54,7 +54,7 @@ bool QuicCryptoClientConfig::PopulateFromCanonicalConfig(const QuicServerIdentit
 // ---- Hellos
 
 void QuicCryptoClientConfig::FillInchoateClientHello(const QuicServerIdentity& server, QuicVersion preferred_version,
-                                                     const CachedServerState& cached, QuicCryptoNegotiatedParameters* parameters,
+                                                     const CachedState& cached, QuicCryptoNegotiatedParameters* parameters,
                                                      CryptoHandshakeMessage* hello) const {
     hello->set_tag("CHLO"_tag);
     hello->set_minimum_size(kMinimumClientHelloSize);
@@ -71,7 +71,7 @@ void QuicCryptoClientConfig::FillInchoateClientHello(const QuicServerIdentity& s
 }
 
 QuicErrorCode QuicCryptoClientConfig::FillClientHello(const QuicServerIdentity& server, QuicConnectionId connection_id,
-                                                      QuicVersion preferred_version, const CachedServerState& cached, int64_t wall_seconds,
+                                                      QuicVersion preferred_version, const CachedState& cached, int64_t wall_seconds,
                                                       RandomSource* random, const ChannelIDKey* channel_id_key,
                                                       QuicCryptoNegotiatedParameters* parameters, CryptoHandshakeMessage* hello,
                                                       std::string* error_details) const {
@@ -158,13 +158,12 @@ QuicErrorCode QuicCryptoClientConfig::AddChannelID(const ChannelIDKey& key, cons
 
 // ---- Answers
 
-QuicErrorCode QuicCryptoClientConfig::CacheNewServerConfig(const CryptoHandshakeMessage& message, int64_t wall_seconds,
-                                                           CachedServerState* cached, const std::vector<std::string>& cached_certs,
-                                                           std::string* error_details) const {
+QuicErrorCode QuicCryptoClientConfig::CacheNewServerConfig(const CryptoHandshakeMessage& message, int64_t wall_seconds, CachedState* cached,
+                                                           const std::vector<std::string>& cached_certs, std::string* error_details) const {
     std::string_view server_config, token, proof, certs;
     if (!message.GetStringPiece("SCFG"_tag, &server_config))
         return Fault(QUIC_CRYPTO_MESSAGE_PARAMETER_NOT_FOUND, "Missing SCFG", error_details);
-    using State = CachedServerState::ServerConfigState;
+    using State = CachedState::ServerConfigState;
     const State state = cached->SetServerConfig(server_config, wall_seconds, error_details);
     if (state == State::kExpired) return QUIC_CRYPTO_SERVER_CONFIG_EXPIRED;
     if (state != State::kValid) return QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER;
@@ -183,9 +182,9 @@ QuicErrorCode QuicCryptoClientConfig::CacheNewServerConfig(const CryptoHandshake
     return Fault(QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER, has_proof ? "Certificate missing" : "Proof missing", error_details);
 }
 
-QuicErrorCode QuicCryptoClientConfig::ProcessRejection(const CryptoHandshakeMessage& rejection, int64_t wall_seconds,
-                                                       CachedServerState* cached, bool is_secure,
-                                                       QuicCryptoNegotiatedParameters* parameters, std::string* error_details) const {
+QuicErrorCode QuicCryptoClientConfig::ProcessRejection(const CryptoHandshakeMessage& rejection, int64_t wall_seconds, CachedState* cached,
+                                                       bool is_secure, QuicCryptoNegotiatedParameters* parameters,
+                                                       std::string* error_details) const {
     const bool is_stateless = rejection.tag() == "SREJ"_tag;
     if (rejection.tag() != "REJ"_tag && !is_stateless)
         return Fault(QUIC_CRYPTO_INTERNAL_ERROR, "Message is not REJ or SREJ", error_details);
@@ -211,7 +210,7 @@ QuicErrorCode QuicCryptoClientConfig::ProcessRejection(const CryptoHandshakeMess
 }
 
 QuicErrorCode QuicCryptoClientConfig::ProcessServerHello(const CryptoHandshakeMessage& hello, const QuicVersionList& negotiated_versions,
-                                                         CachedServerState* cached, QuicCryptoNegotiatedParameters* parameters,
+                                                         CachedState* cached, QuicCryptoNegotiatedParameters* parameters,
                                                          std::string* error_details) const {
     const auto fault = [error_details](QuicErrorCode error, const char* text) { return Fault(error, text, error_details); };
     if (hello.tag() != "SHLO"_tag) return fault(QUIC_INVALID_CRYPTO_MESSAGE_TYPE, "Bad tag");
@@ -237,7 +236,7 @@ QuicErrorCode QuicCryptoClientConfig::ProcessServerHello(const CryptoHandshakeMe
 }
 
 QuicErrorCode QuicCryptoClientConfig::ProcessServerConfigUpdate(const CryptoHandshakeMessage& update, int64_t wall_seconds,
-                                                                CachedServerState* cached, const QuicCryptoNegotiatedParameters& parameters,
+                                                                CachedState* cached, const QuicCryptoNegotiatedParameters& parameters,
                                                                 std::string* error_details) const {
     if (update.tag() != "SCUP"_tag)
         return Fault(QUIC_INVALID_CRYPTO_MESSAGE_TYPE, "Server-config update must have the tag SCUP.", error_details);

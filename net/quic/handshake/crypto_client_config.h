@@ -1,7 +1,7 @@
 #pragma once
 #include <map>
 
-#include "net/quic/handshake/cached_server_state.h"
+#include "net/quic/handshake/cached_state.h"
 #include "net/quic/handshake/certificate_compression.h"
 #include "net/quic/handshake/channel_id.h"
 #include "net/quic/handshake/key_derivation.h"
@@ -45,35 +45,34 @@ public:
     void set_disable_ecdsa(bool disabled) { disable_ecdsa_ = disabled; }
     void PreferAes();
 
-    CachedServerState& LookupOrCreate(const QuicServerIdentity& server);
+    CachedState& LookupOrCreate(const QuicServerIdentity& server);
 
     /// Asks for the server's configuration.
-    void FillInchoateClientHello(const QuicServerIdentity& server, QuicVersion preferred_version, const CachedServerState& cached,
+    void FillInchoateClientHello(const QuicServerIdentity& server, QuicVersion preferred_version, const CachedState& cached,
                                  QuicCryptoNegotiatedParameters* parameters, CryptoHandshakeMessage* hello) const;
     /// After it, both ends have the initial keys. There may be no channel id. The error's text is filled with it.
     QuicErrorCode FillClientHello(const QuicServerIdentity& server, QuicConnectionId connection_id, QuicVersion preferred_version,
-                                  const CachedServerState& cached, int64_t wall_seconds, RandomSource* random,
-                                  const ChannelIDKey* channel_id_key, QuicCryptoNegotiatedParameters* parameters,
-                                  CryptoHandshakeMessage* hello, std::string* error_details) const;
+                                  const CachedState& cached, int64_t wall_seconds, RandomSource* random, const ChannelIDKey* channel_id_key,
+                                  QuicCryptoNegotiatedParameters* parameters, CryptoHandshakeMessage* hello,
+                                  std::string* error_details) const;
 
-    QuicErrorCode ProcessRejection(const CryptoHandshakeMessage& rejection, int64_t wall_seconds, CachedServerState* cached, bool is_secure,
+    QuicErrorCode ProcessRejection(const CryptoHandshakeMessage& rejection, int64_t wall_seconds, CachedState* cached, bool is_secure,
                                    QuicCryptoNegotiatedParameters* parameters, std::string* error_details) const;
     /// `negotiated_versions`: what the server offered when it didn't take ours; else none.
-    QuicErrorCode ProcessServerHello(const CryptoHandshakeMessage& hello, const QuicVersionList& negotiated_versions,
-                                     CachedServerState* cached, QuicCryptoNegotiatedParameters* parameters,
-                                     std::string* error_details) const;
-    QuicErrorCode ProcessServerConfigUpdate(const CryptoHandshakeMessage& update, int64_t wall_seconds, CachedServerState* cached,
+    QuicErrorCode ProcessServerHello(const CryptoHandshakeMessage& hello, const QuicVersionList& negotiated_versions, CachedState* cached,
+                                     QuicCryptoNegotiatedParameters* parameters, std::string* error_details) const;
+    QuicErrorCode ProcessServerConfigUpdate(const CryptoHandshakeMessage& update, int64_t wall_seconds, CachedState* cached,
                                             const QuicCryptoNegotiatedParameters& parameters, std::string* error_details) const;
 
 private:
-    bool PopulateFromCanonicalConfig(const QuicServerIdentity& server, CachedServerState& state);
-    QuicErrorCode CacheNewServerConfig(const CryptoHandshakeMessage& message, int64_t wall_seconds, CachedServerState* cached,
+    bool PopulateFromCanonicalConfig(const QuicServerIdentity& server, CachedState& state);
+    QuicErrorCode CacheNewServerConfig(const CryptoHandshakeMessage& message, int64_t wall_seconds, CachedState* cached,
                                        const std::vector<std::string>& cached_certs, std::string* error_details) const;
     QuicErrorCode AddChannelID(const ChannelIDKey& key, const std::string& connection_id, const std::string& server_config,
                                const QuicCryptoNegotiatedParameters& parameters, CryptoHandshakeMessage* hello,
                                std::string* error_details) const;
 
-    std::map<QuicServerIdentity, CachedServerState> cached_states_;
+    std::map<QuicServerIdentity, CachedState> cached_states_;
     std::map<QuicServerIdentity, QuicServerIdentity> canonical_server_map_;  // from a suffix to the server last used for it
     std::vector<std::string> canonical_suffixes_;
     std::unique_ptr<ProofVerifier> proof_verifier_;

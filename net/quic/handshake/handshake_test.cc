@@ -181,10 +181,10 @@ std::string Config(uint64_t expiry, const std::string& id = "id") {
     return *config.GetSerialized();
 }
 
-TEST(CachedServerState, IsGoodOnlyWithItsProofAndUntilItExpires) {
+TEST(CachedState, IsGoodOnlyWithItsProofAndUntilItExpires) {
     HandshakeWorld world;
-    using State = CachedServerState::ServerConfigState;
-    CachedServerState state;
+    using State = CachedState::ServerConfigState;
+    CachedState state;
     std::string error;
     EXPECT_FALSE(state.IsComplete(0));
     EXPECT_EQ(state.SetServerConfig(Config(0), 99, &error), State::kInvalidExpiry);
@@ -222,7 +222,7 @@ TEST(QuicCryptoClientConfig, HostsOfOneFamilyShareWhatOneHasProved) {
     HandshakeWorld world;
     QuicCryptoClientConfig config;
     config.AddCanonicalSuffix(".cdn.test");
-    const auto state_of = [&](const char* host) -> CachedServerState& { return config.LookupOrCreate({{host, 443}, true}); };
+    const auto state_of = [&](const char* host) -> CachedState& { return config.LookupOrCreate({{host, 443}, true}); };
     std::string error;
     state_of("a.cdn.test").SetServerConfig(Config(100), 1, &error);
     EXPECT_TRUE(state_of("b.cdn.test").IsEmpty());

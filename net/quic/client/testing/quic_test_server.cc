@@ -250,7 +250,12 @@ void QuicTestServer::SendConfigUpdate() {
 }
 
 void QuicTestServer::SendGoAway() {
-    for (const auto& [id, session] : connections_) session->connection().SendGoAway(QUIC_PEER_GOING_AWAY, 0, "bye");
+    OnConnections([](QuicConnection& connection) { connection.SendGoAway(QUIC_PEER_GOING_AWAY, 0, "bye"); });
+}
+
+void QuicTestServer::OnConnections(const std::function<void(QuicConnection& connection)>& act) {
+    for (const auto& [id, session] : connections_)
+        if (session->connection().connected()) act(session->connection());
 }
 
 void QuicTestServer::Read() {

@@ -41,6 +41,8 @@ public:
     void ChangeConfig();
     void SendConfigUpdate();
     void SendGoAway();
+    /// For what no honest server sends. A connection may be closed meanwhile.
+    void OnConnections(const std::function<void(QuicConnection& connection)>& act);
 
     size_t connection_count() const { return connections_.size(); }
     int rejections = 0, full_hellos = 0;

@@ -10,7 +10,7 @@ namespace net {
 
 /// What a server has told its client, so that the next connection can begin with a full hello. It may be used only once its proof was
 /// verified; whatever changes it takes that back, and moves the generation on.
-class CachedServerState {
+class CachedState {
 public:
     /// Histograms hold the numbers.
     enum class ServerConfigState { kEmpty = 0, kInvalid = 1, kExpired = 3, kInvalidExpiry = 4, kValid = 5 };
@@ -31,7 +31,7 @@ public:
     /// With what was kept since the last time. It is as good as new, but for its proof.
     bool Initialize(const QuicServerInfoState& state, int64_t wall_seconds);
     /// With what is known of another host of the same servers.
-    void InitializeFrom(const CachedServerState& other);
+    void InitializeFrom(const CachedState& other);
 
     const QuicServerInfoState& state() const { return state_; }
     bool proof_valid() const { return server_config_valid_; }

@@ -1,4 +1,4 @@
-#include "net/quic/handshake/cached_server_state.h"
+#include "net/quic/handshake/cached_state.h"
 
 #include "net/quic/crypto/crypto_framer.h"
 #include "net/runtime/logging.h"
@@ -11,7 +11,7 @@ static const HistogramSite kDiskCacheState = HistogramSite::Enumeration("Net.Qui
 static const HistogramSite kInvalidDuration =
     HistogramSite::Times("Net.QuicClientHelloServerConfig.InvalidDuration", std::chrono::seconds(60), std::chrono::hours(20 * 24));
 
-bool CachedServerState::IsComplete(int64_t wall_seconds) const {
+bool CachedState::IsComplete(int64_t wall_seconds) const {
     enum Reason { kEmpty, kNoProof, kInvalidConfig, kExpired, kInvalidExpiry };
     const auto refuse = [](Reason reason) {
         kInchoateClientHelloReason.Add(reason);
@@ -28,13 +28,13 @@ bool CachedServerState::IsComplete(int64_t wall_seconds) const {
     return refuse(kExpired);
 }
 
-const CryptoHandshakeMessage* CachedServerState::GetServerConfig() const {
+const CryptoHandshakeMessage* CachedState::GetServerConfig() const {
     if (!parsed_server_config_ && !IsEmpty()) parsed_server_config_ = CryptoFramer::ParseMessage(state_.server_config);
     return parsed_server_config_.get();
 }
 
-CachedServerState::ServerConfigState CachedServerState::SetServerConfig(std::string_view server_config, int64_t wall_seconds,
-                                                                        std::string* error_details) {
+CachedState::ServerConfigState CachedState::SetServerConfig(std::string_view server_config, int64_t wall_seconds,
+                                                            std::string* error_details) {
     const bool is_known = server_config == state_.server_config;
     std::unique_ptr<CryptoHandshakeMessage> parsed = is_known ? nullptr : CryptoFramer::ParseMessage(server_config);
     const CryptoHandshakeMessage* const config = is_known ? GetServerConfig() : parsed.get();
@@ -54,32 +54,32 @@ CachedServerState::ServerConfigState CachedServerState::SetServerConfig(std::str
     return ServerConfigState::kValid;
 }
 
-void CachedServerState::InvalidateServerConfig() {
+void CachedState::InvalidateServerConfig() {
     state_.server_config.clear();
     parsed_server_config_ = nullptr;
     SetProofInvalid();
     server_designated_connection_ids_ = {};
 }
 
-void CachedServerState::SetProof(const std::vector<std::string>& certs, std::string_view signature) {
+void CachedState::SetProof(const std::vector<std::string>& certs, std::string_view signature) {
     if (signature == state_.server_config_signature && certs == state_.certs) return;
     SetProofInvalid();
     state_.certs = certs;
     state_.server_config_signature = signature;
 }
 
-void CachedServerState::ClearProof() {
+void CachedState::ClearProof() {
     SetProofInvalid();
     state_.certs.clear();
     state_.server_config_signature.clear();
 }
 
-void CachedServerState::SetProofInvalid() {
+void CachedState::SetProofInvalid() {
     server_config_valid_ = false;
     ++generation_counter_;
 }
 
-bool CachedServerState::Initialize(const QuicServerInfoState& state, int64_t wall_seconds) {
+bool CachedState::Initialize(const QuicServerInfoState& state, int64_t wall_seconds) {
     ServerConfigState result = ServerConfigState::kEmpty;
     std::string error_details;
     if (!state.server_config.empty()) result = SetServerConfig(state.server_config, wall_seconds, &error_details);
@@ -89,7 +89,7 @@ bool CachedServerState::Initialize(const QuicServerInfoState& state, int64_t wal
     return true;
 }
 
-void CachedServerState::InitializeFrom(const CachedServerState& other) {
+void CachedState::InitializeFrom(const CachedState& other) {
     state_ = other.state_;
     parsed_server_config_ = nullptr;
     server_config_valid_ = other.server_config_valid_;
@@ -98,7 +98,7 @@ void CachedServerState::InitializeFrom(const CachedServerState& other) {
     ++generation_counter_;
 }
 
-std::string CachedServerState::GetNextServerNonce() {
+std::string CachedState::GetNextServerNonce() {
     if (server_nonces_.empty()) {
         LogError("Attempting to consume a server nonce that was never designated.");
         return "";
