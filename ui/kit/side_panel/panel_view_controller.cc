@@ -199,11 +199,15 @@ void FUEPanelViewController::movePanel(bool opens, bool animated) {
     isWantedOpen_ = opens;
     if (opens) replaceStatusBar();
     const double duration = opens ? openingDuration : closingDuration;
-    if (const auto told = delegate.lock()) {
+    const uint64_t move = ++moves_;
+    if (const auto told = delegate.lock(); told && tellsOfMove_ != opens) {
+        const auto before = std::exchange(tellsOfMove_, opens);
         if (opens)
             told->panelViewControllerWillOpenChildViewController(*this, panelViewController_, animated, duration);
         else
             told->panelViewControllerWillCloseChildViewController(*this, panelViewController_, animated, duration);
+        tellsOfMove_ = before;
+        if (move != moves_ || !isPanelInPlace()) return;  // whoever was told has other plans with it
     }
     const auto slide = [&] { setOpenness(opens); };
     const auto dim = [&] { mainOverlayView_->setAlpha(opens); };
@@ -214,7 +218,9 @@ void FUEPanelViewController::movePanel(bool opens, bool animated) {
     }
     const unsigned curve = opens ? BWLAnimationCurveTypeBirreloEaseOut : BWLAnimationCurveTypeBirreloEaseIn;
     const double dimsAfter = opens ? 0 : duration / 2;  // the screen stays dark until the panel is halfway out
-    bwl_animateWithDuration(duration, curve, slide, weakly(this, [this, opens](bool) { panelDidMove(opens); }));
+    bwl_animateWithDuration(duration, curve, slide, weakly(this, [this, opens, move](bool) {
+                                if (move == moves_) panelDidMove(opens);
+                            }));
     bwl_animateWithDuration(duration - dimsAfter, dimsAfter, curve, 0, dim);
 }
 
@@ -222,7 +228,10 @@ void FUEPanelViewController::panelDidMove(bool opened) {
     const auto hasTurnedBack = [&] { return opened != isWantedOpen_ || !isPanelInPlace(); };
     if (hasTurnedBack()) return;
     if (!opened) {
-        tellChildren(&FUEPanelViewControllerChild::panelViewControllerDidHidePanelViewController);
+        if (!std::exchange(tellsOfEnd_, true)) {
+            tellChildren(&FUEPanelViewControllerChild::panelViewControllerDidHidePanelViewController);
+            tellsOfEnd_ = false;
+        }
         if (hasTurnedBack()) return;
         removePanelSubviews();
         restoreStatusBar();

@@ -101,6 +101,9 @@ private:
     std::shared_ptr<UIView> statusBarSnapshot_;
     bool isStatusBarReplaced_ = false;
     bool isWantedOpen_ = false;
+    uint64_t moves_ = 0;               // only the latest has an end
+    std::optional<bool> tellsOfMove_;  // while the delegate hears that it opens, or closes; he may change the panel then
+    bool tellsOfEnd_ = false;
     std::vector<std::weak_ptr<UIGestureRecognizer>> pans_;
 };
 

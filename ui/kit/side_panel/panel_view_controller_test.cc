@@ -137,6 +137,37 @@ TEST_F(SidePanel, StaysWhenItIsOpenedAgainOnItsWayOut) {
     EXPECT_TRUE(isGone());
 }
 
+/// Puts another panel in the place of the one of which it hears.
+TEST_F(SidePanel, CanBeChangedByWhoeverHearsOfIt) {
+    struct Impatient : Child, FUEPanelViewControllerDelegate {
+        using Screen = std::shared_ptr<UIViewController>;
+        void panelViewControllerDidHidePanelViewController(FUEPanelViewController& controller, const Screen&) override {
+            if (!next) return;
+            controller.setPanelViewController(next);
+            ++changes;
+        }
+        void panelViewControllerWillCloseChildViewController(FUEPanelViewController& controller, const Screen&, bool, double) override {
+            controller.setPanelViewController(next);
+            ++changes;
+        }
+        Screen next;
+        int changes = 0;
+    };
+    for (const bool asDelegate : {false, true}) {
+        const auto impatient = make<Impatient>();
+        controller->setMainViewController(impatient);
+        controller->setPanelViewController(panel);
+        open();
+        impatient->next = make<Child>();
+        if (asDelegate) controller->delegate = weak(impatient.get());
+        controller->setPanelHidden(true, true);
+        world.run(1s);
+        EXPECT_TRUE(isGone());
+        EXPECT_EQ(controller->panelViewController(), impatient->next);
+        EXPECT_GE(impatient->changes, 1);
+    }
+}
+
 TEST_F(SidePanel, LeavesNothingBehind) {
     main->hidesStatusBar = true;
     open();

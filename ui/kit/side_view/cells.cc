@@ -158,6 +158,7 @@ void FUESideViewProfileCell::prepareForReuse() {
 
 void FUESideViewProfileCell::layoutSubviews() {
     FUESideViewCell::layoutSubviews();
+    setIsAccessibilityElement(bounds().height > 0);  // the selected account's row takes no room, and isn't read out
     const CGRect all = contentView()->bounds();
     avatarView_->setFrame({cellMargin, std::floor((all.height - avatarSizeInCell) / 2), avatarSizeInCell, avatarSizeInCell});
     emailLabel_->setFrame(frameOfLine(*emailLabel_, cellTextX, all.width - (cellTextX + actionMargin), all.height));

@@ -173,6 +173,7 @@ void FUESideViewController::numberOfProfilesChangedForProfileDataSource(FUESideV
     else if (viewMode_ == FUESideViewModeProfiles)
         contentView_->collectionView->reloadSections({0});
     contentView_->carouselView->reloadData();
+    contentView_->carouselView->setSelectedProfile(selectedProfile_, false);  // which it may not have known until now
 }
 
 void FUESideViewController::profileDataSourceDidChangeProfile(FUESideViewProfileDataSource&, const FUESideViewProfileRef& profile,

@@ -98,6 +98,15 @@ TEST_F(SideView, ShowsNobodyTwice) {
     }
 }
 
+TEST_F(SideView, ShowsANewAccountThatIsSelectedBeforeItIsAnnounced) {
+    show(2);
+    host->addProfiles(1);
+    side->setSelectedProfile(host->profiles.back());
+    side->numberOfProfilesChangedForProfileDataSource(*host);
+    world.run(1s);
+    EXPECT_EQ(avatars(), "C 16 64;A 208 40;B 264 40;");
+}
+
 TEST_F(SideView, TurnsToTheAccountThatIsTapped) {
     show(4);
     tap("C, C@x, ");

@@ -73,7 +73,10 @@ void FUESideViewCarouselView::reloadProfile(const FUESideViewProfile& profile) {
     const auto asked = dataSource.lock();
     if (!index || !asked) return;
     profiles_[*index] = asked->sideViewContainerProfileAtIndex(*this, *index);
-    rebuildItems();
+    if (panTransitions_.empty())
+        rebuildItems();
+    else
+        rebuildsAfterDrag_ = true;  // a finger has them
 }
 
 std::optional<size_t> FUESideViewCarouselView::profileIndexForProfile(const FUESideViewProfile& profile) const {
@@ -239,6 +242,7 @@ void FUESideViewCarouselView::performTransitions(const Transitions& transitions,
         weakly(this, [this, animation, tells = told != nullptr](bool) {
             if (animation == animations_)
                 for (Item& item : std::exchange(leavingItems_, {})) removeItem(item);
+            if (animation == animations_ && std::exchange(rebuildsAfterDrag_, false)) rebuildItems();
             if (const auto told = tells ? delegate.lock() : nullptr) told->carouselViewDidFinishSelectingProfile(*this);
         }));
 }

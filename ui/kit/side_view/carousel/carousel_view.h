@@ -99,6 +99,7 @@ private:
 
     const std::shared_ptr<UIPanGestureRecognizer> panRecognizer_ = make<UIPanGestureRecognizer>();
     PanZone panZone_ = NoZone;
+    bool rebuildsAfterDrag_ = false;
     double panningTrackDistance_ = 0;  // of one whole step
     Transitions panTransitions_;
     double lastPanTween_ = 0;  // below 0 to the left
