@@ -24,7 +24,8 @@ double BVKHTTPFetcher::nextRetryInterval() const {
 
 bool BVKHTTPFetcher::isRetryError(const NSError& error) {
     if (error.domain() == BVKHTTPFetcherStatusDomain) return error.code() == 408 || error.code() == 503 || error.code() == 504;
-    return error.domain() == NSURLErrorDomain && (error.code() == NSURLErrorTimedOut || error.code() == NSURLErrorNetworkConnectionLost);
+    const int64_t code = urlErrorCode(error);
+    return code == NSURLErrorTimedOut || code == NSURLErrorNetworkConnectionLost;
 }
 
 NSError BVKHTTPFetcher::statusError(int64_t status) const {

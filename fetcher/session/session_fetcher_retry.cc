@@ -24,7 +24,8 @@ void BVKSessionFetcher::setMinRetryInterval(double seconds) { write(minRetryInte
 bool BVKSessionFetcher::isRetryError(const NSError& error) {
     if (error.domain() == BVKSessionFetcherStatusDomain)
         return error.code() == 408 || error.code() == 502 || error.code() == 503 || error.code() == 504;
-    return error.domain() == NSURLErrorDomain && (error.code() == NSURLErrorTimedOut || error.code() == NSURLErrorNetworkConnectionLost);
+    const int64_t code = urlErrorCode(error);
+    return code == NSURLErrorTimedOut || code == NSURLErrorNetworkConnectionLost;
 }
 
 NSError BVKSessionFetcher::statusError(int64_t status) const {

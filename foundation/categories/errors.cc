@@ -16,10 +16,8 @@ NSError jeu_errorWithDescription(const std::string& description) {
     return NSError(JEUErrorDomain, 0, {{NSError::localizedDescriptionKey, description}});
 }
 
-bool jeu_isNetworkUnavailableError(const NSError& error) {
-    return error.domain() == NSURLErrorDomain && error.code() == NSURLErrorNotConnectedToInternet;
-}
-bool jeu_isNetworkTimedOutError(const NSError& error) { return error.domain() == NSURLErrorDomain && error.code() == NSURLErrorTimedOut; }
+bool jeu_isNetworkUnavailableError(const NSError& error) { return urlErrorCode(error) == NSURLErrorNotConnectedToInternet; }
+bool jeu_isNetworkTimedOutError(const NSError& error) { return urlErrorCode(error) == NSURLErrorTimedOut; }
 
 NSError jeu_underlyingError(const NSError& error) {
     const Value below = detail(error, NSError::underlyingErrorKey);

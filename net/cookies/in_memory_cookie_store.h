@@ -45,6 +45,9 @@ public:
     void ReplaceAllCookies(std::vector<CanonicalCookie> cookies, std::function<void(bool stored)> done);
     void FlushStore(Closure done);
 
+    /// What a cookie's domain is counted under, when there are too many: the registrable part, or all of it.
+    static std::string KeyForDomain(const std::string& domain);
+
 private:
     // By registrable domain, which a host's cookies share with those of its whole domain; the oldest insertion first.
     using CookieMap = std::multimap<std::string, CanonicalCookie>;
@@ -84,7 +87,6 @@ private:
     void StoreLoadedCookies(std::vector<CanonicalCookie> cookies);
     int RemoveDuplicatesForKey(const std::string& key);
 
-    static std::string KeyForDomain(const std::string& domain);
     bool AcceptsScheme(const QURL& url) const;
     Time NextUniqueTime() const;
     bool IsWrittenThrough(const CanonicalCookie& cookie) const;

@@ -165,10 +165,11 @@ void ViDudEnvironment::ReplaceRequestPolicy(ProtocolHandlerPolicy::RequestFilter
 // ---- For faults
 
 void ViDudEnvironment::StartNetLog(const std::string& file_name, bool log_bytes) {
-    if (file_name.find('/') != std::string::npos) return;
+    if (file_name.empty() || file_name == "." || file_name == ".." || file_name.find('/') != std::string::npos) return;
     file_user_blocking_thread_.task_runner()->PostTask([this, file_name, log_bytes] {
         if (log_writer_) return;
         const std::string path = dulm::pathAppending(dulm::NSFileManager::defaultManager().temporaryFolder(), file_name);
+        if (dulm::NSFileManager::defaultManager().isFolder(path)) return;
         (void)dulm::NSFileManager::defaultManager().remove(path);  // one that is there may be open to others
         File file(FilePath(path), FileFlagCreate | FileFlagWrite);
         if (!file.HasDescriptor()) return;

@@ -5,71 +5,16 @@
 
 #include "net/base/net_errors.h"
 #include "net/loader/clients/network_client.h"
+#include "net/loader/testing/stack_world.h"
 #include "net/webp/testing/lossy_writer.h"
-#include "platform/dispatch/testing/world.h"
-#include "platform/sockets/testing/memory_network.h"
 #include "platform/storage/user_defaults.h"
-#include "platform/system/network_settings.h"
-#include "platform/url/connection.h"
 #include "platform/url/cookie.h"
-#include "platform/url/server/http_server.h"
 
 namespace net {
 namespace {
 
 using namespace std::literals;
 using dulm::NSURLConnection;
-using dulm::ServerAnswer;
-using dulm::ServerRequest;
-using RequestRef = std::shared_ptr<dulm::NSMutableURLRequest>;
-
-RequestRef RequestTo(const std::string& url, const std::string& method = "GET", const std::string& body = "") {
-    const auto request = dulm::make<dulm::NSMutableURLRequest>(dulm::NSURL::fromString(url));
-    request->HTTPMethod = method;
-    if (!body.empty()) request->HTTPBody = dulm::Data(body);
-    return request;
-}
-
-ServerAnswer TellBack(const ServerRequest& request) {
-    std::string text = request.method + " " + request.host + request.target;
-    for (const char* name : {"Accept", "Authorization", "Content-Type", "Cookie", "Origin", "Referer", "X-Own"})
-        if (const auto value = request.fields.value(name)) text += std::string(" ") + name + "=" + *value;
-    return {.fields = {{"Content-Type", "text/plain"}}, .body = text + (request.body.empty() ? "" : " body=" + request.body)};
-}
-
-/// A phone with the stack, in a world with one server that has all names below "test".
-struct StackWorld : dulm::SimulatedWorld {
-    explicit StackWorld(dulm::ServerHandler handler = TellBack, int seed = 1) : World(seed) {
-        dulm::Network::setCurrent(network);
-        server = dulm::make<dulm::HTTPServer>(std::move(handler), dulm::HTTPServer::Options{.authority = authority});
-        plain_server = dulm::make<dulm::HTTPServer>(TellBack);
-        dulm::NetworkSettings::current().lead("test", 443, {"10.0.0.1", server->port()});
-        dulm::NetworkSettings::current().lead("test", 80, {"10.0.0.1", plain_server->port()});
-        dulm::NetworkSettings::current().trustAuthority(authority.certificate());
-        ViDud::installWithPartialUserAgent("Name/1.0");
-    }
-    /// "200 text/plain body", or the error's number.
-    std::string Load(const std::shared_ptr<dulm::NSURLRequest>& request) {
-        std::optional<std::string> outcome;
-        NSURLConnection::sendAsynchronousRequest(request, dulm::mainQueue(), [&](auto& answer, auto& data, auto& problem) {
-            EXPECT_FALSE(outcome);
-            response = answer;
-            error = problem;
-            outcome = error ? std::to_string(error.code())
-                            : std::to_string(dulm::statusCodeOf(response)) + " " + response->MIMEType + " " + data->string();
-        });
-        runUntil([&] { return outcome.has_value(); });
-        run(1s);  // nothing may follow
-        return outcome.value_or("nothing");
-    }
-    std::string Load(const std::string& url) { return Load(RequestTo(url)); }
-
-    const std::shared_ptr<dulm::MemoryNetwork> network = dulm::make<dulm::MemoryNetwork>();
-    const dulm::CertificateAuthority authority;
-    std::shared_ptr<dulm::HTTPServer> server, plain_server;
-    std::shared_ptr<dulm::NSURLResponse> response;
-    dulm::NSError error;
-};
 
 TEST(Stack, SaysWhatTheApplicationAsksForAndWhoItIs) {
     StackWorld world([](const ServerRequest& request) { return ServerAnswer{.body = request.fields.value("User-Agent").value_or("-")}; });
@@ -224,7 +169,8 @@ TEST(Stack, PicturesInWebpComeAsOnesThatThePhoneShows) {
     std::mt19937 random(1);
     const std::string picture = webp::WrapLossyInRiff(webp::WriteLossy({.width = 64, .height = 64, .detail = 0}, random), "");
     StackWorld world([&](const ServerRequest& request) {
-        return ServerAnswer{.fields = {{"content-type", "Image/WebP"}, {"X-Own", "kept"}},
+        return ServerAnswer{.status = request.target == "/part" ? 206 : 200,
+                            .fields = {{"content-type", "Image/WebP"}, {"X-Own", "kept"}},
                             .body = request.target == "/broken" ? picture.substr(0, picture.size() / 2) : picture};
     });
     const std::string loaded = world.Load("https://a.test/");
@@ -233,12 +179,15 @@ TEST(Stack, PicturesInWebpComeAsOnesThatThePhoneShows) {
     EXPECT_EQ(fields.value("Content-Length"), std::to_string(loaded.size() - strlen("200 image/tiff ")));
     EXPECT_EQ(fields.value("X-Own"), "kept");
     EXPECT_EQ(world.Load("https://a.test/broken"), std::to_string(dulm::NSURLErrorCannotDecodeContentData));
+    EXPECT_EQ(world.Load(RequestTo("https://a.test/", "HEAD")), "200 image/webp ");
+    EXPECT_EQ(world.Load("https://a.test/part"), "206 image/webp " + picture);
 }
 
 TEST(Stack, ItsEventLogIsForTheOwnerOfTheFile) {
     StackWorld world;
     const std::string folder = dulm::NSFileManager::defaultManager().temporaryFolder();
-    ViDud::startNetLogToFile("../outside", false);
+    ASSERT_TRUE(dulm::NSFileManager::defaultManager().makeFolder(folder + "/inner"));
+    for (const char* name : {"../outside", "..", ".", "", "inner"}) ViDud::startNetLogToFile(name, false);
     ViDud::startNetLogToFile("log", false);
     ViDud::startNetLogToFile("second", false);
     world.Load("https://a.test/secret?token=1");
@@ -250,6 +199,7 @@ TEST(Stack, ItsEventLogIsForTheOwnerOfTheFile) {
     EXPECT_NE(dulm::NSFileManager::defaultManager().read(folder + "/log")->view().find("URL_REQUEST_START_JOB"), std::string_view::npos);
     EXPECT_FALSE(dulm::NSFileManager::defaultManager().exists(folder + "/second"));
     EXPECT_FALSE(dulm::NSFileManager::defaultManager().exists(folder + "/../outside"));
+    EXPECT_TRUE(dulm::NSFileManager::defaultManager().exists(folder + "/inner"));
 }
 
 /// Does something in one of its calls, and expects one end and then silence.

@@ -5,6 +5,7 @@
 #include "net/base/network_delegate.h"
 #include "net/dns/network_change_notifier.h"
 #include "net/http/transport_security/transport_security_state.h"
+#include "net/url/credential_sharing.h"
 #include "net/url_request/jobs/synthetic_jobs.h"
 #include "net/url_request/request_job_factory.h"
 #include "net/url_request/url_request_context.h"
@@ -192,12 +193,6 @@ void URLRequest::RedirectPending(const RedirectRecord& redirect, bool& defer) {
     }
 }
 
-/// Whether both URLs lead to the same server, or the second to its safe side.
-static bool StayWithServer(const QURL& from, const QURL& to) {
-    if (from.OriginOnly() == to.OriginOnly()) return true;
-    return from.Part(kHost) == to.Part(kHost) && !from.IsSecureScheme() && to.IsSecureScheme() && !from.Has(kPort) && !to.Has(kPort);
-}
-
 int URLRequest::TakeRedirect(const RedirectRecord& redirect) {
     EndDelegateCall();
     net_log_.LogEventWithParameters(NetLogEventType::URL_REQUEST_REDIRECTED, [&](NetLogDetailLevel level) {
@@ -213,14 +208,14 @@ int URLRequest::TakeRedirect(const RedirectRecord& redirect) {
 
     if (redirect.new_method != method_) {
         if (method_ == "POST")
-            for (const char* name : {"Content-Length", "Content-Type", "Origin"}) extra_headers_.DropHeader(name);
+            for (const char* name : kHeadersOfPost) extra_headers_.DropHeader(name);
         upload_stream_.reset();
         method_ = redirect.new_method;
     }
     const bool is_same_origin = redirect.new_url.OriginOnly() == Url().OriginOnly();
     if (!is_same_origin && extra_headers_.HasHeader("Origin")) extra_headers_.PutHeader("Origin", "null");
-    if (!StayWithServer(Url(), redirect.new_url))
-        for (const char* name : {"Authorization", "Cookie"}) extra_headers_.DropHeader(name);  // they were meant for one server
+    if (!MayShareCredentials(Url(), redirect.new_url))
+        for (const char* name : kCredentialHeaders) extra_headers_.DropHeader(name);
     referrer_ = redirect.new_referrer;
     first_party_url_ = redirect.new_first_party_url;
     url_chain_.push_back(redirect.new_url);
@@ -410,6 +405,8 @@ UploadProgress URLRequest::UploadPosition() const {
     // After a redirect that took the body away, what was sent before stands.
     return final_upload_progress_.position || !job_ ? final_upload_progress_ : job_->UploadPosition();
 }
+
+int64_t URLRequest::RawBodyPosition() const { return job_ ? job_->raw_byte_count() : 0; }
 
 LoadState URLRequest::CurrentLoadState() const {
     if (is_calling_delegate_) return LoadState::WAITING_FOR_DELEGATE;

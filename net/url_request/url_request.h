@@ -57,6 +57,9 @@ public:
     virtual void NetworkStartPending(URLRequest*, bool& /* defer */) {}
 };
 
+/// What a redirect takes away when it makes another request of a POST.
+inline constexpr const char* kHeadersOfPost[] = {"Content-Length", "Content-Type", "Origin"};
+
 /// One fetch, with all redirects on the way. A job does the work, chosen by the URL's scheme; after a redirect it is another one.
 ///
 ///     request = context.NewRequest(url, MEDIUM, this);
@@ -122,6 +125,7 @@ public:
     const HostPortPair& proxy_server() const { return proxy_server_; }
     int64_t received_content_length() const { return received_content_length_; }  // of the whole body as it came, once it is read
     UploadProgress UploadPosition() const;
+    int64_t RawBodyPosition() const;  // before it is decoded
     LoadState CurrentLoadState() const;
     DictValue DescribeState() const;  // for those who look for faults
 

@@ -162,11 +162,14 @@ TEST(URLRequest, AsksForPasswordsUntilOneIsRight) {
                        : "HTTP/1.1 401 Who\r\nWWW-Authenticate: Basic realm=r\r\nContent-Length: 3\r\n\r\nwho";
         };
         LoggingRequest load(world, "http://10.0.0.1/");
+        load.request->StoreLoadFlags(LOAD_DO_NOT_SEND_COOKIES);  // but the caller's own
+        load.request->AddExtraHeader("Cookie", "by=hand", true);
         load.answer = [&, next = size_t(0)](URLRequest& request) mutable {
             if (next == one.passwords.size()) return request.ProceedWithoutCredentials();
             request.SupplyCredentials({u"a", one.passwords[next++]});
         };
         EXPECT_EQ(load.Run(), one.outcome);
+        for (const std::string& request : world.server.requests) EXPECT_NE(request.find("by=hand"), request.npos);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "net/cookies/canonical_cookie.h"
 #include "net/cookies/cookie_rules.h"
+#include "net/cookies/in_memory_cookie_store.h"
 #include "platform/url/session_task.h"
 
 namespace dulm {
@@ -61,6 +62,20 @@ std::string NSHTTPCookie::requestHeader(const std::vector<NSHTTPCookie>& cookies
 
 // The jar
 
+// As in the network stack's own store. Whoever has more loses the oldest.
+constexpr size_t mostOfASite = 180, keptOfASite = 150, mostInAll = 3300, keptInAll = 3000;
+
+static void makeRoomForSite(std::vector<NSHTTPCookie>& cookies, const std::string& domain) {
+    const auto isOfSite = [site = net::InMemoryCookieStore::KeyForDomain(domain)](const NSHTTPCookie& cookie) {
+        const std::string& own = cookie.domain();
+        return own == site || (own.ends_with(site) && own[own.size() - site.size() - 1] == '.');
+    };
+    const auto count = size_t(std::count_if(cookies.begin(), cookies.end(), isOfSite));
+    if (count <= mostOfASite) return;
+    std::erase_if(cookies,
+                  [&, surplus = count - keptOfASite](auto& cookie) mutable { return surplus > 0 && isOfSite(cookie) && surplus--; });
+}
+
 std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookies() {
     std::lock_guard guard(lock_);
     return cookies_;
@@ -76,6 +91,8 @@ void NSHTTPCookieStorage::setCookie(const NSHTTPCookie& cookie) {
         *old = cookie;
     } else {
         cookies_.push_back(cookie);
+        makeRoomForSite(cookies_, cookie.domain());
+        if (cookies_.size() > mostInAll) cookies_.erase(cookies_.begin(), cookies_.end() - keptInAll);
     }
 }
 

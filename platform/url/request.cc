@@ -1,5 +1,6 @@
 #include "platform/url/request.h"
 
+#include "net/url/credential_sharing.h"
 #include "platform/base/format.h"
 #include "platform/storage/file_manager.h"
 
@@ -35,7 +36,8 @@ void HTTPHeaderFields::add(const std::string& name, const std::string& value) {
 }
 
 void HTTPHeaderFields::removeCredentials() {
-    for (const char* name : {"Authorization", "Cookie", "Proxy-Authorization"}) erase(name);
+    for (const char* name : net::kCredentialHeaders) erase(name);
+    erase("Referer");  // whole, with what its query tells
 }
 
 std::shared_ptr<NSMutableURLRequest> NSMutableURLRequest::mutableCopy() const {

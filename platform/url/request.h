@@ -23,7 +23,7 @@ public:
     /// No value removes the field.
     void set(const std::string& name, const std::optional<std::string>& value);
     void add(const std::string& name, const std::string& value);  // behind what is there, after a comma
-    /// What is meant for one server alone, such as "Authorization" and "Cookie": it must not reach another.
+    /// What is meant for one server alone, such as "Authorization", "Cookie" and "Referer": it must not reach another.
     void removeCredentials();
 };
 

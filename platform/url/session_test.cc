@@ -542,6 +542,22 @@ TEST(Cookies, TheSharedOnesThatLastAreThereAfterACrashAndNobodyCanReadThem) {
     std::filesystem::remove_all(home);
 }
 
+TEST(Cookies, ASiteOrAllOfThemCannotFillTheJar) {
+    SimulatedWorld world;
+    const auto jar = make<NSHTTPCookieStorage>();
+    const auto set = [&](const std::string& host, int number) {
+        jar->setCookie(*NSHTTPCookie::fromSetCookie(NSURL::fromString("https://" + host + "/"), "c" + std::to_string(number) + "=1"));
+    };
+    set("quemba.test", 0);
+    for (int i = 0; i < 181; ++i) set(i % 2 ? "a.b.test" : "b.test", i);
+    EXPECT_EQ(jar->cookies().size(), 151U);
+    EXPECT_EQ(jar->cookies()[0].domain(), "quemba.test");
+    EXPECT_EQ(jar->cookies()[1].name(), "c31");
+    for (int i = 0; i < 5000; ++i) set("s" + std::to_string(i) + ".test", i);
+    EXPECT_LE(jar->cookies().size(), 3300U);
+    EXPECT_EQ(jar->cookies().back().name(), "c4999");
+}
+
 // The older way
 
 struct Local : NSURLProtocol {

@@ -1,7 +1,7 @@
 #include "platform/url/url.h"
 
+#include "net/url/credential_sharing.h"
 #include "net/url/percent_escape.h"
-#include "net/url/qurl.h"
 #include "platform/base/text.h"
 
 namespace dulm {
@@ -126,10 +126,7 @@ NSURL NSURL::withScheme(std::string_view scheme) const {
 }
 
 bool mayShareCredentials(const NSURL& meantFor, const NSURL& with) {
-    const net::QURL from = net::QURL::FromText(meantFor.absoluteString()), to = net::QURL::FromText(with.absoluteString());
-    if (from.OriginOnly() == to.OriginOnly()) return true;
-    const bool isUpgrade = from.HasScheme("http") && to.HasScheme("https") && !from.Has(net::kPort) && !to.Has(net::kPort);
-    return isUpgrade && from.Part(net::kHost) == to.Part(net::kHost);
+    return net::MayShareCredentials(net::QURL::FromText(meantFor.absoluteString()), net::QURL::FromText(with.absoluteString()));
 }
 
 }  // namespace dulm

@@ -44,8 +44,7 @@ private:
     std::string text_;
 };
 
-/// Whether what was meant for the first one's server, such as a password, may go to the second's: the same host and port,
-/// or the same host by the safer way.
+/// As net::MayShareCredentials.
 bool mayShareCredentials(const NSURL& meantFor, const NSURL& with);
 
 }  // namespace dulm

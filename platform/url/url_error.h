@@ -1,4 +1,5 @@
 #pragma once
+#include "net/base/net_errors.h"
 #include "platform/url/url.h"
 
 namespace dulm {
@@ -31,6 +32,24 @@ enum NSURLError : int64_t {
     NSURLErrorClientCertificateRequired = -1206,
     NSURLErrorCannotWriteToFile = -3003,
 };
+
+/// The code of such an error, 0 for any other. The network stack calls most failures "cannot connect": whether the phone is offline, or
+/// time has run out, stands in the error below its own, and counts here.
+inline int64_t urlErrorCode(const NSError& error) {
+    if (error.domain() != NSURLErrorDomain) return 0;
+    const auto found = error.userInfo().find(NSError::underlyingErrorKey);
+    const auto* below = found == error.userInfo().end() ? nullptr : found->second.getIf<NSError>();
+    if (!below || below->domain() != "net") return error.code();
+    switch (below->code()) {
+        case net::ERR_INTERNET_DISCONNECTED:
+            return NSURLErrorNotConnectedToInternet;
+        case net::ERR_TIMED_OUT:
+        case net::ERR_CONNECTION_TIMED_OUT:
+            return NSURLErrorTimedOut;
+        default:
+            return error.code();
+    }
+}
 
 NSError urlError(NSURLError code, const NSURL& failing = {}, const std::string& reason = "", Dictionary more = {});
 

@@ -34,6 +34,8 @@ public:
         : request(std::move(request)), client_(std::move(client)) {}
     virtual void startLoading() = 0;
     virtual void stopLoading() = 0;
+    /// Its client has more than it can pass on, or has room again. Who can hold data back does so; all else goes on.
+    virtual void setPaused(bool /* paused */) {}
 
     const std::shared_ptr<NSURLRequest> request;
     std::shared_ptr<NSURLProtocolClient> client() const { return client_.lock(); }  // null when nobody wants it any more

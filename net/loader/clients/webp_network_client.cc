@@ -60,6 +60,7 @@ private:
 };
 
 void WebPNetworkClient::didCreateNativeRequest(URLRequest* request) {
+    asks_for_body_ = request->method() != "HEAD";
     std::string accepted;
     if (!request->extra_headers().FindHeaderValue("Accept", accepted))
         request->AddExtraHeader("Accept", kWebpType, false);
@@ -69,7 +70,9 @@ void WebPNetworkClient::didCreateNativeRequest(URLRequest* request) {
 }
 
 void WebPNetworkClient::didReceiveResponse(const std::shared_ptr<dulm::NSURLResponse>& response) {
-    if (!EqualsIgnoringAsciiCase(response->MIMEType, kWebpType)) return YKDForwardingNetworkClient::didReceiveResponse(response);
+    const bool has_whole_body = asks_for_body_ && dulm::statusCodeOf(response) != 206;
+    if (!has_whole_body || !EqualsIgnoringAsciiCase(response->MIMEType, kWebpType))
+        return YKDForwardingNetworkClient::didReceiveResponse(response);
     picture_ = std::make_shared<Picture>(underlyingClient(), response);
     decoder_ = std::make_shared<WebpDecoder>(picture_);
 }

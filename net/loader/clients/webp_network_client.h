@@ -20,6 +20,7 @@ public:
 private:
     class Picture;
     const std::shared_ptr<TaskRunner> decoding_;
+    bool asks_for_body_ = true;
     std::shared_ptr<Picture> picture_;  // while the response is one
     std::shared_ptr<webp_transcode::WebpDecoder> decoder_;
 };

@@ -91,7 +91,7 @@ void CookieStoreIOS::SetCookieFromLine(const QURL& url, const std::string& line,
                  if (cookie) {
                      system_->setCookie(*cookie);
                      creation_times_.Forget(*cookie);  // or one that is set again at once would go behind those set after it
-                     creation_times_.Record(*cookie, creation_times_.MakeUnique(Time::Now()));
+                     if (!cookie->hasExpired()) creation_times_.Record(*cookie, creation_times_.MakeUnique(Time::Now()));
                  }
                  if (done) done(cookie.has_value());
              });
@@ -209,6 +209,7 @@ void CookieStoreIOS::CopyToMonsterAndFlush(Closure done) {
 void CookieStoreIOS::CopySystemCookiesToMonster() {
     if (state_ != SyncState::kSynced) return;
     const auto cookies = system_->cookies();
+    creation_times_.ForgetAllBut(cookies);  // some have expired, or had to make room
     monster_->ReplaceAllCookies(Converted(cookies), nullptr);
     if (metrics_on_) kCookieWrittenCount.Add(int64_t(cookies.size()));
 }

@@ -156,8 +156,11 @@ TEST(CookieCreationTimes, AreUnique) {
     EXPECT_EQ(times.MakeUnique(at(5)), at(5));
     times.Forget(a);
     EXPECT_EQ(times.MakeUnique(at(6)), at(7)) << "the other one has it still";
-    times.ForgetAll();
+    times.ForgetAllBut({c});
     EXPECT_EQ(times.MakeUnique(at(6)), at(6));
+    EXPECT_EQ(times.TimeOf(c), at(8));
+    times.ForgetAll();
+    EXPECT_EQ(times.MakeUnique(at(8)), at(8));
 }
 
 TEST(SystemCookies, ALossIsRecordedOnceAHundredHaveBeenSeen) {

@@ -30,6 +30,13 @@ void CookieCreationTimes::Forget(const dulm::NSHTTPCookie& cookie) {
     if (known) used_.erase(used_.find(known.mapped()));
 }
 
+void CookieCreationTimes::ForgetAllBut(const std::vector<dulm::NSHTTPCookie>& cookies) {
+    const auto known = std::exchange(times_, {});
+    used_.clear();
+    for (const auto& cookie : cookies)
+        if (const auto found = known.find(KeyOf(cookie)); found != known.end()) Record(cookie, found->second);
+}
+
 void CookieCreationTimes::ForgetAll() {
     times_.clear();
     used_.clear();

@@ -17,6 +17,7 @@ public:
     Time TimeOf(const dulm::NSHTTPCookie& cookie);
     void Forget(const dulm::NSHTTPCookie& cookie);
     void ForgetAll();
+    void ForgetAllBut(const std::vector<dulm::NSHTTPCookie>& cookies);
 
 private:
     std::map<std::string, Time> times_;  // by name, domain and path

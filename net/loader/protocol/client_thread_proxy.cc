@@ -50,7 +50,16 @@ void YKDHTTPProtocolHandlerProxy::didFailWithNSErrorCode(int64_t system_code, in
 }
 
 void YKDHTTPProtocolHandlerProxy::didLoadData(const dulm::Data& data) {
-    PostToClientThread([data](auto& client) { client.didLoadData(data); });
+    unheard_ += int64_t(data.size());
+    PostToClientThread([this, data](auto& client) {
+        client.didLoadData(data);
+        NoteHeard(int64_t(data.size()));
+    });
+}
+
+void YKDHTTPProtocolHandlerProxy::NoteHeard(int64_t bytes) {
+    const int64_t before = unheard_.fetch_sub(bytes);
+    if (before > kMostUnheard / 2 && before - bytes <= kMostUnheard / 2 && room_again_) room_again_();
 }
 
 void YKDHTTPProtocolHandlerProxy::didReceiveResponse(const std::shared_ptr<dulm::NSURLResponse>& response) {

@@ -20,6 +20,11 @@ public:
     void pause() { is_paused_ = true; }
     void resume();
 
+    // On the network thread.
+    /// Whether so much waits for the loader that no more should come. `roomAgain` is called, on the client thread, after that.
+    bool hasEnough() const { return unheard_ > kMostUnheard; }
+    void callWhenThereIsRoom(std::function<void()> roomAgain) { room_again_ = std::move(roomAgain); }
+
 private:
     using Report = std::function<void(dulm::NSURLProtocolClient& client)>;
 
@@ -38,10 +43,16 @@ private:
 
     void PostToClientThread(Report report);
     void RunQueue();
+    void NoteHeard(int64_t bytes);
+
+    static constexpr int64_t kMostUnheard = 1 << 20;
 
     const std::string url_;
     const Time creation_time_ = Time::Now();
     const std::weak_ptr<dulm::Thread> client_thread_;
+
+    std::atomic<int64_t> unheard_ = 0;  // bytes of the body
+    std::function<void()> room_again_;  // set before there are any
 
     // The client thread's.
     std::weak_ptr<dulm::NSURLProtocol> protocol_;

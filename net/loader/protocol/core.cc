@@ -6,6 +6,7 @@
 #include "net/base/element_upload_stream.h"
 #include "net/base/load_flags.h"
 #include "net/loader/platform_url.h"
+#include "net/loader/protocol/client_thread_proxy.h"
 #include "net/loader/responses.h"
 #include "net/runtime/threading/worker_pool.h"
 #include "net/url_request/url_request_context.h"
@@ -16,6 +17,9 @@
 namespace net {
 
 constexpr int kReadSize = 4096;
+constexpr size_t kMostAtOnce = 256 << 10;  // of a body, before others on the network thread have their turn
+constexpr Duration kDefaultTimeout = std::chrono::seconds(60);
+constexpr int kLooksPerTimeout = 10;
 
 namespace {
 struct RunningCores {
@@ -54,7 +58,9 @@ void HttpProtocolHandlerCore::PushClient(std::shared_ptr<YKDNetworkClientProtoco
     top_client_ = std::move(client);
 }
 
-void HttpProtocolHandlerCore::Start(std::shared_ptr<YKDNetworkClientProtocol> proxy) {
+void HttpProtocolHandlerCore::Start(std::shared_ptr<YKDHTTPProtocolHandlerProxy> proxy) {
+    proxy->callWhenThereIsRoom([read_on = ReadingOn(), runner = context_getter_->NetworkTaskRunner()] { runner->PostTask(read_on); });
+    proxy_ = proxy;
     top_client_ = std::move(proxy);
     for (auto& client : ClientsForAnyRequest()) PushClient(std::move(client));
 
@@ -98,6 +104,9 @@ int HttpProtocolHandlerCore::LoadFlagsOfRequest() const {
     const QURL& url = net_request_->Url();
     if (dulm::NetworkSettings::current().destination(url.HostWithoutBrackets(), uint16_t(url.PortOrSchemeDefault())))
         flags |= LOAD_BYPASS_PROXY;
+    // The cache knows answers by their URLs: what one account is shown must not be there for the next.
+    const bool is_personal = net_request_->extra_headers().HasHeader("Authorization");
+    if (is_personal && request_->cachePolicy != dulm::NSURLRequest::ReturnCacheDataDontLoad) flags |= LOAD_DISABLE_CACHE;
     switch (request_->cachePolicy) {
         case dulm::NSURLRequest::ReloadIgnoringLocalCacheData:
             return flags | LOAD_DISABLE_CACHE;
@@ -142,18 +151,33 @@ void HttpProtocolHandlerCore::ReadBodyStream() {
                                  /*task_is_slow=*/true);
 }
 
-void HttpProtocolHandlerCore::BodyStreamEnded(const BodyReading& reading) {
+void HttpProtocolHandlerCore::BodyStreamEnded(BodyReading& reading) {
     if (reading.has_failed) return Fail(dulm::NSURLErrorUnknown, ERR_UNEXPECTED);
     request_->HTTPBodyStream = nullptr;  // it can't be read again, and a redirect may want the body once more
-    request_->HTTPBody = dulm::Data(reading.bytes);
+    request_->HTTPBody = dulm::Data(std::move(reading.bytes));
     body_reading_ = nullptr;
-    StartWithBody(reading.bytes);
+    StartWithBody(request_->HTTPBody->string());
 }
 
 void HttpProtocolHandlerCore::StartWithBody(std::string body) {
     if (!body.empty())
         net_request_->AttachUploadStream(ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::move(body)), 0));
+    const Duration asked = std::chrono::duration_cast<std::chrono::microseconds>(request_->timeoutInterval);
+    const Duration timeout = asked > Duration() ? asked : kDefaultTimeout;
+    last_moved_ = TimeTicks::Now();
+    watch_.Start(timeout / kLooksPerTimeout, [this, timeout] { GiveUpWhenNothingMoves(timeout); });
     net_request_->Start();
+}
+
+/// The phone's loader leaves that to us: it can't know whether we wait for the server or for a user.
+void HttpProtocolHandlerCore::GiveUpWhenNothingMoves(Duration timeout) {
+    const Movement now{net_request_->UploadPosition().position, net_request_->RawBodyPosition(), net_request_->CurrentLoadState()};
+    const bool waits_for_others =
+        kept_bytes_ > 0 || now.state == LoadState::WAITING_FOR_AVAILABLE_SOCKET || now.state == LoadState::WAITING_FOR_STALLED_SOCKET_POOL;
+    if (waits_for_others || std::exchange(last_movement_, now) != now)
+        last_moved_ = TimeTicks::Now();
+    else if (TimeTicks::Now() - last_moved_ >= timeout)
+        Fail(dulm::NSURLErrorTimedOut, ERR_TIMED_OUT);
 }
 
 // ---- Questions on the way
@@ -164,7 +188,7 @@ void HttpProtocolHandlerCore::RedirectArrived(URLRequest* request, const Redirec
     const dulm::NSURL from = std::exchange(next->URL, NSURLFromQURL(redirect.new_url));
     if (redirect.new_method != next->HTTPMethod) {
         if (next->HTTPMethod == "POST")
-            for (const char* name : {"Content-Length", "Content-Type", "Origin"}) next->setValue({}, name);
+            for (const char* name : kHeadersOfPost) next->setValue({}, name);
         next->HTTPMethod = redirect.new_method;
         next->HTTPBody.reset();
     }
@@ -199,19 +223,36 @@ void HttpProtocolHandlerCore::ResponseBegun(URLRequest* request) {
         FailWithMapping();
 }
 
-/// Gives in one piece what can be had without waiting.
+/// Gives in one piece what can be had without waiting, unless that is much.
 void HttpProtocolHandlerCore::BodyReadDone(URLRequest* request, int bytes_read) {
+    if (bytes_read > 0 && proxy_->hasEnough()) {
+        kept_bytes_ = bytes_read;
+        return;
+    }
     std::string piece;
     bool is_pending = false;
-    while (bytes_read > 0 && !is_pending) {
+    while (bytes_read > 0 && !is_pending && piece.size() < kMostAtOnce) {
         piece.append(read_buffer_->data(), size_t(bytes_read));
         is_pending = !request->ReadBody(read_buffer_, kReadSize, bytes_read);
     }
     if (!request->status().IsSuccess()) return FailWithMapping();
     if (!piece.empty()) top_client_->didLoadData(dulm::Data(std::move(piece)));
     if (is_pending) return;
+    if (bytes_read > 0) {
+        kept_bytes_ = bytes_read;
+        GetCurrentThreadTaskRunner()->PostTask(ReadingOn());
+        return;
+    }
     StopNetRequest();
     top_client_->didFinishLoading();
+}
+
+/// With what was kept for later.
+Closure HttpProtocolHandlerCore::ReadingOn() {
+    return [weak = weak_from_this()] {
+        const auto self = weak.lock();
+        if (const int bytes = self ? std::exchange(self->kept_bytes_, 0) : 0) self->BodyReadDone(self->net_request_.get(), bytes);
+    };
 }
 
 // ---- The end
@@ -238,6 +279,8 @@ void HttpProtocolHandlerCore::FailWithMapping() {
 
 void HttpProtocolHandlerCore::StopNetRequest() {
     if (const auto reading = std::exchange(body_reading_, nullptr)) reading->is_stopped = true;
+    watch_.Stop();
+    kept_bytes_ = 0;
     if (!net_request_) return;
     CoresOfThisThread().all.erase(this);
     net_request_.reset();

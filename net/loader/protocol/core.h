@@ -1,8 +1,11 @@
 #pragma once
 #include "net/loader/clients/network_client.h"
+#include "net/runtime/timer.h"
 #include "net/url_request/url_request_context_getter.h"
 
 namespace net {
+
+class YKDHTTPProtocolHandlerProxy;
 
 /// One request of the phone's URL loading as a request of the stack, and what becomes of it told to a chain of network clients. It follows
 /// no redirect itself: the phone's loader asks its user, and makes a new request. Made on any thread; all else happens on the network
@@ -13,7 +16,7 @@ public:
     ~HttpProtocolHandlerCore() override;
 
     /// The proxy stands at the end of the chain.
-    void Start(std::shared_ptr<YKDNetworkClientProtocol> proxy);
+    void Start(std::shared_ptr<YKDHTTPProtocolHandlerProxy> proxy);
     void Cancel() { StopNetRequest(); }
     /// For the end of the calling thread's request context: no request may outlive it.
     static void StopAllOnThisThread();
@@ -33,8 +36,11 @@ private:
     void CopyRequestHeaders();
     int LoadFlagsOfRequest() const;
     void ReadBodyStream();
-    void BodyStreamEnded(const BodyReading& reading);
+    void BodyStreamEnded(BodyReading& reading);
     void StartWithBody(std::string body);
+
+    Closure ReadingOn();
+    void GiveUpWhenNothingMoves(Duration timeout);
 
     void Fail(int64_t system_code, int net_error);
     void FailWithMapping();
@@ -43,9 +49,21 @@ private:
     const std::shared_ptr<URLRequestContextGetter> context_getter_;
     std::shared_ptr<dulm::NSMutableURLRequest> request_;  // null after a redirect
     std::shared_ptr<YKDNetworkClientProtocol> top_client_;
+    std::shared_ptr<YKDHTTPProtocolHandlerProxy> proxy_;
     const std::shared_ptr<IOBuffer> read_buffer_;
     std::shared_ptr<BodyReading> body_reading_;  // while the request's stream is read
     std::unique_ptr<URLRequest> net_request_;    // null before the start and after the end
+    int kept_bytes_ = 0;                         // in the read buffer, for later
+
+    /// What changes when the server, or the way to it, does something.
+    struct Movement {
+        uint64_t sent = 0;
+        int64_t received = 0;
+        LoadState state = LoadState::IDLE;
+        bool operator==(const Movement&) const = default;
+    } last_movement_;
+    TimeTicks last_moved_;
+    RepeatingTimer watch_;
 };
 
 }  // namespace net

@@ -48,4 +48,8 @@ void YKDPauseableHTTPProtocolHandler::startLoading() {
 
 void YKDPauseableHTTPProtocolHandler::stopLoading() { getProtocolHandlerProxy()->pause(); }
 
+void YKDPauseableHTTPProtocolHandler::setPaused(bool paused) {
+    paused ? getProtocolHandlerProxy()->pause() : getProtocolHandlerProxy()->resume();
+}
+
 }  // namespace net

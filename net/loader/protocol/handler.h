@@ -34,6 +34,7 @@ public:
 
     void startLoading() override;
     void stopLoading() override;
+    void setPaused(bool paused) override;
 
 private:
     bool is_started_ = false;

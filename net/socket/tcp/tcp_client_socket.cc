@@ -15,6 +15,8 @@ TCPClientSocket::~TCPClientSocket() { net_log_.LogEnd(NetLogEventType::SOCKET_AL
 
 // Connecting
 
+constexpr int kKeepAliveSeconds = 45;  // of silence, until the system asks whether the other end is still there
+
 int TCPClientSocket::Connect(CompletionCallback callback) {
     Check(!connect_callback_, "connect_callback_.is_null()");
     if (core_.IsOpen()) return OK;
@@ -62,6 +64,7 @@ int TCPClientSocket::DoConnectComplete(int result) {
     if (result == OK) {
         net_log_.LogEnd(NetLogEventType::TCP_CONNECT_ATTEMPT);
         use_history_.DidConnect();
+        SetKeepAlive(true, kKeepAliveSeconds);
         return OK;
     }
     const int os_error = PhoneErrorNumber(core_.last_system_error());

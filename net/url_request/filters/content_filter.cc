@@ -8,7 +8,18 @@
 
 namespace net {
 
+constexpr size_t kMostCodings = 5;  // each one takes memory, and a call inside the others' calls
+
+namespace {
+/// For bodies that are better left alone.
+struct RefusingFilter : ContentFilter {
+    RefusingFilter() : ContentFilter(ContentFilterType::kUnsupported) {}
+    ContentFilterStatus DecodeInto(char*, int&) override { return ContentFilterStatus::kFailed; }
+};
+}  // namespace
+
 std::unique_ptr<ContentFilter> ContentFilter::BuildChain(const std::vector<ContentFilterType>& types, const ContentFilterContext& context) {
+    if (types.size() > kMostCodings) return std::make_unique<RefusingFilter>();
     std::unique_ptr<ContentFilter> first;
     for (const ContentFilterType type : types) {
         std::unique_ptr<ContentFilter> filter = MakeFilter(type, context);

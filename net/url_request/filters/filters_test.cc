@@ -103,6 +103,19 @@ TEST(ContentFilter, NeedsNoMemoryForABodyThatGrowsWithoutEnd) {
     EXPECT_EQ(size, kSize);
 }
 
+TEST(ContentFilter, RefusesABodyThatWasCodedTooOften) {
+    const PlainContext context;
+    std::string body = "words";
+    std::vector<ContentFilterType> types;
+    for (int i = 0; i < 5; ++i) {
+        body = Compressed(body, kGzipFormat);
+        types.push_back(kGzip);
+    }
+    EXPECT_EQ(Decoded(*ContentFilter::BuildChain(types, context), body, body.size()), "words");
+    types.resize(1'000'000, kGzip);
+    EXPECT_EQ(Decoded(*ContentFilter::BuildChain(types, context), body, body.size()), "failed");
+}
+
 TEST(ContentFilter, KnowsTheNamesOfCodings) {
     const struct {
         const char* token;

@@ -353,7 +353,8 @@ void URLRequestHttpJob::SupplyCredentials(const AuthCredentials& credentials) {
 void URLRequestHttpJob::RestartWithCredentials(const AuthCredentials& credentials) {
     credentials_ = credentials;
     ForgetResponse();
-    request_info_.extra_headers.DropHeader("Cookie");  // the response may have changed them
+    // The response may have changed those of the store. Without them the caller's own stand there.
+    if (!(request_info_.load_flags & LOAD_DO_NOT_SEND_COOKIES)) request_info_.extra_headers.DropHeader("Cookie");
     LoadCookiesThenStart();
 }
 

@@ -39,6 +39,19 @@ Result<ExchangeRequest> exchangeForRequest(NSURLRequest& request, const UploadBo
     return exchange;
 }
 
+Result<std::shared_ptr<NSMutableURLRequest>> requestWithBody(NSURLRequest& request, const UploadBody& body,
+                                                             const std::shared_ptr<NSInputStream>& stream) {
+    const auto whole = request.mutableCopy();
+    if (!stream && !body.data && body.file.empty()) return whole;
+    ExchangeRequest exchange{.method = request.HTTPMethod};
+    if (const auto attached = attachBody(exchange, request, body, stream); !attached) return attached.error();
+    if (exchange.openBody) {
+        whole->HTTPBody.reset();
+        whole->HTTPBodyStream = exchange.openBody();
+    }
+    return whole;
+}
+
 std::vector<NSHTTPCookie> cookiesOfHead(const ExchangeHead& head, const NSURL& url) {
     std::optional<Date> serverTime;
     std::vector<std::string_view> lines;

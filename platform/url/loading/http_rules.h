@@ -17,6 +17,10 @@ struct UploadBody {
 Result<ExchangeRequest> exchangeForRequest(NSURLRequest& request, const UploadBody& body, const std::shared_ptr<NSInputStream>& stream,
                                            const std::vector<NSHTTPCookie>& cookies);
 
+/// The same for somebody who sees the request alone.
+Result<std::shared_ptr<NSMutableURLRequest>> requestWithBody(NSURLRequest& request, const UploadBody& body,
+                                                             const std::shared_ptr<NSInputStream>& stream);
+
 std::vector<NSHTTPCookie> cookiesOfHead(const ExchangeHead& head, const NSURL& url);
 std::shared_ptr<NSMutableURLRequest> redirectedRequest(NSURLRequest& request, const NSHTTPURLResponse& response);  // null when it is none
 

@@ -59,6 +59,7 @@ private:
     struct Attempt {
         int number = 0;
         std::shared_ptr<NSURLRequest> request;
+        std::optional<NSURLProtocolClass> protocolClass;  // when one wants to load it
         Phase phase = Sending;
         std::shared_ptr<Exchange> exchange;
         std::shared_ptr<ProtocolRun> protocol;  // in place of an exchange
@@ -107,6 +108,8 @@ private:
     void send(std::shared_ptr<NSURLRequest> request);
     bool answerFromCache(const NSURLSessionConfiguration& configuration);
     void findBody();
+    void startWithBody(const std::shared_ptr<NSInputStream>& stream);
+    void startProtocol(const std::shared_ptr<NSInputStream>& stream);
     void findCookies(const std::shared_ptr<NSInputStream>& stream);
     void startExchange(const std::shared_ptr<NSInputStream>& stream, const std::vector<NSHTTPCookie>& cookies);
     void exchangeSent(int64_t bytes) override;

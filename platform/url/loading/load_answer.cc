@@ -53,7 +53,9 @@ void URLLoad::hearData(const Data& data) {
 }
 
 void URLLoad::setPaused(bool paused) {
-    if (attempt_.exchange) attempt_.exchange->setPaused(paused || suspended_ || unheard_ > mostUnheard);
+    paused = paused || suspended_ || unheard_ > mostUnheard;
+    if (attempt_.exchange) attempt_.exchange->setPaused(paused);
+    if (attempt_.protocol) attempt_.protocol->setPaused(paused);
 }
 
 void URLLoad::askAboutCaching() {

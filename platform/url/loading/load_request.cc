@@ -30,8 +30,8 @@ void URLLoad::send(std::shared_ptr<NSURLRequest> request) {
     change([&](Status& status) { status.currentRequest = request; });
     for (auto& protocolClass : session->configuration->protocolClasses) {
         if (!protocolClass.canInitWithRequest(*request)) continue;
-        attempt_.protocol = make<ProtocolRun>(protocolClass, request, weak(this));
-        return attempt_.protocol->start();
+        attempt_.protocolClass = protocolClass;
+        return findBody();
     }
     const std::string scheme = lowercaseAscii(request->URL.scheme());
     if (scheme != "http" && scheme != "https") {
@@ -44,7 +44,8 @@ void URLLoad::send(std::shared_ptr<NSURLRequest> request) {
 bool URLLoad::answerFromCache(const NSURLSessionConfiguration& configuration) {
     const auto& request = attempt_.request;
     const auto policy = request->cachePolicy;
-    const bool wantsNewData = policy == NSMutableURLRequest::ReloadIgnoringLocalCacheData || policy > NSMutableURLRequest::ReturnCacheDataDontLoad;
+    const bool wantsNewData =
+        policy == NSMutableURLRequest::ReloadIgnoringLocalCacheData || policy > NSMutableURLRequest::ReturnCacheDataDontLoad;
     if (kind != DataLoad || request->HTTPMethod != "GET" || wantsNewData) return false;
     const auto cached = configuration.URLCache ? configuration.URLCache->cachedResponseForRequest(request) : std::nullopt;
     if (cached && (policy != NSMutableURLRequest::UseProtocolCachePolicy || NSURLCache::isFresh(*cached))) {
@@ -60,15 +61,27 @@ bool URLLoad::answerFromCache(const NSURLSessionConfiguration& configuration) {
 void URLLoad::findBody() {
     NSURLRequest& request = *attempt_.request;
     const bool hasStream = body.isStreamed || (request.HTTPBodyStream && !request.HTTPBody && kind != UploadLoad);
-    if (!hasStream || request.HTTPMethod == "GET" || request.HTTPMethod == "HEAD") return findCookies(nullptr);
-    if (!body.isStreamed && !std::exchange(streamUsed_, true)) return findCookies(request.HTTPBodyStream);
+    if (!hasStream || request.HTTPMethod == "GET" || request.HTTPMethod == "HEAD") return startWithBody(nullptr);
+    if (!body.isStreamed && !std::exchange(streamUsed_, true)) return startWithBody(request.HTTPBodyStream);
     const auto use = [this](const std::shared_ptr<NSInputStream>& stream) {
-        if (stream) return findCookies(stream);
+        if (stream) return startWithBody(stream);
         finish(urlError(NSURLErrorRequestBodyStreamExhausted, attempt_.request->URL, "request body stream exhausted"));
     };
     ask([use](auto& delegate, auto& session, auto& task, const Answered& answered) {
         delegate.needNewBodyStream(session, task, [=](std::shared_ptr<NSInputStream> stream) { answered([=] { use(stream); }); });
     });
+}
+
+void URLLoad::startWithBody(const std::shared_ptr<NSInputStream>& stream) {
+    attempt_.protocolClass ? startProtocol(stream) : findCookies(stream);
+}
+
+void URLLoad::startProtocol(const std::shared_ptr<NSInputStream>& stream) {
+    const auto request = requestWithBody(*attempt_.request, body, stream);
+    if (!request) return finish(request.error());
+    file_.askForTheRest((*request)->allHTTPHeaderFields);
+    attempt_.protocol = make<ProtocolRun>(*attempt_.protocolClass, *request, weak(this));
+    attempt_.protocol->start();
 }
 
 void URLLoad::findCookies(const std::shared_ptr<NSInputStream>& stream) {

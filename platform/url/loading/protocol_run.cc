@@ -29,6 +29,12 @@ void ProtocolRun::stop() {
     });
 }
 
+void ProtocolRun::setPaused(bool paused) {
+    onProtocolThread([self = strong(this), paused] {
+        if (self->protocol_) self->protocol_->setPaused(paused);
+    });
+}
+
 void ProtocolRun::cancel() {
     load_.reset();
     stop();

@@ -13,6 +13,7 @@ public:
 
     void start();  // again after a stop
     void stop();
+    void setPaused(bool paused);
     void cancel();
 
 private:

@@ -23,7 +23,8 @@ FUEErrorContentViewObject::FUEErrorContentViewObject(std::string title, Handler 
 }
 
 static std::string titleForNetworkError(const NSError& error) {
-    const bool offline = error.code() == NSURLErrorNotConnectedToInternet || error.code() == NSURLErrorNetworkConnectionLost;
+    const int64_t code = urlErrorCode(error);
+    const bool offline = code == NSURLErrorNotConnectedToInternet || code == NSURLErrorNetworkConnectionLost;
     return offline ? FUEContentViewsResources::contentViewsNoNetworkString() : FUEContentViewsResources::contentViewsNoServerButtonString();
 }
 

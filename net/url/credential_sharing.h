@@ -1,0 +1,13 @@
+#pragma once
+#include "net/url/qurl.h"
+
+namespace net {
+
+/// Whether what was meant for the first one's server, such as a password, may go to the second's: the same host and port,
+/// or the same host by the safer way.
+bool MayShareCredentials(const QURL& meant_for, const QURL& with);
+
+/// Where such things stand in a request.
+inline constexpr const char* kCredentialHeaders[] = {"Authorization", "Cookie", "Proxy-Authorization"};
+
+}  // namespace net
