@@ -4,11 +4,9 @@
 
 namespace net {
 
-constexpr size_t kMaxHeaderBlock = 32768;  // uncompressed
-
 BufferedSpdyFramer::BufferedSpdyFramer(SpdyMajorVersion version, bool enable_compression) : framer_(version) {
     framer_.set_enable_compression(enable_compression);
-    header_buffer_.reserve(kMaxHeaderBlock);
+    header_buffer_.reserve(kMaxSpdyHeaderBlock);
 }
 
 void BufferedSpdyFramer::set_visitor(BufferedSpdyFramerVisitor* visitor) {
@@ -58,7 +56,7 @@ void BufferedSpdyFramer::BeginHeaderBlock(const BufferedFrameFields& fields) {
 bool BufferedSpdyFramer::OnHeaderBlockData(SpdyStreamId stream_id, std::string_view data) {
     Check(header_stream_id_ == stream_id, "header_stream_id_ == stream_id");
     if (!data.empty()) {
-        if (data.size() <= kMaxHeaderBlock - header_buffer_.size()) {
+        if (data.size() <= kMaxSpdyHeaderBlock - header_buffer_.size()) {
             header_buffer_ += data;
             return true;
         }

@@ -7,6 +7,8 @@
 
 namespace net {
 
+constexpr size_t kMaxSpdyHeaderBlock = 32768;  // of one message, uncompressed
+
 /// What a session hears: each frame once, with its whole header block.
 class BufferedSpdyFramerVisitor {
 public:

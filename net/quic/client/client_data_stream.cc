@@ -10,8 +10,12 @@ void QuicClientDataStream::OnStreamHeadersComplete(bool fin, size_t frame_length
     QuicDataStream::OnStreamHeadersComplete(fin, frame_length);
     if (!delegate_ || HasBodyBegun()) return;
     const std::string headers = decompressed_headers();  // the delegate may do anything
-    delegate_->OnHeadersAvailable(headers);
-    if (!read_side_closed()) MarkHeadersConsumed(decompressed_headers().size());
+    const bool is_answer = delegate_->OnHeadersAvailable(headers);
+    if (read_side_closed()) return;
+    if (is_answer || fin)
+        MarkHeadersConsumed(decompressed_headers().size());
+    else
+        AwaitOtherHeaders();
 }
 
 size_t QuicClientDataStream::ProcessData(std::string_view data) {

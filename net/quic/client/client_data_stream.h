@@ -9,8 +9,8 @@ namespace net {
 class QuicClientDataStreamDelegate {
 public:
     virtual ~QuicClientDataStreamDelegate() = default;
-    virtual void OnHeadersAvailable(std::string_view data) = 0;  // all of them
-    virtual int OnDataReceived(std::string_view data) = 0;       // OK, or the stream is reset
+    virtual bool OnHeadersAvailable(std::string_view data) = 0;  // all of them; false: the answer's own are still to come
+    virtual int OnDataReceived(std::string_view data) = 0;       // OK, or the stream is reset; MarkDataUsed follows
     virtual void OnClose(QuicErrorCode connection_error) = 0;
     virtual void OnError(int error) = 0;
     virtual bool HasSendHeadersComplete() const = 0;
@@ -27,10 +27,15 @@ public:
     /// OK, or ERR_IO_PENDING while some of it waits, and then the callback tells.
     int WriteStreamData(std::string_view data, bool fin, CompletionCallback callback);
     void OnError(int error);  // the session ends with it
+    /// Only now may the server send more: what nobody reads must not pile up.
+    void MarkDataUsed(size_t size) {
+        if (!read_side_closed()) AddBytesConsumed(size);
+    }
     const BoundNetLog& net_log() const { return net_log_; }
 
     void OnStreamHeadersComplete(bool fin, size_t frame_length) override;
     size_t ProcessData(std::string_view data) override;
+    void OnBytesTaken(uint64_t) override {}
     uint32_t EffectivePriority() const override;  // headers first
     void OnCanWrite() override;
     void OnClose() override;

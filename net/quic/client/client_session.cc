@@ -141,11 +141,7 @@ void QuicHttpClientSession::End() {
     if (!std::exchange(going_away_, true)) kUnexpectedNotGoingAway.Add(kDestructor);
     CloseAllStreams(ERR_UNEXPECTED);
     CloseAllObservers(ERR_UNEXPECTED);
-    while (!stream_requests_.empty()) {
-        QuicSessionStreamRequest* const request = stream_requests_.front();
-        stream_requests_.pop_front();
-        request->OnRequestComplete(ERR_ABORTED, nullptr);
-    }
+    FailStreamRequests(ERR_ABORTED);
     if (connection().connected()) connection().CloseConnection(QUIC_INTERNAL_ERROR, false);
     if (IsEncryptionEstablished()) kHandshakeState.Add(kEncryptionEstablished);
     kHandshakeState.Add(IsCryptoHandshakeConfirmed() ? kHandshakeConfirmed : kFailed);
@@ -358,6 +354,14 @@ void QuicHttpClientSession::CloseAllStreams(int error) {
     }
 }
 
+void QuicHttpClientSession::FailStreamRequests(int error) {
+    while (!stream_requests_.empty()) {
+        QuicSessionStreamRequest* const request = stream_requests_.front();
+        stream_requests_.pop_front();
+        request->OnRequestComplete(error, nullptr);
+    }
+}
+
 // ---- Reading
 
 bool QuicHttpClientSession::OnDatagramRead(const SealedPacket& packet, const IPAndPort& local_address, const IPAndPort& peer_address) {
@@ -369,7 +373,6 @@ bool QuicHttpClientSession::OnDatagramRead(const SealedPacket& packet, const IPA
 
 void QuicHttpClientSession::OnReadError(int error) {
     kReadError.Add(-error);
-    GoAway();
     CloseSessionOnErrorInner(error, QUIC_PACKET_READ_ERROR);
     NotifyOwnerOfSessionClosedLater();
 }
@@ -379,6 +382,13 @@ void QuicHttpClientSession::OnReadError(int error) {
 void QuicHttpClientSession::GoAway() {
     going_away_ = true;
     if (owner_) owner_->OnSessionGoingAway(this);
+}
+
+/// Requests that have their streams go on. Those that still wait are sent again, to another session.
+void QuicHttpClientSession::OnGoAway() {
+    QuicClientSessionBase::OnGoAway();
+    GoAway();
+    FailStreamRequests(ERR_SPDY_SERVER_REFUSED_STREAM);
 }
 
 void QuicHttpClientSession::OnConnectionClosed(QuicErrorCode error, bool from_peer) {
@@ -440,6 +450,7 @@ void QuicHttpClientSession::CloseSessionOnErrorLater(int error, QuicErrorCode qu
 }
 
 void QuicHttpClientSession::CloseSessionOnErrorInner(int error, QuicErrorCode quic_error) {
+    GoAway();  // or the end of one request would begin the next
     RunCallback(error);
     CloseAllStreams(error);
     CloseAllObservers(error);

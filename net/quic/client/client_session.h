@@ -122,6 +122,7 @@ private:
     std::unique_ptr<QuicStreamBase> CreateIncomingDataStream(QuicStreamId) override { return nullptr; }
     void OnStreamFrames(const std::vector<StreamFrameRecord>& frames) override;
     void OnConnectionClosed(QuicErrorCode error, bool from_peer) override;
+    void OnGoAway() override;
     void OnReadError(int error) override;
     bool OnDatagramRead(const SealedPacket& packet, const IPAndPort& local_address, const IPAndPort& peer_address) override;
 
@@ -131,6 +132,7 @@ private:
     void GoAway();
     void CloseAllStreams(int error);
     void CloseAllObservers(int error);
+    void FailStreamRequests(int error);
     void NotifyOwnerOfSessionClosed();
     void NotifyOwnerOfSessionClosedLater();
     void RunCallback(int result);

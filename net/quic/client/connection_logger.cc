@@ -323,9 +323,14 @@ void QuicConnectionLogger::OnVersionNegotiated(QuicVersion version) {
 // ---- The handshake
 
 static void LogMessage(const BoundNetLog& net_log, NetLogEventType type, const CryptoHandshakeMessage& message) {
-    net_log.LogEventWithParameters(type, [&](NetLogDetailLevel) {
+    net_log.LogEventWithParameters(type, [&](NetLogDetailLevel level) {
+        CryptoHandshakeMessage shown = message;
+        if (!level.IncludesCredentials()) {
+            for (const QuicTag tag : {"STK"_tag, "SNO"_tag, "CETV"_tag})
+                if (shown.tag_value_map().contains(tag)) shown.SetStringPiece(tag, "");
+        }
         DictValue values;
-        values.Set("quic_crypto_handshake_message", message.DebugString());
+        values.Set("quic_crypto_handshake_message", shown.DebugString());
         return values;
     });
 }

@@ -101,6 +101,7 @@ void QuicCryptoClientStream::DoSendClientHello(CachedState& cached) {
     if (!connection().connected()) return;
     if (stateless_reject_received_)  // the server wants a new connection
         return connection().CloseConnection(QUIC_CRYPTO_HANDSHAKE_STATELESS_REJECT, false);
+    const EncryptionLevel level_of_requests = connection().encryption_level();
     connection().SetDefaultEncryptionLevel(ENCRYPTION_NONE);
     if (client_hellos_sent_ == kMaxClientHellos) return Fail(QUIC_CRYPTO_TOO_MANY_REJECTS);
     ++client_hellos_sent_;
@@ -113,7 +114,9 @@ void QuicCryptoClientStream::DoSendClientHello(CachedState& cached) {
         if (max_length < kMinimumInchoateHelloSize + kFramingOverhead) return Fail(QUIC_INTERNAL_ERROR);
         hello.set_minimum_size(max_length - kFramingOverhead);
         next_state_ = State::kReceiveRejection;
-        return SendHandshakeMessage(hello);
+        SendHandshakeMessage(hello);
+        connection().SetDefaultEncryptionLevel(level_of_requests);  // they may have begun: only the hello is for everybody
+        return;
     }
 
     if (negotiated_parameters_.server_nonce.empty() && cached.HasServerNonce())
@@ -185,6 +188,7 @@ void QuicCryptoClientStream::DoVerifyProofComplete(CachedState& cached) {
     if (!verify_ok_) {
         if (verify_details_) session_->OnProofVerifyDetailsAvailable(*verify_details_);
         kVerifyProofFailed.Add(handshake_confirmed_);
+        if (generation_counter_ == cached.generation_counter()) cached.ClearProof();  // the next connection asks for another
         return Fail(QUIC_PROOF_INVALID, "Proof invalid: " + verify_error_details_);
     }
     if (generation_counter_ != cached.generation_counter()) {  // another connection has changed it meanwhile
@@ -244,6 +248,7 @@ void QuicCryptoClientStream::DoReceiveServerHello(const CryptoHandshakeMessage& 
     if (error == QUIC_NO_ERROR) error = session_->config().ProcessPeerHello(message, HelloType::kServer, &details);
     if (error != QUIC_NO_ERROR) return Fail(error, "Server hello invalid: " + details);
     session_->OnConfigNegotiated();
+    if (!connection().connected()) return;  // what the server grants isn't acceptable
     UseCrypters(ENCRYPTION_FORWARD_SECURE, std::move(negotiated_parameters_.forward_secure_crypters));
     handshake_confirmed_ = true;
     session_->OnCryptoHandshakeEvent(CryptoHandshakeEvent::kHandshakeConfirmed);

@@ -69,7 +69,7 @@ int QuicHttpStream::SendRequest(const HttpRequestHeaders& headers, HttpResponseI
         request_body_buffer_ = std::make_shared<IOBuffer>(size_t(kBodyPieceSize));
         result = SendBody();
     }
-    is_request_sent_ = result == OK;
+    if (!HasUpload()) is_request_sent_ = result == OK;
     if (result == ERR_IO_PENDING) send_callback_ = std::move(callback);
     return result;
 }
@@ -125,11 +125,15 @@ UploadProgress QuicHttpStream::GetUploadProgress() const {
 
 // ---- The response
 
-void QuicHttpStream::OnHeadersAvailable(std::string_view data) {
-    if (!ProcessResponseHeaders(data)) return GiveUp(ERR_QUIC_PROTOCOL_ERROR);
-    if (!are_response_headers_received_) return;
+bool QuicHttpStream::OnHeadersAvailable(std::string_view data) {
+    if (!ProcessResponseHeaders(data)) {
+        GiveUp(ERR_QUIC_PROTOCOL_ERROR);
+        return true;
+    }
+    if (!are_response_headers_received_) return false;
     CompletionCallback& waiting = read_callback_ && !user_buffer_ ? read_callback_ : send_callback_;  // the server may answer early
     if (waiting) std::exchange(waiting, nullptr)(OK);
+    return true;
 }
 
 bool QuicHttpStream::ProcessResponseHeaders(std::string_view data) {
@@ -163,15 +167,21 @@ int QuicHttpStream::ReadResponseHeaders(CompletionCallback callback) {
 int QuicHttpStream::OnDataReceived(std::string_view data) {
     if (!data.empty()) response_body_.Enqueue(std::make_unique<SpdyBuffer>(data));
     if (const auto buffer = std::exchange(user_buffer_, nullptr)) {
-        const size_t size = response_body_.Dequeue(buffer->data(), size_t(user_buffer_length_));
-        std::exchange(read_callback_, nullptr)(int(size));
+        const int size = TakeBody(*buffer, user_buffer_length_);
+        if (read_callback_) std::exchange(read_callback_, nullptr)(size);
     }
     return OK;
 }
 
+int QuicHttpStream::TakeBody(IOBuffer& buffer, int length) {
+    const size_t size = response_body_.Dequeue(buffer.data(), size_t(length));
+    if (stream_) stream_->MarkDataUsed(size);
+    return int(size);
+}
+
 int QuicHttpStream::ReadResponseBody(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) {
     Check(buffer && length > 0 && callback, "buf && buf_len && !callback.is_null()");
-    if (!response_body_.IsEmpty()) return int(response_body_.Dequeue(buffer->data(), size_t(length)));
+    if (!response_body_.IsEmpty()) return TakeBody(*buffer, length);
     if (!stream_) return response_status_;
     Check(!read_callback_ && !user_buffer_, "callback_.is_null() && !user_buffer_");
     read_callback_ = std::move(callback);

@@ -40,7 +40,7 @@ private:
     void OnSessionClosed(int) override { session_ = {}; }  // after its streams
 
     // From the stream.
-    void OnHeadersAvailable(std::string_view data) override;
+    bool OnHeadersAvailable(std::string_view data) override;
     int OnDataReceived(std::string_view data) override;
     void OnClose(QuicErrorCode connection_error) override;
     void OnError(int error) override;
@@ -55,6 +55,7 @@ private:
     int WriteBodyPiece(int size);
     void OnBodyProgress(int result);
     bool ProcessResponseHeaders(std::string_view data);
+    int TakeBody(IOBuffer& buffer, int length);
     void GiveUp(int error);
     void ForgetStream(int status);
 

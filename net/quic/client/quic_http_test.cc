@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <openssl/x509v3.h>
 
+#include "net/base/testing/await.h"
 #include "net/quic/client/testing/quic_http_world.h"
 #include "net/runtime/testing/recorded_samples.h"
 
@@ -95,6 +96,7 @@ TEST(QuicHttp, NoRequestGoesToAServerThatHasntProvedItself) {
          QUIC_INVALID_CRYPTO_MESSAGE_TYPE},
         {"no half of a key", set("SHLO"_tag, "PUBS"_tag, std::string(32, '\0')), QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER},
         {"no versions", set("SHLO"_tag, "VER"_tag, "x"), QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER},
+        {"hardly any credit", set("SHLO"_tag, "SFCW"_tag, "\xff\x3f\0\0"s), QUIC_FLOW_CONTROL_INVALID_WINDOW},
     };
     for (const auto& one : cases) {
         QuicHttpWorld world;
@@ -105,7 +107,41 @@ TEST(QuicHttp, NoRequestGoesToAServerThatHasntProvedItself) {
         EXPECT_TRUE(world.server.requests.empty()) << one.what;
         const CountsByBucket closed = RecordedSamples("Net.QuicSession.ConnectionCloseErrorCodeClient");
         EXPECT_EQ(closed, (CountsByBucket{{int32_t(one.error), 1}})) << one.what;
+        EXPECT_EQ(RecordedSamples("Net.QuicSession.HandshakeConfirmedTime"), CountsByBucket()) << one.what;
     }
+}
+
+TEST(QuicHttp, NoRequestGoesUnencryptedWhenSomebodyElseRejectsTheFirstPacket) {
+    QuicHttpWorld world;
+    world.network->latency = 100ms;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EndSessions(world);
+    world.server.ChangeConfig();
+    world.server.spoils = [&](CryptoHandshakeMessage& message) {
+        if (world.server.rejections == 2) message.SetStringPiece("PROF"_tag, "");
+    };
+    QuicFetch first(world), second(world);
+    first.Begin();
+    world.run(250ms);
+    EXPECT_EQ(world.server.rejections, 2);
+    EXPECT_EQ(second.Run(), "200 hello");
+    world.runUntil([&] { return first.is_done; });
+    EXPECT_EQ(first.outcome, "200 hello");
+    EXPECT_THAT(world.server.close_errors, testing::Not(testing::Contains(QUIC_UNENCRYPTED_STREAM_DATA)));
+}
+
+TEST(QuicHttp, AServerThatFailedItsProofMayTryAgain) {
+    QuicHttpWorld world;
+    world.server.signing_key = MakeTestCertificate({.common_name = "b.test"}).key;
+    EXPECT_THAT(QuicFetch(world).Run(), AnyOf("ERR_QUIC_PROTOCOL_ERROR", "ERR_QUIC_HANDSHAKE_FAILED"));
+    world.server.signing_key = nullptr;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+}
+
+/// A few bytes that stand for many: one field, time and again.
+std::string LargeHeaders() {
+    const std::string block = "\x88\x40\1a\x7f\xb9\x16" + std::string(3000, 'x') + std::string(20, '\xbe');
+    return "\0\xb\xd3\1\4\0\0\0\5"s + block;
 }
 
 TEST(QuicHttp, AServerThatBreaksTheRulesLosesTheConnection) {
@@ -139,7 +175,8 @@ TEST(QuicHttp, AServerThatBreaksTheRulesLosesTheConnection) {
               "12345678"s,
               0),
          QUIC_INVALID_HEADERS_STREAM_DATA},
-        {"a request", data(3, "\0\0\6\x25\0\0\0\0\5\0\0\0\0\1\x88"s, 0), QUIC_INVALID_HEADERS_STREAM_DATA},
+        {"endless headers", data(3, LargeHeaders(), 0), QUIC_INVALID_HEADERS_STREAM_DATA},
+        {"a request", data(3, "\0\0\6\1\x24\0\0\0\5\0\0\0\0\1\x88"s, 0), QUIC_INVALID_HEADERS_STREAM_DATA},
     };
     for (const auto& [what, act, error] : cases) {
         QuicHttpWorld world;
@@ -226,6 +263,71 @@ TEST(QuicHttp, AnEarlyAnswerIsReadWholeWhileTheRequestGoesOn) {
     EXPECT_EQ(QuicFetch(world, request).Run(), "200 " + LongText(100000));
 }
 
+TEST(QuicHttp, ABodyThatNobodyReadsHoldsTheServerUp) {
+    QuicHttpWorld world;
+    const std::string body = LongText(8 << 20);
+    world.server.answer = [&](auto&) { return QuicTestServer::Reply{.body = body}; };
+    QuicFetch fetch(world);
+    fetch.reads_body = false;
+    fetch.Run();
+    world.run(60s);
+    EXPECT_EQ(fetch.stream->GetTotalReceivedBytes(), 6 << 20);
+    fetch.is_done = false;
+    fetch.ReadBody();
+    world.runUntil([&] { return fetch.is_done; });
+    EXPECT_TRUE(fetch.outcome == "200 " + body) << fetch.outcome.size();
+}
+
+TEST(QuicHttp, TheAnswerFollowsEarlyHintsThoughItsBodyIsQuicker) {
+    QuicHttpWorld world;
+    world.server.is_silent = true;
+    QuicFetch fetch(world);
+    fetch.Begin();
+    world.run(500ms);
+    const std::string hints = "\0\0\5\1\4\0\0\0\5\x8\x3"s + "103", headers = "\0\0\1\1\4\0\0\0\5\x88"s;
+    world.server.OnConnections([&](QuicConnection& connection) {
+        connection.SendStreamData(3, hints, 0, false, MAY_FEC_PROTECT);
+        connection.SendStreamData(5, "hello", 0, true, MAY_FEC_PROTECT);
+        connection.SendStreamData(3, headers, hints.size(), false, MAY_FEC_PROTECT);
+    });
+    world.run(500ms);
+    EXPECT_EQ(fetch.outcome, "200 hello");
+}
+
+TEST(QuicHttp, RequestsMayEndWhenTheServerGrantsMore) {
+    QuicHttpWorld world;
+    world.network->latency = 50ms;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EndSessions(world);
+    ChunkedUpload uploads[] = {ChunkedUpload({std::string(14000, 'x'), std::string(6000, 'x')}),
+                               ChunkedUpload({std::string(14000, 'x'), std::string(6000, 'x')})};
+    std::vector<std::unique_ptr<QuicFetch>> fetches;
+    int ended = 0;
+    for (ChunkedUpload& upload : uploads) {
+        upload.Initialize(nullptr);
+        HttpRequestInfo request = GetRequest("https://b.test/", "PUT");
+        request.upload_data_stream = &upload;
+        QuicFetch& fetch = *fetches.emplace_back(std::make_unique<QuicFetch>(world, request));
+        ASSERT_EQ(Await(world,
+                        [&](auto next) {
+                            return fetch.stream_request->Request({{"b.test", 443}, "b.test", true}, "PUT", {}, next);
+                        }),
+                  OK);
+        fetch.stream = fetch.stream_request->ReleaseStream();
+        ASSERT_EQ(fetch.stream->InitializeStream(&fetch.request, LOW, {}, nullptr), OK);
+    }
+    for (const auto& fetch : fetches) {
+        const int result = fetch->stream->SendRequest({}, &fetch->response, [&](int) {
+            ++ended;
+            for (const auto& each : fetches) each->stream = nullptr;
+        });
+        EXPECT_EQ(result, ERR_IO_PENDING);
+    }
+    world.run(1s);
+    EXPECT_EQ(ended, 1);
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+}
+
 TEST(QuicHttp, WhatIsCutOffFails) {
     QuicHttpWorld world;
     world.server.answer = [](auto&) { return QuicTestServer::Reply{.body = "half", .resets = true}; };
@@ -260,9 +362,36 @@ TEST(QuicHttp, RequestsWaitForTheirStreams) {
 TEST(QuicHttp, ASessionThatGoesAwayServesItsRequestsToTheEnd) {
     QuicHttpWorld world;
     EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    world.network->latency = 100ms;
+    world.server.max_streams = 1;
+    EndSessions(world);
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    QuicFetch served(world), waiting(world);
+    served.Begin();
+    waiting.Begin();
+    world.run(50ms);
     world.server.SendGoAway();
+    world.run(110ms);
+    EXPECT_EQ(waiting.outcome, "ERR_SPDY_SERVER_REFUSED_STREAM");  // so that it is sent again
+    EXPECT_FALSE(served.is_done);
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_EQ(served.outcome, "200 hello");
+    EXPECT_EQ(world.server.connection_count(), 3u);
+}
+
+TEST(QuicHttp, WhoStillWaitsForAStreamSendsNothingWhenTheSessionEnds) {
+    QuicHttpWorld world;
+    world.server.max_streams = 1;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    world.server.is_silent = true;
+    QuicFetch served(world), waiting(world);
+    served.Begin();
+    waiting.Begin();
     world.run(1s);
-    EXPECT_EQ(QuicFetch(world).Run(), "ERR_CONNECTION_CLOSED");
+    EndSessions(world);
+    world.run(1s);
+    EXPECT_TRUE(served.is_done && waiting.is_done);
+    EXPECT_EQ(world.server.requests.size(), 2u);
 }
 
 TEST(QuicHttp, ANewNetworkEndsAllSessions) {

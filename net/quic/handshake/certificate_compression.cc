@@ -73,6 +73,7 @@ bool CertCompressor::DecompressChain(std::string_view compressed, const std::vec
     enum EntryType : uint8_t { kEnd, kCompressed, kCached, kCommon };
     chain->clear();
     std::vector<std::string> found;
+    size_t known_size = 0;
     QuicDataReader reader(compressed);
     for (;;) {
         uint8_t type;
@@ -95,6 +96,8 @@ bool CertCompressor::DecompressChain(std::string_view compressed, const std::vec
         } else {
             return false;
         }
+        known_size += found.back().size();
+        if (found.size() > kMaxChainLength || known_size > kMaxUncompressedSize) return false;
     }
 
     std::string uncompressed;

@@ -32,7 +32,8 @@ private:
 ///     0
 ///     the length of the others, then these together, compressed with the known ones as a dictionary
 struct CertCompressor {
-    static constexpr size_t kMaxUncompressedSize = 128 * 1024;
+    static constexpr size_t kMaxUncompressedSize = 128 * 1024;  // of the known ones, and again of the others
+    static constexpr size_t kMaxChainLength = 100;
 
     /// False, and no chain, when anything of it is wrong. There may be no common sets.
     static bool DecompressChain(std::string_view compressed, const std::vector<std::string>& cached_certificates,

@@ -135,7 +135,7 @@ TEST(CertCompressor, SendsOnlyWhatTheClientDoesntHave) {
     EXPECT_FALSE(common.MatchCert("root b", common.GetCommonHashes() + "1", &set, &index));
     EXPECT_FALSE(common.MatchCert("root c", common.GetCommonHashes(), &set, &index));
 
-    const std::vector<std::string> cached = {"known", "middle"};
+    const std::vector<std::string> cached = {"known", "middle", std::string(20000, 'x')};
     const std::string leaf = "leaf issued by middle", block = LittleEndian(leaf.size(), 4) + leaf;
     const std::string entries = "\1\2"s + LittleEndian(Fnv1a64("middle"), 8) + "\3" + LittleEndian(set, 8) + LittleEndian(1, 4) + "\0"s;
     const std::string size = LittleEndian(block.size(), 4);
@@ -146,6 +146,13 @@ TEST(CertCompressor, SendsOnlyWhatTheClientDoesntHave) {
     ASSERT_TRUE(CertCompressor::DecompressChain("\2"s + LittleEndian(Fnv1a64("known"), 8) + "\0"s, cached, nullptr, &chain));
     EXPECT_EQ(chain, std::vector<std::string>{"known"});
 
+    const auto known_times = [](const std::string& certificate, int times) {
+        std::string bytes;
+        for (int i = 0; i < times; ++i) bytes += "\2" + LittleEndian(Fnv1a64(certificate), 8);
+        return bytes + "\0"s;
+    };
+    EXPECT_TRUE(CertCompressor::DecompressChain(known_times(cached.back(), 6), cached, nullptr, &chain));
+    EXPECT_TRUE(CertCompressor::DecompressChain(known_times("known", 100), cached, nullptr, &chain));
     const std::string plain_one = "\1\0"s + size + Deflated(block), huge(CertCompressor::kMaxUncompressedSize - 4, 'x');
     const std::string largest = LittleEndian(huge.size(), 4) + huge;
     EXPECT_TRUE(CertCompressor::DecompressChain("\1\0"s + LittleEndian(largest.size(), 4) + Deflated(largest), {}, nullptr, &chain));
@@ -167,6 +174,8 @@ TEST(CertCompressor, SendsOnlyWhatTheClientDoesntHave) {
         "\1\0"s + LittleEndian(largest.size() + 1, 4) + Deflated(largest + "x"),  // too large
         "\1\0"s + size + Deflated(LittleEndian(leaf.size() + 1, 4) + leaf),       // beyond the block
         entries + size + Deflated(block, "another dictionary"),
+        known_times(cached.back(), 7),  // much out of a few bytes
+        known_times("known", 101),
     };
     for (const std::string& bytes : refused)
         EXPECT_FALSE(CertCompressor::DecompressChain(bytes, cached, &common, &chain)) << &bytes - refused;

@@ -1,6 +1,7 @@
 #include "net/quic/streams/data_stream.h"
 
 #include "net/quic/streams/headers_session.h"
+#include "net/spdy/buffered_spdy_framer.h"
 
 namespace net {
 
@@ -15,7 +16,10 @@ size_t QuicDataStream::ProcessRawData(std::string_view data) {
 }
 
 void QuicDataStream::OnStreamHeaders(std::string_view data) {
-    if (!HasBodyBegun()) decompressed_headers_ += data;
+    if (HasBodyBegun()) return;
+    if (data.size() > kMaxSpdyHeaderBlock - decompressed_headers_.size())
+        return CloseConnectionWithDetails(QUIC_INVALID_HEADERS_STREAM_DATA, "Headers are too large.");
+    decompressed_headers_ += data;
 }
 
 void QuicDataStream::OnStreamHeadersComplete(bool fin, size_t) {
@@ -29,6 +33,11 @@ void QuicDataStream::OnStreamHeadersComplete(bool fin, size_t) {
 void QuicDataStream::MarkHeadersConsumed(size_t size) {
     decompressed_headers_.erase(0, size);
     if (FinishedReadingHeaders()) mutable_reassembler().FlushBuffered();
+}
+
+void QuicDataStream::AwaitOtherHeaders() {
+    decompressed_headers_.clear();
+    headers_decompressed_ = false;
 }
 
 size_t QuicDataStream::WriteHeaders(SpdyHeaderBlock block, bool fin, std::shared_ptr<AckNotifierDelegate> delegate) {

@@ -26,6 +26,7 @@ public:
     virtual void OnStreamHeadersComplete(bool fin, size_t frame_length);
     const std::string& decompressed_headers() const { return decompressed_headers_; }
     void MarkHeadersConsumed(size_t size);
+    void AwaitOtherHeaders();  // and keep the body back until then
     bool FinishedReadingHeaders() const { return headers_decompressed_ && decompressed_headers_.empty(); }
 
     size_t WriteHeaders(SpdyHeaderBlock block, bool fin, std::shared_ptr<AckNotifierDelegate> delegate = nullptr);

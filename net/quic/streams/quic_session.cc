@@ -24,7 +24,7 @@ public:
         Handle([&] { session_->OnRstStream(frame); });
     }
     void OnGoAway(const GoAwayFrameRecord&) override {
-        Handle([&] { session_->goaway_received_ = true; });
+        Handle([&] { session_->OnGoAway(); });
     }
     void OnCanWrite() override {
         Handle([&] { session_->OnCanWrite(); });
@@ -205,6 +205,11 @@ void QuicSession::MarkWriteBlocked(QuicStreamId id, uint32_t priority) {
 
 QuicConsumeResult QuicSession::WriteData(QuicStreamId id, std::string_view data, uint64_t offset, bool fin, FecProtection fec_protection,
                                          std::shared_ptr<AckNotifierDelegate> delegate) {
+    if (id != kCryptoStreamId && connection_->encryption_level() == ENCRYPTION_NONE) {
+        LogError("Attempt to send the data of a stream without encryption");
+        if (connection_->connected()) connection_->SendConnectionClose(QUIC_UNENCRYPTED_STREAM_DATA);
+        return {};
+    }
     return connection_->SendStreamData(id, data, offset, fin, fec_protection, std::move(delegate));
 }
 
@@ -236,7 +241,10 @@ bool QuicSession::IsCryptoHandshakeConfirmed() const { return GetCryptoStream().
 
 void QuicSession::ForEachStream(const std::function<void(QuicStreamBase&)>& use) {
     for (const auto& [id, stream] : static_streams_) use(*stream);
-    for (const auto& [id, stream] : dynamic_streams_) use(*stream);
+    std::vector<QuicStreamId> ids;  // one that may write again may also end, and others with it
+    for (const auto& [id, stream] : dynamic_streams_) ids.push_back(id);
+    for (const QuicStreamId id : ids)
+        if (const auto found = dynamic_streams_.find(id); found != dynamic_streams_.end()) use(*found->second);
 }
 
 bool QuicSession::IsStreamFlowControlBlocked() const {

@@ -68,6 +68,7 @@ protected:
     // From the connection.
     virtual void OnStreamFrames(const std::vector<StreamFrameRecord>& frames);
     virtual void OnConnectionClosed(QuicErrorCode error, bool from_peer);
+    virtual void OnGoAway() { goaway_received_ = true; }
 
     void AddStaticStream(QuicStreamBase* stream) { static_streams_[stream->id()] = stream; }  // that the subclass owns
     QuicStreamBase& ActivateStream(std::unique_ptr<QuicStreamBase> stream);

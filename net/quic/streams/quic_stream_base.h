@@ -31,7 +31,8 @@ public:
 
     // From the reassembler.
     virtual void OnFinRead();
-    void AddBytesConsumed(uint64_t bytes);
+    virtual void OnBytesTaken(uint64_t bytes) { AddBytesConsumed(bytes); }  // by ProcessRawData
+    void AddBytesConsumed(uint64_t bytes);                                  // the peer may send as many again
 
     /// Takes all of it, though it may go later. The delegate, if any, is told when all has arrived.
     void WriteOrQueueData(std::string_view data, bool fin, std::shared_ptr<AckNotifierDelegate> delegate = nullptr);

@@ -34,7 +34,7 @@ std::optional<size_t> QuicStreamReassembler::Deliver(std::string_view data) {
     const size_t consumed = stream_->ProcessRawData(data);
     if (stream_->read_side_closed()) return std::nullopt;  // meanwhile, and that has settled everything
     bytes_consumed_ += consumed;
-    stream_->AddBytesConsumed(consumed);
+    stream_->OnBytesTaken(consumed);
     if (MaybeClose()) return std::nullopt;
     if (consumed <= data.size()) return consumed;
     stream_->Reset(QUIC_ERROR_PROCESSING_STREAM);

@@ -53,6 +53,22 @@ struct QuicFetch {
         return outcome;
     }
 
+    void ReadBody() {
+        const auto take = [this](int result) {
+            if (result > 0) outcome.append(buffer_->data(), size_t(result));
+            if (result < 0) outcome += " " + NetErrorShortName(result);
+            is_done = result <= 0;
+        };
+        int result;
+        do {
+            result = stream->ReadResponseBody(buffer_, 1000, [=, this](int later) {
+                take(later);
+                if (!is_done) ReadBody();
+            });
+            if (result != ERR_IO_PENDING) take(result);
+        } while (result > 0);
+    }
+
     QuicHttpWorld& world;
     HttpRequestInfo request;
     HttpRequestHeaders headers;
@@ -61,6 +77,7 @@ struct QuicFetch {
     std::unique_ptr<HttpStreamBase> stream;
     std::string outcome;
     bool is_done = false;
+    bool reads_body = true;  // else it is done with the headers, until ReadBody
 
 private:
     void Go(const std::function<int(CompletionCallback)>& operation, std::function<void()> next) {
@@ -77,24 +94,10 @@ private:
                Go([&](auto next) { return stream->ReadResponseHeaders(next); },
                   [this] {
                       outcome = std::to_string(response.headers->response_code()) + " ";
-                      Read();
+                      if (reads_body) return ReadBody();
+                      is_done = true;
                   });
            });
-    }
-    void Read() {
-        const auto take = [this](int result) {
-            if (result > 0) outcome.append(buffer_->data(), size_t(result));
-            if (result < 0) outcome += " " + NetErrorShortName(result);
-            is_done = result <= 0;
-        };
-        int result;
-        do {
-            result = stream->ReadResponseBody(buffer_, 1000, [=, this](int later) {
-                take(later);
-                if (!is_done) Read();
-            });
-            if (result != ERR_IO_PENDING) take(result);
-        } while (result > 0);
     }
     const std::shared_ptr<IOBuffer> buffer_ = std::make_shared<IOBuffer>(size_t(1000));
 };
