@@ -35,6 +35,17 @@ TEST(QuicHttp, OneHandshakeServesManyRequests) {
     EXPECT_NE(world.server.last_client_hello.find("SNI : \"b.test\""), std::string::npos) << world.server.last_client_hello;
 }
 
+TEST(QuicHttp, TheLogKeepsToItselfByWhatTheServerKnowsUs) {
+    QuicHttpWorld world;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EXPECT_NE(world.server.last_client_hello.find("STK : 0x746F6B656E"), std::string::npos) << world.server.last_client_hello;
+    for (const auto type :
+         {NetLogEventType::QUIC_SESSION_CRYPTO_HANDSHAKE_MESSAGE_SENT, NetLogEventType::QUIC_SESSION_CRYPTO_HANDSHAKE_MESSAGE_RECEIVED}) {
+        EXPECT_EQ(world.Logged(type).size(), 2u);
+        for (const std::string& text : world.Logged(type)) EXPECT_EQ(text.find("746F6B656E"), std::string::npos) << text;
+    }
+}
+
 TEST(QuicHttp, AKnownServerGetsTheRequestWithTheFirstPacket) {
     QuicHttpWorld world;
     world.network->latency = 100ms;
@@ -292,6 +303,21 @@ TEST(QuicHttp, TheAnswerFollowsEarlyHintsThoughItsBodyIsQuicker) {
     });
     world.run(500ms);
     EXPECT_EQ(fetch.outcome, "200 hello");
+}
+
+TEST(QuicHttp, AnUploadWithTheFirstPacketWaitsForItsCredit) {
+    QuicHttpWorld world;
+    world.network->latency = 50ms;
+    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    EndSessions(world);
+    ChunkedUpload upload({std::string(14000, 'x'), std::string(6000, 'x')});
+    upload.Initialize(nullptr);
+    HttpRequestInfo request = GetRequest("https://b.test/", "PUT");
+    request.upload_data_stream = &upload;
+    SetLogListener([](const std::string& text) { ADD_FAILURE() << text; });
+    EXPECT_EQ(QuicFetch(world, request).Run(), "200 hello");
+    SetLogListener(nullptr);
+    EXPECT_EQ(world.server.requests.back().body.size(), 20000u);
 }
 
 TEST(QuicHttp, RequestsMayEndWhenTheServerGrantsMore) {

@@ -31,10 +31,6 @@ const HistogramSite kPublicResets = HistogramSite::Counts("Net.QuicStreamFactory
 const HistogramSite kDisabledReasons = HistogramSite::Enumeration("Net.QuicStreamFactory.DisabledReasons", 4);
 const HistogramSite kIsDisabled = HistogramSite::Sparse("Net.QuicStreamFactory.QuicIsDisabled");
 
-AlternativeService ServiceOf(const QuicServerIdentity& server) {
-    return {AlternateProtocol::kQUIC, server.host_port_pair.host, server.host_port_pair.port};
-}
-
 /// The same for one server as long as the process lives, so that its answers find their way through the same gaps.
 uint64_t PortSeedFor(const HostPortPair& server, uint64_t seed) {
     uint64_t mixed;
@@ -173,9 +169,7 @@ void QuicStreamFactory::InitializeCachedState(const QuicServerIdentity& server, 
     if (!cached.IsEmpty()) return;
     if (quic_servers_at_start_.empty()) {
         for (const auto& [origin, services] : server_properties().AlternativeServiceTable())
-            if (std::any_of(services.begin(), services.end(),
-                            [](const AlternativeServiceEntry& entry) { return entry.service.protocol == AlternateProtocol::kQUIC; }))
-                quic_servers_at_start_.insert(origin);
+            if (SpeakQuic(services)) quic_servers_at_start_.insert(origin);
     }
     if (quic_servers_at_start_.contains(server.host_port_pair)) kConfigMissing.Add(server_info->state().server_config.empty());
     if (cached.Initialize(server_info->state(), ground_->clock.WallNow()) && !server.is_secure) cached.SetProofValid();

@@ -84,6 +84,8 @@ private:
     // For jobs.
     std::unique_ptr<QuicServerInfo> ServerInfoToLoad(const QuicServerIdentity& server);
     bool WasQuicRecentlyBroken(const QuicServerIdentity& server) const;
+    static AlternativeService ServiceOf(const QuicServerIdentity& server);
+    static bool SpeakQuic(const std::vector<AlternativeServiceEntry>& services);  // one of them
     bool OnResolution(const QuicServerIdentity& server, const AddressList& addresses);
     int CreateSession(const QuicServerIdentity& server, int cert_verify_flags, std::unique_ptr<QuicServerInfo> server_info,
                       const AddressList& addresses, TimeTicks dns_resolution_end_time, const BoundNetLog& net_log,

@@ -220,20 +220,23 @@ private:
 };
 
 bool QuicStreamFactory::WasQuicRecentlyBroken(const QuicServerIdentity& server) const {
-    return server_properties().WasAlternativeRecentlyBroken(
-        {AlternateProtocol::kQUIC, server.host_port_pair.host, server.host_port_pair.port});
+    return server_properties().WasAlternativeRecentlyBroken(ServiceOf(server));
+}
+
+AlternativeService QuicStreamFactory::ServiceOf(const QuicServerIdentity& server) {
+    return {AlternateProtocol::kQUIC, server.host_port_pair.host, server.host_port_pair.port};
+}
+
+bool QuicStreamFactory::SpeakQuic(const std::vector<AlternativeServiceEntry>& services) {
+    return std::any_of(services.begin(), services.end(),
+                       [](const AlternativeServiceEntry& entry) { return entry.service.protocol == AlternateProtocol::kQUIC; });
 }
 
 /// Null when nothing is kept, or known already.
 std::unique_ptr<QuicServerInfo> QuicStreamFactory::ServerInfoToLoad(const QuicServerIdentity& server) {
     if (!server_info_provider_ || settings_.quic_disable_disk_cache) return nullptr;
     const auto& table = server_properties().AlternativeServiceTable();
-    if (const auto known = table.Find(server.host_port_pair); known != table.end()) {
-        const bool speaks_quic = std::any_of(known->second.begin(), known->second.end(), [](const AlternativeServiceEntry& entry) {
-            return entry.service.protocol == AlternateProtocol::kQUIC;
-        });
-        if (!speaks_quic) return nullptr;
-    }
+    if (const auto known = table.Find(server.host_port_pair); known != table.end() && !SpeakQuic(known->second)) return nullptr;
     return ground_->crypto_config.LookupOrCreate(server).IsEmpty() ? server_info_provider_(server) : nullptr;
 }
 

@@ -7,6 +7,7 @@
 
 #include "net/quic/crypto/fnv_hash.h"
 #include "net/quic/wire/quic_data_reader.h"
+#include "net/quic/wire/quic_data_writer.h"
 
 namespace net {
 
@@ -18,11 +19,7 @@ static std::vector<std::string> SortedTexts(std::vector<std::string> texts) {
 CommonCertSets::CommonCertSets(uint64_t set_hash, std::vector<std::string> certificates, std::string substrings)
     : set_hash_(set_hash), certificates_(SortedTexts(std::move(certificates))), substrings_(std::move(substrings)) {}
 
-std::string CommonCertSets::GetCommonHashes() const {
-    std::string hashes;
-    for (int shift = 0; shift < 64; shift += 8) hashes += char(set_hash_ >> shift);
-    return hashes;
-}
+std::string CommonCertSets::GetCommonHashes() const { return LittleEndianBytes(set_hash_); }
 
 std::string_view CommonCertSets::GetCert(uint64_t set_hash, uint32_t index) const {
     return set_hash == set_hash_ && index < certificates_.size() ? certificates_[index] : std::string_view();

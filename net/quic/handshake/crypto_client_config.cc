@@ -2,6 +2,7 @@
 
 #include "net/quic/crypto/crypto_framer.h"
 #include "net/quic/crypto/fnv_hash.h"
+#include "net/quic/wire/quic_data_writer.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "net/runtime/strings.h"
 
@@ -110,8 +111,7 @@ QuicErrorCode QuicCryptoClientConfig::FillClientHello(const QuicServerIdentity& 
         return fault(QUIC_INVALID_CRYPTO_MESSAGE_PARAMETER, "Key exchange failure");
     hello->SetStringPiece("PUBS"_tag, parameters->client_key_exchange->PublicValue());
 
-    std::string id;
-    for (int shift = 0; shift < 64; shift += 8) id += char(connection_id >> shift);
+    const std::string id = LittleEndianBytes(connection_id);
     const std::string& server_config = cached.state().server_config;
     if (channel_id_key) {
         const QuicErrorCode error = AddChannelID(*channel_id_key, id, server_config, *parameters, hello, error_details);

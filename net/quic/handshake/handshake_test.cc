@@ -7,6 +7,7 @@
 #include "net/quic/crypto/fnv_hash.h"
 #include "net/quic/handshake/crypto_client_config.h"
 #include "net/quic/handshake/testing/test_signature.h"
+#include "net/quic/wire/quic_data_writer.h"
 #include "net/runtime/message_loop/message_loop.h"
 #include "net/runtime/metrics/statistics_recorder.h"
 #include "net/runtime/testing/recorded_samples.h"
@@ -19,11 +20,6 @@ namespace {
 using namespace std::literals;
 
 std::string Bytes(std::string_view hex) { return *dulm::bytesFromHex(hex); }
-std::string LittleEndian(uint64_t number, int bytes) {
-    std::string text;
-    for (int i = 0; i < bytes; ++i) text += char(number >> (8 * i));
-    return text;
-}
 
 struct HandshakeWorld : dulm::SimulatedWorld {
     HandshakeWorld() {
@@ -136,43 +132,44 @@ TEST(CertCompressor, SendsOnlyWhatTheClientDoesntHave) {
     EXPECT_FALSE(common.MatchCert("root c", common.GetCommonHashes(), &set, &index));
 
     const std::vector<std::string> cached = {"known", "middle", std::string(20000, 'x')};
-    const std::string leaf = "leaf issued by middle", block = LittleEndian(leaf.size(), 4) + leaf;
-    const std::string entries = "\1\2"s + LittleEndian(Fnv1a64("middle"), 8) + "\3" + LittleEndian(set, 8) + LittleEndian(1, 4) + "\0"s;
-    const std::string size = LittleEndian(block.size(), 4);
+    const std::string leaf = "leaf issued by middle", block = LittleEndianBytes(leaf.size(), 4) + leaf;
+    const std::string entries =
+        "\1\2"s + LittleEndianBytes(Fnv1a64("middle"), 8) + "\3" + LittleEndianBytes(set, 8) + LittleEndianBytes(1, 4) + "\0"s;
+    const std::string size = LittleEndianBytes(block.size(), 4);
     const std::string compressed = Deflated(block, "root bmiddleissued by");
     std::vector<std::string> chain;
     ASSERT_TRUE(CertCompressor::DecompressChain(entries + size + compressed, cached, &common, &chain));
     EXPECT_EQ(chain, (std::vector<std::string>{leaf, "middle", "root b"}));
-    ASSERT_TRUE(CertCompressor::DecompressChain("\2"s + LittleEndian(Fnv1a64("known"), 8) + "\0"s, cached, nullptr, &chain));
+    ASSERT_TRUE(CertCompressor::DecompressChain("\2"s + LittleEndianBytes(Fnv1a64("known"), 8) + "\0"s, cached, nullptr, &chain));
     EXPECT_EQ(chain, std::vector<std::string>{"known"});
 
     const auto known_times = [](const std::string& certificate, int times) {
         std::string bytes;
-        for (int i = 0; i < times; ++i) bytes += "\2" + LittleEndian(Fnv1a64(certificate), 8);
+        for (int i = 0; i < times; ++i) bytes += "\2" + LittleEndianBytes(Fnv1a64(certificate), 8);
         return bytes + "\0"s;
     };
     EXPECT_TRUE(CertCompressor::DecompressChain(known_times(cached.back(), 6), cached, nullptr, &chain));
     EXPECT_TRUE(CertCompressor::DecompressChain(known_times("known", 100), cached, nullptr, &chain));
     const std::string plain_one = "\1\0"s + size + Deflated(block), huge(CertCompressor::kMaxUncompressedSize - 4, 'x');
-    const std::string largest = LittleEndian(huge.size(), 4) + huge;
-    EXPECT_TRUE(CertCompressor::DecompressChain("\1\0"s + LittleEndian(largest.size(), 4) + Deflated(largest), {}, nullptr, &chain));
+    const std::string largest = LittleEndianBytes(huge.size(), 4) + huge;
+    EXPECT_TRUE(CertCompressor::DecompressChain("\1\0"s + LittleEndianBytes(largest.size(), 4) + Deflated(largest), {}, nullptr, &chain));
     const std::string refused[] = {
         "",
         "\1",
         "\4\0"s,
-        "\2"s + LittleEndian(Fnv1a64("other"), 8) + "\0"s,
-        "\3"s + LittleEndian(set, 8) + LittleEndian(2, 4) + "\0"s,
-        "\3"s + LittleEndian(1, 8) + LittleEndian(1, 4) + "\0"s,
+        "\2"s + LittleEndianBytes(Fnv1a64("other"), 8) + "\0"s,
+        "\3"s + LittleEndianBytes(set, 8) + LittleEndianBytes(2, 4) + "\0"s,
+        "\3"s + LittleEndianBytes(1, 8) + LittleEndianBytes(1, 4) + "\0"s,
         "\1\0"s,
         "\1\0\1\0"s,
         plain_one + "x",
         plain_one.substr(0, plain_one.size() - 1),
-        "\0"s + plain_one.substr(2),                                              // more than the entries say
-        "\1\1\0"s + plain_one.substr(2),                                          // less
-        "\1\0"s + LittleEndian(block.size() + 1, 4) + Deflated(block),            // shorter than announced
-        "\1\0"s + LittleEndian(block.size() - 1, 4) + Deflated(block),            // longer
-        "\1\0"s + LittleEndian(largest.size() + 1, 4) + Deflated(largest + "x"),  // too large
-        "\1\0"s + size + Deflated(LittleEndian(leaf.size() + 1, 4) + leaf),       // beyond the block
+        "\0"s + plain_one.substr(2),                                                   // more than the entries say
+        "\1\1\0"s + plain_one.substr(2),                                               // less
+        "\1\0"s + LittleEndianBytes(block.size() + 1, 4) + Deflated(block),            // shorter than announced
+        "\1\0"s + LittleEndianBytes(block.size() - 1, 4) + Deflated(block),            // longer
+        "\1\0"s + LittleEndianBytes(largest.size() + 1, 4) + Deflated(largest + "x"),  // too large
+        "\1\0"s + size + Deflated(LittleEndianBytes(leaf.size() + 1, 4) + leaf),       // beyond the block
         entries + size + Deflated(block, "another dictionary"),
         known_times(cached.back(), 7),  // much out of a few bytes
         known_times("known", 101),
@@ -186,7 +183,7 @@ TEST(CertCompressor, SendsOnlyWhatTheClientDoesntHave) {
 std::string Config(uint64_t expiry, const std::string& id = "id") {
     CryptoHandshakeMessage config("SCFG"_tag);
     config.SetStringPiece("SCID"_tag, id);
-    if (expiry) config.SetStringPiece("EXPY"_tag, LittleEndian(expiry, 8));
+    if (expiry) config.SetStringPiece("EXPY"_tag, LittleEndianBytes(expiry, 8));
     return *config.GetSerialized();
 }
 

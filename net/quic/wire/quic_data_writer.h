@@ -1,9 +1,17 @@
 #pragma once
 #include <cstdint>
 #include <cstring>
+#include <string>
 #include <string_view>
 
 namespace net {
+
+/// The low bytes of a number, as a text of their own.
+inline std::string LittleEndianBytes(uint64_t value, int size = 8) {
+    std::string bytes;
+    for (int i = 0; i < size; ++i) bytes += char(value >> (8 * i));
+    return bytes;
+}
 
 /// Writes numbers, low byte first, and bytes into somebody else's buffer. What doesn't fit gives false; the buffer is then of no use.
 class QuicDataWriter {

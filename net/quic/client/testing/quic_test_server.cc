@@ -4,6 +4,7 @@
 
 #include "net/quic/handshake/testing/test_signature.h"
 #include "net/quic/streams/crypto_stream_base.h"
+#include "net/quic/wire/quic_data_writer.h"
 #include "net/runtime/task_runner.h"
 
 namespace net {
@@ -14,23 +15,17 @@ using namespace std::literals;
 
 namespace {
 
-std::string LittleEndian(uint64_t number, int bytes) {
-    std::string text;
-    for (int i = 0; i < bytes; ++i) text += char(number >> (8 * i));
-    return text;
-}
-
 /// All of it compressed, without a dictionary.
 std::string CompressChain(const std::vector<std::string>& chain) {
     std::string entries, plain;
     for (const std::string& certificate : chain) {
         entries += '\1';
-        plain += LittleEndian(certificate.size(), 4) + certificate;
+        plain += LittleEndianBytes(certificate.size(), 4) + certificate;
     }
     uLongf size = compressBound(plain.size());
     std::string compressed(size, '\0');
     compress(reinterpret_cast<Bytef*>(compressed.data()), &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size());
-    return entries + '\0' + LittleEndian(plain.size(), 4) + compressed.substr(0, size);
+    return entries + '\0' + LittleEndianBytes(plain.size(), 4) + compressed.substr(0, size);
 }
 
 /// Clients go over from one key to the next when they like.
@@ -99,7 +94,7 @@ private:
         QuicTagVector aead, versions;
         message.GetTaglist("AEAD"_tag, &aead);
         QuicConnection& connection = session()->connection();
-        const std::string suffix = LittleEndian(connection.connection_id(), 8) + *message.GetSerialized() + server_->server_config_;
+        const std::string suffix = LittleEndianBytes(connection.connection_id(), 8) + *message.GetSerialized() + server_->server_config_;
         std::string premaster, error_details, subkey;
         CrypterPair initial, forward_secure;
         QuicTagVector method;
@@ -222,15 +217,15 @@ void QuicTestServer::ChangeConfig() {
     key_exchange_ = QuicKeyExchange::Create("C255"_tag, &DefaultRandomSource::Get());
     const auto other = QuicKeyExchange::Create("P256"_tag, &DefaultRandomSource::Get());
     CryptoHandshakeMessage config("SCFG"_tag);
-    config.SetStringPiece("SCID"_tag, LittleEndian(++config_count_, 8));
+    config.SetStringPiece("SCID"_tag, LittleEndianBytes(++config_count_, 8));
     config.SetTaglist("AEAD"_tag, {"AESG"_tag, "CC12"_tag});
     config.SetTaglist("KEXS"_tag, {"P256"_tag, "C255"_tag});
     std::string values;
     for (const auto* each : {other.get(), key_exchange_.get()})
-        values += LittleEndian(each->PublicValue().size(), 3) + std::string(each->PublicValue());
+        values += LittleEndianBytes(each->PublicValue().size(), 3) + std::string(each->PublicValue());
     config.SetStringPiece("PUBS"_tag, values);
     config.SetStringPiece("OBIT"_tag, "orbit678");
-    config.SetStringPiece("EXPY"_tag, LittleEndian(uint64_t(clock_.WallNow() + 3600), 8));
+    config.SetStringPiece("EXPY"_tag, LittleEndianBytes(uint64_t(clock_.WallNow() + 3600), 8));
     if (!demands.empty()) config.SetTaglist("PDMD"_tag, demands);
     server_config_ = *config.GetSerialized();
 }
