@@ -57,6 +57,7 @@ OSStatus AudioQueue::pause() {
 OSStatus AudioQueue::stop(bool immediately) {
     std::lock_guard guard(lock_);
     stopping_ = true;
+    paused_ = false;
     if (immediately) {
         buffers_.clear();
         if (playing_) std::exchange(playing_, nullptr)->invalidate();

@@ -37,7 +37,7 @@ public:
     OSStatus enqueue(const BufferRef& buffer);
     OSStatus start();  // from a pause, with the buffer that it broke off
     OSStatus pause();
-    OSStatus stop(bool immediately);  // otherwise what is queued plays out
+    OSStatus stop(bool immediately);  // otherwise what is queued plays out, also from a pause
     bool isRunning();                 // a paused one does, too
     static uint64_t currentHostTime() { return uint64_t(Process::current().engine.now().count()); }
 

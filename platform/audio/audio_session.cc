@@ -19,7 +19,10 @@ NSError AVAudioSession::setActive(bool active, bool notifyOthersOnDeactivation) 
 }
 
 void AVAudioSession::requestRecordPermission(std::function<void(bool)> answered) {
-    Permissions::current().request(Permissions::Microphone, std::move(answered));
+    auto& permissions = Permissions::current();
+    const auto status = permissions.status(Permissions::Microphone);
+    if (status != Permissions::NotDetermined) return answered(status == Permissions::Authorized);
+    permissions.request(Permissions::Microphone, std::move(answered));
 }
 
 void AVAudioSession::beginInterruption() {

@@ -33,7 +33,7 @@ public:
     NSError setActive(bool active, bool notifyOthersOnDeactivation = false);
     std::atomic<bool> allowsBluetoothInput = false;
 
-    /// Asks the phone's user, once; later it answers as they did. On the main thread.
+    /// Asks the phone's user, once, and answers on the main thread; once they have decided, it answers as they did, at once.
     void requestRecordPermission(std::function<void(bool granted)> answered);
 
     // The world

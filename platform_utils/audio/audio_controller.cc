@@ -29,11 +29,13 @@ void VRNAudioController::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, AVAudioSessionInterruptionNotification, nullptr, [this](const NSNotification& notification) {
         const int64_t type = Value(notification.userInfo)[AVAudioSessionInterruptionTypeKey].int64();
-        type == AVAudioSessionInterruptionTypeBegan ? beginInterruption() : endInterruption();
+        mainQueue()->perform(
+            weakly(this, [this, type] { type == AVAudioSessionInterruptionTypeBegan ? beginInterruption() : endInterruption(); }));
     });
     center.addObserver(this, AVAudioSessionRouteChangeNotification, nullptr, [this](const NSNotification& notification) {
         const int64_t reason = Value(notification.userInfo)[AVAudioSessionRouteChangeReasonKey].int64();
-        if (reason == AVAudioSessionRouteChangeReasonNoSuitableRouteForCategory) setAudioSessionCategory(noMicAudioSessionCategory);
+        if (reason != AVAudioSessionRouteChangeReasonNoSuitableRouteForCategory) return;
+        mainQueue()->perform(weakly(this, [this] { setAudioSessionCategory(noMicAudioSessionCategory); }));
     });
     audioSession_.inputAvailable.watch(this, [this](bool, bool isAvailable) { inputIsAvailableChanged(isAvailable); });
     setAudioSessionCategory(fourCharacterCode("medi"));

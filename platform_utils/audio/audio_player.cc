@@ -85,16 +85,23 @@ void VRNAudioPlayer::playAsynchronously(bool asynchronously, Completion completi
     state_ = State::Starting;
     completion_ = nullptr;
     Process::current().background->async([self = alive, completion = std::move(completion)]() mutable {
-        self->startQueue();
-        mainQueue()->async([self = std::move(self), completion = std::move(completion)] { self->didStart(completion); });
+        const bool plays = self->startQueue();
+        mainQueue()->async([self = std::move(self), plays, completion = std::move(completion)] { self->didStart(plays, completion); });
     });
 }
 
-void VRNAudioPlayer::startQueue() {
-    if (const OSStatus status = queue_->start()) logError("Playback AudioQueueStart: %d", status);
+bool VRNAudioPlayer::startQueue() {
+    const OSStatus status = queue_->start();
+    if (status) logError("Playback AudioQueueStart: %d", status);
+    return !status;
 }
 
-void VRNAudioPlayer::didStart(Completion completion) {
+void VRNAudioPlayer::didStart(bool plays, Completion completion) {
+    if (!plays) {
+        state_ = State::Stopped;
+        queue_->stop(true);
+        return completion(false);
+    }
     switch (state_) {
         case State::PausesOnceStarted:
             completion(true);

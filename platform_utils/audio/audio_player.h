@@ -46,8 +46,8 @@ public:
 private:
     enum class State { Made, Prepared, Starting, Playing, PausesOnceStarted, Paused, StopsOnceStarted, Stopped };
     void fill(const AudioQueue::BufferRef& buffer);
-    void didStart(Completion completion);
-    void startQueue();
+    void didStart(bool plays, Completion completion);
+    bool startQueue();
     void isRunningDidChange();
 
     const bool tinyBuffers_;

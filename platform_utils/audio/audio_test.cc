@@ -61,6 +61,28 @@ TEST_F(Sound, PauseAndStopWaitForTheStart) {
     EXPECT_EQ(told.back(), "other played");
 }
 
+TEST_F(Sound, APausedOneThatIsStoppedPlaysOut) {
+    const auto player = VRNAudioPlayer::playerWithFileName(path);
+    player->play();
+    world.run(600ms);
+    EXPECT_TRUE(player->pause());
+    EXPECT_TRUE(player->stop());
+    world.run(5s);
+    EXPECT_FALSE(player->isRunning());
+}
+
+TEST_F(Sound, AStartThatThePhoneRefusesIsReported) {
+    auto& controller = VRNAudioController::sharedInstance();
+    controller.audioInit();
+    Speaker::current().fail(-1, 2);
+    const auto player = VRNAudioPlayer::playerWithFileName(path);
+    player->playAsynchronously(true, tells("it"));
+    EXPECT_TRUE(controller.playSound(path, "", true));
+    world.run(5s);
+    EXPECT_THAT(told, ElementsAre("it failed"));
+    EXPECT_FALSE(controller.isPlaying());
+}
+
 TEST(SoundBuffers, HoldAtLeastAPacket) {
     const auto packed = [](double rate, uint32_t frames) {
         return AudioStreamBasicDescription{.sampleRate = rate, .framesPerPacket = frames};
@@ -92,7 +114,10 @@ TEST_F(Sound, ControllerPlaysOneAtATimeWhileItMay) {
     EXPECT_THAT(told, ElementsAre("end of b"));
     EXPECT_FALSE(controller.isPlaying());
 
-    session.beginInterruption();
+    const auto interruptions = center.addObserver(kVRNAudioInterruptionDidStartNotification, nullptr, nullptr,
+                                                  [](auto&) { EXPECT_TRUE(mainQueue()->isCurrent()); });
+    Process::current().global->async([&] { session.beginInterruption(); });
+    world.run(1ms);
     EXPECT_FALSE(controller.playSound(path));
     session.endInterruption();
     EXPECT_TRUE(controller.isInitialized());

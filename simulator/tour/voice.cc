@@ -49,7 +49,10 @@ Seen typedQuery() {
 }
 
 Seen phonesMicrophone() {
-    Microphone::current().setSound(spokenWords(1.5));
+    const std::string recording = NSFileManager::defaultManager().temporaryFolder() + "/spoken words.wav";
+    const auto file = AudioFile::createWav(recording, PNTAudioCapture::speechSampleRate);
+    if (!file || !(*file)->write(dataOfSamples(spokenWords(1.5).samples)) || !Microphone::current().setSoundFile(recording))
+        return wentWrong("there is no recording for the phone's microphone to hear");
     const auto voice = make<PNTSpeechToTextStreamingController>(make<PNTSpeechSessionConfig>(), NSURL(), nullptr);
     PNTVoiceSearchSetup::prepareForVoiceSearchWithAudioSessionConfig({}, [voice] { voice->startVoiceSearch(); }, {}, {});
     const bool hasWords = waitUntil([&] { return !voice->recognitionResult().empty() && !voice->isPerformingVoiceSearch(); });
@@ -57,7 +60,7 @@ Seen phonesMicrophone() {
     PNTVoiceSearchSetup::cleanUpAfterVoiceSearch();
     if (!hasWords) return wentWrong(format("the phone's own microphone gave no words, but \"%@\"", voice->streamingTextView->text()));
     if (!isOff) return wentWrong("the phone's microphone is still on");
-    return format("what is said to the phone itself comes back as \"%@\", and its microphone is off", voice->recognitionResult());
+    return format("what a recording says to the phone itself comes back as \"%@\", and its microphone is off", voice->recognitionResult());
 }
 
 Seen searchContext() {

@@ -73,7 +73,7 @@ void PNTAudioCapture::didMake() {
     center.addObserver(this, AVAudioSessionInterruptionNotification, nullptr, [this](const NSNotification& notification) {
         if (Value(notification.userInfo)[AVAudioSessionInterruptionTypeKey].int64() != AVAudioSessionInterruptionTypeBegan) return;
         logAudioDebug("AVAudioSessionInterruptionTypeBegan");
-        stopCapture();
+        mainQueue()->perform(weakly(this, [this] { stopCapture(); }));
     });
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
         logAudioDebug("applicationDidEnterBackground");
@@ -160,20 +160,21 @@ void PNTAudioCapture::startCapture() {
     if (capturing_) return logAudioDebug("startCapture: already capturing");
     logAudioDebug("Starting audio capture.");
     ring_->clear();
+    const uint32_t number = ++captureNumber_;
     capturing_ = true;
     ring_->tellFeeder(&SliceRing::isFeeding, true);
     logAudioDebug("startCapture: invoke captureDidStart: on delegate %@", delegate());
     if (const auto listener = delegate()) listener->captureDidStart(*this);
-    Process::current().global->async([self = strong(this)]() mutable {
-        self->startAudioUnit();
+    Process::current().global->async([self = strong(this), number]() mutable {
+        self->startAudioUnit(number);
         mainQueue()->async([last = std::move(self)] {});  // so that the capture always ends on the main thread
     });
 }
 
-void PNTAudioCapture::startAudioUnit() {
+void PNTAudioCapture::startAudioUnit(uint32_t number) {
     std::lock_guard guard(lock_);
     logAudioDebug("startCapture: trying to start audio unit in background thread");
-    if (!capturing_) return;
+    if (!capturing_ || number != captureNumber_) return;
     const OSStatus status = remoteIOUnit_ ? remoteIOUnit_->start() : kAudio_ParamError;
     if (!status) return logAudioDebug("Capture has started");
 
@@ -188,13 +189,16 @@ void PNTAudioCapture::startAudioUnit() {
         logAudioDebug("Failed to create audio unit.");
     }
     logAudioDebug("Queue a delayed perform on didFailToStart");
-    mainQueue()->async([self = strong(this)] { self->didFailToStart(); });
+    mainQueue()->async([self = strong(this), number] { self->didFailToStart(number); });
 }
 
-void PNTAudioCapture::didFailToStart() {
+void PNTAudioCapture::didFailToStart(uint32_t number) {
     logAudioDebug("didFailToStart");
-    if (!capturing_.exchange(false)) return;
-    ring_->tellFeeder(&SliceRing::isFeeding, false);
+    {
+        std::lock_guard guard(lock_);
+        if (number != captureNumber_ || !capturing_.exchange(false)) return;
+        captureDidStop();
+    }
     logAudioDebug("Call captureDidStop: on delegate %@", delegate());
     if (const auto listener = delegate()) listener->captureDidStop(*this);
 }

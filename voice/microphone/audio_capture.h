@@ -60,9 +60,9 @@ private:
     static void feedRunLoop(SliceRing& ring, const std::weak_ptr<PNTAudioCapture>& capture);
     bool createAudioUnit();
     void shutDownAudioUnit();
-    void startAudioUnit();
+    void startAudioUnit(uint32_t number);
     void runLoopCallback();
-    void didFailToStart();
+    void didFailToStart(uint32_t number);
     void endLog();
 
     const size_t outputSampleRate_;
@@ -70,7 +70,8 @@ private:
     std::shared_ptr<PNTAudioLog> log_;
     std::weak_ptr<PNTAudioCaptureDelegate> delegate_;
     std::atomic<bool> capturing_ = false;
-    Lock lock_;  // held while the unit starts, is rebuilt or stops
+    std::atomic<uint32_t> captureNumber_ = 0;  // a start takes a while, and then may be an old capture's
+    Lock lock_;                                // held while the unit starts, is rebuilt or stops
     std::shared_ptr<AudioInputUnit> remoteIOUnit_;
 };
 

@@ -18,7 +18,7 @@ using testing::ElementsAre;
 
 struct CaptureWitness : NSObject, PNTAudioCaptureDelegate {
     void captureDidStart(PNTAudioCaptureInterface&) override { told.emplace_back("started"); }
-    void captureDidStop(PNTAudioCaptureInterface&) override { told.emplace_back("stopped"); }
+    void captureDidStop(PNTAudioCaptureInterface&) override { told.emplace_back(mainQueue()->isCurrent() ? "stopped" : "astray"); }
     void captureDidReceiveData(PNTAudioCaptureInterface&, const Data& data) override { heard += data.view(); }
     void captureDidFailToStartWithError(PNTAudioCaptureInterface&, const NSError&) override { told.emplace_back("failed"); }
     std::vector<std::string> told;
@@ -74,6 +74,18 @@ TEST_F(Capture, TriesOnceMoreToStart) {
     EXPECT_FALSE(capture()->hasMicrophone());
 }
 
+TEST_F(Capture, AnAbandonedStartLeavesTheNextAlone) {
+    const auto one = capture();
+    microphone.fail(Microphone::Start, -1, 2);
+    one->startCapture();
+    one->abortCapture();
+    one->startCapture();
+    world.run(1s);
+    EXPECT_EQ(microphone.listeners, witness->told.back() == "stopped" ? 0 : 1);  // whichever of the two the failures have met
+    one->stopCapture();
+    EXPECT_EQ(microphone.listeners, 0);
+}
+
 TEST_F(Capture, LosesTheNewestSoundWhenNobodyReadsAndWhatCouldNotBeRendered) {
     const auto one = capture();
     one->startCapture();
@@ -91,16 +103,18 @@ TEST_F(Capture, StopsForACallAndWhenTheUserLeaves) {
     UIApplication::sharedApplication().finishLaunching();
     const auto one = capture();
     const Job reasons[] = {[] { AVAudioSession::sharedInstance().beginInterruption(); },
+                           [] { Process::current().global->async([] { AVAudioSession::sharedInstance().beginInterruption(); }); },
                            [] { UIApplication::sharedApplication().enterBackground(); }};
     for (const Job& reason : reasons) {
         one->startCapture();
         world.run(1s);
         reason();
+        world.run(1ms);
         AVAudioSession::sharedInstance().endInterruption();
         world.run(1s);
         EXPECT_EQ(microphone.listeners, 0);
     }
-    EXPECT_THAT(witness->told, ElementsAre("started", "stopped", "started", "stopped"));
+    EXPECT_THAT(witness->told, ElementsAre("started", "stopped", "started", "stopped", "started", "stopped"));
 }
 
 TEST(CaptureThreads, GiveTheSoundOnInOrder) {

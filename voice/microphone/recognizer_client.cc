@@ -27,9 +27,11 @@ bool PNTSpeechRecognizerClient::ownsCapture() const {
 }
 
 void PNTSpeechRecognizerClient::stopCapture(const char* because) {
+    const auto alive = strong(this);
+    const uint32_t query = queryNumber_;
     note("Stopped by: %@", because);
     audioCapture_->stopCapture();
-    audioCapture_->setDelegate({});
+    if (query == queryNumber_) audioCapture_->setDelegate({});  // whoever hears of the end may ask anew
 }
 
 void PNTSpeechRecognizerClient::abortCapture() {
@@ -49,15 +51,17 @@ void PNTSpeechRecognizerClient::setSession(std::shared_ptr<PNTAudioSession> sess
 }
 
 void PNTSpeechRecognizerClient::primeConnectionWithConfig(const Config& config) {
+    if (state_ == State::Idle) abortCapture();  // of a query that has its result, and whose session isn't over
     setSession(make<PNTAudioSession>(config, weak(this)));
     session_->startSession();
     hasPrimedConnection_ = true;
 }
 
 void PNTSpeechRecognizerClient::recognizeWithConfig(const Config& config) {
+    const auto alive = strong(this);
     config_ = config;
     if (state_ != State::Idle) return logError("recognizeWithConfig: was called while not idle");
-    abortCapture();  // of a query that has its result, and whose session isn't over
+    abortCapture();  // likewise, when it was primed before
     if (!hasPrimedConnection_) primeConnectionWithConfig(config);
     hasPrimedConnection_ = false;
     receivedEndOfSpeech_ = false;
@@ -65,8 +69,10 @@ void PNTSpeechRecognizerClient::recognizeWithConfig(const Config& config) {
     endpointer->reset();
 
     audioCapture_->setDelegate(weak(this));
+    const uint32_t query = ++queryNumber_;
     audioCapture_->startCapture();
-    state_ = State::Capturing;
+    if (query != queryNumber_ || !session_) return;  // whoever heard of the start has cancelled it
+    state_ = ownsCapture() ? State::Capturing : State::Recognizing;
     const auto directory = config->utteranceLogDirectory();
     if (!audioCapture_->log() && directory) audioCapture_->setLog(make<PNTAudioLog>(*directory));
     captureStart_ = Process::current().engine.now();
@@ -77,12 +83,13 @@ void PNTSpeechRecognizerClient::stopRecognition() { stopCapture("stopRecognition
 
 void PNTSpeechRecognizerClient::cancelRecognition() {
     const auto alive = strong(this);
+    const uint32_t query = queryNumber_;
     note("Stopped by: cancelRecognition");
     audioCapture_->abortCapture();
     audioCapture_->setDelegate({});
     setSession(nullptr);
     if (const auto listener = delegate()) listener->recognitionWasCanceled(*this);
-    state_ = State::Idle;
+    if (query == queryNumber_) state_ = State::Idle;
 }
 
 double PNTSpeechRecognizerClient::captureDuration() const {
@@ -180,6 +187,7 @@ void PNTSpeechRecognizerClient::sessionDidFailWithError(PNTSession&, const PNTEr
 void PNTSpeechRecognizerClient::sessionDidFinish(PNTSession&) {
     const auto alive = strong(this);
     abortCapture();
+    hasPrimedConnection_ = false;
     const State ended = std::exchange(state_, State::Idle);
     const auto listener = delegate();
     if (!listener) return;

@@ -2,8 +2,8 @@
 #include "messages/speech/dragset_stream.proto.h"
 #include "messages/speech/synthesizer.proto.h"
 #include "voice/microphone/audio_capture.h"
-#include "voice/microphone/audio_session.h"
 #include "voice/microphone/endpointer.h"
+#include "voice/microphone/speech_audio_session.h"
 #include "voice/microphone/speex_encoder.h"
 
 namespace dulm {
@@ -113,6 +113,7 @@ private:
     bool ownsCapture() const;
 
     State state_ = State::Idle;
+    uint32_t queryNumber_ = 0;
     const std::shared_ptr<PNTAudioCaptureInterface> audioCapture_;
     const std::shared_ptr<PNTSpeexEncoder> encoder_ = make<PNTSpeexEncoder>(int64_t(PNTAudioCapture::speechSampleRate));
     bool receivedEndOfSpeech_ = false;

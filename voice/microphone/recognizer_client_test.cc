@@ -19,8 +19,8 @@ struct QueryConfig : PNTSpeechSessionConfig {
 };
 
 struct QueryWitness : NSObject, PNTSpeechRecognizerDelegate {
-    void captureDidStart(Client&) override { told.emplace_back("listens"); }
-    void captureDidFinish(Client&) override { told.emplace_back("listened"); }
+    void captureDidStart(Client&) override { tell("listens", whenItListens); }
+    void captureDidFinish(Client&) override { tell("listened", whenItHasListened); }
     void captureDidFailToStart(Client&) override { told.emplace_back("deaf"); }
     void recognitionWasCanceled(Client&) override { told.emplace_back("cancelled"); }
     void recognitionTimedOutOrFailed(Client&, const PNTError& error, double) override { told.push_back(format("failed %d", error.type())); }
@@ -31,7 +31,12 @@ struct QueryWitness : NSObject, PNTSpeechRecognizerDelegate {
     }
     void recognizerDidReceiveFinalResult(Client&, const std::string& text) override { told.push_back("“" + text + "”"); }
     void sessionDidFinishForRecognizer(Client&) override { told.emplace_back("over"); }
+    void tell(const char* what, Job& then) {
+        told.emplace_back(what);
+        if (const Job once = std::exchange(then, nullptr)) once();
+    }
     std::vector<std::string> told, partial;
+    Job whenItListens, whenItHasListened;  // once
 };
 
 struct Recognizer : testing::Test {
@@ -50,6 +55,20 @@ struct Recognizer : testing::Test {
     void ask(Duration lettingPass) {
         client->recognizeWithConfig(config);
         world.run(lettingPass);
+    }
+    /// The service has made up its mind, and goes on listening.
+    void answerEarly(const std::string& words) {
+        const auto response = make<messages::W6Response>();
+        const auto event = response->getExtension(messages::RecognizerEvent::recognizerEvent())->recognitionEvent();
+        const auto hypothesis = make<MBZHypothesis>();
+        hypothesis->setText(words);
+        event->setEventType(MBZRecognitionEvent_EventType::RecognitionCompleted);
+        event->result()->hypothesisArray().add(hypothesis);
+        client->sessionDidReceiveResponse(*make<PNTAudioSession>(config, std::weak_ptr<PNTSessionDelegate>()), response);
+    }
+    void renewServer() {
+        speech.server = make<services::SpeechServer>(services, speech.authority, services::SpeechServer::Ports());
+        services::SpeechServer::leadPhoneTo(speech.server->ports());
     }
     static int listeners() { return Microphone::current().listeners; }
 };
@@ -95,9 +114,61 @@ TEST_F(Recognizer, HoweverAQueryEndsTheMicrophoneIsOff) {
         world.run(10s);
         EXPECT_EQ(listeners(), 0);
         EXPECT_EQ(witness->told, way.told);
-        if (!speech.server) speech.server = make<services::SpeechServer>(services, speech.authority, services::SpeechServer::Ports());
-        services::SpeechServer::leadPhoneTo(speech.server->ports());
+        if (!speech.server) renewServer();
     }
+}
+
+TEST_F(Recognizer, ItsListenerMayEndOrReleaseItAtOnce) {
+    const Job cancel = [this] { client->cancelRecognition(); }, stop = [this] { client->stopRecognition(); },
+              release = [this] { client = nullptr; };
+    const struct {
+        const char* name;
+        Job whenItListens, whenItHasListened;
+        std::vector<std::string> told;
+    } cases[] = {
+        {"cancelled", cancel, {}, {"listens", "cancelled"}},
+        {"stopped", stop, {}, {"listens", "listened", "“”", "over"}},
+        {"released", release, {}, {"listens"}},
+        {"stopped and released", stop, release, {"listens", "listened"}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        client = PNTSpeechRecognizerClient::clientWithMicrophone();
+        client->setDelegate(weak(witness.get()));
+        witness->told.clear();
+        witness->whenItListens = one.whenItListens;
+        witness->whenItHasListened = one.whenItHasListened;
+        ask(5s);
+        EXPECT_EQ(witness->told, one.told);
+        EXPECT_TRUE(!client || client->isIdle());
+        EXPECT_EQ(listeners(), 0);
+    }
+}
+
+TEST_F(Recognizer, ANewQueryMayBeginBeforeTheLastIsOver) {
+    ask(1s);
+    answerEarly("yes");
+    EXPECT_TRUE(client->isIdle());
+    EXPECT_EQ(listeners(), 1);
+    witness->whenItHasListened = [this] { client->recognizeWithConfig(config); };
+    client->stopRecognition();
+    world.run(5s);
+    EXPECT_THAT(witness->told, ElementsAre("listens", "“yes”", "listened", "listens", "listened", "“what is the weather”", "over"));
+
+    ask(1s);
+    answerEarly("no");
+    client->primeConnectionWithConfig(config);
+    EXPECT_EQ(listeners(), 0);
+}
+
+TEST_F(Recognizer, APrimedConnectionThatTheServiceClosesIsMadeAnew) {
+    client->primeConnectionWithConfig(config);
+    world.run(1s);
+    speech.server = nullptr;
+    world.run(1s);
+    renewServer();
+    ask(5s);
+    EXPECT_THAT(witness->told, ElementsAre("over", "listens", "listened", "“what is the weather”", "over"));
 }
 
 TEST_F(Recognizer, SilenceGivesNoWords) {

@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
 
+#include "messages/speech/recognition.proto.h"
 #include "platform/audio/audio_session.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/graphics/testing/fixed_typesetter.h"
+#include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
+#include "platform/system/notification_center.h"
 #include "platform/system/permissions.h"
 #include "platform/ui/testing/user.h"
 #include "platform/ui/window.h"
@@ -148,6 +151,33 @@ TEST_F(VoiceSearch, ShowsTheWordsOneByOne) {
     EXPECT_GT((*AudioFile::open(copy))->packetCount(), 16'000);
 }
 
+TEST_F(VoiceSearch, StoppingTurnsOffAMicrophoneThatIsOnAfterTheResult) {
+    Microphone::current().setSound(spokenWords(10));
+    std::shared_ptr<PNTSpeechRecognizerClient> client;
+    const auto token = NSNotificationCenter::defaultCenter().addObserver(
+        kPNTSpeechRecognizerW6ResponseNotification, nullptr, nullptr,
+        [&](const NSNotification& heard) { client = std::dynamic_pointer_cast<PNTSpeechRecognizerClient>(heard.object); });
+    const auto controller = start();
+    world.run(1s);
+    ASSERT_TRUE(client);
+    const auto response = make<messages::W6Response>();
+    response->getExtension(messages::RecognizerEvent::recognizerEvent())
+        ->recognitionEvent()
+        ->setEventType(MBZRecognitionEvent_EventType::RecognitionCompleted);
+    client->sessionDidReceiveResponse(*make<PNTAudioSession>(make<SearchConfig>(), std::weak_ptr<PNTSessionDelegate>()), response);
+    EXPECT_FALSE(controller->isPerformingVoiceSearch());
+    EXPECT_EQ(Microphone::current().listeners, 1);
+    controller->stopVoiceSearch();
+    EXPECT_EQ(Microphone::current().listeners, 0);
+}
+
+TEST_F(VoiceSearch, PromptsNobodyWhoHasPaused) {
+    const auto controller = start();
+    controller->pauseVoiceSearch();
+    world.run(3s);
+    EXPECT_EQ(controller->streamingTextView->text(), "Speak now");
+}
+
 TEST_F(VoiceSearch, PromptsWhoSaysNothing) {
     const auto controller = start();
     const auto& view = controller->streamingTextView;
@@ -177,10 +207,20 @@ TEST(VoiceSearchSetup, GetsThePhoneReadyToListen) {
     const struct {
         bool isAllowed, refusesSession;
         const char* outcome;
-    } cases[] = {{true, false, "ready"}, {true, true, "no sound"}, {false, false, "not allowed"}};
+        bool wasAskedInAnEarlierRun = false;
+    } cases[] = {{true, false, "ready"},
+                 {true, true, "no sound"},
+                 {false, false, "not allowed"},
+                 {true, false, "ready", true},
+                 {false, false, "not allowed", true}};
     for (const auto& one : cases) {
         SimulatedWorld phone;
         Permissions::current().answerToPrompt = one.isAllowed ? Permissions::Authorized : Permissions::Denied;
+        if (one.wasAskedInAnEarlierRun) {
+            Permissions::current().setStatus(Permissions::Microphone, Permissions::current().answerToPrompt);
+            for (const char* mark : {"kVRNMicPermissionControllerPermissionRequested", "kVRNMicPermissionControllerHasRunKey"})
+                NSUserDefaults::standardUserDefaults().setObject(true, mark);
+        }
         if (one.refusesSession) AVAudioSession::sharedInstance().refusal = NSError("Sound", 1);
         for (int time = 0; time < 2; ++time) {  // asked, and known
             std::vector<std::string> told;

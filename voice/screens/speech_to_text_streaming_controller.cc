@@ -55,10 +55,12 @@ void PNTSpeechToTextStreamingController::startVoiceSearch() {
 void PNTSpeechToTextStreamingController::pauseVoiceSearch() {
     if (speechRecognizer_) speechRecognizer_->cancelRecognition();
     state_ = State::Stopped;
+    cancelPrompts();
 }
 
 void PNTSpeechToTextStreamingController::stopVoiceSearch() {
-    if (speechRecognizer_ && speechRecognizer_->isCapturing()) speechRecognizer_->stopRecognition();
+    // An idle one may have its result and listen still.
+    if (speechRecognizer_ && !speechRecognizer_->isRecognizing()) speechRecognizer_->stopRecognition();
     if (speechVolumeStream_) speechVolumeStream_->emitStreamCompletion();
     renewVolumeStream();
     state_ = State::Stopped;

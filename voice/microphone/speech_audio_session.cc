@@ -1,4 +1,4 @@
-#include "voice/microphone/audio_session.h"
+#include "voice/microphone/speech_audio_session.h"
 
 namespace dulm {
 
