@@ -69,6 +69,22 @@ TEST(QuicAndCache, WhatAServerHasToldOutlivesTheProcess) {
     }
 }
 
+TEST(QuicAndCache, WhoWaitsForAServerThatGoesAwayIsSentAgain) {
+    QuicStackWorld world;
+    world.server->max_streams = 1;
+    EXPECT_EQ(world.Fetch("/1"), "200 hello");
+    world.network->latency = 100ms;
+    const HttpRequestInfo request = GetRequest("https://b.test/2");
+    std::unique_ptr<HttpTransactionBase> served;
+    world.cache->CreateTransaction(LOW, served);
+    int result = served->Start(&request, [&](int later) { result = later; }, {});
+    world.run(10ms);
+    world.server->SendGoAway();
+    EXPECT_EQ(world.Fetch("/3"), "200 hello");
+    EXPECT_EQ(result, OK);
+    EXPECT_EQ(world.server->connection_count(), 2u);
+}
+
 TEST(QuicAndCache, RequestsDontMindAFailingCache) {
     for (const char* operation : {"init", "open", "read 0", "create", "write 0"}) {
         QuicStackWorld world;
