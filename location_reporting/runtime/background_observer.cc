@@ -142,6 +142,7 @@ bool ULRBackgroundObserver::isObservationEnabled() {
 }
 
 void ULRBackgroundObserver::setObservationEnabled(bool enabled) {
+    findMonitor();
     std::lock_guard guard(lock_);
     if (std::exchange(observationEnabled_, enabled) == enabled) return;
     if (enabled) {
@@ -202,11 +203,23 @@ void ULRBackgroundObserver::observedWorkEnd() {
 
 // The monitor and the alarm
 
+void ULRBackgroundObserver::updateMonitorState() {
+    findMonitor();
+    updateMonitorForced(true);
+}
+
+/// Without the lock: this may be the last to hold the delegate, whose end waits for threads that want the lock.
+void ULRBackgroundObserver::findMonitor() {
+    const auto owner = delegate.lock();
+    const auto monitor = owner ? owner->monitor() : nullptr;
+    std::lock_guard guard(lock_);
+    monitor_ = monitor;
+}
+
 void ULRBackgroundObserver::updateMonitorForced(bool forced) {
     std::lock_guard guard(lock_);
     if (!observationEnabled_) return;
-    const auto owner = delegate.lock();
-    const auto monitor = owner ? owner->monitor() : nullptr;
+    const auto monitor = monitor_.lock();
     if (!monitor || !isApplicationInBackground()) return reporter_.forget();
     reporter_.tell(monitor, currentWorkIdentifiers(), forced);
 }

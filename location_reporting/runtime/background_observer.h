@@ -64,7 +64,7 @@ public:
     void setSuspensionFailureAlarm(Job alarm);
     Job suspensionFailureAlarm();
 
-    void updateMonitorState() override { updateMonitorForced(true); }
+    void updateMonitorState() override;
 
     const std::weak_ptr<ULRMonitorableDelegate> delegate;
 
@@ -102,6 +102,7 @@ private:
     bool isAnythingBusy();
     void observedWorkStart();
     void observedWorkEnd();
+    void findMonitor();
     void updateMonitorForced(bool forced);
 
     const std::shared_ptr<UIApplication> application_ = strong(&UIApplication::sharedApplication());
@@ -112,6 +113,7 @@ private:
     std::vector<ObservedLoop> loops_;
     ULRBackgroundAccounts accounts_;
     ULRBackgroundReporter reporter_;
+    std::weak_ptr<ULRMonitor> monitor_;
 };
 
 }  // namespace dulm

@@ -152,4 +152,30 @@ TEST(BackgroundObserver, RaisesTheAlarmOnceAfterTwentyIdleSecondsIfThereIsAMonit
     }
 }
 
+TEST(BackgroundObserver, ItsDelegateMayEndWhileItIsAskedForTheMonitor) {
+    ReportingWorld world;
+    struct Delegate : ULRMonitorableDelegate {
+        std::shared_ptr<ULRMonitor> monitor() override {
+            lastReference = nullptr;
+            return nullptr;
+        }
+        ~Delegate() override {
+            const auto done = std::make_shared<Semaphore>();
+            Thread::launch("work", [observer = observer, done] {
+                (void)observer->isObservationEnabled();
+                done->signal();
+            });
+            EXPECT_TRUE(done->wait(1s)) << "the observer holds up the thread that the delegate waits for";
+        }
+        std::shared_ptr<Delegate> lastReference;
+        std::shared_ptr<ULRBackgroundObserver> observer;
+    };
+    auto delegate = std::make_shared<Delegate>();
+    const auto observer = delegate->observer = ULRBackgroundObserver::create(delegate);
+    delegate->lastReference = delegate;
+    delegate = nullptr;
+    observer->setObservationEnabled(true);
+    observer->updateMonitorState();
+}
+
 }  // namespace dulm
