@@ -325,30 +325,30 @@ TEST(QuicHttp, RequestsMayEndWhenTheServerGrantsMore) {
     world.network->latency = 50ms;
     EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
     EndSessions(world);
-    ChunkedUpload uploads[] = {ChunkedUpload({std::string(14000, 'x'), std::string(6000, 'x')}),
-                               ChunkedUpload({std::string(14000, 'x'), std::string(6000, 'x')})};
-    std::vector<std::unique_ptr<QuicFetch>> fetches;
+    world.server.spoils = [&](CryptoHandshakeMessage& message) {  // the session's credit comes first, then that of the streams
+        if (message.tag() != "SHLO"_tag) return;
+        world.server.OnConnections([](QuicConnection& connection) { connection.SendWindowUpdate(0, 1 << 20); });
+    };
+    ChunkedUpload upload({std::string(14000, 'x'), std::string(3000, 'x')});
+    upload.Initialize(nullptr);
+    HttpRequestInfo request = GetRequest("https://b.test/", "PUT");
+    request.upload_data_stream = &upload;
+    QuicFetch uploading(world, request), other(world);
     int ended = 0;
-    for (ChunkedUpload& upload : uploads) {
-        upload.Initialize(nullptr);
-        HttpRequestInfo request = GetRequest("https://b.test/", "PUT");
-        request.upload_data_stream = &upload;
-        QuicFetch& fetch = *fetches.emplace_back(std::make_unique<QuicFetch>(world, request));
-        ASSERT_EQ(Await(world,
-                        [&](auto next) {
-                            return fetch.stream_request->Request({{"b.test", 443}, "b.test", true}, "PUT", {}, next);
-                        }),
-                  OK);
-        fetch.stream = fetch.stream_request->ReleaseStream();
-        ASSERT_EQ(fetch.stream->InitializeStream(&fetch.request, LOW, {}, nullptr), OK);
+    for (QuicFetch* fetch : {&uploading, &other}) {
+        const auto connect = [&](auto next) {
+            return fetch->stream_request->Request({{"b.test", 443}, "b.test", true}, fetch->request.method, {}, next);
+        };
+        ASSERT_EQ(Await(world, connect), OK);
+        fetch->stream = fetch->stream_request->ReleaseStream();
+        ASSERT_EQ(fetch->stream->InitializeStream(&fetch->request, LOW, {}, nullptr), OK);
     }
-    for (const auto& fetch : fetches) {
-        const int result = fetch->stream->SendRequest({}, &fetch->response, [&](int) {
-            ++ended;
-            for (const auto& each : fetches) each->stream = nullptr;
-        });
-        EXPECT_EQ(result, ERR_IO_PENDING);
-    }
+    const int result = uploading.stream->SendRequest({}, &uploading.response, [&](int) {
+        ++ended;
+        uploading.stream = nullptr;
+        other.stream = nullptr;
+    });
+    EXPECT_EQ(result, ERR_IO_PENDING);
     world.run(1s);
     EXPECT_EQ(ended, 1);
     EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
