@@ -3,6 +3,7 @@
 #include "platform/system/network_settings.h"
 #include "simulator/tour/stops.h"
 #include "voice/microphone/testing/spoken_words.h"
+#include "voice/relay/session_configs.h"
 #include "voice/screens/speech_to_text_streaming_controller.h"
 #include "voice/screens/voice_search_setup.h"
 #include "voice/search/domain_manager.h"
@@ -48,12 +49,20 @@ Seen typedQuery() {
     return format("with the direct stream blocked, \"%@\" goes by HTTP: %@", (*shown)["words"], (*shown)["answer"]);
 }
 
+namespace {
+
+struct PhonesVoiceConfig : PNTSpeechSessionConfig {
+    std::optional<std::string> secretKey() const override { return BXESessionConfig().secretKey(); }  // or the service refuses HTTP
+};
+
+}  // namespace
+
 Seen phonesMicrophone() {
     const std::string recording = NSFileManager::defaultManager().temporaryFolder() + "/spoken words.wav";
     const auto file = AudioFile::createWav(recording, PNTAudioCapture::speechSampleRate);
     if (!file || !(*file)->write(dataOfSamples(spokenWords(1.5).samples)) || !Microphone::current().setSoundFile(recording))
         return wentWrong("there is no recording for the phone's microphone to hear");
-    const auto voice = make<PNTSpeechToTextStreamingController>(make<PNTSpeechSessionConfig>(), NSURL(), nullptr);
+    const auto voice = make<PNTSpeechToTextStreamingController>(make<PhonesVoiceConfig>(), NSURL(), nullptr);
     PNTVoiceSearchSetup::prepareForVoiceSearchWithAudioSessionConfig({}, [voice] { voice->startVoiceSearch(); }, {}, {});
     const bool hasWords = waitUntil([&] { return !voice->recognitionResult().empty() && !voice->isPerformingVoiceSearch(); });
     const bool isOff = waitUntil([] { return Microphone::current().listeners == 0; });
