@@ -3,7 +3,7 @@
 namespace dulm::services {
 
 ServerAnswer TagPixels::answer(const Request& request) {
-    if (request.method != "GET" || request.query.empty()) return textAnswer(400, "That is no pixel.");
+    if (request.method != "GET") return textAnswer(400, "That is no pixel.");
     received_.push_back(Dictionary(request.query.begin(), request.query.end()));
     say("a tag's pixel has arrived");
     return {.status = 204};
