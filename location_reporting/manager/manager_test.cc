@@ -306,6 +306,7 @@ TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReas
         world.run(10s);
         if (one.isForced) { EXPECT_EQ(world.manager->takeReportingResponsibilityForSSOIdentity(world.first), one.isTaken) << one.what; }
         EXPECT_EQ(world.manager->isResponsibleForReportingSSOIdentity(world.first), one.isTaken) << one.what;
+        world.run(1s);  // until all that this has set off is done
     }
 }
 
@@ -354,6 +355,7 @@ TEST(LocationLibrary, GivesUpWhatItsHostNeverNamed) {
         EXPECT_EQ(isInterested(), isNamedInTime);
         EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
         EXPECT_TRUE(isInterested());
+        world.run(1s);  // until all that this has set off is done
     }
 }
 

@@ -28,8 +28,8 @@ class ListeningScreen : public UIViewController {
                                                              {"what will the weather be", " like on sun"},
                                                              {"what will the weather be like on Sunday", " in the mountains"}};
         Duration at = 0s;
-        for (const auto& [stable, unstable] : heard) {
-            RunLoop::current().after(at, weakly(this, [=, this] { text_->setStablePrefix(stable, unstable, true); }));
+        for (const auto& words : heard) {
+            RunLoop::current().after(at, weakly(this, [=, this] { text_->setStablePrefix(words.first, words.second, true); }));
             at += 1s;
         }
     }
