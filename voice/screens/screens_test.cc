@@ -288,9 +288,9 @@ TEST_F(VoiceScreen, ButtonsDarkenAndStandInTheCorners) {
     container->layoutIfNeeded();
     EXPECT_EQ(text->frame(), CGRect(32, 30, 311, 0));
     EXPECT_EQ(container->languageButton->center(), (CGPoint{37, 667 - 37}));
-    EXPECT_EQ(container->closeButton->center(), CGPoint(375 - 37, 667 - 37));
+    EXPECT_EQ(container->closeButton->center(), (CGPoint{375 - 37, 667 - 37}));
     const auto location = PNTVoiceIconLocation::locationFromView(*container->closeButton, {3, 4}, 1);
-    EXPECT_EQ(location.iconCenterInView(*container->closeButton), CGPoint(3, 4));
+    EXPECT_EQ(location.iconCenterInView(*container->closeButton), (CGPoint{3, 4}));
 }
 
 TEST_F(VoiceScreen, ATapChoosesTheLanguage) {
