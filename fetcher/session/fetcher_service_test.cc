@@ -191,6 +191,12 @@ TEST(UserAgent, NamesProgramAndPhone) {
     SimulatedWorld world;
     EXPECT_EQ(CleanUserAgentToken("My App, (beta)/2\xc2\xa0\n"), "My_App__beta2");
     EXPECT_EQ(StandardUserAgent(), "com.quemba.dulm/1.6.10 iPhone/8.4 hw/iPhone7_2");
+    NSBundle bundle;
+    bundle.shortVersion = "";
+    bundle.bundleVersion = "7 b";
+    EXPECT_EQ(UserAgentAppToken(bundle), "com.quemba.dulm/7_b");
+    bundle.declarations["BVKUserAgentID"] = "Dulm, tried";
+    EXPECT_EQ(UserAgentAppToken(bundle), "Dulm__tried/7_b");
 }
 
 }  // namespace

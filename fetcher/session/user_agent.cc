@@ -23,8 +23,11 @@ std::string CleanUserAgentToken(std::string_view text) {
 }
 
 std::string UserAgentAppToken(const NSBundle& bundle) {
-    const std::string name = !bundle.bundleIdentifier.empty() ? bundle.bundleIdentifier : "proc_" + processName();
-    const std::string version = CleanUserAgentToken(bundle.bundleVersion);
+    const Value info = bundle.infoDictionary();
+    std::string name = info["BVKUserAgentID"].string(), version = info["CFBundleShortVersionString"].string();
+    if (name.empty()) name = !bundle.bundleIdentifier.empty() ? bundle.bundleIdentifier : "proc_" + processName();
+    if (version.empty()) version = info["CFBundleVersion"].string();
+    version = CleanUserAgentToken(version);
     return CleanUserAgentToken(name) + (version.empty() ? "" : "/" + version);
 }
 
