@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "fetcher/session/secrets.h"
+#include "foundation/categories/html_entities.h"
 #include "platform/storage/file_handle.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/json.h"
@@ -185,6 +186,9 @@ static std::string headersStringForDictionary(const HTTPHeaderFields& headers) {
     return text;
 }
 
+/// What others wrote, such as a server, is text and nothing else.
+static std::string inHTML(const std::string& text) { return bvk_stringByEscapingForHTML(withoutSecrets(text)); }
+
 static std::string requestHeadersInHTML(const NSMutableURLRequest& request) {
     auto& headers = request.allHTTPHeaderFields;
     if (headers.empty()) return "&nbsp;&nbsp; headers: none<br>";
@@ -200,12 +204,13 @@ static std::string requestHeadersInHTML(const NSMutableURLRequest& request) {
 
 static std::string statusInHTML(int64_t status, const std::string& words, const Value& json) {
     if (status == 0) return "";
-    if (status != 200 && status != 201) return format("<FONT COLOR='#FF00FF'>%@ %@</FONT>", words, status >= 400 ? "&nbsp;&#x2691;" : "");
+    if (status != 200 && status != 201)
+        return format("<FONT COLOR='#FF00FF'>%@ %@</FONT>", inHTML(words), status >= 400 ? "&nbsp;&#x2691;" : "");
     const Value &code = json["error"]["code"], &message = json["error"]["message"];
     std::string text = std::to_string(status);
     if (!code.isNull() || !message.isNull())
-        text += format("&nbsp;&nbsp;&nbsp;<i>JSON error:</i> <FONT COLOR='#FF00FF'>%@ %@ &nbsp;&#x2691;</FONT>", code.string(),
-                       message.string());
+        text += format("&nbsp;&nbsp;&nbsp;<i>JSON error:</i> <FONT COLOR='#FF00FF'>%@ %@ &nbsp;&#x2691;</FONT>", inHTML(code.string()),
+                       inHTML(message.string()));
     return text;
 }
 
@@ -215,7 +220,7 @@ static std::string responseInHTML(const NSURL& asked, const std::shared_ptr<NSUR
     const HTTPHeaderFields headers = fieldsOf(response);
     std::string html = format("<b>response:</b>&nbsp;&nbsp;status %@<br>\n", statusInHTML(status, words, json));
     if (response->URL && response->URL != asked)
-        html += format("<FONT COLOR='#FF00FF'>response URL:</FONT> <code>%@</code><br>\n", withoutSecrets(response->URL.absoluteString()));
+        html += format("<FONT COLOR='#FF00FF'>response URL:</FONT> <code>%@</code><br>\n", inHTML(response->URL.absoluteString()));
     if (headers.empty()) return html + "&nbsp;&nbsp; headers: none<br>\n";
     const bool redirects = headers.contains("Location") && status >= 300 && status <= 399;
     return html + format("&nbsp;&nbsp; headers: %d  %@ %@<br>\n", headers.size(),
@@ -225,23 +230,22 @@ static std::string responseInHTML(const NSURL& asked, const std::shared_ptr<NSUR
 
 std::string BVKFetchLog::html(const Record& record, const std::string& textFile, const File& body, const Value& json) {
     const auto& request = *record.request;
-    const std::string comment = withoutSecrets(record.comment);
     std::string html = format("<b>%@ &nbsp;&nbsp;&nbsp;&nbsp; ", Date::now());
-    if (!comment.empty()) html += format("%@ &nbsp;&nbsp;&nbsp;&nbsp; ", comment);
+    if (!record.comment.empty()) html += format("%@ &nbsp;&nbsp;&nbsp;&nbsp; ", inHTML(record.comment));
     html += format("</b><a href='%@'><i>request/response log</i></a><br>", textFile) + record.elapsedInHTML;
     if (!record.redirectedFrom.empty())
-        html += format("<FONT COLOR='#990066'><i>redirected from %@</i></FONT><br>", withoutSecrets(record.redirectedFrom));
-    html += format("<b>request:</b> %@ <code>%@</code><br>\n", request.HTTPMethod, withoutSecrets(request.URL.absoluteString()));
+        html += format("<FONT COLOR='#990066'><i>redirected from %@</i></FONT><br>", inHTML(record.redirectedFrom));
+    html += format("<b>request:</b> %@ <code>%@</code><br>\n", inHTML(request.HTTPMethod), inHTML(request.URL.absoluteString()));
     html += requestHeadersInHTML(request);
     if (record.requestLength > 0)
         html += format("&nbsp;&nbsp; data: %llu bytes, <code>%@</code><br>\n", record.requestLength,
-                       request.valueForHTTPHeaderField("Content-Type").value_or(record.unknownRequestType));
+                       inHTML(request.valueForHTTPHeaderField("Content-Type").value_or(record.unknownRequestType)));
     if (record.response) html += responseInHTML(request.URL, record.response, record.status, json);
-    if (record.error) html += format("<b>Error:</b> %@ <br>\n", withoutSecrets(record.error.description()));
+    if (record.error) html += format("<b>Error:</b> %@ <br>\n", inHTML(record.error.description()));
 
     const std::string type = record.response ? record.response->MIMEType : "";
-    html +=
-        format("&nbsp;&nbsp; data: %lld bytes, <code>%@</code>", record.responseLength, type.empty() ? record.unknownResponseType : type);
+    html += format("&nbsp;&nbsp; data: %lld bytes, <code>%@</code>", record.responseLength,
+                   inHTML(type.empty() ? record.unknownResponseType : type));
     if (body.isImage)
         return html +
                format("<br><a href=\"%@\"><img src='%@' alt='image' style='border:solid thin;max-height:32'></a>\n", body.name, body.name);

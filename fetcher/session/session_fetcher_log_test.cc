@@ -116,7 +116,7 @@ TEST(FetchLog, ShowsRedirectsPicturesAndFaultsInJson) {
     });
     f.servers.on("https://quemba.test/json", [&](auto&) {
         return ServerAnswer{.fields = {{"Content-Type", "application/json"}},
-                            .body = R"({"error":{"code":7,"message":"no"},"token":"xyzzy"})"};
+                            .body = R"({"error":{"code":7,"message":"<no> & no"},"token":"xyzzy"})"};
     });
     EXPECT_THAT(f.fetch("https://quemba.test/old")->log(), HasSubstr("Redirected from https://quemba.test/old\n"));
     EXPECT_EQ(f.file("fetch_2_response.png"), png);
@@ -124,7 +124,9 @@ TEST(FetchLog, ShowsRedirectsPicturesAndFaultsInJson) {
     const std::string html = f.file("aperçu_http_log.html");
     EXPECT_THAT(html, HasSubstr("<FONT COLOR='#990066'><i>redirects</i></FONT><br>\n"));
     EXPECT_THAT(html, HasSubstr("<a href=\"fetch_2_response.png\"><img src='fetch_2_response.png' alt='image'"));
-    EXPECT_THAT(html, HasSubstr("status 200&nbsp;&nbsp;&nbsp;<i>JSON error:</i> <FONT COLOR='#FF00FF'>7 no &nbsp;&#x2691;</FONT><br>"));
+    EXPECT_THAT(
+        html,
+        HasSubstr("status 200&nbsp;&nbsp;&nbsp;<i>JSON error:</i> <FONT COLOR='#FF00FF'>7 &lt;no&gt; &amp; no &nbsp;&#x2691;</FONT><br>"));
     EXPECT_FALSE(NSFileManager::defaultManager().exists(f.run + "/fetch_3_response.json"));
     for (auto& name : *NSFileManager::defaultManager().list(f.run)) EXPECT_THAT(f.file(name), Not(HasSubstr("xyzzy")));
 }
