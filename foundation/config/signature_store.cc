@@ -4,6 +4,7 @@
 #include "foundation/config/quemba_locale.h"
 #include "foundation/data/string_encoding.h"
 #include "foundation/logging/log.h"
+#include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/security.h"
@@ -11,6 +12,19 @@
 namespace dulm {
 
 constexpr size_t signatureSize = 172;  // 128 bytes in base 64
+
+static std::string productName() {
+    const auto& application = NSBundle::mainBundle();
+    for (const char* key : {"QuembaProductName", "CFBundleName"})
+        if (const std::string name = application.objectForInfoDictionaryKey(key).string(); !name.empty()) return name;
+    return split(application.bundleIdentifier, ".").back();
+}
+
+XNResourceSignatureStoreDescriptor::XNResourceSignatureStoreDescriptor(const std::string& resourceIdentifier,
+                                                                       std::shared_ptr<NSBundle> defaultsBundle)
+    : XNUpdatableResourceDescriptor(resourceIdentifier, std::move(defaultsBundle)), certificateFileName(productName() + ".der") {
+    pathOverride = resourceIdentifier;
+}
 
 void XNResourceSignatureStoreDescriptor::updateCheckDidFinishWithSuccess(bool success) {
     XNUpdatableResourceDescriptor::updateCheckDidFinishWithSuccess(success);

@@ -10,11 +10,8 @@ inline constexpr const char* sigStoreUpdateAttemptFinished = "SigStoreUpdateAtte
 class XNResourceSignatureStoreDescriptor : public XNUpdatableResourceDescriptor {
 public:
     explicit XNResourceSignatureStoreDescriptor(const std::string& resourceIdentifier,
-                                                std::shared_ptr<NSBundle> defaultsBundle = strong(&NSBundle::mainBundle()))
-        : XNUpdatableResourceDescriptor(resourceIdentifier, std::move(defaultsBundle)) {
-        pathOverride = resourceIdentifier;
-    }
-    std::string certificateFileName = "Dulm.der";  // among the resources; its key verifies what is fetched
+                                                std::shared_ptr<NSBundle> defaultsBundle = strong(&NSBundle::mainBundle()));
+    std::string certificateFileName;  // among the resources, named after the product; its key verifies what is fetched
     void updateCheckDidFinishWithSuccess(bool success) override;
 };
 
