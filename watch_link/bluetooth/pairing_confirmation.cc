@@ -1,6 +1,7 @@
 // The peripheral controller's two readable characteristics. By reading the first, a watch makes itself the phone's watch; by
 // the second it learns whether the phone has another one since.
 
+#include "foundation/categories/defaults.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/storage/user_defaults.h"
@@ -64,11 +65,10 @@ void BXRPeripheralController::doPostPairingTasksIfDue() {
 }
 
 static void saveQuembaFitState() {
-    constexpr const char* fitPermissionKey = "kQuembaFitDataPermissionKey";
     auto& link = BXRWearableService::sharedInstance();
     auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildBooleanFieldWithName(
-        "fitness_disabled_during_setup", !NSUserDefaults::standardUserDefaults().boolForKey(fitPermissionKey)));
+        "fitness_disabled_during_setup", !bxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults())));
     const auto item = make<BXRDataItemInternal>(format("dulm://%@/%@", link.node()->nodeId(), "fitness/settings"));
     item->setData(bundle->data());
     if (const auto stored = link.dataService()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
