@@ -2,6 +2,7 @@
 
 #include "accounts/screens/account_web_view_controller.h"
 #include "assistant/client/account_preferences.h"
+#include "assistant/consent/consent_screen.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
 #include "platform/text/locale.h"
@@ -46,6 +47,7 @@ void JEUAbstractSettingsViewController::pushViewController(const std::shared_ptr
     if (!navigation) return;
     if (showDoneButton) controller->navigationItem()->setRightBarButtonItem(navigationItem()->rightBarButtonItem());
     navigation->pushViewController(controller, animated);
+    navigation->setNavigationBarHidden(std::dynamic_pointer_cast<JEUVeyConsentViewController>(controller) != nullptr);
 }
 
 void JEUAbstractSettingsViewController::popViewController() {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "analytics/gateway/testing/recorded_events.h"
 #include "phone_sources/app_preferences.h"
 #include "ui/screens/settings/entry.h"
 #include "ui/screens/settings/muted_apps.h"
@@ -95,6 +96,16 @@ TEST(Settings, AreShownOnceAndSavedWhenTheyClose) {
     EXPECT_EQ(world.home->presentedViewController(), nullptr);
     world.run(20s);
     EXPECT_FALSE(AssistantWorld::preferences()->hasPendingChanges());
+}
+
+TEST(Settings, TheirPagesCountAsBrowsed) {
+    SettingsWorld world;
+    RecordedEvents events;
+    world.showAll();
+    for (const char* page : {"Help", "Terms of service", "Privacy", "Open source licences"})
+        EXPECT_TRUE(world.tap(page) && world.tap("Back")) << page;
+    EXPECT_THAT(events.take(), ElementsAre("Links | Browsed Help Discussion", "Links | Browsed EULA", "Links | Browsed Privacy Policy",
+                                           "Links | Browsed Legal Notices"));
 }
 
 TEST(Settings, OpenAtAnEntry) {

@@ -104,6 +104,17 @@ constexpr Word<JEUAnalytics::Plain> analyticsEvents[] = {
     {"manageWebHistory", JEUAnalytics::manageWebHistory},
     {"cookiesCleared", JEUAnalytics::cookiesCleared},
     {"everythingCleared", JEUAnalytics::everythingCleared},
+    {"historyClearedFromSettings", JEUAnalytics::historyClearedFromSettings},
+    {"openEULA", JEUAnalytics::openEULA},
+    {"openMapsTOS", JEUAnalytics::openMapsTOS},
+    {"openFeedback", JEUAnalytics::openFeedback},
+    {"openHelpDiscussion", JEUAnalytics::openHelpDiscussion},
+    {"openLegal", JEUAnalytics::openLegal},
+    {"openMapsLegal", JEUAnalytics::openMapsLegal},
+    {"openPrivacyPolicy", JEUAnalytics::openPrivacyPolicy},
+    {"openWebPrefs", JEUAnalytics::openWebPrefs},
+    {"remindersOpenedFromSettingsRoot", JEUAnalytics::remindersOpenedFromSettingsRoot},
+    {"remindersOpenedFromSettingsMyStuff", JEUAnalytics::remindersOpenedFromSettingsMyStuff},
 };
 
 // Looking them up
