@@ -51,9 +51,9 @@ std::string FormatUrlHostAndOptionalPort(const QURL& url) {
     return url.Has(kPort) ? host.append(":").append(url.Part(kPort)) : host;
 }
 
-bool IsFirstPartyServiceHost(const QURL& url, const std::vector<std::string>& domain_suffixes) {
-    return std::any_of(domain_suffixes.begin(), domain_suffixes.end(),
-                       [&](const std::string& suffix) { return EndsWithText(url.Part(kHost), suffix, MatchCase::kIgnoreAscii); });
+bool IsFirstPartyServiceHost(std::string_view host, std::string_view makers_domain) {
+    if (makers_domain.empty() || !EndsWithText(host, makers_domain, MatchCase::kIgnoreAscii)) return false;
+    return host.size() == makers_domain.size() || host[host.size() - makers_domain.size() - 1] == '.';
 }
 
 bool IsNonUniqueHost(std::string_view host) {

@@ -2,7 +2,6 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "net/base/host_port_pair.h"
 #include "net/url/qurl.h"
@@ -22,8 +21,8 @@ HostPortPair HostPortPairOfURL(const QURL& url);            // with the port tha
 std::string FormatUrlHostAndPort(const QURL& url);          // with the port that counts
 std::string FormatUrlHostAndOptionalPort(const QURL& url);  // with the port only if the URL names one
 
-/// Whether it is a service of the application's maker, whose domains are given as ".example.com".
-bool IsFirstPartyServiceHost(const QURL& url, const std::vector<std::string>& domain_suffixes);
+/// Whether it is a service of the application's maker, whose hosts are measured apart. Without a domain none is.
+bool IsFirstPartyServiceHost(std::string_view host, std::string_view makers_domain);
 
 /// Whether the same name may mean another machine elsewhere: an address of a private network, or a name without a known registry. No
 /// public authority can vouch for it.

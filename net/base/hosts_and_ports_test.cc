@@ -23,6 +23,14 @@ TEST(HostsAndPorts, KnowsNamesThatMeanAnotherMachineElsewhere) {
     for (const char* host : {"example.com", "8.8.8.8", "2001:4860::8888", ""}) EXPECT_FALSE(IsNonUniqueHost(host)) << host;
 }
 
+TEST(HostsAndPorts, TheMakersServicesAreItsDomainAndWhatLiesBelow) {
+    for (const char* host : {"maker.test", "a.maker.test", "A.MAKER.test"})
+        EXPECT_TRUE(IsFirstPartyServiceHost(host, "maker.test")) << host;
+    for (const char* host : {"bookmaker.test", "maker.test.evil", "test", ""})
+        EXPECT_FALSE(IsFirstPartyServiceHost(host, "maker.test")) << host;
+    EXPECT_FALSE(IsFirstPartyServiceHost("a.test", ""));
+}
+
 TEST(HostsAndPorts, ANameIsInLowerCaseBetweenSingleDots) {
     for (const char* host : {"a", "a.b-c_d.1.", "-a.b"}) EXPECT_TRUE(IsLowercaseHostName(host)) << host;
     for (const char* host : {"", ".", "A.b", "a..b", "a.b..", ".a", "a.-b", "a.b c"}) EXPECT_FALSE(IsLowercaseHostName(host)) << host;

@@ -114,8 +114,7 @@ int HttpNetworkTransaction::HandleTlsHandshakeError(int error) {
 
 void HttpNetworkTransaction::RecordFallbackMetrics(int result) const {
     if (result != OK && result != ERR_SSL_INAPPROPRIATE_FALLBACK) return;
-    const std::string& domain = session_->settings().first_party_domain;
-    const bool is_first_party = !domain.empty() && request_->url.MatchesDomain(domain);
+    const bool is_first_party = IsFirstPartyServiceHost(request_->url.Part(kHost), session_->settings().first_party_domain);
     if (is_first_party) kFirstPartyInappropriate.Add(result != OK);
     if (result != OK) return;
 

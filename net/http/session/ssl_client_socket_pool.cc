@@ -1,5 +1,6 @@
 #include "net/http/session/ssl_client_socket_pool.h"
 
+#include "net/base/hosts_and_ports.h"
 #include "net/http/http_response_info.h"
 #include "net/http/session/http_proxy_client_socket_pool.h"
 #include "net/runtime/metrics/histogram_site.h"
@@ -138,9 +139,7 @@ void SSLConnectJob::RecordLatency() const {
     kCipherSuite.Add(CipherSuiteOfConnectionStatus(info.connection_status));
     RecordByHandshake(info.handshake_type, latency, kResumeLatency, kFullLatency);
 
-    const std::string& host = params_->host_and_port.host;
-    const std::string& domain = services_.first_party_domain;
-    if (domain.empty() || (host != domain && !host.ends_with("." + domain))) return;
+    if (!IsFirstPartyServiceHost(params_->host_and_port.host, services_.first_party_domain)) return;
     kFirstPartyLatency.AddTime(latency);
     RecordByHandshake(info.handshake_type, latency, kFirstPartyResumeLatency, kFirstPartyFullLatency);
 }

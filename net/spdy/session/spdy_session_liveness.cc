@@ -1,3 +1,4 @@
+#include "net/base/hosts_and_ports.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "net/runtime/task_runner.h"
 #include "net/spdy/session/spdy_session.h"
@@ -148,9 +149,7 @@ int SpdySession::CheckSecureAccess(const QURL& url) {
 
 void SpdySession::RecordProtocolError(int detail) const {
     kErrorDetail.Add(detail);
-    const bool is_first_party = !settings_.first_party_domain.empty() &&
-                                QURL::FromText("https://" + key_.host_port_pair.Text()).MatchesDomain(settings_.first_party_domain);
-    if (is_first_party) kFirstPartyErrorDetail.Add(detail);
+    if (IsFirstPartyServiceHost(key_.host_port_pair.host, settings_.first_party_domain)) kFirstPartyErrorDetail.Add(detail);
 }
 
 // ---- Is anybody there?

@@ -1,3 +1,4 @@
+#include "net/base/hosts_and_ports.h"
 #include "net/http/session/http_network_session.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "net/url_request/jobs/http_job.h"
@@ -48,8 +49,7 @@ void URLRequestHttpJob::RecordTotalTime(DoneCause cause) {
     (cause == DoneCause::kFinished ? kTotalTimeSuccess : kTotalTimeCancel).AddTime(total);
     if (response_info_) {
         const HttpNetworkSessionSettings* const session = request() ? request()->RequestContext()->GetSessionParams() : nullptr;
-        const bool is_first_party =
-            session && !session->first_party_domain.empty() && request_info_.url.MatchesDomain(session->first_party_domain);
+        const bool is_first_party = session && IsFirstPartyServiceHost(request_info_.url.Part(kHost), session->first_party_domain);
         const bool over_quic = response_info_->connection_kind == ConnectionKind::kQUIC1SPDY3;
         const bool is_cached = response_info_->from_cache;
         (is_cached ? kTotalTimeCached : kTotalTimeNotCached).AddTime(total);
