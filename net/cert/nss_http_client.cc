@@ -246,11 +246,13 @@ SECStatus OCSPCreateSession(const char* host, PRUint16 port, SEC_HTTP_SERVER_SES
 }
 
 SECStatus OCSPKeepAlive(SEC_HTTP_SERVER_SESSION, PRPollDesc** poll) {
+    LogRecord(kVerbose) << "OCSP keep alive";
     if (poll) *poll = nullptr;
     return SECSuccess;
 }
 
 SECStatus OCSPFreeSession(SEC_HTTP_SERVER_SESSION session) {
+    LogRecord(kVerbose) << "OCSP free session";
     delete static_cast<HostPortPair*>(session);
     return SECSuccess;
 }

@@ -94,6 +94,8 @@ File& File::operator=(File&& other) noexcept {
 
 void File::Close() {
     if (!HasDescriptor() || close(TakeDescriptor()) == 0 || errno == EINTR) return;
+    // A folder on another machine may find out only now that its disk is full.
+    if (errno != EBADF) return LogError("What was last written to a file may be lost: closing it failed. " + SafeStrerror(errno));
     // Somebody else has closed it, and what was written since may have gone into another file.
     CheckFailed("0 == IGNORE_EINTR(close(fd)). ", SafeStrerror(errno), __FILE__, __LINE__);
 }
