@@ -28,6 +28,7 @@ TEST(ULRHostRequirements, AreMetByAHostThatHasAll) {
     EXPECT_TRUE(requirements.appCanQueryRequiredURLSchemes());
     EXPECT_TRUE(requirements.appMeetsLocalizedResourceRequirements());
     EXPECT_TRUE(requirements.appMeetsBackgroundLocationRequirements());
+    requirements.warnForLanguageRequirements();
     EXPECT_EQ(world.logged("ULRManager"), 0u);
 
     world.environment.queryableURLSchemes.clear();

@@ -5,6 +5,7 @@
 #include "platform/storage/file_manager.h"
 #include "platform/system/device.h"
 #include "platform/text/region.h"
+#include "platform/text/strings_table.h"
 
 namespace dulm {
 
@@ -69,6 +70,23 @@ TEST(ULRTexts, ATranslatorsSlipShowsNoMoreThanThat) {
         EXPECT_EQ(filled.filled, range) << text;
     }
     EXPECT_EQ(localizedULRStringForKey("Unheard of %@", "filling").text, "Unheard of %@");
+}
+
+TEST(ULRTexts, AreThereInEachLanguageWithRoomForTheSameFillings) {
+    ReportingWorld world;
+    const auto& environment = ULREnvironment::environment();
+    const auto textsIn = [&](const std::string& localization) {
+        return stringsTableOfFile(environment.textFolder + "/" + localization + ".lproj/ULRManager.strings");
+    };
+    const auto places = [](const std::string& text) { return std::count(text.begin(), text.end(), '@'); };
+    for (auto& localization : environment.textLocalizations) {
+        const StringsTable texts = textsIn(localization);
+        for (auto& [key, english] : textsIn("en")) {
+            const std::string text = localizedString(texts, key);
+            EXPECT_NE(text, key) << localization;
+            EXPECT_EQ(places(text), places(english)) << localization << ": " << text;
+        }
+    }
 }
 
 }  // namespace dulm
