@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "location_reporting/rules/host_requirements.h"
 #include "location_reporting/testing/manager_world.h"
 #include "location_reporting/testing/reporting_world.h"
+#include "platform/bluetooth/testing/memory_air.h"
 #include "platform/storage/json.h"
 #include "platform/system/network.h"
 #include "platform/system/system_log.h"
@@ -250,6 +252,33 @@ TEST(LocationLibrary, TheRingOfRegionsComesBackWhenUpdatesAreNoLongerHeldBack) {
     EXPECT_GT(regions(), 0u);
 }
 
+TEST(LocationLibrary, LocationsWaitForAScanThatMayStillBringBeaconsButNotForLong) {
+    const auto air = make<MemoryAir>();
+    ManagerWorld world;
+    world.manager = nullptr;
+    ULRHostRequirements::requirements().resetFirstAppInstance();
+    BluetoothRadio::setCurrent(air->radio("phone"));
+    world.launchManager();
+    NSBundle::mainBundle().backgroundModes = {"location", "bluetooth-central"};
+    world.manager->bleScanner()->setBLEScannerAllowed(true);
+    auto& service = LocationService::current();
+    service.setBeaconsNearby({{ULRBLEIBeaconUUID::velBeaconStandardIBeaconUUID()->uuid, 1, 2}});
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.run(1min);
+
+    service.moveTo({47.4, 8.5});
+    world.run(6s);
+    EXPECT_EQ(world.arrived(), 0u);
+    world.run(3s);
+    EXPECT_EQ(world.arrived(), 1u);
+    EXPECT_THAT(world.requestsFor("/rpc").back().body, Not(HasSubstr("bleScanReport")));
+    service.visit({.coordinate = {47.4, 8.5}, .horizontalAccuracy = 10, .arrivalDate = Date::now()});  // late enough to end the scan
+    world.run(1s);
+    EXPECT_EQ(world.arrived(), 2u);
+    EXPECT_THAT(world.requestsFor("/rpc").back().body, HasSubstr("bleScanReport"));
+}
+
 TEST(LocationLibrary, WakesUpByAnEarlierLaunchsRegionWhileItIsBeingMade) {
     for (int seed = 0; seed < seeds(5); ++seed) {
         ManagerWorld world(seed);
@@ -306,7 +335,6 @@ TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReas
         world.run(10s);
         if (one.isForced) { EXPECT_EQ(world.manager->takeReportingResponsibilityForSSOIdentity(world.first), one.isTaken) << one.what; }
         EXPECT_EQ(world.manager->isResponsibleForReportingSSOIdentity(world.first), one.isTaken) << one.what;
-        world.run(1s);  // until all that this has set off is done
     }
 }
 
@@ -355,7 +383,6 @@ TEST(LocationLibrary, GivesUpWhatItsHostNeverNamed) {
         EXPECT_EQ(isInterested(), isNamedInTime);
         EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
         EXPECT_TRUE(isInterested());
-        world.run(1s);  // until all that this has set off is done
     }
 }
 

@@ -152,6 +152,16 @@ void ULROperationQueue::completeOperation(const std::shared_ptr<ULROperation>& o
     fireNextOperationSoon();
 }
 
+/// An operation that was queued on this very thread knows it by its background task: the two would keep each other for ever.
+void ULROperationQueue::abandonWork() {
+    std::unique_lock locked(lock_);
+    auto left = std::exchange(pendingOps_, {});
+    if (inFlightOp_) left.push_back(std::exchange(inFlightOp_, nullptr));
+    locked.unlock();
+    if (!ULRProcessIsRunning()) return;
+    for (auto& operation : left) operation->expire();
+}
+
 size_t ULROperationQueue::operationCount() const {
     std::lock_guard guard(lock_);
     return pendingOps_.size() + (inFlightOp_ ? 1 : 0);

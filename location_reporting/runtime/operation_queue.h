@@ -67,6 +67,7 @@ private:
     friend std::shared_ptr<T> make(A&&...);
     ULROperationQueue(std::string name, std::shared_ptr<ULRBackgroundObserver> observer)
         : ULRWorkThread(std::move(name), std::move(observer)) {}
+    void abandonWork() override;
     void completeOperation(const std::shared_ptr<ULROperation>& operation);
     void fireNextOperationSoon();
     void fireNextOperation();

@@ -184,6 +184,25 @@ TEST(OperationQueue, OneThatRanAndMissedItsExpiryHoldsNobodyUp) {
     EXPECT_EQ(queue->operationCount(), 0u);
 }
 
+TEST(OperationQueue, NothingIsLeftOfWhatAStoppedOneHadToDo) {
+    ReportingWorld world;
+    const auto queue = ULROperationQueue::create("management", world.observer);
+    std::weak_ptr<ULROperation> inFlight, pending;
+    queue->performBlock([&] {
+        const auto first = ULROperation::create("waits for an answer", [](auto&) {});
+        const auto second = ULROperation::create("waits for the first", [](auto&) { ADD_FAILURE(); });
+        inFlight = first;
+        pending = second;
+        for (auto& operation : {first, second}) queue->enqueueOperation(operation);
+    });
+    world.run(1s);
+    EXPECT_EQ(queue->operationCount(), 2u);
+    queue->stop();
+    EXPECT_TRUE(inFlight.expired());
+    EXPECT_TRUE(pending.expired());
+    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u);
+}
+
 TEST(OperationQueue, FinishingWhileTheQueueStartsItNeverDeadlocks) {
     for (int seed = 0; seed < seeds(200); ++seed) {
         ReportingWorld world(seed);

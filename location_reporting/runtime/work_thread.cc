@@ -32,7 +32,13 @@ void ULRWorkThread::runWorkThread() {
     waitFor(State::Started);
     backgroundObserver_->addObservableWorkThread(Thread::current(), uniqueIdentifier_);
     advanceTo(State::Running);
-    while (!isStopped()) runLoop().run(never, [this] { return isStopped(); });
+    {
+        struct Leaves {
+            ULRWorkThread& thread;
+            ~Leaves() { thread.abandonWork(); }
+        } leaves{*this};
+        while (!isStopped()) runLoop().run(never, [this] { return isStopped(); });
+    }
     backgroundObserver_->removeObservableThread(Thread::current());
     advanceTo(State::Stopped);
 }
