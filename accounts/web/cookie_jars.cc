@@ -40,7 +40,7 @@ static Result<Value> readCookieJar(const std::string& key) {
 /// None when it can't be read; empty when there is no jar.
 static std::optional<Array> cookiesParkedFor(const JEUAccount::Ref& account, const Result<Value>& jar) {
     if (!jar) {
-        logError("Error retrieving persisted cookies for account: %@ [%@]", account, jar.error());
+        logError("Error retrieving persisted cookies for account: %@ [%@]", account->identityUserID(), jar.error());
         return std::nullopt;
     }
     return jar->getIf<Array>() ? *jar->getIf<Array>() : Array();
@@ -60,14 +60,14 @@ static void writeCookieJar(const Array& cookies, const JEUAccount::Ref& account,
     const std::string key = account->identityUserID();
     if (key.empty()) return;
     const auto data = propertyListFromValue(cookies);
-    if (!data) return logError("Error serializing cookie jar for account: %@ [%@]", account, data.error());
+    if (!data) return logError("Error serializing cookie jar for account: %@ [%@]", account->identityUserID(), data.error());
 
     const Dictionary query = cookieJarKeychainQueryForAccountKey(key);
     Dictionary item = query;
     item.emplace(kSecValueData, *data);
     OSStatus status = SecItemAdd(item);
     if (status == errSecDuplicateItem && existing == ExistingJar::Replace) status = SecItemUpdate(query, {{kSecValueData, *data}});
-    if (status != errSecSuccess) return logError("Error saving cookie jar for account: %@ [%d]", account, status);
+    if (status != errSecSuccess) return logError("Error saving cookie jar for account: %@ [%d]", account->identityUserID(), status);
     if (account->legacyUsername() != key) deleteCookieJar(account->legacyUsername());
 }
 

@@ -55,7 +55,7 @@ void JEUUnifiedLocationReporter::performWithSignedInIdentity(std::function<void(
 
 SSOIdentity::Ref JEUUnifiedLocationReporter::makeReportable(const Identity& identity, const Result<Identity>& signedIn) {
     if (!signedIn) {
-        logError("Could not authenticate %@. Error: %@", identity, signedIn.error());
+        logError("Could not authenticate %@. Error: %@", identity->userID(), signedIn.error());  // no address in the log
         return nullptr;
     }
     // While the sign-in took its time, the user may have opted out or made way for another.
