@@ -26,21 +26,29 @@ using FontSet = std::unique_ptr<FcFontSet, Releases<FcFontSetDestroy>>;
 using Layout = std::unique_ptr<PangoLayout, Releases<g_object_unref>>;
 
 struct PangoTypesetter::Library {
-    std::unique_ptr<PangoFontMap, Releases<g_object_unref>> fonts{pango_cairo_font_map_new()};
-    std::unique_ptr<PangoContext, Releases<g_object_unref>> context{pango_font_map_create_context(fonts.get())};
+    std::unique_ptr<PangoFontMap, Releases<g_object_unref>> fonts;
+    std::unique_ptr<PangoContext, Releases<g_object_unref>> context;
     std::map<std::string, Description> descriptions;
     std::map<std::string, std::string> files;  // the names that registered files give: their own PostScript names
     std::unordered_map<std::string, Layout> shaped;
     size_t lettersShaped = 0;
 
-    Library();
+    Library() { lookAtFonts(); }
+    void lookAtFonts();
     const PangoFontDescription* find(const std::string& name);
     Layout layout(std::string_view text, const PangoFontDescription* description, double size);
     PangoLayout* shape(std::string_view text, const UIFont& font);
 };
 
-/// Widths must not depend on the resolution, so that what was measured fits when it is drawn.
-PangoTypesetter::Library::Library() {
+/// Begins anew with the fonts that there are now. Threads of the layout library may still be choosing among the former ones. They keep a
+/// map that is let go, but not the tables of one that is told to forget its fonts.
+void PangoTypesetter::Library::lookAtFonts() {
+    shaped.clear();
+    lettersShaped = 0;
+    fonts.reset(pango_cairo_font_map_new());
+    context.reset(pango_font_map_create_context(fonts.get()));
+
+    // Widths must not depend on the resolution, so that what was measured fits when it is drawn.
     cairo_font_options_t* options = cairo_font_options_create();
     cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_NONE);
     cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_OFF);
@@ -177,9 +185,7 @@ Result<void> PangoTypesetter::registerFile(const std::string& path) {
     if (!font || !FcConfigAppFontAddFile(nullptr, file)) return failure(CTFontManagerUnrecognizedFormat);
     library_->files[fileName] = text(font.get(), FC_POSTSCRIPT_NAME);
     faces_.clear();
-    library_->shaped.clear();
-    library_->lettersShaped = 0;
-    pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(library_->fonts.get()));
+    library_->lookAtFonts();
     return {};
 }
 
