@@ -73,7 +73,7 @@ struct ApplicationWorld : PhoneWithServices {
     }
 
     bool eventually(const std::function<bool()>& holds, Duration atMost = 30s) {
-        for (const Duration end = engine.now() + atMost; engine.now() < end; run(100ms))
+        for (const Duration end = engine.now() + atMost; engine.now() < end && !Process::currentIsKilled(); run(100ms))
             if (holds()) return true;
         return false;
     }
@@ -84,11 +84,11 @@ struct ApplicationWorld : PhoneWithServices {
         return eventually([&] { return user.tap(name); });
     }
     /// What an app of the first watch shows.
-    Value onWatch(const std::string& app) { return watches_.at(0).second->apps->named(app)->report(); }
+    Value onWatch(const std::string& app) { return wrist().apps->named(app)->report(); }
     void wearerDoes(const std::string& app, const std::string& deed, const Value& details = {}) {
-        Wrist& wrist = *watches_.at(0).second;
-        wrist.watch->queue->async([&wrist, app, deed, details] { wrist.apps->named(app)->act(deed, details); });
+        wrist().watch->queue->async([&worn = wrist(), app, deed, details] { worn.apps->named(app)->act(deed, details); });
     }
+    Wrist& wrist() { return *watches_.at(0).second; }  // the first watch's
 
     const std::shared_ptr<MemoryAir> air = make<MemoryAir>();
     const std::shared_ptr<MemoryNetwork> sockets = make<MemoryNetwork>();
@@ -98,7 +98,7 @@ private:
     void connectPhone() {
         BluetoothRadio::setCurrent(air->radio("phone"));
         Network::setCurrent(sockets);
-        services::openDoorsTo(*network);
+        services::openDoorsTo(*network, services);
     }
     std::vector<std::pair<std::unique_ptr<Process>, Wrist*>> watches_;
 };

@@ -84,6 +84,11 @@ std::string AccountsService::accessTokenFor(const User& user, const std::string&
     return newAccessToken(Token::ofNewSignIn(user), scope);
 }
 
+std::string AccountsService::markOfTokens(const User& user) {
+    const std::string firstFact = *jsonFromValue(Array{user.id, ""});
+    return webSafe(firstFact.substr(0, user.id.size() / 3 * 3));
+}
+
 void AccountsService::revokeEverythingOf(const User& user) { revokedUntil_[user.id] = Date::now().since1970(); }
 
 Access AccountsService::check(const Request& request, const std::string& scope) const {

@@ -32,6 +32,7 @@ public:
     Access check(const Request& request, const std::string& scope) const;
     const User* userOfSessionCookie(const std::string& value) const;         // of "SID"; null when it is no good
     std::string accessTokenFor(const User& user, const std::string& scope);  // for a test that has no use for a sign-in
+    static std::string markOfTokens(const User& user);                       // which each of theirs contains, whatever its kind
 
     // What happens elsewhere in the world.
     void revokeEverythingOf(const User& user);  // as a new password does

@@ -78,7 +78,7 @@ void DataStore::receive(const BFZMessage& message) {
     if (message.hasSyncStart()) return phoneHas(message.syncStart()->receivedSeqId());
     if (message.hasSetDataItem()) return receiveItem(*message.setDataItem());
     if (message.hasFilePiece()) return receiveSlice(*message.filePiece());
-    if (message.hasRpcRequest()) return receiveCall(message.rpcRequest()->action(), message.rpcRequest()->data_p());
+    if (message.hasRpcRequest() && onCall) onCall(message.rpcRequest()->action(), message.rpcRequest()->data_p());
     if (message.hasSetAsset() && message.hasFile()) arriving_[digestOf(message.data().view())] = {message.setAsset()->digest(), ""};
     if (message.hasFetchAsset()) sendAsset(message.fetchAsset()->digest());
     if (message.hasAckAsset()) {
@@ -95,8 +95,10 @@ void DataStore::receiveItem(const BFZSetDataItem& message) {
     auto& received = received_.try_emplace(phone_, -1).first->second;
     received = std::max(received, item.seqId);
     const std::string address = message.dataItemName();
-    Item& present = phones_[address];
+    const auto own = own_.find(address);  // which the phone may change or remove, too
+    Item& present = own == own_.end() ? phones_[address] : own->second;
     const bool isNews = !present.owner || !(present == item);
+    if (own != own_.end()) item.seqId = own->second.seqId;
     present = item;
     if (!isNews) return;
     tell((item.deleted ? "the phone has removed " : "received ") + address.substr(address.find('/', 7) + 1) +
@@ -223,18 +225,6 @@ void DataStore::call(const std::string& action, const Data& payload) {
     request->setAction(action);
     request->setData_p(payload);
     watch_->send(message);
-}
-
-/// The phone asks for the watch's time, or tells its own.
-void DataStore::receiveCall(const std::string& action, const Data& payload) {
-    if (onCall) onCall(action, payload);
-    if (action != "/settings/rpc") return onCall ? void() : tell("the phone calls " + action);
-    const auto command = Bundle(payload)["settings.COMMAND"];
-    if (command->valueInt() == 2) return tell("the phone says what time it is");
-    if (!command->hasValueInt() || command->valueInt() != 0) return;
-    tell("the phone asks for the watch's time");
-    const int64_t now = int64_t(Date::now().since1970() * 1000);
-    call(action, Bundle().add("settings.COMMAND", 1).add("settings.HOME_TIME", now).payload());
 }
 
 }  // namespace dulm::watch

@@ -53,7 +53,6 @@ private:
     void receive(const BFZMessage& message);
     void phoneHas(int64_t seqId);
     void receiveItem(const BFZSetDataItem& message);
-    void receiveCall(const std::string& action, const Data& payload);
     void change(const std::string& path, Item item);
     void sendItem(const std::string& address, const Item& item);
     void sendAsset(const std::string& digest);

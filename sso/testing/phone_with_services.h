@@ -12,13 +12,15 @@ namespace dulm {
 /// was made in one launch may be kept for the next.
 struct PhoneWithServices : Witness {
     explicit PhoneWithServices(uint64_t seed = Simulation::usualSeed) : Witness(seed), engine(seed) { launchProcess(); }
+    virtual ~PhoneWithServices() = default;
 
     void launchProcess() {
         phone.emplace(engine, "phone");
         NSFileManager::defaultManager().setHomeFolder(home.path);
         network = &services::reach(services);
     }
-    void run(Duration duration = 5s) { phone->run(duration); }
+    void run() { run(5s); }
+    virtual void run(Duration duration) { phone->run(duration); }
     auto accountsService() { return services.get<services::AccountsService>(); }
     int64_t count(const char* what) { return accountsService()->report()[what].int64(); }
 

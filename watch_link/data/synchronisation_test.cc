@@ -10,6 +10,7 @@
 #include "simulator/watch/data_store.h"
 #include "watch_link/data/data_transport.h"
 #include "watch_link/testing/refusing_disk.h"
+#include "watch_link/testing/stores_compared.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
@@ -74,36 +75,6 @@ struct DataWorld {
     std::optional<Process> phone;
 };
 
-std::map<std::string, std::string> digests(const BXRDataItemInternal& item) {
-    std::map<std::string, std::string> all;
-    for (auto& [name, asset] : item.assets()) all[name] = asset->digest();
-    return all;
-}
-
-/// What differs between the two stores; empty when they hold the same.
-std::string differences(DataWorld& world) {
-    std::string text;
-    std::map<std::string, BXRDataItemRecord::Ref> records;
-    for (auto& record : world.service().fetchNonDeletedDataItemsSortedBySeqId()) {
-        records[record->dataItem()->path()] = record;
-        for (auto& [name, digest] : digests(*record->dataItem()))
-            if (!world.service().assetForDigest(digest)) text += "the phone lacks an asset of " + record->dataItem()->path() + "\n";
-    }
-    for (auto* items : {&world.store->ownItems(), &world.store->phonesItems()})
-        for (auto& [path, item] : *items) {
-            const auto found = records.find(path);
-            if (item.deleted != (found == records.end()))
-                text += (item.deleted ? "only the phone has " : "only the watch has ") + path + "\n";
-            else if (!item.deleted && (item.payload != found->second->dataItem()->data().value_or(Data()) ||
-                                       item.assets != digests(*found->second->dataItem())))
-                text += "another " + path + "\n";
-            records.erase(path);
-        }
-    for (auto& [path, record] : records) text += "only the phone has " + path + "\n";
-    for (auto& digest : world.store->missingAssets()) text += "the watch lacks the asset " + digest + "\n";
-    return text;
-}
-
 BXRDataItemInternal::Ref newItem(const std::string& path, const std::string& payload, const std::vector<std::string>& assets = {}) {
     auto item = make<BXRDataItemInternal>(path);
     item->setData(Data(payload));
@@ -116,12 +87,12 @@ TEST(Synchronisation, BringsItemsAndAssetsOver) {
     const auto home = appKeyProtoForHomeApp();
     ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/before"), "1", {std::string(60000, 'x')}), *home));
     world.run(20s);
-    EXPECT_EQ(differences(world), "");
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
     ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/after"), "2"), *home));
     ASSERT_TRUE(world.service().deleteDataItemWithAppKey(*home, world.address("a/before")));
     world.atWatch([](auto& store) { store.write("b/from_watch", Data("3"), {{"0", Data(std::string(70000, 'y'))}}); });
     world.run(20s);
-    EXPECT_EQ(differences(world), "");
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
     EXPECT_TRUE(world.store->phonesItems().at(world.address("a/before")).deleted);
     EXPECT_EQ(world.store->phonesItems().at(world.address("a/after")).payload, Data("2"));
     EXPECT_EQ(world.service().dataItemWithAppKey(*home, world.store->address("b/from_watch"), true)->assetForKey("0")->bytes()->size(),
@@ -213,7 +184,7 @@ void liveThrough(uint64_t seed) {
     world.refusals = 0;
     world.air->setReachable("watch-radio", true);
     world.run(300s);
-    EXPECT_EQ(differences(world), "");
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
     for (auto& record : world.service().fetchNonDeletedDataItemsSortedBySeqId())
         if (record->dataItem()->path().starts_with(world.address("items/"))) {
             const auto said = expected.find(record->dataItem()->path());

@@ -6,13 +6,19 @@
 
 namespace dulm {
 
+static bool isCalled(const std::optional<std::string>& label, const std::string& name) {
+    constexpr std::string_view andSoOn = "…";
+    return label == name || (label && name.ends_with(andSoOn) && label->starts_with(name.substr(0, name.size() - andSoOn.size())));
+}
+
 static std::shared_ptr<UIView> search(const std::shared_ptr<UIView>& view, const std::string& name) {
     if (view->isHidden() || view->alpha() < 0.01 || view->accessibilityElementsHidden) return nullptr;
     const auto& subviews = view->subviews();
     for (size_t i = subviews.size(); i-- > 0;)
         if (auto found = search(subviews[i], name)) return found;
-    return (view->isAccessibilityElement() && view->accessibilityLabel() == name) || view->accessibilityIdentifier() == name ? view
-                                                                                                                             : nullptr;
+    const bool isIt =
+        (view->isAccessibilityElement() && isCalled(view->accessibilityLabel(), name)) || view->accessibilityIdentifier() == name;
+    return isIt ? view : nullptr;
 }
 
 std::shared_ptr<UIView> User::find(const std::string& name) const {
@@ -94,6 +100,11 @@ static void scrollAround(const UIView& view, bool toMiddle) {
         scroll->scrollRectToVisible(toMiddle ? around : place, false);
     }
     UIScreen::mainScreen().layoutIfNeeded();
+}
+
+bool User::canReach(const std::string& name) const {
+    const auto view = find(name);
+    return view && isWithinReach(*view);
 }
 
 bool User::tap(const std::string& name) {

@@ -11,7 +11,8 @@ namespace dulm {
 ///     user.drag({180, 500}, {180, 100});
 class User {
 public:
-    /// The front-most visible view with that accessibility label or identifier; null when there is none.
+    /// The front-most visible view with that accessibility label or identifier; null when there is none. A name that ends with "…" is the
+    /// beginning of one.
     std::shared_ptr<UIView> find(const std::string& name) const;
 
     void tap(CGPoint point) { press(point, 50ms); }
@@ -19,6 +20,7 @@ public:
     /// Scrolls to it first, also to a row that has no cell yet. False, and nothing is touched, when there is no such view, or when a
     /// finger can't reach it: it is off the screen, covered or switched off, or an animation or a transition holds touches back.
     bool tap(const std::string& name);
+    bool canReach(const std::string& name) const;
     void press(CGPoint point, Duration duration);
     /// In a straight line, sixty steps a second; rests at the end for as long as it is told.
     void drag(CGPoint from, CGPoint to, Duration duration = 200ms, Duration rest = 0ms);

@@ -2,6 +2,7 @@
 
 #include "platform/system/network_settings.h"
 #include "platform/url/server/http_server.h"
+#include "simulator/services/speech_server.h"
 
 namespace dulm::services {
 
@@ -13,10 +14,12 @@ ScriptedServer& reach(Services& services) {
 
 namespace {
 struct Doors : NSObject {
-    explicit Doors(ScriptedServer& network) : network(strong(&network)) {
+    Doors(ScriptedServer& network, Services& services)
+        : network(strong(&network)), speech(make<SpeechServer>(services, authority, SpeechServer::Ports())) {
         auto& settings = NetworkSettings::current();
         settings.lead("test", 80, {"10.0.0.1", plain.port()});
         settings.lead("test", 443, {"10.0.0.1", secure.port()});
+        SpeechServer::leadPhoneTo(speech->ports());
         settings.trustAuthority(authority.certificate());
     }
     ServerAnswer answer(const ServerRequest& request) {
@@ -28,9 +31,10 @@ struct Doors : NSObject {
     const CertificateAuthority authority;
     HTTPServer plain{[this](const ServerRequest& request) { return answer(request); }};
     HTTPServer secure{[this](const ServerRequest& request) { return answer(request); }, {.authority = authority}};
+    const std::shared_ptr<SpeechServer> speech;
 };
 }  // namespace
 
-void openDoorsTo(ScriptedServer& network) { Process::current().hold(make<Doors>(network)); }
+void openDoorsTo(ScriptedServer& network, Services& services) { Process::current().hold(make<Doors>(network, services)); }
 
 }  // namespace dulm::services

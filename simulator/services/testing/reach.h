@@ -8,8 +8,8 @@ namespace dulm::services {
 /// heard everything, and can be told to fail or to answer for a service.
 ScriptedServer& reach(Services& services);
 
-/// The same for whoever opens connections of his own, as the phone's network stack does: servers on the process's `Network`, for as long as
-/// the process lives.
-void openDoorsTo(ScriptedServer& network);
+/// The same for whoever opens connections of his own, as the phone's network stack and its speech do: servers on the process's `Network`,
+/// for as long as the process lives.
+void openDoorsTo(ScriptedServer& network, Services& services);
 
 }  // namespace dulm::services

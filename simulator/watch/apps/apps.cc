@@ -2,6 +2,7 @@
 
 #include "simulator/watch/apps/browser.h"
 #include "simulator/watch/apps/bug_report.h"
+#include "simulator/watch/apps/clock.h"
 #include "simulator/watch/apps/faces.h"
 #include "simulator/watch/apps/licences.h"
 #include "simulator/watch/apps/location.h"
@@ -15,6 +16,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
     // clang-format off
     return {
         make<Browser>(store),
+        make<Clock>(store),
         make<Faces>(store),
         make<Organiser>(store),
         make<Location>(store),

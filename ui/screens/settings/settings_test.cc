@@ -70,11 +70,11 @@ TEST(Settings, ASwitchChangesItsSettingAndTheRowsThatTellOfIt) {
                        entry("Told", "DrillDownBoolean", {{"Id", "kJEUPrefFlip"}, {"Children", Array{Dictionary()}}}),
                        entry("Pick", "DrillDown", {{"Id", "kJEUPrefPick"}, {"Choices", Array{"One", "Two"}}})});
     EXPECT_TRUE(world.user.find("Told, Off"));
-    EXPECT_TRUE(world.switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
+    EXPECT_TRUE(switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
     ASSERT_TRUE(world.flip("Flip"));
     EXPECT_TRUE(SettingsWorld::preferences().valueForKey("kJEUPrefFlip").boolean());
     EXPECT_TRUE(world.user.find("Told, On"));
-    EXPECT_FALSE(world.switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
+    EXPECT_FALSE(switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
 
     ASSERT_TRUE(world.tap("Pick"));
     ASSERT_TRUE(world.tap("Two"));

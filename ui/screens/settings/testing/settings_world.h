@@ -6,6 +6,7 @@
 #include "platform/ui/testing/user.h"
 #include "ui/framework/base/pictures.h"
 #include "ui/framework/base/window.h"
+#include "ui/kit/controls/testing/switches.h"
 #include "ui/kit/core/registration.h"
 #include "ui/screens/settings/preferences_handler.h"
 #include "ui/screens/settings/rows.h"
@@ -62,12 +63,6 @@ struct SettingsWorld : AssistantWorld {
         return tapped;
     }
 
-    /// The switch of the row with that title; null when none shows.
-    std::shared_ptr<BWLSwitch> switchOf(const std::string& title) {
-        for (auto view = user.find(title); view; view = view->superview())
-            if (const auto row = std::dynamic_pointer_cast<FUESwitchContentView>(view)) return row->switchControl();
-        return nullptr;
-    }
     bool flip(const std::string& title) {
         const auto found = switchOf(title);
         if (found) user.tap(*found);

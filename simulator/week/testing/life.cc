@@ -1,0 +1,188 @@
+#include "simulator/week/testing/life.h"
+
+#include "platform/calendar/event_store.h"
+#include "platform/system/address_book.h"
+#include "platform/system/bundle.h"
+#include "platform/system/network.h"
+#include "platform/ui/accessibility.h"
+
+namespace dulm {
+
+constexpr size_t diaryEntries = 100;
+constexpr Duration longestPause = 2h;
+constexpr Duration betweenTroubles = 90min;       // at most
+constexpr Duration recoveryFromTroubles = 10min;  // after which all has to work again
+
+/// The phone's events and contacts, as ./run gives them.
+static void copySamples(const std::string& name, const std::string& folder) {
+    auto& files = NSFileManager::defaultManager();
+    const auto sample = files.read(NSBundle::mainBundle().resourcePath + "/Simulator/" + name);
+    ASSERT_TRUE(sample && files.makeFolder(folder) && files.write(*sample, pathAppending(folder, name)));
+}
+
+Life::Life(uint64_t seed) : ApplicationWorld(seed) {
+    copySamples("Home.ics", EKEventStore::folder());
+    copySamples("Friends.vcf", ABAddressBook::folder());
+    sockets->hosts["localhost"] = {"127.0.0.1"};
+    addWatch();
+    services.onEvent = [this](const std::string& what) { note("        service " + what); };
+    wrist().store->onEvent = [this](const std::string& what) { note("        the watch " + what); };
+    startPhone();
+    EXPECT_TRUE(tap("watch 3141") && sees("Connected"));
+}
+
+Life::~Life() {
+    if (testing::Test::HasFailure())
+        for (const std::string& entry : diary_) std::cerr << entry << "\n";
+    phone.reset();  // which asks for faults to the last
+}
+
+void Life::note(const std::string& what) {
+    const Duration now = engine.now();
+    diary_.push_back(format("day %lld, %02lld:%02lld:%02lld  %@", int64_t(now / 24h) + 1, int64_t(now / 1h) % 24, int64_t(now / 1min) % 60,
+                            int64_t(now / 1s) % 60, what));
+    if (diary_.size() > diaryEntries) diary_.pop_front();
+}
+
+void Life::startPhone() {
+    disk_.joinProcess();
+    setOnline(isOnline_);
+    launch();
+    run(1s);
+}
+
+// Days
+
+void Life::goOn(Duration howLong, Weather weather) {
+    weather_ = weather;
+    nextTrouble_ = engine.now() + 1ms * randomBelow(betweenTroubles / 1ms);
+    for (const Duration end = engine.now() + howLong; engine.now() < end && !testing::Test::HasFailure();) {
+        const Duration atMost = randomBelow(3) ? Duration(1min) : longestPause;
+        run(1ms * randomBelow(uint32_t(atMost / 1ms)));
+        doSomething();
+    }
+}
+
+void Life::doSomething() {
+    if (Process::currentIsKilled()) {
+        note("the phone starts again");
+        restartPhone();
+        startPhone();
+    }
+    if (UIApplication::sharedApplication().applicationState() == UIApplication::Background) tap("cover");
+    goHome();
+    if (testing::Test::HasFailure()) return;
+
+    int all = 0;
+    for (const Deed& deed : deeds()) all += deed.weight;
+    int drawn = int(randomBelow(uint32_t(all)));
+    const Deed* chosen = deeds().data();
+    for (; drawn >= chosen->weight; ++chosen) drawn -= chosen->weight;
+
+    const bool isCalm = present_.empty() && engine.now() > lastTrouble_ + recoveryFromTroubles;
+    note(chosen->name);
+    const bool workedOut = chosen->act(*this);
+    if (Process::currentIsKilled()) return;
+    if (!workedOut) note("  … which doesn't work out");
+    if (!workedOut && isCalm && present_.empty()) {
+        ADD_FAILURE() << chosen->name << ": doesn't work, although nothing is wrong. The screen: " << textsOnScreen();
+        return;
+    }
+    goHome();
+    if (!Process::currentIsKilled() && randomBelow(2)) UIApplication::sharedApplication().enterBackground();
+}
+
+std::string Life::textsOnScreen() {
+    std::string texts;
+    for (const auto& element : UIScreenReader::current().elements()) texts += "[" + element->accessibilityLabel().value_or("") + "] ";
+    return texts;
+}
+
+/// As anybody would: by whatever leads out.
+void Life::goHome() {
+    constexpr const char* waysOut[] = {
+        "Keep my watch", "Cancel", "Close", "OK", "Done", "Back", "kJEUAutomationVeyOptInNoMaybeLaterButton"};
+    constexpr int patience = 60;
+    for (int look = 0; look < patience && !Process::currentIsKilled(); ++look, run(500ms)) {
+        if (user.find("Watch faces") && user.canReach("More")) return;
+        for (const char* way : waysOut)
+            if (user.find(way) && user.tap(way)) break;
+    }
+    if (!Process::currentIsKilled()) ADD_FAILURE() << "There is no way home. The screen: " << textsOnScreen();
+}
+
+bool Life::does(std::initializer_list<const char*> taps) {
+    for (const char* name : taps)
+        if (!tap(name)) return false;
+    return true;
+}
+
+bool Life::write(const std::string& text) {
+    return eventually([&] { return user.type(text); });
+}
+
+// Troubles
+
+void Life::run(Duration duration) {
+    const Duration end = engine.now() + duration;
+    do {
+        changeTroubles();
+        Duration next = weather_ == WithTroubles ? std::min(end, nextTrouble_) : end;
+        for (const auto& [trouble, until] : present_) next = std::min(next, until);
+        phone->run(std::max(next - engine.now(), Duration(1us)));
+    } while (engine.now() < end);
+}
+
+void Life::changeTroubles() {
+    const Duration now = engine.now();
+    std::erase_if(present_, [&](const auto& one) {
+        if (one.second > now) return false;
+        note(format("%@: over", one.first->name));
+        one.first->end(*this);
+        lastTrouble_ = now;
+        return true;
+    });
+    if (weather_ == Calm || now < nextTrouble_) return;
+    nextTrouble_ = now + 1ms * randomBelow(uint32_t(betweenTroubles / 1ms));
+    const Trouble& trouble = troubles()[randomBelow(uint32_t(troubles().size()))];
+    if (present_.contains(&trouble)) return;
+    note(trouble.name);
+    trouble.begin(*this);
+    lastTrouble_ = now;
+    if (trouble.atMost > 0s) present_[&trouble] = now + 1ms * randomBelow(uint32_t(trouble.atMost / 1ms));
+}
+
+void Life::setOnline(bool online) {
+    isOnline_ = online;
+    const std::string everything = "http";
+    if (online)
+        network->on(everything, [this](const ServerRequest& request) { return services.answer(request); });
+    else
+        network->failOn(everything, NSURLErrorNotConnectedToInternet);
+    for (const char* address : {"10.0.0.1", "127.0.0.1"}) {
+        if (online)
+            sockets->refusing.erase(address);
+        else
+            sockets->refusing[address] = ENETUNREACH;
+    }
+    if (!online) sockets->resetConnections();
+    PhoneNetwork::current().setFlags(online ? uint32_t(kSCNetworkReachabilityFlagsReachable) : 0);
+}
+
+int Life::faultOfWrite() {
+    if (writesToLive_ > 0 && --writesToLive_ == 0) phone->kill();
+    return diskIsFull ? ENOSPC : 0;
+}
+
+void Life::comeToRest() {
+    weather_ = Calm;
+    for (auto& [trouble, until] : present_) until = engine.now();
+    writesToLive_ = 0;
+    run(1min);
+    if (!Process::currentIsKilled()) phone->end();
+    restartPhone();
+    startPhone();
+    run(1h);
+}
+
+}  // namespace dulm

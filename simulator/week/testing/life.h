@@ -1,0 +1,88 @@
+#pragma once
+#include <gtest/gtest.h>
+
+#include "app/testing/application_world.h"
+#include "watch_link/testing/refusing_disk.h"
+
+namespace dulm {
+
+/// Somebody lives with phone, watch and services: does what the table in deeds.cc offers, while what stands in troubles.cc goes wrong. The
+/// seed decides what and when.
+///
+///     Life life(seed);
+///     life.goOn(7 * 24h, Life::WithTroubles);
+///     life.comeToRest();   // the troubles end
+///
+/// On the way everybody writes down what they were promised. Life::expectAllInOrder() looks whether that was kept, and at the rest.
+class Life : public ApplicationWorld {
+public:
+    explicit Life(uint64_t seed);
+    ~Life();
+
+    enum Weather { Calm, WithTroubles };
+    void goOn(Duration howLong, Weather weather);
+    void comeToRest();
+    void expectAllInOrder();
+
+    // For deeds. Each begins and ends on the home screen.
+
+    bool does(std::initializer_list<const char*> taps);
+    bool write(const std::string& text);
+    static uint32_t oneOf(size_t count) { return randomBelow(uint32_t(count)); }
+    std::string newWords(const std::string& about) { return about + " " + std::to_string(++words_); }
+
+    /// Somebody was told that this has happened or will. A later promise about the same thing takes its place.
+    void promise(const std::string& about, std::function<bool()> isKept) { promises_[about] = std::move(isKept); }
+    void takeBack(const std::string& about) { promises_.erase(about); }
+
+    // For troubles.
+
+    void setOnline(bool online);
+    void killAtWrite(int number) { writesToLive_ = number; }
+    std::atomic<bool> diskIsFull = false;
+
+    /// Time passes for everybody, and troubles come and go.
+    using ApplicationWorld::run;
+    void run(Duration duration) override;
+
+private:
+    struct Deed;
+    struct Trouble;
+    static const std::vector<Deed>& deeds();
+    static const std::vector<Trouble>& troubles();
+
+    void startPhone();
+    void goHome();
+    void doSomething();
+    void changeTroubles();
+    void endTroubles();
+    void note(const std::string& what);
+    static std::string textsOnScreen();
+    int faultOfWrite();
+
+    bool isOnline_ = true;
+    std::atomic<int> writesToLive_ = 0;  // 0: for ever
+    Weather weather_ = Calm;
+    std::map<const Trouble*, Duration> present_;  // until when
+    Duration nextTrouble_{}, lastTrouble_ = -24h;
+    std::map<std::string, std::function<bool()>> promises_;
+    int words_ = 0;
+    std::deque<std::string> diary_;  // the last entries
+    RefusingDisk disk_{[this](auto&) { return faultOfWrite(); }};
+};
+
+struct Life::Deed {
+    const char* name;
+    int weight;
+    /// False when it didn't work out, which is in order only while something is wrong.
+    bool (*act)(Life& life);
+};
+
+struct Life::Trouble {
+    const char* name;
+    Duration atMost;  // 0: over at once
+    void (*begin)(Life& life);
+    void (*end)(Life& life);
+};
+
+}  // namespace dulm

@@ -1,0 +1,41 @@
+#include "simulator/week/testing/life.h"
+
+namespace dulm {
+
+static std::shared_ptr<MemoryRadio> phonesRadio(Life& life) { return life.air->radio("phone"); }
+
+static void losePackets(Life& life) {
+    life.air->fate = [](const Data&) {
+        const uint32_t chance = randomBelow(20);
+        return chance == 0 ? MemoryAir::IsLost : chance == 1 ? MemoryAir::ArrivesTwice : MemoryAir::Arrives;
+    };
+}
+
+const std::vector<Life::Trouble>& Life::troubles() {
+    static const std::vector<Trouble> table{
+        // clang-format off
+        {"the watch is out of reach", 1h,
+            [](Life& life) { life.air->setReachable("watch", false); },
+            [](Life& life) { life.air->setReachable("watch", true); }},
+        {"Bluetooth is off", 30min,
+            [](Life& life) { phonesRadio(life)->setPoweredOn(false); },
+            [](Life& life) { phonesRadio(life)->setPoweredOn(true); }},
+        {"the radio loses packets", 2h, losePackets, [](Life& life) { life.air->fate = {}; }},
+        {"there is no network", 1h,
+            [](Life& life) { life.setOnline(false); },
+            [](Life& life) { life.setOnline(true); }},
+        {"the services misbehave", 2h,
+            [](Life& life) { life.services.setFaultsInHundred(30); },
+            [](Life& life) { life.services.setFaultsInHundred(0); }},
+        {"all tokens expire", 0s, [](Life& life) { life.accountsService()->expireAccessTokens(); }, {}},
+        {"the disk is full", 30min,
+            [](Life& life) { life.diskIsFull = true; },
+            [](Life& life) { life.diskIsFull = false; }},
+        {"the phone is about to die", 0s, [](Life& life) { life.killAtWrite(int(1 + randomBelow(100))); }, {}},
+        {"memory is short", 0s, [](Life&) { UIApplication::sharedApplication().receiveMemoryWarning(); }, {}},
+        // clang-format on
+    };
+    return table;
+}
+
+}  // namespace dulm

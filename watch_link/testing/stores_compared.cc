@@ -1,0 +1,34 @@
+#include "watch_link/testing/stores_compared.h"
+
+namespace dulm {
+
+static std::map<std::string, std::string> digests(const BXRDataItemInternal& item) {
+    std::map<std::string, std::string> all;
+    for (auto& [name, asset] : item.assets()) all[name] = asset->digest();
+    return all;
+}
+
+std::string differencesBetween(BXRDataService& phone, const watch::DataStore& watch) {
+    std::string text;
+    std::map<std::string, BXRDataItemRecord::Ref> records;
+    for (auto& record : phone.fetchNonDeletedDataItemsSortedBySeqId()) {
+        records[record->dataItem()->path()] = record;
+        for (auto& [name, digest] : digests(*record->dataItem()))
+            if (!phone.assetForDigest(digest)) text += "the phone lacks an asset of " + record->dataItem()->path() + "\n";
+    }
+    for (auto* items : {&watch.ownItems(), &watch.phonesItems()})
+        for (auto& [path, item] : *items) {
+            const auto found = records.find(path);
+            if (item.deleted != (found == records.end()))
+                text += (item.deleted ? "only the phone has " : "only the watch has ") + path + "\n";
+            else if (!item.deleted && (item.payload != found->second->dataItem()->data().value_or(Data()) ||
+                                       item.assets != digests(*found->second->dataItem())))
+                text += "another " + path + "\n";
+            records.erase(path);
+        }
+    for (auto& [path, record] : records) text += "only the phone has " + path + "\n";
+    for (auto& digest : watch.missingAssets()) text += "the watch lacks the asset " + digest + "\n";
+    return text;
+}
+
+}  // namespace dulm
