@@ -39,10 +39,16 @@ static Value valueOfStoredForm(const Value& stored, SQLiteTables::Type type) {
     return archive ? NSKeyedUnarchiver::unarchivedObject(*archive).valueOr({}) : Value();
 }
 
+/// Nothing is wrong with the file: it may well open later.
+static bool isTroubleAroundTheFile(int64_t code) {
+    constexpr int64_t codes[] = {SQLITE_BUSY, SQLITE_FULL, SQLITE_CANTOPEN, SQLITE_IOERR, SQLITE_NOMEM, SQLITE_READONLY, SQLITE_PERM};
+    return std::count(std::begin(codes), std::end(codes), code) > 0;
+}
+
 Result<std::shared_ptr<SQLiteTables>> SQLiteTables::open(const std::string& path, const std::vector<Table>& tables,
                                                          const std::function<void(const NSError&)>& damaged) {
     auto file = openAsItIs(path, tables);
-    if (file || file.error().code() == SQLITE_BUSY || file.error().code() == SQLITE_FULL) return file;
+    if (file || isTroubleAroundTheFile(file.error().code())) return file;
     (void)NSFileManager::defaultManager().remove(path);
     if (damaged) damaged(file.error());
     return openAsItIs(path, tables);

@@ -36,7 +36,7 @@ public:
     };
 
     /// Makes what is missing: the file, a table, an optional column (the rows stay). A file that can't be used is deleted and made
-    /// anew, once; `damaged` is told why. One that is only locked, or lies on a full disk, stays.
+    /// anew, once; `damaged` is told why. One that is locked, can't be read now or lies on a full disk stays.
     static Result<std::shared_ptr<SQLiteTables>> open(const std::string& path, const std::vector<Table>& tables,
                                                       const std::function<void(const NSError&)>& damaged = {});
 

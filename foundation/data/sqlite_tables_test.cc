@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/no_descriptors.h"
 
 namespace dulm {
 namespace {
@@ -61,6 +62,18 @@ TEST_F(Tables, ANewColumnKeepsTheRows) {
     ASSERT_TRUE(file->update("Note", row, {{"seen", Date(7)}}));
     EXPECT_EQ(file->fetch("Note", {})->at(0).values["seen"], Value(Date(7)));
     EXPECT_EQ(damages, 0);
+}
+
+TEST_F(Tables, AFileThatCannotBeOpenedForAWhileStays) {
+    add(1, "kept");
+    ASSERT_TRUE(file->save());
+    file = nullptr;
+    {
+        const NoDescriptors none;
+        EXPECT_FALSE(SQLiteTables::open(path, {notes}));
+    }
+    reopen();
+    EXPECT_EQ(contents(), Array{"kept"});
 }
 
 TEST_F(Tables, ADamagedFileIsMadeAnew) {

@@ -358,10 +358,12 @@ struct ProcessRadio : NSObject {
 static std::string identifierOfThisDevice() {
     auto& files = NSFileManager::defaultManager();
     const std::string path = pathAppending(files.libraryFolder(), "bluetooth-identifier");
-    if (auto kept = files.read(path)) return kept->string();
+    const auto kept = files.read(path);
+    if (kept) return kept->string();
     const std::string uuid = lowercaseAscii(makeUUID());
-    if (auto written = files.write(Data(uuid), path); !written)
-        complain("This device's Bluetooth identifier isn't kept: " + written.error().description());
+    const bool isFirst = kept.error().code() == NSFileManager::ReadNoSuchFile;  // else the watch must find the old one again next time
+    const Result<> written = isFirst ? files.write(Data(uuid), path) : kept.error();
+    if (!written) complain("This device's Bluetooth identifier isn't kept: " + written.error().description());
     return uuid;
 }
 

@@ -1,7 +1,6 @@
 #include "platform/bluetooth/socket_radio.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -9,6 +8,7 @@
 #include "platform/bluetooth/att.h"
 #include "platform/bluetooth/peripheral_manager.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/no_descriptors.h"
 
 namespace dulm {
 namespace {
@@ -116,16 +116,13 @@ TEST(SocketRadio, LookingAroundTakesNobodysSocketAwayBeforeItListens) {
 TEST(SocketRadio, RestsWhileThereAreNoDescriptors) {
     RadioWorld world;
     Caller caller;
-    rlimit usual{};
-    getrlimit(RLIMIT_NOFILE, &usual);
-    const rlimit none{3, usual.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
+    std::optional<NoDescriptors> none(std::in_place);
     caller.call(world.air);
     caller.write("one");
     const std::clock_t before = std::clock();
     world.run(500ms);
     const double busy = double(std::clock() - before) / CLOCKS_PER_SEC;
-    setrlimit(RLIMIT_NOFILE, &usual);
+    none.reset();
     EXPECT_LT(busy, 0.1) << "seconds of processor time";
     EXPECT_EQ(world.logOnceItEndsWith("one "), "one ");
 }

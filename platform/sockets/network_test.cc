@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 #include <netdb.h>
-#include <sys/resource.h>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/machine_network.h"
 #include "platform/sockets/testing/memory_network.h"
+#include "platform/storage/testing/no_descriptors.h"
 
 namespace dulm {
 namespace {
@@ -74,13 +74,10 @@ TEST(MachineNetwork, AListenerRestsWhileThereAreNoDescriptors) {
     bool accepted = false;
     const auto listener = *world.network->listen(0, mainQueue(), [&](auto) { accepted = true; });
     const auto client = *world.network->connect("127.0.0.1", listener->port, mainQueue());
-    rlimit usual{};
-    getrlimit(RLIMIT_NOFILE, &usual);
-    const rlimit none{3, usual.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
+    std::optional<NoDescriptors> none(std::in_place);
     int turns = 0;
     world.phone.run(300ms, [&] { return ++turns == 100; });
-    setrlimit(RLIMIT_NOFILE, &usual);
+    none.reset();
     EXPECT_LT(turns, 100);
     EXPECT_TRUE(world.runUntil([&] { return accepted; }));
 }

@@ -1,7 +1,6 @@
 #include "platform/storage/user_defaults.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <cerrno>
 
@@ -9,6 +8,7 @@
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/no_descriptors.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
@@ -105,14 +105,12 @@ TEST_F(UserDefaults, AFileThatCannotBeReadForAWhileIsNeitherSetAsideNorWrittenOv
     launch();
     world->expectComplaint("can't be read");
     NSUserDefaults& unread = settings();
-    rlimit usual;
-    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
-    const rlimit noDescriptors{0, usual.rlim_max};
-    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &noDescriptors), 0);
-    unread.setObject(2, "changed");
-    unread.removeObject("removed");
-    EXPECT_FALSE(unread.synchronize());
-    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+    {
+        const NoDescriptors none;
+        unread.setObject(2, "changed");
+        unread.removeObject("removed");
+        EXPECT_FALSE(unread.synchronize());
+    }
     EXPECT_TRUE(unread.synchronize());
     EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"kept", 1}, {"changed", 2}}));
 }

@@ -9,6 +9,7 @@
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/tcp_socket.h"
+#include "platform/storage/testing/folder.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
 #include "platform/url/connection.h"
@@ -540,6 +541,26 @@ TEST(Cookies, TheSharedOnesThatLastAreThereAfterACrashAndNobodyCanReadThem) {
     EXPECT_EQ(live({"e=\xff; Max-Age=1000", "f=long; Max-Age=999999999999"}), "a=secret");
     EXPECT_EQ(live({}), "a=secret; f=long");
     std::filesystem::remove_all(home);
+}
+
+TEST(Cookies, OnAFullDiskTheSharedOnesWaitForSpace) {
+    Simulation engine(1);
+    const TemporaryFolder home;
+    const NSURL url = NSURL::fromString("https://quemba.test/");
+    const auto live = [&](const std::function<void(NSHTTPCookieStorage&)>& use) {
+        Process phone(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        use(*NSHTTPCookieStorage::sharedHTTPCookieStorage());
+        phone.run(10s);
+        NSFileManager::defaultManager().setWriteFault(nullptr);
+        phone.run(100s);
+        phone.kill();
+    };
+    live([&](auto& jar) {
+        jar.setCookie(*NSHTTPCookie::fromSetCookie(url, "a=1; Max-Age=1000"));
+        NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    });
+    live([&](auto& jar) { EXPECT_EQ(NSHTTPCookie::requestHeader(jar.cookiesForURL(url)), "a=1"); });
 }
 
 TEST(Cookies, ASiteOrAllOfThemCannotFillTheJar) {

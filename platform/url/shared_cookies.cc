@@ -8,6 +8,9 @@
 #include "platform/url/sealed.h"
 
 namespace dulm {
+
+constexpr Duration patienceWithDisk = 60s;
+
 namespace {
 
 class LastingCookieStorage : public NSHTTPCookieStorage {
@@ -76,6 +79,7 @@ private:
         }
         (void)files.remove(path_);  // rather none than those of somebody who has signed out
         saved_.clear();
+        queue_->after(patienceWithDisk, weakly(this, [this] { save(); }));
     }
 
     const std::string path_;
