@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/dispatch/testing/world.h"
-#include "platform/storage/testing/no_descriptors.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 namespace {

@@ -8,7 +8,7 @@
 #include "platform/bluetooth/att.h"
 #include "platform/bluetooth/peripheral_manager.h"
 #include "platform/dispatch/testing/world.h"
-#include "platform/storage/testing/no_descriptors.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 namespace {

@@ -6,7 +6,7 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/machine_network.h"
 #include "platform/sockets/testing/memory_network.h"
-#include "platform/storage/testing/no_descriptors.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 namespace {

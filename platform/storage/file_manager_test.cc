@@ -10,6 +10,7 @@
 #include "platform/storage/file_handle.h"
 #include "platform/storage/output_stream.h"
 #include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 namespace {
@@ -69,6 +70,10 @@ TEST_F(FileManager, AFullDiskFailsTheWriteAndKeepsTheOldFile) {
     files.setWriteFault([](const std::string& path) { return path.ends_with("/a") ? ENOSPC : 0; });
     auto written = files.write(Data("new"), at("a"));
     EXPECT_EQ(written.error().code(), NSFileManager::WriteOutOfSpace);
+    {
+        const LimitedFileSize full(2);  // this one takes the first bytes
+        EXPECT_FALSE(files.write(Data("new"), at("a")));
+    }
     EXPECT_EQ(get(at("a")), "old");
     EXPECT_TRUE(files.list(files.temporaryFolder())->empty());  // nothing half-written stays
     put(at("b"), "other files go on");

@@ -8,7 +8,7 @@
 #include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/storage/testing/folder.h"
-#include "platform/storage/testing/no_descriptors.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {

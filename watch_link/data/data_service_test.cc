@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "foundation/config/file_paths.h"
 #include "messages/link/sync_start.proto.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
 #include "watch_link/testing/phone_world.h"
 #include "watch_link/testing/refusing_disk.h"
@@ -117,6 +121,28 @@ TEST(DataService, WhatTheDiskRefusesNeverWas) {
     error = 0;
     EXPECT_EQ(world.listener->take(), Texts{"a/1#1"});
     EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, world.address("a/1"), false)->data(), Data("x"));
+}
+
+TEST(DataItemStorage, ADiskThatFillsUpInTheMiddleOfAWriteLeavesTheItemAsItWas) {
+    PhoneWorld world;
+    const std::string path = world.address("a/1"), log = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db-wal");
+    std::map<bool, int> outcomes;
+    Data stored("first");
+    ASSERT_TRUE(world.data().setDataItem(world.item(path, stored), *world.home));
+    for (size_t i = 0; i < 200; ++i) {
+        const Data next(std::string(i * 37, char('a' + i % 26)));
+        bool isStored = false;
+        {
+            const LimitedFileSize full(std::filesystem::file_size(log) + i * 61);
+            isStored = bool(world.data().setDataItem(world.item(path, next), *world.home));
+        }
+        if (isStored) stored = next;
+        ++outcomes[isStored];
+        const auto found = make<BXRPersistentDataItemStorage>()->fetchDataItemWithPath(path, *world.home);  // as the next launch would
+        ASSERT_TRUE(found && *found);
+        ASSERT_EQ((*found)->dataItem()->data().value_or(Data()), stored) << i;
+    }
+    EXPECT_GT(std::min(outcomes[true], outcomes[false]), 20);
 }
 
 TEST(DataItemStorage, KeepsOneRowForEachOwnerAndPath) {

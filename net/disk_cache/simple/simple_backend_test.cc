@@ -1,10 +1,9 @@
 #include "net/disk_cache/simple/simple_backend.h"
 
-#include <sys/resource.h>
-
 #include "net/disk_cache/testing/file_cache_suite.h"
 #include "net/runtime/testing/recorded_samples.h"
 #include "platform/base/encoding.h"
+#include "platform/storage/testing/limits.h"
 
 namespace net {
 namespace {
@@ -21,22 +20,6 @@ struct SimpleCacheWorld : CacheWorld {
         run(1s);  // until its table is loaded
     }
     std::string Hex(const std::string& file) const { return dulm::lowercaseHex(files.Read("cache/" + file)); }
-};
-
-/// While it lives, no file of this process gets larger than that.
-class LimitedFileSize {
-public:
-    explicit LimitedFileSize(size_t bytes) {
-        signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit limit{bytes, before_.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~LimitedFileSize() { setrlimit(RLIMIT_FSIZE, &before_); }
-    LimitedFileSize(const LimitedFileSize&) = delete;
-
-private:
-    rlimit before_;
 };
 
 /// Byte for byte what caches already hold.
@@ -149,7 +132,7 @@ TEST(SimpleCache, LetsTheNextOneBeginAfterAFailedCreation) {
     SimpleCacheWorld world;
     CacheEntryResult created;
     {
-        const LimitedFileSize limit(10);
+        const dulm::LimitedFileSize limit(10);
         created = world.cache->CreateEntry("abc", [](auto&&...) {});
         EXPECT_EQ(world.Write(*created.entry, 1, 0, "body"), ERR_FAILED);
     }
@@ -350,7 +333,7 @@ TEST(SimpleCache, KeepsADoomedEntryAwayFromTheNextOne) {
     world.Doom("abc");
     world.Write(*world.Create("abc"), 1, 0, "new");
     world.run(1s);
-    if (const LimitedFileSize limit(100); true) {
+    if (const dulm::LimitedFileSize limit(100); true) {
         world.Write(*old, 1, 0, std::string(1'000, 'x'));
         EXPECT_EQ(world.Read(*old, 1), "ERR_FAILED");
     }
@@ -377,7 +360,7 @@ TEST(SimpleCache, LosesOnlyWhatAFullDiskRefuses) {
         world.run(1s);
         std::map<std::string, std::string> late_bodies;
         {
-            const LimitedFileSize limit(world.Chance(30'000));
+            const dulm::LimitedFileSize limit(world.Chance(30'000));
             for (int i = 0; i < 30; i++) {
                 const std::string key = "late" + std::to_string(i);
                 late_bodies[key] = std::string(world.Chance(40'000), char('a' + i % 26));
