@@ -79,19 +79,23 @@ NSError BVKSessionFetcher::whatForbidsBeginning() {
     return error;
 }
 
+/// False when it runs already.
+bool BVKSessionFetcher::noteBeginning(const NSURL& url) {
+    std::lock_guard guard(lock_);
+    if (!initialBeginFetchDate_) {
+        initialBeginFetchDate_ = Date::now();
+        if (const auto fetcherService = service()) timesStoppedAllBefore_ = fetcherService->timesStoppedAllFetchers();
+    }
+    if (sessionTask_) return false;
+    if (!meantFor_) meantFor_ = url;
+    return true;
+}
+
 void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
     const auto alive = strong(this);
     const auto request = mutableRequest();
     const NSURL url = request ? request->URL : NSURL();
-    {
-        std::lock_guard guard(lock_);
-        if (!initialBeginFetchDate_) {
-            initialBeginFetchDate_ = Date::now();
-            if (const auto fetcherService = service()) timesStoppedAllBefore_ = fetcherService->timesStoppedAllFetchers();
-        }
-        if (sessionTask_) return;  // it runs already
-        if (!meantFor_) meantFor_ = url;
-    }
+    if (!noteBeginning(url)) return;
     if (const NSError error = whatForbidsBeginning()) return failToBeginFetchWithError(error);
     const bool usesBackground = useBackgroundSession() && canFetchWithBackgroundSession();
     write(usingBackgroundSession_, usesBackground);
@@ -127,11 +131,15 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
             maxRetryInterval_ = isGet || method == "HEAD" ? longestRetryIntervalOfGet : longestRetryIntervalOfOthers;
     }
 
+    beginTask(isDataRequest, needsUpload);
+}
+
+void BVKSessionFetcher::beginTask(bool isDataRequest, bool needsUpload) {
     std::string complaint;
     auto task = makeTask(isDataRequest, needsUpload, complaint);
     for (int tries = 0; !task && canShareSession() && tries < mostGivenUpSessions; ++tries) {  // given up in this very moment
         setSession(nullptr);
-        findSession(isRestoring);
+        findSession(false);
         task = makeTask(isDataRequest, needsUpload, complaint);
     }
     if (task) return startTask(task);
@@ -277,51 +285,22 @@ void BVKSessionFetcher::failToBeginFetchWithError(NSError error) {
 void BVKSessionFetcher::finishWithError(const NSError& taskError, bool shouldRetry) {
     const auto alive = strong(this);
     removePersistedBackgroundSessionFromDefaults();
-    const int64_t status = statusCode();
-    const NSURL destination = destinationFileURL();
-    const bool hasFailed = taskError || status >= 300;
+    const bool hasFailed = taskError || statusCode() >= 300;
     if (hasFailed && !hasLoggedError()) {
         logNowWithError(taskError);
         setHasLoggedError(true);
     }
+    const bool logsLater = deferResponseBodyLogging();
 
     NSError error = taskError;
-    std::optional<Data> data = downloadedData();
-    if (data && data->empty() && (hasFailed || destination)) data.reset();
-    const bool logsLater = deferResponseBodyLogging();
     if (hasFailed && !shouldRetry) {
-        if (error) {
-            const Value info(error.userInfo());
-            ResumeDataBlock block;
-            {
-                std::lock_guard guard(lock_);
-                block.swap(resumeDataBlock_);
-            }
-            if (auto* resumeData = info[NSURLSessionDownloadTaskResumeData].getIf<Data>(); resumeData && block)
-                invokeOnCallbackQueue(AfterStop::Run, [block, found = *resumeData] { block(found); });
-        } else {
-            error = statusError(status);
-        }
-        std::lock_guard guard(lock_);
-        if (retryCount_ > 0) {
-            Dictionary info = error.userInfo();
-            info[kBVKSessionFetcherElapsedIntervalWithRetriesKey] = initialRequestDate_ ? -initialRequestDate_->sinceNow() : 0.0;
-            info[kBVKSessionFetcherNumberOfRetriesDoneKey] = retryCount_;
-            error = NSError(error.domain(), error.code(), std::move(info));
-        }
-    } else if (!hasFailed && destination && data) {  // a body that came without a download, such as that of a "data" URL
-        auto& files = NSFileManager::defaultManager();
-        const std::string path = destination.path();
-        Result<> written = files.makeFolder(parentOfPath(path));
-        if (written) written = files.write(*data, path);
-        if (written) {
-            setDownloadedData({});
-            data.reset();
-        } else {
-            error = written.error();
-            write(downloadFinishedError_, error);
-        }
+        handOverResumeData(taskError);
+        error = withCountOfRetries(taskError ? taskError : statusError(statusCode()));
+    } else if (!hasFailed) {
+        error = moveDataToDestination();
     }
+    std::optional<Data> data = downloadedData();
+    if (data && data->empty() && (hasFailed || destinationFileURL())) data.reset();
 
     if (shouldRetry) beginRetryTimer();
     sendStopNotificationIfNeeded();
@@ -330,6 +309,44 @@ void BVKSessionFetcher::finishWithError(const NSError& taskError, bool shouldRet
         stopFetchReleasingCallbacks(shouldReleaseCallbacksUponCompletion());
     }
     if (!logsLater && !hasLoggedError()) logNowWithError(error);
+}
+
+/// What a download that broke off can go on from.
+void BVKSessionFetcher::handOverResumeData(const NSError& taskError) {
+    if (!taskError) return;
+    ResumeDataBlock block;
+    {
+        std::lock_guard guard(lock_);
+        block.swap(resumeDataBlock_);
+    }
+    const Value info(taskError.userInfo());
+    if (auto* resumeData = info[NSURLSessionDownloadTaskResumeData].getIf<Data>(); resumeData && block)
+        invokeOnCallbackQueue(AfterStop::Run, [block, found = *resumeData] { block(found); });
+}
+
+NSError BVKSessionFetcher::withCountOfRetries(const NSError& error) const {
+    std::lock_guard guard(lock_);
+    if (retryCount_ == 0) return error;
+    Dictionary info = error.userInfo();
+    info[kBVKSessionFetcherElapsedIntervalWithRetriesKey] = initialRequestDate_ ? -initialRequestDate_->sinceNow() : 0.0;
+    info[kBVKSessionFetcherNumberOfRetriesDoneKey] = retryCount_;
+    return NSError(error.domain(), error.code(), std::move(info));
+}
+
+/// A body that came without a download, such as that of a "data" URL.
+NSError BVKSessionFetcher::moveDataToDestination() {
+    const NSURL destination = destinationFileURL();
+    const std::optional<Data> data = destination ? downloadedData() : std::nullopt;
+    if (!data || data->empty()) return {};
+    auto& files = NSFileManager::defaultManager();
+    Result<> written = files.makeFolder(parentOfPath(destination.path()));
+    if (written) written = files.write(*data, destination.path());
+    if (written) {
+        setDownloadedData({});
+        return {};
+    }
+    write(downloadFinishedError_, written.error());
+    return written.error();
 }
 
 void BVKSessionFetcher::stopFetching() {

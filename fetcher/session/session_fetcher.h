@@ -344,6 +344,9 @@ protected:
     void invokeOnQueue(const QueueRef& queue, AfterStop afterStop, Job block);
     void failToBeginFetchWithError(NSError error);
     void finishWithError(const NSError& error, bool shouldRetry);
+    void handOverResumeData(const NSError& taskError);
+    NSError withCountOfRetries(const NSError& error) const;
+    NSError moveDataToDestination();
     void logNowWithError(const NSError& error);
     void releaseCallbacks();
 
@@ -354,8 +357,10 @@ private:
 
     NSError beginError(BVKSessionFetcherError code) const;
     NSError whatForbidsBeginning();
+    bool noteBeginning(const NSURL& url);
     void findSession(bool isRestoring);
     void prepareBody(bool& isGet, bool needsUpload);
+    void beginTask(bool isDataRequest, bool needsUpload);
     std::shared_ptr<NSURLSessionTask> makeTask(bool isDataRequest, bool needsUpload, std::string& complaint);
     void startTask(const std::shared_ptr<NSURLSessionTask>& task);
     void setSessionTask(std::shared_ptr<NSURLSessionTask> task);

@@ -206,6 +206,9 @@ private:
     bool mayReportNow(const Account& account);
     Account reportableIdentityForUserID(const std::string& userID);  // null when that account may not report now
     bool assumeResponsibilityForIdentity(const Account& account, bool force);
+    struct TakeOver;
+    std::optional<TakeOver> reasonToTakeOver(const Account& account, const ULRReportingResponsibility& current, bool force);
+    bool takeOver(const Account& account, const std::shared_ptr<ULRReportingResponsibility>& current, const TakeOver& reason);
     void disavowAllResponsibilities();
     static bool appHasLocationBackgroundMode();
 

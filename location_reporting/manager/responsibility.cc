@@ -79,53 +79,60 @@ ULRManager::Account ULRManager::reportableIdentityForUserID(const std::string& u
 
 // Which application reports them
 
-namespace {
-/// A reason to take an account over.
-struct TakeOver {
+/// Why an account changes hands.
+struct ULRManager::TakeOver {
     void (ULRAnalyticsManager::*track)();  // null: it was ours already
     std::string done, failed;              // after the name of the class
 };
-}  // namespace
 
 /// Each account is reported by one application alone. The first to ask gets it, and keeps it as long as it is there, wants it, shows itself
 /// once a day, and is no older than the others. True when that is this one.
 bool ULRManager::assumeResponsibilityForIdentity(const Account& account, bool force) {
     if (!isOnManagerThread("assuming responsibility") || !appHasLocationBackgroundMode()) return false;
     const std::string userID = account->userID();
-    const auto read = keychain_->currentResponsibilityForIdentity(account);
-    if (!read) {
-        report(ULRErrorResponsibility, format("%@ could not read reporting responsibility for \"%@\".", isa(), userID), read.error());
+    const auto current = keychain_->currentResponsibilityForIdentity(account);
+    if (!current) {
+        report(ULRErrorResponsibility, format("%@ could not read reporting responsibility for \"%@\".", isa(), userID), current.error());
         return false;
     }
-    const auto& current = *read;
-    const auto takeOver = [&](const TakeOver& reason) {
-        const auto taken = keychain_->assumeResponsibilityForIdentity(account, current);
-        if (!taken) {
-            report(ULRErrorResponsibility, format("%@ failed to %@", isa(), reason.failed), taken.error());
-            return false;
-        }
-        ULRLog(ULRLogLevel::Trace, "%@ %@", isa(), reason.done);
-        if (reason.track) (analyticsManager_.get()->*reason.track)();
-        return true;
-    };
-    using Hits = ULRAnalyticsManager;
-    if (!current)
-        return takeOver({&Hits::trackAssumeInitialReportingResponsibility,
+    if (!*current)
+        return takeOver(account, *current,
+                        {&ULRAnalyticsManager::trackAssumeInitialReportingResponsibility,
                          format("assumed initial reporting responsibility for \"%@\".", userID),
                          format("assume initial reporting responsibility for \"%@\".", userID)});
-    const std::string scheme = current->identifyingURLScheme;
-    const int64_t level = current->libraryLevel;
-    if (scheme == identifyingURLScheme_) {
-        takeOver({nullptr, format("reasserted reporting responsibility for \"%@\".", userID),
+    if ((*current)->identifyingURLScheme == identifyingURLScheme_) {
+        takeOver(account, *current,
+                 {nullptr, format("reasserted reporting responsibility for \"%@\".", userID),
                   format("reassert reporting responsibility for \"%@\".", userID)});
         return true;  // the record names us either way
     }
+    const auto reason = reasonToTakeOver(account, **current, force);
+    return reason && takeOver(account, *current, *reason);
+}
 
+bool ULRManager::takeOver(const Account& account, const std::shared_ptr<ULRReportingResponsibility>& current, const TakeOver& reason) {
+    const auto taken = keychain_->assumeResponsibilityForIdentity(account, current);
+    if (!taken) {
+        report(ULRErrorResponsibility, format("%@ failed to %@", isa(), reason.failed), taken.error());
+        return false;
+    }
+    ULRLog(ULRLogLevel::Trace, "%@ %@", isa(), reason.done);
+    if (reason.track) (analyticsManager_.get()->*reason.track)();
+    return true;
+}
+
+/// None while another application reports the account and may keep it.
+std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& account, const ULRReportingResponsibility& current,
+                                                                 bool force) {
+    using Hits = ULRAnalyticsManager;
+    const std::string userID = account->userID(), &scheme = current.identifyingURLScheme;
+    const int64_t level = current.libraryLevel;
     const auto from = [&](void (Hits::*track)(), const char* what, const char* whom, const std::string& detail = "") {
-        return takeOver({track, format("assumed %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail),
-                         format("assume %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail)});
+        return TakeOver{track, format("assumed %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail),
+                        format("assume %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail)};
     };
     constexpr const char* responsibility = "reporting responsibility";
+
     const auto installState = ulrAppInstallStateForIdentifyingURLScheme(scheme);
     if (installState == ULRAppInstallState::NotInstalled)
         return from(&Hits::trackAssumeReportingResponsibilityFromMissingURLScheme, responsibility, "missing identifying URL scheme");
@@ -135,37 +142,36 @@ bool ULRManager::assumeResponsibilityForIdentity(const Account& account, bool fo
         report(ULRErrorReportingInterests, format("%@ failed to read reporting interests during responsibility check.", isa()),
                interested.firstError);
     else if (!interested.found.contains(scheme))
-        return takeOver(
-            {&Hits::trackAssumeReportingResponsibilityFromUninterestedURLScheme,
-             format("assumed reporting responsibility for \"%@\" from uninterested URL scheme \"%@\".", userID, scheme),
-             format("assume reporting responsibility for \"%@\" from uninterested identifying URL scheme \"%@\".", userID, scheme)});
+        return TakeOver{
+            &Hits::trackAssumeReportingResponsibilityFromUninterestedURLScheme,
+            format("assumed reporting responsibility for \"%@\" from uninterested URL scheme \"%@\".", userID, scheme),
+            format("assume reporting responsibility for \"%@\" from uninterested identifying URL scheme \"%@\".", userID, scheme)};
 
     if (level < ULRLibraryLevel)
-        return takeOver(
-            {&Hits::trackAssumeReportingResponsibilityFromOlderLibraryLevel,
-             format("assumed reporting responsibility for \"%@\" from older library level of identifying URL scheme \"%@\" (%ld).", userID,
-                    scheme, level),
-             format("assume reporting responsibility for \"%@\" from from older library level of identifying URL scheme "
-                    "\"%@\" (%ld).",
-                    userID, scheme, level)});
+        return TakeOver{
+            &Hits::trackAssumeReportingResponsibilityFromOlderLibraryLevel,
+            format("assumed reporting responsibility for \"%@\" from older library level of identifying URL scheme \"%@\" (%ld).", userID,
+                   scheme, level),
+            format("assume reporting responsibility for \"%@\" from from older library level of identifying URL scheme \"%@\" (%ld).",
+                   userID, scheme, level)};
     if (installState == ULRAppInstallState::Installed && level > ULRLibraryLevel) {
         ULRLog(ULRLogLevel::Trace, "%@ not a candidate to assume reporting responsibility for \"%@\", library level too old.", isa(),
                userID);
-        return false;
+        return std::nullopt;
     }
     if (level <= ULRLibraryLevel && !burstRequests().empty())
         return from(&Hits::trackAssumeReportingResponsibilityBurstInProgress, "burst reporting responsibility", "identifying URL scheme");
-    const double sinceLastActivity = current->lastActivity.sinceNow();
+    const double sinceLastActivity = current.lastActivity.sinceNow();
     if (sinceLastActivity < -responsibilityAgesOutAfter)
         return from(&Hits::trackAssumeReportingResponsibilityFromAgedOutURLScheme, responsibility, "aged out identifying URL scheme",
                     format(" (%0.2f)", sinceLastActivity));
     if (force)
-        return takeOver({&Hits::trackAssumeReportingResponsibilityForced,
-                         format("stole reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme),
-                         format("steal reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme)});
+        return TakeOver{&Hits::trackAssumeReportingResponsibilityForced,
+                        format("stole reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme),
+                        format("steal reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme)};
     ULRLog(ULRLogLevel::Trace, "%@ no need to assume reporting responsibility for \"%@\", handled by identifying URL scheme \"%@\".", isa(),
            userID, scheme);
-    return false;
+    return std::nullopt;
 }
 
 // What the host application asks

@@ -283,91 +283,101 @@ std::string headerOf(const File& file) {
     return out + "};\n\n}  // namespace " + spaceOf(file) + "\n";
 }
 
-std::string sourceOf(const File& file) {
+/// What the file's tables need of other files.
+static std::string foreignTables(const File& file) {
     Foreign foreign;
+    const auto needMessage = [&](const Message& message) {
+        if (message.file != &file) foreign.add(*message.file, "extern const PBDescriptor " + message.className + "_descriptor");
+    };
     forEachField(file, [&](auto& field) {
-        if (field.message && field.message->file != &file)
-            foreign.add(*field.message->file, "extern const PBDescriptor " + field.message->className + "_descriptor");
+        if (field.message) needMessage(*field.message);
         if (field.enumeration && field.enumeration->file != &file)
             foreign.add(*field.enumeration->file, "extern const PBEnumDescriptor " + field.enumeration->className + "EnumDescriptor");
     });
-    for (auto& extension : file.extensions)
-        if (extension.extendee->file != &file)
-            foreign.add(*extension.extendee->file, "extern const PBDescriptor " + extension.extendee->className + "_descriptor");
+    for (auto& extension : file.extensions) needMessage(*extension.extendee);
     for (auto& import : file.imports) foreign.add(*import.file, "extern const PBFile " + import.file->root + "File");
+    return foreign.text();
+}
 
-    std::string out = "// Generated from " + file.path + ". Changes belong there.\n#include \"" + file.path + ".h\"\n\n" + foreign.text() +
-                      "\nnamespace " + spaceOf(file) + " {\n";
-
-    forEachEnum(file, [&](auto& one) {
-        std::set<int32_t> numbers;
-        out += "\nstatic constexpr PBEnumValueDescriptor " + one.className + "_values[] = {\n";
-        for (auto& value : one.values) {
-            numbers.insert(value.number);
-            out += fill("    {{0}, {1}, {2}},\n", stringLiteral(value.shortName), stringLiteral(value.name),
-                        value.number == INT32_MIN ? "INT32_MIN" : std::to_string(value.number));
-        }
-        const int64_t least = *numbers.begin(), greatest = *numbers.rbegin();
-        out += fill("};\nconstinit const PBEnumDescriptor {0}EnumDescriptor = {\"{0}\", {0}_values, {1}, int32_t({2}), int32_t({3})};\n",
-                    one.className, greatest - least + 1 == int64_t(numbers.size()) ? "true" : "false", std::to_string(least),
-                    std::to_string(greatest));
-    });
-
-    forEachMessage(file.messages, [&](auto& message) {
-        const std::string name = message.className;
-        std::string fields = "{}", enums = "{}", ranges = "{}";
-        out += "\n";
-        if (!message.fields.empty()) {
-            fields = name + "_fields";
-            out += "static constexpr PBFieldDescriptor " + fields + "[] = {\n";
-            for (auto& field : message.fields) out += "    {" + record(field, field.accessor) + "},\n";
-            out += "};\n";
-        }
-        if (!message.enums.empty()) {
-            enums = name + "_enums";
-            out += "static constexpr const PBEnumDescriptor* " + enums + "[] = {";
-            for (auto& one : message.enums) out += "&" + one->className + "EnumDescriptor, ";
-            out += "};\n";
-        }
-        if (!message.extensionRanges.empty()) {
-            ranges = name + "_ranges";
-            out += "static constexpr PBExtensionRange " + ranges + "[] = {";
-            for (auto& range : message.extensionRanges) out += "{" + text(range.start) + ", " + text(range.end) + "}, ";
-            out += "};\n";
-        }
-        out += fill("constinit const PBDescriptor {0}_descriptor = {\"{0}\", {1}, {2}, {3}, {4}, {5}, constructMessage<{0}>{6}};\n", name,
-                    fields, enums, ranges, text(message.storageSize), message.messageSet ? "true" : "false",
-                    isTagManagers(file) ? ", PBCopy::TagManager" : "");
-    });
-
-    out += "\n";
-    for (auto& extension : file.extensions) {
-        const std::string name = scopeName(extension, file) + "_" + extension.field.accessor;
-        const bool item = extension.extendee->messageSet && extension.field.type == "Message" && !extension.field.repeated();
-        out += fill("constinit const PBExtensionField {0} = {{1}, &{2}_descriptor};\n", name, record(extension.field, name, item),
-                    nameOf(*extension.extendee));
+static std::string tableOfEnum(const Enum& one) {
+    std::set<int32_t> numbers;
+    std::string out = "\nstatic constexpr PBEnumValueDescriptor " + one.className + "_values[] = {\n";
+    for (auto& value : one.values) {
+        numbers.insert(value.number);
+        out += fill("    {{0}, {1}, {2}},\n", stringLiteral(value.shortName), stringLiteral(value.name),
+                    value.number == INT32_MIN ? "INT32_MIN" : std::to_string(value.number));
     }
+    const int64_t least = *numbers.begin(), greatest = *numbers.rbegin();
+    return out + fill("};\nconstinit const PBEnumDescriptor {0}EnumDescriptor = {\"{0}\", {0}_values, {1}, int32_t({2}), int32_t({3})};\n",
+                      one.className, greatest - least + 1 == int64_t(numbers.size()) ? "true" : "false", std::to_string(least),
+                      std::to_string(greatest));
+}
 
-    // The file's own table.
-    auto list = [&](const std::string& type, const std::string& suffix, const std::vector<std::string>& items) -> std::string {
-        if (items.empty()) return "{}";
-        out += "static constexpr const " + type + "* " + file.root + suffix + "[] = {";
-        for (auto& item : items) out += "&" + item + ", ";
+/// Writes a static array, and answers its name; "{}" for an empty one.
+template <class Items, class Text>
+static std::string arrayOf(std::string& out, const std::string& type, const std::string& name, const Items& items, Text text) {
+    if (items.empty()) return "{}";
+    out += "static constexpr " + type + " " + name + "[] = {";
+    for (auto& item : items) out += text(item) + ", ";
+    out += "};\n";
+    return name;
+}
+
+static std::string tableOfMessage(const Message& message, const File& file) {
+    const std::string& name = message.className;
+    std::string out = "\n";
+    std::string fields = "{}";
+    if (!message.fields.empty()) {
+        fields = name + "_fields";
+        out += "static constexpr PBFieldDescriptor " + fields + "[] = {\n";
+        for (auto& field : message.fields) out += "    {" + record(field, field.accessor) + "},\n";
         out += "};\n";
-        return file.root + suffix;
-    };
-    std::vector<std::string> messages, extensions, imports;
-    forEachMessage(file.messages, [&](auto& message) { messages.push_back(message.className + "_descriptor"); });
-    for (auto& extension : file.extensions) extensions.push_back(scopeName(extension, file) + "_" + extension.field.accessor);
-    for (auto& import : file.imports) imports.push_back(fileTable(*import.file));
-    const auto messageList = list("PBDescriptor", "_messages", messages);
-    const auto extensionList = list("PBExtensionField", "_extensions", extensions);
-    const auto importList = list("PBFile", "_imports", imports);
-    out += fill("constinit const PBFile {0}File = {\"{0}\", {1}, {2}, {3}, {0}::extensionRegistry};\n", file.root, messageList,
-                extensionList, importList);
+    }
+    const auto enums = arrayOf(out, "const PBEnumDescriptor*", name + "_enums", message.enums,
+                               [](auto& one) { return "&" + one->className + "EnumDescriptor"; });
+    const auto ranges = arrayOf(out, "PBExtensionRange", name + "_ranges", message.extensionRanges,
+                                [](auto& range) { return "{" + text(range.start) + ", " + text(range.end) + "}"; });
+    return out + fill("constinit const PBDescriptor {0}_descriptor = {\"{0}\", {1}, {2}, {3}, {4}, {5}, constructMessage<{0}>{6}};\n", name,
+                      fields, enums, ranges, text(message.storageSize), message.messageSet ? "true" : "false",
+                      isTagManagers(file) ? ", PBCopy::TagManager" : "");
+}
+
+static std::string nameOfExtension(const Extension& extension, const File& file) {
+    return scopeName(extension, file) + "_" + extension.field.accessor;
+}
+
+static std::string tableOfExtension(const Extension& extension, const File& file) {
+    const std::string name = nameOfExtension(extension, file);
+    const bool item = extension.extendee->messageSet && extension.field.type == "Message" && !extension.field.repeated();
+    return fill("constinit const PBExtensionField {0} = {{1}, &{2}_descriptor};\n", name, record(extension.field, name, item),
+                nameOf(*extension.extendee));
+}
+
+static std::string tableOfFile(const File& file) {
+    std::vector<std::string> messages;
+    forEachMessage(file.messages, [&](auto& message) { messages.push_back(message.className); });
+    std::string out;
+    const auto messageList =
+        arrayOf(out, "const PBDescriptor*", file.root + "_messages", messages, [](auto& name) { return "&" + name + "_descriptor"; });
+    const auto extensionList = arrayOf(out, "const PBExtensionField*", file.root + "_extensions", file.extensions,
+                                       [&](auto& extension) { return "&" + nameOfExtension(extension, file); });
+    const auto importList =
+        arrayOf(out, "const PBFile*", file.root + "_imports", file.imports, [](auto& import) { return "&" + fileTable(*import.file); });
+    return out + fill("constinit const PBFile {0}File = {\"{0}\", {1}, {2}, {3}, {0}::extensionRegistry};\n", file.root, messageList,
+                      extensionList, importList);
+}
+
+std::string sourceOf(const File& file) {
+    std::string out = "// Generated from " + file.path + ". Changes belong there.\n#include \"" + file.path + ".h\"\n\n" +
+                      foreignTables(file) + "\nnamespace " + spaceOf(file) + " {\n";
+    forEachEnum(file, [&](auto& one) { out += tableOfEnum(one); });
+    forEachMessage(file.messages, [&](auto& message) { out += tableOfMessage(message, file); });
+    out += "\n";
+    for (auto& extension : file.extensions) out += tableOfExtension(extension, file);
+    out += tableOfFile(file);
 
     out += "\nconst PBExtensionRegistry* " + file.root + "::extensionRegistry() {\n";
-    if (extensions.empty() && imports.empty())
+    if (file.extensions.empty() && file.imports.empty())
         out += "    return nullptr;\n";
     else
         out += "    static const PBExtensionRegistry registry(" + file.root + "File);\n    return &registry;\n";

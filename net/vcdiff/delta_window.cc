@@ -50,69 +50,70 @@ int VCDiffDeltaFileWindow::DecodeWindow(VCDiffChunk& input) {
 
 int VCDiffDeltaFileWindow::ReadHeader(VCDiffChunk& input) {
     VCDiffHeaderParser parser(input.Unparsed());
-    const uint8_t indicator = parser.ParseByte();
-    uint64_t source_length = 0, source_position = 0;
-    if (indicator & (kSourceFromDictionary | kSourceFromTarget)) {
-        source_length = parser.ParseInt32("source segment length");
-        source_position = parser.ParseInt32("source segment position");
+    Header header;
+    if (const int result = ParseHeader(parser, header); result != kSuccess) return result;
+
+    const bool interleaved = file_.format_version == kExtendedFormat && header.data_length == 0 && header.addresses_length == 0;
+    const std::span<const uint8_t> sections = input.Unparsed().subspan(parser.ParsedSize());
+    if (!interleaved && header.SectionsLength() > kMaximumHeldWindowSize) {
+        LogError("Length of the delta encoding (" + std::to_string(header.encoding_length) + ") exceeds limit of " +
+                 std::to_string(kMaximumHeldWindowSize) + " bytes");
+        return kError;
+    }
+    if (!interleaved && sections.size() < header.SectionsLength()) return kEndOfData;
+
+    input.Advance(parser.ParsedSize());
+    if (interleaved) {
+        interleaved_bytes_expected_ = header.instructions_length;
+        SetInterleavedSection(input);
+        data_ = addresses_ = &instructions_;
+    } else {
+        own_data_ = VCDiffChunk(sections.first(header.data_length));
+        instructions_ = VCDiffChunk(sections.subspan(header.data_length, header.instructions_length));
+        own_addresses_ = VCDiffChunk(sections.subspan(header.data_length + header.instructions_length, header.addresses_length));
+    }
+    reader_.Init(instructions_);
+
+    // With room for the whole window, COPYs can read from the decoded target while they append to it.
+    file_.decoded_target.reserve(target_start_ + header.target_length);
+    const auto source = header.indicator & kSourceFromTarget ? AsBytes(file_.decoded_target) : file_.dictionary;
+    source_segment_ = source.subspan(header.source_position, header.source_length);
+    found_header_ = true;
+    target_length_ = header.target_length;
+    checksum_ = header.checksum;
+    file_.total_target_window_sizes += header.target_length;
+    return kSuccess;
+}
+
+int VCDiffDeltaFileWindow::ParseHeader(VCDiffHeaderParser& parser, Header& header) const {
+    header.indicator = parser.ParseByte();
+    if (header.indicator & (kSourceFromDictionary | kSourceFromTarget)) {
+        header.source_length = parser.ParseInt32("source segment length");
+        header.source_position = parser.ParseInt32("source segment position");
         if (parser.Result() != kSuccess) return parser.Result();
     }
-    if (!CheckSource(indicator, source_length, source_position)) return kError;
+    if (!CheckSource(header.indicator, header.source_length, header.source_position)) return kError;
 
-    const uint64_t encoding_length = parser.ParseInt32("length of the delta encoding");
+    header.encoding_length = parser.ParseInt32("length of the delta encoding");
     const uint64_t encoding_start = parser.ParsedSize();
-    const uint64_t target_length = parser.ParseInt32("size of the target window");
+    header.target_length = parser.ParseInt32("size of the target window");
     if (parser.Result() != kSuccess) return parser.Result();
-    if (!CheckSizeLimits(target_length)) return kError;
+    if (!CheckSizeLimits(header.target_length)) return kError;
 
     if (parser.ParseByte() & kCompressedSections) {
         LogError("Secondary compression of delta file sections is not supported");
         return kError;
     }
-    const uint64_t data_length = parser.ParseInt32("length of data for ADDs and RUNs");
-    const uint64_t instructions_length = parser.ParseInt32("length of instructions section");
-    const uint64_t addresses_length = parser.ParseInt32("length of addresses for COPYs");
-    const bool extended = file_.format_version == kExtendedFormat;
-    std::optional<uint32_t> checksum;
-    if (extended && (indicator & kHasChecksum)) checksum = parser.ParseUInt32("Adler32 checksum value");
+    header.data_length = parser.ParseInt32("length of data for ADDs and RUNs");
+    header.instructions_length = parser.ParseInt32("length of instructions section");
+    header.addresses_length = parser.ParseInt32("length of addresses for COPYs");
+    if (file_.format_version == kExtendedFormat && (header.indicator & kHasChecksum))
+        header.checksum = parser.ParseUInt32("Adler32 checksum value");
     if (parser.Result() != kSuccess) return parser.Result();
 
-    const uint64_t sections_length = data_length + instructions_length + addresses_length;
-    if (encoding_start + encoding_length != parser.ParsedSize() + sections_length) {
-        LogError("The length of the delta encoding does not match the size of the header plus the sizes of the data sections");
-        return kError;
-    }
-
-    const bool interleaved = extended && data_length == 0 && addresses_length == 0;
-    const std::span<const uint8_t> sections = input.Unparsed().subspan(parser.ParsedSize());
-    if (!interleaved && sections_length > kMaximumHeldWindowSize) {
-        LogError("Length of the delta encoding (" + std::to_string(encoding_length) + ") exceeds limit of " +
-                 std::to_string(kMaximumHeldWindowSize) + " bytes");
-        return kError;
-    }
-    if (!interleaved && sections.size() < sections_length) return kEndOfData;
-
-    input.Advance(parser.ParsedSize());
-    if (interleaved) {
-        interleaved_bytes_expected_ = instructions_length;
-        SetInterleavedSection(input);
-        data_ = addresses_ = &instructions_;
-    } else {
-        own_data_ = VCDiffChunk(sections.first(data_length));
-        instructions_ = VCDiffChunk(sections.subspan(data_length, instructions_length));
-        own_addresses_ = VCDiffChunk(sections.subspan(data_length + instructions_length, addresses_length));
-    }
-    reader_.Init(instructions_);
-
-    // With room for the whole window, COPYs can read from the decoded target while they append to it.
-    file_.decoded_target.reserve(target_start_ + target_length);
-    const auto source = indicator & kSourceFromTarget ? AsBytes(file_.decoded_target) : file_.dictionary;
-    source_segment_ = source.subspan(source_position, source_length);
-    found_header_ = true;
-    target_length_ = target_length;
-    checksum_ = checksum;
-    file_.total_target_window_sizes += target_length;
-    return kSuccess;
+    if (encoding_start + header.encoding_length == parser.ParsedSize() + header.SectionsLength()) return kSuccess;
+    LogError("The length of the delta encoding does not match the size of the header plus the sizes of the data sections");
+    return kError;
 }
 
 bool VCDiffDeltaFileWindow::CheckSource(uint8_t indicator, uint64_t length, uint64_t position) const {

@@ -9,6 +9,8 @@
 
 namespace net::vcdiff {
 
+class VCDiffHeaderParser;
+
 /// Versions of the format. The extended one has checksums and interleaved windows.
 inline constexpr uint8_t kStandardFormat = 0x00, kExtendedFormat = 'S';
 
@@ -45,7 +47,15 @@ public:
     size_t MissingBytes() const { return found_header_ ? target_length_ - DecodedSize() : 0; }
 
 private:
+    struct Header {
+        uint8_t indicator = 0;
+        uint64_t source_length = 0, source_position = 0, encoding_length = 0, target_length = 0;
+        uint64_t data_length = 0, instructions_length = 0, addresses_length = 0;
+        std::optional<uint32_t> checksum;
+        uint64_t SectionsLength() const { return data_length + instructions_length + addresses_length; }
+    };
     int ReadHeader(VCDiffChunk& input);
+    int ParseHeader(VCDiffHeaderParser& parser, Header& header) const;
     bool CheckSource(uint8_t indicator, uint64_t length, uint64_t position) const;
     bool CheckSizeLimits(uint64_t target_length) const;
     int DecodeBody(VCDiffChunk& input);

@@ -57,79 +57,94 @@ std::string print(const std::string& specification, T value) {
 
 constexpr int widest = 100000;  // a format from outside can't ask for memory without end
 
-}  // namespace
+/// Walks through a pattern once.
+class Formatter {
+public:
+    Formatter(std::string_view pattern, std::span<const FormatArgument> arguments) : pattern_(pattern), arguments_(arguments) {}
 
-std::string formatWith(std::string_view pattern, std::span<const FormatArgument> arguments) {
-    static const FormatArgument missing(nullptr);
-    std::string result;
-    size_t next = 0;
-    size_t at = 0;
-    auto take = [&](size_t index) -> const FormatArgument& { return index < arguments.size() ? arguments[index] : missing; };
-    auto digits = [&] {
-        int number = 0;
-        while (at < pattern.size() && pattern[at] >= '0' && pattern[at] <= '9')
-            number = std::min(number * 10 + (pattern[at++] - '0'), widest);
-        return number;
-    };
-    auto size = [&](std::string& specification) {  // a width or precision
-        if (at < pattern.size() && pattern[at] == '*') {
-            ++at;
-            const int64_t given = take(next++).asSigned();
-            specification += std::to_string(std::clamp<int64_t>(given, -widest, widest));
-        } else if (at < pattern.size() && pattern[at] >= '0' && pattern[at] <= '9') {
-            specification += std::to_string(digits());
+    std::string run() {
+        while (at_ < pattern_.size()) {
+            const size_t percent = std::min(pattern_.find('%', at_), pattern_.size());
+            result_ += pattern_.substr(at_, percent - at_);
+            at_ = percent;
+            if (!isAtEnd()) convert();
         }
-    };
+        return std::move(result_);
+    }
 
-    while (at < pattern.size()) {
-        const size_t percent = pattern.find('%', at);
-        result += pattern.substr(at, percent - at);
-        if (percent == std::string_view::npos) break;
-        at = percent + 1;
-        if (at == pattern.size()) {
-            result += '%';
-            break;
+private:
+    /// From a "%" to the letter that ends it.
+    void convert() {
+        const size_t percent = at_++;
+        if (isAtEnd() || pattern_[at_] == '%') {
+            result_ += '%';
+            ++at_;
+            return;
         }
-        if (pattern[at] == '%') {
-            result += '%';
-            ++at;
-            continue;
-        }
-        std::optional<size_t> position;
-        const size_t start = at;
-        if (const int number = digits(); number > 0 && at < pattern.size() && pattern[at] == '$') {
-            position = size_t(number) - 1;
-            ++at;
-        } else {
-            at = start;
-        }
+        const auto position = readPosition();
         std::string specification = "%";
-        while (at < pattern.size() && std::string_view("-+ #0'").find(pattern[at]) != std::string_view::npos)
-            specification += pattern[at++];
-        size(specification);
-        if (at < pattern.size() && pattern[at] == '.') {
-            specification += pattern[at++];
-            size(specification);
+        while (isAtOneOf("-+ #0'")) specification += pattern_[at_++];
+        readSize(specification);
+        if (isAtOneOf(".")) {
+            specification += pattern_[at_++];
+            readSize(specification);
         }
-        while (at < pattern.size() && std::string_view("hlqjztL").find(pattern[at]) != std::string_view::npos) ++at;
-        if (at == pattern.size()) break;
-        const char conversion = pattern[at++];
-        const FormatArgument& argument = take(position ? *position : next++);
+        while (isAtOneOf("hlqjztL")) ++at_;
+        if (isAtEnd()) return;
+        const char conversion = pattern_[at_++];
+        const auto text = textFor(conversion, specification, argument(position ? *position : next_++));
+        result_ += text ? *text : pattern_.substr(percent, at_ - percent);
+    }
+
+    bool isAtEnd() const { return at_ >= pattern_.size(); }
+    bool isAtOneOf(std::string_view characters) const { return !isAtEnd() && characters.find(pattern_[at_]) != characters.npos; }
+
+    int readNumber() {
+        int number = 0;
+        while (isAtOneOf("0123456789")) number = std::min(number * 10 + (pattern_[at_++] - '0'), widest);
+        return number;
+    }
+
+    /// Of "%2$d": the second argument.
+    std::optional<size_t> readPosition() {
+        const size_t start = at_;
+        if (const int number = readNumber(); number > 0 && isAtOneOf("$")) {
+            ++at_;
+            return size_t(number) - 1;
+        }
+        at_ = start;
+        return std::nullopt;
+    }
+
+    /// A width or precision.
+    void readSize(std::string& specification) {
+        if (isAtOneOf("*")) {
+            ++at_;
+            specification += std::to_string(std::clamp<int64_t>(argument(next_++).asSigned(), -widest, widest));
+        } else if (isAtOneOf("0123456789")) {
+            specification += std::to_string(readNumber());
+        }
+    }
+
+    const FormatArgument& argument(size_t index) const {
+        static const FormatArgument missing(nullptr);
+        return index < arguments_.size() ? arguments_[index] : missing;
+    }
+
+    /// None for a letter that means nothing.
+    static std::optional<std::string> textFor(char conversion, const std::string& specification, const FormatArgument& argument) {
         switch (conversion) {
             case 'd':
             case 'i':
-                result += print(specification + "lld", static_cast<long long>(argument.asSigned()));
-                break;
+                return print(specification + "lld", static_cast<long long>(argument.asSigned()));
             case 'D':
             case 'u':
             case 'U':
-                result += print(specification + "llu", static_cast<unsigned long long>(argument.asUnsigned()));
-                break;
+                return print(specification + "llu", static_cast<unsigned long long>(argument.asUnsigned()));
             case 'x':
             case 'X':
             case 'o':
-                result += print(specification + "ll" + conversion, static_cast<unsigned long long>(argument.asUnsigned()));
-                break;
+                return print(specification + "ll" + conversion, static_cast<unsigned long long>(argument.asUnsigned()));
             case 'f':
             case 'F':
             case 'e':
@@ -138,25 +153,29 @@ std::string formatWith(std::string_view pattern, std::span<const FormatArgument>
             case 'G':
             case 'a':
             case 'A':
-                result += print(specification + conversion, argument.asReal());
-                break;
+                return print(specification + conversion, argument.asReal());
             case 'c':
             case 'C':
-                result += print(specification + "c", int(argument.asSigned()));
-                break;
+                return print(specification + "c", int(argument.asSigned()));
             case 'p':
-                result += print("%#llx", static_cast<unsigned long long>(argument.asSigned()));
-                break;
+                return print("%#llx", static_cast<unsigned long long>(argument.asSigned()));
             case '@':
             case 's':
             case 'S':
-                result += print(specification + "s", argument.asText().c_str());
-                break;
+                return print(specification + "s", argument.asText().c_str());
             default:
-                result += pattern.substr(percent, at - percent);
+                return std::nullopt;
         }
     }
-    return result;
-}
+
+    const std::string_view pattern_;
+    const std::span<const FormatArgument> arguments_;
+    size_t at_ = 0, next_ = 0;  // in the pattern; among the arguments
+    std::string result_;
+};
+
+}  // namespace
+
+std::string formatWith(std::string_view pattern, std::span<const FormatArgument> arguments) { return Formatter(pattern, arguments).run(); }
 
 }  // namespace dulm

@@ -41,6 +41,17 @@ private:
     static size_t giveBytes(char* into, size_t one, size_t count, void* self);
     static int rewind(void* self, curl_off_t offset, int origin);
     static CURLcode prepareTLS(CURL*, void* context, void* self);
+
+    template <class T>
+    void set(CURLoption option, T value) {
+        curl_easy_setopt(handle_, option, value);
+    }
+    void prepareDestination();
+    void prepareMethodAndBody();
+    void prepareFields();
+    void prepareCredentials();
+    void prepareTrust();
+
     void headIsComplete();
     void tellOfProxysChallenge();
     NSError errorOf(CURLcode code);
@@ -81,13 +92,9 @@ static std::string publicKeyPin(const Data& certificate) {
 
 void CurlTransport::CurlExchange::prepare(CURL* handle) {
     handle_ = handle;
-    auto set = [handle](CURLoption option, auto value) { curl_easy_setopt(handle, option, value); };
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_ERRORBUFFER, message_);
-    set(CURLOPT_PROTOCOLS_STR, "http,https");
-    set(CURLOPT_URL, request_.url.absoluteString().c_str());
-    set(CURLOPT_PATH_AS_IS, 1L);
     set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
     set(CURLOPT_BUFFERSIZE, 128L << 10);
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // what a proxy says is not the server's answer
@@ -95,14 +102,27 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_HEADERDATA, this);
     set(CURLOPT_WRITEFUNCTION, takeBytes);
     set(CURLOPT_WRITEDATA, this);
-    if (!request_.fields.contains("Accept-Encoding") && !request_.fields.contains("Range")) set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
-    const int port = request_.url.port().value_or(equalIgnoringAsciiCase(request_.url.scheme(), "https") ? 443 : 80);
-    if (const auto to = NetworkSettings::current().destination(request_.url.host(), uint16_t(port))) {
+    prepareDestination();
+    prepareMethodAndBody();
+    prepareFields();
+    prepareCredentials();
+    prepareTrust();
+}
+
+void CurlTransport::CurlExchange::prepareDestination() {
+    const NSURL& url = request_.url;
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_URL, url.absoluteString().c_str());
+    set(CURLOPT_PATH_AS_IS, 1L);
+    const int port = url.port().value_or(equalIgnoringAsciiCase(url.scheme(), "https") ? 443 : 80);
+    if (const auto to = NetworkSettings::current().destination(url.host(), uint16_t(port))) {
         detour_ = curl_slist_append(nullptr, format("::%@:%d", to->address, to->port).c_str());
         set(CURLOPT_CONNECT_TO, detour_);
         set(CURLOPT_PROXY, "");
     }
+}
 
+void CurlTransport::CurlExchange::prepareMethodAndBody() {
     const std::string& method = request_.method;
     if (method == "HEAD") {
         set(CURLOPT_NOBODY, 1L);
@@ -117,13 +137,19 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     } else if (method != "GET") {
         set(CURLOPT_CUSTOMREQUEST, method.c_str());
     }
+}
+
+void CurlTransport::CurlExchange::prepareFields() {
+    if (!request_.fields.contains("Accept-Encoding") && !request_.fields.contains("Range")) set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
     for (auto& [name, value] : request_.fields) {
         const std::string line = value.empty() ? name + ";" : name + ": " + value;  // the library's ways of saying it
         lines_ = curl_slist_append(lines_, withoutLineEnds(line).c_str());
     }
     lines_ = curl_slist_append(lines_, "Expect:");
     set(CURLOPT_HTTPHEADER, lines_);
+}
 
+void CurlTransport::CurlExchange::prepareCredentials() {
     answersDigest_ = request_.credential && request_.authenticationMethod == NSURLAuthenticationMethodHTTPDigest;
     if (request_.credential) {
         set(CURLOPT_HTTPAUTH, answersDigest_ ? CURLAUTH_DIGEST : CURLAUTH_BASIC);
@@ -135,6 +161,9 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
         set(CURLOPT_PROXYUSERNAME, request_.proxyCredential->user.c_str());
         set(CURLOPT_PROXYPASSWORD, request_.proxyCredential->password.c_str());
     }
+}
+
+void CurlTransport::CurlExchange::prepareTrust() {
     if (request_.accepted) {  // this certificate's key, and no other
         set(CURLOPT_SSL_VERIFYPEER, 0L);
         set(CURLOPT_SSL_VERIFYHOST, 0L);
