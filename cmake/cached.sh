@@ -3,7 +3,7 @@
 
 # The cache reads the compiler's list of headers (DEPEND): running the preprocessor, it would take an old precompiled header for the new one.
 export CCACHE_BASEDIR="$1" CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_INODECACHE=1 CCACHE_PCH_EXTSUM=1 CCACHE_MAXSIZE=20G
-export CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+export CCACHE_SLOPPINESS=pch_defines,time_macros
 shift
 case " $* " in
     *" c++-header "*) ccache "$@" || exit ;;
