@@ -15,7 +15,9 @@ enum SQLiteCode : int {
     SQLiteError = 1,
     SQLiteInternal = 2,
     SQLiteBusy = 5,
+    SQLiteCorrupt = 11,
     SQLiteCantOpen = 14,
+    SQLiteNotADatabase = 26,
     SQLiteMisuse = 21,  // also for a missing argument, and for a statement that is finalised already
     SQLiteRow = 100,
     SQLiteDone = 101,

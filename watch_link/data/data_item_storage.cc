@@ -4,6 +4,7 @@
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
+#include "platform/storage/file_manager.h"
 #include "platform/storage/user_defaults.h"
 #include "watch_link/data/path.h"
 
@@ -28,8 +29,28 @@ const std::shared_ptr<BVKSQLiteDatabase>& Storage::db() {
     return db_;
 }
 
+static std::optional<std::string> damageOf(const std::shared_ptr<BVKSQLiteDatabase>& database) {
+    const auto check = BVKSQLiteStatement::statementWithSQL("PRAGMA quick_check(1)", database);
+    const int code = check ? (*check)->stepRow() : int(check.error().code());
+    const std::string verdict = code == SQLiteRow ? (*check)->resultStringAtPosition(0).value_or("") : database->lastErrorString();
+    const bool isDamaged = code == SQLiteRow ? verdict != "ok" : code == SQLiteCorrupt || code == SQLiteNotADatabase;
+    return isDamaged ? std::optional(verdict) : std::nullopt;
+}
+
+/// In a damaged file nothing could be stored ever again. Without it the watch gets its items once more, and sends its own.
+static Result<std::shared_ptr<BVKSQLiteDatabase>> openOrReplace(const std::string& path) {
+    auto opened = BVKSQLiteDatabase::databaseWithPath(path);
+    const auto damage = opened ? damageOf(*opened) : std::nullopt;
+    if (!damage) return opened;
+    opened = NSError(BVKSQLiteDatabase::errorDomain, SQLiteCorrupt, {{NSError::localizedDescriptionKey, *damage}});  // closes the file
+    auto& files = NSFileManager::defaultManager();
+    files.setAside(path, opened.error());
+    for (const char* companion : {"-wal", "-shm"}) (void)files.remove(path + companion);
+    return BVKSQLiteDatabase::databaseWithPath(path);
+}
+
 void Storage::openDatabase() {
-    auto opened = BVKSQLiteDatabase::databaseWithPath(BXRFilePaths::filePaths().libraryPathWithName(databaseName));
+    const auto opened = openOrReplace(BXRFilePaths::filePaths().libraryPathWithName(databaseName));
     if (!opened) return logError("Unable to initialize database: %@", opened.error().localizedDescription());
     db_ = *opened;
     // One flush for each write instead of three, and what is written survives a power cut all the same.

@@ -208,6 +208,30 @@ TEST(DataItemStorage, SurvivesTheLossOfTheSettings) {
     EXPECT_EQ(*make<BXRPersistentDataItemStorage>()->fetchMaxSeqId(), 0) << "a table of an older form goes";
 }
 
+TEST(DataItemStorage, BeginsAnewWhenItsFileIsDamaged) {
+    PhoneWorld world;
+    auto fromWatch = make<BFZMessage>();
+    fromWatch->setDataItem()->setDataItemName("dulm://watch/a/1");
+    fromWatch->setDataItem()->setSeqId(50);
+    world.transport->messageTransportDidReceiveMessage(fromWatch, "watch");
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db");
+    EXPECT_TRUE(files.write(Data(std::string(8192, 'x')), path));
+    EXPECT_TRUE(files.remove(path + "-wal"));  // it holds good copies of the pages
+
+    world.expectComplaint("tessalinedataitems.db” is damaged");
+    const auto storage = make<BXRPersistentDataItemStorage>();
+    const auto service = make<BXRDataService>(storage);
+    service->setWearableNode(world.link.node());
+    const auto transport = make<BXRDataTransport>(world.outbox);
+    transport->setDataService(service);
+    transport->sendSyncMessage();
+    EXPECT_EQ(world.outbox->take().back().message->syncStart()->receivedSeqId(), -1) << "the watch sends everything once more";
+    EXPECT_TRUE(service->setDataItem(world.item("a/2", Data("x")), *world.home));
+    EXPECT_EQ(paths(*storage->fetchNonDeletedDataItemsSortedBySeqId()), Texts{"a/2"});
+    EXPECT_TRUE(files.exists(path + ".damaged-1"));
+}
+
 TEST(DataTransport, SendsLiveItemsAndTheNewestTombstones) {
     PhoneWorld world;
     std::vector<BXRDataItemInternal::Ref> items;

@@ -25,6 +25,8 @@ BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWrit
 void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataService) {
     dataService_ = std::move(dataService);
     dataService_->addDataItemListener(strong(this));
+    const bool hasItems = dataService_->dataItemStorage()->fetchMaxSeqId().valueOr(1) > 0;
+    if (!hasItems && !sourceNodeIdToMaxSeqId_.empty()) forgetPeers();  // what they have sent isn't here
 }
 
 // How far the watch's changes have come
