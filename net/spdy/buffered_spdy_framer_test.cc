@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "net/spdy/frame_text.h"
+#include "net/spdy/testing/frame_text.h"
 #include "net/spdy/testing/hex.h"
 
 namespace net {

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "net/spdy/frame_text.h"
 #include "net/spdy/hpack_constants.h"
 #include "net/spdy/hpack_decoder.h"
 #include "net/spdy/hpack_encoder.h"
+#include "net/spdy/testing/frame_text.h"
 #include "net/spdy/testing/hex.h"
 
 namespace net {

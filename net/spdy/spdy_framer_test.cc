@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "net/spdy/frame_text.h"
 #include "net/spdy/spdy_header_compression.h"
 #include "net/spdy/testing/call_log.h"
+#include "net/spdy/testing/frame_text.h"
 #include "net/spdy/testing/hex.h"
 
 namespace net {

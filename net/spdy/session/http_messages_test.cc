@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "net/http/testing/http_world.h"
-#include "net/spdy/frame_text.h"
+#include "net/spdy/testing/frame_text.h"
 
 namespace net {
 namespace {

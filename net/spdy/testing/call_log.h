@@ -1,8 +1,8 @@
 #pragma once
 #include <string>
 
-#include "net/spdy/frame_text.h"
 #include "net/spdy/spdy_framer.h"
+#include "net/spdy/testing/frame_text.h"
 
 namespace net {
 

@@ -1,12 +1,12 @@
 #pragma once
 #include "net/cert/testing/test_certificates.h"
 #include "net/socket/testing/scripted_socket.h"
-#include "net/spdy/frame_text.h"
+#include "net/spdy/testing/frame_text.h"
 #include "net/ssl/ssl_connection_status.h"
 
 namespace net {
 
-/// The server of a session, over a scripted socket: frames are text (net/spdy/frame_text.h).
+/// The server of a session, over a scripted socket: frames are text (net/spdy/testing/frame_text.h).
 ///
 ///     SpdyPeer peer(world.sockets.Next());
 ///     peer.Send("HEADERS stream=1\n    :status: 200\nDATA stream=1 fin data=hello\n");
