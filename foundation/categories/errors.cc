@@ -3,7 +3,6 @@
 #include "foundation/logging/error_dialog.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
-#include "platform/url/url_error.h"
 
 namespace dulm {
 
@@ -15,9 +14,6 @@ static Value detail(const NSError& error, const char* key) {
 NSError jeu_errorWithDescription(const std::string& description) {
     return NSError(JEUErrorDomain, 0, {{NSError::localizedDescriptionKey, description}});
 }
-
-bool jeu_isNetworkUnavailableError(const NSError& error) { return urlErrorCode(error) == NSURLErrorNotConnectedToInternet; }
-bool jeu_isNetworkTimedOutError(const NSError& error) { return urlErrorCode(error) == NSURLErrorTimedOut; }
 
 NSError jeu_underlyingError(const NSError& error) {
     const Value below = detail(error, NSError::underlyingErrorKey);

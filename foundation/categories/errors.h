@@ -8,8 +8,6 @@ inline constexpr const char* JEUErrorDomain = "JEUErrorDomain";  // of the appli
 NSError jeu_errorWithDescription(const std::string& description);
 inline NSError jeu_errorWithCode(int64_t code) { return NSError(JEUErrorDomain, code); }
 
-bool jeu_isNetworkUnavailableError(const NSError& error);
-bool jeu_isNetworkTimedOutError(const NSError& error);
 inline bool jeu_isEqualToDomain(const NSError& error, const std::string& domain) { return error.domain() == domain; }
 NSError jeu_underlyingError(const NSError& error);  // none when nothing lies below it
 

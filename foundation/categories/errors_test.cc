@@ -5,21 +5,11 @@
 #include "foundation/logging/testing/recorded_dialog.h"
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/dispatch/testing/world.h"
-#include "platform/url/url_error.h"
 
 namespace dulm {
 namespace {
 
-TEST(Errors, TellNetworkErrorsApartAndShowThemselves) {
-    EXPECT_TRUE(jeu_isNetworkUnavailableError(NSError(NSURLErrorDomain, -1009)));
-    EXPECT_FALSE(jeu_isNetworkUnavailableError(NSError("Other", -1009)));
-    EXPECT_TRUE(jeu_isNetworkTimedOutError(NSError(NSURLErrorDomain, -1001)));
-    const auto fromStack = [](int64_t below) {
-        return NSError(NSURLErrorDomain, NSURLErrorCannotConnectToHost, {{NSError::underlyingErrorKey, NSError("net", below)}});
-    };
-    EXPECT_TRUE(jeu_isNetworkUnavailableError(fromStack(-106)));
-    EXPECT_TRUE(jeu_isNetworkTimedOutError(fromStack(-118)));
-    EXPECT_FALSE(jeu_isNetworkUnavailableError(fromStack(-102)));
+TEST(Errors, TellWhatTheServerSaidAndShowThemselves) {
     EXPECT_EQ(jeu_convertData(NSError("D", 1, {{"data", Data("hi", 2)}, {"x", 1}})), NSError("D", 1, {{"data", "hi"}, {"x", 1}}));
     const NSError other("D", 1, {{"data", Data("\xff", 1)}});
     EXPECT_EQ(jeu_convertData(other), other);

@@ -1,8 +1,8 @@
 #pragma once
 #include <string_view>
 
+#include "platform/base/geometry.h"
 #include "platform/graphics/attributed_string.h"
-#include "platform/graphics/geometry.h"
 
 namespace dulm {
 

@@ -2,6 +2,7 @@
 
 #include "foundation/categories/json_scanning.h"
 #include "foundation/categories/url_arguments.h"
+#include "foundation/web/network_errors.h"
 #include "foundation/web/request_properties.h"
 #include "foundation/web/url_classification.h"
 #include "foundation/web/url_manipulation.h"
@@ -16,6 +17,18 @@ using ::testing::ElementsAre;
 using MaybeText = std::optional<std::string>;
 
 NSURL url(std::string_view text) { return NSURL::fromString(text); }
+
+TEST(NetworkErrors, AreToldApart) {
+    EXPECT_TRUE(jeu_isNetworkUnavailableError(NSError(NSURLErrorDomain, -1009)));
+    EXPECT_FALSE(jeu_isNetworkUnavailableError(NSError("Other", -1009)));
+    EXPECT_TRUE(jeu_isNetworkTimedOutError(NSError(NSURLErrorDomain, -1001)));
+    const auto fromStack = [](int64_t below) {
+        return NSError(NSURLErrorDomain, NSURLErrorCannotConnectToHost, {{NSError::underlyingErrorKey, NSError("net", below)}});
+    };
+    EXPECT_TRUE(jeu_isNetworkUnavailableError(fromStack(-106)));
+    EXPECT_TRUE(jeu_isNetworkTimedOutError(fromStack(-118)));
+    EXPECT_FALSE(jeu_isNetworkUnavailableError(fromStack(-102)));
+}
 
 TEST(URLArguments, EscapeAllThatCouldMeanSomething) {
     EXPECT_EQ(bvk_stringByEscapingForURLArgument("a &=/é%-_.~"), "a%20%26%3D%2F%C3%A9%25-_.~");

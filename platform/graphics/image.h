@@ -3,10 +3,10 @@
 #include <memory>
 #include <vector>
 
+#include "platform/base/geometry.h"
 #include "platform/base/object.h"
 #include "platform/base/result.h"
 #include "platform/graphics/color.h"
-#include "platform/graphics/geometry.h"
 
 namespace dulm {
 

@@ -2,8 +2,8 @@
 #include <limits>
 #include <vector>
 
+#include "platform/base/geometry.h"
 #include "platform/graphics/attributed_string.h"
-#include "platform/graphics/geometry.h"
 
 namespace dulm {
 

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/base/geometry.h"
 #include "platform/base/value.h"
 #include "platform/dispatch/process.h"
-#include "platform/graphics/geometry.h"
 
 namespace dulm {
 
@@ -16,9 +16,11 @@ enum UIAccessibilityTraits : uint64_t {
     UIAccessibilityTraitLink = 2,
     UIAccessibilityTraitImage = 4,
     UIAccessibilityTraitSelected = 8,
+    UIAccessibilityTraitPlaysSound = 16,
     UIAccessibilityTraitStaticText = 64,
     UIAccessibilityTraitNotEnabled = 256,
     UIAccessibilityTraitSearchField = 1024,
+    UIAccessibilityTraitStartsMediaSession = 2048,
     UIAccessibilityTraitAdjustable = 4096,
     UIAccessibilityTraitHeader = 65536
 };

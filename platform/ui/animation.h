@@ -4,8 +4,8 @@
 #include <variant>
 #include <vector>
 
+#include "platform/base/geometry.h"
 #include "platform/graphics/color.h"
-#include "platform/graphics/geometry.h"
 #include "platform/graphics/image.h"
 #include "platform/graphics/path.h"
 

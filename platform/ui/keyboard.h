@@ -1,20 +1,9 @@
 #pragma once
 #include "platform/dispatch/process.h"
+#include "platform/system/screen_notifications.h"
 #include "platform/ui/responder.h"
 
 namespace dulm {
-
-// Posted on the main thread, with the keys below.
-inline constexpr const char* UIKeyboardWillShowNotification = "UIKeyboardWillShowNotification";
-inline constexpr const char* UIKeyboardDidShowNotification = "UIKeyboardDidShowNotification";
-inline constexpr const char* UIKeyboardWillHideNotification = "UIKeyboardWillHideNotification";
-inline constexpr const char* UIKeyboardDidHideNotification = "UIKeyboardDidHideNotification";
-inline constexpr const char* UIKeyboardWillChangeFrameNotification = "UIKeyboardWillChangeFrameNotification";
-// The frames are CGRects on the screen, and take in the first responder's accessory view.
-inline constexpr const char* UIKeyboardFrameBeginUserInfoKey = "UIKeyboardFrameBeginUserInfoKey";
-inline constexpr const char* UIKeyboardFrameEndUserInfoKey = "UIKeyboardFrameEndUserInfoKey";
-inline constexpr const char* UIKeyboardAnimationDurationUserInfoKey = "UIKeyboardAnimationDurationUserInfoKey";
-inline constexpr const char* UIKeyboardAnimationCurveUserInfoKey = "UIKeyboardAnimationCurveUserInfoKey";
 
 /// Comes up while the first responder takes text, and brings it what the user types.
 class UIKeyboard : public NSObject {

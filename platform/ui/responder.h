@@ -1,8 +1,8 @@
 #pragma once
 #include <vector>
 
+#include "platform/base/geometry.h"
 #include "platform/base/object.h"
-#include "platform/graphics/geometry.h"
 
 namespace dulm {
 

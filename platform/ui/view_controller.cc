@@ -1,5 +1,7 @@
 #include "platform/ui/view_controller.h"
 
+#include "platform/system/notification_center.h"
+#include "platform/system/screen_notifications.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/presentation/presentation_controller.h"
 #include "platform/ui/presentation/transition_runner.h"
@@ -69,6 +71,13 @@ void UIViewController::didChangeAppearance(bool appears, bool animated) {
     for (auto& child : childrenInSight())
         if (!appears || !child->appearanceIsAnimated_) child->didChangeAppearance(appears, animated);
 }
+
+static void postAppearance(const char* name, UIViewController* controller) {
+    NSNotificationCenter::defaultCenter().post(name, strong(controller), {{UIViewControllerTitleKey, controller->title()}});
+}
+
+void UIViewController::viewDidAppear(bool) { postAppearance(UIViewControllerDidAppearNotification, this); }
+void UIViewController::viewDidDisappear(bool) { postAppearance(UIViewControllerDidDisappearNotification, this); }
 
 void UIViewController::beginAppearanceTransition(bool appearing, bool animated) {
     appearanceIsAnimated_ = animated;

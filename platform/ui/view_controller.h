@@ -23,7 +23,7 @@ public:
 
     // The view comes on the screen, or leaves it. With an animation, the second call comes when that has ended.
     virtual void viewWillAppear(bool /*animated*/) {}
-    virtual void viewDidAppear(bool animated);  // see appearance_notifications.h
+    virtual void viewDidAppear(bool animated);  // see screen_notifications.h
     virtual void viewWillDisappear(bool /*animated*/) {}
     virtual void viewDidDisappear(bool animated);
     virtual void viewWillLayoutSubviews() {}

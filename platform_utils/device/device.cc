@@ -2,7 +2,7 @@
 
 #include "platform/base/text.h"
 #include "platform/system/notification_center.h"
-#include "platform/ui/keyboard.h"  // only for its names: nothing of the screen is linked
+#include "platform/system/screen_notifications.h"
 
 namespace dulm {
 

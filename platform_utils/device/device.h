@@ -1,6 +1,6 @@
 #pragma once
+#include "platform/base/geometry.h"
 #include "platform/base/property.h"
-#include "platform/graphics/geometry.h"
 #include "platform/system/device.h"
 
 namespace dulm {

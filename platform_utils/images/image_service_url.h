@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "platform/graphics/geometry.h"
+#include "platform/base/geometry.h"
 #include "platform/url/url.h"
 
 namespace dulm {

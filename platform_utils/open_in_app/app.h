@@ -1,7 +1,7 @@
 #pragma once
 #include <set>
 
-#include "platform/graphics/geometry.h"
+#include "platform/base/geometry.h"
 #include "platform/system/application.h"
 #include "platform/url/url.h"
 #include "platform_utils/open_in_app/url_scheme_mapping.h"

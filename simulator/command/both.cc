@@ -180,6 +180,89 @@ void explainKeys() {
 
 volatile sig_atomic_t interrupted = 0;
 
+/// Phone, watch and services side by side, until the user ends them or the phone ends by itself.
+class Stage {
+public:
+    Stage(const Options& options, const std::string& place, bool showLog)
+        : options_(options),
+          phone_("phone", argumentsFor("phone", place), showLog),
+          watch_("watch", argumentsFor("watch", place), showLog),
+          services_("services", argumentsFor("services", place), showLog) {}
+
+    void run() {
+        begin();
+        while (phone_.isRunning() || watch_.isRunning() || !ending_) {
+            const char key = awaitKey();
+            if (interrupted && !ending_) end();
+            for (Part* part : {&phone_, &watch_, &services_}) part->readWhatIsThere();
+            if (!ending_) goOn(key);
+        }
+        services_.signal(SIGTERM);
+        while (services_.isRunning()) services_.read();
+    }
+    bool hasFailed() const { return failed_; }
+    bool isComplete() const { return phone_.status == 0 && watch_.status == 0 && !interrupted; }
+
+private:
+    std::vector<std::string> argumentsFor(const std::string& name, const std::string& place) const {
+        std::vector<std::string> all;
+        if (options_.once)
+            all = {"--once", "--home", place + "/" + name};
+        else if (options_.home)
+            all = {"--home", *options_.home + "/" + name};
+        else if (name != "phone")
+            all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-" + name};
+        if (options_.track) all.insert(all.end(), {"--track", *options_.track});
+        if (options_.screenshots) all.insert(all.end(), {"--screenshot", *options_.screenshots});
+        return all;
+    }
+
+    void begin() {
+        services_.start();
+        ending_ = failed_ = !services_.firstLine().starts_with(servicesAreAnswering);
+        if (failed_) return;
+        if (takesKeys_) explainKeys();
+        phone_.start();
+        watch_.start();
+    }
+
+    void end() {
+        ending_ = true;
+        phone_.signal(SIGTERM);
+        watch_.signal(SIGTERM);
+    }
+
+    /// Or whatever else there is to read; then, and after half a second, 0.
+    char awaitKey() {
+        std::vector<pollfd> ready{{keyboard_.there ? STDIN_FILENO : -1, POLLIN, 0}};
+        for (const Part* part : {&phone_, &watch_, &services_})
+            for (const int descriptor : part->descriptors()) ready.push_back({descriptor, POLLIN, 0});
+        poll(ready.data(), ready.size(), 500);
+        char key = 0;
+        if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
+        return key;
+    }
+
+    void goOn(char key) {
+        if (key && takesKeys_) {
+            if (key == 'p') phoneWasStopped_ = phone_.isRunning();
+            for (auto [which, part] : {std::pair('p', &phone_), std::pair('w', &watch_), std::pair('s', &services_)})
+                if (key == which) part->startOrStop();
+            for (const Part* part : {&phone_, &watch_}) part->press(key);
+        }
+        const bool windowWasClosed = phone_.status == 0 && !phoneWasStopped_;
+        const bool phoneIsGoneForGood = !phone_.isRunning() && (!takesKeys_ || windowWasClosed);
+        failed_ = phoneIsGoneForGood && phone_.status != 0;
+        if (key == 'q' || phoneIsGoneForGood) end();
+    }
+
+    const Options& options_;
+    Part phone_, watch_, services_;
+    const Keyboard keyboard_;
+    const bool takesKeys_ = keyboard_.there && !options_.once;
+    bool ending_ = false, failed_ = false, phoneWasStopped_ = false;
+};
+
 }  // namespace
 
 int runBoth(const Options& options, bool showLog) {
@@ -193,68 +276,17 @@ int runBoth(const Options& options, bool showLog) {
         place = folder;
         setenv("DULM_AIR", place.c_str(), 1);
     }
-    auto arguments = [&](const char* name) {
-        std::vector<std::string> all;
-        if (options.once)
-            all = {"--once", "--home", place + "/" + name};
-        else if (options.home)
-            all = {"--home", *options.home + "/" + name};
-        else if (std::string(name) != "phone")
-            all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-" + name};
-        if (options.track) all.insert(all.end(), {"--track", *options.track});
-        if (options.screenshots) all.insert(all.end(), {"--screenshot", *options.screenshots});
-        return all;
-    };
-    Part phone("phone", arguments("phone"), showLog), watch("watch", arguments("watch"), showLog);
-    Part services("services", arguments("services"), showLog);
     std::signal(SIGINT, [](int) { interrupted = 1; });
     std::signal(SIGTERM, [](int) { interrupted = 1; });
     std::signal(SIGPIPE, [](int) {});  // a key for one that has just ended
 
-    const Keyboard keyboard;
-    const bool takesKeys = keyboard.there && !options.once;
-    services.start();
-    const bool canBegin = services.firstLine().starts_with(servicesAreAnswering);
-    if (canBegin) {
-        if (takesKeys) explainKeys();
-        phone.start();
-        watch.start();
-    }
-    bool ending = !canBegin, failed = !canBegin, phoneWasStopped = false;
-    auto end = [&] {
-        ending = true;
-        phone.signal(SIGTERM);
-        watch.signal(SIGTERM);
-    };
-    while (phone.isRunning() || watch.isRunning() || !ending) {
-        std::vector<pollfd> ready{{keyboard.there ? STDIN_FILENO : -1, POLLIN, 0}};
-        for (const Part* part : {&phone, &watch, &services})
-            for (const int descriptor : part->descriptors()) ready.push_back({descriptor, POLLIN, 0});
-        poll(ready.data(), ready.size(), 500);
-        if (interrupted && !ending) end();
-        for (Part* part : {&phone, &watch, &services}) part->readWhatIsThere();
-        char key = 0;
-        if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
-        if (ending) continue;
-        if (key && takesKeys) {
-            if (key == 'p') phoneWasStopped = phone.isRunning();
-            for (auto [which, part] : {std::pair('p', &phone), std::pair('w', &watch), std::pair('s', &services)})
-                if (key == which) part->startOrStop();
-            for (const Part* part : {&phone, &watch}) part->press(key);
-        }
-        const bool windowWasClosed = phone.status == 0 && !phoneWasStopped;
-        const bool phoneIsGoneForGood = !phone.isRunning() && (!takesKeys || windowWasClosed);
-        failed = phoneIsGoneForGood && phone.status != 0;
-        if (key == 'q' || phoneIsGoneForGood) end();
-    }
-    services.signal(SIGTERM);
-    while (services.isRunning()) services.read();
-    if (!options.once) return failed ? 1 : 0;
+    Stage stage(options, place, showLog);
+    stage.run();
+    if (!options.once) return stage.hasFailed() ? 1 : 0;
     std::error_code none;
     std::filesystem::remove_all(place, none);
-    const bool complete = phone.status == 0 && watch.status == 0 && !interrupted;
-    say(complete ? "The tour is complete: all of it worked." : "Something on the tour went wrong.");
-    return complete ? 0 : 1;
+    say(stage.isComplete() ? "The tour is complete: all of it worked." : "Something on the tour went wrong.");
+    return stage.isComplete() ? 0 : 1;
 }
 
 }  // namespace dulm

@@ -2,7 +2,7 @@
 
 #include "platform/base/property.h"
 #include "platform/system/notification_center.h"
-#include "platform/ui/appearance_notifications.h"
+#include "platform/system/screen_notifications.h"
 
 namespace dulm::TAGAutoEventTracking {
 

@@ -4,8 +4,6 @@
 
 namespace dulm {
 
-constexpr uint64_t UIAccessibilityTraitPlaysSound = 1 << 4, UIAccessibilityTraitStartsMediaSession = 1 << 11;
-
 PNTMicButton::PNTMicButton(const CGRect& frame, const BWLColorGroupRef& colorGroup, BWLButtonShape shape)
     : BWLButton(frame, colorGroup, shape, make<PNTMicButtonShadow>()) {
     inkView()->setInkColor(BWLColorGroup::greyColors()->buttonInkColor());

@@ -370,10 +370,10 @@ bool Job::MayUseExistingSpdySession() const {
 
 int Job::DoInitConnection() {
     next_state_ = State::kInitConnectionComplete;
-    const HttpNetworkSessionSettings& settings = session_->settings();
     const ProxyServer& proxy = FirstProxy();
     using_ssl_ = origin_url_.IsSecureScheme() || IsSpdyAlternative();
     negotiation_.using_spdy = false;
+    const HttpNetworkSessionSettings& settings = session_->settings();
     const bool is_quic_forced = settings.quic_enabled && proxy.IsDirect() && server_ == settings.origin_to_force_quic_on;
     if (is_quic_forced || proxy.scheme() == ProxyServer::SCHEME_QUIC) using_quic_ = true;
 
@@ -384,8 +384,7 @@ int Job::DoInitConnection() {
     if (using_ssl_) InitSslConfig(server_ssl_settings_, false);
     if (using_quic_) return DoInitQuicConnection();
 
-    const bool may_use_spdy_session = MayUseExistingSpdySession();
-    if (may_use_spdy_session) {
+    if (MayUseExistingSpdySession()) {
         const auto session = session_->spdy_session_pool().FindAvailableSession(SpdySessionKeyOf(), net_log_);
         if (const int result = CheckValidityForOrigin(session); result != OK) return result;
         if (session && IsPreconnecting()) return OK;
@@ -398,11 +397,14 @@ int Job::DoInitConnection() {
     }
     if (request_ && using_ssl_ && !request_->IsWaitingForSpdySession()) request_->WaitForSpdySession(SpdySessionKeyOf());
     ResumeWaitingJob();
+    return OrderConnection();
+}
 
-    const bool is_http_proxy = proxy.scheme() & kHttpProxies;
+int Job::OrderConnection() {
+    const ProxyServer& proxy = FirstProxy();
     const HttpServerProperties& properties = session_->http_server_properties();
     properties.RestrictToHttp11IfNeeded(server_, server_ssl_settings_);
-    if (is_http_proxy) properties.RestrictToHttp11IfNeeded(proxy.GetHostPortPair(), proxy_ssl_settings_);
+    if (proxy.scheme() & kHttpProxies) properties.RestrictToHttp11IfNeeded(proxy.GetHostPortPair(), proxy_ssl_settings_);
 
     SSLSettings ssl_settings = server_ssl_settings_;
     if (factory_->for_websockets_) ssl_settings.next_protocols.clear();
@@ -421,7 +423,7 @@ int Job::DoInitConnection() {
         PreconnectForHttpRequest(order, *session_, preconnect_count_);
         return OK;
     }
-    if (may_use_spdy_session)
+    if (MayUseExistingSpdySession())
         order.host_resolution_callback = [pool = &session_->spdy_session_pool(), key = SpdySessionKeyOf()](const AddressList&,
                                                                                                            const BoundNetLog& net_log) {
             return int(pool->FindAvailableSession(key, net_log) ? ERR_SPDY_SESSION_ALREADY_EXISTS : OK);

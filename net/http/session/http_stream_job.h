@@ -66,6 +66,7 @@ private:
     int DoResolveProxy();
     int DoResolveProxyComplete(int result);
     int DoInitConnection();
+    int OrderConnection();
     int DoInitQuicConnection();
     int DoInitConnectionComplete(int result);
     int DoInitQuicConnectionComplete(int result);

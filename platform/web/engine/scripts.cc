@@ -37,6 +37,16 @@ static WebNode* clone(WebDocument& document, const WebNode& node, bool deep) {
     return copy;
 }
 
+static void setText(WebDocument& document, WebNode& node, const std::string& text) {
+    if (node.isText()) {
+        node.text = text;
+        return;
+    }
+    while (!node.children.empty()) document.remove(*node.children.back());
+    WebNode* content = text.empty() ? nullptr : document.add("", text);
+    if (content) document.insert(*content, node);
+}
+
 static void normalize(WebDocument& document, WebNode& node) {
     for (size_t i = 0; i < node.children.size(); ++i) {
         WebNode& child = *node.children[i];
@@ -112,7 +122,6 @@ Value WebScripts::answer(const Array& question) {
 }
 
 Value WebScripts::answerAboutNode(const std::string& what, WebNode& node, const Array& question) {
-    WebDocument& document = page_.document();
     if (what == "isText") return node.isText();
     if (what == "tag") return uppercaseAscii(node.tag);
     if (what == "parent") return idOf(node.parent);
@@ -130,61 +139,58 @@ Value WebScripts::answerAboutNode(const std::string& what, WebNode& node, const 
     }
     if (what == "value") return valueOfField(node);
     if (what == "isChosen") return isFieldChosen(node);
-    if (what == "place" || what == "places") {
-        const WebLayout* layout = page_.layout();
-        std::vector<std::string> places;
-        CGRect all;
-        const CGRect visible = page_.visiblePart();
-        for (const CGRect& place : layout ? layout->placesOf(node) : std::vector<CGRect>()) {
-            const CGRect rect = place.movedBy(-visible.x, -visible.y);
-            all = places.empty() ? rect : all.unionWith(rect);
-            places.push_back(textFrom(rect));
-        }
-        return what == "place" ? textFrom(all) : join(places, ";");
-    }
+    if (what == "place" || what == "places") return placesOf(node, what == "place");
     if (what == "select") {
         const WebLayout* layout = page_.layout();
         return layout ? idsOf(layout->select(textAt(question, 2), &node)) : "";
     }
+    if (what == "clone") return idOf(clone(page_.document(), node, question.size() > 2 && question[2].boolean()));
     if (what == "press") {
         page_.press(node);
         return {};
     }
+    const Value result = changeNode(what, node, question);
+    page_.documentDidChange();
+    return result;
+}
 
-    // The rest changes the page.
-    Value result;
-    if (what == "clone") return idOf(clone(document, node, question.size() > 2 && question[2].boolean()));
-    if (what == "setText") {
-        const std::string text = textAt(question, 2);
-        if (node.isText())
-            node.text = text;
-        else {
-            while (!node.children.empty()) document.remove(*node.children.back());
-            WebNode* content = text.empty() ? nullptr : document.add("", text);
-            if (content) document.insert(*content, node);
-        }
+std::string WebScripts::placesOf(const WebNode& node, bool asOne) {
+    const WebLayout* layout = page_.layout();
+    const CGRect visible = page_.visiblePart();
+    std::vector<std::string> places;
+    CGRect all;
+    for (const CGRect& place : layout ? layout->placesOf(node) : std::vector<CGRect>()) {
+        const CGRect rect = place.movedBy(-visible.x, -visible.y);
+        all = places.empty() ? rect : all.unionWith(rect);
+        places.push_back(textFrom(rect));
     }
+    return asOne ? textFrom(all) : join(places, ";");
+}
+
+Value WebScripts::changeNode(const std::string& what, WebNode& node, const Array& question) {
+    WebDocument& document = page_.document();
+    const auto isGiven = [&](size_t index) { return question.size() > index && !question[index].isNull(); };
+    const auto nodeAt = [&](size_t index) { return isGiven(index) ? document.node(uint32_t(numberAt(question, index))) : nullptr; };
+    if (what == "setText") setText(document, node, textAt(question, 2));
     if (what == "setHTML") document.setContent(node, textAt(question, 2));
-    if (what == "insert") {
-        WebNode* inserted = question.size() > 2 && !question[2].isNull() ? document.node(uint32_t(numberAt(question, 2))) : nullptr;
-        WebNode* before = question.size() > 3 && !question[3].isNull() ? document.node(uint32_t(numberAt(question, 3))) : nullptr;
-        result = inserted && document.insert(*inserted, node, before);
-    }
     if (what == "remove") document.remove(node);
     if (what == "normalize") normalize(document, node);
+    if (what == "setValue") node.enteredValue = textAt(question, 2);
+    if (what == "choose") node.isChosen = question.size() > 2 && question[2].boolean();
+    if (what == "insert") {
+        WebNode* inserted = nodeAt(2);
+        return inserted && document.insert(*inserted, node, nodeAt(3));
+    }
     if (what == "setAttribute") {
         const std::string name = textAt(question, 2);
         const bool isName = !name.empty() && name.find_first_of("<>\"'=/ \t\r\n") == name.npos;
-        if (isName && question.size() > 3 && !question[3].isNull())
+        if (isName && isGiven(3))
             node.attributes[name] = textAt(question, 3);
         else
             node.attributes.erase(name);
-        result = isName;
+        return isName;
     }
-    if (what == "setValue") node.enteredValue = textAt(question, 2);
-    if (what == "choose") node.isChosen = question.size() > 2 && question[2].boolean();
-    page_.documentDidChange();
-    return result;
+    return {};
 }
 
 }  // namespace dulm

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/graphics/geometry.h"
+#include "platform/base/geometry.h"
 #include "platform/script/script_context.h"
 #include "platform/url/url.h"
 #include "platform/web/engine/document.h"
@@ -33,6 +33,8 @@ public:
 private:
     Value answer(const Array& question);
     Value answerAboutNode(const std::string& what, WebNode& node, const Array& question);
+    Value changeNode(const std::string& what, WebNode& node, const Array& question);
+    std::string placesOf(const WebNode& node, bool asOne);  // on the screen, line by line or all around them
     std::string idsOf(const std::vector<WebNode*>& nodes) const;
     Page& page_;
     ScriptContext context_;

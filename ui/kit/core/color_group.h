@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/base/geometry.h"
 #include "platform/graphics/font.h"
-#include "platform/graphics/geometry.h"
 #include "platform/graphics/image.h"
 #include "platform/storage/keyed_archive.h"
 

@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "foundation/categories/device_metrics.h"
+#include "platform/base/geometry.h"
 #include "platform/base/value.h"
 #include "platform/graphics/attributed_string.h"
 #include "platform/graphics/color.h"
-#include "platform/graphics/geometry.h"
 #include "platform/graphics/image.h"
 
 namespace dulm {

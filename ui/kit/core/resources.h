@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/base/geometry.h"
 #include "platform/graphics/font.h"
-#include "platform/graphics/geometry.h"
 #include "platform/graphics/image.h"
 #include "platform/system/bundle.h"
 #include "platform/ui/button.h"
