@@ -22,7 +22,6 @@ enum ULRErrorCode {
     ULRErrorKeychainQuery = 1003,  // or a clean-up that couldn't delete an item
     ULRErrorKeychainValue = 1004,
     ULRErrorKeychainSerialization = 1005,
-    ULRErrorKeychainAmbiguous = 1006,
     ULRErrorKeychainAccount = 1007,
     ULRErrorKeychainIdentityScrub = 1008,
     ULRErrorKeychainItemChanged = 1009,
