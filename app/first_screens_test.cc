@@ -125,7 +125,9 @@ TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
 TEST(HomePage, OpensTheSettingsWhichReachTheWatch) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
+    EXPECT_EQ(UIScreen::mainScreen().statusBarStyle(), UIStatusBarStyleLightContent);
     ASSERT_TRUE(world.tap("Settings"));
+    EXPECT_EQ(UIScreen::mainScreen().statusBarStyle(), UIStatusBarStyleDefault);  // their header is light
     for (const char* name : {"Blocked app notifications, No apps blocked", "Add apps to block list", "Chatter", "Done"})
         ASSERT_TRUE(world.tap(name)) << name;
     EXPECT_TRUE(world.eventually([&] { return world.onWatch("phonesapps")["blocked"] == Array{"Chatter"}; }));

@@ -71,6 +71,8 @@ public:
     std::shared_ptr<UIViewController> presentingViewController() const;  // of this one or the controllers around it
     UIModalPresentationStyle modalPresentationStyle() const { return presentationStyle_; }
     virtual void setModalPresentationStyle(UIModalPresentationStyle style) { presentationStyle_ = style; }
+    /// Whether it decides on the status bar even where what it covers stays in place. A full screen always does.
+    bool modalPresentationCapturesStatusBarAppearance = false;
     std::weak_ptr<UIViewControllerTransitioningDelegate> transitioningDelegate;
     std::shared_ptr<UIPresentationController> presentationController() const { return presenting_ ? presentation_ : nullptr; }
     /// Takes the anchor beforehand; it counts where the controller is shown as a popover, which is never on a narrow screen.

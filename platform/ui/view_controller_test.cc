@@ -78,6 +78,18 @@ TEST_F(Controllers, ShowOthersOverThemselves) {
     EXPECT_EQ(root->view()->window(), window);
 }
 
+TEST_F(Controllers, OverAnotherDecideOnTheStatusBarWhereTheyWantTo) {
+    other->hidesStatusBar = true;
+    other->setModalPresentationStyle(UIModalPresentationCustom);
+    for (const bool wantsTo : {false, true}) {
+        other->modalPresentationCapturesStatusBarAppearance = wantsTo;
+        root->presentViewController(other, false);
+        EXPECT_EQ(UIScreen::mainScreen().isStatusBarHidden(), wantsTo);
+        other->dismissViewControllerAnimated(false);
+        EXPECT_FALSE(UIScreen::mainScreen().isStatusBarHidden());
+    }
+}
+
 TEST_F(Controllers, MayComeInTheirOwnWay) {
     struct Animator : UIViewControllerAnimatedTransitioning, UIViewControllerTransitioningDelegate, std::enable_shared_from_this<Animator> {
         explicit Animator(Calls& calls) : calls(calls) {}

@@ -124,11 +124,14 @@ void UIScreen::layoutIfNeeded() {
 }
 
 /// Who is asked about the status bar and the orientation.
-std::shared_ptr<UIViewController> UIScreen::frontController() const {
+std::shared_ptr<UIViewController> UIScreen::frontController(bool forStatusBar) const {
     const auto window = keyWindow() ? keyWindow() : windows_.empty() ? nullptr : windows_.front();
     auto controller = window ? window->rootViewController() : nullptr;
-    for (auto above = controller; above; above = above->presentedViewController())
-        if (above->presentationController() && above->presentationController()->shouldRemovePresentersView()) controller = above;
+    for (auto above = controller; above; above = above->presentedViewController()) {
+        const auto presentation = above->presentationController();
+        const bool isAsked = forStatusBar && above->modalPresentationCapturesStatusBarAppearance;
+        if (presentation && (isAsked || presentation->shouldRemovePresentersView())) controller = above;
+    }
     return controller;
 }
 
@@ -163,7 +166,7 @@ void UIScreen::setStatusBarHidden(bool hidden) {
 }
 
 void UIScreen::updateStatusBar() {
-    auto forStyle = frontController(), forHidden = forStyle;
+    auto forStyle = frontController(true), forHidden = forStyle;
     if (!forStyle) return;
     while (const auto inner = forStyle->childViewControllerForStatusBarStyle()) forStyle = inner;
     while (const auto inner = forHidden->childViewControllerForStatusBarHidden()) forHidden = inner;
@@ -176,13 +179,13 @@ void UIScreen::updateStatusBar() {
 bool UIScreen::rotate(UIInterfaceOrientation to) {
     livesOn(mainQueue());
     heldIn_ = to;
-    const auto front = frontController();
+    const auto front = frontController(false);
     if (!front || (front->shouldAutorotate() && front->supportedInterfaceOrientations() & 1u << to)) turn(to);
     return to == orientation_;
 }
 
 void UIScreen::updateOrientation() {
-    const auto front = frontController();
+    const auto front = frontController(false);
     if (front && !(front->supportedInterfaceOrientations() & 1u << orientation_)) {
         const UIInterfaceOrientation preferred = front->preferredInterfaceOrientationForPresentation();
         for (const auto candidate : {heldIn_, preferred, UIInterfaceOrientationPortrait, UIInterfaceOrientationLandscapeRight,

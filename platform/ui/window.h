@@ -85,7 +85,7 @@ public:
     UIStatusBarStyle statusBarStyle() const { return statusBarStyle_; }
     void setStatusBarStyle(UIStatusBarStyle style) { statusBarStyle_ = style; }
     CGRect statusBarFrame() const { return statusBarFrameFor(orientation_, isStatusBarHidden()); }
-    void updateStatusBar();  // asks the front-most controller that fills the screen
+    void updateStatusBar();  // asks the front-most controller that fills the screen, or wants to be asked
     KeyboardLayer& keyboardLayer() const { return *keyboard_; }
 
     void layoutIfNeeded();
@@ -108,7 +108,7 @@ private:
     friend class UIWindow;
     CGRect boundsFor(UIInterfaceOrientation orientation) const;
     CGRect statusBarFrameFor(UIInterfaceOrientation orientation, bool hidden) const;
-    std::shared_ptr<UIViewController> frontController() const;
+    std::shared_ptr<UIViewController> frontController(bool forStatusBar) const;
     void frontDidChange();
     void turn(UIInterfaceOrientation to);
     std::vector<std::shared_ptr<UIWindow>> windows_;

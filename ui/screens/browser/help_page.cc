@@ -14,7 +14,8 @@ std::shared_ptr<FUENavigationController> bxe_webViewControllerWithURL(const NSUR
     page->navigationItem()->setRightBarButtonItem(
         barButtonWithType(FUEBarButtonTypeDone, UIAction(page.get(), [page = page.get()] { page->close(); })));
     auto navigation = make<FUENavigationController>(page, FUENavigationStyle::defaultStyle());
-    navigation->setModalPresentationStyle(DeviceIsTablet() ? UIModalPresentationFormSheet : UIModalPresentationFullScreen);
+    navigation->setModalPresentationStyle(DeviceIsTablet() ? UIModalPresentationFormSheet : UIModalPresentationCustom);
+    navigation->modalPresentationCapturesStatusBarAppearance = !DeviceIsTablet();
     return navigation;
 }
 

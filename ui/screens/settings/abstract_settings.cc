@@ -27,6 +27,7 @@ void JEUAbstractSettingsViewController::showSettingsInViewController(std::shared
     if (presenter->presentedViewController()) return logError("Attempting to show multiple settings controllers!");
     const auto navigation = make<FUENavigationController>(strong(this), FUENavigationStyle::defaultStyle());
     navigation->setModalPresentationStyle(DeviceIsTablet() ? UIModalPresentationFormSheet : UIModalPresentationCustom);
+    navigation->modalPresentationCapturesStatusBarAppearance = !DeviceIsTablet();
     const auto done = barButtonWithType(FUEBarButtonTypeDone, UIAction(this, &JEUAbstractSettingsViewController::hideSettings));
     done->setAccessibilityIdentifier("kJEUAutomationDoneButton");
     navigationItem()->setRightBarButtonItem(done);
