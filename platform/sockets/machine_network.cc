@@ -6,6 +6,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "platform/base/text.h"
+
 namespace dulm {
 
 constexpr Duration restAfterFailedAccept = 1s;
@@ -268,7 +270,19 @@ Result<std::shared_ptr<DatagramSocket>> MachineNetwork::openDatagramSocket(IPVer
     return std::shared_ptr<DatagramSocket>(make<MachineDatagramSocket>(descriptor, queue));
 }
 
+/// Always this machine, also where the resolver has no such name or says something else.
+static std::optional<HostAnswer> answerForLocalhost(const HostQuestion& question) {
+    std::string name = lowercaseAscii(question.host);
+    if (name.ends_with('.')) name.pop_back();
+    if (name != "localhost" && !name.ends_with(".localhost")) return std::nullopt;
+    HostAnswer answer{.canonicalName = question.wantsCanonicalName ? name : ""};
+    if (question.version != IPVersion::V6) answer.addresses.emplace_back("127.0.0.1");
+    if (question.version != IPVersion::V4) answer.addresses.emplace_back("::1");
+    return answer;
+}
+
 Result<HostAnswer> MachineNetwork::lookUp(const HostQuestion& question) {
+    if (const auto here = answerForLocalhost(question)) return *here;
     if (question.host.find('\0') != std::string::npos) return lookUpError(EAI_NONAME);  // the system would look up another name
     constexpr int families[] = {AF_UNSPEC, AF_INET, AF_INET6};                          // in the order of the versions
     const addrinfo wanted{

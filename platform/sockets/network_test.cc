@@ -117,6 +117,13 @@ TYPED_TEST(BothNetworks, ALookUpKeepsToTheVersionThatWasAskedFor) {
     EXPECT_EQ(network.lookUp({"::1", IPVersion::V4}).error().domain(), Network::lookUpErrorDomain);
 }
 
+TEST(MachineNetwork, LocalhostIsThisMachineWhateverTheResolverSays) {
+    MachineNetwork network;
+    for (const char* name : {"localhost", "LocalHost.", "no-resolver-knows-this.localhost"})
+        EXPECT_EQ(network.lookUp({name, IPVersion::V4})->addresses, std::vector<std::string>{"127.0.0.1"}) << name;
+    EXPECT_EQ(network.lookUp({"localhost", IPVersion::V6})->addresses, std::vector<std::string>{"::1"});
+}
+
 TEST(MemoryNetwork, NamesHaveAliasesAndMayBeSlowOrFail) {
     InMemory world;
     MemoryNetwork& network = *world.network;
