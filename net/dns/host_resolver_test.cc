@@ -89,14 +89,19 @@ struct ResolverWorld : dulm::SimulatedWorld {
 struct SlowProc : AddressLookupProc {
     explicit SlowProc(std::vector<Duration> times) : times(std::move(times)) {}
     int Resolve(const std::string&, AddressFamily, HostResolverFlags, AddressList& addresses, int&) override {
-        began.push_back((TimeTicks::Now() - made).InSeconds());
-        const size_t number = began.size();
+        const size_t number = Begin();
         dulm::Semaphore().wait(times[std::min(number, times.size()) - 1].ForPlatform());
         addresses = AddressList::FromTexts({"10.0.0." + std::to_string(number)});
         return OK;
     }
+    size_t Begin() {
+        AutoLock guard(lock);
+        began.push_back((TimeTicks::Now() - made).InSeconds());
+        return began.size();
+    }
     const std::vector<Duration> times;
     TimeTicks made;
+    Lock lock;  // attempts overlap
     std::vector<int64_t> began;
 };
 

@@ -1,11 +1,11 @@
 #include "net/dns/network_change_notifier.h"
 
 #include <gtest/gtest.h>
-#include <pthread.h>
 
 #include "net/runtime/testing/recorded_samples.h"
 #include "net/runtime/threading/thread.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/system/network.h"
 
 namespace net {
@@ -145,28 +145,11 @@ TEST(NetworkChangeNotifier, TheFirstReadingOfTheResolversSettingsIsNoChange) {
     EXPECT_GT(observer.readings, 0);
 }
 
-/// While it lives, a new thread asks for a stack that no machine has.
-struct NoMoreThreads {
-    NoMoreThreads() {
-        pthread_getattr_default_np(&usual);
-        pthread_attr_t greedy;
-        pthread_attr_init(&greedy);
-        pthread_attr_setstacksize(&greedy, size_t(1) << 60);
-        pthread_setattr_default_np(&greedy);
-        pthread_attr_destroy(&greedy);
-    }
-    ~NoMoreThreads() {
-        pthread_setattr_default_np(&usual);
-        pthread_attr_destroy(&usual);
-    }
-    pthread_attr_t usual;
-};
-
 TEST(NetworkChangeNotifier, WithoutItsThreadNobodyWaitsForTheType) {
     dulm::RealWorld world;
     MessageLoop loop;
     loop.Attach();
-    const NoMoreThreads refusal;
+    const dulm::NoMoreThreads refusal;
     const auto notifier = NetworkChangeNotifier::Create();
     EXPECT_EQ(NetworkChangeNotifier::GetConnectionType(), CONNECTION_UNKNOWN);
 }

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 namespace {
@@ -616,6 +617,19 @@ TEST(RealEngine, ThreadsWithNothingToDoRetire) {
         for (const Duration deadline = engine.now() + 60s; threads() > before + 1 && engine.now() < deadline;) process.run(5ms);
         EXPECT_LE(threads(), before + 1);  // a checker may have started one of its own
     }
+}
+
+TEST(RealEngine, WhatIsQueuedWhileTheSystemGivesNoThreadsRunsOnceItDoes) {
+    RealWorld world;
+    const auto serial = Queue::serial("serial");
+    std::atomic<int> done = 0;
+    {
+        const NoMoreThreads refusal;
+        for (auto& queue : {serial, world.phone.global, serial}) queue->async([&] { ++done; });
+        world.run(150ms);
+        EXPECT_EQ(done, 0);
+    }
+    EXPECT_TRUE(world.runUntil([&] { return done == 3; }));
 }
 
 TEST(RealEngine, NoTimerFiresIntoAProcessThatHasEnded) {

@@ -6,6 +6,7 @@
 
 namespace dulm {
 
+constexpr Duration patienceWithSystem = 100ms;  // that gives no more threads
 static std::atomic<uint64_t> queuesMade{0};
 
 Queue::Queue(Kind kind, std::string l, Process& process, QueueRef target)
@@ -67,14 +68,20 @@ void Queue::enqueue(ItemRef item) {
     const void* published = item.get();
     if (kind_ == Concurrent && workers_ < mostSideBySide) {
         ++workers_;
-        return process_.start(published, [self = strong(this), item = std::move(item)]() mutable { self->drain(std::move(item)); });
+        const auto first = std::make_shared<ItemRef>(std::move(item));
+        try {
+            return process_.start(published, [self = strong(this), first] { self->drain(std::move(*first)); });
+        } catch (const std::system_error&) {
+            items_.push_back(std::move(*first));
+            return handOn();
+        }
     }
     items_.push_back(std::move(item));
     if (kind_ == Loop) {
         if (loopWaiter_) process_.engine.wake(*std::exchange(loopWaiter_, nullptr));
     } else if (workers_ == 0) {
         ++workers_;
-        process_.start(published, [self = strong(this)] { self->drain(); });
+        handOn();
     }
 }
 
@@ -120,10 +127,16 @@ void Queue::drain(ItemRef first) {  // on a pooled thread, one of the queue's wo
 
 /// Whoever owns the queue leaves it to the next.
 void Queue::handOn() {
-    if (items_.empty())
+    if (items_.empty()) {
         --workers_;
-    else
+        return;
+    }
+    try {
         process_.start(this, [self = strong(this)] { self->drain(); });
+    } catch (const std::system_error&) {
+        process_.engine.setAlarm(
+            process_.engine.now() + patienceWithSystem, &process_, [self = strong(this)] { self->handOn(); }, nullptr);
+    }
 }
 
 /// Releases the jobs of a loop that nobody will turn again, and from now on those that are posted to it.

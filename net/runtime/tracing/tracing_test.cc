@@ -68,6 +68,7 @@ TEST(Tracing, CountsTasksByWhereTheyWerePosted) {
     thread.Start();
     for (int i = 0; i < 3; ++i) thread.task_runner()->PostTask([] { Pause(10ms); });
     const ThreadTally* const worker = TallyOf(thread);
+    thread.Stop();
 
     const BirthRecord* const birth = ThreadTally::Get()->FindBirth("TestBody");
     ASSERT_TRUE(birth && worker);
@@ -79,7 +80,6 @@ TEST(Tracing, CountsTasksByWhereTheyWerePosted) {
     EXPECT_EQ(deaths->count, 3);
     EXPECT_EQ(deaths->run_sum, Duration(30ms));
     EXPECT_EQ(deaths->queue_maximum, Duration(20ms));
-    thread.Stop();
 }
 
 TEST(Tracing, CountsNothingUnlessAsked) {

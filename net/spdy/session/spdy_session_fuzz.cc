@@ -73,7 +73,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     socket.largest_piece = 1 + 100 * choices.Next();
 
     const auto session = world.Open();
-    const auto body = ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::string(100000, 'x')), 0);
+    const size_t length = choices.Next() < 230 ? 1000 : 100000;  // seldom more than a window holds: that takes a second, byte by byte
+    const auto body = ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::string(length, 'x')), 0);
     std::list<SpdyFetch> fetches;
     fetches.emplace_back(session, "/1");
     fetches.emplace_back(session, "/2", HIGHEST, body.get());

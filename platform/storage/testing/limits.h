@@ -1,4 +1,5 @@
 #pragma once
+#include <pthread.h>
 #include <sys/resource.h>
 
 #include <csignal>
@@ -29,6 +30,23 @@ struct NoDescriptors : Limit {
 /// No file gets larger than that: a disk that fills up in the middle of a write.
 struct LimitedFileSize : Limit {
     explicit LimitedFileSize(size_t bytes) : Limit(RLIMIT_FSIZE, bytes) { std::signal(SIGXFSZ, SIG_IGN); }
+};
+
+/// A new thread asks for a stack that no machine has.
+struct NoMoreThreads {
+    NoMoreThreads() {
+        pthread_getattr_default_np(&usual);
+        pthread_attr_t greedy;
+        pthread_attr_init(&greedy);
+        pthread_attr_setstacksize(&greedy, size_t(1) << 60);
+        pthread_setattr_default_np(&greedy);
+        pthread_attr_destroy(&greedy);
+    }
+    ~NoMoreThreads() {
+        pthread_setattr_default_np(&usual);
+        pthread_attr_destroy(&usual);
+    }
+    pthread_attr_t usual;
 };
 
 }  // namespace dulm
