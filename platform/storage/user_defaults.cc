@@ -6,6 +6,8 @@
 
 namespace dulm {
 
+constexpr Duration betweenTries = 1min;  // while the disk refuses
+
 namespace {
 struct Suites : NSObject {
     Suites() { NSFileManager::defaultManager(); }  // made first, so that it is still there when the last settings are saved
@@ -101,6 +103,8 @@ bool NSUserDefaults::save() {
     if (written) written = files.write(*file, path_);
     if (!written) {
         complain("Settings not saved yet: " + written.error().localizedDescription());
+        std::lock_guard guard(lock_);
+        if (!std::exchange(saveIsComing_, true)) Process::current().background->after(betweenTries, weakly(this, [this] { save(); }));
         return false;
     }
     std::lock_guard guard(lock_);

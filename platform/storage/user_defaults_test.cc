@@ -100,6 +100,17 @@ TEST_F(UserDefaults, SurvivesADiskThatRefusesAndADamagedFile) {
     EXPECT_EQ(NSFileManager::defaultManager().read(home.path + file + ".damaged-1")->string(), "bplist00 half a fi");
 }
 
+TEST_F(UserDefaults, AreSavedOnceTheDiskHasRoomAgainEvenIfNothingElseChanges) {
+    auto& files = NSFileManager::defaultManager();
+    world->expectComplaint("not saved yet");
+    files.setWriteFault([](const std::string&) { return ENOSPC; });
+    settings().setObject(2, "a");
+    world->run(5min);
+    files.setWriteFault(nullptr);
+    world->run(2min);
+    EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"a", 2}}));
+}
+
 TEST_F(UserDefaults, AFileThatCannotBeReadForAWhileIsNeitherSetAsideNorWrittenOver) {
     for (const char* key : {"kept", "changed", "removed"}) settings().setObject(1, key);
     launch();
