@@ -37,8 +37,8 @@ struct QuicStackWorld : SessionWorld {
                                             std::make_unique<DefaultCacheBackendFactory>(place, make_backend));
     }
     /// "200 hello", or the name of an error.
-    std::string Fetch(std::string_view path = "/") {
-        const HttpRequestInfo request = GetRequest("https://b.test" + std::string(path));
+    std::string Fetch(std::string_view path = "/", const char* method = "GET") {
+        const HttpRequestInfo request = GetRequest("https://b.test" + std::string(path), method);
         std::unique_ptr<HttpTransactionBase> transaction;
         cache->CreateTransaction(LOW, transaction);
         int result = Await(*this, [&](CompletionCallback callback) { return transaction->Start(&request, callback, {}); });
@@ -85,6 +85,17 @@ TEST(QuicAndCache, WhoWaitsForAServerThatGoesAwayIsSentAgain) {
     EXPECT_EQ(world.server->connection_count(), 2u);
 }
 
+TEST(QuicAndCache, AServerThatHasRestartedIsAskedAgainUnlessThatCouldDoHarm) {
+    QuicStackWorld world;
+    EXPECT_EQ(world.Fetch("/1"), "200 hello");
+    world.server->Restart();
+    EXPECT_EQ(world.Fetch("/2"), "200 hello");
+    world.server->Restart();
+    EXPECT_EQ(world.Fetch("/3", "POST"), "ERR_QUIC_PROTOCOL_ERROR");
+    EXPECT_EQ(world.Fetch("/4", "POST"), "200 hello");
+    EXPECT_FALSE(world.settings.http_server_properties->IsAlternativeBroken(world.service));
+}
+
 TEST(QuicAndCache, RequestsDontMindAFailingCache) {
     for (const char* operation : {"init", "open", "read 0", "create", "write 0"}) {
         QuicStackWorld world;
@@ -97,6 +108,22 @@ TEST(QuicAndCache, RequestsDontMindAFailingCache) {
         }
         world.cache = nullptr;
     }
+}
+
+TEST(QuicAndCache, AServerThatBreaksEveryRequestOffIsAskedTheUsualWay) {
+    QuicStackWorld world;
+    world.tcp_delay = 2s;
+    world.server->answer = [&](const auto&) {
+        world.server->OnConnections([](QuicConnection& connection) { connection.SendConnectionClose(QUIC_INTERNAL_ERROR); });
+        return QuicTestServer::Reply{};
+    };
+    world.sockets.NextSSL();
+    world.sockets.Next()
+        .Expects("GET / HTTP/1.1\r\nHost: b.test\r\nConnection: keep-alive\r\n\r\n")
+        .Sends("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nusual");
+    EXPECT_EQ(world.Fetch(), "200 usual");
+    EXPECT_EQ(world.server->requests.size(), 2u);
+    EXPECT_TRUE(world.settings.http_server_properties->IsAlternativeBroken(world.service));
 }
 
 TEST(QuicAndCache, RequestsTakeTheUsualWayWhenQuicFails) {

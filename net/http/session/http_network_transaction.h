@@ -110,6 +110,7 @@ private:
 
     // When something went wrong: OK when there is another attempt. The TLS settings keep what an attempt has taught, for all later ones.
     int HandleIoError(int error);
+    void GiveUpQuic();
     void ResetConnectionForResend();
     int HandleTlsHandshakeError(int error);
     bool MayLowerTlsVersion(int error) const;

@@ -35,6 +35,11 @@ int HttpNetworkTransaction::HandleIoError(int error) {
             // A server closes a connection that was idle for too long, also when a request is on its way.
             if (!stream_->IsConnectionReused() || response_.headers) return error;
             break;
+        case ERR_QUIC_PROTOCOL_ERROR:
+            // The server may have been started anew since the session began. Only what changes nothing there is asked twice.
+            if (response_.headers || (request_->method != "GET" && request_->method != "HEAD")) return error;
+            if (uncaused_resends_ > 0) GiveUpQuic();
+            [[fallthrough]];
         case ERR_SPDY_PING_FAILED:
         case ERR_SPDY_SERVER_REFUSED_STREAM:
         case ERR_QUIC_HANDSHAKE_FAILED:
@@ -46,6 +51,13 @@ int HttpNetworkTransaction::HandleIoError(int error) {
     net_log_.LogEventWithErrorParameter(NetLogEventType::HTTP_TRANSACTION_RESTART_AFTER_ERROR, error);
     ResetConnectionForResend();
     return OK;
+}
+
+/// For this server, and a while.
+void HttpNetworkTransaction::GiveUpQuic() {
+    HttpServerProperties& properties = session_->http_server_properties();
+    for (const AlternativeService& service : properties.FindAlternativeServices(HostPortPairOfURL(request_->url)))
+        if (service.protocol == AlternateProtocol::kQUIC) properties.MarkAlternativeBroken(service);
 }
 
 void HttpNetworkTransaction::ResetConnectionForResend() {

@@ -399,6 +399,7 @@ void QuicHttpClientSession::OnConnectionClosed(QuicErrorCode error, bool from_pe
     QuicClientSessionBase::OnConnectionClosed(error, from_peer);
     CloseAllStreams(ERR_UNEXPECTED);
     CloseAllObservers(ERR_UNEXPECTED);
+    FailStreamRequests(ERR_SPDY_SERVER_REFUSED_STREAM);  // they never left, and may go to another session
     NotifyOwnerOfSessionClosedLater();
 }
 
@@ -454,6 +455,7 @@ void QuicHttpClientSession::CloseSessionOnErrorInner(int error, QuicErrorCode qu
     RunCallback(error);
     CloseAllStreams(error);
     CloseAllObservers(error);
+    FailStreamRequests(error);
     net_log_.LogEventWithParameters(NetLogEventType::QUIC_SESSION_CLOSE_ON_ERROR, NetLog::MakeIntParameterCallback("net_error", error));
     if (connection().connected()) connection().CloseConnection(quic_error, false);
 }

@@ -72,6 +72,85 @@ TEST(QuicHttp, AKnownServerGetsTheRequestWithTheFirstPacket) {
     EXPECT_EQ(world.server.rejections, 2);
 }
 
+TEST(QuicHttp, AServerThatAsksForItKnowsTheClientAgain) {
+    QuicHttpWorld world;
+    world.channel_ids = std::make_unique<ChannelIDService>(std::make_unique<LocalChannelIDStore>(), GetCurrentThreadTaskRunner());
+    world.server.demands = {"CHID"_tag};
+    world.server.ChangeConfig();
+    for (int i = 0; i < 2; ++i) {
+        QuicFetch fetch(world);
+        EXPECT_EQ(fetch.Run(), "200 hello");
+        SSLInfo info;
+        fetch.stream->GetSSLInfo(info);
+        EXPECT_TRUE(info.channel_id_sent);
+        EndSessions(world);
+    }
+    ASSERT_EQ(world.server.channel_ids.size(), 2u);
+    EXPECT_EQ(world.server.channel_ids[0], world.server.channel_ids[1]);
+
+    QuicFetch stranger(world);
+    stranger.stream_request->Request({{"b.test", 443}, "b.test", true, PrivacyMode::kEnabled}, "GET", {}, [](int) {});
+    world.run(1s);
+    EXPECT_EQ(world.server.full_hellos, 3);
+    EXPECT_EQ(world.server.channel_ids.size(), 2u) << "but not one that is to stay unknown";
+}
+
+/// What was learnt from a server, on a disk that takes its time.
+class SlowServerInfo : public QuicServerInfo {
+public:
+    SlowServerInfo(const QuicServerIdentity& server, QuicServerInfoState& kept, Duration delay)
+        : QuicServerInfo(server), kept_(kept), delay_(delay) {}
+    void Start() override {
+        timer_.Start(delay_, [this] {
+            *mutable_state() = kept_;
+            if (waiting_) std::exchange(waiting_, nullptr)(OK);
+        });
+    }
+    int WaitForDataReady(CompletionCallback callback) override {
+        waiting_ = std::move(callback);
+        return ERR_IO_PENDING;
+    }
+    void ResetWaitForDataReadyCallback() override { waiting_ = nullptr; }
+    void CancelWaitForDataReadyCallback() override { waiting_ = nullptr; }
+    bool IsDataReady() const override { return !timer_.IsRunning(); }
+    bool IsReadyToPersist() override { return true; }
+    void Persist() override { kept_ = state(); }
+    void OnExternalCacheHit() override {}
+
+private:
+    QuicServerInfoState& kept_;
+    const Duration delay_;
+    CompletionCallback waiting_;
+    OneShotTimer timer_;
+};
+
+TEST(QuicHttp, TheQuickerOneOfTwoAttemptsServesTheRequest) {
+    const struct {
+        Duration disk_delay;
+        std::vector<int64_t> round_trips;  // of the first request, and of one that could know the server
+    } cases[] = {{10ms, {3, 1}}, {1s, {3, 2}}};
+    for (const auto& [disk_delay, expected] : cases) {
+        QuicHttpWorld world;
+        world.settings.quic_connection_racing = true;
+        world.network->latency = 100ms;
+        QuicServerInfoState kept;
+        std::vector<int64_t> round_trips;
+        for (int i = 0; i < 2; ++i) {
+            world.made_factory = nullptr;
+            world.factory().OfferServerInfoProvider([&, delay = disk_delay](const QuicServerIdentity& server) {
+                return std::make_unique<SlowServerInfo>(server, kept, delay);
+            });
+            const TimeTicks start = TimeTicks::Now();
+            EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+            round_trips.push_back((TimeTicks::Now() - start).InMilliseconds() / 200);
+        }
+        EXPECT_EQ(round_trips, expected);
+        world.run(10s);
+        EXPECT_EQ(world.server.requests.size(), 2u);
+        EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+    }
+}
+
 // ---- Servers that aren't what they say
 
 TEST(QuicHttp, NoRequestGoesToAServerThatHasntProvedItself) {
@@ -406,18 +485,30 @@ TEST(QuicHttp, ASessionThatGoesAwayServesItsRequestsToTheEnd) {
 }
 
 TEST(QuicHttp, WhoStillWaitsForAStreamSendsNothingWhenTheSessionEnds) {
-    QuicHttpWorld world;
-    world.server.max_streams = 1;
-    EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
-    world.server.is_silent = true;
-    QuicFetch served(world), waiting(world);
-    served.Begin();
-    waiting.Begin();
-    world.run(1s);
-    EndSessions(world);
-    world.run(1s);
-    EXPECT_TRUE(served.is_done && waiting.is_done);
-    EXPECT_EQ(world.server.requests.size(), 2u);
+    const auto close = [](QuicConnection& connection) { connection.SendConnectionClose(QUIC_PEER_GOING_AWAY); };
+    const struct {
+        std::function<void(QuicHttpWorld& world)> end;
+        const char *served, *waiting;
+    } cases[] = {
+        {EndSessions, "ERR_ABORTED", "ERR_ABORTED"},
+        {[&](QuicHttpWorld& world) { world.server.OnConnections(close); }, "ERR_QUIC_PROTOCOL_ERROR", "ERR_SPDY_SERVER_REFUSED_STREAM"},
+        {[](QuicHttpWorld& world) { world.notifier.ChangeIPAddress(); }, "ERR_NETWORK_CHANGED", "ERR_NETWORK_CHANGED"},
+    };
+    for (const auto& [end, served_outcome, waiting_outcome] : cases) {
+        QuicHttpWorld world;
+        world.server.max_streams = 1;
+        EXPECT_EQ(QuicFetch(world).Run(), "200 hello");
+        world.server.is_silent = true;
+        QuicFetch served(world), waiting(world);
+        served.Begin();
+        waiting.Begin();
+        world.run(1s);
+        end(world);
+        world.run(1s);
+        EXPECT_EQ(served.outcome, served_outcome);
+        EXPECT_EQ(waiting.outcome, waiting_outcome);
+        EXPECT_EQ(world.server.requests.size(), 2u);
+    }
 }
 
 TEST(QuicHttp, ANewNetworkEndsAllSessions) {

@@ -220,7 +220,7 @@ void QuicStreamFactory::OnSessionGoingAway(QuicHttpClientSession* session) {
 void QuicStreamFactory::ProcessGoingAwaySession(QuicHttpClientSession* session, const QuicServerIdentity& server, bool was_active) {
     const QuicConnectionCounters& counters = session->connection().GetCounters();
     if (session->IsCryptoHandshakeConfirmed()) {
-        server_properties().ConfirmAlternative(ServiceOf(server));
+        if (was_active) server_properties().ConfirmAlternative(ServiceOf(server));  // once: somebody may have had enough of it since
         server_properties().StoreNetworkStats(
             server.host_port_pair, {Duration::Microseconds(counters.smoothed_rtt_us), counters.estimated_bandwidth.ToBitsPerSecond()});
         return;

@@ -18,6 +18,7 @@ struct QuicHttpWorld : SocketWorld {
                                                                                       .socket_factory = &sockets,
                                                                                       .cert_verifier = &cert_verifier,
                                                                                       .http_server_properties = properties,
+                                                                                      .channel_id_service = channel_ids.get(),
                                                                                       .net_log = &log});
         }
         return *made_factory;
@@ -26,6 +27,7 @@ struct QuicHttpWorld : SocketWorld {
     ScriptedCertVerifier cert_verifier;
     QuicTestServer server{"b.test"};
     const std::shared_ptr<HttpServerProperties> properties = std::make_shared<HttpServerProperties>();
+    std::unique_ptr<ChannelIDService> channel_ids;  // if the client has any
     QuicSettings settings;
     std::unique_ptr<QuicStreamFactory> made_factory;
 };

@@ -1,9 +1,12 @@
 #include "net/quic/client/testing/quic_test_server.h"
 
+#include <cryptohi.h>
 #include <zlib.h>
 
+#include "net/crypto/signature_verifier.h"
 #include "net/quic/handshake/testing/test_signature.h"
 #include "net/quic/streams/crypto_stream_base.h"
+#include "net/quic/wire/frame_bits.h"
 #include "net/quic/wire/quic_data_writer.h"
 #include "net/runtime/task_runner.h"
 
@@ -26,6 +29,22 @@ std::string CompressChain(const std::vector<std::string>& chain) {
     std::string compressed(size, '\0');
     compress(reinterpret_cast<Bytef*>(compressed.data()), &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size());
     return entries + '\0' + LittleEndianBytes(plain.size(), 4) + compressed.substr(0, size);
+}
+
+/// Whether the key has signed it. Both are as channel ids have them: two numbers of 32 bytes.
+bool HasSigned(std::string_view public_key, std::string_view signature, const std::string& text) {
+    constexpr std::string_view kEcdsaWithSha256 = "\x30\x0A\x06\x08\x2A\x86\x48\xCE\x3D\x04\x03\x02"sv;
+    constexpr std::string_view kKeyInfo =
+        "\x30\x59\x30\x13\x06\x07\x2A\x86\x48\xCE\x3D\x02\x01\x06\x08\x2A\x86\x48\xCE\x3D\x03\x01\x07\x03\x42\0\x04"sv;
+    const SECItem raw = NSSItemOver(signature);
+    SECItem der{};
+    if (DSAU_EncodeDerSigWithLen(&der, const_cast<SECItem*>(&raw), unsigned(signature.size())) != SECSuccess) return false;
+    const std::string encoded(BytesOfNSSItem(der));
+    SECITEM_FreeItem(&der, PR_FALSE);
+    SignatureVerifier verifier;
+    if (!verifier.Begin(kEcdsaWithSha256, encoded, std::string(kKeyInfo) + std::string(public_key))) return false;
+    verifier.Update(text);
+    return verifier.Finish();
 }
 
 /// Clients go over from one key to the next when they like.
@@ -101,6 +120,7 @@ private:
         message.GetTaglist("KEXS"_tag, &method);
         const auto own = server_->key_exchange_->NewKeyPair(connection.random_generator());
         server_->key_exchange_->ComputeSharedKey(client_value, &premaster);
+        NoteChannelID(message, premaster, aead.front(), client_nonce);
         CryptoUtils::DeriveKeys(premaster, aead.front(), client_nonce, "", "QUIC key expansion\0"s + suffix, Perspective::kServer, &initial,
                                 nullptr);
         own->ComputeSharedKey(client_value, &premaster);
@@ -125,6 +145,25 @@ private:
         connection.SetDefaultEncryptionLevel(ENCRYPTION_FORWARD_SECURE);
         handshake_confirmed_ = true;
         session()->OnCryptoHandshakeEvent(CryptoHandshakeEvent::kHandshakeConfirmed);
+    }
+
+    void NoteChannelID(const CryptoHandshakeMessage& hello, const std::string& premaster, QuicTag aead, std::string_view client_nonce) {
+        std::string_view sealed, key, signature;
+        if (!hello.GetStringPiece("CETV"_tag, &sealed)) return;
+        CryptoHandshakeMessage signed_part(hello.tag());
+        for (const auto& [tag, value] : hello.tag_value_map())
+            if (tag != "CETV"_tag && tag != "PAD"_tag) signed_part.SetStringPiece(tag, value);
+        const std::string text = "QUIC CETV block\0"s + LittleEndianBytes(session()->connection().connection_id(), 8) +
+                                 *signed_part.GetSerialized() + server_->server_config_;
+        CrypterPair crypters;
+        CryptoUtils::DeriveKeys(premaster, aead, client_nonce, "", text, Perspective::kServer, &crypters, nullptr);
+        std::string opened(sealed.size(), '\0');
+        size_t size = 0;
+        crypters.decrypter->DecryptPacket(0, "", sealed, opened.data(), &size, opened.size());
+        const auto proof = CryptoFramer::ParseMessage(std::string_view(opened).substr(0, size));
+        if (proof && proof->GetStringPiece("CIDK"_tag, &key) && proof->GetStringPiece("CIDS"_tag, &signature) &&
+            HasSigned(key, signature, "QUIC ChannelID\0client -> server\0"s + text))
+            server_->channel_ids.emplace_back(key);
     }
 
     void Reject() {
@@ -248,9 +287,18 @@ void QuicTestServer::SendGoAway() {
     OnConnections([](QuicConnection& connection) { connection.SendGoAway(QUIC_PEER_GOING_AWAY, 0, "bye"); });
 }
 
+void QuicTestServer::Restart() { connections_.clear(); }
+
 void QuicTestServer::OnConnections(const std::function<void(QuicConnection& connection)>& act) {
     for (const auto& [id, session] : connections_)
         if (session->connection().connected()) act(session->connection());
+}
+
+void QuicTestServer::SendPublicReset(QuicConnectionId id, const dulm::SocketAddress& to) {
+    CryptoHandshakeMessage message("PRST"_tag);
+    message.SetVector("RNON"_tag, std::vector<uint64_t>{1});
+    message.SetVector("RSEQ"_tag, std::vector<uint64_t>{1});
+    (void)socket_->send("\x0e" + LittleEndianBytes(id, 8) + *message.GetSerialized(), to);
 }
 
 void QuicTestServer::Read() {
@@ -263,6 +311,10 @@ void QuicTestServer::Read() {
         QuicConnectionId id = 0;
         QuicDataReader reader(std::string_view(bytes).substr(std::min<size_t>(1, bytes.size())));
         if (!reader.ReadU64(&id)) continue;
+        if (const bool opens_connection = bytes[0] & kPublicFlagVersion; !opens_connection && !connections_.contains(id)) {
+            SendPublicReset(id, (*received)->from);
+            continue;
+        }
         std::unique_ptr<Session>& session = connections_[id];
         if (!session) {
             QuicConfig config;

@@ -41,13 +41,16 @@ public:
     void ChangeConfig();
     void SendConfigUpdate();
     void SendGoAway();
+    /// It knows nothing of its connections any more, and says so to whoever goes on with one.
+    void Restart();
     /// For what no honest server sends. A connection may be closed meanwhile.
     void OnConnections(const std::function<void(QuicConnection& connection)>& act);
 
     size_t connection_count() const { return connections_.size(); }
     int rejections = 0, full_hellos = 0;
     std::vector<Request> requests;
-    std::string last_client_hello;  // for people
+    std::string last_client_hello;         // for people
+    std::vector<std::string> channel_ids;  // keys with which clients have signed their hellos
     std::vector<QuicErrorCode> close_errors;
 
 private:
@@ -57,6 +60,7 @@ private:
     class Session;
 
     void Read();
+    void SendPublicReset(QuicConnectionId id, const dulm::SocketAddress& to);
     void FillProof(CryptoHandshakeMessage& message) const;
 
     const QuicClock clock_;
