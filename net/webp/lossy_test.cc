@@ -87,6 +87,31 @@ TEST(Lossy, ACropHasTheSamplesOfTheWholePicture) {
 }
 
 /// Across the borders of batches too, where rows wait for the filter and for the next chroma.
+TEST(Lossy, DitheringAddsALittleNoiseToFlatColorsWithFineSteps) {
+    int dithered_count = 0;
+    for (int seed = 0; seed < 300; ++seed) {
+        std::mt19937 random(seed);
+        LossyWriterOptions frame = AnyFrame(random);
+        frame.filter = Vp8Headers::kNoFilter;
+        frame.detail = 3;
+        const std::string data = WriteLossy(frame, random), file = WrapLossyInRiff(data);
+        Vp8Headers headers;
+        BoolReader modes;
+        ASSERT_EQ(ParseFrameHeaders(BytesOf(data), headers, modes).status, kOk);
+        const bool has_fine_steps =
+            std::any_of(headers.quant, std::end(headers.quant), [](auto& quant) { return quant.chroma_ac_index < 12; });
+
+        const OutputBuffer plain = Decoded(file, kModeYuv), dithered = Decoded(file, kModeYuv, {.dither_percent = 100});
+        EXPECT_EQ(SamplesOf(plain.y), SamplesOf(dithered.y));
+        int largest = 0;
+        for (const auto& [a, b] : {std::pair(&plain.u, &dithered.u), std::pair(&plain.v, &dithered.v)})
+            for (size_t i = 0; i < a->size; ++i) largest = std::max(largest, std::abs(a->pixels[i] - b->pixels[i]));
+        EXPECT_LE(largest, has_fine_steps ? 16 : 0) << seed;
+        dithered_count += largest > 0;
+    }
+    EXPECT_GT(dithered_count, 0);
+}
+
 TEST(Lossy, ColorsAreThePlanesWeightedNineThreeThreeOne) {
     for (int seed = 0; seed < 30; ++seed) {
         std::mt19937 random(seed);

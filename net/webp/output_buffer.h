@@ -40,7 +40,7 @@ struct DecoderOptions {
     // Lossy pictures only.
     bool skip_loop_filter = false;
     bool point_sampled_chroma = false;
-    int32_t dither_percent = 0;  // has no effect: chroma is never dithered
+    int32_t dither_percent = 0;
     int32_t alpha_dither_percent = 0;
 };
 

@@ -64,7 +64,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     options.out_h = bytes[4] / 2;
     options.flip = bytes[3] & 1;
     options.point_sampled_chroma = bytes[4] & 1;
-    options.alpha_dither_percent = bytes[4];
+    options.dither_percent = options.alpha_dither_percent = bytes[4];
     const auto mode = OutputColorMode(bytes[2] / 4 % 13);
     if (Decode(file, file.size(), mode, options) != Decode(file, 1 + file.size() / (2 + bytes[0] / 8), mode, options)) std::abort();
     return 0;

@@ -30,7 +30,7 @@ DecodeStatus Vp8Decoder::EnterFrame(DecodeParams& params) {
     try {
         tokens_.resize(headers_.token_partitions.size());
         parser_.emplace(headers_);
-        frame_.emplace(headers_, io_);
+        frame_.emplace(headers_, io_, params.options ? params.options->dither_percent : 0);
         if (alpha_data_) alpha_decoder_.emplace(io_, params.options ? params.options->alpha_dither_percent : 0);
         output_.emplace(io_, *params.output);
     } catch (const std::bad_alloc&) { return SetDecodeError({kNoMemory, "no memory during frame initialization."}); }

@@ -11,6 +11,7 @@ namespace {
 constexpr int kFilterLagRows[] = {0, 2, 8};  // by filter type
 constexpr uint8_t kAboveThePicture = 127, kLeftOfThePicture = 129;
 constexpr int kAboveRight = 4;  // samples beyond a macroblock that predictions read
+constexpr int kDitherAmplitudeByChromaIndex[] = {8, 7, 6, 4, 4, 2, 2, 2, 1, 1, 1, 1}, kLeastAmplitude = 4;
 
 FilterStrength StrengthOfFilter(const Vp8Headers& headers, int segment, bool uses_4x4) {
     int level = headers.loop_filter_level;
@@ -54,7 +55,7 @@ Vp8Frame::Component::Component(int size, int mb_w, int lag)
       top_samples(size_t(stride + kAboveRight), kAboveThePicture) {}
 
 // The normal filter carries a change on from block to block, so it must begin in the corner.
-Vp8Frame::Vp8Frame(const Vp8Headers& headers, const RowIo& io)
+Vp8Frame::Vp8Frame(const Vp8Headers& headers, const RowIo& io, int dither_percent)
     : filter_type_(io.skip_loop_filter ? Vp8Headers::kNoFilter : headers.filter_type),
       lag_(kFilterLagRows[filter_type_]),
       crop_mb_x0_(filter_type_ == Vp8Headers::kNormalFilter ? 0 : std::max(0, io.crop_x0 - lag_) / 16),
@@ -64,8 +65,12 @@ Vp8Frame::Vp8Frame(const Vp8Headers& headers, const RowIo& io)
       y_(16, headers.mb_w, lag_),
       u_(8, headers.mb_w, lag_ / 2),
       v_(8, headers.mb_w, lag_ / 2) {
-    for (int segment = 0; segment < Vp8Headers::kSegments; ++segment)
+    for (int segment = 0; segment < Vp8Headers::kSegments; ++segment) {
         for (const bool uses_4x4 : {false, true}) filter_strengths_[segment][uses_4x4] = StrengthOfFilter(headers, segment, uses_4x4);
+        const int index = std::max(headers.quant[segment].chroma_ac_index, 0);
+        if (index < int(std::size(kDitherAmplitudeByChromaIndex)))
+            dither_amplitudes_[segment] = std::clamp(dither_percent, 0, 100) * 255 / 100 * kDitherAmplitudeByChromaIndex[index] >> 3;
+    }
 }
 
 YuvRows Vp8Frame::ProcessRow(int mb_y, std::span<const Macroblock> row) {
@@ -74,6 +79,7 @@ YuvRows Vp8Frame::ProcessRow(int mb_y, std::span<const Macroblock> row) {
     ReconstructRow(mb_y, row, u_, Macroblock::kFirstU);
     ReconstructRow(mb_y, row, v_, Macroblock::kFirstV);
     if (filter_type_ != Vp8Headers::kNoFilter && mb_y >= crop_mb_y0_) FilterRow(mb_y, row);
+    DitherRow(row);
 
     const int begin = mb_y == 0 ? 0 : -lag_;
     const int end = mb_y == crop_mb_y1_ - 1 ? 16 : 16 - lag_;
@@ -129,6 +135,24 @@ void Vp8Frame::FilterRow(int mb_y, std::span<const Macroblock> row) {
             FilterSimply(y_.Row(0) + 16 * mb_x, y_.stride, strength, edges);
         else
             FilterNormally(y_.Row(0) + 16 * mb_x, y_.stride, u_.Row(0) + 8 * mb_x, v_.Row(0) + 8 * mb_x, u_.stride, strength, edges);
+    }
+}
+
+/// Where a block's colour is a single one, though the frame could have said more.
+void Vp8Frame::DitherRow(std::span<const Macroblock> row) {
+    const auto is_flat = [](BlockShape shape) { return shape <= kOnlyDc; };
+    for (int mb_x = crop_mb_x0_; mb_x < crop_mb_x1_; ++mb_x) {
+        const Macroblock& macroblock = row[mb_x];
+        const int amplitude = dither_amplitudes_[macroblock.segment_id];
+        if (amplitude < kLeastAmplitude || macroblock.no_coeffs) continue;
+        if (!std::all_of(macroblock.shapes + Macroblock::kFirstU, std::end(macroblock.shapes), is_flat)) continue;
+        for (Component* one : {&u_, &v_}) {
+            for (int i = 0; i < one->size * one->size; ++i) {
+                uint8_t& sample = one->Row(i / one->size)[mb_x * one->size + i % one->size];
+                const int noise = int(noise_() >> 22) - 256;
+                sample = uint8_t(std::clamp(sample + (((amplitude * noise >> 8) + 8) >> 4), 0, 255));
+            }
+        }
     }
 }
 

@@ -1,4 +1,6 @@
 #pragma once
+#include <random>
+
 #include "net/webp/lossy_output.h"
 #include "net/webp/vp8_filters.h"
 #include "net/webp/vp8_macroblocks.h"
@@ -9,7 +11,8 @@ namespace net::webp {
 /// still change: those go out a row later.
 class Vp8Frame {
 public:
-    Vp8Frame(const Vp8Headers& headers, const RowIo& io);
+    /// Dithering, 0 to 100, hides the edges between flat colours.
+    Vp8Frame(const Vp8Headers& headers, const RowIo& io, int dither_percent);
 
     /// No later row of macroblocks matters for the part of the picture that is wanted.
     int RowsNeeded() const { return crop_mb_y1_; }
@@ -30,11 +33,14 @@ private:
     };
     void ReconstructRow(int mb_y, std::span<const Macroblock> row, Component& component, int first_block);
     void FilterRow(int mb_y, std::span<const Macroblock> row);
+    void DitherRow(std::span<const Macroblock> row);
 
     const Vp8Headers::FilterType filter_type_;
     const int lag_;
     const int crop_mb_x0_, crop_mb_x1_, crop_mb_y0_, crop_mb_y1_;  // the macroblocks that are filtered
     FilterStrength filter_strengths_[Vp8Headers::kSegments][2];    // by segment and `uses_4x4`
+    int dither_amplitudes_[Vp8Headers::kSegments] = {};
+    std::minstd_rand noise_;  // always the same
     Component y_, u_, v_;
 };
 

@@ -68,6 +68,7 @@ void ParseQuantisers(BoolReader& reader, Vp8Headers& headers) {
             .luma = {step(kDcSteps, luma_dc), step(kAcSteps, 0)},
             .second_order = {step(kDcSteps, second_order_dc) * 2, std::max(step(kAcSteps, second_order_ac) * 155 / 100, 8)},
             .chroma = {step(kDcSteps, chroma_dc, kLargestChromaDcIndex), step(kAcSteps, chroma_ac)},
+            .chroma_ac_index = index + chroma_ac,
         };
     }
 }

@@ -38,6 +38,7 @@ struct Vp8Headers {
     };
     struct Quantiser {
         Steps luma, second_order, chroma;
+        int chroma_ac_index = 0;  // of the step; below 0 it counts as 0
     } quant[kSegments];
 
     CoefficientProbabilities probabilities = {};
