@@ -351,47 +351,6 @@ TEST(SimpleCache, KeepsADoomedEntryAwayFromTheNextOne) {
     EXPECT_EQ(world.ReadSparse(*next, 0, 10), "new");
 }
 
-TEST(SimpleCache, LosesOnlyWhatAFullDiskRefuses) {
-    int refused = 0;
-    for (int seed = 0; seed < dulm::seeds(30); seed++) {
-        SCOPED_TRACE(seed);
-        DamagedCacheWorld world{SimpleCacheMaker(), uint64_t(seed)};
-        world.Fill();
-        world.run(1s);
-        std::map<std::string, std::string> late_bodies;
-        {
-            const dulm::LimitedFileSize limit(world.Chance(30'000));
-            for (int i = 0; i < 30; i++) {
-                const std::string key = "late" + std::to_string(i);
-                late_bodies[key] = std::string(world.Chance(40'000), char('a' + i % 26));
-                if (const auto entry = world.Create(key)) world.Write(*entry, 1, 0, late_bodies[key]);
-            }
-            world.run(1min);  // the table can't be saved either
-        }
-        for (const bool is_reopened : {false, true}) {
-            if (is_reopened) world.ReopenCache();
-            for (const auto& [key, body] : world.bodies) {
-                const auto entry = world.Open(key);
-                ASSERT_TRUE(entry) << key.substr(0, 10);
-                EXPECT_TRUE(world.Read(*entry, 1) == body) << key.substr(0, 10);
-            }
-            for (const auto& [key, body] : late_bodies) {
-                const auto entry = world.Open(key);
-                EXPECT_TRUE(!entry || world.Read(*entry, 1) == body) << key;
-                refused += !entry;
-            }
-        }
-        for (const auto& [key, body] : late_bodies) {
-            if (world.Open(key)) continue;
-            const auto entry = world.Create(key);
-            ASSERT_TRUE(entry);
-            EXPECT_EQ(world.Write(*entry, 1, 0, "fresh"), 5);
-            EXPECT_EQ(world.Read(*entry, 1), "fresh");
-        }
-    }
-    EXPECT_GT(refused, 0);
-}
-
 TEST(SimpleCache, MeasuresHowHeadersGrow) {
     SimpleCacheWorld world;
     StatisticsRecorder::Initialize();

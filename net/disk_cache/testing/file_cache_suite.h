@@ -7,6 +7,7 @@
 #include "net/disk_cache/cache_util.h"
 #include "net/disk_cache/testing/cache_backend_suite.h"
 #include "net/runtime/files/directory_enumerator.h"
+#include "platform/storage/testing/limits.h"
 
 // What a cache that keeps files has to stand besides: real processes that are killed, and damaged files. Used like AnyCache:
 //
@@ -211,6 +212,49 @@ TEST_P(AnyFileCache, IsHardlyHurtByDamagedFiles) {
         EXPECT_EQ(world.Write(*entry, 1, 0, "fresh"), 5);
         EXPECT_EQ(world.Read(*entry, 1), "fresh");
     }
+}
+
+TEST_P(AnyFileCache, LosesOnlyWhatAFullDiskRefuses) {
+    int refused = 0;
+    for (int seed = 0; seed < dulm::seeds(30); seed++) {
+        SCOPED_TRACE(seed);
+        DamagedCacheWorld world{GetParam(), uint64_t(seed)};
+        world.Fill();
+        world.run(1s);
+        std::map<std::string, std::string> late_bodies;
+        {
+            const dulm::LimitedFileSize limit(250'000 + world.Chance(100'000));  // what is there keeps its place
+            for (int i = 0; i < 30; i++) {
+                const std::string key = "late" + std::to_string(i);
+                const std::string& body = late_bodies[key] =
+                    std::string(world.Chance(5) ? world.Chance(20'000) : 400'000, char('a' + i % 26));
+                const auto entry = world.Create(key);
+                if (entry && world.Write(*entry, 1, 0, body) != int(body.size())) entry->Doom();  // as its users do
+            }
+            world.run(1min);  // the table can't be saved either
+        }
+        for (const bool is_reopened : {false, true}) {
+            if (is_reopened) world.ReopenCache();
+            for (const auto& [key, body] : world.bodies) {
+                const auto entry = world.Open(key);
+                ASSERT_TRUE(entry) << key.substr(0, 10);
+                EXPECT_TRUE(world.Read(*entry, 1) == body) << key.substr(0, 10);
+            }
+            for (const auto& [key, body] : late_bodies) {
+                const auto entry = world.Open(key);
+                EXPECT_TRUE(!entry || world.Read(*entry, 1) == body) << key;
+                refused += !entry;
+            }
+        }
+        for (const auto& [key, body] : late_bodies) {
+            if (world.Open(key)) continue;
+            const auto entry = world.Create(key);
+            ASSERT_TRUE(entry);
+            EXPECT_EQ(world.Write(*entry, 1, 0, "fresh"), 5);
+            EXPECT_EQ(world.Read(*entry, 1), "fresh");
+        }
+    }
+    EXPECT_GT(refused, 0);
 }
 
 }  // namespace net
