@@ -10,7 +10,8 @@ void EventLine::add(Event event) {
         events_.push_back(std::move(event));
         if (std::exchange(busy_, true)) return;
     }
-    deliverNext();
+    if (!source_->isCurrent()) return deliverNext();
+    source_->async([self = strong(this)] { self->deliverNext(); });  // when the job that runs is over
 }
 
 bool EventLine::endNow(Job event) {

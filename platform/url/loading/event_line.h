@@ -10,12 +10,12 @@ namespace dulm {
 
 /// Events that somebody is to hear on his own queue, one after the other, each in a job of its own: what he does about one
 /// is done before the next. One that asks for an answer holds up those behind it until `next` is called, on whatever
-/// thread. May be used on any thread.
+/// thread. May be used on any thread. What one job on the queue `source` tells wakes the hearer once.
 class EventLine : public NSObject {
 public:
     using Next = std::function<void()>;
     using Deliver = std::function<void(Job)>;  // runs a job later, where events are to be heard
-    explicit EventLine(Deliver deliver) : deliver_(std::move(deliver)) {}
+    EventLine(QueueRef source, Deliver deliver) : source_(std::move(source)), deliver_(std::move(deliver)) {}
 
     void tell(Job event) { add({std::move(event), nullptr, false}); }
     void ask(std::function<void(Next next)> event) { add({nullptr, std::move(event), false}); }
@@ -40,6 +40,7 @@ private:
         deliver_([self = strong(this)] { self->hearNext(); });
     }
 
+    const QueueRef source_;
     const Deliver deliver_;
     std::mutex mutex_;  // a leaf, guards what follows
     std::deque<Event> events_;

@@ -15,7 +15,7 @@ URLLoad::URLLoad(const Session& session, Kind k, std::shared_ptr<NSURLRequest> r
       body(std::move(b)),
       loading_(strong(&URLLoading::current())),
       session_(session),
-      line_(make<EventLine>(session->deliver_)) {
+      line_(make<EventLine>(loading_->queue, session->deliver_)) {
     status_.currentRequest = originalRequest;
 }
 
