@@ -37,7 +37,7 @@ void libraryOneByOne(benchmark::State& state) {
         for (int i = 0; i < fetches; ++i) curl_easy_perform(handle);
     curl_easy_cleanup(handle);
 }
-BENCHMARK(libraryOneByOne)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(libraryOneByOne)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void fetcherOneByOne(benchmark::State& state) {
     RealWorld world;
@@ -50,28 +50,31 @@ void fetcherOneByOne(benchmark::State& state) {
             world.phone.run(10s, [&] { return done; });
         }
 }
-BENCHMARK(fetcherOneByOne)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(fetcherOneByOne)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void libraryTenAtATime(benchmark::State& state) {
     RealWorld world;
     const auto server = makeServer();
     CURLM* multi = curl_multi_init();
-    curl_multi_setopt(multi, CURLMOPT_MAX_HOST_CONNECTIONS, 10L);
+    std::vector<CURL*> handles(10);
+    for (CURL*& handle : handles) handle = libraryFetch(server->url("/"));
     for (auto _ : state) {
-        for (int i = 0; i < fetches; ++i) curl_multi_add_handle(multi, libraryFetch(server->url("/")));
+        for (CURL* handle : handles) curl_multi_add_handle(multi, handle);
+        int begun = int(handles.size());
         for (int running = 1, left = 0; running;) {
             curl_multi_perform(multi, &running);
             while (const CURLMsg* message = curl_multi_info_read(multi, &left)) {
                 CURL* handle = message->easy_handle;
                 curl_multi_remove_handle(multi, handle);
-                curl_easy_cleanup(handle);
+                if (begun++ < fetches) curl_multi_add_handle(multi, handle), running = 1;
             }
             if (running) curl_multi_poll(multi, nullptr, 0, 1000, nullptr);
         }
     }
+    for (CURL* handle : handles) curl_easy_cleanup(handle);
     curl_multi_cleanup(multi);
 }
-BENCHMARK(libraryTenAtATime)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(libraryTenAtATime)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void fetcherTenAtATime(benchmark::State& state) {
     RealWorld world;
@@ -84,7 +87,7 @@ void fetcherTenAtATime(benchmark::State& state) {
         world.phone.run(60s, [&] { return done == fetches; });
     }
 }
-BENCHMARK(fetcherTenAtATime)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(fetcherTenAtATime)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 // A gigabyte to a file, and one from it: memory stays as it is.
 
