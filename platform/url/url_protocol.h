@@ -12,6 +12,7 @@ public:
     virtual ~NSURLProtocolClient() = default;
     virtual void wasRedirectedToRequest(const std::shared_ptr<NSURLRequest>& request,
                                         const std::shared_ptr<NSHTTPURLResponse>& response) = 0;
+    virtual void didSendBody(int64_t sent, int64_t expected) = 0;  // so much of the request's body by now
     virtual void didReceiveResponse(const std::shared_ptr<NSURLResponse>& response) = 0;
     virtual void didLoadData(const Data& data) = 0;
     virtual void didFinishLoading() = 0;

@@ -62,6 +62,10 @@ void YKDHTTPProtocolHandlerProxy::NoteHeard(int64_t bytes) {
     if (before > kMostUnheard / 2 && before - bytes <= kMostUnheard / 2 && room_again_) room_again_();
 }
 
+void YKDHTTPProtocolHandlerProxy::didSendBody(int64_t sent, int64_t expected) {
+    PostToClientThread([=](auto& client) { client.didSendBody(sent, expected); });
+}
+
 void YKDHTTPProtocolHandlerProxy::didReceiveResponse(const std::shared_ptr<dulm::NSURLResponse>& response) {
     PostToClientThread([response](auto& client) { client.didReceiveResponse(response); });
 }

@@ -24,6 +24,7 @@ public:
     /// Whether so much waits for the loader that no more should come. `roomAgain` is called, on the client thread, after that.
     bool hasEnough() const { return unheard_ > kMostUnheard; }
     void callWhenThereIsRoom(std::function<void()> roomAgain) { room_again_ = std::move(roomAgain); }
+    void didSendBody(int64_t sent, int64_t expected);
 
 private:
     using Report = std::function<void(dulm::NSURLProtocolClient& client)>;

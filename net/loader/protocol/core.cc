@@ -20,6 +20,7 @@ constexpr int kReadSize = 4096;
 constexpr size_t kMostAtOnce = 256 << 10;  // of a body, before others on the network thread have their turn
 constexpr Duration kDefaultTimeout = std::chrono::seconds(60);
 constexpr int kLooksPerTimeout = 10;
+constexpr Duration kLookAtUploadEvery = std::chrono::milliseconds(100);
 
 namespace {
 struct RunningCores {
@@ -160,8 +161,10 @@ void HttpProtocolHandlerCore::BodyStreamEnded(BodyReading& reading) {
 }
 
 void HttpProtocolHandlerCore::StartWithBody(std::string body) {
-    if (!body.empty())
+    if (!body.empty()) {
         net_request_->AttachUploadStream(ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::move(body)), 0));
+        upload_watch_.Start(kLookAtUploadEvery, [this] { TellHowMuchIsSent(); });
+    }
     const Duration asked = std::chrono::duration_cast<std::chrono::microseconds>(request_->timeoutInterval);
     const Duration timeout = asked > Duration() ? asked : kDefaultTimeout;
     last_moved_ = TimeTicks::Now();
@@ -180,9 +183,16 @@ void HttpProtocolHandlerCore::GiveUpWhenNothingMoves(Duration timeout) {
         Fail(dulm::NSURLErrorTimedOut, ERR_TIMED_OUT);
 }
 
+void HttpProtocolHandlerCore::TellHowMuchIsSent() {
+    const UploadProgress now = net_request_->UploadPosition();
+    if (now.position > told_sent_) proxy_->didSendBody(int64_t(told_sent_ = now.position), int64_t(now.size));
+    if (now.size > 0 && now.position == now.size) upload_watch_.Stop();
+}
+
 // ---- Questions on the way
 
 void HttpProtocolHandlerCore::RedirectArrived(URLRequest* request, const RedirectRecord& redirect, bool&) {
+    TellHowMuchIsSent();
     if (!redirect.new_url.IsValid()) return Fail(dulm::NSURLErrorBadURL, ERR_INVALID_URL);
     const auto next = std::exchange(request_, nullptr);
     const dulm::NSURL from = std::exchange(next->URL, NSURLFromQURL(redirect.new_url));
@@ -215,6 +225,7 @@ void HttpProtocolHandlerCore::CertificateErrorSeen(URLRequest* request, const SS
 
 void HttpProtocolHandlerCore::ResponseBegun(URLRequest* request) {
     if (!request->status().IsSuccess()) return FailWithMapping();
+    TellHowMuchIsSent();
     top_client_->didReceiveResponse(MakeResponseForRequest(*request));
     int count = 0;
     if (request->ReadBody(read_buffer_, kReadSize, count))
@@ -280,6 +291,7 @@ void HttpProtocolHandlerCore::FailWithMapping() {
 void HttpProtocolHandlerCore::StopNetRequest() {
     if (const auto reading = std::exchange(body_reading_, nullptr)) reading->is_stopped = true;
     watch_.Stop();
+    upload_watch_.Stop();
     kept_bytes_ = 0;
     if (!net_request_) return;
     CoresOfThisThread().all.erase(this);

@@ -41,6 +41,7 @@ private:
 
     Closure ReadingOn();
     void GiveUpWhenNothingMoves(Duration timeout);
+    void TellHowMuchIsSent();
 
     void Fail(int64_t system_code, int net_error);
     void FailWithMapping();
@@ -64,6 +65,8 @@ private:
     } last_movement_;
     TimeTicks last_moved_;
     RepeatingTimer watch_;
+    uint64_t told_sent_ = 0;       // bytes of the body, that the proxy knows of
+    RepeatingTimer upload_watch_;  // while there are more
 };
 
 }  // namespace net

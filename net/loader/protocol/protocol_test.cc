@@ -145,8 +145,31 @@ TEST(StackRequests, CarryWhatTheirTasksUpload) {
         own->URL = next->URL;
         completion(own);
     };
-    EXPECT_EQ(world.EventsOf(world.session->dataTaskWithRequest(streamed)), "redirect 307, stream, response 200, data, complete");
+    EXPECT_EQ(world.EventsOf(world.session->dataTaskWithRequest(streamed)),
+              "sent, redirect 307, stream, sent, response 200, data, complete");
     EXPECT_EQ(world.ear->data, "POST stream");
+}
+
+TEST(StackRequests, TellHowFarAnUploadHasCome) {
+    struct Ear : dulm::NSObject, dulm::NSURLConnectionDelegate {
+        int reports = 0;
+        int64_t sum = 0, total = 0, expected = 0;
+        void didSendBodyData(const Connection&, int64_t now, int64_t t, int64_t e) override {
+            ++reports;
+            sum += now;
+            total = t;
+            expected = e;
+        }
+    };
+    constexpr int64_t size = 3 << 20;
+    StackWorld world;
+    const auto ear = dulm::make<Ear>();
+    dulm::NSURLConnection::connectionWithRequest(RequestTo("https://a.test/", "POST", std::string(size, 'x')), ear);
+    world.run(60s);
+    EXPECT_GT(ear->reports, 5);
+    EXPECT_EQ(ear->sum, size);
+    EXPECT_EQ(ear->total, size);
+    EXPECT_EQ(ear->expected, size);
 }
 
 TEST(StackRequests, GoOnWithADownloadWhereItBrokeOff) {

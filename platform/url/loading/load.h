@@ -117,6 +117,7 @@ private:
     void exchangeGotBytes(std::string_view bytes) override;
     void exchangeEnded(const NSError& error, const std::shared_ptr<SecTrust>& untrusted) override;
     void wasRedirectedToRequest(const std::shared_ptr<NSURLRequest>& request, const std::shared_ptr<NSHTTPURLResponse>& response) override;
+    void didSendBody(int64_t sent, int64_t expected) override;
     void askAboutRedirect(const std::shared_ptr<NSHTTPURLResponse>& response, const std::shared_ptr<NSURLRequest>& next);
     void askAboutChallenge(const NSURLAuthenticationChallenge& challenge, const std::shared_ptr<NSURLResponse>& response);
     void useCredential(const NSURLAuthenticationChallenge& challenge, const std::shared_ptr<NSURLCredential>& credential);

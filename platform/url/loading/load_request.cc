@@ -73,6 +73,7 @@ void URLLoad::findBody() {
 }
 
 void URLLoad::startWithBody(const std::shared_ptr<NSInputStream>& stream) {
+    if (sent_.total.exchange(0) > 0) line_->tell([self = strong(this)] { self->sent_.reported = 0; });
     attempt_.protocolClass ? startProtocol(stream) : findCookies(stream);
 }
 
@@ -107,7 +108,6 @@ void URLLoad::startExchange(const std::shared_ptr<NSInputStream>& stream, const 
     exchange->authenticationMethod = credentials_.method;
     if (credentials_.forServer) exchange->fields.erase("Authorization");
     file_.askForTheRest(exchange->fields);
-    if (sent_.total.exchange(0) > 0) line_->tell([self = strong(this)] { self->sent_.reported = 0; });
     if (exchange->openBody) sent_.expected = exchange->bodyLength;
     if (!loading_->transport)
         return finish(urlError(NSURLErrorNotConnectedToInternet, attempt_.request->URL, "The Internet connection appears to be offline."));
@@ -119,6 +119,12 @@ void URLLoad::startExchange(const std::shared_ptr<NSInputStream>& stream, const 
 void URLLoad::exchangeSent(int64_t bytes) {
     lastActivity_ = loading_->now();
     sent_.total += bytes;
+    reportSoon(sent_, &NSURLSessionDelegate::didSendBodyData);
+}
+
+void URLLoad::didSendBody(int64_t sent, int64_t expected) {
+    sent_.total = sent;
+    sent_.expected = expected;
     reportSoon(sent_, &NSURLSessionDelegate::didSendBodyData);
 }
 

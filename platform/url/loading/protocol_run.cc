@@ -53,6 +53,10 @@ void ProtocolRun::wasRedirectedToRequest(const std::shared_ptr<NSURLRequest>& re
     pass(TheLast, [request, response](auto& load) { load.wasRedirectedToRequest(request, response); });
 }
 
+void ProtocolRun::didSendBody(int64_t sent, int64_t expected) {
+    pass(NotTheLast, [=](auto& load) { load.didSendBody(sent, expected); });
+}
+
 void ProtocolRun::didReceiveResponse(const std::shared_ptr<NSURLResponse>& response) {
     pass(NotTheLast, [response](auto& load) { load.didReceiveResponse(response); });
 }

@@ -18,6 +18,7 @@ public:
 
 private:
     void wasRedirectedToRequest(const std::shared_ptr<NSURLRequest>& request, const std::shared_ptr<NSHTTPURLResponse>& response) override;
+    void didSendBody(int64_t sent, int64_t expected) override;
     void didReceiveResponse(const std::shared_ptr<NSURLResponse>& response) override;
     void didLoadData(const Data& data) override;
     void didFinishLoading() override;
