@@ -131,9 +131,11 @@ void Queue::handOn() {
         --workers_;
         return;
     }
+    const Item& next = *items_.front();
     try {
-        process_.start(this, [self = strong(this)] { self->drain(); });
+        process_.start(next.waiter ? static_cast<const void*>(this) : &next, [self = strong(this)] { self->drain(); });
     } catch (const std::system_error&) {
+        if (process_.ending_) return;
         process_.engine.setAlarm(
             process_.engine.now() + patienceWithSystem, &process_, [self = strong(this)] { self->handOn(); }, nullptr);
     }
