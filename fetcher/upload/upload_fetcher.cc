@@ -158,24 +158,36 @@ void BVKSessionUploadFetcher::retrieveUploadChunkGranularityFromResponseHeaders(
 
 // Chunks
 
-void BVKSessionUploadFetcher::uploadNextChunkWithOffset(int64_t offset, const Dictionary& properties) {
+/// Background sessions send files only.
+static void stage(const Data& data, BVKSessionFetcher& fetcher) {
+    auto& files = NSFileManager::defaultManager();
+    const std::string staged = pathAppending(files.temporaryFolder(), stagedFilePrefix + makeUUID());
+    if (files.write(data, staged, false)) fetcher.setBodyFileURL(NSURL::fileURL(staged));
+}
+
+/// From about there on. A short rest goes with the last chunk.
+BVKSessionUploadFetcher::Chunk BVKSessionUploadFetcher::chunkAt(int64_t offset) {
     const int64_t full = fullUploadLength(), granularity = uploadGranularity();
-    const NSURL file = uploadFileURL();
-    if (full < 0) return invokeFinalCallbackWithData({}, unavailable("The length of the upload is not known"), Location::Forget);
-    int64_t chunk = chunkSize();
-    const bool isWholeFile = file && offset == 0 && chunk >= full;
-    if (chunk < 1 || (chunk > largestChunk && !isWholeFile)) chunk = largestChunk;
+    int64_t length = chunkSize();
+    const bool isWholeFile = uploadFileURL() && offset == 0 && length >= full;
+    if (length < 1 || (length > largestChunk && !isWholeFile)) length = largestChunk;
     if (granularity > 0 && offset < full) {
-        chunk = std::max(chunk - chunk % granularity, granularity);
+        length = std::max(length - length % granularity, granularity);
         offset -= offset % granularity;
     }
     const int64_t remaining = full - offset;
-    const bool isLast = chunk >= remaining || remaining - smallestTail < chunk;
-    const int64_t length = isLast ? remaining : chunk;
+    const bool isLast = length >= remaining || remaining - smallestTail < length;
+    return {offset, isLast ? remaining : length, isLast};
+}
+
+void BVKSessionUploadFetcher::uploadNextChunkWithOffset(int64_t from, const Dictionary& properties) {
+    const int64_t full = fullUploadLength();
+    if (full < 0) return invokeFinalCallbackWithData({}, unavailable("The length of the upload is not known"), Location::Forget);
+    const auto [offset, length, isLast] = chunkAt(from);
 
     const Fetcher fetcher = makeFetcher(Kind::Chunk, properties);
     const auto request = fetcher->mutableRequest();
-    request->setValue(!isLast ? "upload" : remaining > 0 ? "upload, finalize" : "finalize", commandHeader);
+    request->setValue(!isLast ? "upload" : length > 0 ? "upload, finalize" : "finalize", commandHeader);
     request->setValue(std::to_string(length), "Content-Length");
     request->setValue(std::to_string(offset), offsetHeader);
     const std::string ownComment = comment();
@@ -186,6 +198,7 @@ void BVKSessionUploadFetcher::uploadNextChunkWithOffset(int64_t offset, const Di
         if (isPaused_ || isStopped_) return;
         waitingForData_ = fetcher;
     }
+    const NSURL file = uploadFileURL();
     const bool comesFromFile = file && !uploadDataProvider() && !uploadData();
     if (comesFromFile) {
         const auto attributes = NSFileManager::defaultManager().attributes(file.path());
@@ -195,15 +208,12 @@ void BVKSessionUploadFetcher::uploadNextChunkWithOffset(int64_t offset, const Di
             return beginChunkFetcher(fetcher, offset);
         }
     }
-    generateChunkSubdataWithOffset(offset, length,
-                                   [self = strong(this), fetcher, offset, length, comesFromFile](std::optional<Data> data, NSError error) {
-                                       if (comesFromFile && data) {  // background sessions send files only
-                                           auto& files = NSFileManager::defaultManager();
-                                           const std::string staged = pathAppending(files.temporaryFolder(), stagedFilePrefix + makeUUID());
-                                           if (files.write(*data, staged, false)) fetcher->setBodyFileURL(NSURL::fileURL(staged));
-                                       }
-                                       mainQueue()->async([=] { self->chunkSubdataGenerated(fetcher, offset, length, data, error); });
-                                   });
+    generateChunkSubdataWithOffset(
+        offset, length,
+        [self = strong(this), fetcher, offset = offset, length = length, comesFromFile](std::optional<Data> data, NSError error) {
+            if (comesFromFile && data) stage(*data, *fetcher);
+            mainQueue()->async([=] { self->chunkSubdataGenerated(fetcher, offset, length, data, error); });
+        });
 }
 
 void BVKSessionUploadFetcher::generateChunkSubdataWithOffset(int64_t offset, int64_t length, const DataResponse& response) {

@@ -106,6 +106,11 @@ private:
     void startFetchFinished(const std::optional<Data>& data, const NSError& error);
     void retrieveUploadChunkGranularityFromResponseHeaders(const HTTPHeaderFields& headers);
 
+    struct Chunk {
+        int64_t offset, length;
+        bool isLast;
+    };
+    Chunk chunkAt(int64_t offset);
     void uploadNextChunkWithOffset(int64_t offset, const Dictionary& properties);
     void generateChunkSubdataWithOffset(int64_t offset, int64_t length, const DataResponse& response);
     Result<Data> readFile(int64_t offset, int64_t length);
