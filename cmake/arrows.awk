@@ -1,6 +1,6 @@
 # awk -f arrows.awk docs/architecture.md uses.txt includes.txt
 #
-# Refuses a folder that uses another on a higher floor of the house (the table in docs/architecture.md) or one that leads back to it, and a file
+# Refuses a folder that uses one on a higher floor of the house (the table in docs/architecture.md) or one that leads back to it, and a file
 # that includes what its folder doesn't use. Tests may use higher floors; what lies in testing/ is for them and for the simulator.
 
 function refuse(text) {
@@ -63,7 +63,8 @@ input == 3 && FNR == 1 {
             if (!lower || lower == folder) continue
             if ((used[i], target) in reached) refuse(folder "/CMakeLists.txt: " used[i] " leads back to " target)
             if (folder == "platform/url" && (lower == "net/url" || lower == "net/cookies")) continue  # written once, for both
-            if (floor_of(lower) < floor_of(folder)) refuse(folder "/CMakeLists.txt: " used[i] " is on a higher floor (docs/architecture.md)")
+            if (floor_of(lower) < floor_of(folder))
+                refuse(folder "/CMakeLists.txt: " used[i] " is on a higher floor (docs/architecture.md)")
         }
     }
 }
