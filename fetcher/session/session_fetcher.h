@@ -198,8 +198,8 @@ public:
     void setService(std::shared_ptr<BVKSessionFetcherServiceProtocol> service) { write(service_, std::move(service)); }
     std::string serviceHost() const { return read(serviceHost_); }  // where the service counts it
     void setServiceHost(std::string host) { write(serviceHost_, std::move(host)); }
-    int64_t servicePriority() const { return read(servicePriority_); }  // lower ones first; INT64_MIN never waits
-    void setServicePriority(int64_t priority) { write(servicePriority_, priority); }
+    int64_t servicePriority() const { return servicePriority_; }  // lower ones first; INT64_MIN never waits
+    void setServicePriority(int64_t priority) { servicePriority_ = priority; }
 
     // Callbacks
 
@@ -428,7 +428,7 @@ private:
 
     std::shared_ptr<BVKSessionFetcherServiceProtocol> service_;
     std::string serviceHost_;
-    int64_t servicePriority_ = 0;
+    std::atomic<int64_t> servicePriority_ = 0;  // without the lock: the service asks all that wait, again and again
 
     CompletionHandler completionHandler_;
     ResponseBlock didReceiveResponseBlock_;

@@ -49,6 +49,9 @@ struct SystemAddress {
     }
 };
 
+/// On the stack: memory that is asked for, cleared and given back at each read costs more than the read.
+constexpr size_t mostReadAtOnce = 64 << 10;
+
 int newSocket(int family, int type) { return ::socket(family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
 bool mustWait() { return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR; }
 Result<> outcomeOfCall(int returned) { return returned == 0 ? Result<>() : socketError(errno); }
@@ -149,25 +152,27 @@ public:
 
     Result<size_t> write(std::string_view bytes) override {
         socklen_t size = sizeof error_;
-        if (!error_) ::getsockopt(descriptor_, SOL_SOCKET, SO_ERROR, &error_, &size);
+        if (!error_ && bytes.empty()) ::getsockopt(descriptor_, SOL_SOCKET, SO_ERROR, &error_, &size);
         if (error_) return socketError(error_);
         if (bytes.empty()) return size_t(0);
         const ssize_t count = ::send(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        if (count < 0) return mustWait() ? Result<size_t>(size_t(0)) : socketError(errno);
-        return size_t(count);
+        if (count >= 0) return size_t(count);
+        if (mustWait()) return size_t(0);
+        const int error = errno;
+        if (error != EPIPE) error_ = error;  // the system tells it only once
+        return socketError(error);
     }
 
 private:
     Result<Data> receive(size_t atMost, int flags) {
         if (atMost == 0) return Data();  // the system's answer would look like the end
-        std::string bytes(atMost, '\0');
-        const ssize_t count = ::recv(descriptor_, bytes.data(), bytes.size(), flags);
+        char bytes[mostReadAtOnce];
+        const ssize_t count = ::recv(descriptor_, bytes, std::min(atMost, sizeof bytes), flags);
         if (count <= 0 && error_) return socketError(error_);  // what came before a write failed is still read
         if (count == 0) return NSError(Network::errorDomain, Network::ClosedByOther);
         if (count < 0 && mustWait()) return Data();
         if (count < 0) return socketError(error_ = errno);  // the system tells it only once
-        bytes.resize(size_t(count));
-        return Data(std::move(bytes));
+        return Data(bytes, size_t(count));
     }
 };
 
@@ -195,13 +200,12 @@ public:
 
     Result<std::optional<Datagram>> receive(size_t atMost) override {
         if (error_) return socketError(error_);
-        std::string bytes(atMost, '\0');
+        char bytes[mostReadAtOnce];  // no datagram is larger
         SystemAddress from;
-        const ssize_t count = ::recvfrom(descriptor_, bytes.data(), bytes.size(), 0, &from.any, &from.size);
+        const ssize_t count = ::recvfrom(descriptor_, bytes, std::min(atMost, sizeof bytes), 0, &from.any, &from.size);
         if (count < 0 && mustWait()) return std::optional<Datagram>();
         if (count < 0) return socketError(errno);
-        bytes.resize(size_t(count));
-        return std::optional(Datagram{from.plain(), Data(std::move(bytes))});
+        return std::optional(Datagram{from.plain(), Data(bytes, size_t(count))});
     }
 };
 

@@ -14,8 +14,10 @@
 
 namespace dulm {
 
-constexpr size_t mostIdleHandles = 8;
-constexpr long connectTimeout = 60;  // seconds
+constexpr size_t mostIdleHandles = 16;
+constexpr long mostConnections = 32;    // else the library closes them when fewer exchanges are under way
+constexpr long connectTimeout = 60;     // seconds
+constexpr long bytesAtOnce = 60 << 10;  // freeing a larger piece makes the system tidy up all memory, after each exchange
 
 URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
     if (!Process::current().engine.simulated()) transport = make<CurlTransport>(queue);
@@ -96,7 +98,7 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_ERRORBUFFER, message_);
     set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
-    set(CURLOPT_BUFFERSIZE, 128L << 10);
+    set(CURLOPT_BUFFERSIZE, bytesAtOnce);
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // what a proxy says is not the server's answer
     set(CURLOPT_HEADERFUNCTION, takeLine);
     set(CURLOPT_HEADERDATA, this);
@@ -354,6 +356,7 @@ NSError CurlTransport::CurlExchange::errorOf(CURLcode code) {
 
 CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(curl_multi_init()) {
     std::signal(SIGPIPE, SIG_IGN);  // a server that hangs up during a write must not end the program
+    curl_multi_setopt(multi_, CURLMOPT_MAXCONNECTS, mostConnections);
     curl_multi_setopt(multi_, CURLMOPT_SOCKETFUNCTION, watchSocket);
     curl_multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
     curl_multi_setopt(multi_, CURLMOPT_TIMERFUNCTION, setTimer);
