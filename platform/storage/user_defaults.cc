@@ -104,7 +104,9 @@ bool NSUserDefaults::save() {
     if (!written) {
         complain("Settings not saved yet: " + written.error().localizedDescription());
         std::lock_guard guard(lock_);
-        if (!std::exchange(saveIsComing_, true)) Process::current().background->after(betweenTries, weakly(this, [this] { save(); }));
+        const bool isEnding = weak_from_this().expired();  // the destructor was the last to try
+        if (!isEnding && !std::exchange(saveIsComing_, true))
+            Process::current().background->after(betweenTries, weakly(this, [this] { save(); }));
         return false;
     }
     std::lock_guard guard(lock_);
