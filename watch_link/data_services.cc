@@ -22,6 +22,7 @@ BXRLinkServices BXRWearableService::makeDataServices() {
 
     dataService_ = make<BXRDataService>(make<BXRPersistentDataItemStorage>());
     dataService_->setWearableNode(node_);
+    if (dataTransport_) dataTransport_->rememberPeers();  // the next one reads what this one writes
     dataTransport_ = make<BXRDataTransport>(queueWriter_);
     dataTransport_->setDataService(dataService_);
     const auto ownListener = make<BXRDataServiceListener>();

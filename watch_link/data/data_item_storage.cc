@@ -20,6 +20,7 @@ constexpr const char* createTable =
     "seq_id INT_64, has_assets INT_32, package_name TEXT, PRIMARY KEY (key))";
 constexpr size_t columns = 9;
 constexpr size_t batch = 500;  // records written, or keys looked up, by one statement
+constexpr const char *flushEachWrite = "PRAGMA synchronous = FULL", *flushAtCheckpoints = "PRAGMA synchronous = NORMAL";
 constexpr const char* mailApp = "com.quemba.ios.qv";
 
 // Opening
@@ -54,7 +55,8 @@ void Storage::openDatabase() {
     if (!opened) return logError("Unable to initialize database: %@", opened.error().localizedDescription());
     db_ = *opened;
     // One flush for each write instead of three, and what is written survives a power cut all the same.
-    db_->executeSQL("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
+    db_->executeSQL("PRAGMA journal_mode = WAL");
+    db_->executeSQL(flushEachWrite);
     prepareTable();
 }
 
@@ -168,6 +170,15 @@ Result<> Storage::saveDataItemRecords(const Records& records, size_t& saved) {
     }
     return {};
 }
+
+Result<> Storage::saveDataItemRecord(const Record& record, bool flushed) {
+    if (!flushed && db()) db_->executeSQL(flushAtCheckpoints);
+    const auto saved = save(&record, 1, "add data item record");
+    if (!flushed && db_) db_->executeSQL(flushEachWrite);
+    return saved;
+}
+
+Result<> Storage::flush() { return execute("flush the data items", "PRAGMA wal_checkpoint"); }
 
 Result<> Storage::clearStorage() { return execute("delete all items", "DELETE FROM data_items"); }
 

@@ -22,7 +22,10 @@ public:
     BXRPersistentDataItemStorage() { allowDataItemsInArchives(); }
     const std::shared_ptr<BVKSQLiteDatabase>& db();  // opened on first use; null when it can't be
 
-    Result<> saveDataItemRecord(const Record& record) { return save(&record, 1, "add data item record"); }
+    /// On the disk when it returns; or else, which is a hundred times faster, safe from the program's end, and after `flush` also from a
+    /// power cut.
+    Result<> saveDataItemRecord(const Record& record, bool flushed = true);
+    Result<> flush();
     /// In batches. `saved` says how many are stored, from the first on: all of them, unless the disk refuses.
     Result<> saveDataItemRecords(const Records& records, size_t& saved);
     Result<> clearStorage();

@@ -67,7 +67,7 @@ Result<> BXRDataService::processAssetsInDataItem(BXRDataItemInternal& item, cons
 }
 
 /// Gives the changed records their numbers; answers how many of them are stored, or why none is.
-Result<size_t> BXRDataService::save(const Records& changed) {
+Result<size_t> BXRDataService::save(const Records& changed, bool flushed) {
     if (!lastSeqId_) {
         const auto last = dataItemStorage_->fetchMaxSeqId();
         if (!last) return last.error();
@@ -75,7 +75,8 @@ Result<size_t> BXRDataService::save(const Records& changed) {
     }
     for (auto& record : changed) record->setSeqId(++*lastSeqId_);
     size_t saved = changed.size();
-    const auto done = saved == 1 ? dataItemStorage_->saveDataItemRecord(changed[0]) : dataItemStorage_->saveDataItemRecords(changed, saved);
+    const auto done =
+        saved == 1 ? dataItemStorage_->saveDataItemRecord(changed[0], flushed) : dataItemStorage_->saveDataItemRecords(changed, saved);
     if (!done && (saved == 0 || changed.size() == 1)) return done.error();
     maybePerformGarbageCollection();
     return saved;
@@ -97,6 +98,14 @@ Result<> BXRDataService::saveAndNotify(const Records& changed) {
                    {{NSError::localizedDescriptionKey, format("Only %tu of %tu data items could be stored", *saved, changed.size())}});
 }
 
+/// The next version is the phone's own.
+void BXRDataService::takeOver(BXRDataItemRecord& record) {
+    const std::string before = record.sourceNodeId(), own = wearableNode_->nodeId();
+    record.setSourceNodeId(own);
+    const auto transport = BXRWearableService::sharedInstance().dataTransport();
+    if (!before.empty() && before != own && transport) transport->rememberPeers();
+}
+
 Result<BXRDataService::Item> BXRDataService::setDataItem(const Item& item, const BFZAppKeyProto& appKey) {
     const auto changed = setDataItems({item}, appKey);
     if (!changed) return changed.error();
@@ -114,7 +123,7 @@ Result<std::vector<BXRDataService::Item>> BXRDataService::setDataItems(const std
         if (auto processed = processAssetsInDataItem(*item, appKey); !processed) return processed.error();
         if (equal(item, record->dataItem())) continue;
         record->setDataItem(item);
-        record->setSourceNodeId(wearableNode_->nodeId());
+        takeOver(*record);
         record->setIsDeleted(false);
         changed.push_back(record);
         changedItems.push_back(item);
@@ -136,7 +145,7 @@ Result<> BXRDataService::deleteDataItemsWithAppKey(const BFZAppKeyProto& appKey,
         const auto found = records->find(name);
         if (found == records->end() || found->second->isDeleted()) continue;
         const Record record = found->second;
-        record->setSourceNodeId(wearableNode_->nodeId());
+        takeOver(*record);
         record->setIsDeleted(true);
         tombstoneDataItem(*record->dataItem());
         changed.push_back(record);
@@ -188,7 +197,7 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     record->setDataItem(item);
     record->setSourceNodeId(sourceNodeId);
     record->setIsDeleted(deleted);
-    if (const auto saved = save({record}); !saved) {
+    if (const auto saved = save({record}, false); !saved) {  // the transport flushes before it counts the item as received
         synchroniseAgainLater();
         return saved.error();
     }

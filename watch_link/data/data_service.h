@@ -118,7 +118,8 @@ public:
 private:
     Result<> processAssetsInDataItem(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);
     Result<> keepAsset(const std::shared_ptr<BXRAsset>& asset);
-    Result<size_t> save(const Records& changed);
+    Result<size_t> save(const Records& changed, bool flushed = true);
+    void takeOver(BXRDataItemRecord& record);
     Result<> saveAndNotify(const Records& changed);
     void notifyListeners(Records records, bool inflateAssets);
     bool hasAllAssets(const BXRDataItemRecord& record) const;

@@ -214,6 +214,7 @@ TEST(DataItemStorage, BeginsAnewWhenItsFileIsDamaged) {
     fromWatch->setDataItem()->setDataItemName("dulm://watch/a/1");
     fromWatch->setDataItem()->setSeqId(50);
     world.transport->messageTransportDidReceiveMessage(fromWatch, "watch");
+    world.run(1s);
     auto& files = NSFileManager::defaultManager();
     const std::string path = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db");
     EXPECT_TRUE(files.write(Data(std::string(8192, 'x')), path));
@@ -279,6 +280,7 @@ TEST(DataTransport, RemembersHowFarItHasReceived) {
     receive(50);
     receive(40);
     EXPECT_EQ(asked(*world.transport), 50);
+    world.run(1s);
     EXPECT_EQ(asked(*make<BXRDataTransport>(world.outbox)), 50) << "after a restart, too";
 }
 

@@ -11,6 +11,7 @@
 namespace dulm {
 
 constexpr const char* peersKey = "peernodeinfo";
+constexpr Duration peersAreWrittenAfter = 1s;
 constexpr int32_t dataItemQueueId = 3;
 constexpr int64_t mostWithTombstones = 1000;  // records of one synchronisation, unless more live ones are new
 constexpr int32_t itemsAtATime = 200;         // in the outgoing queue
@@ -36,9 +37,19 @@ int64_t BXRDataTransport::peerMaxSeqIdForNodeId(const std::string& nodeId) const
     return found == sourceNodeIdToMaxSeqId_.end() ? -1 : found->second;
 }
 
-/// A number that doesn't reach the disk costs nothing but time: the watch then sends some items twice.
+/// A number that doesn't reach the disk costs nothing but time: the watch then sends some items twice. Waiting for the disk at each item
+/// would cost more, when a thousand come.
 void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId) {
     sourceNodeIdToMaxSeqId_[nodeId] = seqId;
+    if (!rememberingPeers_) rememberingPeers_ = mainQueue()->after(peersAreWrittenAfter, weakly(this, [this] { rememberPeers(); }));
+}
+
+/// The items first: their number says that the watch need not send them again.
+void BXRDataTransport::rememberPeers() {
+    const auto timer = std::exchange(rememberingPeers_, nullptr);
+    if (!timer) return;
+    timer->invalidate();
+    if (!dataService_->dataItemStorage()->flush()) return;
     (void)saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
 }
 
@@ -67,7 +78,6 @@ void BXRDataTransport::messageTransportDidReceiveMessage(const std::shared_ptr<B
     }
 }
 
-/// The item is stored before its number is: the number says that the watch need not send it again.
 void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId) {
     const auto stored = dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
                                                                BXRDataItemUtils::newDataItemInternalFromSetDataItem(message), sourceNodeId,

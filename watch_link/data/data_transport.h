@@ -21,6 +21,9 @@ public:
     void registerServiceWithPath(const std::string& path);
     /// The next synchronisation will bring everything that the watches have.
     void forgetPeers();
+    /// How far the watch's changes have come is written down within a second. Whoever overwrites one of them calls this first: a phone that
+    /// is killed in between would take the watch's version for new once more.
+    void rememberPeers();
 
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
     void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) override {}
@@ -45,7 +48,8 @@ private:
     const std::shared_ptr<BXRMessageWriter> messageWriter_;
     std::shared_ptr<BXRDataService> dataService_;
     std::map<std::string, int64_t> sourceNodeIdToMaxSeqId_;
-    std::set<std::string> nodesWithGaps_;  // since the last sync start an item of theirs could not be stored
+    std::shared_ptr<Timer> rememberingPeers_;  // while the file is older than the table
+    std::set<std::string> nodesWithGaps_;      // since the last sync start an item of theirs could not be stored
 
     // The watch gets all changes in the order of their numbers, or a lost link would hide some from it. While the older ones
     // go out, some at a time, newer ones wait for their turn.

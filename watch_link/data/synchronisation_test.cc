@@ -133,6 +133,23 @@ TEST(Synchronisation, ANumberIsNeverGivenTwice) {
     EXPECT_TRUE(world.store->phonesItems().contains(world.address("a/1")));
 }
 
+TEST(Synchronisation, AKilledPhoneKeepsWhatItMadeOfTheWatchsItem) {
+    DataWorld world(1);
+    const auto home = appKeyProtoForHomeApp();
+    world.run(20s);
+    const std::string item = world.store->address("mutedapps/game");
+    world.atWatch([](auto& store) { store.write("mutedapps/game", Data("1")); });
+    while (!world.service().dataItemWithAppKey(*home, item, false)) world.run(10ms);
+    world.air->setReachable("watch-radio", false);
+    ASSERT_TRUE(world.service().deleteDataItemWithAppKey(*home, item));
+    world.killPhone();
+    world.startPhone();
+    world.air->setReachable("watch-radio", true);
+    world.run(60s);
+    EXPECT_FALSE(world.service().dataItemWithAppKey(*home, item, false));
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
+}
+
 /// Both sides write, delete and attach assets, while the link drops, the phone is killed, and its disk refuses.
 void liveThrough(uint64_t seed) {
     DataWorld world(seed);
