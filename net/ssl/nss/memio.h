@@ -22,7 +22,11 @@ public:
     std::string_view WrappedRun() const { return {bytes_.data(), HasWrapped() ? put_index_ : 0}; }
 
     void AdvancePut(size_t count) { put_index_ = (put_index_ + count) % bytes_.size(); }
-    void AdvanceTake(size_t count) { take_index_ = (take_index_ + count) % bytes_.size(); }
+    /// An empty ring begins anew: what comes next is received in one piece, not in one and a last byte.
+    void AdvanceTake(size_t count) {
+        take_index_ = (take_index_ + count) % bytes_.size();
+        if (take_index_ == put_index_) take_index_ = put_index_ = 0;
+    }
 
     // As many bytes as there are, or as fit.
     int Take(char* buffer, int length);
