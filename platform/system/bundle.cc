@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include "platform/storage/property_list.h"
+#include "platform/system/added_resources.h"
 #include "platform/system/process_info.h"
 
 namespace dulm {
@@ -17,10 +18,11 @@ std::optional<std::string> NSBundle::pathForResource(const std::string& name, co
     if (relative.is_absolute()) return std::nullopt;
     for (auto& part : relative)
         if (part == "..") return std::nullopt;
-    const std::filesystem::path path = std::filesystem::path(resourcePath) / relative;
-    std::error_code none;
-    if (!std::filesystem::exists(path, none)) return std::nullopt;
-    return path.string();
+    for (const std::filesystem::path folder : {resourcePath, shared<AddedResources>().path}) {
+        std::error_code none;
+        if (!folder.empty() && std::filesystem::exists(folder / relative, none)) return (folder / relative).string();
+    }
+    return std::nullopt;
 }
 
 Dictionary NSBundle::infoDictionary() const {

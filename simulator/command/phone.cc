@@ -1,7 +1,9 @@
 #include "app/launch.h"
+#include "platform/base/encoding.h"
 #include "platform/calendar/event_store.h"
 #include "platform/location/location_service.h"
 #include "platform/storage/file_manager.h"
+#include "platform/system/added_resources.h"
 #include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
 #include "platform/system/network_settings.h"
@@ -69,6 +71,18 @@ static void leadPhoneToServices() {
     if (!note["authority"].isNull()) settings.trustAuthority(note["authority"].string());
 }
 
+/// The services sign new configuration with a key of their own, which doesn't come with the program.
+static void trustConfigurationOfServices() {
+    const auto certificate = bytesFromBase64(noteOf("services")["configuration"].string());
+    if (!certificate || certificate->empty()) return;
+    auto& files = NSFileManager::defaultManager();
+    const std::string folder = pathAppending(files.libraryFolder(), "Resources");
+    Result<> written = files.makeFolder(folder);
+    if (written) written = files.write(Data(*certificate), pathAppending(folder, "Dulm.der"));
+    if (!written) return say("no new configuration will be trusted: " + written.error().localizedDescription());
+    shared<AddedResources>().path = folder;
+}
+
 static void reportOnTheLink() {
     const auto reporter = strong(&shared<LinkReporter>());
     auto& link = BXRWearableService::sharedInstance();
@@ -113,6 +127,7 @@ int runPhone(const Options& options) {
         giveSample("Home.ics", EKEventStore::folder());
         giveSample("Friends.vcf", ABAddressBook::folder());
         leadPhoneToServices();
+        trustConfigurationOfServices();
         launchApplication();
         showSystemWindows();
         reportOnTheLink();

@@ -2,6 +2,9 @@
 
 #include "simulator/services/services.h"
 
+#include "foundation/config/signature_store.h"
+#include "foundation/config/testing/signed_config.h"
+#include "platform/base/encoding.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
 #include "platform/url/server/http_server.h"
@@ -24,6 +27,16 @@ static CertificateAuthority authorityOfServices() {
     return made;
 }
 
+/// Its key is the same as last time, too.
+static SignedConfig makerOfConfiguration() {
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = pathAppending(files.libraryFolder(), "configuration.key");
+    SignedConfig maker(files.read(path).valueOr(Data()).string());
+    if (const auto written = files.write(Data(maker.keptKey()), path); !written)
+        say("the key for configuration isn't kept: " + written.error().localizedDescription());
+    return maker;
+}
+
 struct RunningServices : NSObject {
     services::Services all;
     const Value before = noteOf("services");
@@ -40,17 +53,32 @@ static void putSampleFiles(services::StaticFiles& files) {
     if (picture) files.put("/pictures/sun.png", picture->string(), "image/png");
 }
 
+/// As new as the sample was changed last.
+static void publishConfiguration(SignedConfig& maker, services::StaticFiles& files) {
+    const auto& program = NSBundle::mainBundle();
+    const auto path = program.pathForResource("Simulator/Flags", "plist");
+    const auto attributes = NSFileManager::defaultManager().attributes(path.value_or(""));
+    if (!attributes) return say("there is no configuration to publish: " + attributes.error().localizedDescription());
+    maker.publish("Flags.plist", std::to_string(int64_t(attributes->modified.since1970())), program.propertyList("Simulator/Flags"));
+    const XNResourceSignatureStoreDescriptor manifest("manifest.plist");
+    const std::string folder = parentOfPath(NSURL::fromString(manifest.updateURL()).path());
+    for (const auto& [name, bytes] : maker.files) files.put(pathAppending(folder, name), bytes);
+}
+
 int runServices(const Options& options) {
     return runProgram("services", {.home = options.home}, [] {
         if (!occupyHome()) return endProgram(1);
         auto& running = shared<RunningServices>();
         running.all.onEvent = say;
         putSampleFiles(running.all.get<services::StaticFiles>().service);
+        SignedConfig maker = makerOfConfiguration();
+        publishConfiguration(maker, running.all.get<services::StaticFiles>().service);
         const Dictionary note{{"http", running.plain.port()},
                               {"https", running.secure.port()},
                               {"speechStream", running.speech->ports().stream},
                               {"speechWeb", running.speech->ports().web},
-                              {"authority", running.authority.certificate()}};
+                              {"authority", running.authority.certificate()},
+                              {"configuration", base64FromBytes(maker.certificate())}};
         if (!leaveNote("services", note)) return endProgram(1);
         say(format("%@, at port %d", servicesAreAnswering, running.secure.port()));
     });
