@@ -1,5 +1,7 @@
 #include "simulator/window/phone_window.h"
 
+#include <cairo.h>
+
 #include "platform/base/text.h"
 #include "platform/ui/display_link.h"
 #include "platform/ui/keyboard.h"
@@ -14,21 +16,8 @@ namespace dulm {
 
 namespace {
 
-constexpr double mostOfDisplay = 0.92;  // of its height
-
-/// The mean of a square of pixels.
-uint32_t meanOf(const uint32_t* corner, int stride, int side) {
-    uint32_t red = 0, green = 0, blue = 0;
-    for (int y = 0; y < side; ++y)
-        for (int x = 0; x < side; ++x) {
-            const uint32_t pixel = corner[y * stride + x];
-            red += pixel >> 16 & 255;
-            green += pixel >> 8 & 255;
-            blue += pixel & 255;
-        }
-    const auto count = uint32_t(side * side);
-    return red / count << 16 | green / count << 8 | blue / count;
-}
+constexpr double mostOfDisplay = 0.92;    // of its height, at first
+constexpr double smallestZoom = 1.0 / 3;  // where one can still guess what is on it
 
 class PhoneWindow : public NSObject {
 public:
@@ -41,15 +30,16 @@ protected:
 private:
     void create();
     void fitScreen();
+    void fitWindow(CGSize window);
     void readEvents();
     void handle(XEvent& event);
     void handleButton(const XButtonEvent& event);
     void handleKey(XKeyEvent& event);
+    void goBack();
     void scheduleFrame();
     void drawFrame();
     void show(const CGRect& part);
-    double pixelsPerPoint() const { return screen_.scale() / shrink_; }
-    CGPoint pointAt(int x, int y) const { return {x / pixelsPerPoint(), y / pixelsPerPoint()}; }
+    CGPoint pointAt(int x, int y) const { return {(x - corner_.x) / zoom_, (y - corner_.y) / zoom_}; }
 
     Display* const display_;
     const Job whenClosed_;
@@ -60,16 +50,18 @@ private:
     XIM inputMethod_ = nullptr;
     XIC input_ = nullptr;
     std::shared_ptr<DescriptorWatch> watch_;
-    int shrink_ = 1;  // how many of the phone's pixels lie side by side in one of the window's
-    CGSize size_;     // in points
+    CGSize size_;        // of the phone's screen, in points
+    CGSize windowSize_;  // in pixels
+    double zoom_ = 1;    // pixels of the window in a point
+    CGPoint corner_;     // of the screen in the window, which may be wider or taller
     bool isFrameDue_ = false, isExposed_ = false;
     double lastFrameAt_ = 0;
 };
 
 void PhoneWindow::didMake() {
     const double tallest = mostOfDisplay * DisplayHeight(display_, DefaultScreen(display_));
-    const double height = UIDevice::current().screenHeight * screen_.scale();
-    shrink_ = int(std::min(std::ceil(height / tallest), screen_.scale()));
+    const double height = UIDevice::current().screenHeight, fitting = tallest / height;
+    zoom_ = fitting < 1 ? fitting : std::min(std::floor(fitting), screen_.scale());  // whole pixels are sharper
     create();
     watch_ = mainQueue()->whenReadable(ConnectionNumber(display_), weakly(this, [this] { readEvents(); }));
     screen_.whenChanged(this, [this] { scheduleFrame(); });
@@ -86,7 +78,8 @@ PhoneWindow::~PhoneWindow() {
 void PhoneWindow::create() {
     window_ = XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 1, 1, 0, 0, 0);
     XStoreName(display_, window_, "Dulm");
-    XSelectInput(display_, window_, ExposureMask | ButtonPressMask | ButtonReleaseMask | Button1MotionMask | KeyPressMask);
+    XSelectInput(display_, window_,
+                 ExposureMask | StructureNotifyMask | ButtonPressMask | ButtonReleaseMask | Button1MotionMask | KeyPressMask);
     closeMessage_ = XInternAtom(display_, "WM_DELETE_WINDOW", False);
     XSetWMProtocols(display_, window_, &closeMessage_, 1);
     inputMethod_ = XOpenIM(display_, nullptr, nullptr, nullptr);
@@ -98,12 +91,25 @@ void PhoneWindow::create() {
 
 void PhoneWindow::fitScreen() {
     if (std::exchange(size_, screen_.bounds().size()) == screen_.bounds().size()) return;
+    const auto width = int(size_.width), height = int(size_.height);
     XSizeHints hints{};
-    hints.flags = PMinSize | PMaxSize;
-    hints.min_width = hints.max_width = int(size_.width * pixelsPerPoint());
-    hints.min_height = hints.max_height = int(size_.height * pixelsPerPoint());
+    hints.flags = PMinSize | PAspect;
+    hints.min_width = int(width * smallestZoom);
+    hints.min_height = int(height * smallestZoom);
+    hints.min_aspect = hints.max_aspect = {width, height};
     XSetWMNormalHints(display_, window_, &hints);
-    XResizeWindow(display_, window_, unsigned(hints.min_width), unsigned(hints.min_height));
+    windowSize_ = {std::round(width * zoom_), std::round(height * zoom_)};
+    corner_ = {};
+    XResizeWindow(display_, window_, unsigned(windowSize_.width), unsigned(windowSize_.height));
+}
+
+/// The screen fills as much of the window as it can, in the middle.
+void PhoneWindow::fitWindow(CGSize window) {
+    if (std::exchange(windowSize_, window) == window) return;
+    zoom_ = std::min(window.width / size_.width, window.height / size_.height);
+    corner_ = {std::floor((window.width - size_.width * zoom_) / 2), std::floor((window.height - size_.height * zoom_) / 2)};
+    isExposed_ = true;
+    scheduleFrame();
 }
 
 // In
@@ -122,6 +128,8 @@ void PhoneWindow::handle(XEvent& event) {
         case Expose:
             isExposed_ = true;
             return scheduleFrame();
+        case ConfigureNotify:
+            return fitWindow({double(event.xconfigure.width), double(event.xconfigure.height)});
         case ButtonPress:
         case ButtonRelease:
             return handleButton(event.xbutton);
@@ -157,7 +165,7 @@ void PhoneWindow::handleKey(XKeyEvent& event) {
     const std::string text(bytes, status == XBufferOverflow ? 0 : size_t(length));
     const bool isPrintable = !text.empty() && uint8_t(text[0]) >= ' ' && text[0] != '\x7f' && isValidUtf8(text);
     if (key == XK_Escape)
-        UIScreenReader::current().performEscape();
+        goBack();
     else if (key == XK_F2)
         screen_.rotate(isLandscape(screen_.orientation()) ? UIInterfaceOrientationPortrait : UIInterfaceOrientationLandscapeRight);
     else if (key == XK_Return || key == XK_KP_Enter)
@@ -166,6 +174,19 @@ void PhoneWindow::handleKey(XKeyEvent& event) {
         UIKeyboard::current().type("\b");
     else if (isPrintable)
         UIKeyboard::current().type(text);
+}
+
+/// A screen that knows no way back has a button for it.
+void PhoneWindow::goBack() {
+    if (UIScreenReader::current().performEscape()) return;
+    const auto elements = UIScreenReader::current().elements();
+    const auto leadsBack = std::find_if(elements.begin(), elements.end(), [](const UIAccessibility::Element& element) {
+        const std::string label = element->accessibilityLabel().value_or("");
+        return label == "Close" || label == "Cancel" || label == "Done";
+    });
+    if (leadsBack == elements.end()) return;
+    finger_->press((*leadsBack)->accessibilityFrame().center());
+    finger_->release();
 }
 
 // Out
@@ -188,22 +209,33 @@ void PhoneWindow::drawFrame() {
 
 void PhoneWindow::show(const CGRect& part) {
     const CGContext::Pixels sheet = screen_.pixels();
-    const double zoom = pixelsPerPoint();
-    const CGRect all(0, 0, sheet.width / shrink_, sheet.height / shrink_);
-    const CGRect place = CGRect(part.x * zoom, part.y * zoom, part.width * zoom, part.height * zoom).integral().intersection(all);
+    const CGRect touched(corner_.x + part.x * zoom_, corner_.y + part.y * zoom_, part.width * zoom_, part.height * zoom_);
+    const CGRect place =
+        touched.insetBy({-1, -1, -1, -1}).integral().intersection({{}, windowSize_});  // pixels blend with their neighbours
     if (place.isEmpty()) return;
     const int left = int(place.x), top = int(place.y), width = int(place.width), height = int(place.height);
-    const uint32_t* rows = sheet.first + (top * sheet.width + left) * shrink_;
-    std::vector<uint32_t> shrunk;
-    if (shrink_ > 1) {
-        shrunk.reserve(size_t(width * height));
-        for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width; ++x) shrunk.push_back(meanOf(rows + (y * sheet.width + x) * shrink_, sheet.width, shrink_));
-        rows = shrunk.data();
-    }
-    const int number = DefaultScreen(display_), stride = shrink_ > 1 ? width : sheet.width;
-    XImage* image = XCreateImage(display_, DefaultVisual(display_, number), 24, ZPixmap, 0,
-                                 reinterpret_cast<char*>(const_cast<uint32_t*>(rows)), unsigned(width), unsigned(height), 32, stride * 4);
+    std::vector<uint32_t> pixels(size_t(width * height));
+    const auto surface = [](const uint32_t* first, int width, int height) {
+        return cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(const_cast<uint32_t*>(first)), CAIRO_FORMAT_RGB24,
+                                                   width, height, width * 4);
+    };
+    cairo_surface_t *from = surface(sheet.first, sheet.width, sheet.height), *to = surface(pixels.data(), width, height);
+    cairo_t* drawing = cairo_create(to);
+    const double shrunkTo = zoom_ / screen_.scale();
+    cairo_translate(drawing, corner_.x - left, corner_.y - top);
+    cairo_rectangle(drawing, 0, 0, size_.width * zoom_, size_.height * zoom_);
+    cairo_scale(drawing, shrunkTo, shrunkTo);
+    cairo_set_source_surface(drawing, from, 0, 0);
+    cairo_pattern_set_extend(cairo_get_source(drawing), CAIRO_EXTEND_PAD);
+    cairo_pattern_set_filter(cairo_get_source(drawing), shrunkTo < 0.5 ? CAIRO_FILTER_GOOD : CAIRO_FILTER_BILINEAR);
+    cairo_fill(drawing);
+    cairo_destroy(drawing);
+    cairo_surface_destroy(to);
+    cairo_surface_destroy(from);
+
+    const int number = DefaultScreen(display_);
+    XImage* image = XCreateImage(display_, DefaultVisual(display_, number), 24, ZPixmap, 0, reinterpret_cast<char*>(pixels.data()),
+                                 unsigned(width), unsigned(height), 32, width * 4);
     if (!image) return;
     XPutImage(display_, window_, DefaultGC(display_, number), image, 0, 0, left, top, unsigned(width), unsigned(height));
     image->data = nullptr;  // not the library's to free
