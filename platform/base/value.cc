@@ -97,7 +97,10 @@ std::string NSError::localizedDescription() const {
 
 std::string NSError::description() const {
     if (!body_) return "(null)";
-    return "Error Domain=" + domain() + " Code=" + std::to_string(code()) + " \"" + localizedDescription() + "\"";
+    const auto found = userInfo().find(underlyingErrorKey);
+    const auto* below = found == userInfo().end() ? nullptr : found->second.getIf<NSError>();
+    return "Error Domain=" + domain() + " Code=" + std::to_string(code()) + " \"" + localizedDescription() + "\"" +
+           (below ? " (" + below->description() + ")" : "");
 }
 
 bool operator==(const NSError& a, const NSError& b) {

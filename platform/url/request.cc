@@ -6,12 +6,39 @@
 
 namespace dulm {
 
+/// What its user is told of it; empty where only the code says more.
+static const char* textForUser(int64_t code) {
+    switch (code) {
+        case NSURLErrorCancelled:
+            return "cancelled";
+        case NSURLErrorTimedOut:
+            return "The request timed out.";
+        case NSURLErrorCannotFindHost:
+            return "There is no server of that name.";
+        case NSURLErrorCannotConnectToHost:
+            return "Could not connect to the server.";
+        case NSURLErrorNetworkConnectionLost:
+            return "The network connection was lost.";
+        case NSURLErrorNotConnectedToInternet:
+            return "The Internet connection appears to be offline.";
+        case NSURLErrorBadServerResponse:
+            return "The server gave an answer that makes no sense.";
+        case NSURLErrorSecureConnectionFailed:
+            return "A secure connection to the server cannot be made.";
+        case NSURLErrorServerCertificateUntrusted:
+            return "The server can't prove that it is the one it claims to be.";
+        default:
+            return "";
+    }
+}
+
 NSError urlError(NSURLError code, const NSURL& failing, const std::string& reason, Dictionary userInfo) {
     if (failing) {
         userInfo.emplace(NSURLErrorFailingURLStringErrorKey, failing.absoluteString());
         userInfo.emplace(NSURLErrorFailingURLErrorKey, failing.absoluteString());
     }
-    if (!reason.empty()) userInfo.emplace(NSError::localizedDescriptionKey, reason);
+    const std::string text = reason.empty() ? textForUser(urlErrorCode(NSError(NSURLErrorDomain, code, userInfo))) : reason;
+    if (!text.empty()) userInfo.emplace(NSError::localizedDescriptionKey, text);
     return NSError(NSURLErrorDomain, code, std::move(userInfo));
 }
 

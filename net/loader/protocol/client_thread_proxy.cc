@@ -5,10 +5,10 @@
 namespace net {
 
 dulm::NSError MakeNetworkNSError(int64_t system_code, int net_error, const std::string& url, Time creation_time) {
-    return {dulm::NSURLErrorDomain, system_code,
-            dulm::Dictionary{{dulm::NSURLErrorFailingURLStringErrorKey, url},
-                             {"CreationDate", creation_time.ToDate()},
-                             {dulm::NSError::underlyingErrorKey, dulm::NSError("net", net_error)}}};
+    return dulm::urlError(dulm::NSURLError(system_code), {}, "",
+                          {{dulm::NSURLErrorFailingURLStringErrorKey, url},
+                           {"CreationDate", creation_time.ToDate()},
+                           {dulm::NSError::underlyingErrorKey, dulm::NSError("net", net_error)}});
 }
 
 YKDHTTPProtocolHandlerProxy::YKDHTTPProtocolHandlerProxy(std::weak_ptr<dulm::NSURLProtocol> protocol, const dulm::NSURL& url)

@@ -349,7 +349,8 @@ NSError CurlTransport::CurlExchange::errorOf(CURLcode code) {
                 return NSURLErrorBadServerResponse;
         }
     };
-    return urlError(meaning(), request_.url, message_[0] ? message_ : curl_easy_strerror(code));
+    const Dictionary inItsOwnWords{{NSError::localizedDescriptionKey, message_[0] ? message_ : curl_easy_strerror(code)}};
+    return urlError(meaning(), request_.url, "", {{NSError::underlyingErrorKey, NSError("curl", code, inItsOwnWords)}});
 }
 
 // All of them
