@@ -1,9 +1,12 @@
 #include "watch_faces/screens/grid_item.h"
 
+#include "platform/text/strings_table.h"
 #include "platform/ui/gesture_recognizer.h"
 #include "ui/framework/base/geometry.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 #include "watch_faces/model/frame_image_fetcher.h"
 #include "watch_faces/screens/looks.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
@@ -156,7 +159,10 @@ void BXEWatchFaceItemButtonView::buttonWasTapped() {
     if (!delegate || item->isActiveWatchFace()) return;
     if (!item->isInstalledWatchFace()) return delegate->packageWasSelected(item->watchFacePackage);
     delegate->watchFaceWasSelected(item->installedWatchFace);
-    if (item->installedWatchFace->activating()) spinner_->startAnimating();
+    if (item->installedWatchFace->activating()) return spinner_->startAnimating();
+    if (BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected) return;
+    FUEHUDManager::showMessage(
+        FUEHUDMessage::messageWithText(localizedStringForKey("WATCH_FACE_NEEDS_WATCH", "The watch isn't connected.")));
 }
 
 }  // namespace dulm

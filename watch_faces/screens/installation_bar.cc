@@ -5,6 +5,7 @@
 #include "platform/text/strings_table.h"
 #include "ui/framework/layout/constraints.h"
 #include "ui/kit/dialogs/alert_view.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 #include "watch_faces/screens/looks.h"
 
 namespace dulm {
@@ -45,7 +46,11 @@ void BXEWatchFaceInstallationBarView::didMake() {
 // Following the package
 
 void BXEWatchFaceInstallationBarView::updateTransferProgress(double percentage, Status status) {
+    const bool wasDownloading = shouldShowIndeterminateProgress();
     if (status != status_) configureForState(status);
+    if (wasDownloading && status == BXRWatchFaceInstallationStatusNotInstalled)
+        FUEHUDManager::showMessage(
+            FUEHUDMessage::messageWithText(localizedStringForKey("INSTALLATION_FAILED", "The watch face can't be downloaded now.")));
     if (status == BXRWatchFaceInstallationStatusTransferring) showTransferProgress(percentage);
 }
 

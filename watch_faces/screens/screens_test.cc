@@ -103,6 +103,7 @@ TEST(InstalledFacesScreen, ATapSpinsUntilTheWatchShowsTheFaceAndNotWithoutAWatch
     world.run(30s);
     ASSERT_TRUE(world.tap("Plain"));
     EXPECT_FALSE(world.item("Plain")->spinner()->isAnimating());
+    EXPECT_TRUE(world.sees("The watch isn't connected."));
 }
 
 TEST(InstalledFacesScreen, FollowsTheMakersWishes) {
@@ -219,7 +220,8 @@ TEST(InstallationBar, SweepsWhileItDownloadsAndNoLonger) {
         EXPECT_TRUE(isSweeping());
         for (const char* name : {"READ MORE", "Close"}) ASSERT_TRUE(world.tap(name)) << name;
         EXPECT_TRUE(isSweeping());
-        ASSERT_TRUE(world.sees("INSTALL"));  // the download has failed
+        ASSERT_TRUE(world.sees("INSTALL"));
+        EXPECT_TRUE(world.sees("The watch face can't be downloaded now."));
         EXPECT_FALSE(isSweeping());
     }
 
