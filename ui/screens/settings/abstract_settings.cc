@@ -135,7 +135,7 @@ std::shared_ptr<UIView> JEUAbstractSettingsViewController::tableViewViewForHeade
     const auto label = make<UILabel>(CGRect(inset, y, width - 2 * inset, height - y));
     label->autoresizingMask = UIViewAutoresizingFlexibleWidth;
     label->setText(title);
-    label->setTextAlignment(NSTextAlignmentNatural);
+    label->setTextAlignment(FUEIsRTLLayout() ? NSTextAlignmentRight : NSTextAlignmentNatural);  // as the rows are, in any language
     label->setFont(JEUFontProvider::semiBoldSearchFontOfSize(16));
     label->setBackgroundColor(UIColor::clearColor());
     label->setTextColor(UIColor::colorWithWhite(0.35));
