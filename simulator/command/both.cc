@@ -10,7 +10,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <filesystem>
 
 #include "platform/base/format.h"
@@ -21,7 +20,10 @@ namespace dulm {
 
 namespace {
 
-constexpr size_t logLinesKept = 5;  // a program that stops itself says why in its last ones
+/// Whether this line of a log tells why its program has stopped itself. All others are for those who ask for --log.
+bool saysWhyItStopped(const std::string& line) {
+    return line.starts_with("FAILED: ") || line.starts_with("terminate called") || line.starts_with("  what(): ");
+}
 
 struct LinePipe {
     int descriptor = -1;  // once the other end is closed
@@ -46,8 +48,7 @@ struct LinePipe {
     }
 };
 
-/// One of the three programs, started as a process of its own. What it says comes out with its name before it; of a log
-/// that isn't shown, the end comes out when the program crashes.
+/// One of the three programs, started as a process of its own. What it says comes out with its name before it.
 class Part {
 public:
     Part(std::string name, std::vector<std::string> arguments, bool showLog)
@@ -63,7 +64,7 @@ public:
         keys_ = keyEnds[1];
         output_ = {ends[0]};
         log_ = {logEnds[0]};
-        lastOfLog_.clear();
+        lastWords_.clear();
     }
 
     void signal(int number) const {
@@ -111,7 +112,7 @@ public:
         waitpid(std::exchange(process_, 0), &ended, 0);
         status = WIFEXITED(ended) ? WEXITSTATUS(ended) : 1;
         if (status == 0) return say("has ended");
-        for (const std::string& line : lastOfLog_) say(line);
+        for (const std::string& line : lastWords_) say(line);
         if (WIFEXITED(ended)) return say(format("has ended with status %d", *status));  // so does the phone after a crash report
         say(std::string("has crashed: ") + strsignal(WTERMSIG(ended)));
     }
@@ -141,8 +142,8 @@ private:
 
     void readLog() {
         while (log_.isReady()) {
-            for (std::string& line : log_.readLines()) lastOfLog_.push_back(std::move(line));
-            while (lastOfLog_.size() > logLinesKept) lastOfLog_.pop_front();
+            for (const std::string& line : log_.readLines())
+                if (saysWhyItStopped(line)) lastWords_.push_back(line);
         }
     }
 
@@ -153,7 +154,7 @@ private:
     int keys_ = -1;
     LinePipe output_, log_;
     std::optional<std::string> firstLine_;
-    std::deque<std::string> lastOfLog_;
+    std::vector<std::string> lastWords_;
 };
 
 /// Keys work at once, without Return, as long as this lives.
@@ -173,9 +174,16 @@ struct Keyboard {
 };
 
 void explainKeys() {
-    say("Keys: p stops and starts the phone, w the watch, s the services; q ends.");
-    say("      b sends the application to the background and back; r switches the watch's radio.");
+    say("Keys for this terminal (any other shows them again):");
+    say("      p stops and starts the phone, w the watch, s the services; q ends all");
+    say("      b sends the application to the background and back; r switches the watch's radio");
     for (const auto& known : watch::wearersKeys()) say(format("      %@: the watch %@", std::string(1, known.key), known.inWords));
+}
+
+bool hasMeaning(char key) {
+    const auto wearers = watch::wearersKeys();
+    return std::string_view("bpqrsw").find(key) != std::string_view::npos ||
+           std::any_of(wearers.begin(), wearers.end(), [key](const auto& known) { return known.key == key; });
 }
 
 volatile sig_atomic_t interrupted = 0;
@@ -245,6 +253,7 @@ private:
 
     void goOn(char key) {
         if (key && takesKeys_) {
+            if (!hasMeaning(key)) explainKeys();
             if (key == 'p') phoneWasStopped_ = phone_.isRunning();
             for (auto [which, part] : {std::pair('p', &phone_), std::pair('w', &watch_), std::pair('s', &services_)})
                 if (key == which) part->startOrStop();

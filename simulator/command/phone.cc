@@ -17,6 +17,7 @@
 #include "simulator/tour/tour.h"
 #include "simulator/window/phone_window.h"
 #include "ui/kit/core/registration.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/wearable_service.h"
@@ -25,11 +26,11 @@ namespace dulm {
 
 constexpr Duration betweenLooksForAWatch = 200ms;
 
-/// Tells in plain words what becomes of the link, and what the watch writes.
+/// Tells in plain words what becomes of the link, and notes what the watch writes.
 struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override {
         if (record->sourceNodeId() != BXRWearableService::sharedInstance().node()->nodeId())
-            say((record->isDeleted() ? "the watch has removed " : "the watch has written ") + record->dataItem()->relativePath());
+            note((record->isDeleted() ? "the watch has removed " : "the watch has written ") + record->dataItem()->relativePath());
     }
     void onPeerConnecting() override { say("a watch opens the link"); }
     void onPeerConnected() override {
@@ -92,9 +93,12 @@ static void reportOnTheLink() {
     });
 }
 
-static void reportOnOpenedAddresses() {
-    const auto report = [](const NSNotification& opened) {
-        say("another application would open " + Value(opened.userInfo)["url"].string());
+/// Whoever looks at the window is told there, or the button that they have pressed would seem dead.
+static void reportOnOpenedAddresses(bool onScreen) {
+    const auto report = [onScreen](const NSNotification& opened) {
+        const std::string what = "another application would open " + Value(opened.userInfo)["url"].string();
+        say(what);
+        if (onScreen) FUEHUDManager::showMessage(FUEHUDMessage::messageWithText("On a phone, " + what));
     };
     NSNotificationCenter::defaultCenter().addObserver(&shared<LinkReporter>(), OtherApplicationDidOpenURLNotification, nullptr, report);
 }
@@ -131,7 +135,7 @@ int runPhone(const Options& options) {
         launchApplication();
         showSystemWindows();
         reportOnTheLink();
-        reportOnOpenedAddresses();
+        reportOnOpenedAddresses(!options.once);
 
         if (options.once) {
             const auto portOfWatch = [] { return uint16_t(noteOf("watch")["http"].int64()); };

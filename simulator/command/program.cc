@@ -69,6 +69,8 @@ void say(const std::string& what) {
     std::fflush(stdout);
 }
 
+void note(const std::string& what) { std::fprintf(stderr, "%s\n", what.c_str()); }
+
 void whenKeyIsPressed(std::function<void(char)> pressed) {
     struct Keys : NSObject {
         std::shared_ptr<DescriptorWatch> watch;

@@ -21,6 +21,7 @@ bool programIsEnding();
 /// Until the process ends, in whichever way. False, and it says why, when another one lives there: two would spoil each other's files.
 bool occupyHome();
 void say(const std::string& what);                             // a line in plain words
+void note(const std::string& what);                            // a line that only --log shows
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
 
 // The three find each other by notes, in the folder where the radio's sockets lie, too.

@@ -47,7 +47,12 @@ struct RunningWatch : NSObject {
     void press(char key) {
         if (key == 'r') return switchRadio();
         for (const auto& known : watch::wearersKeys())
-            if (known.key == key) watch->queue->async([this, known] { apps->named(known.app)->act(known.deed, Value()); });
+            if (known.key == key) watch->queue->async([this, known] { act(known); });
+    }
+
+    void act(const watch::WearersKey& known) const {
+        if (!watch->isIntroduced()) say("has no phone at the moment");
+        apps->named(known.app)->act(known.deed, Value());
     }
 
     void switchRadio() {
@@ -64,6 +69,7 @@ int runWatch(const Options& options) {
         auto& running = shared<RunningWatch>();
         running.watch->bytesPerSecond = radiosBytesPerSecond;
         running.watch->onEvent = running.store->onEvent = say;
+        running.store->onTraffic = [](const std::string& what) { note("the watch: " + what); };
         running.pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
         if (!leaveNote("watch", Dictionary{{"http", running.wrist.port()}})) return endProgram(1);
         whenKeyIsPressed([&running](char key) { running.press(key); });

@@ -187,7 +187,9 @@ static ServerAnswer pageWithForm(const char* title, const std::string& complaint
 }
 
 static ServerAnswer pageForAddress(const std::string& complaint, const std::string& address) {
-    return pageWithForm("Sign in", complaint, "With your Quemba account",
+    std::string accounts;
+    for (const User& user : allUsers()) accounts += "<br>" + user.email;
+    return pageWithForm("Sign in", complaint, "With your Quemba account. Here there are:" + accounts,
                         field("email", "email", "Email address", address) + input("submit", "next", "Next"));
 }
 

@@ -29,7 +29,7 @@ ServerAnswer FeedbackService::answer(const Request& request) {
     const auto feedback = heard->mobileData()->userInitiatedFeedbackData();
     if (feedback->hasScreenshot() && !isScreenshot(*feedback->screenshot())) return textAnswer(400, "That is no screenshot.");
     reports.push_back(heard);
-    say(format("feedback has come, with %d files", feedback->productSpecificBinaryDataArray().size()));
+    say(format("feedback has come; files with it: %d", feedback->productSpecificBinaryDataArray().size()));
     return textAnswer(200, "");
 }
 

@@ -75,7 +75,7 @@ Result<Value> LocationService::takeBatch(Account& account, const Value& params) 
         account.locations.push_back(std::move(kept));
     }
     account.devices[params["deviceTag"].int64()].lastReport = millisecondsNow();
-    say(format("%d locations have come", readings->size()));
+    say(readings->size() == 1 ? "a location has come" : format("%d locations have come", readings->size()));
     Dictionary reply{{"historicalLocationsStored", readings->size()}};
     if (params["settingsLastKnownTimestampMs"].int64() != account.changed) reply["settings"] = settingsOf(account);
     return Value(reply);

@@ -144,7 +144,7 @@ void Conversation::finish() {
         event->endpointerEvent()->setEventType(MBZEndpointerEvent_EventType::EndOfSpeech);
         if (query_->opening->getExtension(messages::W6RecognizerInfo::recognizerInfo())->enableEndpointerEvents()) say(*endOfSpeech);
         sayWords(hasSpoken ? SIZE_MAX : 0, true);
-        service_.say(format("has heard %tu samples at about %.0f Hz, by %@", query_->samples, query_->hertz(), query_->way));
+        service_.say(format("has heard %.1f seconds of sound", double(query_->samples) / double(query_->samplesASecond)));
     }
     if (service_.failsWithCode) return end(service_.failsWithCode, "The script says so.");
     if (query_->opening->service() != "recognizer" && (query_->typed || hasSpoken)) sayResults(query_->typed.value_or(service_.words));

@@ -18,7 +18,6 @@ ServerAnswer StaticFiles::answer(const Request& request) {
     const std::string tag = '"' + lowercaseHex(sha1(file.bytes)) + '"';
     if (request.fields.value("If-None-Match") == tag) return {.status = 304, .fields = {{"ETag", tag}}};
     ++file.timesSent;
-    say("sent " + request.path);
     return {.fields = {{"Content-Type", file.type}, {"ETag", tag}}, .body = file.bytes};
 }
 

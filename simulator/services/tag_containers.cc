@@ -58,7 +58,6 @@ ServerAnswer TagContainers::answer(const Request& request) {
         reply->setFingerprint(query["pv"]);
     } else {
         ++timesSent_;
-        say(format("sent version %@ of the container %@", reply->resource()->version(), found->first));
     }
     return textAnswer(200, reply->data().string(), "application/octet-stream");
 }

@@ -5,7 +5,6 @@ namespace dulm::services {
 ServerAnswer TagPixels::answer(const Request& request) {
     if (request.method != "GET") return textAnswer(400, "That is no pixel.");
     received_.push_back(Dictionary(request.query.begin(), request.query.end()));
-    say("a tag's pixel has arrived");
     return {.status = 204};
 }
 

@@ -69,7 +69,7 @@ void DataStore::phoneHas(int64_t seqId) {
     std::map<int64_t, std::string> newer;
     for (auto& [address, item] : own_)
         if (item.seqId > seqId) newer[item.seqId] = address;
-    if (!newer.empty()) tell("sending the phone " + std::to_string(newer.size()) + " items that are new for it");
+    if (!newer.empty()) note("sending the phone " + std::to_string(newer.size()) + " items that are new for it");
     for (auto& [number, address] : newer) sendItem(address, own_[address]);
     for (auto& digest : std::set(unconfirmed_)) sendAsset(digest);
 }
@@ -101,7 +101,7 @@ void DataStore::receiveItem(const BFZSetDataItem& message) {
     if (own != own_.end()) item.seqId = own->second.seqId;
     present = item;
     if (!isNews) return;
-    tell((item.deleted ? "the phone has removed " : "received ") + address.substr(address.find('/', 7) + 1) +
+    note((item.deleted ? "the phone has removed " : "received ") + address.substr(address.find('/', 7) + 1) +
          (item.deleted ? "" : ", " + bytes(item.payload.size())));
     if (onItem) onItem(address, item);
     fetchMissingAssets();
@@ -163,7 +163,7 @@ std::vector<std::string> DataStore::missingAssets() const {
 void DataStore::fetchMissingAssets() {
     for (auto& digest : missingAssets()) {
         if (!fetched_.insert(digest).second) continue;
-        tell("asking the phone for an asset");
+        note("asking the phone for an asset");
         auto message = make<BFZMessage>();
         const auto home = appKeyProtoForHomeApp();
         message->fetchAsset()->setPackageName(home->packageName());
@@ -199,7 +199,7 @@ void DataStore::receiveSlice(const BFZFilePiece& slice) {
     data += slice.payload().view();
     if (!slice.finalPiece()) return;
     if (digestOf(data) == digest) {
-        tell("received an asset of " + bytes(data.size()));
+        note("received an asset of " + bytes(data.size()));
         assets_[digest] = Data(data);
         auto message = make<BFZMessage>();
         message->ackAsset()->setDigest(digest);

@@ -34,6 +34,7 @@ public:
     void call(const std::string& action, const Data& payload);
 
     std::function<void(const std::string& what)> onEvent;                        // in plain words
+    std::function<void(const std::string& what)> onTraffic;                      // each item, asset and call, for those who look closer
     std::function<void(const std::string& action, const Data& payload)> onCall;  // of the phone
     std::function<void(const std::string& path, const Item& item)> onItem;       // changed by the phone
     std::function<void(const std::string& digest)> onAsset;                      // has arrived, whole
@@ -60,6 +61,9 @@ private:
     void receiveSlice(const BFZFilePiece& slice);
     void tell(const std::string& what) {
         if (onEvent) onEvent(what);
+    }
+    void note(const std::string& what) {
+        if (onTraffic) onTraffic(what);
     }
 
     const std::shared_ptr<Watch> watch_;

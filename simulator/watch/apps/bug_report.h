@@ -21,6 +21,7 @@ public:
             assets["1"] = Data(stateOfStore());
         }
         store().write(format("bugreport/%@/%d", deed == "send" ? "bugreport" : "screenshot", written_), fields.payload(), assets);
+        say(deed == "send" ? "hands the phone a bug report" : "hands the phone a picture of its screen");
         return true;
     }
     void itemChanged(const std::string& address, const Item& item) override {

@@ -15,6 +15,7 @@ static std::string nameInContactRecord(const Data& record) {
 
 void Organiser::itemChanged(const std::string& address, const Item& item) {
     if (item.deleted) {
+        if (events_.contains(address)) say("no longer on the agenda: " + events_[address]);
         events_.erase(address);
         people_.erase(address);
     } else if (address.find("/calendar/") != std::string::npos) {
@@ -28,6 +29,7 @@ void Organiser::itemChanged(const std::string& address, const Item& item) {
 
 bool Organiser::act(const std::string& deed, const Value&) {
     if (deed != "open") return false;
+    say("asks the phone to open the calendar on the web");
     store().call("/remote_intent/rpc", Bundle().add("uri_data", hosts::https(hosts::calendar, "/today")).payload());
     return true;
 }

@@ -49,6 +49,7 @@ void Voice::awaitAnswer(const char* state) {
 
 void Voice::speak(int32_t purpose, double hertz) {
     begin();
+    say("speaks");
     command(purpose, Bundle().add("16", std::string("1.4")));
     unsentSound_ = SoundEncoder().encode(tone(hertz, 0.3, framesOfAQuery * samplesOfAFrame));
     microphone_ = Queue::current()->after(betweenSoundMessages, weakly(this, [this] { sendSound(); }), betweenSoundMessages);
