@@ -229,30 +229,25 @@ void BVKSessionFetcher::prepareBody(bool& isGet, bool needsUpload) {
 std::shared_ptr<NSURLSessionTask> BVKSessionFetcher::makeTask(bool isDataRequest, bool needsUpload, std::string& complaint) {
     const auto from = session();
     const auto request = mutableRequest();
-    if (auto resumeData = downloadResumeData()) {
-        complaint = format("Failed downloadTaskWithResumeData for %@, resume data %tu bytes", from, resumeData->size());
-        return from->downloadTaskWithResumeData(*resumeData);
-    }
-    if (!isDataRequest && destinationFileURL()) {
-        complaint = format("Failed downloadTaskWithRequest for %@, %@", from, request);
-        return from->downloadTaskWithRequest(request);
-    }
-    if (!needsUpload) {
-        complaint = format("Failed dataTaskWithRequest for %@, %@", from, request);
-        return from->dataTaskWithRequest(request);
-    }
-    if (const NSURL file = bodyFileURL()) {
-        complaint = format("Failed uploadTaskWithRequest for %@, %@, file %@", from, request, file.path());
-        return from->uploadTaskWithRequest(request, file);
-    }
-    if (bodyStreamProvider()) {
-        complaint = format("Failed uploadTaskWithStreamedRequest for %@, %@", from, request);
-        return from->uploadTaskWithStreamedRequest(request);
-    }
+    const auto checked = [&](std::shared_ptr<NSURLSessionTask> task, std::string_view message, const auto&... parts) {
+        if (!task) complaint = format(message, parts...);
+        return task;
+    };
+    if (auto resumeData = downloadResumeData())
+        return checked(from->downloadTaskWithResumeData(*resumeData), "Failed downloadTaskWithResumeData for %@, resume data %tu bytes",
+                       from, resumeData->size());
+    if (!isDataRequest && destinationFileURL())
+        return checked(from->downloadTaskWithRequest(request), "Failed downloadTaskWithRequest for %@, %@", from, request);
+    if (!needsUpload) return checked(from->dataTaskWithRequest(request), "Failed dataTaskWithRequest for %@, %@", from, request);
+    if (const NSURL file = bodyFileURL())
+        return checked(from->uploadTaskWithRequest(request, file), "Failed uploadTaskWithRequest for %@, %@, file %@", from, request,
+                       file.path());
+    if (bodyStreamProvider())
+        return checked(from->uploadTaskWithStreamedRequest(request), "Failed uploadTaskWithStreamedRequest for %@, %@", from, request);
     if (!bodyData()) NSLog(format("Upload task needs body data, %@", request));
     const Data data = bodyData().value_or(Data());
-    complaint = format("Failed uploadTaskWithRequest for %@, %@, body data %tu bytes", from, request, data.size());
-    return from->uploadTaskWithRequest(request, data);
+    return checked(from->uploadTaskWithRequest(request, data), "Failed uploadTaskWithRequest for %@, %@, body data %tu bytes", from,
+                   request, data.size());
 }
 
 void BVKSessionFetcher::setSessionTask(std::shared_ptr<NSURLSessionTask> task) {
