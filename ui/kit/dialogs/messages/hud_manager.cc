@@ -88,8 +88,8 @@ private:
     void activateOverlay() {
         for (auto& window : UIScreen::mainScreen().windows())
             if (auto* host = dynamic_cast<FUEOverlayWindow*>(window.get())) return host->activateOverlay(overlayView, UIWindowLevelNormal);
-        const auto window = fue_applicationWindow();
-        if (const auto top = window ? fue_topPresentedViewController(*window) : nullptr) fue_fillWithSubview(*top->view(), overlayView);
+        // Not in the foremost screen: that may close before the message has had its time.
+        if (const auto window = fue_applicationWindow()) fue_fillWithSubview(*window, overlayView);
     }
 
     std::vector<FUEHUDMessage::Ref> pendingMessages_;  // the oldest first

@@ -132,6 +132,22 @@ TEST_F(HUD, LeavesItsWindowAlsoWhileAnotherIsKey) {
     EXPECT_TRUE(window->overlayView()->isHidden());
 }
 
+TEST_F(HUD, OutlivesTheScreenOverWhichItCame) {
+    window->setHidden(true);
+    const auto plain = make<UIWindow>();
+    plain->setRootViewController(make<UIViewController>());
+    plain->makeKeyAndVisible();
+    const auto screen = make<UIViewController>();
+    plain->rootViewController()->presentViewController(screen, true);
+    world.run(1s);
+    show(message("a"));
+    screen->dismissViewControllerAnimated(true);
+    world.run(2s);
+    EXPECT_TRUE(user.find("a"));
+    world.run(3s);
+    EXPECT_FALSE(user.find("a"));
+}
+
 TEST_F(HUD, ASubclassMayStackItsButtons) {
     struct View : FUEHUDMessageViewDefault {
         using FUEHUDMessageViewDefault::FUEHUDMessageViewDefault;
