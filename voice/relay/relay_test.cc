@@ -201,6 +201,20 @@ TEST_F(Relay, SaysWhichActionAQueryFollowsOnFrom) {
     EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
 }
 
+TEST_F(Relay, ATokenThatWasTakenBackFailsOneQueryOnly) {
+    signIn();
+    ask(9);
+    run();
+    accountsService()->expireAccessTokens();
+    run();
+    ask(9);
+    EXPECT_THAT(replies().back(), HasSubstr("1=8"));
+    run();
+    ask(9);
+    run();
+    EXPECT_EQ(speech->queries.back()->user, services::sampleUser().email);
+}
+
 TEST_F(Relay, CarriesOutAConfirmedActionAndTellsWhoAsked) {
     speech->words = "remind me to row";
     signIn();

@@ -1,6 +1,8 @@
 #include "voice/relay/search_listener.h"
 
+#include "accounts/auth_service.h"
 #include "fetcher/session/session_fetcher_log.h"
+#include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "watch_link/wearable_service.h"
 
@@ -32,9 +34,17 @@ void BXESearchListener::sessionDidReceiveResponse(PNTSession& session, const std
     currentSessionReceivedResponse(*response);
 }
 
+/// The service may have refused it: tokens can be taken back before their time. The wearer's next try then has a new one.
+static void replaceToken() {
+    constexpr double howeverLongItWouldLast = std::numeric_limits<double>::infinity();
+    if (const auto tokens = serviceInstance<JEUAuthService>())
+        tokens->refreshAuthTokenForScope(JEUAuthService::veyScope(), howeverLongItWouldLast);
+}
+
 void BXESearchListener::sessionDidFailWithError(PNTSession& session, const PNTError& error) {
     if (&session != session_.get()) return;
     logToSessionDebugLog(format("W6 session failed with error %@", error.description()));
+    if (error.type() == PNTErrorTypeServer) replaceToken();
     currentSessionFailed();
     outputSessionDebugLogAndClear();
     session_ = nullptr;
