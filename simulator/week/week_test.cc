@@ -3,10 +3,42 @@
 namespace dulm {
 namespace {
 
-TEST(Week, ACalmDay) {
-    for (int seed = 1; seed <= seeds(3) && !HasFailure(); ++seed) {
-        Life life{uint64_t(seed)};
+/// The first so many seeds, or the one that somebody wants to see again: DULM_SEED=17.
+void live(int wantedSeeds, Duration howLong, Life::Weather weather) {
+    const char* only = std::getenv("DULM_SEED");
+    const uint64_t first = only ? std::strtoull(only, nullptr, 10) : 1;
+    const uint64_t last = only ? first : uint64_t(seeds(wantedSeeds));
+    for (uint64_t seed = first; seed <= last && !testing::Test::HasFailure(); ++seed) {
+        Life life(seed);
+        life.goOn(howLong, weather);
+        if (testing::Test::HasFailure()) return;
+        life.comeToRest();
+        life.expectAllInOrder();
+    }
+}
+
+TEST(Week, OnCalmDaysEverythingWorksAndMemoryDoesNotGrow) {
+    constexpr size_t differenceBetweenDays = 2'000'000;  // bytes
+    Life life(1);
+    std::vector<size_t> bytes;
+    for (int day = 0; day < 3 && !HasFailure(); ++day) {
         life.goOn(24h, Life::Calm);
+        bytes.push_back(life.bytesInUse());
+    }
+    if (HasFailure()) return;
+    EXPECT_LT(std::min(bytes[1], bytes[2]), bytes[0] + differenceBetweenDays);
+    life.comeToRest();
+    life.expectAllInOrder();
+}
+
+/// The first so many seeds, or the one that somebody wants to see again: DULM_SEED=17.
+TEST(Week, AfterADayOfTroublesEverythingIsInOrder) {
+    const char* only = std::getenv("DULM_SEED");
+    const uint64_t first = only ? std::strtoull(only, nullptr, 10) : 1;
+    const uint64_t last = only ? first : uint64_t(seeds(3));
+    for (uint64_t seed = first; seed <= last && !HasFailure(); ++seed) {
+        Life life(seed);
+        life.goOn(24h, Life::WithTroubles);
         if (HasFailure()) return;
         life.comeToRest();
         life.expectAllInOrder();

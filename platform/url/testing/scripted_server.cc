@@ -64,6 +64,11 @@ std::vector<ScriptedServer::Heard> ScriptedServer::heard() {
     return heard_;
 }
 
+void ScriptedServer::forget() {
+    std::lock_guard guard(lock_);
+    heard_.clear();
+}
+
 template <class T>
 const T* ScriptedServer::find(const std::map<std::string, T>& table, const std::string& url) {
     const T* best = nullptr;

@@ -1,5 +1,7 @@
 // What has to hold when the troubles are over.
 
+#include <malloc.h>
+
 #include <filesystem>
 
 #include "platform/base/encoding.h"
@@ -8,6 +10,7 @@
 #include "simulator/services/analytics_service.h"
 #include "simulator/services/approval_service.h"
 #include "simulator/services/feedback_service.h"
+#include "simulator/services/speech_service.h"
 #include "simulator/week/testing/life.h"
 #include "watch_faces/model/installed_watch_faces.h"
 #include "watch_link/testing/stores_compared.h"
@@ -71,13 +74,23 @@ static void expectNoSecretInTheClear(Life& life) {
                     ADD_FAILURE() << "A secret stands in the clear in " << where << ": " << text.substr(place < 100 ? 0 : place - 100, 300);
 }
 
+size_t Life::bytesInUse() {
+    UIApplication::sharedApplication().receiveMemoryWarning();
+    run(1min);
+    network->forget();
+    services.get<services::FeedbackService>()->reports.clear();
+    services.get<services::AnalyticsService>()->hits.clear();
+    services.get<services::SpeechService>()->queries.clear();
+    return mallinfo2().uordblks;
+}
+
 void Life::expectAllInOrder() {
     goHome();
     EXPECT_TRUE(sees("Connected"));
     expectWatchAndPhoneToAgree(*this);
     expectNoSecretInTheClear(*this);
     EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
-    for (const auto& [about, isKept] : promises_) EXPECT_TRUE(eventually(isKept)) << "lost: " << about;
+    for (const auto& [about, promise] : promises_) EXPECT_TRUE(eventually(promise.isKept)) << "lost: " << about;
 }
 
 }  // namespace dulm

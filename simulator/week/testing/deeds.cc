@@ -31,6 +31,7 @@ static bool showsAnotherFace(Life& life) {
 static bool changesFacesOfStore(Life& life) {
     if (!life.does({"Watch faces", "Get more watch faces", "Dusk"})) return false;
     if (!life.eventually([&] { return life.user.find("INSTALL") || life.user.find("UNINSTALL"); })) return false;
+    life.takeBack("the face Dusk");
     const bool installs = life.user.find("INSTALL") != nullptr;
     const bool done =
         installs ? life.tap("INSTALL") && life.sees("UNINSTALL", 2min) : life.does({"UNINSTALL", "OK"}) && life.sees("INSTALL");
@@ -46,7 +47,8 @@ static bool voiceGets(Life& life, const char* state, const char* deed, const Val
     return life.onWatch("voice")["state"] == state;
 }
 
-static bool asksAloud(Life& life) { return voiceGets(life, "answered", "speak"); }
+/// Once more when it fails: the first time may only have shown that the service has taken the phone's token back.
+static bool asksAloud(Life& life) { return voiceGets(life, "answered", "speak") || voiceGets(life, "answered", "speak"); }
 
 static bool asksInWriting(Life& life) { return voiceGets(life, "answered", "type", Dictionary{{"text", life.newWords("tides")}}); }
 
@@ -122,6 +124,7 @@ static bool flipsSwitch(Life& life) {
     const auto& [name, key] = switches[randomBelow(3)];
     const auto isOn = [key = key] { return BXRUserPreferences::defaultUserPreferences().valueForKey(key).boolean(); };
     const bool before = isOn();
+    life.takeBack(name);
     if (!life.does({"Settings", name})) return false;  // which only scrolls there
     life.user.tap(*switchOf(name));
     if (!life.eventually([&] { return isOn() != before; }, 2s)) return false;
@@ -143,6 +146,7 @@ static bool sendsFeedback(Life& life) {
 static bool choosesCalendar(Life& life) {
     constexpr const char* choices[] = {"Apple calendar event cards", "Quemba calendar event cards", "No calendar event cards"};
     const int choice = int(randomBelow(3));
+    life.takeBack("the chosen calendar");
     if (!life.does({"Settings", "Calendar cards…", choices[choice]})) return false;
     life.promise("the chosen calendar", [choice] {
         return BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64() == choice;
@@ -159,6 +163,7 @@ static Array blockedApps() {
 
 static bool blocksOrUnblocksApp(Life& life) {
     const Array before = blockedApps();
+    life.takeBack("the blocked applications");
     if (!life.does({"Settings", "Blocked app notifications…"})) return false;
     if (before.empty() ? !life.does({"Add apps to block list", "Chatter", "Done"}) : !life.does({"Edit", "Unblock", "Done"})) return false;
     if (!life.eventually([&] { return blockedApps() != before; }, 2s)) return false;

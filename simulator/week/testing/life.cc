@@ -8,9 +8,10 @@
 
 namespace dulm {
 
-constexpr size_t diaryEntries = 100;
+constexpr size_t diaryEntries = 400;
 constexpr Duration longestPause = 2h;
 constexpr Duration betweenTroubles = 90min;       // at most
+constexpr Duration timeToWriteDown = 5s;          // for what the phone has said
 constexpr Duration recoveryFromTroubles = 10min;  // after which all has to work again
 
 /// The phone's events and contacts, as ./run gives them.
@@ -24,6 +25,7 @@ Life::Life(uint64_t seed) : ApplicationWorld(seed) {
     copySamples("Home.ics", EKEventStore::folder());
     copySamples("Friends.vcf", ABAddressBook::folder());
     sockets->hosts["localhost"] = {"127.0.0.1"};
+    for (const char* ofFullDisks : {"No space left on device", "can't be saved"}) allowComplaint(ofFullDisks);
     addWatch();
     services.onEvent = [this](const std::string& what) { note("        service " + what); };
     wrist().store->onEvent = [this](const std::string& what) { note("        the watch " + what); };
@@ -51,6 +53,19 @@ void Life::startPhone() {
     run(1s);
 }
 
+void Life::startAgain() {
+    note("the phone starts again");
+    if (Process::currentIsKilled()) {
+        const Duration lastWritten = std::min(diedAt_.load(), diskIsFullSince_.load()) - timeToWriteDown;
+        std::erase_if(promises_, [&](const auto& one) { return one.second.since > lastWritten; });
+    } else {
+        phone->end();
+    }
+    restartPhone();
+    startPhone();
+    lastTrouble_ = engine.now();
+}
+
 // Days
 
 void Life::goOn(Duration howLong, Weather weather) {
@@ -59,17 +74,14 @@ void Life::goOn(Duration howLong, Weather weather) {
     for (const Duration end = engine.now() + howLong; engine.now() < end && !testing::Test::HasFailure();) {
         const Duration atMost = randomBelow(3) ? Duration(1min) : longestPause;
         run(1ms * randomBelow(uint32_t(atMost / 1ms)));
-        doSomething();
+        if (Process::currentIsKilled()) startAgain();
+        try {
+            doSomething();
+        } catch (const Ended&) {}  // the phone has died under the user's finger
     }
 }
 
 void Life::doSomething() {
-    if (Process::currentIsKilled()) {
-        note("the phone starts again");
-        restartPhone();
-        startPhone();
-    }
-    if (UIApplication::sharedApplication().applicationState() == UIApplication::Background) tap("cover");
     goHome();
     if (testing::Test::HasFailure()) return;
 
@@ -100,9 +112,9 @@ std::string Life::textsOnScreen() {
 
 /// As anybody would: by whatever leads out.
 void Life::goHome() {
-    constexpr const char* waysOut[] = {
-        "Keep my watch", "Cancel", "Close", "OK", "Done", "Back", "kJEUAutomationVeyOptInNoMaybeLaterButton"};
-    constexpr int patience = 60;
+    constexpr const char* waysOut[] = {"cover", "Keep my watch", "Cancel", "Close",
+                                       "OK",    "Done",          "Back",   "kJEUAutomationVeyOptInNoMaybeLaterButton"};
+    constexpr int patience = 240;  // a sign-in can't be left before its server answers, or a minute is over
     for (int look = 0; look < patience && !Process::currentIsKilled(); ++look, run(500ms)) {
         if (user.find("Watch faces") && user.canReach("More")) return;
         for (const char* way : waysOut)
@@ -170,8 +182,11 @@ void Life::setOnline(bool online) {
 }
 
 int Life::faultOfWrite() {
-    if (writesToLive_ > 0 && --writesToLive_ == 0) phone->kill();
-    return diskIsFull ? ENOSPC : 0;
+    if (writesToLive_ > 0 && --writesToLive_ == 0) {
+        diedAt_ = engine.now();
+        Process::current().kill();
+    }
+    return diskIsFullSince_.load() < never ? ENOSPC : 0;
 }
 
 void Life::comeToRest() {
@@ -179,9 +194,7 @@ void Life::comeToRest() {
     for (auto& [trouble, until] : present_) until = engine.now();
     writesToLive_ = 0;
     run(1min);
-    if (!Process::currentIsKilled()) phone->end();
-    restartPhone();
-    startPhone();
+    startAgain();
     run(1h);
 }
 

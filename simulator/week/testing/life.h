@@ -23,6 +23,8 @@ public:
     void goOn(Duration howLong, Weather weather);
     void comeToRest();
     void expectAllInOrder();
+    /// Without caches, and what the stage has written down.
+    size_t bytesInUse();
 
     // For deeds. Each begins and ends on the home screen.
 
@@ -31,15 +33,17 @@ public:
     static uint32_t oneOf(size_t count) { return randomBelow(uint32_t(count)); }
     std::string newWords(const std::string& about) { return about + " " + std::to_string(++words_); }
 
-    /// Somebody was told that this has happened or will. A later promise about the same thing takes its place.
-    void promise(const std::string& about, std::function<bool()> isKept) { promises_[about] = std::move(isKept); }
+    /// Somebody was told that this has happened or will. A later promise about the same thing takes its place. Only a phone that dies
+    /// before it can have written it down is excused. Whoever tries to change the thing takes the old one back first: the attempt may work
+    /// out later.
+    void promise(const std::string& about, std::function<bool()> isKept) { promises_[about] = {std::move(isKept), engine.now()}; }
     void takeBack(const std::string& about) { promises_.erase(about); }
 
     // For troubles.
 
     void setOnline(bool online);
     void killAtWrite(int number) { writesToLive_ = number; }
-    std::atomic<bool> diskIsFull = false;
+    void setDiskIsFull(bool full) { diskIsFullSince_ = full ? engine.now() : never; }
 
     /// Time passes for everybody, and troubles come and go.
     using ApplicationWorld::run;
@@ -52,6 +56,7 @@ private:
     static const std::vector<Trouble>& troubles();
 
     void startPhone();
+    void startAgain();
     void goHome();
     void doSomething();
     void changeTroubles();
@@ -62,10 +67,15 @@ private:
 
     bool isOnline_ = true;
     std::atomic<int> writesToLive_ = 0;  // 0: for ever
+    std::atomic<Duration> diskIsFullSince_ = never, diedAt_ = never;
     Weather weather_ = Calm;
     std::map<const Trouble*, Duration> present_;  // until when
     Duration nextTrouble_{}, lastTrouble_ = -24h;
-    std::map<std::string, std::function<bool()>> promises_;
+    struct Promise {
+        std::function<bool()> isKept;
+        Duration since;
+    };
+    std::map<std::string, Promise> promises_;
     int words_ = 0;
     std::deque<std::string> diary_;  // the last entries
     RefusingDisk disk_{[this](auto&) { return faultOfWrite(); }};

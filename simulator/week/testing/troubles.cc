@@ -29,8 +29,8 @@ const std::vector<Life::Trouble>& Life::troubles() {
             [](Life& life) { life.services.setFaultsInHundred(0); }},
         {"all tokens expire", 0s, [](Life& life) { life.accountsService()->expireAccessTokens(); }, {}},
         {"the disk is full", 30min,
-            [](Life& life) { life.diskIsFull = true; },
-            [](Life& life) { life.diskIsFull = false; }},
+            [](Life& life) { life.setDiskIsFull(true); },
+            [](Life& life) { life.setDiskIsFull(false); }},
         {"the phone is about to die", 0s, [](Life& life) { life.killAtWrite(int(1 + randomBelow(100))); }, {}},
         {"memory is short", 0s, [](Life&) { UIApplication::sharedApplication().receiveMemoryWarning(); }, {}},
         // clang-format on
