@@ -3,20 +3,6 @@
 namespace dulm {
 namespace {
 
-/// The first so many seeds, or the one that somebody wants to see again: DULM_SEED=17.
-void live(int wantedSeeds, Duration howLong, Life::Weather weather) {
-    const char* only = std::getenv("DULM_SEED");
-    const uint64_t first = only ? std::strtoull(only, nullptr, 10) : 1;
-    const uint64_t last = only ? first : uint64_t(seeds(wantedSeeds));
-    for (uint64_t seed = first; seed <= last && !testing::Test::HasFailure(); ++seed) {
-        Life life(seed);
-        life.goOn(howLong, weather);
-        if (testing::Test::HasFailure()) return;
-        life.comeToRest();
-        life.expectAllInOrder();
-    }
-}
-
 TEST(Week, OnCalmDaysEverythingWorksAndMemoryDoesNotGrow) {
     constexpr size_t differenceBetweenDays = 2'000'000;  // bytes
     Life life(1);
