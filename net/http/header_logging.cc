@@ -1,15 +1,9 @@
 #include "net/http/header_logging.h"
 
-#include <algorithm>
-
 #include "net/http/auth/auth_challenge_tokenizer.h"
-#include "net/runtime/strings.h"
+#include "net/http/http_text.h"
 
 namespace net {
-
-static bool IsAnyOfIgnoringCase(std::string_view name, std::initializer_list<std::string_view> names) {
-    return std::any_of(names.begin(), names.end(), [&](std::string_view one) { return EqualsIgnoringAsciiCase(name, one); });
-}
 
 /// A view into the value, or empty.
 static std::string_view SensitivePartOfHeader(std::string_view name, std::string_view value) {

@@ -18,10 +18,6 @@ const HistogramSite kResponseCode = HistogramSite::Custom("Net.HttpResponseCode"
 
 constexpr std::string_view kLineEnd{"\0", 1};
 
-static bool IsAnyOf(std::string_view name, std::initializer_list<std::string_view> names) {
-    return std::any_of(names.begin(), names.end(), [&](std::string_view one) { return EqualsIgnoringAsciiCase(name, one); });
-}
-
 // Reading.
 
 HttpResponseHeaders::HttpResponseHeaders(std::string_view raw_text) {
@@ -332,8 +328,8 @@ void HttpResponseHeaders::AppendHeaderLine(std::string_view line) {
 
 /// What describes the body, the connection or this one exchange stays as it was stored.
 static bool MayBeUpdated(std::string_view name) {
-    if (IsAnyOf(name, {"connection", "proxy-connection", "keep-alive", "www-authenticate", "proxy-authenticate", "trailer",
-                       "transfer-encoding", "upgrade", "etag", "x-frame-options", "x-xss-protection"}))
+    if (IsAnyOfIgnoringCase(name, {"connection", "proxy-connection", "keep-alive", "www-authenticate", "proxy-authenticate", "trailer",
+                                   "transfer-encoding", "upgrade", "etag", "x-frame-options", "x-xss-protection"}))
         return false;
     constexpr std::string_view prefixes[] = {"content-", "x-content-", "x-webkit-"};
     return std::none_of(std::begin(prefixes), std::end(prefixes),

@@ -194,17 +194,13 @@ bool ByteRange::ResolveAgainstSize(int64_t size) {
     return true;
 }
 
+bool IsAnyOfIgnoringCase(std::string_view name, std::initializer_list<std::string_view> names) {
+    return std::any_of(names.begin(), names.end(), [&](std::string_view one) { return EqualsIgnoringAsciiCase(name, one); });
+}
+
 bool IsSingleValueHeader(std::string_view name) {
-    constexpr std::string_view names[] = {"date",
-                                          "expires",
-                                          "last-modified",
-                                          "location",
-                                          "retry-after",
-                                          "set-cookie",
-                                          "www-authenticate",
-                                          "proxy-authenticate",
-                                          "strict-transport-security"};
-    return std::any_of(std::begin(names), std::end(names), [&](std::string_view one) { return EqualsIgnoringAsciiCase(name, one); });
+    return IsAnyOfIgnoringCase(name, {"date", "expires", "last-modified", "location", "retry-after", "set-cookie", "www-authenticate",
+                                      "proxy-authenticate", "strict-transport-security"});
 }
 
 bool ValidatorsAreStrong(HttpVersion version, std::string_view etag, const std::string& last_modified, const std::string& date) {

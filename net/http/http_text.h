@@ -88,6 +88,7 @@ void ParseMediaType(std::string_view content_type, MediaType& media_type);
 /// Reads "bytes=0-499, -500". False, with nothing in the list, when anything is wrong with it.
 bool ParseBytesRangeHeader(std::string_view text, std::vector<ByteRange>& ranges);
 
+bool IsAnyOfIgnoringCase(std::string_view name, std::initializer_list<std::string_view> names);
 /// Whether a header is one value even if there are commas in it.
 bool IsSingleValueHeader(std::string_view name);
 

@@ -30,7 +30,6 @@ public:
     virtual void peripheralDidUpdateNotificationState(CBPeripheral&, const std::shared_ptr<CBCharacteristic>&, const NSError&) {}
     virtual void peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBCharacteristic>&, const NSError&) {}
     virtual void peripheralDidWriteValue(CBPeripheral&, const std::shared_ptr<CBCharacteristic>&, const NSError&) {}
-    virtual void peripheralDidModifyServices(CBPeripheral&) {}
 };
 
 /// A device that offers services.

@@ -249,14 +249,6 @@ void CGContext::drawLinearGradient(const CGGradient& gradient, CGPoint start, CG
     });
 }
 
-void CGContext::drawRadialGradient(const CGGradient& gradient, CGPoint center, double radius) {
-    compose(false, [&] {
-        cairo_pattern_t* pattern = cairo_pattern_create_radial(center.x, center.y, 0, center.x, center.y, radius);
-        cairo_pattern_set_extend(pattern, CAIRO_EXTEND_NONE);
-        paintGradient(sheet_->pen, pattern, gradient);
-    });
-}
-
 /// From the pixels of a stored picture to its place as it stands upright.
 static CGAffineTransform turning(UIImageOrientation orientation, double width, double height) {
     switch (orientation) {

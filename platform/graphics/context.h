@@ -55,7 +55,6 @@ public:
     void stroke(const UIBezierPath& path, const UIColor& color, double lineWidth = 1);
     /// From one point to the other, and on in the outermost colours when it extends.
     void drawLinearGradient(const CGGradient& gradient, CGPoint start, CGPoint end, bool extends = false);
-    void drawRadialGradient(const CGGradient& gradient, CGPoint center, double radius);
     void drawImage(const UIImage& image, const CGRect& rect);
     void drawImage(const UIImage& image, CGPoint at) { drawImage(image, CGRect(at, image.size())); }
     void drawText(const NSAttributedString& text, const CGRect& rect, size_t maximumNumberOfLines = 0);

@@ -32,7 +32,6 @@ public:
     /// Where alerts aren't allowed there is no banner: an application that is in front gets it at once, as if it had been tapped.
     void presentLocalNotificationNow(const Local& notification);
     void cancelLocalNotification(const Local& notification);
-    void cancelAllLocalNotifications() { presented = std::vector<Local>(); }
 
     void registerForRemoteNotifications();
     void unregisterForRemoteNotifications();

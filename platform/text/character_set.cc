@@ -31,10 +31,6 @@ const NSCharacterSet& NSCharacterSet::whitespaceAndNewlineCharacterSet() {
     static const NSCharacterSet set = matching("[[:Z:]\\u0009-\\u000d\\u0085]");
     return set;
 }
-const NSCharacterSet& NSCharacterSet::decimalDigitCharacterSet() {
-    static const NSCharacterSet set = matching("[:Nd:]");
-    return set;
-}
 const NSCharacterSet& NSCharacterSet::letterCharacterSet() {
     static const NSCharacterSet set = matching("[[:L:][:M:]]");
     return set;

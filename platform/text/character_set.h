@@ -14,7 +14,6 @@ public:
     static const NSCharacterSet& whitespaceCharacterSet();  // blanks of any width, and the tab
     static const NSCharacterSet& newlineCharacterSet();
     static const NSCharacterSet& whitespaceAndNewlineCharacterSet();
-    static const NSCharacterSet& decimalDigitCharacterSet();
     static const NSCharacterSet& punctuationCharacterSet();
     static const NSCharacterSet& letterCharacterSet();        // with their marks
     static const NSCharacterSet& alphanumericCharacterSet();  // letters, marks and numbers of any script

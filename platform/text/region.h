@@ -14,7 +14,6 @@ struct Region {
     friend bool operator==(const Region&, const Region&) = default;
 
     static Region current();  // the defaults where no process runs, as in a test of plain functions
-    static Region ofThisMachine();
 };
 
 /// The record of the running process: `currentRegion() = Region{.locale = "de_CH"}`. Locales, time zones, calendars and

@@ -94,15 +94,4 @@ std::shared_ptr<Interface> orStandardAnswers(const std::shared_ptr<T>& given) {
     return answers ? answers : std::make_shared<Interface>();
 }
 
-/// Calls a method of the first object that has it, from the first responder on. False when there is none.
-template <class T>
-bool sendActionToFirstResponder(void (T::*method)()) {
-    for (auto responder = UIResponder::firstResponder(); responder; responder = responder->nextResponder())
-        if (auto* target = dynamic_cast<T*>(responder.get())) {
-            (target->*method)();
-            return true;
-        }
-    return false;
-}
-
 }  // namespace dulm

@@ -15,7 +15,6 @@ inline bool isStatusBarHidden(const UIApplication&) { return UIScreen::mainScree
 inline void setStatusBarHidden(UIApplication&, bool hidden) { UIScreen::mainScreen().setStatusBarHidden(hidden); }
 inline UIStatusBarStyle statusBarStyle(const UIApplication&) { return UIScreen::mainScreen().statusBarStyle(); }
 inline void setStatusBarStyle(UIApplication&, UIStatusBarStyle style) { UIScreen::mainScreen().setStatusBarStyle(style); }
-inline double statusBarOrientationAnimationDuration(const UIApplication&) { return UIScreen::rotationDuration; }
 
 enum UIUserInterfaceLayoutDirection { UIUserInterfaceLayoutDirectionLeftToRight, UIUserInterfaceLayoutDirectionRightToLeft };
 inline UIUserInterfaceLayoutDirection userInterfaceLayoutDirection(const UIApplication&) {

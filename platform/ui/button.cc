@@ -30,11 +30,6 @@ void UIButton::setTitleColor(std::optional<UIColor> color, unsigned state) {
     stateDidChange();
 }
 
-void UIButton::setTitleShadowColor(std::optional<UIColor> color, unsigned state) {
-    titleShadowColors_.set(std::move(color), state);
-    stateDidChange();
-}
-
 void UIButton::setImage(std::shared_ptr<UIImage> image, unsigned state) {
     images_.set(image ? std::optional(std::move(image)) : std::nullopt, state);
     stateDidChange();
@@ -64,7 +59,6 @@ void UIButton::setImageEdgeInsets(const UIEdgeInsets& insets) {
 /// Title and pictures are those of the state that the button is in now.
 void UIButton::stateDidChange() {
     titleLabel_->setTextColor(currentTitleColor());
-    titleLabel_->setShadowColor(titleShadowColors_.forState(state()));
     if (const auto title = currentAttributedTitle())
         titleLabel_->setAttributedText(*title);
     else

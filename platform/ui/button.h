@@ -16,7 +16,6 @@ public:
     virtual void setTitle(std::optional<std::string> title, unsigned state);
     virtual void setAttributedTitle(std::optional<NSAttributedString> title, unsigned state);
     virtual void setTitleColor(std::optional<UIColor> color, unsigned state);
-    virtual void setTitleShadowColor(std::optional<UIColor> color, unsigned state);
     virtual void setImage(std::shared_ptr<UIImage> image, unsigned state);
     virtual void setBackgroundImage(std::shared_ptr<UIImage> image, unsigned state);
     std::optional<std::string> titleForState(unsigned state) const { return titles_.forState(state); }
@@ -81,7 +80,7 @@ private:
 
     PerState<std::string> titles_;
     PerState<NSAttributedString> attributedTitles_;
-    PerState<UIColor> titleColors_, titleShadowColors_;
+    PerState<UIColor> titleColors_;
     PerState<std::shared_ptr<UIImage>> images_, backgroundImages_;
     UIEdgeInsets contentInsets_, titleInsets_, imageInsets_;
     std::shared_ptr<UIImageView> backgroundView_, imageView_;

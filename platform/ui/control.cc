@@ -90,7 +90,6 @@ void UIControl::touchesCancelled(const UITouches&, const UIEvent& event) {
     setHighlighted(false);
     touchInside_ = false;
     if (!std::exchange(tracking_, false)) return;
-    cancelTrackingWithEvent(event);
     sendActionsForControlEvents(UIControlEventTouchCancel, &event);
 }
 

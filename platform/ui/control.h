@@ -41,7 +41,6 @@ public:
     virtual bool beginTrackingWithTouch(const UITouch&, const UIEvent&) { return true; }
     virtual bool continueTrackingWithTouch(const UITouch&, const UIEvent&) { return true; }
     virtual void endTrackingWithTouch(const UITouch&, const UIEvent&) {}
-    virtual void cancelTrackingWithEvent(const UIEvent&) {}
 
     UIControlContentVerticalAlignment contentVerticalAlignment() const { return vertical_; }
     void setContentVerticalAlignment(UIControlContentVerticalAlignment alignment);

@@ -137,13 +137,11 @@ bool UIGestureRecognizer::mayBegin() {
 bool UIGestureRecognizer::mustWait() {
     const auto mayStillCome = [](const auto& other) { return other && other->isEnabled() && other->isUndecided(); };
     bool waits = std::any_of(waitsFor_.begin(), waitsFor_.end(), [&](auto& other) { return mayStillCome(other.lock()); });
-    const auto mine = delegate.lock();
     for (auto& touch : UITouches(touches_))
         for (auto& other : std::vector(touch->recognizers_)) {
             if (other.get() == this || !mayStillCome(other)) continue;
             const auto theirs = other->delegate.lock();
-            const bool comesFirst = (mine && mine->gestureRecognizerShouldRequireFailureOf(*this, *other)) ||
-                                    (theirs && theirs->gestureRecognizerShouldBeRequiredToFailBy(*other, *this));
+            const bool comesFirst = theirs && theirs->gestureRecognizerShouldBeRequiredToFailBy(*other, *this);
             if (comesFirst) other->waitingThisTime_.push_back(weak(this));
             waits = waits || comesFirst;
         }

@@ -12,7 +12,6 @@ public:
     virtual bool gestureRecognizerShouldReceiveTouch(UIGestureRecognizer&, const UITouch&) { return true; }
     virtual bool gestureRecognizerShouldRecognizeSimultaneouslyWith(UIGestureRecognizer&, UIGestureRecognizer& /*other*/) { return false; }
     // Which of two that follow the same finger must fail before the other may begin; asked each time.
-    virtual bool gestureRecognizerShouldRequireFailureOf(UIGestureRecognizer&, UIGestureRecognizer& /*other*/) { return false; }
     virtual bool gestureRecognizerShouldBeRequiredToFailBy(UIGestureRecognizer&, UIGestureRecognizer& /*other*/) { return false; }
 };
 

@@ -142,10 +142,6 @@ static size_t placeAmong(const std::vector<std::shared_ptr<CALayer>>& layers, co
     return size_t(std::find_if(layers.begin(), layers.end(), [&](auto& one) { return one.get() == layer; }) - layers.begin());
 }
 
-void CALayer::insertSublayerAbove(const std::shared_ptr<CALayer>& layer, const CALayer* sibling) {
-    insertSublayer(layer, placeAmong(sublayers_, sibling) + 1);
-}
-
 void CALayer::insertSublayerBelow(const std::shared_ptr<CALayer>& layer, const CALayer* sibling) {
     insertSublayer(layer, placeAmong(sublayers_, sibling));
 }

@@ -57,7 +57,6 @@ public:
     const std::vector<std::shared_ptr<CALayer>>& sublayers() const { return sublayers_; }
     void addSublayer(const std::shared_ptr<CALayer>& layer) { insertSublayer(layer, sublayers_.size()); }
     void insertSublayer(const std::shared_ptr<CALayer>& layer, size_t index);
-    void insertSublayerAbove(const std::shared_ptr<CALayer>& layer, const CALayer* sibling);
     void insertSublayerBelow(const std::shared_ptr<CALayer>& layer, const CALayer* sibling);
     void removeFromSuperlayer();
     UIView* view() const { return view_; }  // whose layer it is
@@ -79,7 +78,6 @@ public:
     CGPoint convertPointToLayer(CGPoint point, const CALayer* layer) const;
     CGRect convertRectFromLayer(const CGRect& rect, const CALayer* layer) const;
     CGRect convertRectToLayer(const CGRect& rect, const CALayer* layer) const;
-    bool containsPoint(CGPoint point) const { return bounds().contains(point); }
 
     // The looks
     double opacity() const { return values_.opacity; }

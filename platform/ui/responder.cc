@@ -9,10 +9,6 @@ CGPoint UITouch::locationInView(const UIView* view) const {
     return view ? view->convertPointFromView(location_, window_.get()) : location_;
 }
 
-CGPoint UITouch::previousLocationInView(const UIView* view) const {
-    return view ? view->convertPointFromView(previousLocation_, window_.get()) : previousLocation_;
-}
-
 UITouches UIEvent::touchesForView(const UIView* view) const {
     UITouches touches;
     std::copy_if(allTouches.begin(), allTouches.end(), std::back_inserter(touches),

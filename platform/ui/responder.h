@@ -15,7 +15,7 @@ enum UITouchPhase { UITouchPhaseBegan, UITouchPhaseMoved, UITouchPhaseStationary
 /// One finger on the screen, from the moment it comes down until it is lifted.
 class UITouch : public NSObject {
 public:
-    UITouch(std::shared_ptr<UIWindow> window, CGPoint at) : window_(std::move(window)), location_(at), previousLocation_(at) {}
+    UITouch(std::shared_ptr<UIWindow> window, CGPoint at) : window_(std::move(window)), location_(at) {}
 
     UITouchPhase phase() const { return phase_; }
     double timestamp() const { return timestamp_; }
@@ -23,14 +23,13 @@ public:
     std::shared_ptr<UIView> view() const { return view_; }  // where it came down
     std::shared_ptr<UIWindow> window() const { return window_; }
     CGPoint locationInView(const UIView* view) const;  // null: in the window
-    CGPoint previousLocationInView(const UIView* view) const;
 
 private:
     friend class UITouchScreen;
     friend class UIGestureRecognizer;
     std::shared_ptr<UIWindow> window_;
     std::shared_ptr<UIView> view_;
-    CGPoint location_, previousLocation_;
+    CGPoint location_;
     UITouchPhase phase_ = UITouchPhaseBegan;
     double timestamp_ = 0;
     size_t tapCount_ = 1;

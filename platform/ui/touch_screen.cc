@@ -47,7 +47,6 @@ std::shared_ptr<NSObject> UITouchScreen::ignoreNewTouches() {
 
 void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {
     if (!touch || !std::count(touches_.begin(), touches_.end(), touch)) return;
-    touch->previousLocation_ = touch->location_;
     touch->location_ = touch->window_->layer()->convertPointFromLayer(to, nullptr);
     touch->phase_ = UITouchPhaseMoved;
     send({touch});
@@ -55,7 +54,6 @@ void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {
 
 void UITouchScreen::end(const std::shared_ptr<UITouch>& touch, UITouchPhase phase) {
     if (!touch || !std::count(touches_.begin(), touches_.end(), touch)) return;
-    touch->previousLocation_ = touch->location_;
     touch->phase_ = phase;
     lastTapTime_ = CACurrentMediaTime();
     send({touch});

@@ -84,12 +84,6 @@ std::string NSMutableURLRequest::description() const {
     return format("<NSURLRequest %p> { URL: %@ }", static_cast<const void*>(this), URL.description());
 }
 
-std::string NSURLResponse::suggestedFilename() const {
-    const std::string path = URL.path();
-    const std::string name = lastPathComponent(path);
-    return name.empty() ? "Unknown" : name;
-}
-
 /// "text/html" and "utf-8" of "text/html; charset=utf-8", both in lower case.
 static std::pair<std::string, std::string> mimeTypeAndEncoding(const HTTPHeaderFields& fields) {
     const auto pieces = split(lowercaseAscii(fields.value("Content-Type").value_or("")), ";");

@@ -68,7 +68,6 @@ public:
           MIMEType(std::move(mimeType)),
           expectedContentLength(expectedContentLength),
           textEncodingName(std::move(textEncodingName)) {}
-    std::string suggestedFilename() const;
 
     const NSURL URL;
     const std::string MIMEType;

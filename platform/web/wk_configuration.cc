@@ -22,8 +22,4 @@ std::shared_ptr<WKWebsiteDataStore> WKWebsiteDataStore::defaultDataStore() {
     return make<WKWebsiteDataStore>(NSHTTPCookieStorage::webViewCookieStorage());
 }
 
-std::shared_ptr<WKWebsiteDataStore> WKWebsiteDataStore::nonPersistentDataStore() {
-    return make<WKWebsiteDataStore>(make<NSHTTPCookieStorage>());
-}
-
 }  // namespace dulm

@@ -53,7 +53,6 @@ class WKWebsiteDataStore : public NSObject {
 public:
     explicit WKWebsiteDataStore(std::shared_ptr<NSHTTPCookieStorage> cookies) : httpCookieStore(std::move(cookies)) {}
     static std::shared_ptr<WKWebsiteDataStore> defaultDataStore();  // cookies that have a date outlive the program
-    static std::shared_ptr<WKWebsiteDataStore> nonPersistentDataStore();
     const std::shared_ptr<NSHTTPCookieStorage> httpCookieStore;
 };
 

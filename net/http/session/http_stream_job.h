@@ -106,7 +106,6 @@ private:
     bool IsMainJob() const { return !IsAlternateProtocolValid(alternative_service_.protocol); }
     bool IsSpdyAlternative() const { return !IsMainJob() && alternative_service_.protocol != AlternateProtocol::kQUIC; }
     bool IsPreconnecting() const { return preconnect_count_ > 0; }
-    bool IsOrphaned() const { return !IsPreconnecting() && !request_; }
     const ProxyServer& FirstProxy() const { return proxy_resolution_.proxy_list.First(); }
     bool HasFreshSocket() const;
     ByteStreamSocket* socket() const { return connection_ ? connection_->socket() : nullptr; }

@@ -27,7 +27,6 @@ private:
     bool DecodePending();
     int DrainPending(char* output, int space);
     void ReportProblem(SdchProblem problem) const { ReportSdchProblem(context_, problem); }
-    void ReportIncomplete() const;
     void ReportEnd() const;
 
     const ContentFilterContext& context_;

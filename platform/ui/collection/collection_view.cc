@@ -92,16 +92,6 @@ std::shared_ptr<UIView> UICollectionView::viewFor(const Attributes& attributes) 
     return cell;
 }
 
-void UICollectionView::willShow(UIView& view, const Attributes& attributes) {
-    if (attributes.isCell())
-        answers()->collectionViewWillDisplayCell(*this, static_cast<UICollectionViewCell&>(view), attributes.indexPath);
-}
-
-void UICollectionView::didEndShowing(UIView& view, const Attributes& attributes) {
-    if (attributes.isCell())
-        answers()->collectionViewDidEndDisplayingCell(*this, static_cast<UICollectionViewCell&>(view), attributes.indexPath);
-}
-
 std::shared_ptr<UICollectionViewCell> UICollectionView::cellForItemAtIndexPath(const NSIndexPath& path) {
     return std::static_pointer_cast<UICollectionViewCell>(supplementaryViewForElementKind("", path));
 }
@@ -146,18 +136,7 @@ void UICollectionView::selectItemAtIndexPath(const std::optional<NSIndexPath>& p
     if (path && position != UICollectionViewScrollPositionNone) scrollToItemAtIndexPath(*path, position, animated);
 }
 
-void UICollectionView::didChangeHighlight(const NSIndexPath& path, bool highlighted) {
-    if (highlighted)
-        answers()->collectionViewDidHighlightItem(*this, path);
-    else
-        answers()->collectionViewDidUnhighlightItem(*this, path);
-}
-
-std::optional<NSIndexPath> UICollectionView::willChangeSelection(const NSIndexPath& path, bool selects) {
-    const bool may = selects ? answers()->collectionViewShouldSelectItem(*this, path)
-                             : !allowsMultipleSelection || answers()->collectionViewShouldDeselectItem(*this, path);
-    return may ? std::optional(path) : std::nullopt;
-}
+std::optional<NSIndexPath> UICollectionView::willChangeSelection(const NSIndexPath& path, bool) { return path; }
 
 void UICollectionView::didChangeSelection(const NSIndexPath& path, bool selected) {
     if (selected)

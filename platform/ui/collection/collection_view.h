@@ -25,14 +25,8 @@ public:
 class UICollectionViewDelegate : public virtual UIScrollViewDelegate {
 public:
     virtual bool collectionViewShouldHighlightItem(UICollectionView&, const NSIndexPath&) { return true; }
-    virtual void collectionViewDidHighlightItem(UICollectionView&, const NSIndexPath&) {}
-    virtual void collectionViewDidUnhighlightItem(UICollectionView&, const NSIndexPath&) {}
-    virtual bool collectionViewShouldSelectItem(UICollectionView&, const NSIndexPath&) { return true; }
-    virtual bool collectionViewShouldDeselectItem(UICollectionView&, const NSIndexPath&) { return true; }  // where several may be selected
     virtual void collectionViewDidSelectItem(UICollectionView&, const NSIndexPath&) {}
     virtual void collectionViewDidDeselectItem(UICollectionView&, const NSIndexPath&) {}
-    virtual void collectionViewWillDisplayCell(UICollectionView&, UICollectionViewCell&, const NSIndexPath&) {}
-    virtual void collectionViewDidEndDisplayingCell(UICollectionView&, UICollectionViewCell&, const NSIndexPath&) {}
 };
 
 enum UICollectionViewScrollPosition : unsigned {  // one for each direction; none: just into view
@@ -114,15 +108,15 @@ private:
     bool needsNewLayout(const CGRect& oldBounds) override;
     std::vector<Attributes> attributesInRect(const CGRect& rect) override { return layout_->layoutAttributesForElementsInRect(rect); }
     std::shared_ptr<UIView> viewFor(const Attributes& attributes) override;
-    void willShow(UIView& view, const Attributes& attributes) override;
-    void didEndShowing(UIView& view, const Attributes& attributes) override;
+    void willShow(UIView&, const Attributes&) override {}
+    void didEndShowing(UIView&, const Attributes&) override {}
     Attributes beforeAppearing(const Attributes& attributes) override;
     Attributes afterDisappearing(const Attributes& attributes) override;
     void willAnimateChanges(const std::vector<Change>& changes) override { layout_->prepareForCollectionViewUpdates(changes); }
     bool shouldHighlight(const NSIndexPath& path) override {
         return allowsSelection && answers()->collectionViewShouldHighlightItem(*this, path);
     }
-    void didChangeHighlight(const NSIndexPath& path, bool highlighted) override;
+    void didChangeHighlight(const NSIndexPath&, bool) override {}
     std::optional<NSIndexPath> willChangeSelection(const NSIndexPath& path, bool selects) override;
     void didChangeSelection(const NSIndexPath& path, bool selected) override;
 

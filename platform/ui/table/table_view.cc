@@ -32,10 +32,10 @@ void UITableView::reloadData() {
     prepareIfNeeded();
 }
 
-void UITableView::replaceEndView(std::shared_ptr<UIView>& place, std::shared_ptr<UIView> view) {
-    if (place && place != view) place->removeFromSuperview();
-    place = std::move(view);
-    if (place) addSubview(place);
+void UITableView::setTableHeaderView(std::shared_ptr<UIView> view) {
+    if (headerView_ && headerView_ != view) headerView_->removeFromSuperview();
+    headerView_ = std::move(view);
+    if (headerView_) addSubview(headerView_);
     invalidateLayout();
 }
 
@@ -59,14 +59,9 @@ double UITableView::usualHeightOfTitle(const std::string& title, bool isHeader) 
 CGSize UITableView::prepareLayout() {
     const auto asked = answers();
     const auto titles = source();
-    double y = 0;
-    const auto place = [&](const std::shared_ptr<UIView>& view) {
-        if (!view) return;
-        view->setFrame({0, y, bounds().width, view->bounds().height});
-        y += view->bounds().height;
-    };
+    double y = headerView_ ? headerView_->bounds().height : 0;
+    if (headerView_) headerView_->setFrame({0, 0, bounds().width, y});
     const auto advance = [&](double height) { y += height > 0 ? height : 0; };
-    place(headerView_);
     std::vector<Section> sections;
     for (size_t index = 0; index < numberOfSections(); ++index) {
         Section& section = sections.emplace_back();
@@ -83,7 +78,6 @@ CGSize UITableView::prepareLayout() {
         advance(footer ? *footer : usualHeightOfTitle(titles->tableViewTitleForFooter(*this, index), false));
         section.bottom = y;
     }
-    place(footerView_);
     sections_ = std::move(sections);
     return {bounds().width, y};
 }
@@ -209,11 +203,6 @@ std::shared_ptr<UITableViewCell> UITableView::cellForRowAtIndexPath(const NSInde
 std::shared_ptr<UIView> UITableView::headerViewForSection(size_t section) {
     tile();
     return shownView(UICollectionElementKindSectionHeader, NSIndexPath::forRow(0, section));
-}
-
-std::shared_ptr<UIView> UITableView::footerViewForSection(size_t section) {
-    tile();
-    return shownView(UICollectionElementKindSectionFooter, NSIndexPath::forRow(0, section));
 }
 
 // Changes

@@ -39,11 +39,9 @@ public:
     UITableViewCellSeparatorStyle separatorStyle = UITableViewCellSeparatorStyleSingleLine;
     UIColor separatorColor = UIColor::colorWithWhite(0.8);
     UIEdgeInsets separatorInset{0, 15, 0, 0};
-    /// Above and below all sections, as high as they are when they are set.
+    /// Above all sections, as high as it is when it is set.
     const std::shared_ptr<UIView>& tableHeaderView() const { return headerView_; }
-    void setTableHeaderView(std::shared_ptr<UIView> view) { replaceEndView(headerView_, std::move(view)); }
-    const std::shared_ptr<UIView>& tableFooterView() const { return footerView_; }
-    void setTableFooterView(std::shared_ptr<UIView> view) { replaceEndView(footerView_, std::move(view)); }
+    void setTableHeaderView(std::shared_ptr<UIView> view);
 
     // Cells
     template <class Cell>
@@ -58,7 +56,6 @@ public:
     std::vector<std::shared_ptr<UITableViewCell>> visibleCells() { return shownCells<UITableViewCell>(); }
     NSIndexPaths indexPathsForVisibleRows() { return shownItems(); }
     std::shared_ptr<UIView> headerViewForSection(size_t section);
-    std::shared_ptr<UIView> footerViewForSection(size_t section);
 
     // Where things are; the empty rectangle for what doesn't exist
     size_t numberOfRowsInSection(size_t section) { return numberOfItems(section); }
@@ -73,7 +70,6 @@ public:
     // Selection
     bool allowsSelectionDuringEditing = false;
     std::optional<NSIndexPath> indexPathForSelectedRow() const;
-    const NSIndexPaths& indexPathsForSelectedRows() const { return selection(); }
     /// None ends the selection. With the position None it doesn't scroll.
     void selectRowAtIndexPath(const std::optional<NSIndexPath>& path, bool animated,
                               UITableViewScrollPosition position = UITableViewScrollPositionNone);
@@ -107,7 +103,6 @@ private:
     };
     std::shared_ptr<UITableViewDataSource> source() const { return orStandardAnswers<UITableViewDataSource>(dataSource()); }
     std::shared_ptr<UITableViewDelegate> answers() const { return orStandardAnswers<UITableViewDelegate>(delegate()); }
-    void replaceEndView(std::shared_ptr<UIView>& place, std::shared_ptr<UIView> view);
     const Section* sectionAt(size_t index);
     CGRect band(double top, double bottom) const { return {0, top, bounds().width, bottom - top}; }
     double usualHeightOfTitle(const std::string& title, bool isHeader) const;
@@ -139,7 +134,7 @@ private:
 
     const UITableViewStyle style_;
     std::weak_ptr<UITableViewDataSource> dataSource_;
-    std::shared_ptr<UIView> headerView_, footerView_;
+    std::shared_ptr<UIView> headerView_;
     std::vector<Section> sections_;
     UITableViewRowAnimation animation_ = UITableViewRowAnimationAutomatic;  // of the changes under way
     bool editing_ = false;

@@ -46,11 +46,6 @@ void UISearchBar::setShowsCancelButton(bool shows) {
     setNeedsLayout();
 }
 
-void UISearchBar::setSearchFieldBackgroundImage(std::shared_ptr<UIImage> image) {
-    field_->setBackgroundColor(image ? std::nullopt : std::optional(UIColor::whiteColor()));
-    field_->setBackground(std::move(image));
-}
-
 void UISearchBar::setPositionAdjustments(double ofSearchIcon, double ofText) {
     const auto lens = make<UIImageView>(imageOfMark(UIMark::Search));
     const auto room = make<UIView>(CGRect(0, 0, lens->bounds().width + 2 * searchBarMargin + ofText, lens->bounds().height));

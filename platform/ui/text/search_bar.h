@@ -31,7 +31,6 @@ public:
     const std::shared_ptr<UITextField>& searchField() const { return field_; }
     const std::shared_ptr<UIButton>& cancelButton() const { return cancelButton_; }
     void setBackgroundImage(std::shared_ptr<UIImage> image) { layer()->setContents(std::move(image)); }
-    void setSearchFieldBackgroundImage(std::shared_ptr<UIImage> image);
     void setPositionAdjustments(double ofSearchIcon, double ofText);  // to the right
 
     bool becomeFirstResponder() override { return field_->becomeFirstResponder(); }

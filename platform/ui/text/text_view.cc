@@ -83,11 +83,6 @@ void UITextView::reveal(const CGRect& rectInText) {
     if (scrollEnabled) scrollRectToVisible(rectInText.movedBy(textInset_.left, textInset_.top), false);
 }
 
-void UITextView::scrollRangeToVisible(NSRange range) {
-    layOutText();
-    if (hasText()) reveal(editor().geometry().caretRect(std::min(range.location, text().size())));
-}
-
 CGSize UITextView::sizeThatFits(CGSize size) const {
     const double beside = textInset_.left + textInset_.right;
     const CGSize text = editor().sizeThatFits({std::max(size.width - beside, 0.0), 0});

@@ -31,7 +31,6 @@ public:
     const UIEdgeInsets& textContainerInset() const { return textInset_; }  // around the text, inside the content
     void setTextContainerInset(const UIEdgeInsets& inset);
     void setMaximumNumberOfLines(size_t lines) { editor().setMaximumNumberOfLines(lines); }  // 0: as many as it takes
-    void scrollRangeToVisible(NSRange range);
 
     bool wantsKeyboard() const override { return editable_; }
     bool canBecomeFirstResponder() const override { return true; }

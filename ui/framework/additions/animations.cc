@@ -21,13 +21,6 @@ void jeu_resetAnimation(UIView& view) {
     view.layer()->removeAllAnimations();
 }
 
-void performWithoutLayerAnimation(const Job& changes) {
-    CATransaction::begin();
-    CATransaction::setDisableActions(true);
-    changes();
-    CATransaction::commit();
-}
-
 void jeu_performWithoutAnimation(const Job& changes) { VRNViewSnapshotAnimationComponent::performWithoutAnimation(changes); }
 
 void animateKeyframesForComponent(VRNComponentAnimating& component, double duration, double delay, unsigned options,
