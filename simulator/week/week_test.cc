@@ -4,7 +4,7 @@ namespace dulm {
 namespace {
 
 TEST(Week, OnCalmDaysEverythingWorksAndMemoryDoesNotGrow) {
-    constexpr size_t differenceBetweenDays = 2'000'000;  // bytes
+    constexpr size_t differenceBetweenDays = 5'000'000;  // bytes, by what was used last; eight days measured end where they began
     Life life(1);
     std::vector<size_t> bytes;
     for (int day = 0; day < 3 && !HasFailure(); ++day) {

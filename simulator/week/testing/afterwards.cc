@@ -74,7 +74,13 @@ static void expectNoSecretInTheClear(Life& life) {
                     ADD_FAILURE() << "A secret stands in the clear in " << where << ": " << text.substr(place < 100 ? 0 : place - 100, 300);
 }
 
+void Life::expectPromisesKept() {
+    for (const auto& [about, promise] : promises_) EXPECT_TRUE(eventually(promise.isKept)) << "lost: " << about;
+    promises_.clear();
+}
+
 size_t Life::bytesInUse() {
+    expectPromisesKept();  // as long as there is something that shows it
     UIApplication::sharedApplication().receiveMemoryWarning();
     run(1min);
     network->forget();
@@ -90,7 +96,7 @@ void Life::expectAllInOrder() {
     expectWatchAndPhoneToAgree(*this);
     expectNoSecretInTheClear(*this);
     EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
-    for (const auto& [about, promise] : promises_) EXPECT_TRUE(eventually(promise.isKept)) << "lost: " << about;
+    expectPromisesKept();
 }
 
 }  // namespace dulm

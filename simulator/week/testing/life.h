@@ -55,6 +55,7 @@ private:
     static const std::vector<Deed>& deeds();
     static const std::vector<Trouble>& troubles();
 
+    void expectPromisesKept();
     void startPhone();
     void startAgain();
     void goHome();
