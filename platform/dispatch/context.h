@@ -28,6 +28,21 @@ struct Releasing {
     ~Releasing() { context.releases = outer; }
 };
 
+/// Virtual time passes only when everybody in the world waits, whatever their process. So when `run` returns, a test may read what others
+/// did before they waited, and when they go on, they may read what it did. The thread checker is told so by the engine's address.
+inline void publishesToRun(const Engine& engine) {
+    if (engine.simulated()) publishes(&engine);
+}
+inline void observesOthers(const Engine& engine) {
+    if (engine.simulated()) observes(&engine);
+}
+inline void publishesToOthers(const Engine& engine) {
+    if (engine.simulated()) publishes(reinterpret_cast<const char*>(&engine) + 1);
+}
+inline void observesRun(const Engine& engine) {
+    if (engine.simulated()) observes(reinterpret_cast<const char*>(&engine) + 1);
+}
+
 /// Whether `Ended` may be thrown on this thread, as far as can be known.
 inline bool mayThrowEnded() { return !context.releases && std::uncaught_exceptions() == 0; }
 

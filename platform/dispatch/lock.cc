@@ -35,14 +35,10 @@ void Lock::unlock() {
     waiting_.clear();
 }
 
-/// Virtual time passes only when everybody waits. So when `run` returns, a test may read what others did before they waited, and when
-/// they go on, they may read what it did.
 struct Rest {
-    const void* const before;  // what `run` publishes; null in the real world
-    Rest(const void* after, const void* b) : before(simulated() ? b : nullptr) { publishes(after); }
-    ~Rest() {
-        if (before) observes(before);
-    }
+    const Engine& engine;
+    explicit Rest(const Engine& e) : engine(e) { publishesToRun(engine); }
+    ~Rest() { observesRun(engine); }
 };
 
 /// Takes a waiter off its list however the wait ends.
@@ -56,7 +52,7 @@ bool Condition::wait(Lock& lock, Duration atMost, const std::function<bool()>& h
     Process& process = Process::current();
     const Duration deadline = atMost == never ? never : process.engine.now() + atMost;
     while (!holds()) {
-        const Rest rest(&process.after_, &process.before_);
+        const Rest rest(process.engine);
         struct Unlocked {
             Lock& lock;
             explicit Unlocked(Lock& l) : lock(l) { lock.unlock(); }
@@ -102,7 +98,7 @@ void Semaphore::signal() {
 
 bool Semaphore::wait(Duration atMost) {
     Process& process = Process::current();
-    const Rest rest(&process.after_, &process.before_);
+    const Rest rest(process.engine);
     {
         Kernel kernel(process.engine);
         if (count_ > 0) {

@@ -65,6 +65,7 @@ void Process::start(const void* publishedAs, Job body) {
         if (thread) thread->loop().queue()->dropItems();
         thread = nullptr;
         context = outer;
+        publishesToRun(engine);
         publishes(&after_);
         Unseen unseen;
         Kernel kernel(engine);
@@ -108,14 +109,11 @@ void Process::pause(Duration duration) {
 }
 
 bool Process::run(Duration atMost, const std::function<bool()>& until) {
-    publishes(&before_);
-    // In the simulation everybody waits when time moves on, so a test may read everything after run().
+    publishesToOthers(engine);
     struct Settled {
-        Process* process;
-        ~Settled() {
-            if (process->engine.simulated()) observes(&process->after_);
-        }
-    } settled{this};
+        const Engine& engine;
+        ~Settled() { observesOthers(engine); }
+    } settled{engine};
     const Duration began = engine.now();
     try {
         return mainThread_->loop().run(atMost, until);

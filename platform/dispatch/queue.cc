@@ -87,7 +87,7 @@ void Queue::enqueue(ItemRef item) {
 
 void Queue::perform(ItemRef item, bool evenAtTheEnd) {
     observes(item.get());
-    if (process_.engine.simulated()) observes(&process_.before_);
+    observesRun(process_.engine);
     if (kind_ == Serial) observes(this);
     process_.engine.countJob(label);
     {
@@ -101,6 +101,7 @@ void Queue::perform(ItemRef item, bool evenAtTheEnd) {
         item.reset();  // what the job held dies here: on this queue, before the next job
     }
     if (kind_ == Serial) publishes(this);
+    publishesToRun(process_.engine);
     publishes(&process_.after_);
     Unseen unseen;
     --process_.unfinishedJobs_;

@@ -75,7 +75,11 @@ bool RunLoop::run(Duration atMost, const std::function<bool()>& until, LoopMode 
     tell(Entry);
     bool toldWaiting = false, inTime = true;
     while (inTime) {
-        if (until && until()) break;
+        if (until) {  // it reads what others change
+            observesOthers(process.engine);
+            if (until()) break;
+            publishesToOthers(process.engine);
+        }
         Queue::ItemRef item;
         {
             Kernel kernel(process.engine);
