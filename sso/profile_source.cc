@@ -223,13 +223,21 @@ void SSOProfileSource::fetchImageForItemType(ItemType type, const SSOIdentity::R
     }
     auto withProfile = [=, this](const Result<SSOProfile>& profile) {
         if (!profile) return imageArrived(type, identity, {}, profile.error());
-        auto arrived = [=, this, tag = tagOf(type)](const Result<Image>& image) {
-            if (image && tag == tagOf(type) && isWorthCaching(*identity)) cache_.store(*image, identity->userID(), type, tag);
-            imageArrived(type, identity, *profile, image);
-        };
-        requestImage(type, *profile, weakly(this, arrived));
+        requestLatestImage(type, identity, *profile);
     };
     fetchProfileForIdentity(identity, weakly(this, withProfile));
+}
+
+/// A profile that arrives while its picture is on the way may name another one.
+void SSOProfileSource::requestLatestImage(ItemType type, const SSOIdentity::Ref& identity, const SSOProfile& profile) {
+    auto arrived = [=, this, tag = tagOf(type)](const Result<Image>& image) {
+        const SSOProfile latest = cache_.object(identity->userID(), ItemType::Profile, "");
+        const std::string url = imageURLStringForItemType(type, latest);
+        if (!url.empty() && url != imageURLStringForItemType(type, profile)) return requestLatestImage(type, identity, latest);
+        if (image && tag == tagOf(type) && isWorthCaching(*identity)) cache_.store(*image, identity->userID(), type, tag);
+        imageArrived(type, identity, profile, image);
+    };
+    requestImage(type, profile, weakly(this, arrived));
 }
 
 static void decodeProfileImage(const Data& data, const NSError& ifNone, const ResultCallback<ProfileImage>& callback) {

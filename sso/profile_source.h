@@ -73,6 +73,7 @@ private:
     std::vector<SSOProfileItemType> wantedImageTypes() const;
     std::string tagOf(SSOProfileItemType type) const;
     Image cachedImage(SSOProfileItemType type, const SSOIdentity& identity);
+    void requestLatestImage(SSOProfileItemType type, const SSOIdentity::Ref& identity, const SSOProfile& profile);
     void requestImage(SSOProfileItemType type, const SSOProfile& profile, ResultCallback<Image> callback);
     void imageArrived(SSOProfileItemType type, const SSOIdentity::Ref& identity, const SSOProfile& profile, const Result<Image>& image);
     void announce(const char* name, const char* key, const Value& what, const SSOIdentity::Ref& identity);

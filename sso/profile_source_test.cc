@@ -10,6 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::EndsWith;
+using testing::HasSubstr;
 
 constexpr const char* people = "/vorn/v2whitelisted/people/me";
 
@@ -79,6 +80,17 @@ TEST_F(Profiles, AreThereAtOnceAfterARestartAndRefreshedOnceALaunchThenHourly) {
     NSUserDefaults::standardUserDefaults().setObject(Data("of another query"), "SSOProfileSourceUserDefaultFieldsParameterHashDataKey");
     relaunch();
     EXPECT_THAT(files(), ElementsAre());
+}
+
+TEST_F(Profiles, ThePictureIsTheLatestProfilesAlsoWhenItChangesOnTheWay) {
+    services.get<services::PeopleService>()->misbehave({.kind = services::Fault::Delay, .times = 2, .path = "/people/"});
+    fetch(true);
+    run(2s);
+    services.get<services::PeopleService>()->changePictures();
+    fetch(false);
+    run(1min);
+    EXPECT_THAT(network->heard().back().url, HasSubstr("/2/"));
+    EXPECT_EQ(source().cachedProfileImageForIdentity(*ada())->bitmap()->at(0, 0), 0xff3f7fc0);
 }
 
 TEST_F(Profiles, FailuresReachThoseWhoWaitAndStopNothing) {
