@@ -30,6 +30,7 @@ void SSOService::didMake() {
     profileSource_ = make<SSOProfileSource>(strong(this));
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { setAreIdentitiesStale(true); });
+    center.addObserver(this, kBVKOAuth2RefreshTokenChanged, nullptr, [this](auto& notice) { refreshTokenChanged(notice); });
     center.addObserver(this, kBVKOAuth2AccessTokenRefreshed, nullptr, [this](auto& notice) { accessTokenRefreshed(notice); });
     center.addObserver(this, kBVKOAuth2AccessTokenRefreshFailed, nullptr, [this](auto& notice) { accessTokenRefreshFailed(notice); });
     center.addObserver(this, kSSOAuthIdentityListDidChange, nullptr, [this](const NSNotification& notice) {
@@ -315,6 +316,13 @@ void SSOService::signInIdentity(const SSOIdentity::Ref& identity, SignInCallback
 // What the token requests bring to light
 
 std::optional<Dictionary> SSOService::profileDictionaryFromIDToken(const std::string& token) { return claimsOfIDToken(token); }
+
+/// The server no longer takes the one that the keychain has, from no application.
+void SSOService::refreshTokenChanged(const NSNotification& notification) {
+    std::lock_guard guard(lock_);
+    for (auto& [userID, identity] : identities_)
+        if (identity->auth() && identity->auth() == notification.object) (void)SSOKeychain::writeIdentity(*identity);
+}
 
 void SSOService::accessTokenRefreshed(const NSNotification& notification) {
     const auto authentication = std::dynamic_pointer_cast<BVKOAuth2Authentication>(notification.object);

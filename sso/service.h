@@ -145,6 +145,7 @@ private:
     List snapshot();
     void postIdentityListChangedNotification(const ListChange& change);
     Result<> removeRevokedIdentity(SSOIdentityPrivate& identity, const std::string& revokedToken, ListChange& change);
+    void refreshTokenChanged(const NSNotification& notification);
     void accessTokenRefreshed(const NSNotification& notification);
     void accessTokenRefreshFailed(const NSNotification& notification);
 

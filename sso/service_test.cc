@@ -229,6 +229,15 @@ TEST_F(SignInService, LearnsOfANewAddressAtARefresh) {
     EXPECT_EQ(ada->identityPropertyForKey("video"), true);
 }
 
+TEST_F(SignInService, KeepsTheRefreshTokenThatReplacesTheOldOne) {
+    const auto ada = signIn();
+    const Dictionary reply{{"access_token", ada->auth()->accessToken()}, {"expires_in", 600}, {"refresh_token", "renewed"}};
+    network->on(ada->auth()->tokenURL().absoluteString(), [=](auto&) { return services::jsonAnswer(200, reply); });
+    ada->auth()->primeForRefresh();
+    authorize(ada);
+    EXPECT_EQ(SSOIdentityPrivate::of(anotherService()->identityForUserID(ada->userID()))->refreshToken(), "renewed");
+}
+
 // Forgetting
 
 TEST_F(SignInService, ForgetsByRevokingDeletingNotifyingAndAnswering) {
