@@ -5,6 +5,7 @@
 #include "accounts/testing/recorded_neighbours.h"
 #include "analytics/gateway/testing/recorded_events.h"
 #include "foundation/config/preference_keys.h"
+#include "platform/storage/keychain.h"
 #include "platform/storage/property_list.h"
 #include "platform/text/region.h"
 #include "sso/keychain.h"
@@ -115,6 +116,27 @@ TEST_F(Accounts, AFileThatCannotBeReadNowIsNotWrittenOverAndIsReadLater) {
     EXPECT_TRUE(JEUAccount::currentAccount()->isSearchHistoryPaused());
     EXPECT_EQ(changes.count(), 1u);
     EXPECT_EQ(make<JEUAccountsController>()->count(), 2u);
+}
+
+TEST_F(Accounts, StaySignedInWhileTheKeychainCannotBeRead) {
+    signIn();
+    expectComplaint("keychain");
+    const std::string path = Keychain::keychain().folder + "/items";
+    std::filesystem::rename(path, path + ".away");
+    std::filesystem::create_directory(path);
+    relaunch();
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    run();
+    EXPECT_FALSE(identityOf(sampleUser()));
+    std::filesystem::remove(path);
+    std::filesystem::rename(path + ".away", path);
+
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    run();
+    ASSERT_TRUE(JEUAccount::isSignedIn());
+    EXPECT_TRUE(JEUAccount::currentAccount()->identity());
 }
 
 TEST_F(Accounts, NamesakesAreShownByTheirAddresses) {

@@ -122,8 +122,8 @@ void Manager::switchWebViews(const SSOIdentity::Ref& identity, Job done) {
 void Manager::checkCurrentAccountValidityIfNecessary() {
     catchUpOnUnreadAccounts();
     const std::string identityID = currentAccountID();
-    if (!identityID.empty() && !authService->isValidIdentityID(identityID))
-        removeCurrentAccountFromSource(JEUAccountSource::IdentityRemoved);
+    const auto listed = authService->ssoService->identitiesWithError();  // a keychain that can't be read signs nobody out
+    if (!identityID.empty() && listed && !listed->contains(identityID)) removeCurrentAccountFromSource(JEUAccountSource::IdentityRemoved);
 }
 
 void Manager::identityListDidChange(const NSNotification& notification) {
