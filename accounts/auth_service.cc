@@ -4,6 +4,7 @@
 #include "foundation/config/hosts.h"
 #include "foundation/config/service_locator.h"
 #include "sso/error.h"
+#include "sso/identity_private.h"
 
 namespace dulm {
 
@@ -72,12 +73,21 @@ void JEUAuthService::requestTokenAuthURLForIdentity(const SSOIdentity::Ref& iden
 
 NSError JEUAuthService::getNilScopeError() { return NSError(kJEUAuthErrorDomain, 1, {{kSSODebugDescriptionKey, "Provided scope is nil"}}); }
 
+static SSOIdentity::Ref currentIdentity() {
+    const auto account = JEUAccount::currentAccount();
+    return account ? account->identity() : nullptr;
+}
+
+static BVKOAuth2Authentication::Ref credentialsOf(const SSOIdentity::Ref& identity) {
+    return identity ? SSOIdentityPrivate::of(identity)->auth() : nullptr;
+}
+
 std::optional<std::string> JEUAuthService::getValidCachedAuthTokenForScopeIfAvailable(const std::string& scope) const {
     const auto cached = authTokens_.find(scope);
-    const auto account = JEUAccount::currentAccount();
-    if (cached == authTokens_.end() || !account) return std::nullopt;
+    const auto credentials = credentialsOf(currentIdentity());
+    if (cached == authTokens_.end() || !credentials) return std::nullopt;
     const BXEAuthTokenState& state = cached->second;
-    return state.expires.sinceNow() > 0 && state.forUsername == account->username() ? std::optional(state.token) : std::nullopt;
+    return state.expires.sinceNow() > 0 && state.credentials.lock() == credentials ? std::optional(state.token) : std::nullopt;
 }
 
 void JEUAuthService::getAuthTokenForScope(const std::string& scope, ResultCallback<std::string> callback) {
@@ -87,20 +97,18 @@ void JEUAuthService::getAuthTokenForScope(const std::string& scope, ResultCallba
 }
 
 void JEUAuthService::refreshAuthTokenForScope(const std::string& scope, double ifExpiresInLessThanSeconds) {
-    const auto cached = authTokens_.find(scope);
-    if (cached == authTokens_.end() || cached->second.expires.sinceNow() <= ifExpiresInLessThanSeconds)
+    if (!hasValidTokenForScope(scope) || authTokens_.at(scope).expires.sinceNow() <= ifExpiresInLessThanSeconds)
         fetchAuthTokenForScope(scope, nullptr);
 }
 
 void JEUAuthService::fetchAuthTokenForScope(const std::string& scope, ResultCallback<std::string> callback) {
     if (!callback) callback = [](auto&) {};
     if (scope.empty()) return callback(getNilScopeError());
-    const auto account = JEUAccount::currentAccount();
-    const auto identity = account ? account->identity() : nullptr;
-    const std::string username = identity ? identity->userEmail() : "";
+    const auto identity = currentIdentity();
+    const std::weak_ptr credentials = credentialsOf(identity);
     ssoService->requestAccessTokenWithIdentity(identity, {scope}, [=, self = strong(this)](const Result<SSOAccessToken>& issued) {
         if (!issued) return callback(issued.error());
-        self->authTokens_.insert_or_assign(scope, BXEAuthTokenState{issued->token, issued->expirationDate, username, scope});
+        self->authTokens_.insert_or_assign(scope, BXEAuthTokenState{issued->token, issued->expirationDate, credentials, scope});
         callback(issued->token);
     });
 }

@@ -14,7 +14,7 @@ public:
 struct BXEAuthTokenState {
     std::string token;
     Date expires;
-    std::string forUsername;
+    std::weak_ptr<BVKOAuth2Authentication> credentials;  // who signs in again gets new ones
     std::string scope;
 };
 
@@ -51,7 +51,7 @@ public:
     bool hasValidTokenForScope(const std::string& scope) const { return getValidCachedAuthTokenForScopeIfAvailable(scope).has_value(); }
     std::optional<std::string> getValidCachedAuthTokenForScopeIfAvailable(const std::string& scope) const;
     void getAuthTokenForScope(const std::string& scope, ResultCallback<std::string> callback);
-    void refreshAuthTokenForScope(const std::string& scope, double ifExpiresInLessThanSeconds);
+    void refreshAuthTokenForScope(const std::string& scope, double ifExpiresInLessThanSeconds);  // also when there is none
     void fetchAuthTokenForScope(const std::string& scope, ResultCallback<std::string> callback);
     static NSError getNilScopeError();
 

@@ -105,7 +105,14 @@ TEST_F(Road, BareTokensAreKeptForOneAccountAndRenewedWhenAsked) {
     EXPECT_FALSE(authService().hasValidTokenForScope(scope));
     signIn();
     EXPECT_TRUE(authService().hasValidTokenForScope(scope));
-    run(3300s);
+    authService().forgetIdentity(identityOf(sampleUser()), {});
+    run();
+    signIn();
+    EXPECT_FALSE(authService().hasValidTokenForScope(scope));
+    authService().refreshAuthTokenForScope(scope, 0);
+    run();
+    EXPECT_TRUE(authService().hasValidTokenForScope(scope));
+    run(1h);
     EXPECT_FALSE(authService().hasValidTokenForScope(scope));
 }
 
