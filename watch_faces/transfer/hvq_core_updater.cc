@@ -63,7 +63,7 @@ static bool shouldIgnoreTimeWindowRequirement(int32_t versionCodeOnWatch, Date r
 
 static bool checkedTooRecentlyForUpdate(Date requestTime) {
     const auto sinceLastCheck = secondsSincePreference(kJEUPrefTessalineLastHVQCoreCheckTime, requestTime);
-    return sinceLastCheck && *sinceLastCheck < leastTimeBetweenChecks;
+    return sinceLastCheck && *sinceLastCheck >= 0 && *sinceLastCheck < leastTimeBetweenChecks;  // the clock may have been ahead
 }
 
 static bool shouldCheckForHVQCoreUpdate(int32_t versionCodeOnWatch, Date requestTime) {

@@ -86,6 +86,7 @@ TEST(ServicesUpdate, ChecksOnceANightUnlessItFailedOrHasNotForDays) {
 
     EXPECT_FALSE(world.pollChecks(5 * aDay + 50 * 60));
     EXPECT_TRUE(world.pollChecks(5 * aDay + 3 * anHour));
+    EXPECT_TRUE(world.pollChecks(4 * aDay + anHour));  // the clock was ahead
 }
 
 TEST(ServicesUpdate, ChecksAtAnyHourForOneOldModel) {
