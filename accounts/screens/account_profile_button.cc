@@ -4,6 +4,7 @@
 #include "foundation/logging/log.h"
 #include "platform/text/strings_table.h"
 #include "platform/text/unicode.h"
+#include "sso/profile.h"
 #include "ui/framework/additions/images.h"
 #include "ui/framework/base/colors.h"
 #include "ui/framework/base/font_provider.h"
@@ -81,19 +82,12 @@ Button::Image Button::imageWithScaleFactor(const Image& image) {
     return image ? imageScaledForScreenWithExpectedSize(image, {pictureSide(), pictureSide()}) : nullptr;
 }
 
-/// The picture service crops it when the wish stands before the file's name.
-static NSURL croppedPicture(const NSURL& picture) {
-    const std::string& address = picture.absoluteString();
-    const size_t name = address.rfind('/') + 1;
-    const auto pixels = int32_t(std::lround(pictureSide() * UIScreen::mainScreen().scale()));
-    return NSURL::fromString(address.substr(0, name) + format("s%d-c/%@", pixels, address.substr(name)));
-}
-
 /// What there is at once; a better one follows.
 Button::Image Button::fetchProfileImage() {
     const NSURL picture = currentAccount_ ? currentAccount_->profilePictureUrl() : NSURL();
     if (!picture) return nullptr;
-    const NSURL cropped = croppedPicture(picture);
+    const auto pixels = uint32_t(std::lround(pictureSide() * UIScreen::mainScreen().scale()));
+    const NSURL cropped = NSURL::fromString(SSOProfileReader::terribleHackyResizedPhotoURL(picture.absoluteString(), pixels));
     if (const auto cached = imageWithScaleFactor(profileImageFetcher->cachedImageForURL(cropped))) return cached;
     if (fetchedProfileURL_ == picture) return defaultProfileImage();
     fetchedProfileURL_ = picture;

@@ -1,9 +1,9 @@
 #include "accounts/web/cookie_jars.h"
 
 #include "accounts/accounts_controller.h"
-#include "accounts/web/page_headers.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "foundation/web/url_classification.h"
 #include "platform/storage/keychain.h"
 #include "platform/storage/property_list.h"
 #include "platform/text/unicode.h"

@@ -1,12 +1,9 @@
 #include "accounts/web/page_headers.h"
 
 #include "foundation/categories/url_arguments.h"
-#include "foundation/config/hosts.h"
-#include "platform/base/text.h"
+#include "foundation/web/url_classification.h"
 
 namespace dulm {
-
-bool isMakersHost(std::string_view host) { return ("." + lowercaseAscii(host)).ends_with("." + std::string(hosts::domain)); }
 
 std::optional<std::string> autoLoginArgs(const NSHTTPURLResponse& response) {
     if (!equalIgnoringAsciiCase(response.URL.scheme(), "https") || !isMakersHost(response.URL.host())) return std::nullopt;

@@ -5,9 +5,6 @@
 
 namespace dulm {
 
-/// The maker's domain, or a machine in it.
-bool isMakersHost(std::string_view host);
-
 // What a page of the maker's says about accounts, in the headers of its response. Any thread.
 
 /// The page would like its visitor to be signed in, and passes this on to the accounts service. Heard only from the maker's own machines

@@ -26,6 +26,8 @@ static NSRegularExpression hostPattern(const std::string& pattern) {
     return NSRegularExpression("^" + pattern + "$", NSRegularExpressionCaseInsensitive);
 }
 
+bool isMakersHost(std::string_view host) { return ("." + lowercaseAscii(host)).ends_with("." + std::string(hosts::domain)); }
+
 // Kinds of pages
 
 bool hasQuembaHost(const NSURL& url) {

@@ -3,6 +3,9 @@
 
 namespace dulm {
 
+/// The maker's domain, or a machine in it: whom to trust with a cookie or a token.
+bool isMakersHost(std::string_view host);
+
 // Which of the maker's pages an address leads to. These tests choose how to show a page. They accept hosts of every country, also of
 // countries that don't exist: never let them decide who gets a cookie or a password.
 

@@ -1,7 +1,7 @@
 #include "sso/screens/sign_in_view_controller.h"
 
-#include "foundation/config/hosts.h"
 #include "foundation/logging/log.h"
+#include "foundation/web/url_classification.h"
 #include "platform/url/url_error.h"
 #include "sso/resources.h"
 #include "sso/screens/fast_setup_view_controller.h"
@@ -97,8 +97,6 @@ std::shared_ptr<NSHTTPCookieStorage> SSOSignInViewController::systemCookieStorag
 }
 
 // The page
-
-static bool isMakersHost(const std::string& host) { return ("." + host).ends_with(std::string(".") + hosts::domain); }
 
 bool SSOSignInViewController::shouldStartLoadWithRequest(UIWebView& webView, const std::shared_ptr<NSURLRequest>& request,
                                                          UIWebViewNavigationType type) {
