@@ -466,17 +466,22 @@ TEST(UploadFetcher, SurvivesBeingKilled) {
         RealEngine engine;
         Process process(engine, "server and next phone");
         NSFileManager::defaultManager().setHomeFolder(home);
+        Lock lock;  // guards the state, which the server's queue changes
         UploadServer state;
         std::atomic<int> requests{0};
         std::atomic<bool> isFinal{false};
         auto server = make<HTTPServer>([&](auto& request) {
+            std::lock_guard guard(lock);
             ServerAnswer answer = state.answer(request);
             if (++requests == 5) answer.neverAnswers = true;  // so that it ends in the middle of a chunk
             isFinal = state.isFinal;
             return answer;
         });
         const std::string url = server->url("/");
-        state.location = server->url("/upload");
+        {
+            std::lock_guard guard(lock);
+            state.location = server->url("/upload");
+        }
         ASSERT_EQ(::write(toPhone[1], url.data(), url.size()), ssize_t(url.size()));
         EXPECT_TRUE(waitUntil([&] { return requests >= 5; }, 30, true));
         kill(phone, SIGKILL);
@@ -484,6 +489,7 @@ TEST(UploadFetcher, SurvivesBeingKilled) {
         startFetching();
         EXPECT_FALSE(BVKSessionFetcher::activePersistedBackgroundSessions().empty());
         EXPECT_TRUE(waitUntil([&] { return isFinal.load(); }, 30, true));
+        std::lock_guard guard(lock);
         EXPECT_TRUE(state.received == content) << testing::PrintToString(state.heard);
     }
     close(toPhone[0]);
