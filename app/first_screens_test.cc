@@ -102,12 +102,14 @@ TEST(PairingFlow, APhoneThatHasForgottenItsWatchGetsHomeWhicheverFindsTheOther) 
 TEST(PairingFlow, LeftWithoutANewWatchTheOldOneComesBack) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
-    world.air->setReachable("watch", false);
-    ASSERT_TRUE(world.sees("Not connected"));
-    ASSERT_TRUE(world.tap("Pair a watch again"));
-    ASSERT_TRUE(world.tap("Keep my watch"));
-    world.air->setReachable("watch", true);
-    EXPECT_TRUE(world.sees("Connected"));
+    for (const bool byEscape : {false, true}) {
+        world.air->setReachable("watch", false);
+        ASSERT_TRUE(world.sees("Not connected"));
+        ASSERT_TRUE(world.tap("Pair a watch again"));
+        ASSERT_TRUE(byEscape ? UIScreenReader::current().performEscape() : world.tap("Keep my watch"));
+        world.air->setReachable("watch", true);
+        EXPECT_TRUE(world.sees("Connected"));
+    }
 }
 
 TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {

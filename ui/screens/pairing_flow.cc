@@ -109,6 +109,15 @@ void JEUPairingFlowViewController::cancel() {
     BXRWearableService::sharedInstance().advertiseTessalineService({});  // the search has silenced the phone, which its watch looks for
 }
 
+bool JEUPairingFlowViewController::accessibilityPerformEscape() {
+    if (step_ == Step::Choosing && !hadWatch_) return false;
+    if (step_ == Step::Choosing)
+        cancel();
+    else
+        chooseAnew();
+    return true;
+}
+
 void JEUPairingFlowViewController::leave() {
     step_ = Step::Gone;
     manager_->stopScan();

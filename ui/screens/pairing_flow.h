@@ -20,6 +20,7 @@ class JEUPairingFlowViewController : public HeroScreen,
                                      public BXRConnectionListener {
 public:
     void viewDidLoad() override;
+    bool accessibilityPerformEscape() override;  // to the choice, or to the watch that there is
 
     void pairingManagerDidAddDeviceAtIndex(BXRPairingManager&, size_t index) override;
     void pairingManagerDidRestart(BXRPairingManager&) override;
