@@ -9,32 +9,37 @@ bool JEUWebViewController::shouldLoadPageWithResponse(JEUWebViewProtocol&, const
     if (!response) return true;
     if (isSignOutResponse(*response) && handleUserSignOut()) return false;
     const auto args = autoLoginArgs(*response);
-    return !args || !handleAutoLogin(*args, isMainFrame);
+    return !args || !handleAutoLogin(*args, isMainFrame ? response->URL : currentURL_, isMainFrame);
 }
 
 bool JEUWebViewController::handleUserSignOut() {
     return JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
 }
 
-/// The load was given up for the sign-in, and without this there would be no page at all.
-void JEUWebViewController::loadAsStranger() {
+/// The load was given up for the sign-in, so the page before it shows again, or none at all.
+void JEUWebViewController::loadAsStranger(const NSURL& page) {
     isStranger_ = true;
-    loadURL(currentURL_);
+    loadURL(page);
 }
 
-bool JEUWebViewController::handleAutoLogin(const std::string& args, bool isMainDocument) {
-    if (std::exchange(isStranger_, false)) return false;
+bool JEUWebViewController::handleAutoLogin(const std::string& args, const NSURL& page, bool isMainDocument) {
+    if (isStranger_) return false;
     if (JEUAccount::currentAccount()) {
-        const auto load = [this](const Result<NSURL>& url) {
+        const auto load = [this, page](const Result<NSURL>& url) {
             if (url) return loadURL(*url);
             logError("Error requesting JoinSession URL: %@", url.error());
-            loadAsStranger();
+            loadAsStranger(page);
         };
         JEUAuthController::fetchJoinSessionURLWithAutoLoginArgs(args, weakly(this, load));
         return true;
     }
     if (!isMainDocument) return false;
-    const auto goOn = [this, args](const NSError&) { JEUAccount::currentAccount() ? void(handleAutoLogin(args, true)) : loadAsStranger(); };
+    const auto goOn = [this, args, page](const NSError&) {
+        if (JEUAccount::currentAccount())
+            handleAutoLogin(args, page, true);
+        else
+            loadAsStranger(page);
+    };
     mainQueue()->async(weakly(this, [this, goOn] {
         auth_ = make<JEUAuthController>();
         auth_->setInterfaceDelegate(weak(this));

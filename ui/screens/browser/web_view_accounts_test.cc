@@ -67,5 +67,24 @@ TEST_F(BrowserWithAccounts, ShowsThePageAsItIsWhenTheSignInFails) {
     EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
 }
 
+TEST_F(BrowserWithAccounts, AFailedSignInSpoilsNeitherItsPageNorTheNext) {
+    signIn(sampleUser());
+    openHomePage();
+    forgetWebSession();
+    const std::string asksOnce = hosts::https(hosts::search, "/once");
+    network->on(asksOnce, [hasAsked = false](auto&) mutable {
+        auto page = services::textAnswer(200, "As it is", "text/html");
+        if (!std::exchange(hasAsked, true)) page.fields.emplace_back("X-Page-Sign-In", "args=continue");
+        return page;
+    });
+    accountsService()->misbehave({.times = 1, .path = "/accounts/OAuthLogin"});
+    page->loadURL(NSURL::fromString(asksOnce));
+    run(30s);
+    EXPECT_EQ(text(), "As it is");
+    page->loadURL(NSURL::fromString(hosts::https(hosts::search, "/")));
+    run(30s);
+    EXPECT_THAT(text(), HasSubstr("Hello, " + sampleUser().fullName()));
+}
+
 }  // namespace
 }  // namespace dulm

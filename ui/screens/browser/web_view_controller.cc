@@ -265,7 +265,7 @@ void JEUWebViewController::jeuWebViewDidStartLoad(JEUWebViewProtocol&) {
 
 void JEUWebViewController::jeuWebViewDidFinishLoad(JEUWebViewProtocol&) {
     const auto alive = strong(this);
-    isLedByStranger_ = false;
+    isLedByStranger_ = isStranger_ = false;
     monitorPageInfoChanges();
     if (pageInfoMonitor_) pageInfoMonitor_->updatePageInfo();
     if (std::exchange(isLoadingDistinctPage_, false)) tell(&JEUWebViewControllerDelegate::webViewControllerDidFinishLoadingDistinctPage);
@@ -281,7 +281,7 @@ void JEUWebViewController::jeuWebViewDidFinishLoad(JEUWebViewProtocol&) {
 
 void JEUWebViewController::didFailLoadWithError(JEUWebViewProtocol&, const NSError& error) {
     constexpr int64_t harmless[] = {101, 102, 204};                     // can't be shown here; a decision stopped it; a plug-in took over
-    if (error.code() != NSURLErrorCancelled) isLedByStranger_ = false;  // else the next load may have begun
+    if (error.code() != NSURLErrorCancelled) isLedByStranger_ = isStranger_ = false;  // else the next load may have begun
     if (Value(error.userInfo())[NSURLErrorFailingURLStringErrorKey] == Value(blankPage) || error.code() == NSURLErrorCancelled) return;
     if (error.domain() == "WebKitErrorDomain" && std::find(std::begin(harmless), std::end(harmless), error.code()) != std::end(harmless))
         return;

@@ -122,8 +122,8 @@ private:
     void videoPlayBackWillStart();
 
     bool handleUserSignOut();
-    void loadAsStranger();
-    bool handleAutoLogin(const std::string& args, bool isMainDocument);
+    void loadAsStranger(const NSURL& page);
+    bool handleAutoLogin(const std::string& args, const NSURL& page, bool isMainDocument);
 
     void longPressOnImage(UIGestureRecognizer& recognizer);
     void presentSaveImageActionSheet(const NSURL& image, CGPoint atPoint);
@@ -139,7 +139,7 @@ private:
     std::shared_ptr<VRNNetworkImageFetcher> imageFetcher_;
     std::shared_ptr<JEUAuthController> auth_;  // once a page has asked for it
     bool isLoadingDistinctPage_ = false, didRestore_ = false, isLaunchingExternalURL_ = false, actionSheetVisible_ = false;
-    bool isStranger_ = false;         // the next page that asks for a sign-in shows as it is
+    bool isStranger_ = false;         // the page on its way is to show as it is, even if it asks for a sign-in
     bool isLedByStranger_ = false;    // since the page in sight began to lead elsewhere
     bool didSyncTimeOffset_ = false;  // since the application was last in the background
 };
