@@ -15,7 +15,6 @@
 #include "assistant/notifications/permissions_manager.h"
 #include "foundation/config/hosts.h"
 #include "location_reporting/manager/manager.h"
-#include "net/loader/vidud.h"
 #include "phone_sources/mail.h"
 #include "phone_sources/notifications_controller.h"
 #include "platform/location/location_manager.h"
@@ -26,7 +25,6 @@
 #include "ui/framework/links/external_url_launcher.h"
 #include "ui/framework/web/newer_web_view.h"
 #include "ui/screens/browser/help_page.h"
-#include "voice/search/neighbours.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
 
@@ -39,11 +37,6 @@ class OldSystemWarning : public NSObject, public BXEBLERegressionPresenter {
     std::shared_ptr<NSObject> webViewControllerWithURL(const std::string& url) override {
         return bxe_webViewControllerWithURL(NSURL::fromString(url));
     }
-};
-
-class AroundTheSearch : public JEUSearchNeighbours {
-    std::optional<std::string> userAgent() override { return net::ViDud::userAgent(); }
-    void closeAllSpdySessions() override { net::ViDud::closeAllSpdySessions(); }
 };
 
 struct MapLinkCounter : NSObject, JEUMapLinkListener {
@@ -111,9 +104,6 @@ void JEUApplicationModule::configure() {
 
     // Watch faces
     bindProtocol<BXRWatchReplacementListener, BXEWatchFacesReplacement>();
-
-    // Voice: the rest stands in JEUVoiceModule
-    bindObject<JEUSearchNeighbours>(make<AroundTheSearch>());
 
     // Pages in the application, and links that leave it
     bindSingleton<WebViewCounter>();

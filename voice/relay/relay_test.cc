@@ -75,6 +75,7 @@ struct Relay : testing::Test, RelayWorld {
 
 TEST_F(Relay, TakesASpokenSearchThereAndBack) {
     RecordedEvents events;
+    const std::string userAgent = userAgentOfInstalledStack();
     speech->results = fromText<messages::TessalineSearchResponse>(
         R"(structured_result { knowledge_result { title: "Tide" top_collection_ids: "x" refinement_list {} metadata_list {} } })");
     ask(9, Bundle().add("16", std::string("1.4")));
@@ -91,17 +92,18 @@ TEST_F(Relay, TakesASpokenSearchThereAndBack) {
         EXPECT_EQ(request->packageName(), appKeyProtoForHomeApp()->packageName());
     }
     EXPECT_EQ(speech->queries.back()->samples, 4096U);
-    EXPECT_EQ(header("User-Agent"), "Stack/1 JXT/1.4.df ");
+    EXPECT_EQ(header("User-Agent"), userAgent + " JXT/1.4.df ");
     EXPECT_EQ(backgroundTasks(), 0U);
     EXPECT_THAT(events.take(), testing::IsSupersetOf({HasSubstr("W6 TCP Connection Opened"), HasSubstr("W6 TCP Connection Closed")}));
 }
 
 TEST_F(Relay, WritesDownWhatIsDictatedAlsoWhereOnlyTheWebGetsThrough) {
+    const std::string userAgent = userAgentOfInstalledStack();
     speech.blockStream();
     ask(1);
     EXPECT_EQ(replies().back(), "1=21 results_recognition=tides today 14=q");
     EXPECT_EQ(speech->queries.back()->way, "HTTP");
-    EXPECT_EQ(header("User-Agent"), "Stack/1 JXT.df ");
+    EXPECT_EQ(header("User-Agent"), userAgent + " JXT.df ");
     EXPECT_EQ(backgroundTasks(), 0U);
 }
 

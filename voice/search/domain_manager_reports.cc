@@ -5,8 +5,8 @@
 #include "foundation/categories/url_arguments.h"
 #include "foundation/logging/app_version.h"
 #include "foundation/web/url_manipulation.h"
+#include "net/loader/vidud.h"
 #include "voice/search/domain_manager.h"
-#include "voice/search/neighbours.h"
 
 namespace dulm {
 
@@ -69,7 +69,7 @@ uint64_t JEUSearchDomainManager::bucketForTimeInterval(double seconds) {
 void JEUSearchDomainManager::resetSpdyConnectionsIfNecessary() {
     if (lastSpdyResetTime_ && Date::now() - *lastSpdyResetTime_ < leastSecondsBetweenSpdyResets) return;
     lastSpdyResetTime_ = Date::now();
-    JEUSearchNeighbours::current()->closeAllSpdySessions();
+    net::ViDud::closeAllSpdySessions();
     JEUAnalytics::resetSpdyConnections();
 }
 

@@ -85,22 +85,23 @@ TEST_F(SearchDomain, HasOneCheckUnderWay) {
 
 TEST_F(SearchDomain, ReportsInTheClearWhereTLSIsBrokenAndResetsConnectionsRarely) {
     check();
+    RecordedEvents events;
     world.network->failOn("https://www.quemba.test/report", NSURLErrorSecureConnectionFailed);
     const auto resetsAfterFailureOf = [&](const char* page) {
         manager().searchFetchFailedForURL(NSURL::fromString(page), true, -1001, 0);
         world.run();
-        return RecordedSearchNeighbours::bound().spdyResets;
+        return testing::Value(events.take(), testing::Contains(HasSubstr("SPDY connections reset")));
     };
-    EXPECT_EQ(resetsAfterFailureOf("https://www.quemba.test/maps"), 0);
+    EXPECT_FALSE(resetsAfterFailureOf("https://www.quemba.test/maps"));
     EXPECT_THAT(reports(), IsEmpty());
-    EXPECT_EQ(resetsAfterFailureOf("https://www.quemba.test/search?q=private&tbm=a%26b"), 1);
+    EXPECT_TRUE(resetsAfterFailureOf("https://www.quemba.test/search?q=private&tbm=a%26b"));
     EXPECT_EQ(reports().back(),
               "http://www.quemba.test/report?ct=iostlmsslfailed&source=radararizureror&client=radararizureror&v=1.6.10&code=-1001&status=0"
               "&webview=1&path=%2Fsearch&tbm=a%26b&sslCode=-1200&cnst=0&ncn=0");
     world.run(580s);
-    EXPECT_EQ(resetsAfterFailureOf("https://www.quemba.test/search"), 1);
+    EXPECT_FALSE(resetsAfterFailureOf("https://www.quemba.test/search"));
     world.run(20s);
-    EXPECT_EQ(resetsAfterFailureOf("https://www.quemba.test/search"), 2);
+    EXPECT_TRUE(resetsAfterFailureOf("https://www.quemba.test/search"));
     EXPECT_EQ(JEUSearchDomainManager::bucketForTimeInterval(10), 20U);
 }
 

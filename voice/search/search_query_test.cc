@@ -95,6 +95,7 @@ TEST_F(SearchQuery, GoesToTheSpeechServiceInTheApplicationsLanguageNotTheKits) {
     PNTVoiceSearchPreferences::sharedPreferences().setVoiceSearchLocale("it-it");
     EXPECT_EQ(changes, 1);
 
+    const std::string userAgent = userAgentOfInstalledStack();
     const auto config = make<JEUVoiceSearchSessionConfig>();
     const auto dragset = config->initialRequest()->getExtension(messages::DragsetParams::dragsetParams());
     Dictionary said;
@@ -104,7 +105,7 @@ TEST_F(SearchQuery, GoesToTheSpeechServiceInTheApplicationsLanguageNotTheKits) {
                               {"tch", "6"},
                               {"inm", "vs"},
                               {"Host", "www.quemba.test"},
-                              {"User-Agent", "Stack/1"},
+                              {"User-Agent", userAgent},
                               {"Accept-Encoding", "gzip,sdch"},
                               {"X-Speech-Cookie", PNTSessionConfig::installId()}};
     for (const auto& [name, value] : expected) EXPECT_EQ(said[name], value) << name;

@@ -3,9 +3,9 @@
 #include "analytics/gateway/analytics.h"
 #include "foundation/config/flags.h"
 #include "foundation/config/user_preferences.h"
+#include "net/loader/vidud.h"
 #include "platform/storage/file_manager.h"
 #include "platform/url/cookie.h"
-#include "voice/search/neighbours.h"
 #include "voice/search/search_query.h"
 #include "voice/search/voice_preferences.h"
 
@@ -47,7 +47,7 @@ std::optional<std::string> JEUVoiceSearchSessionConfig::utteranceLogDirectory() 
 
 bool JEUVoiceSearchSessionConfig::enableTcp() const { return BXRFlags::flags().w6IsTCPEnabled(); }
 bool JEUVoiceSearchSessionConfig::enableHttp() const { return BXRFlags::flags().w6IsHTTPSEnabled(); }
-std::optional<std::string> JEUVoiceSearchSessionConfig::userAgent() const { return JEUSearchNeighbours::current()->userAgent(); }
+std::optional<std::string> JEUVoiceSearchSessionConfig::userAgent() const { return net::ViDud::userAgent(); }
 
 /// With what the system's URL loading would add on the way.
 static HTTPHeaderFields headersAsSent(const NSURLRequest& request) {

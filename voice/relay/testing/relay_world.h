@@ -16,8 +16,7 @@ struct RelayWorld : AccountsWorld {
         void configure() override { bindObject<BXRNotificationsController>(strong(&BXEQuembaNotificationsController::sharedController())); }
     };
 
-    explicit RelayWorld(uint64_t seed = Simulation::usualSeed)
-        : AccountsWorld(seed, {make<JEUVoiceModule>(), make<RecordedSearchNeighbours::Module>(), make<Notifying>()}) {
+    explicit RelayWorld(uint64_t seed = Simulation::usualSeed) : AccountsWorld(seed, {make<JEUVoiceModule>(), make<Notifying>()}) {
         struct Sky : NSObject {
             const std::shared_ptr<MemoryAir> air = make<MemoryAir>();  // outlives all that has a radio
         };

@@ -1,30 +1,25 @@
 #pragma once
 #include "accounts/testing/accounts_world.h"
+#include "net/loader/vidud.h"
 #include "simulator/services/search_service.h"
 #include "voice/search/domain_manager.h"
-#include "voice/search/neighbours.h"
 
 namespace dulm {
 
-/// Stands in for the application around the search.
-struct RecordedSearchNeighbours : JEUSearchNeighbours {
-    struct Module : ServiceModule {
-        void configure() override {
-            bindSingleton<JEUSearchDomainManager>();
-            bindObject<JEUSearchNeighbours>(make<RecordedSearchNeighbours>());
-        }
-    };
-    static RecordedSearchNeighbours& bound() { return static_cast<RecordedSearchNeighbours&>(*current()); }
-
-    std::optional<std::string> userAgent() override { return "Stack/1"; }
-    void closeAllSpdySessions() override { ++spdyResets; }
-    int spdyResets = 0;
-};
-
 /// A phone with accounts and a search domain.
 struct SearchWorld : AccountsWorld {
-    SearchWorld() : AccountsWorld(Simulation::usualSeed, {make<RecordedSearchNeighbours::Module>()}) {}
+    struct Module : ServiceModule {
+        void configure() override { bindSingleton<JEUSearchDomainManager>(); }
+    };
+    SearchWorld() : AccountsWorld(Simulation::usualSeed, {make<Module>()}) {}
     auto searchService() { return services.get<services::SearchService>(); }
 };
+
+/// As the speech service hears it. The stack takes no requests: they stay with the test's network.
+inline std::string userAgentOfInstalledStack() {
+    net::ViDud::setRequestFilterBlock([](auto&) { return false; });
+    net::ViDud::installWithPartialUserAgent("Stack/1");
+    return net::ViDud::userAgent().value();
+}
 
 }  // namespace dulm
