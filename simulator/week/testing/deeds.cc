@@ -48,7 +48,11 @@ static bool voiceGets(Life& life, const char* state, const char* deed, const Val
 }
 
 /// Once more when it fails: the first time may only have shown that the service has taken the phone's token back.
-static bool asksAloud(Life& life) { return voiceGets(life, "answered", "speak") || voiceGets(life, "answered", "speak"); }
+static bool asksAloud(Life& life) {
+    if (voiceGets(life, "answered", "speak")) return true;
+    life.run(5s);
+    return voiceGets(life, "answered", "speak");
+}
 
 static bool asksInWriting(Life& life) { return voiceGets(life, "answered", "type", Dictionary{{"text", life.newWords("tides")}}); }
 
