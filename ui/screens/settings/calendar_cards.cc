@@ -38,6 +38,7 @@ TableViewModel::List BXECalendarCardsSettingsViewController::list() {
     for (const std::string& title : choiceTitles()) {
         const auto choice = int64_t(choices_.size());
         const auto row = choices_.emplace_back(make<FUECheckboxContentViewObject>(title, "", choice == storedChoice(), choice));
+        row->shouldLayoutForRTL = true;
         row->numberOfTextLines = 0;
         list.emplace_back(actions()->attachTapAction(row, weaklyOr(this, true, [this, choice](auto&, auto&) {
                                                          selectChoice(size_t(choice));

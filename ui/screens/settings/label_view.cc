@@ -5,6 +5,7 @@
 #include "platform/ui/text/pasteboard.h"
 #include "ui/framework/base/colors.h"
 #include "ui/framework/base/font_provider.h"
+#include "ui/kit/core/kit_functions.h"
 
 namespace dulm {
 
@@ -17,7 +18,8 @@ JEUSettingsLabelView::JEUSettingsLabelView(const std::string& text, double width
     textLabel_->setText(text);
     textLabel_->setNumberOfLines(40);
     textLabel_->setLineBreakMode(NSLineBreakByWordWrapping);
-    textLabel_->setTextAlignment(alignment);
+    const bool beginsRight = alignment == NSTextAlignmentNatural && FUEIsRTLLayout();
+    textLabel_->setTextAlignment(beginsRight ? NSTextAlignmentRight : alignment);
     textLabel_->setBackgroundColor(UIColor::clearColor());
     textLabel_->setTextColor(jeu_settingsLabelColor());
     textLabel_->setShadowColor(UIColor::whiteColor());

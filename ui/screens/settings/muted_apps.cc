@@ -140,6 +140,7 @@ TableViewModel::List BXEMuteMoreAppsSettingsViewController::list() {
         if (app->isMuted()) continue;
         const std::string id = app->bundleId();
         const auto row = make<FUECheckboxContentViewObject>(app->displayName(), "", appsToBlock_.contains(id));
+        row->shouldLayoutForRTL = true;
         list.emplace_back(actions()->attachTapAction(row, weaklyOr(this, true, [this, id, row = std::weak_ptr(row)](auto&, auto&) {
                                                          const bool isChosen = appsToBlock_.erase(id) == 0;
                                                          if (isChosen) appsToBlock_.insert(id);
