@@ -11,6 +11,7 @@ namespace dulm {
 constexpr uint32_t archiveVersion = 1;
 constexpr double oldestArchiveSeconds = 5'184'000;  // 60 days
 constexpr std::string_view archiveExtension = ".fbr";
+constexpr Duration nextAttemptAfter = 30s;  // for what is neither on the disk nor sent
 
 namespace {
 /// What all uploaders have in common.
@@ -42,13 +43,16 @@ const std::string& FKFeedbackReportUploader::archiveDirectory() {
 
 // From a report to a file
 
-void FKFeedbackReportUploader::uploadFeedbackReport(const FKFeedbackReport& report) {
-    const Archived archived = createArchivedReport(report);
-    archived->path = pathAppending(archiveDirectory(), format("%lld%@", archived->timestamp(), archiveExtension));
-    persistArchivedReport(archived, [self = strong(this)](const Archived& persisted, const NSError& error) {
+void FKFeedbackReportUploader::uploadFeedbackReport(const FKFeedbackReport& report) { persistOrUpload(createArchivedReport(report)); }
+
+void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
+    report->path = pathAppending(archiveDirectory(), format("%lld%@", report->timestamp(), archiveExtension));
+    persistArchivedReport(report, [self = strong(this)](const Archived& persisted, const NSError& error) {
         if (error) {
             persisted->path.reset();
-            self->uploadArchivedFeedbackReport(persisted, [](auto&, auto&) {});
+            self->uploadArchivedFeedbackReport(persisted, [self](const Archived& unsent, const NSError& failure) {
+                if (failure) mainQueue()->after(nextAttemptAfter, [self, unsent] { self->persistOrUpload(unsent); });
+            });
         }
         self->uploadAllArchivedFeedbackReports();
     });

@@ -15,6 +15,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using testing::UnorderedElementsAre;
 
 struct Outcomes : NSObject, FKFeedbackReportUploaderDelegate {
@@ -109,6 +110,27 @@ TEST_F(FeedbackUploader, AReportThatCannotBeArchivedIsSentFromMemoryWithRetries)
     uploader()->uploadFeedbackReport(*reportSaying("no room"));
     world.run(1min);
     EXPECT_THAT(heardBy(services), ElementsAre("no room"));
+}
+
+TEST_F(FeedbackUploader, AReportWithNeitherRoomNorNetworkWaitsForTheFirstOfThem) {
+    const auto setDiskIsFull = [](bool full) {
+        NSFileManager::defaultManager().setWriteFault([full](auto&) { return full ? ENOSPC : 0; });
+    };
+    setDiskIsFull(true);
+    network.failOn("https://www.", NSURLErrorNotConnectedToInternet);
+    uploader()->uploadFeedbackReport(*reportSaying("patient"));
+    world.run(10min);
+    EXPECT_THAT(archiveFiles(), IsEmpty());
+    setDiskIsFull(false);
+    world.run(1min);
+    EXPECT_THAT(archiveFiles(), SizeIs(1));
+
+    setDiskIsFull(true);
+    uploader()->uploadFeedbackReport(*reportSaying("more patient"));
+    world.run(10min);
+    reach(services);
+    world.run(1min);
+    EXPECT_THAT(heardBy(services), UnorderedElementsAre("patient", "more patient"));
 }
 
 TEST_F(FeedbackUploader, GoesOnPastOldDamagedAndRefusedFiles) {
