@@ -11,7 +11,7 @@ void jeu_resumeAnimation(UIView& view);  // from where it stood
 void jeu_resetAnimation(UIView& view);   // the clock runs, and the view's animations are gone
 inline bool jeu_isPaused(const UIView& view) { return view.layer()->timing().speed == 0; }
 
-void jeu_performWithoutAnimation(const Job& changes);  // of those, and of views
+void jeu_performWithoutAnimation(const Job& changes);  // of views, and of layers that animate by themselves
 
 /// Takes the component through sixty steps a second, at once, and shows the way from each to the next. So does the block see them.
 void animateKeyframesForComponent(VRNComponentAnimating& component, double duration, double delay, unsigned options,

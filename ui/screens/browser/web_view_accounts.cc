@@ -16,10 +16,13 @@ bool JEUWebViewController::handleUserSignOut() {
     return JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
 }
 
-/// The load was given up for the sign-in, so the page before it shows again, or none at all.
+/// The load was given up for the sign-in, so the page before it shows again, or none at all. Its end, of which the web view may not have
+/// told yet, would end the stranger's time, too.
 void JEUWebViewController::loadAsStranger(const NSURL& page) {
-    isStranger_ = true;
-    loadURL(page);
+    mainQueue()->async(weakly(this, [this, page] {
+        isStranger_ = true;
+        loadURL(page);
+    }));
 }
 
 bool JEUWebViewController::handleAutoLogin(const std::string& args, const NSURL& page, bool isMainDocument) {

@@ -67,6 +67,23 @@ TEST_F(BrowserWithAccounts, ShowsThePageAsItIsWhenTheSignInFails) {
     EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
 }
 
+TEST_F(BrowserWithAccounts, AsksOnceMoreAndNotForEverWhenTheSignInFailsAtOnce) {
+    signIn(sampleUser());
+    int asked = 0;
+    const std::string url = hosts::https(hosts::search, "/nothing");
+    network->on(url, [&](auto&) {
+        ++asked;
+        auto answer = services::textAnswer(200, "As it is", "text/html");
+        answer.fields.emplace_back("X-Page-Sign-In", "args=");
+        return answer;
+    });
+    openHomePage();
+    page->loadURL(NSURL::fromString(url));
+    run(30s);
+    EXPECT_EQ(text(), "As it is");
+    EXPECT_EQ(asked, 2);
+}
+
 TEST_F(BrowserWithAccounts, AFailedSignInSpoilsNeitherItsPageNorTheNext) {
     signIn(sampleUser());
     openHomePage();
