@@ -108,7 +108,8 @@ void JEUAuthService::fetchAuthTokenForScope(const std::string& scope, ResultCall
     const std::weak_ptr credentials = credentialsOf(identity);
     ssoService->requestAccessTokenWithIdentity(identity, {scope}, [=, self = strong(this)](const Result<SSOAccessToken>& issued) {
         if (!issued) return callback(issued.error());
-        self->authTokens_.insert_or_assign(scope, BXEAuthTokenState{issued->token, issued->expirationDate, credentials, scope});
+        if (credentials.lock() == credentialsOf(currentIdentity()))  // else another account's token may have come first
+            self->authTokens_.insert_or_assign(scope, BXEAuthTokenState{issued->token, issued->expirationDate, credentials, scope});
         callback(issued->token);
     });
 }

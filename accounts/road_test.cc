@@ -116,6 +116,23 @@ TEST_F(Road, BareTokensAreKeptForOneAccountAndRenewedWhenAsked) {
     EXPECT_FALSE(authService().hasValidTokenForScope(scope));
 }
 
+TEST_F(Road, ALateTokenOfTheFormerAccountDoesNotTakeThePlaceOfTheNewOnes) {
+    const std::string scope = JEUAuthService::allScopes()[10];
+    signIn();
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 40s, .path = "/oauth2/v2/IssueToken"});
+    const Heard<std::string> late;
+    authService().getAuthTokenForScope(scope, late);
+    run(1s);
+    signIn(secondUser());
+    authService().refreshAuthTokenForScope(scope, 0);
+    run(5s);
+    EXPECT_EQ(late.calls(), 0);
+    EXPECT_TRUE(authService().hasValidTokenForScope(scope));
+    run(1min);
+    EXPECT_TRUE(late.value() != "");
+    EXPECT_TRUE(authService().hasValidTokenForScope(scope));
+}
+
 TEST(AccountAuthoriser, HoldsRequestsBackUntilTheLibraryHasAnswered) {
     using Answer = ResultCallback<std::shared_ptr<SSOAuthorization>>;
     struct SlowService : JEUAuthService {
