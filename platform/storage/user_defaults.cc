@@ -104,9 +104,9 @@ bool NSUserDefaults::save() {
     if (!written) {
         complain("Settings not saved yet: " + written.error().localizedDescription());
         std::lock_guard guard(lock_);
-        const bool isEnding = weak_from_this().expired();  // the destructor was the last to try
-        if (!isEnding && !std::exchange(saveIsComing_, true))
-            Process::current().background->after(betweenTries, weakly(this, [this] { save(); }));
+        if (weak_from_this().expired()) return false;  // the destructor was the last to try
+        if (nextTry_) nextTry_->invalidate();
+        nextTry_ = Process::current().background->after(betweenTries, weakly(this, [this] { save(); }));
         return false;
     }
     std::lock_guard guard(lock_);

@@ -57,6 +57,7 @@ private:
     Lock saving_;  // one file at a time, the newest last
     Lock lock_;    // guards what follows
     bool loaded_ = false, saveIsComing_ = false;
+    std::shared_ptr<Timer> nextTry_;  // after one that failed; a change doesn't wait for it
     Dictionary stored_, registered_;
     std::set<std::string> removedUnread_;  // while the file couldn't be read
     uint64_t changes_ = 0, saved_ = 0;     // how many changes there were, and how many the disk has

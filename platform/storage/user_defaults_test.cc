@@ -100,7 +100,7 @@ TEST_F(UserDefaults, SurvivesADiskThatRefusesAndADamagedFile) {
     EXPECT_EQ(NSFileManager::defaultManager().read(home.path + file + ".damaged-1")->string(), "bplist00 half a fi");
 }
 
-TEST_F(UserDefaults, AreSavedOnceTheDiskHasRoomAgainEvenIfNothingElseChanges) {
+TEST_F(UserDefaults, AreSavedOnceTheDiskHasRoomAgain) {
     auto& files = NSFileManager::defaultManager();
     world->expectComplaint("not saved yet");
     files.setWriteFault([](const std::string&) { return ENOSPC; });
@@ -109,6 +109,14 @@ TEST_F(UserDefaults, AreSavedOnceTheDiskHasRoomAgainEvenIfNothingElseChanges) {
     files.setWriteFault(nullptr);
     world->run(2min);
     EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"a", 2}}));
+
+    files.setWriteFault([](const std::string&) { return ENOSPC; });
+    settings().setObject(3, "a");
+    world->run(1s);
+    files.setWriteFault(nullptr);
+    settings().setObject(4, "a");
+    world->run(1s);
+    EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"a", 4}})) << "a change waits for no other try";
 }
 
 TEST_F(UserDefaults, AFileThatCannotBeReadForAWhileIsNeitherSetAsideNorWrittenOver) {

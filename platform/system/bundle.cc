@@ -8,6 +8,7 @@
 namespace dulm {
 
 NSBundle::NSBundle() {
+    shared<AddedResources>();  // made first, so that it is still there when the last resources are looked for
     std::error_code none;
     resourcePath = (std::filesystem::read_symlink("/proc/self/exe", none).parent_path().parent_path() / "resources").string();
 }

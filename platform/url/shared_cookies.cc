@@ -79,14 +79,16 @@ private:
         }
         (void)files.remove(path_);  // rather none than those of somebody who has signed out
         saved_.clear();
-        queue_->after(patienceWithDisk, weakly(this, [this] { save(); }));
+        if (nextTry_) nextTry_->invalidate();
+        nextTry_ = queue_->after(patienceWithDisk, weakly(this, [this] { save(); }));
     }
 
     const std::string path_;
     const QueueRef queue_ = Queue::serial("cookies");
     std::atomic<bool> saveIsComing_ = false;
-    Array saved_;          // the queue's, like the next
-    bool isLent_ = false;  // the cookies in the jar aren't ours now
+    Array saved_;                     // the queue's, like the next two
+    std::shared_ptr<Timer> nextTry_;  // after one that failed
+    bool isLent_ = false;             // the cookies in the jar aren't ours now
 };
 
 struct SharedCookieStorage : LastingCookieStorage {

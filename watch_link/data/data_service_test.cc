@@ -282,6 +282,13 @@ TEST(DataTransport, RemembersHowFarItHasReceived) {
     EXPECT_EQ(asked(*world.transport), 50);
     world.run(1s);
     EXPECT_EQ(asked(*make<BXRDataTransport>(world.outbox)), 50) << "after a restart, too";
+
+    auto& files = NSFileManager::defaultManager();
+    files.setWriteFault([](auto&) { return ENOSPC; });
+    world.transport->forgetPeers();
+    files.setWriteFault(nullptr);
+    world.run(2min);
+    EXPECT_EQ(asked(*make<BXRDataTransport>(world.outbox)), -1) << "forgotten on the disk, too, once it has room";
 }
 
 }  // namespace

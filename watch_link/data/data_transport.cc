@@ -11,7 +11,7 @@
 namespace dulm {
 
 constexpr const char* peersKey = "peernodeinfo";
-constexpr Duration peersAreWrittenAfter = 1s;
+constexpr Duration peersAreWrittenAfter = 1s, betweenTries = 1min;  // the latter while the disk refuses
 constexpr int32_t dataItemQueueId = 3;
 constexpr int64_t mostWithTombstones = 1000;  // records of one synchronisation, unless more live ones are new
 constexpr int32_t itemsAtATime = 200;         // in the outgoing queue
@@ -41,7 +41,11 @@ int64_t BXRDataTransport::peerMaxSeqIdForNodeId(const std::string& nodeId) const
 /// would cost more, when a thousand come.
 void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId) {
     sourceNodeIdToMaxSeqId_[nodeId] = seqId;
-    if (!rememberingPeers_) rememberingPeers_ = mainQueue()->after(peersAreWrittenAfter, weakly(this, [this] { rememberPeers(); }));
+    rememberPeersAfter(peersAreWrittenAfter);
+}
+
+void BXRDataTransport::rememberPeersAfter(Duration delay) {
+    if (!rememberingPeers_) rememberingPeers_ = mainQueue()->after(delay, weakly(this, [this] { rememberPeers(); }));
 }
 
 /// The items first: their number says that the watch need not send them again.
@@ -49,13 +53,14 @@ void BXRDataTransport::rememberPeers() {
     const auto timer = std::exchange(rememberingPeers_, nullptr);
     if (!timer) return;
     timer->invalidate();
-    if (!dataService_->dataItemStorage()->flush()) return;
-    (void)saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
+    const bool isWritten = dataService_->dataItemStorage()->flush() &&
+                           saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
+    if (!isWritten) rememberPeersAfter(betweenTries);
 }
 
 void BXRDataTransport::forgetPeers() {
     sourceNodeIdToMaxSeqId_.clear();
-    (void)saveLinkFile(Dictionary(), peersKey);
+    if (!saveLinkFile(Dictionary(), peersKey)) rememberPeersAfter(betweenTries);  // the old numbers would hide what is lacking now
 }
 
 void BXRDataTransport::sendSyncMessage() {

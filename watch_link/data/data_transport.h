@@ -35,6 +35,7 @@ public:
 private:
     int64_t peerMaxSeqIdForNodeId(const std::string& nodeId) const;  // -1 when nothing has come from there
     void setMaxPeerSeqId(int64_t seqId, const std::string& nodeId);
+    void rememberPeersAfter(Duration delay);
     void handleSyncStart(int64_t receivedSeqId);
     void handlePreSyncActions();
     void handlePostSyncActions();
