@@ -6,7 +6,7 @@
 namespace dulm::watch {
 
 /// "send" hands the phone a bug report with a screenshot, "screenshot" only the picture: the watch can't send them anywhere itself.
-/// Reports how many the phone has "taken", which it shows by removing them.
+/// Reports how many it has "written", and how many the phone has "taken", which it shows by removing them.
 class BugReport : public App {
 public:
     explicit BugReport(const std::shared_ptr<DataStore>& store) : App(store, "bugreport") {}
@@ -27,7 +27,7 @@ public:
     void itemChanged(const std::string& address, const Item& item) override {
         if (item.deleted && address.starts_with(store().address("bugreport/"))) ++taken_;
     }
-    Value report() const override { return Dictionary{{"taken", taken_}}; }
+    Value report() const override { return Dictionary{{"written", written_}, {"taken", taken_}}; }
 
 private:
     std::string stateOfStore() const {

@@ -77,12 +77,15 @@ static bool fetchesPageOnWatch(Life& life) {
 
 /// The phone takes the report off the watch, and opens the form.
 static bool reportsBugOnWatch(Life& life) {
-    const int64_t taken = life.onWatch("bugreport")["taken"].int64();
+    const Value before = life.onWatch("bugreport");
+    const std::string file = format("bugreport-%lld.zip", before["written"].int64() + 1);
     life.wearerDoes("bugreport", "send");
     if (!life.tap("Send")) return false;
-    life.promise(format("the watch's bug report %lld", taken + 1),
-                 [&life, taken] { return int64_t(life.services.get<services::FeedbackService>()->reports.size()) > taken; });
-    return life.eventually([&] { return life.onWatch("bugreport")["taken"].int64() > taken; });
+    life.promise("the watch's " + file, [&life, file] {
+        const Value reports = life.services.get<services::FeedbackService>()->report()["reports"];
+        return std::ranges::any_of(*reports.getIf<Array>(), [&](const Value& report) { return !report["files"][file].isNull(); });
+    });
+    return life.eventually([&] { return life.onWatch("bugreport")["taken"].int64() > before["taken"].int64(); });
 }
 
 static bool opensLinkFromWatch(Life& life) {
