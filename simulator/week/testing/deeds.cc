@@ -113,7 +113,8 @@ static bool changesAccount(Life& life) {
     const services::User& after = services::allUsers()[randomBelow(2)];
     if (before == &after) return true;
     if (!life.tap("Settings")) return false;
-    if (!life.tap(before ? nameOfRow(*before) : "Sign in")) return false;
+    const bool hasName = before && !JEUAccount::currentAccount()->profileName().empty();  // not before the service has told it
+    if (!life.tap(hasName ? nameOfRow(*before) : before ? before->email : "Sign in")) return false;
     life.run(1s);
     const bool isKnown = JEUAuthService::identityWithID(after.id) != nullptr;
     if (isKnown && !life.tap(nameOfRow(after))) return false;
