@@ -122,8 +122,9 @@ void Manager::switchWebViews(const SSOIdentity::Ref& identity, Job done) {
 void Manager::checkCurrentAccountValidityIfNecessary() {
     catchUpOnUnreadAccounts();
     const std::string identityID = currentAccountID();
+    if (identityID.empty()) return;
     const auto listed = authService->ssoService->identitiesWithError();  // a keychain that can't be read signs nobody out
-    if (!identityID.empty() && listed && !listed->contains(identityID)) removeCurrentAccountFromSource(JEUAccountSource::IdentityRemoved);
+    if (listed && !listed->contains(identityID)) removeCurrentAccountFromSource(JEUAccountSource::IdentityRemoved);
 }
 
 void Manager::identityListDidChange(const NSNotification& notification) {
