@@ -12,6 +12,7 @@ constexpr size_t diaryEntries = 400;
 constexpr Duration longestPause = 2h;
 constexpr Duration betweenTroubles = 90min;       // at most
 constexpr Duration timeToWriteDown = 5s;          // for what the phone has said
+constexpr Duration timeToCatchUp = 65s;           // for what it has said while the disk was full
 constexpr Duration recoveryFromTroubles = 10min;  // after which all has to work again
 
 /// The phone's events and contacts, as ./run gives them.
@@ -56,7 +57,8 @@ void Life::startPhone() {
 void Life::startAgain() {
     note("the phone starts again");
     if (Process::currentIsKilled()) {
-        const Duration lastWritten = std::min(diedAt_.load(), diskIsFullSince_.load()) - timeToWriteDown;
+        const bool wasBehind = diskIsFull_ || diedAt_.load() < diskHasRoomSince_.load() + timeToCatchUp;
+        const Duration lastWritten = (wasBehind ? std::min(diedAt_.load(), diskIsFullSince_.load()) : diedAt_.load()) - timeToWriteDown;
         std::erase_if(promises_, [&](const auto& one) { return one.second.since > lastWritten; });
     } else {
         phone->end();
@@ -186,7 +188,7 @@ int Life::faultOfWrite() {
         diedAt_ = engine.now();
         Process::current().kill();
     }
-    return diskIsFullSince_.load() < never ? ENOSPC : 0;
+    return diskIsFull_ ? ENOSPC : 0;
 }
 
 void Life::comeToRest() {

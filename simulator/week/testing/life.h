@@ -43,7 +43,10 @@ public:
 
     void setOnline(bool online);
     void killAtWrite(int number) { writesToLive_ = number; }
-    void setDiskIsFull(bool full) { diskIsFullSince_ = full ? engine.now() : never; }
+    void setDiskIsFull(bool full) {
+        diskIsFull_ = full;
+        (full ? diskIsFullSince_ : diskHasRoomSince_) = engine.now();
+    }
 
     /// Time passes for everybody, and troubles come and go.
     using ApplicationWorld::run;
@@ -68,7 +71,8 @@ private:
 
     bool isOnline_ = true;
     std::atomic<int> writesToLive_ = 0;  // 0: for ever
-    std::atomic<Duration> diskIsFullSince_ = never, diedAt_ = never;
+    std::atomic<bool> diskIsFull_ = false;
+    std::atomic<Duration> diskIsFullSince_ = never, diskHasRoomSince_ = Duration(0), diedAt_ = never;
     Weather weather_ = Calm;
     std::map<const Trouble*, Duration> present_;  // until when
     Duration nextTrouble_{}, lastTrouble_ = -24h;
