@@ -118,7 +118,8 @@ static bool changesAccount(Life& life) {
     life.run(1s);
     const bool isKnown = JEUAuthService::identityWithID(after.id) != nullptr;
     if (isKnown && !life.tap(nameOfRow(after))) return false;
-    if (!isKnown && before && !life.tap("Add another account")) return false;
+    const bool choosesFromList = !serviceInstance<JEUAuthService>()->identities().empty();  // a sign-in may have broken off half way
+    if (!isKnown && choosesFromList && !life.tap("Add another account")) return false;
     if (!isKnown && !signsInOnPages(life, after)) return false;
     return life.eventually([&] { return currentUser() == &after; });
 }
