@@ -280,7 +280,7 @@ void JEUWebViewController::jeuWebViewDidFinishLoad(JEUWebViewProtocol&) {
 }
 
 void JEUWebViewController::didFailLoadWithError(JEUWebViewProtocol&, const NSError& error) {
-    constexpr int64_t harmless[] = {101, 102, 204};                     // can't be shown here; a decision stopped it; a plug-in took over
+    constexpr int64_t harmless[] = {101, 102, 204};  // can't be shown here; a decision stopped it; a plug-in took over
     if (error.code() != NSURLErrorCancelled) isLedByStranger_ = isStranger_ = false;  // else the next load may have begun
     if (Value(error.userInfo())[NSURLErrorFailingURLStringErrorKey] == Value(blankPage) || error.code() == NSURLErrorCancelled) return;
     if (error.domain() == "WebKitErrorDomain" && std::find(std::begin(harmless), std::end(harmless), error.code()) != std::end(harmless))
