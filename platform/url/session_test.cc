@@ -10,6 +10,7 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/tcp_socket.h"
 #include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
 #include "platform/url/connection.h"
@@ -543,9 +544,10 @@ TEST(Cookies, TheSharedOnesThatLastAreThereAfterACrashAndNobodyCanReadThem) {
     std::filesystem::remove_all(home);
 }
 
-TEST(Cookies, OnAFullDiskTheSharedOnesWaitForSpace) {
+TEST(Cookies, WhatTheDiskRefusesOfTheSharedOnesWaitsForIt) {
     Simulation engine(1);
     const TemporaryFolder home;
+    std::optional<NoDescriptors> nothingOpens;
     const NSURL url = NSURL::fromString("https://quemba.test/");
     const auto live = [&](const std::function<void(NSHTTPCookieStorage&)>& use) {
         Process phone(engine, "phone");
@@ -553,6 +555,7 @@ TEST(Cookies, OnAFullDiskTheSharedOnesWaitForSpace) {
         use(*NSHTTPCookieStorage::sharedHTTPCookieStorage());
         phone.run(10s);
         NSFileManager::defaultManager().setWriteFault(nullptr);
+        nothingOpens.reset();
         phone.run(100s);
         phone.kill();
     };
@@ -560,7 +563,13 @@ TEST(Cookies, OnAFullDiskTheSharedOnesWaitForSpace) {
         jar.setCookie(*NSHTTPCookie::fromSetCookie(url, "a=1; Max-Age=1000"));
         NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
     });
-    live([&](auto& jar) { EXPECT_EQ(NSHTTPCookie::requestHeader(jar.cookiesForURL(url)), "a=1"); });
+    live([&](auto& jar) {
+        const auto cookies = jar.cookiesForURL(url);
+        ASSERT_EQ(NSHTTPCookie::requestHeader(cookies), "a=1");
+        jar.deleteCookie(cookies.at(0));
+        nothingOpens.emplace();  // nor can the old file be deleted
+    });
+    live([&](auto& jar) { EXPECT_EQ(jar.cookies().size(), 0U) << "somebody has signed out"; });
 }
 
 TEST(Cookies, ASiteOrAllOfThemCannotFillTheJar) {

@@ -43,7 +43,7 @@ protected:
         const auto list = sealed ? unsealedForThisPhone(*sealed) : std::nullopt;
         const Value notes = list ? valueFromPropertyList(*list).valueOr({}) : Value();
         if (!notes.getIf<Array>()) return;
-        for (const Value& note : saved_ = *notes.getIf<Array>())
+        for (const Value& note : *(saved_ = *notes.getIf<Array>()))
             if (const auto cookie = note.getIf<Dictionary>() ? NSHTTPCookie::fromProperties(*note.getIf<Dictionary>()) : std::nullopt)
                 NSHTTPCookieStorage::setCookie(*cookie);
     }
@@ -78,7 +78,7 @@ private:
             return;
         }
         (void)files.remove(path_);  // rather none than those of somebody who has signed out
-        saved_.clear();
+        saved_.reset();             // which the disk may have refused, too
         if (nextTry_) nextTry_->invalidate();
         nextTry_ = queue_->after(patienceWithDisk, weakly(this, [this] { save(); }));
     }
@@ -86,7 +86,7 @@ private:
     const std::string path_;
     const QueueRef queue_ = Queue::serial("cookies");
     std::atomic<bool> saveIsComing_ = false;
-    Array saved_;                     // the queue's, like the next two
+    std::optional<Array> saved_;      // what the disk has, if that is known; the queue's, like the next two
     std::shared_ptr<Timer> nextTry_;  // after one that failed
     bool isLent_ = false;             // the cookies in the jar aren't ours now
 };
