@@ -13,6 +13,7 @@
 namespace dulm {
 
 constexpr const char* ssoFetcherKey = "SSOFetcher";
+constexpr Duration patienceWithKeychain = 1min;
 
 std::vector<std::string> userIDsRemoved(const NSNotification& listChange) {
     std::vector<std::string> userIDs;
@@ -86,13 +87,38 @@ SSOService::ListChange SSOService::reconcileWith(const List& stored) {
         if (found == stored.end() || !found->second->hasValidAuth()) {
             identities_.erase(userID);
             change.removed.push_back(userID);
-        } else if (!listed->isEqual(*found->second) || listed->userEmail() != found->second->userEmail()) {
-            listed->setAuth(found->second->auth());  // the same credentials stay the same object: a refresh may be under way
+            continue;
         }
+        if (listed->hasValidAuth() && isReplacedByServer(*found->second)) {
+            (void)writeIdentity(*listed);  // else the next reading tries again
+            continue;
+        }
+        if (!listed->isEqual(*found->second) || listed->userEmail() != found->second->userEmail())
+            listed->setAuth(found->second->auth());  // the same credentials stay the same object: a refresh may be under way
+        refreshTokensInKeychain_[userID] = found->second->refreshToken();
     }
-    for (auto& [userID, identity] : stored)
-        if (identity->hasValidAuth() && identities_.emplace(userID, identity).second) change.added.push_back(userID);
+    for (auto& [userID, identity] : stored) {
+        if (!identity->hasValidAuth() || !identities_.emplace(userID, identity).second) continue;
+        refreshTokensInKeychain_[userID] = identity->refreshToken();
+        change.added.push_back(userID);
+    }
     return change;
+}
+
+/// Whether only the listed identity has the new refresh token: the keychain still has the old one, and nobody has written there since.
+bool SSOService::isReplacedByServer(const SSOIdentityPrivate& stored) const {
+    const auto listed = identities_.find(stored.userID());
+    const auto known = refreshTokensInKeychain_.find(stored.userID());
+    const std::string token = stored.refreshToken();
+    return listed != identities_.end() && known != refreshTokensInKeychain_.end() && known->second == token &&
+           listed->second->refreshToken() != token;
+}
+
+Result<> SSOService::writeIdentity(const SSOIdentityPrivate& identity) {
+    const std::string token = identity.refreshToken();
+    const auto written = SSOKeychain::writeIdentity(identity);
+    if (written) refreshTokensInKeychain_[identity.userID()] = token;
+    return written;
 }
 
 void SSOService::postIdentityListChangedNotification(const ListChange& change) {
@@ -175,7 +201,7 @@ std::optional<Date> SSOService::lastUsedDateForIdentity(const SSOIdentity& ident
 Result<SSOIdentity::Ref> SSOService::writeAndAuthorizeIdentity(const Listed& identity) {
     {
         std::lock_guard guard(lock_);  // else a reader could list its own copy of the item first
-        if (const auto written = SSOKeychain::writeIdentity(*identity); !written) return written.error();
+        if (const auto written = writeIdentity(*identity); !written) return written.error();
         identity->writeLibraryAccessToken();
         if (const auto listed = identities_.find(identity->userID()); listed != identities_.end()) {
             listed->second->setAuth(identity->auth());
@@ -218,7 +244,8 @@ Result<> SSOService::removeRevokedIdentity(SSOIdentityPrivate& identity, const s
     const std::string userID = identity.userID();
     auto holdsOnlyTheRevoked = [&](const List& list) {
         const auto found = list.find(userID);
-        return found != list.end() && (!found->second->auth() || found->second->refreshToken() == revokedToken);
+        return found != list.end() &&
+               (!found->second->auth() || found->second->refreshToken() == revokedToken || isReplacedByServer(*found->second));
     };
     std::lock_guard guard(lock_);
     const auto stored = storedIdentities();
@@ -317,11 +344,21 @@ void SSOService::signInIdentity(const SSOIdentity::Ref& identity, SignInCallback
 
 std::optional<Dictionary> SSOService::profileDictionaryFromIDToken(const std::string& token) { return claimsOfIDToken(token); }
 
-/// The server no longer takes the one that the keychain has, from no application.
 void SSOService::refreshTokenChanged(const NSNotification& notification) {
+    for (auto& entry : snapshot())
+        if (entry.second->auth() && entry.second->auth() == notification.object) saveNewRefreshTokens();
+}
+
+/// The server no longer takes the ones that the keychain has, from no application. Each reading of the keychain brings them up to date.
+void SSOService::saveNewRefreshTokens() {
+    setAreIdentitiesStale(true);
+    (void)refreshIfStale();
     std::lock_guard guard(lock_);
-    for (auto& [userID, identity] : identities_)
-        if (identity->auth() && identity->auth() == notification.object) (void)SSOKeychain::writeIdentity(*identity);
+    const bool allSaved = std::all_of(identities_.begin(), identities_.end(), [this](auto& entry) {
+        return !entry.second->hasValidAuth() || entry.second->refreshToken() == refreshTokensInKeychain_[entry.first];
+    });
+    if (nextTry_) nextTry_->invalidate();
+    nextTry_ = allSaved ? nullptr : mainQueue()->after(patienceWithKeychain, weakly(this, [this] { saveNewRefreshTokens(); }));
 }
 
 void SSOService::accessTokenRefreshed(const NSNotification& notification) {
@@ -339,7 +376,7 @@ void SSOService::accessTokenRefreshed(const NSNotification& notification) {
     {
         std::lock_guard guard(lock_);  // else a reader could bring the old address back
         credentials->setUserEmail(email);
-        if (!SSOKeychain::writeIdentity(*identity)) return;
+        if (!writeIdentity(*identity)) return;
     }
     profileSource_->fetchProfileForIdentity(identity, false, nullptr);
 }

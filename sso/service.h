@@ -142,10 +142,13 @@ private:
     Result<List> storedIdentities() const;
     Result<> refreshIfStale();
     ListChange reconcileWith(const List& stored);
+    bool isReplacedByServer(const SSOIdentityPrivate& stored) const;
+    Result<> writeIdentity(const SSOIdentityPrivate& identity);
     List snapshot();
     void postIdentityListChangedNotification(const ListChange& change);
     Result<> removeRevokedIdentity(SSOIdentityPrivate& identity, const std::string& revokedToken, ListChange& change);
     void refreshTokenChanged(const NSNotification& notification);
+    void saveNewRefreshTokens();
     void accessTokenRefreshed(const NSNotification& notification);
     void accessTokenRefreshFailed(const NSNotification& notification);
 
@@ -158,8 +161,10 @@ private:
     std::shared_ptr<SSOProfileSource> profileSource_;
     std::atomic<bool> areIdentitiesStale_ = true;
 
-    Lock lock_;  // guards these two; nobody is called or notified under it
+    Lock lock_;  // guards what follows, up to the sign-in; nobody is called or notified under it
     List identities_;
+    std::map<std::string, std::string> refreshTokensInKeychain_;  // by user ID, as they were last read or written
+    std::shared_ptr<Timer> nextTry_;                              // after the keychain has refused a new one
     std::map<std::string, std::shared_ptr<SSOAuthorizationImpl>> authorizerCache_;
 
     bool isSigningInWithController_ = false;  // a sign-in waits for its advice

@@ -34,6 +34,16 @@ struct SignInService : testing::Test, SSOWorld {
         run();
         return heard;
     }
+    /// The accounts service gives another refresh token, and takes the old one no longer.
+    void replaceRefreshToken(const SSOIdentityPrivate::Ref& identity) {
+        const Dictionary reply{{"access_token", identity->auth()->accessToken()}, {"expires_in", 600}, {"refresh_token", "renewed"}};
+        network->on(identity->auth()->tokenURL().absoluteString(), [=](auto&) { return services::jsonAnswer(200, reply); });
+        identity->auth()->primeForRefresh();
+        authorize(identity);
+    }
+    static std::string refreshTokenInKeychain() {
+        return SSOIdentityPrivate::of(anotherService()->identityForUserID(sampleUser().id))->refreshToken();
+    }
     static std::vector<std::string> storedFor(const services::User& user) {
         Value found = Array();
         SecItemCopyMatching({{kSecAttrAccount, user.id}, {kSecReturnAttributes, true}, {kSecMatchLimit, kSecMatchLimitAll}}, &found);
@@ -230,12 +240,36 @@ TEST_F(SignInService, LearnsOfANewAddressAtARefresh) {
 }
 
 TEST_F(SignInService, KeepsTheRefreshTokenThatReplacesTheOldOne) {
+    replaceRefreshToken(signIn());
+    EXPECT_EQ(refreshTokenInKeychain(), "renewed");
+}
+
+TEST_F(SignInService, ARefreshTokenThatTheKeychainRefusedIsStoredLater) {
     const auto ada = signIn();
-    const Dictionary reply{{"access_token", ada->auth()->accessToken()}, {"expires_in", 600}, {"refresh_token", "renewed"}};
-    network->on(ada->auth()->tokenURL().absoluteString(), [=](auto&) { return services::jsonAnswer(200, reply); });
-    ada->auth()->primeForRefresh();
-    authorize(ada);
-    EXPECT_EQ(SSOIdentityPrivate::of(anotherService()->identityForUserID(ada->userID()))->refreshToken(), "renewed");
+    run();
+    NSFileManager::defaultManager().setWriteFault([](auto& path) { return path.ends_with("/items") ? ENOSPC : 0; });
+    replaceRefreshToken(ada);
+    service->setAreIdentitiesStale(true);
+    EXPECT_EQ(service->identityForUserID(ada->userID()), ada);
+    EXPECT_EQ(ada->refreshToken(), "renewed") << "the keychain still has the old one";
+    EXPECT_NE(refreshTokenInKeychain(), "renewed");
+
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    run(2min);
+    EXPECT_EQ(refreshTokenInKeychain(), "renewed");
+}
+
+TEST_F(SignInService, ARefreshTokenThatTheKeychainRefusedGivesWayToALaterSignIn) {
+    const auto ada = signIn();
+    run();
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    replaceRefreshToken(ada);
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto elsewhere = SSOKeychain::identitiesForConfiguration(service->configuration)->at(ada->userID());
+    elsewhere->auth()->setRefreshToken("from a later sign-in");
+    ASSERT_TRUE(SSOKeychain::writeIdentity(*elsewhere));
+    run(2min);
+    EXPECT_EQ(ada->refreshToken(), "from a later sign-in");
 }
 
 // Forgetting
@@ -314,6 +348,18 @@ TEST_F(SignInService, ForgettingAgainLeavesWhatAnotherApplicationHasStoredSince)
     forget(ada);
     run();
     EXPECT_TRUE(anotherService()->isValidIdentity(elsewhere));
+}
+
+TEST_F(SignInService, ForgetsAlsoWhatTheKeychainHasFromBeforeTheServerReplacedIt) {
+    const auto ada = signIn();
+    run();
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    replaceRefreshToken(ada);
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto done = forget(ada);
+    run();
+    EXPECT_EQ(done.code(), 0);
+    EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
 }
 
 TEST_F(SignInService, ASlowRevocationLeavesTheNextSignInAlone) {
