@@ -124,6 +124,27 @@ TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
     EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceID(), "3232");
 }
 
+TEST(PairingFlow, TheWatchThatIsConnectedCanBePairedAgain) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    const auto pairAgain = [&](const char* choice) {
+        ASSERT_TRUE(world.tap("More"));
+        ASSERT_TRUE(world.tap("Pair a watch again"));
+        ASSERT_TRUE(world.sees("watch 3141"));
+        world.run(5s);
+        ASSERT_TRUE(world.wrist().watch->isIntroduced());
+        ASSERT_TRUE(world.tap(choice));
+    };
+    int paired = 0;
+    world.wrist().pairing->onPaired = [&] { ++paired; };
+    pairAgain("Keep my watch");
+    EXPECT_TRUE(world.sees("Connected"));
+    EXPECT_EQ(paired, 0);
+    pairAgain("watch 3141");
+    EXPECT_TRUE(world.sees("Connected"));
+    EXPECT_EQ(paired, 1);
+}
+
 TEST(HomePage, OpensTheSettingsWhichReachTheWatch) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());

@@ -22,6 +22,7 @@ public:
     virtual ~BluetoothRadioListener() = default;
     virtual void radioDidChangePower() {}
     virtual void radioDidHear(const std::string& /*device*/, const RadioAdvertisement&) {}  // while scanning, again and again
+    virtual void radioWasHeard() {}                                                         // by somebody who scans, again and again
     virtual void radioDidConnect(const std::string& /*device*/) {}
     virtual void radioDidFailToConnect(const std::string& /*device*/) {}
     virtual void radioDidDisconnect(const std::string& /*device*/) {}

@@ -210,8 +210,11 @@ void SocketRadio::lookAround() {
 
 void SocketRadio::open(const std::string& device) {
     std::unique_lock guard(lock_);
-    const bool wanted = wanted_.count(device);
-    if (!poweredOn_ || (!wanted && !scanning_) || find(Central, device)) return;
+    const bool wanted = wanted_.count(device) && !find(Central, device);  // who is connected is heard like any other
+    const bool isCalled = std::any_of(connections_.begin(), connections_.end(), [&](const ConnectionRef& one) {
+        return one->role == Central && one->device == device && one->state == Connection::Introducing;
+    });
+    if (!poweredOn_ || (!wanted && !scanning_) || isCalled) return;
     guard.unlock();
 
     const int descriptor = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
@@ -248,7 +251,10 @@ void SocketRadio::receive(const ConnectionRef& connection) {
     char bytes[16384];
     const ssize_t count = ::read(connection->descriptor, bytes, sizeof bytes);
     if (count < 0 && (errno == EAGAIN || errno == EINTR)) return;
-    if (count <= 0) return close(connection);
+    if (count <= 0) {
+        if (connection->role == Peripheral && connection->device.empty()) tell(Peripheral, [](auto& ear) { ear.radioWasHeard(); });
+        return close(connection);
+    }
     std::string& inbound = connection->inbound;
     inbound.append(bytes, size_t(count));
     size_t at = 0;

@@ -14,14 +14,7 @@ static NSUserDefaults& memory() { return NSUserDefaults::standardUserDefaults();
 
 void Pairing::didMake() {
     watch_->choice = weak(this);
-    watch_->onIntroduced = [before = watch_->onIntroduced](auto& phone) {
-        if (before) before(phone);
-        BluetoothRadio::current()->stopAdvertising();
-    };
-    watch_->onLost = [this, before = watch_->onLost] {
-        if (before) before();
-        show();
-    };
+    BluetoothRadio::current()->setListener(BluetoothRadio::Peripheral, weak(this), watch_->queue);
     show();
 }
 

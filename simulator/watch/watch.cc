@@ -28,10 +28,20 @@ void Watch::look() {
         manager_->scanForPeripherals({}, true);
 }
 
+void Watch::lookForAnotherPhone() {
+    if (introduced_) look();
+}
+
 void Watch::centralManagerDidDiscoverPeripheral(CBCentralManager& manager, const std::shared_ptr<CBPeripheral>& phone,
                                                 const CBAdvertisement& advertisement) {
     const auto chooser = choice.lock();
-    if (phone_ || (chooser && !chooser->wants(*phone, advertisement))) return;
+    if (chooser && !chooser->wants(*phone, advertisement)) return;
+    if (phone_) {
+        manager.stopScan();
+        if (!chooser || chooser->question() != confirmationId) return;
+        tell("a phone has chosen this watch");
+        return manager.cancelPeripheralConnection(phone_);  // and look for it without one
+    }
     tell("found \"" + phone->name.value_or("") + "\", connecting");
     phone_ = phone;
     manager.stopScan();

@@ -25,6 +25,7 @@ public:
 
     void send(const std::shared_ptr<BFZMessage>& message);  // dropped unless introduced
     bool isIntroduced() const { return introduced_; }       // both sides have said who they are
+    void lookForAnotherPhone();                             // unless its own shows itself as always
 
     std::function<void(const std::string& what)> onEvent;  // in plain words
     std::function<void(const BFZConnect& phone)> onIntroduced;

@@ -111,8 +111,12 @@ void MemoryRadio::lookAround() {
         if (device == identifier || !radio->advertisement_ || air_->unreachable_.count(device) || air_->unreachable_.count(identifier))
             continue;
         const std::string other = device;
-        if (scanning_)
+        if (scanning_) {
             tell(Central, [other, advertisement = *radio->advertisement_](auto& ear) { ear.radioDidHear(other, advertisement); });
+            if (!radio->ears_[Peripheral].listener.expired())
+                radio->tell(
+                    Peripheral, [](auto& ear) { ear.radioWasHeard(); }, air_->latency);
+        }
         if (!wanted_.erase(device)) continue;
         auto connection = std::make_shared<MemoryAir::Connection>();
         connection->peripheral = device;
