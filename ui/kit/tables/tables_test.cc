@@ -5,6 +5,7 @@
 #include "platform/graphics/testing/fixed_typesetter.h"
 #include "platform/system/device.h"
 #include "platform/ui/testing/user.h"
+#include "ui/kit/core/testing/right_to_left.h"
 #include "ui/kit/rows/cards/card_cell.h"
 #include "ui/kit/rows/text_row.h"
 #include "ui/kit/state_navigation/navigation_controller.h"
@@ -429,6 +430,20 @@ TEST_F(CardTables, ACheckMarkFollowsItsObjectAndLeavesTheTextWhereItIs) {
     cell(0, 0)->prepareForReuse();
     choice->setChecked(false);
     EXPECT_EQ(std::static_pointer_cast<UIImageView>(other->accessoryView())->image(), FUECheckboxCell::emptyCheckImage());
+}
+
+TEST_F(CardTables, WherePeopleReadFromTheRightACheckMarkIsOnTheLeft) {
+    readFromRightToLeft();
+    show({make<FUECheckboxCellObject>("a", "b", true)});
+    for (const bool isChecked : {true, false}) {
+        const auto choice = cell(0, 0);
+        EXPECT_EQ(choice->accessoryView()->frame().x, 9 + 16);
+        const CGRect text = choice->convertRectFromView(choice->textLabel()->bounds(), choice->textLabel().get());
+        EXPECT_GT(text.x, choice->accessoryView()->frame().maxX());
+        EXPECT_EQ(text.maxX(), 320 - 9 - 1.5 - 10);
+        EXPECT_EQ(choice->textLabel()->textAlignment(), NSTextAlignmentRight);
+        std::static_pointer_cast<FUECheckboxCellObject>(model->objectAtIndexPath(at(0, 0)))->setChecked(!isChecked);
+    }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "ui/kit/tables/text_cell.h"
 
 #include "platform/dispatch/engine.h"
+#include "ui/kit/core/view_additions.h"
 
 namespace dulm {
 
@@ -133,6 +134,9 @@ void FUETextCell::layoutSubviews() {
     const double y = area.y + std::floor((area.height - text.height - detail.height) / 2);
     textLabel()->setFrame({area.x, y, area.width, text.height});
     detailTextLabel()->setFrame({area.x, y + text.height, area.width, detail.height});
+    if (!FUETableCellStyle::standard().shouldLayoutCellViewsForRTL()) return;
+    fue_relayoutSubviewsForRTL(*this);
+    fue_relayoutSubviewsForRTL(*contentView());
 }
 
 }  // namespace dulm
