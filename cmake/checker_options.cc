@@ -8,6 +8,9 @@
 /// The font library keeps its lists for good, behind pointers that the leak checker can't follow.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
 
+/// The thread checker would end a forked child that starts threads, such as a phone that a test is going to kill.
+extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
+
 /// The thread checker sees these libraries' memory, but not the locks and atomic numbers that guard it.
 extern "C" const char* __tsan_default_suppressions() {
     return "called_from_lib:libnssutil3.so\n"
