@@ -14,10 +14,11 @@ DZWSqlStore::DZWSqlStore(const std::string& databaseName) : databasePath(DZWData
 }
 
 bool DZWSqlStore::ensureOpenDatabase() {
-    if (!database_) return openAndValidateDatabase() || (closeAndDeleteDatabase() && openAndValidateDatabase());
-    if (NSFileManager::defaultManager().exists(databasePath)) return true;
+    if (database_ && NSFileManager::defaultManager().exists(databasePath)) return true;
     closeDatabase();
-    return openAndValidateDatabase();
+    const auto opened = openAndValidateDatabase();
+    if (opened || opened.error().code() != SQLiteCorrupt) return bool(opened);  // what can't be read now may be read later
+    return closeAndDeleteDatabase() && openAndValidateDatabase();
 }
 
 /// What a backup has brought back may be locked against writing.
@@ -36,23 +37,23 @@ bool DZWSqlStore::unlockFile() {
     return !error;
 }
 
-bool DZWSqlStore::openAndValidateDatabase() {
-    if (!unlockFile()) return false;
-    database_ = BVKSQLiteDatabase::databaseWithPath(databasePath).valueOr(nullptr);
-    if (!database_) {
+Result<> DZWSqlStore::openAndValidateDatabase() {
+    if (!unlockFile()) return NSError(BVKSQLiteDatabase::errorDomain, SQLiteCantOpen);
+    const auto opened = BVKSQLiteDatabase::databaseWithPath(databasePath);
+    if (!opened) {
         dzw::error("Failed to open database");
-        return false;
+        return opened.error();
     }
+    database_ = *opened;
     if (Process::current().engine.simulated()) database_->synchronousMode(false);  // such a world knows no power cut
-    Statement check = prepareSql("PRAGMA quick_check");
-    if (!check) dzw::error("Failed to construct 'quick check' sql statement");
-    const bool valid = check && check->stepRowWithTimeout() == SQLiteRow && check->resultRowArray() == Array{"ok"};
-    check = nullptr;
-    if (valid)
+    const auto checked = database_->check();
+    if (checked) {
         NSNotificationCenter::defaultCenter().post(DZWSqlStoreDidOpenDatabaseNotification);
-    else
+    } else {
+        if (checked.error().code() != SQLiteCorrupt) dzw::error("Failed to construct 'quick check' sql statement");
         closeDatabase();
-    return valid;
+    }
+    return checked;
 }
 
 void DZWSqlStore::closeDatabase() {

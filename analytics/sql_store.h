@@ -7,8 +7,8 @@ namespace dulm {
 /// Posted without a sender after every opening, on the thread that opened.
 inline constexpr const char* DZWSqlStoreDidOpenDatabaseNotification = "DZWSqlStoreDidOpenDatabaseNotification";
 
-/// A database in the library folder that opens when it is needed, is made anew when it is damaged or has vanished, and keeps its
-/// statements prepared. Failures are logged. Lives on the library's thread.
+/// A database in the library folder that opens when it is needed, is made anew when it is damaged or has vanished (one that only
+/// can't be read now stays), and keeps its statements prepared. Failures are logged. Lives on the library's thread.
 class DZWSqlStore : public NSObject {
 public:
     using Statement = std::shared_ptr<BVKSQLiteStatement>;
@@ -32,7 +32,7 @@ public:
     std::optional<std::string> errorMessage() const;
 
 private:
-    bool openAndValidateDatabase();
+    Result<> openAndValidateDatabase();
     bool unlockFile();
     bool isOpenForTable(const std::string& name);
 

@@ -105,6 +105,11 @@ TEST_F(HitNumbers, SurviveWhatHappensToTheirFile) {
     }
     ASSERT_TRUE(files.remove(sql.databasePath));
     EXPECT_EQ(next("a"), "0");
+    sql.closeDatabase();
+    const auto another = *BVKSQLiteDatabase::databaseWithPath(sql.databasePath);
+    another->executeSQL("BEGIN EXCLUSIVE");
+    EXPECT_EQ(next("a"), "none") << "it can't be read now";
+    another->rollback();
     EXPECT_EQ(next("a"), "1");
 }
 

@@ -44,6 +44,20 @@ int BVKSQLiteDatabase::executeSQL(std::optional<std::string_view> sql) {
     return sqlite3_exec(db_, text.c_str(), nullptr, nullptr, nullptr);
 }
 
+Result<> BVKSQLiteDatabase::check() {
+    std::string verdict;
+    const auto keep = [](void* into, int, char** columns, char**) {
+        *static_cast<std::string*>(into) = textOf(columns[0]);
+        return 0;
+    };
+    const int code = sqlite3_exec(db_, "PRAGMA quick_check(1)", keep, &verdict, nullptr);
+    if (code == SQLITE_OK && verdict == "ok") return {};
+    const bool isDamaged = code == SQLITE_OK || code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
+    const std::string reason = code == SQLITE_OK ? verdict : lastErrorString();
+    if (isDamaged) sqlite3_db_config(db_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);  // the sound "-wal" stays apart from it
+    return NSError(errorDomain, isDamaged ? SQLITE_CORRUPT : code, {{NSError::localizedDescriptionKey, reason}});
+}
+
 int BVKSQLiteDatabase::lastErrorCode() const { return sqlite3_errcode(db_); }
 std::string BVKSQLiteDatabase::lastErrorString() const { return textOf(sqlite3_errmsg(db_)); }
 int BVKSQLiteDatabase::lastChangeCount() const { return sqlite3_changes(db_); }

@@ -52,6 +52,9 @@ public:
     bool commit() { return executeSQL("COMMIT TRANSACTION;") == SQLiteOk; }
     bool rollback() { return executeSQL("ROLLBACK TRANSACTION;") == SQLiteOk; }
 
+    /// Reads the whole file. The error is `SQLiteCorrupt` when it is damaged, and any other when it only can't be read now.
+    Result<> check();
+
     int lastErrorCode() const;
     std::string lastErrorString() const;
     int lastChangeCount() const;

@@ -59,9 +59,7 @@ Result<std::shared_ptr<SQLiteTables>> SQLiteTables::openAsItIs(const std::string
     if (!database) return database.error();
     if (Process::current().engine.simulated()) (*database)->synchronousMode(false);  // such a world knows no power cut
     auto file = make<SQLiteTables>(*database, tables);
-    const auto check = file->run("PRAGMA quick_check");
-    if (!check) return check.error();
-    if (*check != std::vector<Array>{{"ok"}}) return tablesError(SQLITE_CORRUPT, "the file fails its integrity check");
+    if (const auto checked = (*database)->check(); !checked) return checked.error();
     for (const auto& table : tables)
         if (auto completed = file->complete(table); !completed) return completed.error();
     if (auto saved = file->save(); !saved) return saved.error();

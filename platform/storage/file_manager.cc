@@ -310,7 +310,7 @@ Result<> NSFileManager::excludeFromBackup(const std::string& path) {
 
 // Damage
 
-void NSFileManager::setAside(const std::string& path, const NSError& reason) {
+void NSFileManager::setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings) {
     Result<> moved;
     std::string aside;
     for (int count = 1; count < 1000; ++count) {
@@ -318,6 +318,8 @@ void NSFileManager::setAside(const std::string& path, const NSError& reason) {
         moved = move(path, aside);
         if (moved || moved.error().code() != WriteFileExists) break;
     }
+    for (const std::string& ending : endings)
+        if (moved && !move(path + ending, aside + ending)) (void)remove(path + ending);  // the next file mustn't take it for its own
     complain(format("“%@” is damaged (%@). %@", path, reason.localizedDescription(),
                     moved ? "It is kept as “" + aside + "”." : "It can't be set aside: " + moved.error().localizedDescription()));
 }

@@ -95,7 +95,8 @@ public:
         if (!decoded) setAside(path, decoded.error());
         return decoded;
     }
-    void setAside(const std::string& path, const NSError& reason);
+    /// Files whose names differ only by such endings belong to it, and go with it.
+    void setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings = {});
 
     /// For tests: asked before every write of bytes, also through file handles and streams. What it answers, if not 0, is
     /// the system's error number (such as ENOSPC) with which the write fails.

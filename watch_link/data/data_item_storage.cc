@@ -30,23 +30,15 @@ const std::shared_ptr<BVKSQLiteDatabase>& Storage::db() {
     return db_;
 }
 
-static std::optional<std::string> damageOf(const std::shared_ptr<BVKSQLiteDatabase>& database) {
-    const auto check = BVKSQLiteStatement::statementWithSQL("PRAGMA quick_check(1)", database);
-    const int code = check ? (*check)->stepRow() : int(check.error().code());
-    const std::string verdict = code == SQLiteRow ? (*check)->resultStringAtPosition(0).value_or("") : database->lastErrorString();
-    const bool isDamaged = code == SQLiteRow ? verdict != "ok" : code == SQLiteCorrupt || code == SQLiteNotADatabase;
-    return isDamaged ? std::optional(verdict) : std::nullopt;
-}
-
 /// In a damaged file nothing could be stored ever again. Without it the watch gets its items once more, and sends its own.
 static Result<std::shared_ptr<BVKSQLiteDatabase>> openOrReplace(const std::string& path) {
     auto opened = BVKSQLiteDatabase::databaseWithPath(path);
-    const auto damage = opened ? damageOf(*opened) : std::nullopt;
-    if (!damage) return opened;
-    opened = NSError(BVKSQLiteDatabase::errorDomain, SQLiteCorrupt, {{NSError::localizedDescriptionKey, *damage}});  // closes the file
+    const Result<> checked = opened ? (*opened)->check() : Result<>();
+    if (checked || checked.error().code() != SQLiteCorrupt) return opened;
+    opened = checked.error();  // closes the file
     auto& files = NSFileManager::defaultManager();
-    files.setAside(path, opened.error());
-    for (const char* companion : {"-wal", "-shm"}) (void)files.remove(path + companion);
+    files.setAside(path, checked.error(), {"-wal"});  // its last changes may be whole only there
+    (void)files.remove(path + "-shm");
     return BVKSQLiteDatabase::databaseWithPath(path);
 }
 

@@ -233,6 +233,37 @@ TEST(DataItemStorage, BeginsAnewWhenItsFileIsDamaged) {
     EXPECT_TRUE(files.exists(path + ".damaged-1"));
 }
 
+TEST(DataItemStorage, SetsItsLastChangesAsideWithTheDamagedFile) {
+    SimulatedWorld world;
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db");
+    const auto before = make<BXRPersistentDataItemStorage>();
+    before->db()->executeSQL("PRAGMA wal_checkpoint(TRUNCATE)");
+    before->db()->executeSQL("INSERT INTO data_items (key) VALUES ('last')");
+    const Data lastChanges = *files.read(path + "-wal");
+    EXPECT_TRUE(files.write(Data(std::string(files.read(path)->size(), 'x')), path));
+
+    world.expectComplaint("tessalinedataitems.db” is damaged");
+    make<BXRPersistentDataItemStorage>()->db();
+    EXPECT_EQ(files.read(path + ".damaged-1-wal").valueOr({}), lastChanges);
+}
+
+TEST(PersistentNode, KeepsItsIdThroughAStartAtWhichItCannotBeRead) {
+    SimulatedWorld world;
+    const auto idAtAStart = [] {
+        const auto node = make<BXRPersistentNode>();
+        node->start();
+        return node->nodeId();
+    };
+    const std::string id = idAtAStart();
+    {
+        const NoDescriptors none;
+        EXPECT_NE(idAtAStart(), id);
+    }
+    world.run(2min);
+    EXPECT_EQ(idAtAStart(), id);
+}
+
 TEST(DataTransport, SendsLiveItemsAndTheNewestTombstones) {
     PhoneWorld world;
     std::vector<BXRDataItemInternal::Ref> items;
