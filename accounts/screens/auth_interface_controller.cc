@@ -75,7 +75,9 @@ void Controller::switchToIdentity(const SSOIdentity::Ref& identity, JEUAccountSo
     } else {
         showLoadingView();
     }
-    monitor->notify(mainQueue(), weakly(this, [this] { signInCompleteWithError({}); }));
+    monitor->notify(mainQueue(), weakly(this, [this, monitor] {
+                        if (monitor == signInCompletionMonitor_) signInCompleteWithError({});  // else the user didn't want to wait
+                    }));
 }
 
 void Controller::signInCompleteWithError(const NSError& error) {
@@ -155,11 +157,14 @@ void Controller::interfaceControllerShowAccountManager(Driver& driver) {
 
 // ---- Waiting
 
+/// Under the header, whose button leads out while a service is silent. The account is switched nevertheless.
 void Controller::showLoadingView() {
     std::shared_ptr<UIView> superview = answers()->superviewForActivityIndicator();
-    if (!superview && navigationController()) superview = navigationController()->view();
+    const auto navigation = navigationController();
+    if (!superview && navigation && navigation->topViewController()) superview = navigation->topViewController()->view();
     if (!superview) return;
     if (!loadingView_) loadingView_ = make<JEUActivityOverlayView>();
+    loadingView_->whenTakenAway = weakly(this, [this] { signInCompleteWithError({}); });
     loadingView_->setFrame(superview->bounds());
     loadingView_->autoresizingMask = UIViewAutoresizingFlexibleSize;
     superview->addSubview(loadingView_);

@@ -14,7 +14,7 @@ public:
     virtual bool shouldDisplayCloseButtonForAuth() { return true; }
     virtual bool shouldRequireSignIn() { return false; }                                 // else one may go on without an account
     virtual std::optional<bool> shouldShowVeyConsentScreen() { return std::nullopt; }    // none: unless the account has seen it
-    virtual std::shared_ptr<UIView> superviewForActivityIndicator() { return nullptr; }  // null: the navigation controller's
+    virtual std::shared_ptr<UIView> superviewForActivityIndicator() { return nullptr; }  // null: the top screen's
 };
 
 }  // namespace dulm

@@ -157,6 +157,34 @@ TEST_F(SignIn, OfAPageAboveOthersEndsWithThem) {
     EXPECT_FALSE(JEUAccount::currentAccount()->hasSeenVeyConsentScreen()) << "they haven't answered";
 }
 
+/// At the first question before the page, and while the web views are signed in after it.
+TEST_F(SignIn, CanBeLeftWhileAServiceIsSilent) {
+    accountsService()->misbehave({.kind = services::Fault::Ignore, .path = "/oauth2/v3/authadvice"});
+    root->presentViewController(make<UIViewController>(), false);
+    run(1s);
+    make<JEUAuthController>()->performAuthenticatedBlock(heard());
+    run(2s);
+    root->dismissViewControllerAnimated(true);
+    run(2s);
+    EXPECT_EQ(std::exchange(outcomes, {}), std::vector<int64_t>{0});
+    run(3min);
+    EXPECT_TRUE(screensAreGone());
+
+    accountsService()->misbehave({.kind = services::Fault::Ignore, .times = 9, .path = "/accounts/OAuthLogin"});
+    make<JEUAuthController>()->performAuthenticatedBlock(heard());
+    goThroughPages(9);
+    answerConsent(yes);
+    run(2s);
+    EXPECT_TRUE(outcomes.empty());
+    EXPECT_TRUE(tap("Close"));
+    run(2s);
+    EXPECT_EQ(outcomes, std::vector<int64_t>{0});
+    EXPECT_TRUE(screensAreGone());
+    EXPECT_EQ(current(), sampleUser().email);
+    run(3min);
+    EXPECT_EQ(outcomes.size(), 1u);
+}
+
 TEST_F(SignIn, ASecondOneGivesUpAtOnce) {
     const auto controller = make<JEUAuthController>();
     controller->performAuthenticatedBlock(heard());

@@ -97,6 +97,7 @@ void SSOInterfaceController::dismissSignInPage() {
 void SSOInterfaceController::showLoadingShield() {
     removeLoadingShield();
     loadingShieldView_ = make<SSOActivityShieldView>();
+    loadingShieldView_->whenTakenAway = weakly(this, [this] { cancelPendingSignIn(); });  // or the page would come when nobody waits for it
     const bool selectorShows = accountSelector_ && accountSelector_->isViewLoaded() && accountSelector_->view()->window();
     loadingShieldView_->displayAndAnimateInView(selectorShows ? accountSelector_->view() : nullptr);
 }

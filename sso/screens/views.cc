@@ -46,7 +46,12 @@ void SSOActivityShieldView::displayAndAnimateInView(std::shared_ptr<UIView> view
 
 void SSOActivityShieldView::stopAndRemove() {
     activityIndicator_->stopAnimating();
+    whenTakenAway = nullptr;
     removeFromSuperview();
+}
+
+void SSOActivityShieldView::didMoveToWindow() {
+    if (!window() && whenTakenAway) mainQueue()->async(whenTakenAway);
 }
 
 std::shared_ptr<UIView> SSOActivityShieldView::bestGuessView() {

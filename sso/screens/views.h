@@ -21,7 +21,10 @@ public:
     static std::shared_ptr<UIView> bestGuessView();  // null while no screen shows
     static std::shared_ptr<UIView> bestGuessViewWithTopViewController(std::shared_ptr<UIViewController> controller);
 
+    Job whenTakenAway;  // with the screen under it, before `stopAndRemove`
+
     void layoutSubviews() override;
+    void didMoveToWindow() override;
 
 private:
     const std::shared_ptr<UIView> backgroundView_ = make<UIView>();

@@ -58,7 +58,7 @@ void JEUActivityOverlayView::stopAnimatingImmediately(bool immediately, Job comp
         return;
     }
     if (completion) completions_.push_back(std::move(completion));  // an earlier one may wait still, if it was started again
-    if (immediately)
+    if (immediately || !window())
         activityIndicator->stopAnimatingImmediately();
     else
         activityIndicator->stopAnimating();
@@ -66,7 +66,9 @@ void JEUActivityOverlayView::stopAnimatingImmediately(bool immediately, Job comp
 
 /// A spinner that leaves the window while it winds down never tells of its end.
 void JEUActivityOverlayView::didMoveToWindow() {
-    if (window() || animating_) return;
+    if (window()) return;
+    if (animating_ && whenTakenAway) mainQueue()->async(whenTakenAway);
+    if (animating_) return;
     for (auto& completion : std::exchange(completions_, {})) mainQueue()->async(std::move(completion));
 }
 

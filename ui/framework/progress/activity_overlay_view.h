@@ -20,6 +20,8 @@ public:
     /// The completion runs when the spinner has gone; inside the call, if there is none or it is to go immediately.
     void stopAnimatingImmediately(bool immediately, Job completion = {});
 
+    Job whenTakenAway;  // with the screen under it, while it is animating
+
     bool requiresConstraintBasedLayout() const override { return true; }
     void updateConstraints() override;
     void didMoveToWindow() override;
