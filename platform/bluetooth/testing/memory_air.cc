@@ -148,6 +148,7 @@ bool MemoryRadio::send(Role role, const std::string& device, const Data& packet)
     const uint8_t opcode = packet.empty() ? 0 : packet[0];
     const bool answered = opcode != att::Notification && opcode != att::WriteCommand;
     const auto fate = answered || !air_->fate ? MemoryAir::Arrives : air_->fate(packet);
+    if (fate == MemoryAir::IsLost) return true;
     constexpr size_t header = 3;  // what goes where
     const Data arriving = opcode != att::WriteCommand || !air_->tamper || packet.size() < header
                               ? packet
@@ -163,8 +164,7 @@ bool MemoryRadio::send(Role role, const std::string& device, const Data& packet)
                 sender->tell(role, [device](auto& ear) { ear.radioHasRoom(device); });
             if (!air->find(connection->peripheral, connection->central)) return;  // cut meanwhile
         }
-        for (int copies = fate == MemoryAir::IsLost ? 0 : fate == MemoryAir::ArrivesTwice ? 2 : 1; copies--;)
-            ear.radioDidReceive(from, arriving);
+        for (int copies = fate == MemoryAir::ArrivesTwice ? 2 : 1; copies--;) ear.radioDidReceive(from, arriving);
     };
     receiver.tell(other, arrive, air_->latency);
     return true;

@@ -28,6 +28,7 @@ Life::Life(uint64_t seed) : ApplicationWorld(seed) {
     sockets->hosts["localhost"] = {"127.0.0.1"};
     for (const char* ofFullDisks : {"No space left on device", "can't be saved"}) allowComplaint(ofFullDisks);
     addWatch();
+    air->fate = [this](const Data&) { return fateOfPacket(); };
     services.onEvent = [this](const std::string& what) { note("        service " + what); };
     wrist().store->onEvent = [this](const std::string& what) { note("        the watch " + what); };
     startPhone();
@@ -38,6 +39,7 @@ Life::~Life() {
     if (testing::Test::HasFailure())
         for (const std::string& entry : diary_) std::cerr << entry << "\n";
     phone.reset();  // which asks for faults to the last
+    air->fate = {};
 }
 
 void Life::note(const std::string& what) {
@@ -48,6 +50,7 @@ void Life::note(const std::string& what) {
 }
 
 void Life::startPhone() {
+    isDead_ = false;
     disk_.joinProcess();
     setOnline(isOnline_);
     launch();
@@ -186,9 +189,17 @@ void Life::setOnline(bool online) {
 int Life::faultOfWrite() {
     if (writesToLive_ > 0 && --writesToLive_ == 0) {
         diedAt_ = engine.now();
+        isDead_ = true;
         Process::current().kill();
     }
     return diskIsFull_ ? ENOSPC : 0;
+}
+
+/// Nobody keeps for a dead phone what a watch says to it again and again.
+MemoryAir::Fate Life::fateOfPacket() const {
+    if (isDead_) return MemoryAir::IsLost;
+    const uint32_t chance = losesPackets_ ? randomBelow(20) : 20;
+    return chance == 0 ? MemoryAir::IsLost : chance == 1 ? MemoryAir::ArrivesTwice : MemoryAir::Arrives;
 }
 
 void Life::comeToRest() {

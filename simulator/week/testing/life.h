@@ -42,6 +42,7 @@ public:
     // For troubles.
 
     void setOnline(bool online);
+    void setLosesPackets(bool losesPackets) { losesPackets_ = losesPackets; }
     void killAtWrite(int number) { writesToLive_ = number; }
     void setDiskIsFull(bool full) {
         diskIsFull_ = full;
@@ -68,8 +69,10 @@ private:
     void note(const std::string& what);
     static std::string textsOnScreen();
     int faultOfWrite();
+    MemoryAir::Fate fateOfPacket() const;
 
     bool isOnline_ = true;
+    std::atomic<bool> losesPackets_ = false, isDead_ = false;
     std::atomic<int> writesToLive_ = 0;  // 0: for ever
     std::atomic<bool> diskIsFull_ = false;
     std::atomic<Duration> diskIsFullSince_ = never, diskHasRoomSince_ = Duration(0), diedAt_ = never;

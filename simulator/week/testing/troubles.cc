@@ -4,13 +4,6 @@ namespace dulm {
 
 static std::shared_ptr<MemoryRadio> phonesRadio(Life& life) { return life.air->radio("phone"); }
 
-static void losePackets(Life& life) {
-    life.air->fate = [](const Data&) {
-        const uint32_t chance = randomBelow(20);
-        return chance == 0 ? MemoryAir::IsLost : chance == 1 ? MemoryAir::ArrivesTwice : MemoryAir::Arrives;
-    };
-}
-
 const std::vector<Life::Trouble>& Life::troubles() {
     static const std::vector<Trouble> table{
         // clang-format off
@@ -20,7 +13,9 @@ const std::vector<Life::Trouble>& Life::troubles() {
         {"Bluetooth is off", 30min,
             [](Life& life) { phonesRadio(life)->setPoweredOn(false); },
             [](Life& life) { phonesRadio(life)->setPoweredOn(true); }},
-        {"the radio loses packets", 2h, losePackets, [](Life& life) { life.air->fate = {}; }},
+        {"the radio loses packets", 2h,
+            [](Life& life) { life.setLosesPackets(true); },
+            [](Life& life) { life.setLosesPackets(false); }},
         {"there is no network", 1h,
             [](Life& life) { life.setOnline(false); },
             [](Life& life) { life.setOnline(true); }},
