@@ -111,6 +111,14 @@ TEST_F(Approval, AFailedFinishIsTriedAgainAfterAMinuteAndAfterManyLater) {
     EXPECT_TRUE(enrollment().verified);
 }
 
+TEST_F(Approval, AClockThatIsSetBackHoldsUpNoCheck) {
+    check();
+    engine.setWallClock(Date::now() - 3600);
+    Store::removeAllEnrollments();
+    check();
+    EXPECT_TRUE(enrollment().verified);
+}
+
 TEST_F(Approval, AGarbledSetupStoresNothingAndEndsTheCheck) {
     Store::removeAllEnrollments();
     server->misbehave({.kind = services::Fault::Garble});

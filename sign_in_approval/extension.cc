@@ -3,11 +3,10 @@
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
 #include "platform/system/application.h"
-#include "sign_in_approval/date_provider.h"
 
 namespace dulm {
 
-constexpr double secondsBetweenEnrollmentChecks = 10;
+constexpr Duration betweenEnrollmentChecks = 10s;
 constexpr Duration delayAfterChange = 500ms;
 
 std::shared_ptr<VOBSSOServiceExtension> VOBSSOServiceExtension::extensionWithSSOService(const std::shared_ptr<SSOService>& service) {
@@ -40,9 +39,9 @@ void VOBSSOServiceExtension::updateKibronaEnrollmentsWithCompletion(Job completi
         return;
     }
     delayedCheck_.reset();
-    const Date now = VOBDateProvider::currentDate();
-    if (now < nextCheckDate_) return completion();
-    nextCheckDate_ = now + secondsBetweenEnrollmentChecks;
+    const Duration now = Process::current().engine.nowWithSleep();
+    if (now < nextCheck_) return completion();
+    nextCheck_ = now + betweenEnrollmentChecks;
 
     std::vector<std::string> userIDs;
     for (const auto& [userID, identity] : ssoService->identities()) userIDs.push_back(userID);
@@ -52,7 +51,7 @@ void VOBSSOServiceExtension::updateKibronaEnrollmentsWithCompletion(Job completi
 
 void VOBSSOServiceExtension::setDeviceToken(std::optional<Data> token) {
     kibronaService->setDeviceToken(std::move(token));
-    nextCheckDate_ = Date::distantPast();
+    nextCheck_ = {};
     updateKibronaEnrollmentsWithCompletion(delayedCheck_.value_or(nullptr));
 }
 

@@ -50,7 +50,7 @@ private:
 
     bool expectsDeviceToken_ = false;
     std::optional<Job> delayedCheck_;  // the completion of the check that waits for the token
-    Date nextCheckDate_ = Date::distantPast();
+    Duration nextCheck_{};             // on the engine's clock, which nobody sets back
 };
 
 }  // namespace dulm
