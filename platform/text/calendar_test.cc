@@ -102,6 +102,18 @@ TEST_F(Calendar, CurrentOneFollowsTheUserOnlyWhenAskedTo) {
     EXPECT_EQ(always.startOfDay(Date()), Date(-7 * 3600));
 }
 
+TEST_F(Calendar, TheMachinesTimeZone) {
+    const char* usual = std::getenv("TZ");
+    const std::string before = usual ? usual : "";
+    const std::pair<const char*, const char*> cases[] = {
+        {"Asia/Kolkata", "Asia/Kolkata"}, {":America/St_Johns", "America/St_Johns"}, {"Mars/Base", "UTC"}};
+    for (const auto& [setting, name] : cases) {
+        setenv("TZ", setting, 1);
+        EXPECT_EQ(Region::ofThisMachine(), Region{.timeZone = name});
+    }
+    usual ? setenv("TZ", before.c_str(), 1) : unsetenv("TZ");
+}
+
 TEST_F(Calendar, TimeZones) {
     EXPECT_FALSE(NSTimeZone::timeZoneWithName("Mars/Base"));
     EXPECT_EQ(NSTimeZone::timeZoneForSecondsFromGMT(-5400).name(), "GMT-0130");

@@ -1,8 +1,19 @@
 #include "platform/text/region.h"
 
+#include <unicode/timezone.h>
+
 #include "platform/dispatch/process.h"
+#include "platform/text/icu.h"
+#include "platform/text/time_zone.h"
 
 namespace dulm {
+
+Region Region::ofThisMachine() {
+    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::detectHostTimeZone());
+    icu::UnicodeString id;
+    const std::string name = zone ? fromIcu(zone->getID(id)) : "";
+    return NSTimeZone::timeZoneWithName(name) ? Region{.timeZone = name} : Region();
+}
 
 struct RegionSettings : NSObject {
     Property<Region> region;

@@ -13,7 +13,8 @@ struct Region {
     std::string timeZone = "UTC";
     friend bool operator==(const Region&, const Region&) = default;
 
-    static Region current();  // the defaults where no process runs, as in a test of plain functions
+    static Region ofThisMachine();  // its time zone; the program speaks English wherever it runs
+    static Region current();        // the defaults where no process runs, as in a test of plain functions
 };
 
 /// The record of the running process: `currentRegion() = Region{.locale = "de_CH"}`. Locales, time zones, calendars and

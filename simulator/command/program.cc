@@ -12,6 +12,7 @@
 #include "platform/bluetooth/socket_radio.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/json.h"
+#include "platform/text/region.h"
 
 namespace dulm {
 
@@ -29,6 +30,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
 
     RealEngine engine;
     Process process(engine, name);
+    currentRegion() = Region::ofThisMachine();
     if (options.home) NSFileManager::defaultManager().setHomeFolder(*options.home);
     auto& end = shared<ProgramEnd>();
     const auto watch = mainQueue()->whenReadable(arriving, [&] {
