@@ -45,12 +45,25 @@ void BXEWatchFaceInstallationBarView::didMake() {
 
 // Following the package
 
+/// What to tell a user whose installation has ended there; nothing when none was under way.
+static std::string failureIn(BXRWatchFaceInstallationStatus status) {
+    switch (status) {
+        case BXRWatchFaceInstallationStatusDownloading:
+            return localizedStringForKey("DOWNLOAD_FAILED", "The watch face can't be downloaded now.");
+        case BXRWatchFaceInstallationStatusPreparing:
+        case BXRWatchFaceInstallationStatusTransferring:
+            return localizedStringForKey("TRANSFER_FAILED", "The watch face can't be sent to the watch now.");
+        case BXRWatchFaceInstallationStatusInstalling:
+            return localizedStringForKey("INSTALLATION_FAILED", "The watch hasn't installed the watch face.");
+        default:
+            return "";
+    }
+}
+
 void BXEWatchFaceInstallationBarView::updateTransferProgress(double percentage, Status status) {
-    const bool wasDownloading = shouldShowIndeterminateProgress();
+    const std::string failure = status == BXRWatchFaceInstallationStatusNotInstalled ? failureIn(status_) : "";
     if (status != status_) configureForState(status);
-    if (wasDownloading && status == BXRWatchFaceInstallationStatusNotInstalled)
-        FUEHUDManager::showMessage(
-            FUEHUDMessage::messageWithText(localizedStringForKey("INSTALLATION_FAILED", "The watch face can't be downloaded now.")));
+    if (!failure.empty()) FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(failure));
     if (status == BXRWatchFaceInstallationStatusTransferring) showTransferProgress(percentage);
 }
 

@@ -8,9 +8,9 @@
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/framework/base/pictures.h"
 #include "ui/framework/layout/constraints.h"
-#include "ui/kit/web/web_resources.h"
 #include "ui/kit/core/button.h"
 #include "ui/kit/dialogs/alert_view.h"
+#include "ui/kit/web/web_resources.h"
 #include "watch_faces/screens/looks.h"
 
 namespace dulm {

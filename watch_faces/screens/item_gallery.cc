@@ -42,7 +42,7 @@ BXEWatchFaceStoreItemGalleryViewController::BXEWatchFaceStoreItemGalleryViewCont
 
 void BXEWatchFaceStoreItemGalleryViewController::viewDidLoad() {
     collectionView()->pagingEnabled = fullScreen_;
-    collectionView()->setBackgroundColor(UIColor::blackColor());
+    collectionView()->setBackgroundColor(fullScreen_ ? UIColor::blackColor() : UIColor::clearColor());
     collectionView()->registerClass<BXEWatchFaceStoreItemGalleryViewPhotoCell>(photoCellIdentifier);
 }
 
@@ -78,6 +78,7 @@ std::shared_ptr<UIImage> BXEWatchFaceStoreItemGalleryViewController::imageForURL
     const auto show = [this, url](const std::shared_ptr<UIImage>& image, const NSError& error) {
         if (!image || error) return;
         images_[url] = image;
+        collectionView()->setBackgroundColor(UIColor::blackColor());  // a strip without pictures would look broken
         collectionView()->reloadData();
         scrollToInitialItemIfNecessary();
     };

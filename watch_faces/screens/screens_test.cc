@@ -231,6 +231,8 @@ TEST(InstallationBar, SweepsWhileItDownloadsAndNoLonger) {
     EXPECT_FALSE(isSweeping());
     EXPECT_TRUE(world.user.find("750 KB / 2 MB"));
     EXPECT_TRUE(world.user.find("38%"));
+    bar->updateTransferProgress(0, BXRWatchFaceInstallationStatusNotInstalled);
+    EXPECT_TRUE(world.sees("The watch face can't be sent to the watch now."));
 }
 
 TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
