@@ -371,6 +371,15 @@ TEST_F(Approval, TheStoreLimitsAndPrunesEnrollmentsAndReplacesABrokenKeyPair) {
     EXPECT_TRUE(SMParser::parseCleartextMessage(*message, extension->hqd_publicKey(), SMSGSigScheme::EcdsaP256Sha256, before));
 }
 
+TEST_F(Approval, AKeyPairThatCannotBeReadForAMomentIsNotReplaced) {
+    const Data before = extension->hqd_publicKey()->keyData();
+    static std::string folder;
+    folder = std::exchange(Keychain::keychain().folder, "/dev/null/locked");
+    setComplaintListener([](const std::string&) { Keychain::keychain().folder = folder; });  // the next look at it works
+    EXPECT_FALSE(extension->hqd_publicKey());
+    EXPECT_EQ(extension->hqd_publicKey()->keyData(), before);
+}
+
 TEST_F(Approval, PermissionIsAskedForWithEveryFifthPromptThreeTimes) {
     struct Willing : VOBNotificationPermissionManagerDelegate {
         bool notificationPermissionManagerShouldAsk(VOBNotificationPermissionManager&) override { return true; }

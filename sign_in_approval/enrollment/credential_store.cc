@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/storage/keychain.h"
 #include "sign_in_approval/app_info.h"
 #include "sign_in_approval/date_provider.h"
 #include "sign_in_approval/errors.h"
@@ -20,10 +21,15 @@ static bool isPublicKeyForPrivateKey(const SMKeyPair& pair) {
     return signature && SMCryptoOps::verifyData(probe, *signature, pair.publicKey);
 }
 
-static std::optional<SMKeyPair> userKeyPairStoredForDevice() {
+/// None when there is no sound one; an error while the keychain can't be read.
+static Result<std::optional<SMKeyPair>> userKeyPairStoredForDevice() {
     const auto privateBytes = VOBKeychain::kibronaDataForKey(privateDeviceKeyName);
     const auto publicBytes = VOBKeychain::kibronaDataForKey(publicDeviceKeyName);
-    if (!privateBytes || !publicBytes) return std::nullopt;
+    for (const auto* bytes : {&privateBytes, &publicBytes}) {
+        if (*bytes) continue;
+        if (bytes->error().code() != errSecItemNotFound) return bytes->error();
+        return std::optional<SMKeyPair>();
+    }
     const SMKeyPair pair{VOBKeyEncoding::publicKeyFromKeyData(*publicBytes), VOBKeyEncoding::privateKeyFromKeyData(*privateBytes)};
     return isPublicKeyForPrivateKey(pair) ? std::optional(pair) : std::nullopt;
 }
@@ -36,7 +42,9 @@ static bool saveUserKeyPairForDevice(const SMKeyPair& pair) {
 }
 
 std::optional<SMKeyPair> VOBCredentialStore::userKeyPairForDevice() {
-    if (auto stored = userKeyPairStoredForDevice()) return stored;
+    const auto stored = userKeyPairStoredForDevice();
+    if (!stored) return std::nullopt;  // another pair would make the enrolments worthless
+    if (*stored) return *stored;
     const auto pair = SMCryptoOps::generateEcP256KeyPair();
     return pair && saveUserKeyPairForDevice(*pair) ? pair : std::nullopt;
 }

@@ -196,10 +196,11 @@ Result<> VOBKeychain::setKibronaData(const Data& data, const std::string& key, c
                           "Keychain Error: Unable to update values: %d");
 }
 
-std::optional<Data> VOBKeychain::kibronaDataForKey(const std::string& key, const std::string& userID) {
+Result<Data> VOBKeychain::kibronaDataForKey(const std::string& key, const std::string& userID) {
     Value item;
-    SSOKeychain::secItemCopyMatching(queryMatchingID(userID, kibronaServiceNameForKey(key)), &item);
-    return memberIfOfType<Data>(item[kSecValueData]);
+    const OSStatus status = SSOKeychain::secItemCopyMatching(queryMatchingID(userID, kibronaServiceNameForKey(key)), &item);
+    if (status != errSecSuccess) return SSOKeychain::keychainErrorWithStatus(status);
+    return memberIfOfType<Data>(item[kSecValueData]).value_or(Data());
 }
 
 void VOBKeychain::removeKibronaDataForKey(const std::string& key, const std::string& userID) {

@@ -21,7 +21,8 @@ struct VOBKeychain {
 
     static constexpr const char* allUsers = "All";
     static Result<> setKibronaData(const Data& data, const std::string& key, const std::string& userID = allUsers);
-    static std::optional<Data> kibronaDataForKey(const std::string& key, const std::string& userID = allUsers);
+    /// That there is none is an error, `errSecItemNotFound`.
+    static Result<Data> kibronaDataForKey(const std::string& key, const std::string& userID = allUsers);
     static void removeKibronaDataForKey(const std::string& key, const std::string& userID = allUsers);
 
     static std::string kibronaServiceNameForKey(const std::string& key);
