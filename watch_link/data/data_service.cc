@@ -5,6 +5,7 @@
 #include "foundation/logging/log.h"
 #include "platform/text/strings_table.h"
 #include "watch_link/data/data_transport.h"
+#include "watch_link/data/link_files.h"
 #include "watch_link/data/path.h"
 #include "watch_link/rpc/phone_user.h"
 #include "watch_link/transport/debug_service.h"
@@ -14,7 +15,6 @@
 namespace dulm {
 
 constexpr double garbageCollectionInterval = 7200;  // seconds
-constexpr Duration patienceWithDisk = 60s;
 
 BXRDataService::BXRDataService(std::shared_ptr<BXRPersistentDataItemStorage> storage)
     : assetDigests_(assetStorage_->loadAllAssetDigests()), dataItemStorage_(std::move(storage)) {

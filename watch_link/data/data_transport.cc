@@ -11,7 +11,7 @@
 namespace dulm {
 
 constexpr const char* peersKey = "peernodeinfo";
-constexpr Duration peersAreWrittenAfter = 1s, betweenTries = 1min;  // the latter while the disk refuses
+constexpr Duration peersAreWrittenAfter = 1s;
 constexpr int32_t dataItemQueueId = 3;
 constexpr int64_t mostWithTombstones = 1000;  // records of one synchronisation, unless more live ones are new
 constexpr int32_t itemsAtATime = 200;         // in the outgoing queue
@@ -55,12 +55,12 @@ void BXRDataTransport::rememberPeers() {
     timer->invalidate();
     const bool isWritten = dataService_->dataItemStorage()->flush() &&
                            saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
-    if (!isWritten) rememberPeersAfter(betweenTries);
+    if (!isWritten) rememberPeersAfter(patienceWithDisk);
 }
 
 void BXRDataTransport::forgetPeers() {
     sourceNodeIdToMaxSeqId_.clear();
-    if (!saveLinkFile(Dictionary(), peersKey)) rememberPeersAfter(betweenTries);  // the old numbers would hide what is lacking now
+    if (!saveLinkFile(Dictionary(), peersKey)) rememberPeersAfter(patienceWithDisk);  // the old numbers would hide what is lacking now
 }
 
 void BXRDataTransport::sendSyncMessage() {

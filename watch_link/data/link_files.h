@@ -1,7 +1,10 @@
 #pragma once
+#include "platform/base/date.h"
 #include "platform/base/result.h"
 
 namespace dulm {
+
+inline constexpr Duration patienceWithDisk = 1min;  // until what it has refused is written again
 
 /// Keeps a value in a small file of the watch link, and says so when the disk refuses.
 Result<> saveLinkFile(const Value& value, const std::string& key);

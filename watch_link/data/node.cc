@@ -8,7 +8,6 @@
 namespace dulm {
 
 constexpr const char* nodeIdKey = "nodeid";
-constexpr Duration patienceWithDisk = 60s;
 
 void BXRPersistentNode::start() {
     auto& files = NSFileManager::defaultManager();

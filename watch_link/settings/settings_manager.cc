@@ -8,6 +8,7 @@
 #include "platform/system/notification_center.h"
 #include "platform/text/time_zone.h"
 #include "watch_link/data/data_service.h"
+#include "watch_link/data/link_files.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/rpc/rpc_service.h"
@@ -81,7 +82,13 @@ std::string BXRSettingsManager::getPathWithSuffix(const std::string& suffix) con
 void BXRSettingsManager::saveDataItemWithPath(const std::string& path, const BFZDataBundle& bundle) {
     const auto item = make<BXRDataItemInternal>(path);
     item->setData(bundle.data());
-    (void)link().dataService()->setDataItem(item, *appKeyProtoForHomeApp());
+    const auto stored = link().dataService()->setDataItem(item, *appKeyProtoForHomeApp());
+    if (stored || nextTry_) return;
+    logError("The watch gets a changed setting later: %@ #settings", stored.error());
+    nextTry_ = mainQueue()->after(patienceWithDisk, weakly(this, [this] {
+                                      nextTry_ = nullptr;
+                                      updateAllSettingsOnConnection();
+                                  }));
 }
 
 void BXRSettingsManager::updateAllSettingsOnConnection() {

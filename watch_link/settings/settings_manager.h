@@ -70,6 +70,8 @@ private:
     std::shared_ptr<BFZDataBundle> buildDataBundleForSettings() const;
     void sendTimeMessage(const BFZDataBundle& bundle);
 
+    std::shared_ptr<Timer> nextTry_;  // after the disk has refused an item
+
     std::atomic<bool> alwaysOn_, cardPreviews_, tiltToWake_;
 };
 

@@ -4,6 +4,7 @@
 #include "platform/storage/user_defaults.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/phone_world.h"
+#include "watch_link/testing/refusing_disk.h"
 #include "watch_link/transport/queue_writer.h"
 #include "watch_link/transport/wire_processor.h"
 
@@ -41,6 +42,19 @@ TEST(Settings, GoToTheWatchWhenThePhonesChange) {
     }
     SettingsWorld::change("kJEUPrefTessalineTiltToWake", true);
     const std::string tilt = world.address("settings/" + std::string(package) + "TILT_TO_WAKE/watch");
+    EXPECT_TRUE(valueInBundle(*world.written(tilt), "settings.TILT_TO_WAKE")->valueBoolean());
+}
+
+TEST(Settings, ThatTheDiskRefusesGoToTheWatchLater) {
+    int error = 0;
+    const RefusingDisk disk([&](auto&) { return error; });
+    SettingsWorld world;
+    const std::string tilt = world.address("settings/" + std::string(package) + "TILT_TO_WAKE/watch");
+    error = ENOSPC;
+    SettingsWorld::change("kJEUPrefTessalineTiltToWake", true);
+    error = 0;
+    EXPECT_TRUE(world.written(tilt)->fieldArray().empty());
+    world.run(2min);
     EXPECT_TRUE(valueInBundle(*world.written(tilt), "settings.TILT_TO_WAKE")->valueBoolean());
 }
 
