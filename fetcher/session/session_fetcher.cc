@@ -38,8 +38,7 @@ BVKSessionFetcher::BVKSessionFetcher(const std::shared_ptr<NSURLRequest>& reques
       request_(request ? request->mutableCopy() : nullptr),
       configuration_(std::move(configuration)),
       callbackQueue_(process_.main),
-      delegateQueue_(process_.main),
-      minRetryInterval_(drawMinRetryInterval()) {
+      delegateQueue_(process_.main) {
     if (request && request->HTTPBody) bodyLength_ = int64_t(request->HTTPBody->size());
 }
 
@@ -97,12 +96,11 @@ void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) 
     const NSURL url = request ? request->URL : NSURL();
     if (!noteBeginning(url)) return;
     if (const NSError error = whatForbidsBeginning()) return failToBeginFetchWithError(error);
-    const bool usesBackground = useBackgroundSession() && canFetchWithBackgroundSession();
-    write(usingBackgroundSession_, usesBackground);
+    usingBackgroundSession_ = useBackgroundSession() && canFetchWithBackgroundSession();
     const bool isDataRequest = url.scheme() == "data";
     if (isDataRequest && !sessionIdentifier().empty()) {
         write(sessionIdentifier_, "");
-        write(usingBackgroundSession_, false);
+        usingBackgroundSession_ = false;
     }
     if (!cookieStorage()) setCookieStorage(class_->cookieStorage);
 
@@ -195,7 +193,7 @@ void BVKSessionFetcher::findSession(bool isRestoring) {
                 class_->fetchersByIdentifier[identifier] = weak(this);
             }
             setConfiguration(NSURLSessionConfiguration::backgroundSessionConfigurationWithIdentifier(identifier));
-            write(usingBackgroundSession_, true);
+            usingBackgroundSession_ = true;
         }
     }
     const auto adjusted = configuration()->copy();  // others may use the same one

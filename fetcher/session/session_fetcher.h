@@ -231,7 +231,7 @@ public:
     void setRetryBlock(RetryBlock block) { write(retryBlock_, std::move(block)); }
     double maxRetryInterval() const { return read(maxRetryInterval_); }  // seconds; -1: not set
     void setMaxRetryInterval(double seconds) { write(maxRetryInterval_, seconds > 0 ? seconds : -1); }
-    double minRetryInterval() const { return read(minRetryInterval_); }
+    double minRetryInterval() const;
     void setMinRetryInterval(double seconds);
     double retryFactor() const { return read(retryFactor_); }
     void setRetryFactor(double factor) { write(retryFactor_, factor); }
@@ -244,7 +244,7 @@ public:
 
     virtual bool useBackgroundSession() const { return read(useBackgroundSession_); }
     virtual void setUseBackgroundSession(bool use) { write(useBackgroundSession_, use); }
-    bool isUsingBackgroundSession() const { return read(usingBackgroundSession_); }
+    bool isUsingBackgroundSession() const { return usingBackgroundSession_; }
     std::string sessionIdentifier() const { return read(sessionIdentifier_); }  // empty: none
     void setSessionIdentifier(const std::string& identifier);
     std::string createSessionIdentifierWithMetadata(const Dictionary& metadata = {});
@@ -353,7 +353,6 @@ protected:
 private:
     struct ClassState;  // what all fetchers of a process have in common
     static std::shared_ptr<ClassState> classState();
-    static double drawMinRetryInterval();
 
     NSError beginError(BVKSessionFetcherError code) const;
     NSError whatForbidsBeginning();
@@ -428,7 +427,7 @@ private:
 
     std::shared_ptr<BVKSessionFetcherServiceProtocol> service_;
     std::string serviceHost_;
-    std::atomic<int64_t> servicePriority_ = 0;  // without the lock: the service asks all that wait, again and again
+    std::atomic<int64_t> servicePriority_ = 0;  // without the lock: the service asks all that wait or run, again and again
 
     CompletionHandler completionHandler_;
     ResponseBlock didReceiveResponseBlock_;
@@ -443,13 +442,15 @@ private:
 
     bool retryEnabled_ = false, hasAttemptedAuthRefresh_ = false;
     RetryBlock retryBlock_;
-    double minRetryInterval_, maxRetryInterval_ = -1, retryFactor_ = 0, lastRetryInterval_ = 0;
+    mutable double minRetryInterval_ = 0;  // 0: drawn when it is first asked for, which most fetches never need
+    double maxRetryInterval_ = -1, retryFactor_ = 0, lastRetryInterval_ = 0;
     uint64_t retryCount_ = 0;
     std::shared_ptr<Timer> retryTimer_;
     std::optional<Date> initialBeginFetchDate_, initialRequestDate_;
     uint64_t timesStoppedAllBefore_ = 0;  // it first began
 
-    bool useBackgroundSession_ = false, usingBackgroundSession_ = false;
+    std::atomic<bool> usingBackgroundSession_ = false;  // without the lock, as above
+    bool useBackgroundSession_ = false;
     bool didCreateSessionIdentifier_ = false, wasCreatedFromBackgroundSession_ = false, skipBackgroundTask_ = false;
     std::string sessionIdentifier_, sessionIdentifierUUID_;
     Dictionary sessionUserInfo_;

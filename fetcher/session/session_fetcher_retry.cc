@@ -6,12 +6,16 @@
 
 namespace dulm {
 
-double BVKSessionFetcher::drawMinRetryInterval() { return 1 + double(randomBelow(65535)) / 65535.0; }
+double BVKSessionFetcher::minRetryInterval() const {
+    std::lock_guard guard(lock_);
+    if (minRetryInterval_ == 0) minRetryInterval_ = 1 + double(randomBelow(65535)) / 65535.0;
+    return minRetryInterval_;
+}
 
 void BVKSessionFetcher::setRetryEnabled(bool enabled) {
     std::lock_guard guard(lock_);
     if (enabled && !retryEnabled_) {
-        minRetryInterval_ = drawMinRetryInterval();
+        minRetryInterval_ = 0;
         maxRetryInterval_ = -1;
         retryFactor_ = defaultRetryFactor;
         lastRetryInterval_ = 0;
@@ -19,7 +23,7 @@ void BVKSessionFetcher::setRetryEnabled(bool enabled) {
     retryEnabled_ = enabled;
 }
 
-void BVKSessionFetcher::setMinRetryInterval(double seconds) { write(minRetryInterval_, seconds > 0 ? seconds : drawMinRetryInterval()); }
+void BVKSessionFetcher::setMinRetryInterval(double seconds) { write(minRetryInterval_, std::max(seconds, 0.0)); }
 
 bool BVKSessionFetcher::isRetryError(const NSError& error) {
     if (error.domain() == BVKSessionFetcherStatusDomain)
@@ -55,7 +59,7 @@ double BVKSessionFetcher::nextRetryIntervalUnsynchronized() const {
         if (auto asked = retryAfterInterval()) return *asked;
     double interval = lastRetryInterval_ * retryFactor_;
     if (maxRetryInterval_ > 0) interval = std::min(interval, maxRetryInterval_);
-    return std::max(interval, minRetryInterval_);
+    return std::max(interval, minRetryInterval());
 }
 
 // Whether to try again
