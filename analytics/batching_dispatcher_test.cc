@@ -231,6 +231,7 @@ private:
         tracker->send(AnalyticsWorld::event(name));
         if (randomBelow(3) == 0) library.dispatch();
         tracker->get("&cid");  // waits for the library's thread, which has stored the hit before
+        std::lock_guard guard(lock_);
         if (!Process::currentIsKilled()) stored.insert(name);
     }
 
@@ -249,6 +250,7 @@ private:
     SimulatedWorld world_;
     bool stormy_ = true;
     int names_ = 0;
+    Lock lock_;  // guards what is stored: several threads act
 };
 
 TEST(DispatcherOverSeeds, NoStoredHitIsLostToKillsOrTheNetwork) {

@@ -222,7 +222,10 @@ TEST_F(Crash, ASuspendedThreadHearsNoSignalUntilItGoesOn) {
         std::signal(SIGUSR1, [](int) { hasHeard = true; });
         std::atomic<ThreadId> other = 0;
         std::thread sleeper([&] {
-            for (other = LiveTask::currentThread();;) pause();
+            pollUntil(INT_MAX, [&] {  // the thread checker hands signals on only where a thread does something
+                other = LiveTask::currentThread();
+                return false;
+            });
         });
         while (!other) {}
         {
