@@ -168,10 +168,15 @@ void BXRDataService::clearStorage() {
 }
 
 void BXRDataService::clearItemsFromOldDevice() {
-    (void)dataItemStorage_->clearItemsFromOldDevice(wearableNode_->nodeId());
+    const auto cleared = dataItemStorage_->clearItemsFromOldDevice(wearableNode_->nodeId());
     performGarbageCollection();
     // What went may have been the new watch's, too: let it send everything once more.
     if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+    if (cleared) return;
+    mainQueue()->after(patienceWithDisk, weakly(this, [this] {
+                           clearItemsFromOldDevice();
+                           synchroniseAgainLater();
+                       }));
 }
 
 // From the watch

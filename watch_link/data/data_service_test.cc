@@ -190,7 +190,12 @@ TEST(DataItemStorage, ForgetsWhatOnlyTheOldWatchNeeded) {
     PhoneWorld world;
     for (auto* path : {"calendar/1", "watch_face/1", "package_manager/1", "dulm://old/settings/1", "dulm://old/mutedapps/1"})
         EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home));
-    world.data().clearItemsFromOldDevice();
+    {
+        const LimitedFileSize full(0);
+        world.data().clearItemsFromOldDevice();
+    }
+    EXPECT_EQ(world.data().fetchNonDeletedDataItemsSortedBySeqId().size(), 5u);
+    world.run(2min);
     EXPECT_EQ(paths(world.data().fetchNonDeletedDataItemsSortedBySeqId()), (Texts{"calendar/1", "mutedapps/1"}));
 }
 
