@@ -59,9 +59,11 @@ struct SocketRadio::Connection {
     Role role;           // ours
     std::string device;  // empty until it has introduced itself
     int descriptor;
-    State state = Introducing;
+    std::atomic<State> state = Introducing;
     bool onlyListens = false;  // to the advertisement, while scanning
     bool refused = false;
+    bool isToDrain = false;  // at the end of this turn
+    QueueRef queue;          // where it is read and written: the listener's own, so that a packet wakes one thread only
     std::string inbound, outbound;
     std::shared_ptr<DescriptorWatch> reading, writing;
     ~Connection() { ::close(descriptor); }
@@ -85,6 +87,7 @@ SocketRadio::~SocketRadio() {
         ::unlink(socketOf(identifier_).c_str());
     }
     for (auto& connection : connections_) {
+        flush(*connection);
         connection->reading->invalidate();
         if (connection->writing) connection->writing->invalidate();
     }
@@ -174,7 +177,8 @@ void SocketRadio::accept() {
     connection->role = Peripheral;
     connection->descriptor = descriptor;
     add(connection);
-    write(*connection, textOfAdvertisement(advertisement_));
+    frame(*connection, textOfAdvertisement(advertisement_));
+    flush(*connection);
 }
 
 // Finding others
@@ -236,9 +240,15 @@ void SocketRadio::open(const std::string& device) {
 void SocketRadio::add(const ConnectionRef& connection) {
     std::lock_guard guard(lock_);
     connections_.push_back(connection);
-    connection->reading = queue_->whenReadable(connection->descriptor, weakly(this, [this, weak = std::weak_ptr(connection)] {
-                                                   if (auto alive = weak.lock()) receive(alive);
-                                               }));
+    const QueueRef& listeners = ears_[connection->role].queue;
+    connection->queue = listeners && listeners != mainQueue() ? listeners : queue_;  // the main thread has other things to do
+    connection->reading = connection->queue->whenReadable(connection->descriptor, whileOpen(connection, &SocketRadio::receive));
+}
+
+Job SocketRadio::whileOpen(const ConnectionRef& connection, void (SocketRadio::*act)(const ConnectionRef&)) {
+    return weakly(this, [this, act, weak = std::weak_ptr(connection)] {
+        if (auto alive = weak.lock()) (this->*act)(alive);
+    });
 }
 
 SocketRadio::ConnectionRef SocketRadio::find(Role role, const std::string& device) {
@@ -257,20 +267,26 @@ void SocketRadio::receive(const ConnectionRef& connection) {
     }
     std::string& inbound = connection->inbound;
     inbound.append(bytes, size_t(count));
+    std::vector<Data> packets;
     size_t at = 0;
     while (inbound.size() - at >= 2 && connection->state != Connection::Closed) {
         const size_t size = size_t(uint8_t(inbound[at])) << 8 | uint8_t(inbound[at + 1]);
         if (inbound.size() - at - 2 < size) break;
-        handle(connection, inbound.substr(at + 2, size));
+        std::string packet = inbound.substr(at + 2, size);
+        if (connection->state == Connection::Open)
+            packets.emplace_back(std::move(packet));
+        else
+            meet(connection, packet);
         at += 2 + size;
     }
     inbound.erase(0, at);
+    if (packets.empty()) return;
+    tell(connection->role, [device = connection->device, packets = std::move(packets)](auto& ear) {
+        for (auto& packet : packets) ear.radioDidReceive(device, packet);
+    });
 }
 
-void SocketRadio::handle(const ConnectionRef& connection, const std::string& packet) {
-    if (connection->state == Connection::Open) {
-        return tell(connection->role, [device = connection->device, data = Data(packet)](auto& ear) { ear.radioDidReceive(device, data); });
-    }
+void SocketRadio::meet(const ConnectionRef& connection, const std::string& packet) {
     if (connection->role == Peripheral) {  // the other side says who it is
         if (packet.empty()) return close(connection);
         const std::string device = packet.substr(0, 64);
@@ -282,7 +298,8 @@ void SocketRadio::handle(const ConnectionRef& connection, const std::string& pac
         tell(Central, [device = connection->device, advertisement](auto& ear) { ear.radioDidHear(device, advertisement); });
         if (connection->onlyListens) return close(connection);
         std::lock_guard guard(lock_);
-        write(*connection, identifier_);
+        frame(*connection, identifier_);
+        flush(*connection);
     }
     {
         std::lock_guard guard(lock_);
@@ -300,31 +317,40 @@ bool SocketRadio::send(Role role, const std::string& device, const Data& packet)
         connection->refused = true;
         return false;
     }
-    if (!write(*connection, packet.view())) return true;
-    if (!connection->outbound.empty() && !connection->writing)
-        connection->writing = queue_->whenWritable(connection->descriptor, weakly(this, [this, weak = std::weak_ptr(connection)] {
-                                                       if (auto alive = weak.lock()) drain(alive);
-                                                   }));
+    frame(*connection, packet.view());
+    // What is sent in one turn goes in one write, by the thread that sends it: no other is woken.
+    if (!connection->writing && !std::exchange(connection->isToDrain, true))
+        (isMainThread() ? mainQueue() : connection->queue)->async(whileOpen(connection, &SocketRadio::drain));
     return true;
 }
 
-/// Under the lock. False when the other side has gone, which the reader will notice.
-bool SocketRadio::write(Connection& connection, std::string_view packet) {
-    if (packet.size() > largestPacket) return false;
+// Under the lock:
+
+void SocketRadio::frame(Connection& connection, std::string_view packet) {
+    if (packet.size() > largestPacket) return;
     connection.outbound += {char(packet.size() >> 8), char(packet.size())};
     connection.outbound += packet;
-    const ssize_t sent = ::send(connection.descriptor, connection.outbound.data(), connection.outbound.size(), MSG_NOSIGNAL);
-    if (sent < 0 && errno != EAGAIN && errno != EINTR) return false;
-    connection.outbound.erase(0, size_t(std::max<ssize_t>(sent, 0)));
-    return true;
+}
+
+void SocketRadio::flush(Connection& connection) {
+    std::string& outbound = connection.outbound;
+    if (outbound.empty()) return;
+    const ssize_t sent = ::send(connection.descriptor, outbound.data(), outbound.size(), MSG_NOSIGNAL);
+    const bool isHeard = sent >= 0 || errno == EAGAIN || errno == EINTR;  // else the other side has gone, which the reader will notice
+    outbound.erase(0, isHeard ? size_t(std::max<ssize_t>(sent, 0)) : outbound.size());
 }
 
 void SocketRadio::drain(const ConnectionRef& connection) {
     std::lock_guard guard(lock_);
-    const ssize_t sent = ::send(connection->descriptor, connection->outbound.data(), connection->outbound.size(), MSG_NOSIGNAL);
-    if (sent > 0) connection->outbound.erase(0, size_t(sent));
-    if (!connection->outbound.empty() && (sent > 0 || errno == EAGAIN || errno == EINTR)) return;
-    std::exchange(connection->writing, nullptr)->invalidate();
+    connection->isToDrain = false;
+    if (connection->state == Connection::Closed) return;
+    flush(*connection);
+    if (!connection->outbound.empty()) {
+        if (!connection->writing)
+            connection->writing = connection->queue->whenWritable(connection->descriptor, whileOpen(connection, &SocketRadio::drain));
+        return;
+    }
+    if (const auto writing = std::exchange(connection->writing, nullptr)) writing->invalidate();
     if (std::exchange(connection->refused, false))
         tell(connection->role, [device = connection->device](auto& ear) { ear.radioHasRoom(device); });
 }
@@ -346,6 +372,7 @@ void SocketRadio::close(const ConnectionRef& connection) {
         if (connection->state == Connection::Closed) return;
         wasOpen = connection->state == Connection::Open;
         connection->state = Connection::Closed;
+        flush(*connection);
         connection->reading->invalidate();
         if (connection->writing) connection->writing->invalidate();
         std::erase(connections_, connection);

@@ -40,8 +40,10 @@ private:
     void open(const std::string& device);
     void add(const ConnectionRef& connection);
     void receive(const ConnectionRef& connection);
-    void handle(const ConnectionRef& connection, const std::string& packet);
-    bool write(Connection& connection, std::string_view packet);
+    void meet(const ConnectionRef& connection, const std::string& packet);
+    Job whileOpen(const ConnectionRef& connection, void (SocketRadio::*act)(const ConnectionRef&));
+    void frame(Connection& connection, std::string_view packet);
+    void flush(Connection& connection);
     void drain(const ConnectionRef& connection);
     void close(const ConnectionRef& connection);
     ConnectionRef find(Role role, const std::string& device);

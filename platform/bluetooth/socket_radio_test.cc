@@ -53,6 +53,15 @@ struct Caller {
         EXPECT_EQ(::write(descriptor, frame.data(), frame.size()), ssize_t(frame.size()));
     }
     void write(const std::string& value) { send(Data(att::Writer(att::WriteCommand).u16(3).bytes(value)).string()); }
+    std::string read(size_t size) {
+        std::string bytes(size, '\0');
+        EXPECT_EQ(::recv(descriptor, bytes.data(), size, MSG_WAITALL), ssize_t(size));
+        return bytes;
+    }
+    std::string readPacket() {
+        const std::string size = read(2);
+        return read(size_t(uint8_t(size[0])) << 8 | uint8_t(size[1]));
+    }
     bool awaitByte() {
         char byte = 0;
         return ::read(descriptor, &byte, 1) > 0;
@@ -94,6 +103,35 @@ TEST(SocketRadio, ADevicesNewerConnectionEndsItsOlderOne) {
     next.call(world.air);
     next.awaitByte();  // the radio has gone on, so the last write and the end wait for one turn
     EXPECT_EQ(world.logOnceItEndsWith("-watch "), "one -watch two three -watch ");
+}
+
+TEST(SocketRadio, WhoReadsLateMissesNothing) {
+    struct Ear : NSObject, BluetoothRadioListener {
+        std::atomic<int> connections = 0, rooms = 0;
+        void radioDidConnect(const std::string&) override { ++connections; }
+        void radioHasRoom(const std::string&) override { ++rooms; }
+    };
+    RadioWorld world;
+    const auto ear = make<Ear>();
+    const auto radio = BluetoothRadio::current();
+    radio->setListener(BluetoothRadio::Peripheral, ear, Queue::serial("ear"));
+    Caller caller;
+    caller.call(world.air);
+    ASSERT_TRUE(world.runUntil([&] { return ear->connections == 1; }));
+    const auto packet = [](int number) { return Data(std::to_string(number) + std::string(500, '.')); };
+    int sent = 0, refusals = 0;
+    for (; refusals < 200; ++refusals) {  // by then the system's own buffers are full, too
+        while (radio->send(BluetoothRadio::Peripheral, "watch", packet(sent))) ++sent;
+        if (!world.runUntil([&] { return ear->rooms > refusals; }, 1s)) break;
+    }
+    EXPECT_LT(refusals, 200);
+    caller.readPacket();  // the advertisement
+    for (int i = 0; i < sent; ++i) ASSERT_EQ(caller.readPacket(), packet(i).string());
+    EXPECT_TRUE(world.runUntil([&] { return ear->rooms > refusals; }));
+    radio->send(BluetoothRadio::Peripheral, "watch", Data("bye"));
+    radio->disconnect(BluetoothRadio::Peripheral, "watch");
+    EXPECT_EQ(caller.readPacket(), "bye");
+    EXPECT_FALSE(caller.awaitByte());
 }
 
 TEST(SocketRadio, LookingAroundTakesNobodysSocketAwayBeforeItListens) {

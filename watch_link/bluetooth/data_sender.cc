@@ -38,8 +38,8 @@ void BXRDataSender::processReceivedAck(bool positive, int32_t ackPacketId) {
     outstandingSends_.erase(outstandingSends_.begin(), outstandingSends_.begin() + index + (positive ? 1 : 0));
     if (!positive) resendOutstanding();
     awaitAck();
-    if (readyIsOnItsWay_.exchange(true)) return;
-    mainQueue()->async(weakly(this, [this] {
+    if (std::exchange(readyIsOnItsWay_, true)) return;  // the window counts once all acknowledgements that came together are read
+    BXRWearableService::dispatchAsyncToBluetoothQueue(weakly(this, [this] {
         readyIsOnItsWay_ = false;
         if (auto delegate = dataSenderDelegate_.lock()) delegate->dataSenderIsReadyToSendMoreData();
     }));

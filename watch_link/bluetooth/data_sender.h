@@ -32,7 +32,7 @@ private:
     int32_t numConsecutiveFailures_ = 0;  // time-outs since the last acknowledgement
     Duration ackIsDue_{};                 // moves on with every acknowledgement; the timer then finds that it has come too early
     bool ackTimerIsSet_ = false;
-    std::atomic<bool> readyIsOnItsWay_ = false;
+    bool readyIsOnItsWay_ = false;
     std::atomic<int> setupsOnTheirWay_ = 0;  // to the delegate; what it offers until then was cut for an earlier opening
     std::weak_ptr<BXEDataSenderDelegate> dataSenderDelegate_;
 };

@@ -74,7 +74,7 @@ TEST_F(DataSenderTest, WhatWasMeantForAnEarlierOpeningNeverTravelsOnTheNext) {
     EXPECT_FALSE(stream->write(Data(std::string(1000, 'x')), true));
     EXPECT_EQ(taken().size(), 20u);
     watchOpensLink();
-    stream->dataSenderIsReadyToSendMoreData();  // was on its way to the main queue already
+    EXPECT_FALSE(stream->write(Data("more"), true));  // the main queue doesn't know of the new opening yet
     world.run(1ms);
     EXPECT_TRUE(taken().empty());
     EXPECT_TRUE(stream->write(Data("hello"), true));

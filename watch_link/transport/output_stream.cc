@@ -10,32 +10,41 @@ bool BXRBTLEOutputStream::write(const Data& data, bool includeLength) {
         logError("Dropping a frame of %zu bytes: the link is not open #ble", data.size());
         return false;
     }
+    std::vector<Data> payloads;
     if (includeLength) {
         const auto size = uint32_t(data.size());
         const uint8_t bytes[] = {uint8_t(size >> 24), uint8_t(size >> 16), uint8_t(size >> 8), uint8_t(size)};
-        writeQueue_.emplace_back(bytes, sizeof bytes);
+        payloads.emplace_back(bytes, sizeof bytes);
     }
-    for (size_t at = 0; at < data.size(); at += maxWriteLength_) writeQueue_.push_back(data.subdata(at, maxWriteLength_));
-    return writeNextMessage();
+    for (size_t at = 0; at < data.size(); at += maxWriteLength_) payloads.push_back(data.subdata(at, maxWriteLength_));
+    BXRWearableService::dispatchSyncToBluetoothQueue([&] {
+        writeQueue_.insert(writeQueue_.end(), payloads.begin(), payloads.end());
+        writeNextMessage();
+    });
+    return allTaken_;
 }
 
-/// Offers what is queued; true when all of it was taken.
-bool BXRBTLEOutputStream::writeNextMessage() {
-    if (writeQueue_.empty()) return true;
-    BXRWearableService::dispatchSyncToBluetoothQueue([&] {
-        while (!writeQueue_.empty() && dataSender_->sendData(writeQueue_.front())) writeQueue_.pop_front();
-    });
-    return writeQueue_.empty();
+void BXRBTLEOutputStream::writeNextMessage() {
+    while (!writeQueue_.empty() && dataSender_->sendData(writeQueue_.front())) writeQueue_.pop_front();
+    allTaken_ = writeQueue_.empty();
 }
 
 void BXRBTLEOutputStream::dataSenderIsReadyToSendMoreData() {
-    if (!writeNextMessage()) return;
-    if (auto delegate = writeCompletionDelegate_.lock()) delegate->okToSendMoreData();
+    if (allTaken_) return;
+    writeNextMessage();
+    if (!allTaken_) return;
+    mainQueue()->async(weakly(this, [this] {
+        const auto delegate = writeCompletionDelegate_.lock();
+        if (delegate && allTaken_) delegate->okToSendMoreData();  // else the main thread has written more meanwhile
+    }));
 }
 
 void BXRBTLEOutputStream::setupWithMaxWriteLength(int32_t maxWriteLength) {
     maxWriteLength_ = size_t(std::max(maxWriteLength, 0));  // a watch that leaves no room for a payload opens nothing
-    writeQueue_.clear();
+    BXRWearableService::dispatchSyncToBluetoothQueue([this] {
+        writeQueue_.clear();
+        allTaken_ = true;
+    });
 }
 
 }  // namespace dulm
