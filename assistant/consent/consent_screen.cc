@@ -52,6 +52,7 @@ static NSAttributedString attributedStringWithText(const std::string& text, doub
 void Screen::loadView() {
     const auto root = make<UIView>(UIScreen::mainScreen().bounds());
     root->opaque = false;
+    root->accessibilityViewIsModal = true;
     setView(root);
     dimmingView_->setBackgroundColor(jeu_blackColorWithAlpha(0.4));
     cardView_->alwaysBounceVertical = true;
@@ -313,6 +314,11 @@ void Screen::optIn() {
         account->setOptedInToVey(true);
     }
     if (const auto asking = delegate.lock()) asking->consentViewControllerDidOptIn(*this);
+}
+
+bool Screen::accessibilityPerformEscape() {
+    cancel();
+    return true;
 }
 
 void Screen::cancel() {

@@ -38,6 +38,7 @@ public:
     void loadView() override;
     void viewDidLayoutSubviews() override;
     unsigned supportedInterfaceOrientations() const override;
+    bool accessibilityPerformEscape() override;  // counts as a no
     bool prefersStatusBarHidden() const override { return true; }
     bool hidesHeaderView() const { return true; }
     bool extendsToTopEdge() const { return true; }

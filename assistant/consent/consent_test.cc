@@ -39,7 +39,8 @@ TEST(Consent, CanBeAnsweredOnALowScreenAndWithoutAnAccount) {
     EXPECT_EQ(card->frame().width, 296);
     EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInNoMaybeLaterButton"));
     EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInYesImInButton"));
-    EXPECT_EQ(asker->answers, "no yes ");
+    EXPECT_TRUE(UIScreenReader::current().performEscape());
+    EXPECT_EQ(asker->answers, "no yes no ");
     EXPECT_EQ(events.take().size(), 1u);
     consent->dismissViewControllerAnimated(true);
     world.run(1s);

@@ -45,10 +45,13 @@ void UIScrollView::tell(void (UIScrollViewDelegate::*what)(UIScrollView&)) {
 
 void UIScrollView::boundsDidChange(const CGRect& old) {
     UIView::boundsDidChange(old);
-    if (old.origin() == contentOffset()) return;
-    setNeedsLayout();
-    offset_.set(contentOffset());
-    tell(&UIScrollViewDelegate::scrollViewDidScroll);
+    if (old.origin() != contentOffset()) {
+        setNeedsLayout();
+        offset_.set(contentOffset());
+        tell(&UIScrollViewDelegate::scrollViewDidScroll);
+    }
+    const bool hasGrown = bounds().width > old.width || bounds().height > old.height;
+    if (hasGrown && contentSize_ != CGSize()) pullBackIn();
 }
 
 /// Between which offsets the content fills the view; a content that is too small stays at its top left.

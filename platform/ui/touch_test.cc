@@ -261,6 +261,12 @@ TEST_F(Scrolling, ComesBackFromBeyondTheEdge) {
     EXPECT_EQ(scroll->contentOffset().y, 0);
 }
 
+TEST_F(Scrolling, ShowsNoVoidBelowItsContentWhenItGrows) {
+    scroll->setContentOffset({0, 1500});
+    scroll->setFrame({0, 0, 300, 700});
+    EXPECT_EQ(scroll->contentOffset().y, 1300);
+}
+
 TEST_F(Scrolling, TellsOfEveryOffset) {
     std::vector<double> seen;
     scroll->watchContentOffset(window.get(), [&](auto&, auto& now) { seen.push_back(now.y); });
