@@ -57,6 +57,8 @@ void SSOSignInViewController::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, kBVKOAuth2WebViewStartedLoading, strong(this), [this](auto&) { activityIndicator_->increment(); });
     center.addObserver(this, kBVKOAuth2WebViewStoppedLoading, strong(this), [this](auto&) { activityIndicator_->decrement(); });
+    center.addObserver(this, kBVKOAuth2FetchStarted, authentication(), [this](auto&) { activityIndicator_->increment(); });
+    center.addObserver(this, kBVKOAuth2FetchStopped, authentication(), [this](auto&) { activityIndicator_->decrement(); });
 }
 
 void SSOSignInViewController::beginSignInAt(const NSURL& page) {

@@ -3,6 +3,7 @@
 #include "ui/kit/core/activity_indicator.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/core/typography.h"
+#include "ui/kit/core/view_additions.h"
 #include "watch_link/settings/oem_customizations.h"
 
 namespace dulm {
@@ -40,6 +41,7 @@ private:
         icon_->setFrame({heroMargin, top, side, side});
         title_->setFrame(bounds().insetBy({0, titleInset, 0, titleInset}));
         arrow_->setFrame({bounds().width - heroMargin - side, top, side, side});
+        fue_relayoutSubviewsForRTL(*this);
     }
 
     const std::shared_ptr<UIImageView> icon_ = make<UIImageView>(), arrow_ = make<UIImageView>();
