@@ -20,9 +20,8 @@ void PBCodedInputStream::raiseTruncated() {
     raise("");
 }
 
-void PBCodedInputStream::checkLastTagWas(uint32_t expected) const {
-    if (lastTag_ != expected)
-        throw NSException(NSException::parseError, format("Last tag: %d should be %d", int32_t(lastTag_), int32_t(expected)));
+void PBCodedInputStream::raiseLastTag(uint32_t expected) const {
+    throw NSException(NSException::parseError, format("Last tag: %d should be %d", int32_t(lastTag_), int32_t(expected)));
 }
 
 uint64_t PBCodedInputStream::countVarints() const {

@@ -29,7 +29,9 @@ public:
         if (lastTag_ == 0) raise("Invalid last tag %d", 0);
         return lastTag_;
     }
-    void checkLastTagWas(uint32_t expected) const;
+    void checkLastTagWas(uint32_t expected) const {
+        if (lastTag_ != expected) raiseLastTag(expected);
+    }
     /// False for the end of a group.
     bool skipField(uint32_t tag);
     void skipMessage();
@@ -93,13 +95,15 @@ public:
     void exit() { --recursionDepth_; }
 
 private:
-    uint32_t readVarint32() {
-        if (position_ != end_ && *position_ < 0x80) return *position_++;
-        return readLongVarint<uint32_t>("Unable to read varint32");
-    }
-    uint64_t readVarint64() {
-        if (position_ != end_ && *position_ < 0x80) return *position_++;
-        return readLongVarint<uint64_t>("Unable to read varint64");
+    uint32_t readVarint32() { return readVarint<uint32_t>("Unable to read varint32"); }
+    uint64_t readVarint64() { return readVarint<uint64_t>("Unable to read varint64"); }
+    template <class T>
+    T readVarint(const char* whenTooLong) {
+        if (position_ == end_) raiseTruncated();
+        const uint8_t first = *position_;
+        if (first >= 0x80) return readLongVarint<T>(whenTooLong);
+        ++position_;
+        return first;
     }
     /// Ten bytes at most; what goes beyond T's width is dropped.
     template <class T>
@@ -130,6 +134,7 @@ private:
     uint32_t readLength();  // of something that must follow whole
     [[noreturn]] void raiseTruncated();
     [[noreturn]] void raiseLimit(uint64_t limit) const;
+    [[noreturn]] void raiseLastTag(uint32_t expected) const;
     [[noreturn]] void raiseDepth() const;
     [[noreturn]] static void raise(const char* reason, int64_t argument = 0);
 

@@ -13,24 +13,70 @@ namespace dulm {
 
 namespace {
 
-constexpr size_t ownerRoom = 32;  // in front of the object
+constexpr size_t ownerRoom = 40;  // in front of the object
 
+/// Memory of messages that are gone, for the next ones on this thread. What the watch sends is dozens of small messages that come
+/// and go together; of each size, the system's allocator has only a few pieces at hand without locking and searching.
+class SpareMemory {
+public:
+    static void* take(size_t size) {
+        const size_t units = unitsFor(size), rounded = units * unit;
+        if (units >= kinds || !lists[units].first) return ::operator new(rounded);
+        --lists[units].count;
+        return std::exchange(lists[units].first, lists[units].first->next);
+    }
+    static void giveBack(void* memory, size_t size) {
+        const size_t units = unitsFor(size);
+        if (units >= kinds || lists[units].count >= most) return ::operator delete(memory);
+        if (lists[units].count++ == 0) static thread_local AtEndOfThread cleanUp;
+        lists[units].first = ::new (memory) Piece{lists[units].first};
+    }
+
+private:
+    struct Piece {
+        Piece* next;
+    };
+    struct List {
+        Piece* first;
+        uint32_t count;
+    };
+    struct AtEndOfThread {
+        ~AtEndOfThread() {
+            most = 0;  // other things of this thread may still let go of messages
+            for (auto& list : lists)
+                while (list.first) ::operator delete(std::exchange(list.first, list.first->next));
+        }
+    };
+    static constexpr size_t unit = 16, kinds = 32;
+    static constexpr size_t unitsFor(size_t size) { return (size + unit - 1) / unit; }
+    static thread_local List lists[kinds];
+    static thread_local uint32_t most;  // pieces of each size
+};
+thread_local SpareMemory::List SpareMemory::lists[kinds];
+#ifdef _GLIBCXX_ASSERTIONS
+thread_local uint32_t SpareMemory::most = 0;  // the checkers want to see every message's end
+#else
+thread_local uint32_t SpareMemory::most = 32;
+#endif
+
+// Owned as void: a message that could be asked for its owner (strong() does) would cost four locked operations more.
 struct DestroyOnly {
-    void operator()(PBGeneratedMessage* message) const { message->~PBGeneratedMessage(); }
+    void operator()(void* message) const { static_cast<PBGeneratedMessage*>(message)->~PBGeneratedMessage(); }
 };
 
 template <class T>
 struct InFrontAllocator {
     using value_type = T;
     void* memory;
-    explicit InFrontAllocator(void* memory) : memory(memory) {}
+    size_t size;  // of the whole piece
+    InFrontAllocator(void* memory, size_t size) : memory(memory), size(size) {}
     template <class U>
-    InFrontAllocator(const InFrontAllocator<U>& other) : memory(other.memory) {}
+    InFrontAllocator(const InFrontAllocator<U>& other) : memory(other.memory), size(other.size) {}
     T* allocate(size_t) {
         static_assert(sizeof(T) <= ownerRoom);
         return static_cast<T*>(memory);
     }
-    void deallocate(T* memory, size_t) { ::operator delete(memory); }
+    void deallocate(T* memory, size_t) { SpareMemory::giveBack(memory, size); }
     template <class U>
     bool operator==(const InFrontAllocator<U>& other) const {
         return memory == other.memory;
@@ -56,8 +102,10 @@ private:
 
 PBGeneratedMessage::Shared PBGeneratedMessage::newMessage(const PBDescriptor& descriptor) {
     static_assert(sizeof(PBGeneratedMessage) % 8 == 0);
-    auto* memory = static_cast<std::byte*>(::operator new(ownerRoom + sizeof(PBGeneratedMessage) + descriptor.storageSize));
-    return Shared(descriptor.construct({memory + ownerRoom, descriptor}), DestroyOnly(), InFrontAllocator<std::byte>(memory));
+    const size_t size = ownerRoom + sizeof(PBGeneratedMessage) + descriptor.storageSize;
+    auto* memory = static_cast<std::byte*>(SpareMemory::take(size));
+    auto* message = descriptor.construct({memory + ownerRoom, descriptor});
+    return Shared(std::shared_ptr<void>(static_cast<void*>(message), DestroyOnly(), InFrontAllocator<std::byte>(memory, size)), message);
 }
 
 PBGeneratedMessage::PBGeneratedMessage(const PBMessagePlace& place) : descriptor_(place.descriptor) {
@@ -68,35 +116,45 @@ PBGeneratedMessage::~PBGeneratedMessage() { release(); }
 
 void PBGeneratedMessage::clear() {
     release();
+    madeOnRead_ = false;
+    autocreatedExtensions_.reset();
+    extras_.reset();
     std::memset(storage(), 0, descriptor_.storageSize);
 }
 
 /// Ends the life of every value. Messages and arrays that somebody else still holds no longer know this one.
 void PBGeneratedMessage::release() {
-    auto releaseField = [&](const PBFieldDescriptor& field) {
+    if (madeOnRead_) forgetMadeOnRead();
+    forEachPresent([&](auto& field) {
+        if (field.isRepeated()) return std::destroy_at(&slot<std::shared_ptr<PBMutableArray>>(field.offset));
+        switch (field.type) {
+            case PBTypeString:
+                return std::destroy_at(&slot<std::string>(field.offset));
+            case PBTypeData:
+                return std::destroy_at(&slot<Data>(field.offset));
+            case PBTypeMessage:
+            case PBTypeGroup:
+                return std::destroy_at(&slot<Shared>(field.offset));
+            default:
+                return;
+        }
+    });
+}
+
+void PBGeneratedMessage::forgetMadeOnRead() {
+    for (auto& field : descriptor_.fields) {
         if (field.isRepeated()) {
             auto& array = slot<std::shared_ptr<PBMutableArray>>(field.offset);
             if (array && array->delegate() == this) array->setDelegate(nullptr);
-            std::destroy_at(&array);
+            if (!has(field)) array.reset();
         } else if (field.isMessage()) {
             auto& child = slot<Shared>(field.offset);
             detachIfAutocreated(child);
-            std::destroy_at(&child);
-        } else if (field.type == PBTypeString) {
-            if (has(field)) std::destroy_at(&slot<std::string>(field.offset));
-        } else if (field.type == PBTypeData) {
-            if (has(field)) std::destroy_at(&slot<Data>(field.offset));
+            if (!has(field)) child.reset();
         }
-    };
-    if (madeOnRead_)
-        std::for_each(descriptor_.fields.begin(), descriptor_.fields.end(), releaseField);
-    else
-        forEachPresent(releaseField);
-    madeOnRead_ = false;
+    }
     if (autocreatedExtensions_)
         for (auto& [extension, message] : *autocreatedExtensions_) message->forgetAutocreator();
-    autocreatedExtensions_.reset();
-    extras_.reset();
 }
 
 PBGeneratedMessage::Extras& PBGeneratedMessage::extras() {
@@ -178,6 +236,7 @@ const PBGeneratedMessage::Shared& PBGeneratedMessage::childAt(uint32_t index) co
 
 PBGeneratedMessage::Shared PBGeneratedMessage::autocreatedExtension(const PBExtensionField& extension) const {
     CreationLock lock(*this);
+    madeOnRead_ = true;
     if (!autocreatedExtensions_) autocreatedExtensions_ = std::make_unique<AutocreatedExtensions>();
     auto& message = (*autocreatedExtensions_)[&extension];
     if (!message) {
@@ -213,12 +272,15 @@ std::shared_ptr<PBMutableArray> PBGeneratedMessage::arrayAt(uint32_t index) cons
     auto& array = slot<std::shared_ptr<PBMutableArray>>(field.offset);
     if (hasAt(index)) return array;
     CreationLock lock(*this);
-    if (!array) {
-        madeOnRead_ = true;
-        array = newArray(field);
-        array->setDelegate(const_cast<PBGeneratedMessage*>(this));
-    }
+    if (!array) makeArray(field);
     return array;
+}
+
+void PBGeneratedMessage::makeArray(const PBFieldDescriptor& field) const {
+    auto& array = slot<std::shared_ptr<PBMutableArray>>(field.offset);
+    array = newArray(field);
+    array->setDelegate(const_cast<PBGeneratedMessage*>(this));
+    madeOnRead_ = true;
 }
 
 void PBGeneratedMessage::setArrayAt(uint32_t index, std::shared_ptr<PBMutableArray> array) {

@@ -45,6 +45,9 @@ public:
     ~PBGeneratedMessage() override;
     static Shared newMessage(const PBDescriptor& descriptor);
 
+    /// A message doesn't know its owner, so strong() and weak() don't take one: whoever keeps a message asks for its shared pointer.
+    void weak_from_this() const = delete;
+
     const PBDescriptor& descriptor() const { return descriptor_; }
     void clear();
     /// Whether every required field is set, here and in all messages inside.
@@ -184,6 +187,7 @@ private:
     void detachIfAutocreated(const Shared& child) const;
     Extras& extras();
     void release();
+    void forgetMadeOnRead();
 
     static const std::string noText;
     static const Data noData;
@@ -194,12 +198,13 @@ private:
         return has(field) ? slot<std::shared_ptr<PBMutableArray>>(field.offset).get() : nullptr;
     }
     std::shared_ptr<PBMutableArray> newArray(const PBFieldDescriptor& field) const;
+    void makeArray(const PBFieldDescriptor& field) const;  // the empty one of an unset field
     void pbMutableArrayWillAddElements(PBMutableArray& array, uint64_t count) override;
 
-    void readField(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
+    void readField(uint32_t index, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     std::string readText(PBCodedInputStream& in) const;
     void readRepeated(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
-    static Shared readChild(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
+    static void readChild(Shared& place, const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     bool parseUnknownField(uint32_t tag, PBCodedInputStream& in, const PBExtensionRegistry* registry);
     void parseMessageSet(PBCodedInputStream& in, const PBExtensionRegistry* registry);
 

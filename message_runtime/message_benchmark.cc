@@ -1,6 +1,8 @@
 // Messages beside code written by hand for exactly these bytes. "allocations" counts them for each round.
 #include <benchmark/benchmark.h>
 
+#include <thread>
+
 #include "message_runtime/test_messages/everything.proto.h"
 #include "messages/link/connect.proto.h"
 #include "messages/link/data_bundle.proto.h"
@@ -8,7 +10,7 @@
 #include "messages/link/rpc_request.proto.h"
 #include "platform/base/text.h"
 
-static std::atomic<uint64_t> allocations;
+static thread_local uint64_t allocations;  // a shared counter would take half as long as an allocation
 [[gnu::noinline]] void* operator new(size_t size) {
     ++allocations;
     return std::malloc(size);
@@ -18,6 +20,9 @@ static std::atomic<uint64_t> allocations;
 
 namespace dulm {
 namespace {
+
+// The standard library locks nothing until a process has its second thread. The phone always has several.
+const bool hasThreads = (std::thread([] {}).join(), true);
 
 template <class F>
 void measure(benchmark::State& state, F&& round) {

@@ -56,6 +56,33 @@ TEST(Message, AChildForgetsAMakerThatIsGoneOrHasAnother) {
     EXPECT_FALSE(emptied->hasManyInt32Array());
 }
 
+TEST(Message, AChildThatCannotBeReadIsNotThereAndItsFieldStillWorks) {
+    auto message = make<TSTEverything>();
+    for (const char* cut : {"82 01 03 08 01", "82 01 02 08", "82 01 02 0f 00"}) {
+        EXPECT_THROW(message->mergeFromData(bytes(cut)), NSException) << cut;
+        EXPECT_FALSE(message->hasAMessage()) << cut;
+    }
+    message->aMessage()->setAInt32(1);
+    EXPECT_TRUE(message->hasAMessage());
+
+    auto bundle = make<BFZDataBundle>();
+    EXPECT_THROW(bundle->mergeFromData(bytes("0a 03 0a 01 6e 0a 03 0a 01")), NSException);
+    ASSERT_EQ(bundle->fieldArray().size(), 1u);
+    EXPECT_EQ(bundle->fieldArray()[0]->name(), "n");
+}
+
+TEST(Message, MessagesMayGoOnAnyThreadEvenWhileItEnds) {
+    std::vector<std::shared_ptr<TSTEverything>> messages(100);
+    for (auto& message : messages) message = make<TSTEverything>();
+    std::thread([&] {
+        static thread_local std::vector<std::shared_ptr<TSTEverything>> last;
+        last = {messages.begin() + 50, messages.end()};
+        messages.clear();
+        for (int i = 0; i < 40; ++i) messages.push_back(make<TSTEverything>());
+    }).join();
+    for (auto& message : messages) EXPECT_TRUE(message->isEqual(*make<TSTEverything>()));
+}
+
 TEST(Message, DefaultsAndNamesFollowTheDefinition) {
     auto message = make<TSTNamed>();
     EXPECT_EQ(message->id_p(), -7);

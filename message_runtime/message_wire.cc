@@ -17,27 +17,26 @@ void PBGeneratedMessage::mergeDelimitedFromCodedInputStream(PBCodedInputStream& 
 
 void PBGeneratedMessage::mergeFromCodedInputStream(PBCodedInputStream& in, const PBExtensionRegistry* registry) {
     const auto fields = descriptor_.fields;
-    size_t next = 0;  // fields mostly come in order
-    for (;;) {
-        const uint32_t tag = in.readTag();
-        if (tag == 0) return;
-        const PBFieldDescriptor* field = nullptr;
-        for (size_t step = 0; step < fields.size(); ++step) {
-            if (fields[next].tag == tag) {
-                field = &fields[next];
-                break;
+    uint32_t index = 0;
+    while (const uint32_t tag = in.readTag()) {
+        const uint32_t likely = (tag >> 3) - 1;  // most definitions number their fields 1, 2, 3…
+        if (likely < fields.size() && fields[likely].tag == tag) {
+            index = likely;
+        } else {  // and the others' mostly come in order
+            size_t steps = 0;
+            for (; steps < fields.size() && fields[index].tag != tag; ++steps)
+                if (++index == fields.size()) index = 0;
+            if (steps == fields.size()) {
+                if (!parseUnknownField(tag, in, registry)) return;
+                continue;
             }
-            if (++next == fields.size()) next = 0;
         }
-        if (field)
-            readField(*field, in, registry);
-        else if (!parseUnknownField(tag, in, registry))
-            return;
+        readField(index, in, registry);
     }
 }
 
-void PBGeneratedMessage::readField(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry) {
-    const auto index = indexOf(field);
+void PBGeneratedMessage::readField(uint32_t index, PBCodedInputStream& in, const PBExtensionRegistry* registry) {
+    auto& field = descriptor_.fields[index];
     if (field.isRepeated()) return readRepeated(field, in, registry);
     switch (field.type) {
         case PBTypeString:
@@ -47,12 +46,21 @@ void PBGeneratedMessage::readField(const PBFieldDescriptor& field, PBCodedInputS
         case PBTypeData:
             return setDataAt(index, in.readFieldData());
         case PBTypeMessage:
-        case PBTypeGroup:
-            if (auto child = readChild(field, in, registry); hasAt(index))
-                mergeInto(slot<Shared>(field.offset), *child);
-            else
-                setChildAt(index, std::move(child));
-            return;
+        case PBTypeGroup: {
+            auto& child = slot<Shared>(field.offset);
+            if (child) {
+                Shared more;
+                readChild(more, field, in, registry);
+                return hasAt(index) ? mergeInto(child, *more) : setChildAt(index, std::move(more));
+            }
+            try {
+                readChild(child, field, in, registry);
+            } catch (...) {
+                child.reset();
+                throw;
+            }
+            return markPresent(index);
+        }
         case PBTypeEnum: {
             const int32_t value = in.readEnum();
             if (field.isValidEnumValue(value))
@@ -72,28 +80,37 @@ std::string PBGeneratedMessage::readText(PBCodedInputStream& in) const {
     return text;
 }
 
-PBGeneratedMessage::Shared PBGeneratedMessage::readChild(const PBFieldDescriptor& field, PBCodedInputStream& in,
-                                                         const PBExtensionRegistry* registry) {
-    auto child = newMessage(*field.msgClass());
+/// Makes the child where it belongs, which is null so far: moving it there would take longer than one thinks. When this raises, the
+/// caller takes away what was read.
+void PBGeneratedMessage::readChild(Shared& place, const PBFieldDescriptor& field, PBCodedInputStream& in,
+                                   const PBExtensionRegistry* registry) {
+    ::new (&place) Shared(newMessage(*field.msgClass()));
     if (field.type == PBTypeGroup)
-        in.readGroup(field.number, *child, registry);
+        in.readGroup(field.number, *place, registry);
     else
-        in.readMessage(*child, registry);
-    return child;
+        in.readMessage(*place, registry);
 }
 
 void PBGeneratedMessage::readRepeated(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry) {
-    if (!has(field)) arrayAt(indexOf(field));  // makes it
-    auto* array = slot<std::shared_ptr<PBMutableArray>>(field.offset).get();
+    auto& array = slot<std::shared_ptr<PBMutableArray>>(field.offset);
+    if (!array) makeArray(field);
     // The array grows by small steps for those who add one by one; here half a million elements may follow.
-    auto add = [&](auto&& value) {
+    auto add = [&](auto&& value) -> auto& {
         auto& values = std::get<std::vector<std::decay_t<decltype(value)>>>(array->elements_);
         if (values.size() == values.capacity()) array->ensureAdditionalCapacity(std::max<size_t>(1, values.size()));
-        values.push_back(std::forward<decltype(value)>(value));
+        return values.emplace_back(std::forward<decltype(value)>(value));
     };
-    if (field.type == PBTypeString) return add(readText(in));
-    if (field.type == PBTypeData) return add(in.readFieldData());
-    if (field.isMessage()) return add(readChild(field, in, registry));
+    if (field.type == PBTypeString) return void(add(readText(in)));
+    if (field.type == PBTypeData) return void(add(in.readFieldData()));
+    if (field.isMessage()) {
+        auto& child = add(Shared());
+        try {
+            return readChild(child, field, in, registry);
+        } catch (...) {
+            std::get<std::vector<Shared>>(array->elements_).pop_back();
+            throw;
+        }
+    }
     withWire(field.type, [&](auto wire) {
         using Kept = typename PBElement<typename decltype(wire)::Value>::Kept;
         auto readOne = [&] {
