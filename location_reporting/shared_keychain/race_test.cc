@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <atomic>
 #include <csignal>
 
 #include "location_reporting/testing/shared_keychain.h"
@@ -46,7 +47,8 @@ TEST(SharedKeychainRace, EndsWithOneResponsibleAndLosesNoWrite) {
     for (int seed = 0; seed < seeds(100); ++seed) {
         SimulatedWorld world(seed);
         const std::string folder = Keychain::keychain().folder;
-        int taken = 0, counted = 0, kills = 0;
+        int kills = 0;
+        std::atomic<int> taken = 0, counted = 0;  // by both
         const auto launch = [&](const std::string& scheme, int rounds) {
             return Process::launch(world.engine, scheme, [&, scheme, rounds] {
                 Contender one{becomeApplication(scheme, folder), [] { Semaphore().wait(Duration(1ms) * int(randomBelow(5))); },

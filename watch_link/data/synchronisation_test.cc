@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <random>
+#include <atomic>
 
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/bluetooth/testing/memory_air.h"
@@ -18,7 +18,7 @@ namespace {
 
 /// A phone that can be killed and started again, and a watch that goes on.
 struct DataWorld {
-    explicit DataWorld(uint64_t seed) : engine(seed), chance(seed) {
+    explicit DataWorld(uint64_t seed) : engine(seed) {
         watchProcess = Process::launch(engine, "watch", [this] {
             BluetoothRadio::setCurrent(air->radio("watch-radio"));
             watch = make<watch::Watch>("watch");
@@ -51,7 +51,7 @@ struct DataWorld {
     int writeFault() {
         if (writesUntilDeath && --writesUntilDeath == 0) diskIsDead = true;
         if (diskIsDead) return EIO;
-        return refusals && chance() % refusals == 0 ? ENOSPC : 0;
+        return refusals && engine.random() % refusals == 0 ? ENOSPC : 0;
     }
 
     void run(Duration duration) { phone->run(duration); }
@@ -62,10 +62,10 @@ struct DataWorld {
     std::string address(const std::string& path) { return "dulm://" + BXRWearableService::sharedInstance().node()->nodeId() + "/" + path; }
 
     Simulation engine;
-    std::mt19937_64 chance;
-    bool diskIsDead = false;
-    int writesUntilDeath = 0;  // 0: it lives on
-    uint64_t refusals = 0;     // one in so many writes; 0: none
+    // Whoever writes asks for these, on any thread.
+    std::atomic<bool> diskIsDead = false;
+    std::atomic<int> writesUntilDeath = 0;  // 0: it lives on
+    std::atomic<uint64_t> refusals = 0;     // one in so many writes; 0: none
     TemporaryFolder home;
     std::optional<RefusingDisk> disk{[this](const std::string&) { return writeFault(); }};
     std::shared_ptr<MemoryAir> air = make<MemoryAir>();
@@ -155,7 +155,7 @@ void liveThrough(uint64_t seed) {
     DataWorld world(seed);
     const auto home = appKeyProtoForHomeApp();
     std::map<std::string, std::string> expected;  // what the phone said was stored; deleted: nothing
-    auto chance = [&](uint64_t below) { return world.chance() % below; };
+    auto chance = [&](uint64_t below) { return world.engine.random() % below; };
     auto assets = [&]() -> std::vector<std::string> {
         if (chance(3)) return {};
         return {std::string(chance(5) ? chance(2000) : 51000 + chance(1000), char('a' + chance(4)))};
