@@ -37,6 +37,7 @@ set(test_seconds 900)  # for each test program, on a busy machine, under a check
 set(DULM_GENERATED ${CMAKE_BINARY_DIR}/generated)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
+add_compile_options($<$<CXX_COMPILER_ID:GNU>:--param=ggc-min-heapsize=1000000>)  # a tenth of its time went into collecting garbage
 include_directories(${CMAKE_SOURCE_DIR})
 
 # A compiler that we haven't met may warn of anything: that must stop nobody from trying the program.
@@ -129,17 +130,22 @@ function(dulm_sources result)
     set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
-# Reading headers takes longer than compiling a short file, so up to about eight files are compiled as one: names that are private to a
-# file must differ within a library. A file's batch follows from its name and batches only ever split, so a new file never brings two
-# old ones together. The batches name their files from the root, so that the compiler cache serves every checkout.
+# Reading headers takes longer than compiling a short file, so up to about twelve files are compiled as one, and four times as many that are
+# generated, for those are light: names that are private to a file must differ within a library. A file's batch follows from its name and
+# batches only ever split, so a new file never brings two old ones together. The batches name their files from the root, so that the
+# compiler cache serves every checkout.
 function(dulm_batches name result)
     list(LENGTH ARGN count)
     if(NOT DULM_BATCHES OR count LESS 2)
         set(${result} ${ARGN} PARENT_SCOPE)
         return()
     endif()
+    set(generated ${ARGN})
+    list(FILTER generated INCLUDE REGEX "^${DULM_GENERATED}/")
+    list(LENGTH generated light)
+    math(EXPR count "${count} - ${light} * 3 / 4")
     set(batches 1)
-    while(count GREATER 8)
+    while(count GREATER 12)
         math(EXPR batches "${batches} * 2")
         math(EXPR count "(${count} + 1) / 2")
     endwhile()

@@ -15,6 +15,7 @@ namespace dulm {
 //     byte 2: this packet's own id, if it carries data
 //     then the payload
 inline constexpr int linkHeaderSize = 3;
+inline constexpr int32_t packetIds = 256;
 inline constexpr uint8_t linkAckFlag = 0x02, linkNackFlag = 0x01;
 
 /// Who hands payloads to the link layer, or packets to a controller.

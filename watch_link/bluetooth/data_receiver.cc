@@ -5,7 +5,6 @@
 
 namespace dulm {
 
-constexpr int32_t packetIds = 256;
 constexpr int32_t oldDistance = 20;  // so far back it is one that we have had
 
 void BXRDataReceiver::handleIncomingData(const Data& payload, int32_t packetId) {

@@ -5,7 +5,6 @@
 
 namespace dulm {
 
-constexpr int32_t packetIds = 256;
 constexpr size_t window = 20;
 constexpr int32_t mostFailures = 10;
 constexpr Duration ackTimeout = 2s;

@@ -18,7 +18,7 @@ constexpr double priorityLifetime = 86400;  // seconds
 constexpr const char *priorityKey = "TessalineProxyPriority", *priorityTimeKey = "TessalineProxyPriorityLastUpdateTime";
 
 using Util = BXRDataBundleUtil;
-static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
+static BXRWearableService& wearable() { return BXRWearableService::sharedInstance(); }
 static Duration now() { return Process::current().engine.now(); }
 
 // One connection
@@ -89,7 +89,7 @@ void BXRProxyTcpHandler::closeConnection(const BFZDataBundle& request) {
     const auto streamId = streamIdOf(request);
     if (!streamId) return;
     closeStreamId(*streamId);
-    link().queueWriter()->clearQueuesForProxyStreamId(*streamId);
+    wearable().queueWriter()->clearQueuesForProxyStreamId(*streamId);
 }
 
 void BXRProxyTcpHandler::write(const BFZDataBundle& request) {
@@ -114,10 +114,10 @@ void BXRProxyTcpHandler::closeAllStreams() {
 // To the watch
 
 void BXRProxyTcpHandler::didReceiveTCPData(const Data& data, BXRTCPUtil& connection) {
-    if (link().connectionState() != BXRConnectionStateConnected) return closeAllStreams();
+    if (wearable().connectionState() != BXRConnectionStateConnected) return closeAllStreams();
     const auto found = streamIdToStream_.find(connection.streamId);
     if (found == streamIdToStream_.end() || found->second.tcpUtil.get() != &connection) return;
-    if (link().queueWriter()->isQueueCapacityReached()) return closeStreamId(connection.streamId);
+    if (wearable().queueWriter()->isQueueCapacityReached()) return closeStreamId(connection.streamId);
 
     auto bundle = make<BFZDataBundle>();
     bundle->setFieldArray({Util::buildIntFieldWithName("type", ProxyTcpData), Util::buildIntFieldWithName("streamid", connection.streamId),
@@ -144,7 +144,7 @@ void BXRProxyTcpHandler::sendTcpCloseOnStreamId(int32_t streamId) {
 }
 
 void BXRProxyTcpHandler::sendRpc(const BFZDataBundle& bundle, int32_t streamId) {
-    link().rpcService()->sendProxyMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, proxyAction, bundle.data(),
+    wearable().rpcService()->sendProxyMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, proxyAction, bundle.data(),
                                                     BXRMessageTypeProxy, BXRRpcService::usualQueueId, streamId,
                                                     maybeSetDefaultProxyPriority());
 }
