@@ -19,8 +19,6 @@
 namespace dulm {
 namespace {
 
-UIApplication& application() { return UIApplication::sharedApplication(); }
-
 TEST(PairingFlow, LeadsHomeAndIsNeverSeenAgainWhateverTheOrderOfEvents) {
     for (int seed = 0; seed < seeds(20); ++seed) {
         ApplicationWorld world(uint64_t(seed) + 1);

@@ -22,7 +22,6 @@ using testing::Contains;
 using testing::HasSubstr;
 
 NSUserDefaults& defaults() { return NSUserDefaults::standardUserDefaults(); }
-UIApplication& application() { return UIApplication::sharedApplication(); }
 BXEApplicationDelegate& delegate() { return *BXEApplicationDelegate::applicationDelegate(); }
 
 TEST(Launch, RefusesDataItemsOfAnOldSchema) {

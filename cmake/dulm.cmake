@@ -130,10 +130,10 @@ function(dulm_sources result)
     set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
-# Reading headers takes longer than compiling a short file, so up to about twelve files are compiled as one, and four times as many that are
-# generated, for those are light: names that are private to a file must differ within a library. A file's batch follows from its name and
-# batches only ever split, so a new file never brings two old ones together. The batches name their files from the root, so that the
-# compiler cache serves every checkout.
+# Reading headers takes longer than compiling a short file, so up to about twelve files are compiled as one (six tests, for who writes one
+# runs it again and again; four times as many that are generated, for those are light): names that are private to a file must differ within
+# a library. A file's batch follows from its name and batches only ever split, so a new file never brings two old ones together. The batches
+# name their files from the root, so that the compiler cache serves every checkout.
 function(dulm_batches name result)
     list(LENGTH ARGN count)
     if(NOT DULM_BATCHES OR count LESS 2)
@@ -144,8 +144,12 @@ function(dulm_batches name result)
     list(FILTER generated INCLUDE REGEX "^${DULM_GENERATED}/")
     list(LENGTH generated light)
     math(EXPR count "${count} - ${light} * 3 / 4")
+    set(most 12)
+    if(name MATCHES "_test$")
+        set(most 6)
+    endif()
     set(batches 1)
-    while(count GREATER 12)
+    while(count GREATER most)
         math(EXPR batches "${batches} * 2")
         math(EXPR count "(${count} + 1) / 2")
     endwhile()
@@ -211,6 +215,7 @@ function(dulm_library)
         list(APPEND under_test platform_testing)  # the worlds
     endif()
     if(tests)
+        dulm_batches(${name}_test tests ${tests})
         add_executable(${name}_test ${tests})
         target_link_libraries(${name}_test PRIVATE ${under_test} ${arg_TESTS_USE} GTest::gmock GTest::gtest GTest::gtest_main)
         dulm_target(${name}_test)

@@ -11,8 +11,8 @@ namespace dulm {
 namespace {
 
 /// Two programs, one after the other, with the same files.
-struct Phone {
-    Phone(Engine& engine, const std::string& home) : process(engine, "phone") {
+struct FetchingPhone {
+    FetchingPhone(Engine& engine, const std::string& home) : process(engine, "phone") {
         NSFileManager::defaultManager().setHomeFolder(home);
         ScriptedServer::install().on("https://quemba.test/", [](auto&) { return ServerAnswer{.body = "a song", .delay = 5s}; });
         startFetching();
@@ -25,7 +25,7 @@ TEST(Fetching, GoesOnAfterARestart) {
     const std::string home = makeTemporaryFolder();
     const std::string song = pathAppending(home, "song");
     {
-        Phone before(engine, home);
+        FetchingPhone before(engine, home);
         auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
         fetcher->setUseBackgroundSession(true);
         fetcher->setDestinationFileURL(NSURL::fileURL(song));
@@ -33,7 +33,7 @@ TEST(Fetching, GoesOnAfterARestart) {
         before.process.run(2s);
         EXPECT_EQ(BVKSessionFetcher::activePersistedBackgroundSessions().size(), 1);
     }
-    Phone after(engine, home);
+    FetchingPhone after(engine, home);
     const auto restored = BVKSessionFetcher::activePersistedBackgroundSessions();
     ASSERT_EQ(restored.size(), 1);
     auto fetcher = BVKSessionFetcher::fetcherWithSessionIdentifier(restored[0]);

@@ -12,6 +12,8 @@
 
 namespace dulm {
 
+inline UIApplication& application() { return UIApplication::sharedApplication(); }
+
 /// The whole application on a phone, the simulated services, and watches: `ApplicationWorld world; world.launchAndPair();`
 struct ApplicationWorld : PhoneWithServices {
     /// A watch with all its apps, in a process of its own.

@@ -35,10 +35,6 @@ struct ConnectionFixture {
     }
 };
 
-ServerHandler always(ServerAnswer answer) {
-    return [answer](auto&) { return answer; };
-}
-
 TEST(HTTPFetcher, FetchesFromARealServer) {
     RealWorld world;
     auto server = make<HTTPServer>([](auto& request) { return ServerAnswer{.body = request.method + " " + request.body}; });
@@ -202,7 +198,7 @@ TEST(HTTPFetcher, SendsAStreamAgainOnlyWhenItCan) {
     }
 }
 
-struct Signer : NSObject, BVKFetcherAuthorizationProtocol {
+struct DistantSigner : NSObject, BVKFetcherAuthorizationProtocol {
     int signatures = 0;
     void authorizeRequest(const Request& request, std::function<void(const NSError&)> didFinish) override {
         Process::current().global->async([this, request, didFinish] {  // wherever that is
@@ -222,7 +218,7 @@ TEST(HTTPFetcher, SignsAgainOnceAfterARefusal) {
     ConnectionFixture f;
     f.servers.on("https://quemba.test/", always({.status = 401}));
     auto fetcher = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/");
-    fetcher->setAuthorizer(make<Signer>());
+    fetcher->setAuthorizer(make<DistantSigner>());
     EXPECT_EQ(finishFetch(f.world, fetcher).error.code(), 401);
     EXPECT_THAT(f.heard("Authorization"), ElementsAre("Bearer 1", "Bearer 2"));
 }

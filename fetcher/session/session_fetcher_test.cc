@@ -38,10 +38,6 @@ struct FetcherFixture {
 };
 
 ServerAnswer ok(const std::string& body = "fine") { return {.body = body}; }
-ServerHandler always(ServerAnswer answer) {
-    return [answer](auto&) { return answer; };
-}
-
 TEST(SessionFetcher, FetchesFromARealServer) {
     RealWorld world;
     auto server = make<HTTPServer>([](auto& request) { return ServerAnswer{.body = request.method + " " + request.body}; });

@@ -12,7 +12,6 @@
 namespace dulm {
 using namespace testing;
 using services::Fault;
-using services::LocationService;
 using services::sampleUser;
 using services::secondUser;
 
@@ -42,7 +41,7 @@ struct UploadWorld : SSOWorld {
     explicit UploadWorld(uint64_t seed = Simulation::usualSeed) : SSOWorld(seed) {
         for (auto* user : {&sampleUser(), &secondUser()}) {
             signIn(*user);
-            services.get<LocationService>()->switchReporting(*user, true);
+            services.get<services::LocationService>()->switchReporting(*user, true);
         }
         launchServer();
     }
@@ -87,7 +86,9 @@ struct UploadWorld : SSOWorld {
     size_t waiting(const services::User& user = sampleUser()) {
         return (*server->locationUploadCacheForIdentity(*identity(user)))->locations().size();
     }
-    size_t arrived(const services::User& user = sampleUser()) { return services.get<LocationService>()->locationsOf(user).size(); }
+    size_t arrived(const services::User& user = sampleUser()) {
+        return services.get<services::LocationService>()->locationsOf(user).size();
+    }
     Value lastParameters() {
         return requestsFor("/rpc").back().body.empty() ? Value() : (*valueFromJson(requestsFor("/rpc").back().body))["params"];
     }
@@ -164,10 +165,10 @@ TEST(LocationUpload, DoesWithTheLocationsAsTheAnswerSays) {
                  {"Success", 4003, 1, 0, 1}};
     for (auto& one : cases) {
         UploadWorld world;
-        world.services.get<LocationService>()->answerWithSource(one.source);
+        world.services.get<services::LocationService>()->answerWithSource(one.source);
         EXPECT_EQ(world.report({world.at(0)}).code, one.code) << one.source;
         EXPECT_EQ(world.waiting(), one.waiting) << one.source;
-        world.services.get<LocationService>()->answerWithSource("");
+        world.services.get<services::LocationService>()->answerWithSource("");
         world.server->reportCachedLocationsForIdentity(world.identity(), true, nullptr);
         world.run(60s);
         EXPECT_EQ(world.arrived(), one.arrivedNext) << one.source;
@@ -180,7 +181,7 @@ TEST(LocationUpload, DoesWithTheLocationsAsTheAnswerSays) {
 
 TEST(LocationUpload, KeepsTheLocationsWhenTheServerFailsOrSomethingElseAnswers) {
     UploadWorld world;
-    world.services.get<LocationService>()->misbehave({.kind = Fault::Refuse, .status = 404});
+    world.services.get<services::LocationService>()->misbehave({.kind = Fault::Refuse, .status = 404});
     EXPECT_EQ(world.report({world.at(0)}).code, 3002);
     world.network->on("https://apis.quemba.test/rpc", [](auto&) { return services::textAnswer(200, "<html>Please log in", "text/html"); });
     EXPECT_EQ(world.report({world.at(500, 0.5)}, true).code, 3002);
@@ -202,7 +203,7 @@ TEST(LocationUpload, ForgetsAnAccountWhoseFilesWereNotOpenedYet) {
 
 TEST(LocationUpload, BooksAnAnswerThatComesAfterTheTimeHasRunOut) {
     UploadWorld world;
-    world.services.get<LocationService>()->misbehave({.kind = Fault::Delay, .delay = 50s});
+    world.services.get<services::LocationService>()->misbehave({.kind = Fault::Delay, .delay = 50s});
     UploadWorld::Told told;
     UIApplication::sharedApplication().enterBackground();
     world.run(UIApplication::backgroundTimeLimit - 20s);
@@ -250,7 +251,7 @@ TEST(LocationUpload, KeepsLocationsThatThereIsNoTimeToSend) {
 TEST(LocationUpload, AnswersAlsoWhenItsThreadCouldNotHearThatTimeRanOut) {
     for (const Duration beforeTheEnd : {0s, 20s}) {  // while it signs in, and while it waits for the server
         UploadWorld world;
-        world.services.get<LocationService>()->misbehave({.kind = Fault::LoseAnswer, .times = 100});
+        world.services.get<services::LocationService>()->misbehave({.kind = Fault::LoseAnswer, .times = 100});
         const auto thread = ULRWorkThread::create("management", world.observer);
         UIApplication::sharedApplication().enterBackground();
         world.run(UIApplication::backgroundTimeLimit - 30s);
@@ -286,7 +287,8 @@ struct Journey : UploadWorld {
     static int64_t nameOf(const ULRLocation& location) { return ULRLatitudeE7FromCoordinate(location.coordinate()); }
     std::map<int64_t, int> arrivals(size_t account) {
         std::map<int64_t, int> counts;
-        for (auto& one : services.get<LocationService>()->locationsOf(user(account))) ++counts[one["location"]["latitudeE7"].int64()];
+        for (auto& one : services.get<services::LocationService>()->locationsOf(user(account)))
+            ++counts[one["location"]["latitudeE7"].int64()];
         return counts;
     }
 
@@ -410,7 +412,7 @@ TEST(LocationSettings, AreJudgedByWhatTheServerSays) {
     UploadWorld world;
     for (auto& one : cases) {
         (*world.server->locationUploadCacheForIdentity(*world.identity()))->addLocations({world.at(0)});
-        world.services.get<LocationService>()->answerWithSource(one.source);
+        world.services.get<services::LocationService>()->answerWithSource(one.source);
         std::shared_ptr<ULRWexdalSettings> settings;
         std::optional<int64_t> code;
         (*world.server.*one.operation)(world.identity(), [&](auto& answer, auto& error) {
@@ -438,7 +440,7 @@ TEST(LocationSettings, AreOnlyAskedForWithTimeToHearTheAnswer) {
 
 TEST(LocationSettings, ListTheOtherDevicesAndSwitchThem) {
     UploadWorld world;
-    world.services.get<LocationService>()->addDevice(sampleUser(), 99, "Tablet");
+    world.services.get<services::LocationService>()->addDevice(sampleUser(), 99, "Tablet");
     ULRServer::RemoteDevices devices;
     int withSettings = 0;
     const auto heard = [&](auto& settings, auto& answer, auto& error) {

@@ -13,21 +13,21 @@ namespace {
 
 using Services = std::vector<AlternativeService>;
 
-const HostPortPair kOrigin{"a.example", 443};
+const HostPortPair kSomeServer{"a.example", 443};
 
 AlternativeService Quic(const char* host, uint16_t port = 443) { return {AlternateProtocol::kQUIC, host, port}; }
 
 TEST(HttpServerProperties, OnlyProbableServicesAreUsed) {
     HttpServerProperties properties;
-    EXPECT_TRUE(properties.ReplaceAlternativeServices(kOrigin, {{Quic(""), 0.5}, {Quic("b.example", 1), 1}}));
-    EXPECT_FALSE(properties.ReplaceAlternativeServices(kOrigin, {{Quic(""), 0.5}, {Quic("b.example", 1), 1}}));
-    EXPECT_EQ(properties.FindAlternativeServices(kOrigin), Services{Quic("b.example", 1)});
+    EXPECT_TRUE(properties.ReplaceAlternativeServices(kSomeServer, {{Quic(""), 0.5}, {Quic("b.example", 1), 1}}));
+    EXPECT_FALSE(properties.ReplaceAlternativeServices(kSomeServer, {{Quic(""), 0.5}, {Quic("b.example", 1), 1}}));
+    EXPECT_EQ(properties.FindAlternativeServices(kSomeServer), Services{Quic("b.example", 1)});
     properties.SetProbabilityThreshold(0.5);
-    EXPECT_EQ(properties.FindAlternativeServices(kOrigin), (Services{Quic("a.example"), Quic("b.example", 1)}));
-    EXPECT_TRUE(properties.CanPrioritizeRequests(kOrigin));
-    EXPECT_TRUE(properties.ReplaceAlternativeServices(kOrigin, {}));
-    EXPECT_FALSE(properties.ReplaceAlternativeServices(kOrigin, {}));
-    EXPECT_FALSE(properties.CanPrioritizeRequests(kOrigin));
+    EXPECT_EQ(properties.FindAlternativeServices(kSomeServer), (Services{Quic("a.example"), Quic("b.example", 1)}));
+    EXPECT_TRUE(properties.CanPrioritizeRequests(kSomeServer));
+    EXPECT_TRUE(properties.ReplaceAlternativeServices(kSomeServer, {}));
+    EXPECT_FALSE(properties.ReplaceAlternativeServices(kSomeServer, {}));
+    EXPECT_FALSE(properties.CanPrioritizeRequests(kSomeServer));
 }
 
 struct PropertiesWorld : dulm::SimulatedWorld {
@@ -65,14 +65,14 @@ TEST(HttpServerProperties, ABrokenServiceIsLeftAloneLongerEachTime) {
     PropertiesWorld world;
     HttpServerProperties& properties = world.properties;
     const AlternativeService service = Quic("a.example"), other = Quic("b.example");
-    properties.SetOneAlternativeService(kOrigin, service, 1);
+    properties.SetOneAlternativeService(kSomeServer, service, 1);
     for (int i = 0; i < 3; ++i) properties.MarkAlternativeBroken(service);
     world.run(299s);
     EXPECT_TRUE(properties.IsAlternativeBroken(service));
     world.run(2s);
     EXPECT_FALSE(properties.IsAlternativeBroken(service));
     EXPECT_TRUE(properties.WasAlternativeRecentlyBroken(service));
-    EXPECT_EQ(properties.FindAlternativeServices(kOrigin), Services());  // until the server offers it again
+    EXPECT_EQ(properties.FindAlternativeServices(kSomeServer), Services());  // until the server offers it again
 
     properties.MarkAlternativeBroken(service);
     properties.MarkAlternativeBroken(other);
@@ -93,28 +93,29 @@ TEST(HttpServerProperties, ABrokenServiceIsLeftAloneLongerEachTime) {
 TEST(HttpServerProperties, RemembersWhatServersSpeak) {
     HttpServerProperties properties;
     const HostPortPair nowhere{"", 443};
-    for (const HostPortPair& server : {kOrigin, nowhere}) {
+    for (const HostPortPair& server : {kSomeServer, nowhere}) {
         properties.SetSpdyServer(server, true);
         properties.MarkNeedsHttp11(server);
     }
-    EXPECT_TRUE(properties.IsSpdyServer(kOrigin) && properties.CanPrioritizeRequests(kOrigin) && properties.NeedsHttp11(kOrigin));
+    EXPECT_TRUE(properties.IsSpdyServer(kSomeServer) && properties.CanPrioritizeRequests(kSomeServer) &&
+                properties.NeedsHttp11(kSomeServer));
     EXPECT_FALSE(properties.IsSpdyServer(nowhere) || properties.CanPrioritizeRequests(nowhere) || properties.NeedsHttp11(nowhere));
     SSLSettings settings, others;
     settings.next_protocols = others.next_protocols = {kProtocolHTTP2, kProtocolHTTP11};
-    properties.RestrictToHttp11IfNeeded(kOrigin, settings);
+    properties.RestrictToHttp11IfNeeded(kSomeServer, settings);
     properties.RestrictToHttp11IfNeeded({"b.example", 443}, others);
     EXPECT_EQ(settings.next_protocols, std::vector{kProtocolHTTP11});
     EXPECT_EQ(others.next_protocols.size(), 2u);
 
-    EXPECT_FALSE(properties.RememberSpdySetting(kOrigin, SpdySettingsId::CURRENT_CWND, SETTINGS_FLAG_PERSISTED, 5));
-    EXPECT_TRUE(properties.FindSpdySettings(kOrigin).empty());
-    EXPECT_TRUE(properties.RememberSpdySetting(kOrigin, SpdySettingsId::CURRENT_CWND, SETTINGS_FLAG_PERSIST_VALUE, 5));
-    EXPECT_EQ(properties.FindSpdySettings(kOrigin), (SpdySettingsForServer{{SpdySettingsId::CURRENT_CWND, 5}}));
+    EXPECT_FALSE(properties.RememberSpdySetting(kSomeServer, SpdySettingsId::CURRENT_CWND, SETTINGS_FLAG_PERSISTED, 5));
+    EXPECT_TRUE(properties.FindSpdySettings(kSomeServer).empty());
+    EXPECT_TRUE(properties.RememberSpdySetting(kSomeServer, SpdySettingsId::CURRENT_CWND, SETTINGS_FLAG_PERSIST_VALUE, 5));
+    EXPECT_EQ(properties.FindSpdySettings(kSomeServer), (SpdySettingsForServer{{SpdySettingsId::CURRENT_CWND, 5}}));
 
     properties.ClearAll();
-    EXPECT_TRUE(properties.NeedsHttp11(kOrigin));
-    EXPECT_FALSE(properties.IsSpdyServer(kOrigin));
-    EXPECT_TRUE(properties.FindSpdySettings(kOrigin).empty());
+    EXPECT_TRUE(properties.NeedsHttp11(kSomeServer));
+    EXPECT_FALSE(properties.IsSpdyServer(kSomeServer));
+    EXPECT_TRUE(properties.FindSpdySettings(kSomeServer).empty());
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ namespace {
 
 using enum DecodeStatus;
 
-std::span<const uint8_t> Bytes(const std::string& text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+std::span<const uint8_t> BytesOf(const std::string& text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
 // Repeats, gradients and noise, in few colors or many.
 Picture RandomPicture(std::mt19937& random) {
@@ -53,7 +53,7 @@ TEST(Vp8lDecoder, GivesBackEveryPixel) {
         const std::string stream = WriteLossless(picture, RandomOptions(random), random);
         DecoderConfig config;
         config.output.color_mode = kModeBgra;
-        ASSERT_EQ(DecodePicture(Bytes(seed % 2 ? stream : WrapInRiff(stream)), config), kOk) << seed;
+        ASSERT_EQ(DecodePicture(BytesOf(seed % 2 ? stream : WrapInRiff(stream)), config), kOk) << seed;
         ASSERT_EQ(config.features.width, picture.width);
         ASSERT_EQ(config.features.height, picture.height);
         ASSERT_TRUE(Pixels(config) == picture.pixels) << seed;
@@ -77,7 +77,7 @@ TEST(Vp8lDecoder, GoesOnWhereDataEnded) {
         for (size_t size = 0; status == kPaused && size < stream.size();) {
             size = std::min(stream.size(), size + 1 + random() % 40);
             const std::string piece = stream.substr(0, size);
-            decoder.SetBuffer(Bytes(piece), size == stream.size());
+            decoder.SetBuffer(BytesOf(piece), size == stream.size());
             if (!has_header) {
                 has_header = decoder.DecodeLosslessHeader(io) == kOk;
                 if (has_header) { ASSERT_EQ(AllocateOutputBuffer(io.width, io.height, nullptr, config.output), kOk); }
@@ -97,7 +97,7 @@ TEST(Vp8lDecoder, TellsWhenAFileIsCutShort) {
     const std::string file = WrapInRiff(WriteLossless(RandomPicture(random), {}, random));
     for (size_t size = 0; size + 2 < file.size(); size += 7) {
         DecoderConfig config;
-        EXPECT_EQ(DecodePicture(Bytes(file).first(size), config), kNeedMoreData) << size;
+        EXPECT_EQ(DecodePicture(BytesOf(file).first(size), config), kNeedMoreData) << size;
     }
 }
 
@@ -115,7 +115,7 @@ TEST(Vp8lDecoder, CutsScalesAndFlips) {
     config.options.crop_w = 20;
     config.options.crop_h = 18;
     config.options.flip = true;
-    ASSERT_EQ(DecodePicture(Bytes(stream), config), kOk);
+    ASSERT_EQ(DecodePicture(BytesOf(stream), config), kOk);
     for (int y = 0; y < 18; ++y) {
         for (int x = 0; x < 20; ++x) ASSERT_EQ(Pixels(config)[size_t(17 - y) * 20 + x], picture.At(3 + x, 5 + y));
     }
@@ -125,7 +125,7 @@ TEST(Vp8lDecoder, CutsScalesAndFlips) {
     config.output.color_mode = kModeBgra;
     config.options.scale_on = true;
     config.options.out_w = 20;
-    ASSERT_EQ(DecodePicture(Bytes(stream), config), kOk);
+    ASSERT_EQ(DecodePicture(BytesOf(stream), config), kOk);
     ASSERT_EQ(config.output.height, 15);
     for (int y = 0; y < 15; ++y) {
         for (int x = 0; x < 20; ++x) {
@@ -142,7 +142,7 @@ TEST(Vp8lDecoder, CutsScalesAndFlips) {
     config.options.crop_x0 = 30;
     config.options.crop_w = 11;
     config.options.crop_h = 1;
-    EXPECT_EQ(DecodePicture(Bytes(stream), config), kBadArgument);
+    EXPECT_EQ(DecodePicture(BytesOf(stream), config), kBadArgument);
 }
 
 TEST(Vp8lDecoder, ConvertsToYuv) {
@@ -151,7 +151,7 @@ TEST(Vp8lDecoder, ConvertsToYuv) {
     const Picture picture{3, 2, {0xff000000, 0xff000000, 0x80ff0000, 0xffffffff, 0xffffffff, 0x80ff0000}};
     DecoderConfig config;
     config.output.color_mode = kModeYuva;
-    ASSERT_EQ(DecodePicture(Bytes(WriteLossless(picture, {}, random)), config), kOk);
+    ASSERT_EQ(DecodePicture(BytesOf(WriteLossless(picture, {}, random)), config), kOk);
     const OutputBuffer& output = config.output;
     EXPECT_EQ(std::vector<uint8_t>(output.y.pixels, output.y.pixels + 6), (std::vector<uint8_t>{16, 16, 82, 235, 235, 82}));
     EXPECT_EQ(std::vector<uint8_t>(output.u.pixels, output.u.pixels + 2), (std::vector<uint8_t>{128, 90}));
@@ -193,7 +193,7 @@ TEST(Vp8lDecoder, RefusesCorruptStreams) {
         }
         writer.bytes.resize(writer.bytes.size() + 20);
         DecoderConfig config;
-        EXPECT_EQ(DecodePicture(Bytes(writer.bytes), config), test.status) << test.name;
+        EXPECT_EQ(DecodePicture(BytesOf(writer.bytes), config), test.status) << test.name;
     }
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::string_literals;
 using Pixels = std::vector<uint32_t>;
-constexpr uint32_t red = 0xffff0000, blue = 0xff0000ff, green = 0xff00ff00;
+constexpr uint32_t redPixel = 0xffff0000, bluePixel = 0xff0000ff, greenPixel = 0xff00ff00;
 enum Disposal { Keep = 1, Clear = 2, Restore = 3 };
 
 /// One pixel in one of the colours above.
@@ -29,7 +29,7 @@ TEST(ImageSource, PaintsEachFrameOnWhatTheOthersLeft) {
     ASSERT_EQ(source->count(), 5u);
     EXPECT_EQ(source->loopCount(), 258u);
     EXPECT_EQ(source->delayAtIndex(2), 0.25);
-    const Pixels frames[] = {{red, 0, 0}, {red, blue, 0}, {green, 0, 0}, {0, 0, blue}, {0, 0, blue}};
+    const Pixels frames[] = {{redPixel, 0, 0}, {redPixel, bluePixel, 0}, {greenPixel, 0, 0}, {0, 0, bluePixel}, {0, 0, bluePixel}};
     for (size_t index : {3, 0, 1, 2, 4, 1}) EXPECT_EQ((*source->imageAtIndex(index, false))->bitmap()->pixels, frames[index]) << index;
     EXPECT_FALSE(source->imageAtIndex(5));
 
@@ -49,22 +49,22 @@ TEST(ImageSource, CountsOnlyWhatIsThereWhole) {
 
 TEST(ResizableImage, ShowsNoSeamWhereItEndsBetweenPixels) {
     auto bitmap = std::make_shared<Bitmap>(4, 1);
-    bitmap->pixels = {red, red, red, red};
+    bitmap->pixels = {redPixel, redPixel, redPixel, redPixel};
     CGContext context({8, 1});
     context.drawImage(*make<UIImage>(bitmap)->resizableImageWithCapInsets({0, 2, 0, 1}), CGRect(-0.4, 0, 8.8, 1));
-    EXPECT_EQ(context.image()->bitmap()->pixels, Pixels(8, red));
+    EXPECT_EQ(context.image()->bitmap()->pixels, Pixels(8, redPixel));
 }
 
 TEST(ResizableImage, RepeatsWhatLiesBetweenItsCaps) {
     auto bitmap = std::make_shared<Bitmap>(4, 1);
-    bitmap->pixels = {green, red, blue, green};
+    bitmap->pixels = {greenPixel, redPixel, bluePixel, greenPixel};
     CGContext context({7, 1});
     context.drawImage(*make<UIImage>(bitmap)->resizableImageWithCapInsets({0, 1, 0, 1}), CGRect(0, 0, 7, 1));
-    EXPECT_EQ(context.image()->bitmap()->pixels, (Pixels{green, red, blue, red, blue, red, green}));
+    EXPECT_EQ(context.image()->bitmap()->pixels, (Pixels{greenPixel, redPixel, bluePixel, redPixel, bluePixel, redPixel, greenPixel}));
 
     context.setBlendMode(kCGBlendModeHue);
     context.fill(CGRect(0, 0, 7, 1), UIColor::blackColor());
-    EXPECT_EQ(context.image()->bitmap()->at(2, 0), 0xff1c1c1c);  // as light as blue is
+    EXPECT_EQ(context.image()->bitmap()->at(2, 0), 0xff1c1c1c);  // as light as bluePixel is
 }
 
 TEST(PhotoAlbum, TakesPicturesOnlyWhenTheUserAllowsIt) {

@@ -29,10 +29,6 @@ std::shared_ptr<NSMutableURLRequest> requestTo(const std::string& url, const std
     return request;
 }
 
-ServerHandler always(ServerAnswer answer) {
-    return [answer](auto&) { return answer; };
-}
-
 template <class W>
 struct Fixture {
     W world;

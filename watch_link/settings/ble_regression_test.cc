@@ -19,7 +19,7 @@ struct Told : NSObject, BXRLinkNotifications, BXEBLERegressionPresenter {
     void showiOSUpdatePromptForBLERegressionOnWatch() override { log += "watch "; }
     std::shared_ptr<NSObject> webViewControllerWithURL(const std::string& url) override { return make<Boxed<std::string>>(url); }
 };
-struct Application : ServiceModule {
+struct PromptingApplication : ServiceModule {
     std::shared_ptr<Told> told = make<Told>();
     void configure() override {
         bindObject<BXRLinkNotifications>(told);
@@ -29,7 +29,7 @@ struct Application : ServiceModule {
 
 TEST(BLERegression, TellsUsersOfTheBrokenReleasesOnly) {
     SimulatedWorld world;
-    const auto module = make<Application>();
+    const auto module = make<PromptingApplication>();
     const auto told = module->told;
     BXRServiceLocator::sharedInstance().configureWithModules({module});
     auto& application = UIApplication::sharedApplication();

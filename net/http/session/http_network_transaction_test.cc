@@ -10,7 +10,6 @@ namespace {
 using namespace std::literals;
 
 const std::string kGet = "GET / HTTP/1.1\r\nHost: 10.0.0.1\r\nConnection: keep-alive\r\n\r\n";
-const std::string kHello = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello";
 const HttpRequestInfo kRequest = GetRequest("http://10.0.0.1/");
 
 std::string Refusal(int code, const std::string& more, const std::string& body = "") {
@@ -161,7 +160,6 @@ TEST(HttpNetworkTransaction, TakesNoChallengeForAProxyWithoutOne) {
 // ---- Through proxies
 
 const std::string kConnect = "CONNECT b:443 HTTP/1.1\r\nHost: b\r\nProxy-Connection: keep-alive\r\n";
-const std::string kGetB = "GET / HTTP/1.1\r\nHost: b\r\nConnection: keep-alive\r\n\r\n";
 
 TEST(HttpNetworkTransaction, GetsThroughATunnelThatWantsAPassword) {
     for (const bool keeps_alive : {true, false}) {

@@ -9,9 +9,6 @@ namespace {
 
 using namespace std::literals;
 
-const std::string kHello = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello";
-const std::string kGetB = "GET / HTTP/1.1\r\nHost: b\r\nConnection: keep-alive\r\n\r\n";
-
 /// A response that needs no connection.
 struct ReadyStream : HttpStreamBase {
     explicit ReadyStream(std::string body) : body(std::move(body)) {}

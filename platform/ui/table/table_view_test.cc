@@ -15,7 +15,7 @@ namespace dulm {
 namespace {
 
 using Texts = std::vector<std::string>;
-NSIndexPath at(size_t section, size_t row) { return NSIndexPath::forRow(row, section); }
+NSIndexPath rowAt(size_t section, size_t row) { return NSIndexPath::forRow(row, section); }
 
 struct Rows : UITableViewDataSource, UITableViewDelegate {
     size_t numberOfSectionsInTableView(UITableView&) override { return sections.size(); }
@@ -84,12 +84,12 @@ TEST_F(Table, KnowsWhereEverythingIsRightAfterAReload) {
     table->setTableHeaderView(make<UIView>(CGRect(0, 0, 0, 10)));
     table->reloadData();
     EXPECT_EQ(table->contentSize(), (CGSize{300, 258}));
-    EXPECT_EQ(table->rectForRowAtIndexPath(at(0, 1)), CGRect(0, 74, 300, 100));
+    EXPECT_EQ(table->rectForRowAtIndexPath(rowAt(0, 1)), CGRect(0, 74, 300, 100));
     EXPECT_EQ(table->rectForSection(2), CGRect(0, 194, 300, 64));
-    EXPECT_EQ(table->rectForRowAtIndexPath(at(1, 0)), CGRect());
-    EXPECT_EQ(table->indexPathForRowAtPoint({5, 74}), at(0, 1));
+    EXPECT_EQ(table->rectForRowAtIndexPath(rowAt(1, 0)), CGRect());
+    EXPECT_EQ(table->indexPathForRowAtPoint({5, 74}), rowAt(0, 1));
     EXPECT_EQ(table->indexPathForRowAtPoint({5, 180}), std::nullopt);
-    EXPECT_THROW(table->scrollToRowAtIndexPath(at(1, 0), UITableViewScrollPositionTop, false), NSException);
+    EXPECT_THROW(table->scrollToRowAtIndexPath(rowAt(1, 0), UITableViewScrollPositionTop, false), NSException);
 }
 
 TEST_F(Table, MakesCellsForTheVisibleRowsOnly) {
@@ -113,7 +113,7 @@ TEST_F(Table, ScrollsARowClearOfInsetsAndOfThePinnedHeader) {
                                     {UITableViewScrollPositionTop, top - 50},
                                     {UITableViewScrollPositionNone, top - 50},
                                     {UITableViewScrollPositionMiddle, top + 22 - 185}}) {
-        table->scrollToRowAtIndexPath(at(0, 50), position, false);
+        table->scrollToRowAtIndexPath(rowAt(0, 50), position, false);
         EXPECT_EQ(table->contentOffset().y, offset);
         EXPECT_EQ(table->headerViewForSection(0)->frame().y, offset + 30);
     }
@@ -121,18 +121,18 @@ TEST_F(Table, ScrollsARowClearOfInsetsAndOfThePinnedHeader) {
 
 TEST_F(Table, TellsOfTheUsersSelectionOnlyAndKeepsItThroughReuse) {
     show({numbered(100)});
-    table->selectRowAtIndexPath(at(0, 1), false);
+    table->selectRowAtIndexPath(rowAt(0, 1), false);
     EXPECT_TRUE(user.tap("row 70"));
     EXPECT_EQ(rows->calls, (Texts{"deselect row 1", "select row 70"}));
     table->setContentOffset({});
     for (auto& cell : table->visibleCells()) EXPECT_FALSE(cell->isSelected());
-    table->scrollToRowAtIndexPath(at(0, 70), UITableViewScrollPositionTop, false);
-    EXPECT_TRUE(table->cellForRowAtIndexPath(at(0, 70))->isSelected());
+    table->scrollToRowAtIndexPath(rowAt(0, 70), UITableViewScrollPositionTop, false);
+    EXPECT_TRUE(table->cellForRowAtIndexPath(rowAt(0, 70))->isSelected());
 }
 
 TEST_F(Table, ARowLightsUpOnlyUnderAFingerThatRests) {
     show({numbered(100)});
-    const auto cell = table->cellForRowAtIndexPath(at(0, 2));
+    const auto cell = table->cellForRowAtIndexPath(rowAt(0, 2));
     const auto touch = UITouchScreen::current().down(User::middleOf(*cell));
     world.run(100ms);
     EXPECT_FALSE(cell->isHighlighted());
@@ -150,22 +150,22 @@ TEST_F(Table, StaysTrueToItsDataThroughBlocksOfChanges) {
     for (int seed = 0; seed < seeds(30); ++seed) {
         std::mt19937 random(static_cast<unsigned>(seed));
         show({numbered(8)});
-        table->selectRowAtIndexPath(at(0, 3), false);
+        table->selectRowAtIndexPath(rowAt(0, 3), false);
         Texts& texts = rows->sections[0];
         for (int block = 0; block < 6; ++block) {
             const Texts old = std::exchange(texts, {});
             table->beginUpdates();
             for (size_t row = 1; row < old.size(); ++row) {
                 if (random() % 4 == 0) {
-                    table->insertRowsAtIndexPaths({at(0, texts.size())}, UITableViewRowAnimationFade);
+                    table->insertRowsAtIndexPaths({rowAt(0, texts.size())}, UITableViewRowAnimationFade);
                     texts.push_back("new " + std::to_string(random()));
                 }
                 if (random() % 4 == 0 && old[row] != "row 3")
-                    table->deleteRowsAtIndexPaths({at(0, row)}, UITableViewRowAnimationFade);
+                    table->deleteRowsAtIndexPaths({rowAt(0, row)}, UITableViewRowAnimationFade);
                 else
                     texts.push_back(old[row]);
             }
-            table->moveRowAtIndexPath(at(0, 0), at(0, texts.size()));
+            table->moveRowAtIndexPath(rowAt(0, 0), rowAt(0, texts.size()));
             texts.push_back(old[0]);
             table->endUpdates();
             world.run(random() % 2 ? 100ms : 400ms);
@@ -183,14 +183,14 @@ TEST_F(Table, StaysTrueToItsDataThroughBlocksOfChanges) {
 
 TEST_F(Table, MovesRowsAfterAChangedSectionAndRefusesWrongCounts) {
     show({{"a"}, {"b", "c"}});
-    const auto cell = table->cellForRowAtIndexPath(at(1, 1));
+    const auto cell = table->cellForRowAtIndexPath(rowAt(1, 1));
     rows->sections.erase(rows->sections.begin());
     table->deleteSections({0}, UITableViewRowAnimationFade);
-    EXPECT_EQ(table->indexPathForCell(cell.get()), at(0, 1));
+    EXPECT_EQ(table->indexPathForCell(cell.get()), rowAt(0, 1));
     world.run(150ms);
     EXPECT_NEAR(cell->layer()->presentationLayer()->frame().y, 66, 2);
     rows->sections[0] = {"b", "c", "d", "e"};
-    EXPECT_THROW(table->insertRowsAtIndexPaths({at(0, 2)}, UITableViewRowAnimationNone), NSException);
+    EXPECT_THROW(table->insertRowsAtIndexPaths({rowAt(0, 2)}, UITableViewRowAnimationNone), NSException);
     EXPECT_EQ(shown(), rows->sections[0]);
 }
 
@@ -229,7 +229,7 @@ TEST_F(Table, TheUserFailsToTapWhatCannotBeReached) {
 TEST_F(Table, ComesBackInWhenRoomShrinksAlsoAfterAGlide) {
     show({numbered(100)});
     table->setContentInset({0, 0, 200, 0});
-    table->scrollToRowAtIndexPath(at(0, 99), UITableViewScrollPositionBottom, false);
+    table->scrollToRowAtIndexPath(rowAt(0, 99), UITableViewScrollPositionBottom, false);
     table->setContentInset({});
     EXPECT_EQ(table->contentOffset().y, 4400 - 440);
     table->setContentOffset({0, 3000}, true);
@@ -278,7 +278,7 @@ TEST_F(Table, AFingerWhoseViewHasLeftDoesNotSpoilTheNextTap) {
     show({numbered(100)});
     table->delaysContentTouches = false;
     const auto finger = UITouchScreen::current().down(CGPoint{100, 110});
-    table->cellForRowAtIndexPath(at(0, 0))->contentView()->removeFromSuperview();
+    table->cellForRowAtIndexPath(rowAt(0, 0))->contentView()->removeFromSuperview();
     UITouchScreen::current().up(finger);
     EXPECT_TRUE(user.tap("row 3"));
     EXPECT_EQ(rows->calls, Texts{"select row 3"});
@@ -287,8 +287,8 @@ TEST_F(Table, AFingerWhoseViewHasLeftDoesNotSpoilTheNextTap) {
 TEST_F(Table, APictureTakenWithoutItsDelegateShowsTheRowsWhereTheyAre) {
     show({{"tall", "tall", "tall", "tall", "tall", "tall", "tall"}});
     table->setContentOffset({0, 150});
-    table->cellForRowAtIndexPath(at(0, 3))->setBackgroundColor(UIColor::blackColor());
-    const CGRect row = table->rectForRowAtIndexPath(at(0, 3));
+    table->cellForRowAtIndexPath(rowAt(0, 3))->setBackgroundColor(UIColor::blackColor());
+    const CGRect row = table->rectForRowAtIndexPath(rowAt(0, 3));
     CGContext context(row.size(), 1);
     context.translate(0, -row.y);
     table->setDelegate({});
@@ -316,8 +316,8 @@ TEST_F(Table, ACellMayReplaceItsViewsWhileItIsMadeAndKnowsItsTableWhenSelected) 
     };
     table->registerClass<Cell>("row");
     show({numbered(100)});
-    table->selectRowAtIndexPath(at(0, 50), false, UITableViewScrollPositionTop);
-    EXPECT_TRUE(table->cellForRowAtIndexPath(at(0, 50))->isSelected());
+    table->selectRowAtIndexPath(rowAt(0, 50), false, UITableViewScrollPositionTop);
+    EXPECT_TRUE(table->cellForRowAtIndexPath(rowAt(0, 50))->isSelected());
 }
 
 TEST_F(Table, RowsKeepTheirCellsThroughAReload) {
@@ -338,7 +338,7 @@ TEST_F(Table, TheUserGoesFromFieldToFieldThoughLeavingOneReloads) {
     user.tap(*fields[0]);
     user.tap(*fields[1]);
     EXPECT_TRUE(fields[1]->isEditing());
-    EXPECT_TRUE(fields[1]->isDescendantOfView(table->cellForRowAtIndexPath(at(0, 1)).get()));
+    EXPECT_TRUE(fields[1]->isDescendantOfView(table->cellForRowAtIndexPath(rowAt(0, 1)).get()));
 }
 
 /// Does something else whenever the table asks or tells anything.
@@ -390,12 +390,12 @@ TEST_F(Table, StaysTrueToItsDataWhateverThoseWhoAreAskedOrToldDo) {
                 changed->reloadData();
             } else if (deed < 9) {
                 texts.erase(texts.begin() + ptrdiff_t(row));
-                changed->deleteRowsAtIndexPaths({at(0, row)}, animation);
+                changed->deleteRowsAtIndexPaths({rowAt(0, row)}, animation);
             } else if (deed < 13) {
                 texts.insert(texts.begin() + ptrdiff_t(row), "tall");
-                changed->insertRowsAtIndexPaths({at(0, row)}, animation);
+                changed->insertRowsAtIndexPaths({rowAt(0, row)}, animation);
             } else {
-                changed->scrollToRowAtIndexPath(at(0, row), UITableViewScrollPositionTop, false);
+                changed->scrollToRowAtIndexPath(rowAt(0, row), UITableViewScrollPositionTop, false);
             }
         };
         int left = 0;

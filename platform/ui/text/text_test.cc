@@ -15,7 +15,7 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-struct Listener : UITextFieldDelegate, UITextViewDelegate, UISearchBarDelegate {
+struct TypingListener : UITextFieldDelegate, UITextViewDelegate, UISearchBarDelegate {
     bool textFieldShouldEndEditing(UITextField&) override { return false; }
     void textViewDidChange(UITextView& view) override { heard.push_back(view.text()); }
     bool textViewShouldInteractWithURL(UITextView&, const std::string& url, NSRange) override {
@@ -51,7 +51,7 @@ struct TextInput : testing::Test {
 
     SimulatedWorld world;
     std::shared_ptr<UIWindow> window = make<UIWindow>();
-    std::shared_ptr<Listener> listener = std::make_shared<Listener>();
+    std::shared_ptr<TypingListener> listener = std::make_shared<TypingListener>();
     User user;
 };
 

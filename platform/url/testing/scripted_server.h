@@ -45,4 +45,8 @@ private:
     std::atomic<int> most_{0};
 };
 
+inline ServerHandler always(ServerAnswer answer) {
+    return [answer](auto&) { return answer; };
+}
+
 }  // namespace dulm

@@ -7,6 +7,9 @@
 
 namespace net {
 
+inline const std::string kHello = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello";
+inline const std::string kGetB = "GET / HTTP/1.1\r\nHost: b\r\nConnection: keep-alive\r\n\r\n";
+
 /// A network thread with a whole session over scripted sockets. What is to be different is set before the session is first used.
 ///
 ///     SessionWorld world;
