@@ -112,6 +112,22 @@ TEST(SimpleCache, IsOptimisticAboutTheDisk) {
     EXPECT_EQ(world.Write(*world.Create("abc"), 1, 0, "body"), 4);
 }
 
+/// As a process leaves it that is killed before it closes the entry.
+TEST(SimpleCache, TakesNoEntryThatIsHalfNew) {
+    SimpleCacheWorld world;
+    const char* file = "cache/6a810647363e99a9_0";
+    world.Write(*world.Create("abc"), 1, 0, "an old body");
+    world.run(1s);
+    auto entry = world.Open("abc");
+    world.Write(*entry, 1, 0, "a new");
+    world.run(1s);
+    const std::string left = world.files.Read(file);
+    entry.reset();
+    world.run(1s);
+    world.files.Write(file, left);
+    EXPECT_FALSE(world.Open("abc"));
+}
+
 /// What couldn't be created has nothing to do with the files that others find under its key.
 TEST(SimpleCache, KeepsAFailedCreationAwayFromWhatExists) {
     SimpleCacheWorld world;

@@ -262,8 +262,9 @@ int SimpleSyncEntry::SyncWriteData(int stream, int offset, const char* data, int
         if (!file.HasDescriptor()) return FailToWrite(kCantCreateLazyFile);
         if (!WriteFileHeader(file)) return FailToWrite(kCantStartLazyFile);
     }
-    // What lies behind the stream is written again when the entry closes. A gap must be zeros, not the remains of it.
-    if (is_extending && !file.SetLength(info.StreamEndOffset(KeyLength(), stream))) return FailToWrite(kCantCutBack);
+    // What lies behind the stream is written again when the entry closes: an entry that is half written when its process dies has no end,
+    // and a gap is zeros.
+    if (!file.SetLength(info.StreamEndOffset(KeyLength(), stream))) return FailToWrite(kCantCutBack);
     if (length > 0 && !WriteAll(file, info.OffsetInFile(KeyLength(), stream, offset), {data, size_t(length)}))
         return FailToWrite(kCantWriteData);
     if (!truncate && (length > 0 || !is_extending)) {
