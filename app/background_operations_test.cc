@@ -12,11 +12,15 @@ TEST(BackgroundOperations, WaitForTheStartAndCountTheirDelayFromTheAdding) {
     SimulatedWorld world;
     const auto log = RecordedLog::install();
     auto& manager = JEUBackgroundOperationsManager::sharedManager();
+    Lock lock;
     std::vector<std::string> done;
     const Duration begin = world.engine.now();
     const auto add = [&](const char* name, bool onMain, Duration delay, Duration takes = 0s) {
         manager.addOperationWithName(name, onMain, delay, [&, name, takes] {
-            done.push_back(format("%@ at %d%@", name, int(seconds(world.engine.now() - begin)), isMainThread() ? " on main" : ""));
+            const int when = int(seconds(world.engine.now() - begin));
+            lock.lock();
+            done.push_back(format("%@ at %d%@", name, when, isMainThread() ? " on main" : ""));
+            lock.unlock();
             if (takes > 0s) Semaphore().wait(takes);
         });
     };

@@ -86,7 +86,11 @@ struct ApplicationWorld : PhoneWithServices {
         return eventually([&] { return user.tap(name); });
     }
     /// What an app of the first watch shows.
-    Value onWatch(const std::string& app) { return wrist().apps->named(app)->report(); }
+    Value onWatch(const std::string& app) {
+        Value report;
+        wrist().watch->queue->sync([&] { report = wrist().apps->named(app)->report(); });
+        return report;
+    }
     void wearerDoes(const std::string& app, const std::string& deed, const Value& details = {}) {
         wrist().watch->queue->async([&worn = wrist(), app, deed, details] { worn.apps->named(app)->act(deed, details); });
     }

@@ -226,7 +226,7 @@ TEST(Link, UrgentPiecesOvertakeALargeMessage) {
 TEST(Link, SurvivesGarbage) {
     for (int seed = 1; seed <= seeds(200); ++seed) {
         TalkingWorld world(seed);
-        bool dirty = true;
+        std::atomic<bool> dirty = true;
         world.air->tamper = [&](const std::string& value) -> std::string {
             if (!dirty || randomBelow(10)) return value;
             return randomBelow(2) ? randomBytes(randomBelow(40)) : value.substr(0, 3) + randomBytes(randomBelow(40));
