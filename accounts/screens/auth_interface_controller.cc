@@ -75,8 +75,8 @@ void Controller::switchToIdentity(const SSOIdentity::Ref& identity, JEUAccountSo
     } else {
         showLoadingView();
     }
-    monitor->notify(mainQueue(), weakly(this, [this, monitor] {
-                        if (monitor == signInCompletionMonitor_) signInCompleteWithError({});  // else the user didn't want to wait
+    monitor->notify(mainQueue(), weakly(this, [this, finished = monitor.get()] {
+                        if (finished == signInCompletionMonitor_.get()) signInCompleteWithError({});  // else the user didn't want to wait
                     }));
 }
 

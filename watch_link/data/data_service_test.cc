@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "foundation/config/file_paths.h"
+#include "foundation/logging/testing/recorded_log.h"
 #include "messages/link/sync_start.proto.h"
 #include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
@@ -261,6 +262,7 @@ TEST(PersistentNode, KeepsItsIdThroughAStartAtWhichItCannotBeRead) {
         return node->nodeId();
     };
     const std::string id = idAtAStart();
+    const auto log = RecordedLog::install();
     {
         const NoDescriptors none;
         EXPECT_NE(idAtAStart(), id);
