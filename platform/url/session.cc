@@ -183,7 +183,7 @@ void NSURLSession::becomeInvalidWhenIdle() {
 }
 
 void NSURLSession::abandon() {
-    abandoned_ = invalidating_ = true;  // one that is made while the process ends begins no tasks: nobody would part them
+    abandoned_ = true;
     const auto delegate = std::exchange(delegate_, nullptr);
     for (auto& [identifier, task] : std::exchange(tasks_, {})) task->load_->abandon();
 }

@@ -29,12 +29,17 @@ void URLLoad::change(const std::function<void(Status&)>& how) {
     how(status_);
 }
 
+/// But for one that was made while the process ended: nobody would part the two.
+void URLLoad::keepSession() {
+    if (const Session session = session_.lock(); session && !session->abandoned_) keptSession_ = session;
+}
+
 void URLLoad::resume() {
     {
         std::lock_guard guard(mutex_);
         if (status_.state != NSURLSessionTask::NSURLSessionTaskStateSuspended) return;
         status_.state = NSURLSessionTask::NSURLSessionTaskStateRunning;
-        keptSession_ = session_.lock();
+        keepSession();
     }
     if (const Session session = session_.lock()) session->saveTasks();
     loading_->queue->async([self = strong(this)] {
@@ -65,7 +70,7 @@ void URLLoad::cancel(ResumeDataBlock resumeDataBlock) {
         std::lock_guard guard(mutex_);
         isOver = status_.state >= NSURLSessionTask::NSURLSessionTaskStateCanceling;
         if (!isOver) status_.state = NSURLSessionTask::NSURLSessionTaskStateCanceling;
-        if (!keptSession_ && !isOver) keptSession_ = session_.lock();
+        if (!keptSession_ && !isOver) keepSession();
     }
     loading_->queue->async([self = strong(this), isOver, block = std::move(resumeDataBlock)] {
         NSError error = urlError(NSURLErrorCancelled, self->status().currentRequest->URL, "cancelled");

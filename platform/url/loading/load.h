@@ -90,6 +90,7 @@ private:
 
     // Its life, and the way to the delegate: load.cc.
     void onQueue(Job job) { loading_->queue->perform(std::move(job)); }
+    void keepSession();  // under the mutex
     Task currentTask() const;
     void call(const Call& call);
     void tell(Call call);
