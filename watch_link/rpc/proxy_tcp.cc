@@ -145,8 +145,8 @@ void BXRProxyTcpHandler::sendTcpCloseOnStreamId(int32_t streamId) {
 
 void BXRProxyTcpHandler::sendRpc(const BFZDataBundle& bundle, int32_t streamId) {
     wearable().rpcService()->sendProxyMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, proxyAction, bundle.data(),
-                                                    BXRMessageTypeProxy, BXRRpcService::usualQueueId, streamId,
-                                                    maybeSetDefaultProxyPriority());
+                                                        BXRMessageTypeProxy, BXRRpcService::usualQueueId, streamId,
+                                                        maybeSetDefaultProxyPriority());
 }
 
 // How urgent it is
