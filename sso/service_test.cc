@@ -41,6 +41,15 @@ struct SignInService : testing::Test, SSOWorld {
         identity->auth()->primeForRefresh();
         authorize(identity);
     }
+    /// Afterwards only the identity has the new refresh token: the disk was full for the keychain.
+    SSOIdentityPrivate::Ref signInAndLoseNewToken() {
+        const auto identity = signIn();
+        run();
+        NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+        replaceRefreshToken(identity);
+        NSFileManager::defaultManager().setWriteFault(nullptr);
+        return identity;
+    }
     static std::string refreshTokenInKeychain() {
         return SSOIdentityPrivate::of(anotherService()->identityForUserID(sampleUser().id))->refreshToken();
     }
@@ -260,11 +269,7 @@ TEST_F(SignInService, ARefreshTokenThatTheKeychainRefusedIsStoredLater) {
 }
 
 TEST_F(SignInService, ARefreshTokenThatTheKeychainRefusedGivesWayToALaterSignIn) {
-    const auto ada = signIn();
-    run();
-    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
-    replaceRefreshToken(ada);
-    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto ada = signInAndLoseNewToken();
     const auto elsewhere = SSOKeychain::identitiesForConfiguration(service->configuration)->at(ada->userID());
     elsewhere->auth()->setRefreshToken("from a later sign-in");
     ASSERT_TRUE(SSOKeychain::writeIdentity(*elsewhere));
@@ -351,11 +356,7 @@ TEST_F(SignInService, ForgettingAgainLeavesWhatAnotherApplicationHasStoredSince)
 }
 
 TEST_F(SignInService, ForgetsAlsoWhatTheKeychainHasFromBeforeTheServerReplacedIt) {
-    const auto ada = signIn();
-    run();
-    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
-    replaceRefreshToken(ada);
-    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto ada = signInAndLoseNewToken();
     const auto done = forget(ada);
     run();
     EXPECT_EQ(done.code(), 0);
