@@ -8,6 +8,7 @@
 #include "app/bug_reports.h"
 #include "app/bundle_images.h"
 #include "app/feedback_synchronizer.h"
+#include "app/screens/browser/help_page.h"
 #include "app/user_identity.h"
 #include "assistant/client/assistant.h"
 #include "assistant/client/tarnwell_client.h"
@@ -24,7 +25,6 @@
 #include "sign_in_approval/extension.h"
 #include "ui/framework/links/external_url_launcher.h"
 #include "ui/framework/web/newer_web_view.h"
-#include "ui/screens/browser/help_page.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/settings/ble_regression.h"
 

@@ -2,13 +2,13 @@
 #include "accounts/auth_service.h"
 #include "accounts/web/private_data_manager.h"
 #include "app/application_delegate.h"
+#include "app/screens/home_page.h"
+#include "app/screens/settings/abstract_settings.h"
 #include "foundation/categories/delayed_block.h"
 #include "foundation/config/preference_keys.h"
 #include "platform/storage/keychain.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/url/cookie.h"
-#include "ui/screens/home_page.h"
-#include "ui/screens/settings/abstract_settings.h"
 
 namespace dulm {
 

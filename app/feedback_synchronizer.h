@@ -1,7 +1,7 @@
 #pragma once
+#include "app/screens/settings/feedback_form.h"
 #include "feedback/report.h"
 #include "platform/dispatch/process.h"
-#include "ui/screens/settings/feedback_form.h"
 
 namespace dulm {
 

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "app/screens/home_page.h"
+#include "app/screens/settings/settings_screen.h"
 #include "app/testing/application_world.h"
 #include "foundation/config/user_preferences.h"
 #include "platform/system/address_book.h"
@@ -9,8 +11,6 @@
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/framework/base/window.h"
 #include "ui/kit/web/web_view_controller.h"
-#include "ui/screens/home_page.h"
-#include "ui/screens/settings/settings_screen.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/oem_customizations.h"

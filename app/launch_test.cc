@@ -2,6 +2,7 @@
 
 #include "analytics/gateway/testing/recorded_events.h"
 #include "app/application_delegate.h"
+#include "app/screens/home_page.h"
 #include "app/static_host.h"
 #include "app/testing/application_world.h"
 #include "foundation/config/file_paths.h"
@@ -12,7 +13,6 @@
 #include "platform/system/process_info.h"
 #include "simulator/services/static_files.h"
 #include "ui/kit/dialogs/alert_view.h"
-#include "ui/screens/home_page.h"
 #include "watch_link/transport/util.h"
 
 namespace dulm {

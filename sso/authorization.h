@@ -1,7 +1,7 @@
 #pragma once
-#include "accounts/oauth2/authorization_queue.h"
 #include "fetcher/session/guarded.h"
 #include "sso/identity.h"
+#include "sso/oauth2/authorization_queue.h"
 #include "sso/tokens.h"
 
 namespace dulm {

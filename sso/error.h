@@ -1,5 +1,5 @@
 #pragma once
-#include "accounts/oauth2/errors.h"
+#include "sso/oauth2/errors.h"
 #include "sso/resources.h"
 
 namespace dulm {

@@ -1,9 +1,9 @@
 #include "sso/identity_private.h"
 
-#include "accounts/oauth2/form.h"
-#include "accounts/oauth2/sign_in_internal.h"
 #include "platform/storage/keyed_archive.h"
 #include "sso/keychain.h"
+#include "sso/oauth2/form.h"
+#include "sso/oauth2/sign_in_internal.h"
 
 namespace dulm {
 

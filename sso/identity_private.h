@@ -1,8 +1,8 @@
 #pragma once
-#include "accounts/oauth2/authentication.h"
 #include "sso/auth_advice.h"
 #include "sso/configuration.h"
 #include "sso/identity.h"
+#include "sso/oauth2/authentication.h"
 #include "sso/tokens.h"
 
 namespace dulm {

@@ -1,5 +1,3 @@
-#include "accounts/oauth2/form.h"
-#include "accounts/oauth2/sign_in_internal.h"
 #include "fetcher/session/secrets.h"
 #include "foundation/categories/collections.h"
 #include "platform/storage/json.h"
@@ -7,6 +5,8 @@
 #include "sso/error.h"
 #include "sso/identity_private.h"
 #include "sso/keychain.h"
+#include "sso/oauth2/form.h"
+#include "sso/oauth2/sign_in_internal.h"
 #include "sso/service.h"
 
 namespace dulm {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "accounts/oauth2/form.h"
 #include "platform/system/device.h"
 #include "platform/system/system_log.h"
 #include "sso/error.h"
+#include "sso/oauth2/form.h"
 #include "sso/testing/sso_world.h"
 
 namespace dulm {

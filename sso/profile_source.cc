@@ -1,12 +1,12 @@
 #include "sso/profile_source.h"
 
-#include "accounts/oauth2/form.h"
-#include "accounts/oauth2/sign_in_internal.h"
 #include "foundation/config/hosts.h"
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
 #include "sso/error.h"
 #include "sso/keychain.h"
+#include "sso/oauth2/form.h"
+#include "sso/oauth2/sign_in_internal.h"
 #include "sso/service.h"
 
 namespace dulm {

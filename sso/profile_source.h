@@ -1,7 +1,7 @@
 #pragma once
-#include "accounts/oauth2/errors.h"
 #include "sso/configuration.h"
 #include "sso/identity.h"
+#include "sso/oauth2/errors.h"
 #include "sso/profile_cache.h"
 
 namespace dulm {

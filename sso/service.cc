@@ -1,13 +1,13 @@
 #include "sso/service.h"
 
-#include "accounts/oauth2/form.h"
-#include "accounts/oauth2/sign_in_internal.h"
 #include "fetcher/session/user_agent.h"
 #include "foundation/categories/collections.h"
 #include "platform/system/process_info.h"
 #include "platform/text/date_formatter.h"
 #include "sso/error.h"
 #include "sso/keychain.h"
+#include "sso/oauth2/form.h"
+#include "sso/oauth2/sign_in_internal.h"
 #include "sso/profile_source.h"
 
 namespace dulm {

@@ -1,9 +1,9 @@
 #pragma once
-#include "accounts/oauth2/authentication.h"
 #include "platform/system/notification_center.h"
 #include "sso/auth_advice.h"
 #include "sso/authorization.h"
 #include "sso/configuration.h"
+#include "sso/oauth2/authentication.h"
 
 namespace dulm {
 

@@ -4,12 +4,12 @@
 //                                ├→ external browser (externalAuthState)   ─┤
 //                                └→ error dialog                           ─┘
 
-#include "accounts/oauth2/form.h"
-#include "accounts/oauth2/sign_in_internal.h"
 #include "fetcher/session/secrets.h"
 #include "foundation/categories/collections.h"
 #include "sso/error.h"
 #include "sso/identity_private.h"
+#include "sso/oauth2/form.h"
+#include "sso/oauth2/sign_in_internal.h"
 #include "sso/service.h"
 
 namespace dulm {

@@ -1,5 +1,5 @@
 #pragma once
-#include "accounts/oauth2/sign_in_internal.h"
+#include "sso/oauth2/sign_in_internal.h"
 
 namespace dulm {
 

@@ -1,11 +1,11 @@
 #include "accounts/screens/auth_controller.h"
 
-#include "accounts/oauth2/sign_in_internal.h"
 #include "accounts/web/private_data_manager.h"
 #include "foundation/web/url_manipulation.h"
 #include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
+#include "sso/oauth2/sign_in_internal.h"
 
 namespace dulm {
 

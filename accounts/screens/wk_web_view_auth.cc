@@ -1,11 +1,11 @@
 #include "accounts/screens/wk_web_view_auth.h"
 
 #include "accounts/auth_service.h"
-#include "accounts/oauth2/sign_in_internal.h"
 #include "foundation/categories/errors.h"
 #include "foundation/config/hosts.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "sso/oauth2/sign_in_internal.h"
 #include "ui/framework/web/local_storage.h"
 
 namespace dulm {

@@ -1,7 +1,7 @@
 #pragma once
-#include "accounts/oauth2/errors.h"
 #include "fetcher/session/fetcher_authorization.h"
 #include "sso/identity.h"
+#include "sso/oauth2/errors.h"
 
 namespace dulm {
 

@@ -1,6 +1,6 @@
 #pragma once
-#include "accounts/oauth2/errors.h"
 #include "sso/identity.h"
+#include "sso/oauth2/errors.h"
 
 namespace dulm {
 

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <compare>
 #include <cstdint>
+#include <optional>
 
 namespace dulm {
 
@@ -39,5 +40,12 @@ public:
 private:
     double seconds_ = 0;
 };
+
+/// Whether what was last done then may be done again. Yes when it never was, and when that date lies ahead: a clock was wrong then or is
+/// now, and nobody should wait until it gets there.
+inline bool isTimeAgain(std::optional<Date> last, double secondsBetween) {
+    const double passed = last ? -last->sinceNow() : secondsBetween;
+    return passed < 0 || passed >= secondsBetween;
+}
 
 }  // namespace dulm

@@ -1,7 +1,7 @@
 #pragma once
-#include "accounts/oauth2/errors.h"
 #include "sign_in_approval/prompts/prompt.h"
 #include "sso/authorization.h"
+#include "sso/oauth2/errors.h"
 
 namespace dulm {
 

@@ -1,3 +1,4 @@
+#include "app/screens/lost_connection/lost_connection_view_controller.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
@@ -15,7 +16,6 @@
 #include "ui/framework/messages/toast.h"
 #include "ui/framework/progress/activity_overlay_view.h"
 #include "ui/kit/core/icon.h"
-#include "ui/screens/lost_connection/lost_connection_view_controller.h"
 
 namespace dulm::gallery {
 

@@ -1,10 +1,10 @@
+#include "app/screens/settings/http_logs.h"
+#include "app/screens/settings/location/location_settings.h"
+#include "app/screens/settings/location/reporting_screens.h"
+#include "app/screens/settings/settings_screen.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
-#include "ui/screens/settings/http_logs.h"
-#include "ui/screens/settings/location/location_settings.h"
-#include "ui/screens/settings/location/reporting_screens.h"
-#include "ui/screens/settings/settings_screen.h"
 
 namespace dulm::gallery {
 namespace {

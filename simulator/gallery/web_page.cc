@@ -1,10 +1,10 @@
+#include "app/screens/browser/browser_screen.h"
+#include "app/screens/browser/save_image_view_controller.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "ui/kit/web/web_view_controller.h"
-#include "ui/screens/browser/browser_screen.h"
-#include "ui/screens/browser/save_image_view_controller.h"
 
 namespace dulm::gallery {
 namespace {

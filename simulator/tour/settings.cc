@@ -1,8 +1,8 @@
+#include "app/screens/settings/settings_screen.h"
 #include "foundation/config/preference_keys.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/tour/stops.h"
-#include "ui/screens/settings/settings_screen.h"
 
 namespace dulm::tour {
 

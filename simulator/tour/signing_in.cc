@@ -1,6 +1,7 @@
 #include "simulator/person/signing_in.h"
 
 #include "accounts/current_account_manager.h"
+#include "app/screens/browser/browser_screen.h"
 #include "foundation/config/hosts.h"
 #include "platform/storage/json.h"
 #include "platform/ui/testing/user.h"
@@ -9,7 +10,6 @@
 #include "sso/profile.h"
 #include "sso/resources.h"
 #include "ui/kit/dialogs/windows.h"
-#include "ui/screens/browser/browser_screen.h"
 #include "watch_link/data/data_item_storage.h"
 
 namespace dulm::tour {

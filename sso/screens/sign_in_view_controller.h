@@ -1,5 +1,5 @@
 #pragma once
-#include "accounts/oauth2/screens/view_controller_touch.h"
+#include "sso/oauth2/screens/view_controller_touch.h"
 #include "sso/screens/sign_in_activity_indicator.h"
 #include "sso/service.h"
 #include "sso/web_sign_in.h"

@@ -1,10 +1,10 @@
 #pragma once
-#include "accounts/oauth2/testing/listening.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/testing/folder.h"
 #include "simulator/person/signing_in.h"
 #include "simulator/services/accounts_service.h"
 #include "simulator/services/testing/reach.h"
+#include "sso/oauth2/testing/listening.h"
 
 namespace dulm {
 

@@ -1,6 +1,6 @@
 #pragma once
-#include "accounts/oauth2/errors.h"
 #include "fetcher/connection/http_fetcher_service.h"
+#include "sso/oauth2/errors.h"
 #include "voice/relay/voice_actions.h"
 
 namespace dulm {

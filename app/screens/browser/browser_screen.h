@@ -1,0 +1,47 @@
+#pragma once
+#include "app/screens/browser/web_view_controller.h"
+#include "ui/framework/menu/overflow_menu.h"
+#include "ui/framework/progress/progress_bar.h"
+#include "ui/framework/web/find_in_page_bar.h"
+
+namespace dulm {
+
+/// The browser inside the application: a page under a header in the page's colour, with a menu to find a text, go back, or open the page in
+/// the phone's own browser. Main thread.
+///
+///     presentViewController(JEUBrowserScreen::screenWithURL(url), true);
+class JEUBrowserScreen : public JEUViewController, public JEUWebViewControllerDelegate {
+public:
+    static std::shared_ptr<UIViewController> screenWithURL(const NSURL& url) { return inNavigation(make<JEUBrowserScreen>(url), url); }
+    /// Under a header in the colour of that page.
+    static std::shared_ptr<UIViewController> inNavigation(const std::shared_ptr<JEUBrowserScreen>& screen, const NSURL& url);
+    explicit JEUBrowserScreen(NSURL url) : url_(std::move(url)) {}
+
+    const std::shared_ptr<JEUWebViewController>& page() const { return page_; }  // exists with the view
+    void close() { dismissViewControllerAnimated(true); }
+
+    void viewDidLoad() override;
+    void viewDidLayoutSubviews() override;
+
+    void didStartLoadingDistinctPageWithURLString(JEUWebViewController&, const std::string& url) override;
+    void didUpdateTitle(JEUWebViewController&, const Text& title, const std::string& forURLString) override;
+    void didUpdateThemeColor(JEUWebViewController&, const Text& color, const std::string& forURLString) override;
+    void didReceiveProgressChange(JEUWebViewController&, double progress) override;
+    void didFailLoadWithError(JEUWebViewController&, const NSError& error) override;
+    void webViewControllerDidFinishLoad(JEUWebViewController&) override;
+    void webViewControllerWillShowRedirectPromptWithoutContent(JEUWebViewController&) override { progressBar_->completeAndHide(); }
+
+private:
+    void setUpHeader();
+    void setUpFinding();
+    void showMenu();
+
+    const NSURL url_;
+    std::shared_ptr<JEUWebViewController> page_;
+    std::shared_ptr<JEUProgressBar> progressBar_;
+    std::shared_ptr<UILabel> failure_;
+    std::shared_ptr<JEUFindInPageView> findBar_;
+    std::shared_ptr<JEUOverflowMenuController> menu_;
+};
+
+}  // namespace dulm

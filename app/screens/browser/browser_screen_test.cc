@@ -1,0 +1,74 @@
+#include "app/screens/browser/browser_screen.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/web/testing/web_user.h"
+#include "ui/framework/base/window.h"
+#include "ui/framework/web/header_colors.h"
+
+namespace dulm {
+namespace {
+
+struct BrowserScreen : testing::Test, WebWorld {
+    void present(const std::string& url) {
+        screen = make<JEUBrowserScreen>(NSURL::fromString(url));
+        window = make<JEUWindow>();
+        window->setRootViewController(JEUBrowserScreen::inNavigation(screen, NSURL::fromString(url)));
+        window->makeKeyAndVisible();
+        settle();
+    }
+    void open(const std::string& url) {
+        screen->page()->loadURL(NSURL::fromString(url));
+        settle();
+    }
+    bool choose(const char* entry) {
+        const bool isOpen = user.tap("More");
+        settle();
+        const bool chosen = user.tap(entry);
+        settle();
+        return isOpen && chosen;
+    }
+    std::shared_ptr<JEUBrowserScreen> screen;
+};
+
+TEST_F(BrowserScreen, FindsTextsOnEachPage) {
+    for (const char* url : {"https://a.test/", "https://b.test/"}) page(url, "<p>one two two");
+    present("https://a.test/");
+    for (const char* next : {"https://b.test/", ""}) {
+        ASSERT_TRUE(choose("Find in page"));
+        ASSERT_TRUE(user.type("two\n"));
+        settle();
+        user.type("\n");  // the first search may come before the page is ready for it
+        settle();
+        EXPECT_TRUE(user.find("Next match"));
+        ASSERT_TRUE(user.tap("Done"));
+        settle();
+        if (*next) open(next);
+    }
+}
+
+TEST_F(BrowserScreen, WearsTheNameAndTheColourOfThePageInSight) {
+    page("https://a.test/", "<p>Untitled");
+    page("https://b.test/", "<meta name=theme-color content='rgb(255, 0, 0)'><p>Untitled, too");
+    present("https://a.test/");
+    EXPECT_EQ(screen->title(), "a.test");
+    open("https://b.test/");
+    EXPECT_EQ(screen->title(), "b.test");
+    EXPECT_EQ(webHeaderColorForURL(NSURL::fromString("https://b.test/")), UIColor::colorWithRed(1, 0, 0));
+}
+
+TEST_F(BrowserScreen, SaysWhyThereIsNoPageButNeverOverOne) {
+    const std::string reason = "This kind of file can't be shown here.";
+    servers.on("https://a.test/paper", [](auto&) { return ServerAnswer{.fields = {{"Content-Type", "application/pdf"}}, .body = "%PDF"}; });
+    page("https://a.test/", "<p>Untitled");
+    present("https://a.test/paper");
+    EXPECT_TRUE(user.find(reason));
+    open("https://a.test/");
+    EXPECT_FALSE(user.find(reason));
+    open("https://a.test/paper");
+    EXPECT_FALSE(user.find(reason));
+    EXPECT_TRUE(user.find("Untitled"));
+}
+
+}  // namespace
+}  // namespace dulm

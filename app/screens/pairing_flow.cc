@@ -1,0 +1,127 @@
+#include "app/screens/pairing_flow.h"
+
+#include "foundation/logging/log.h"
+#include "platform/system/notification_center.h"
+#include "platform/text/strings_table.h"
+#include "watch_link/settings/settings_manager.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+void JEUPairingFlowViewController::viewDidLoad() {
+    HeroScreen::viewDidLoad();
+    BXRWearableService& link = BXRWearableService::sharedInstance();
+    link.initializeIfNecessary();
+    link.addConnectionListenerForMainQueue(strong(this));
+    manager_ = make<BXRPairingManager>(weak(this));
+    bluetooth_ = make<CBCentralManager>(weak(this), mainQueue());
+    showWatches();
+}
+
+// Choosing
+
+void JEUPairingFlowViewController::showWatches() {
+    Views rows;
+    if (bluetooth_->state() == CBManagerState::PoweredOn) {
+        setTexts(localizedStringForKey("PAIRING_TITLE", "Choose your watch"),
+                 localizedStringForKey("PAIRING_EXPLANATION", "Switch it on and keep it near.\nIt shows the name to look for."));
+        rows = watches_;
+        rows.push_back(spinner_);
+    } else {
+        setTexts(localizedStringForKey("PAIRING_NO_BLUETOOTH_TITLE", "Bluetooth is off"),
+                 localizedStringForKey("PAIRING_NO_BLUETOOTH_EXPLANATION", "Switch it on to find your watch."));
+    }
+    if (hadWatch_) rows.push_back(flatButton(localizedStringForKey("PAIRING_KEEP", "Keep my watch"), [this] { cancel(); }));
+    setRows(std::move(rows));
+}
+
+/// The manager forgets list and choice when Bluetooth is back.
+void JEUPairingFlowViewController::centralManagerDidUpdateState(CBCentralManager& bluetooth) {
+    if (step_ == Step::Gone || bluetooth.state() == CBManagerState::PoweredOn) return;
+    step_ = Step::Choosing;
+    showWatches();
+}
+
+/// A phone without a watch takes one that still knows it. That one is no longer among those that wait.
+void JEUPairingFlowViewController::onPeerConnected() {
+    if (step_ == Step::Gone || hadWatch_ || !BXRPairingManager::isPairedToTessalineDevice()) return;
+    BXRWearableService::sharedInstance().advertiseTessalineService({});
+    bluetoothPairingDidSucceedWithDevice(*manager_, nullptr);
+}
+
+void JEUPairingFlowViewController::pairingManagerDidAddDeviceAtIndex(BXRPairingManager& manager, size_t index) {
+    if (step_ != Step::Choosing) return logInfo("A watch was found while none can be chosen.");
+    const auto device = manager.deviceAtIndex(index);
+    watches_.push_back(card(UIImage::imageNamed("Screens/small_watch"), device->displayName, [this, device] {
+        if (step_ == Step::Choosing) manager_->pairDevice(device);
+    }));
+    watches_.back()->setAccessibilityIdentifier(format("watch %tu", index));
+    showWatches();
+}
+
+void JEUPairingFlowViewController::pairingManagerDidRestart(BXRPairingManager&) {
+    if (step_ == Step::Gone) return;
+    step_ = Step::Choosing;
+    watches_.clear();
+    showWatches();
+}
+
+void JEUPairingFlowViewController::chooseAnew() {
+    if (step_ != Step::Gone) manager_->startScanIfNecessaryAndReady();
+}
+
+// Pairing
+
+void JEUPairingFlowViewController::bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) {
+    step_ = Step::Pairing;
+    setTexts(localizedStringForKey("PAIRING_UNDERWAY_TITLE", "Pairing…"), device->displayName);
+    setRows({spinner_, flatButton(localizedStringForKey("PAIRING_OTHER", "Choose another watch"), [this] { chooseAnew(); })});
+}
+
+void JEUPairingFlowViewController::bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) {
+    if (step_ == Step::Gone) return;
+    if (device) BXRSettingsManager::sharedInstance().setPairedDeviceID(device->deviceID);
+    leave();
+    mainQueue()->async([] { NSNotificationCenter::defaultCenter().post(kJEUPairingFlowDidPairNotification); });
+}
+
+void JEUPairingFlowViewController::bluetoothPairingDidFailWithDevice(BXRPairingManager& manager, const BXRPairingDeviceRef&) {
+    if (step_ != Step::Pairing) return;  // the time of an attempt that was given up
+    manager.stopScan();
+    step_ = Step::Failed;
+    setTexts(localizedStringForKey("PAIRING_FAILED_TITLE", "Couldn't pair"),
+             localizedStringForKey("PAIRING_FAILED_EXPLANATION", "The watch didn't answer, or pairing was cancelled on it."));
+    setRows({raisedButton(localizedStringForKey("PAIRING_RETRY", "Try again"), [this] { retry(); }),
+             flatButton(localizedStringForKey("PAIRING_OTHER", "Choose another watch"), [this] { chooseAnew(); })});
+}
+
+void JEUPairingFlowViewController::retry() {
+    if (step_ != Step::Failed) return;
+    manager_->retryPairingForMostRecentDevice();
+    manager_->startScanForCancellationOnly();
+}
+
+// Leaving
+
+void JEUPairingFlowViewController::cancel() {
+    if (step_ == Step::Gone) return;
+    leave();
+    BXRWearableService::sharedInstance().advertiseTessalineService({});  // the search has silenced the phone, which its watch looks for
+}
+
+bool JEUPairingFlowViewController::accessibilityPerformEscape() {
+    if (step_ == Step::Choosing && !hadWatch_) return false;
+    if (step_ == Step::Choosing)
+        cancel();
+    else
+        chooseAnew();
+    return true;
+}
+
+void JEUPairingFlowViewController::leave() {
+    step_ = Step::Gone;
+    manager_->stopScan();
+    mainQueue()->async([manager = std::exchange(manager_, nullptr), me = strong(this)] { me->dismissViewControllerAnimated(true); });
+}
+
+}  // namespace dulm

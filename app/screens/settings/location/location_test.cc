@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include "app/screens/settings/location/location_settings.h"
+#include "app/screens/settings/location/reporting_screens.h"
+#include "app/screens/settings/testing/settings_world.h"
+#include "location_reporting/testing/scripted_reporting.h"
+#include "platform/ui/navigation/navigation_controller.h"
+
+namespace dulm {
+namespace {
+
+struct LocationWorld : SettingsWorld {
+    explicit LocationWorld(std::shared_ptr<ScriptedReporting> library = make<ScriptedReporting>())
+        : SettingsWorld(Simulation::usualSeed, {library}), library(library) {}
+    bool open(const char* setting) {
+        showAll();
+        return (tap("Location, Off") || tap("Location, On")) && tap(setting);
+    }
+    bool isChecked(const char* title) {
+        for (auto view = user.find(title); view; view = view->superview())
+            if (const auto cell = std::dynamic_pointer_cast<UITableViewCell>(view))
+                return cell->accessibilityTraits() & UIAccessibilityTraitSelected;
+        return false;
+    }
+    const std::shared_ptr<ScriptedReporting> library;
+};
+
+TEST(LocationReportingSettings, ShowWhatTheServerHas) {
+    LocationWorld world;
+    ASSERT_TRUE(world.open("Location Reporting"));
+    EXPECT_FALSE(world.user.find("On")) << "it hasn't answered yet";
+    world.run(2s);
+    EXPECT_TRUE(world.isChecked("Off"));
+    ASSERT_TRUE(world.user.tap("Off"));
+    ASSERT_TRUE(world.user.tap("On"));
+    world.run(500ms);
+    EXPECT_TRUE(world.isChecked("Off")) << "until the server has changed it";
+    ASSERT_TRUE(world.user.tap("On"));
+    world.run(5s);
+    EXPECT_TRUE(world.isChecked("On"));
+    EXPECT_EQ(world.library->changes, 1);
+    ASSERT_TRUE(world.tap("Back") && world.tap("Back"));
+    EXPECT_TRUE(world.user.find("Location, On"));
+}
+
+TEST(LocationReportingSettings, HistoryEndsOnlyWhenTheUserConfirmsIt) {
+    LocationWorld world;
+    world.library->historyState = 50;
+    ASSERT_TRUE(world.open("Location History"));
+    world.run(2s);
+    for (const char* answer : {"Cancel", "Turn off"}) {
+        ASSERT_TRUE(world.tap("Off"));
+        EXPECT_EQ(world.library->changes, 0);
+        ASSERT_TRUE(world.tap(answer));
+        world.run(5s);
+        EXPECT_EQ(world.isChecked("On"), answer == std::string("Cancel"));
+    }
+    EXPECT_EQ(world.library->changes, 1);
+}
+
+TEST(LocationReportingSettings, SayWhatToChangeInTheWordsOfThatSystem) {
+    for (const char* version : {"7.1", "8.0"}) {
+        LocationWorld world;
+        UIDevice::current().systemVersion = version;
+        world.library->reportingState = 21;
+        ASSERT_TRUE(world.open("Location Reporting"));
+        world.run(2s);
+        EXPECT_TRUE(world.user.find(ULRTexts::locationServicesUnavailableWarningTitle())) << version;
+    }
+}
+
+TEST(LocationReportingSettings, WithoutAnAnswerTheAccountKeepsItsSetting) {
+    LocationWorld world;
+    const auto account = JEUAccount::currentAccount();
+    account->setLocationReportingEnabled(true);
+    world.library->reportingState = 0;
+    world.library->error = NSError("library", 1);
+    ASSERT_TRUE(world.open("Location Reporting"));
+    world.run(2s);
+    EXPECT_FALSE(world.user.find("On"));
+    EXPECT_TRUE(account->isLocationReportingEnabled());
+    world.library->reportingState = 30;
+    ASSERT_TRUE(world.tap("Try again"));
+    world.run(2s);
+    EXPECT_TRUE(world.isChecked("Off"));
+    EXPECT_FALSE(account->isLocationReportingEnabled());
+}
+
+TEST(LocationSettings, TheHistoryGoesWithTheAccount) {
+    SettingsWorld world;
+    const auto settings = make<JEULocationSettingsViewController>();
+    world.show(settings);
+    ASSERT_TRUE(world.tap("Location history"));
+    EXPECT_NE(settings->navigationController()->topViewController(), settings);
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run(2s);
+    EXPECT_EQ(settings->navigationController()->topViewController(), settings);
+}
+
+}  // namespace
+}  // namespace dulm

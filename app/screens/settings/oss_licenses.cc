@@ -1,0 +1,85 @@
+#include "app/screens/settings/oss_licenses.h"
+
+#include "foundation/data/compression.h"
+#include "foundation/logging/log.h"
+#include "messages/link/app_key.h"
+#include "platform/base/text.h"
+#include "platform/storage/file_manager.h"
+#include "platform/text/strings_table.h"
+#include "ui/framework/base/pictures.h"
+#include "watch_link/rpc/rpc_service.h"
+#include "watch_link/transport/queue_writer.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+constexpr const char* licenseRequest = "/license/request/open_source_license";
+constexpr const char *licenseFolder = "license", *licenseName = "open_source_licence";  // spelled in two ways, by the watch too
+
+static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
+
+static bool isPathForOpenSourceDataItem(const std::string& path) {
+    auto parts = split(path, "/");
+    std::erase(parts, "");
+    return parts.size() == 4 && parts[2] == licenseFolder && parts[3] == licenseName;
+}
+
+static BXRDataItemInternal::Ref openSourceDataItem() {
+    const auto watch = link().queueWriter()->peerConnectedInfo();
+    const std::string path = format("dulm://%@/%@/%@", watch ? watch->nodeId() : "", licenseFolder, licenseName);
+    return link().dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), path, true);
+}
+
+static std::optional<Data> licensesInItem(const BXRDataItemInternal& item) {
+    const auto asset = BXRDataItemUtils::extractAssetFromDataItem(item, licenseFolder);
+    return asset ? asset->bytes() : std::nullopt;
+}
+
+BXEOssLicensesViewController::BXEOssLicensesViewController(const Dictionary&) {
+    setTitle(localizedStringForKey("OPEN_SOURCE_LICENSES", "Open source licenses"));
+}
+
+void BXEOssLicensesViewController::viewWillAppear(bool animated) {
+    FUEWebViewController::viewWillAppear(animated);
+    showOpenSourceLicenses();
+}
+
+void BXEOssLicensesViewController::viewWillDisappear(bool animated) {
+    FUEWebViewController::viewWillDisappear(animated);
+    if (const auto items = link().dataService()) items->removeDataItemListener(strong(this));
+}
+
+void BXEOssLicensesViewController::showOpenSourceLicenses() {
+    if (link().connectionState() != BXRConnectionStateConnected)
+        return showMessage(localizedStringForKey("OPEN_SOURCE_LICENSES_DISCONNECTED",
+                                                 "Unable to load open source licenses. Make sure the phone and watch are connected."));
+    link().dataService()->addDataItemListener(strong(this));
+    const auto item = openSourceDataItem();
+    if (item && licensesInItem(*item)) return renderLicensesOfWatch(*item);
+    showMessage(localizedStringForKey("OPEN_SOURCE_LICENSES_LOADING", "Loading. Please be patient. This can take a few minutes..."));
+    if (!item)
+        link().rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, licenseRequest,
+                                                   make<BFZDataBundle>()->data());
+}
+
+void BXEOssLicensesViewController::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
+    if (isPathForOpenSourceDataItem(record->dataItem()->path())) renderLicensesOfWatch(*record->dataItem());
+}
+
+void BXEOssLicensesViewController::showMessage(const std::string& message) { loadHTMLString(format("<font size=20>%@</font>", message)); }
+
+static std::string textOfLicenses(const Data& bytes) {
+    const bool isCompressed = bytes.view().starts_with("\x1f\x8b");
+    const auto inflated = isCompressed ? bvk_dataByInflatingData(bytes) : std::nullopt;
+    return textFromUtf8((inflated && !inflated->empty() ? *inflated : bytes).view()).value_or("");
+}
+
+void BXEOssLicensesViewController::renderLicensesOfWatch(const BXRDataItemInternal& item) {
+    const auto path = tessalineBundleLoader()->pathForResourceNamed("oss_ios_licenses.txt");
+    const auto own = NSFileManager::defaultManager().read(path.value_or(""));
+    if (!own) return logError("Error reading iOS licenses");
+    loadHTMLString(format("<html><head><style type=\"text/css\">body{font-size:150%%}</style></head><body>%@<br><br><br>%@</body></html>",
+                          textOfLicenses(licensesInItem(item).value_or(Data())), own->view()));
+}
+
+}  // namespace dulm

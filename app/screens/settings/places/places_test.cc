@@ -1,0 +1,40 @@
+#include <gtest/gtest.h>
+
+#include "app/screens/settings/testing/settings_world.h"
+
+namespace dulm {
+namespace {
+
+TEST(HomeAndWork, AreSearchedLookedUpAndStored) {
+    SettingsWorld world;
+    world.showAll();
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    ASSERT_TRUE(world.tap("Home"));
+    ASSERT_TRUE(world.user.type("clock"));
+    world.run(5s);
+    world.assistantService()->misbehave({});
+    ASSERT_TRUE(world.tap("8 Clockmaker Lane"));
+    world.run(5s);
+    EXPECT_TRUE(world.user.find("8 Clockmaker Lane")) << "the user can try again";
+    EXPECT_TRUE(SettingsWorld::preferences().valueForKey(kJEUPrefQuembaVeyTrafficLocationsHome).isNull());
+
+    ASSERT_TRUE(world.tap("8 Clockmaker Lane"));
+    world.run(5s);
+    EXPECT_TRUE(world.user.find("Home, 8 Clockmaker Lane, Oakhollow"));
+    EXPECT_EQ(world.atServer("home"), Value("8 Clockmaker Lane, Oakhollow"));
+    ASSERT_TRUE(world.tap("Work"));
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("8 Clockmaker Lane")) << "among the latest places";
+    ASSERT_TRUE(world.user.type("mill"));
+    world.user.drag({1, 300}, {50, 300}, 1s, 300ms);  // back, and then not
+    world.run(2s);
+    EXPECT_TRUE(world.user.type("x"));
+    EXPECT_EQ(std::dynamic_pointer_cast<UITextField>(UIResponder::firstResponder())->text(), "millx");
+    world.user.tap("Back");
+    while (UITouchScreen::current().ignoresNewTouches()) world.run(20ms);
+    ASSERT_TRUE(world.tap("Temperature"));
+    EXPECT_TRUE(world.user.find("Celsius")) << "the keyboard has gone with the search";
+}
+
+}  // namespace
+}  // namespace dulm

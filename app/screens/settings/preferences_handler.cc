@@ -1,0 +1,101 @@
+#include "app/screens/settings/preferences_handler.h"
+
+#include "analytics/gateway/analytics.h"
+#include "assistant/client/account_preferences.h"
+#include "assistant/location/location_manager.h"
+#include "assistant/notifications/permissions_manager.h"
+#include "foundation/config/service_locator.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/bundle.h"
+#include "platform/text/strings_table.h"
+#include "platform_utils/device/device.h"
+#include "ui/kit/dialogs/alert_view.h"
+
+namespace dulm {
+
+Value BXEUserPreferencesQuembaHandler::valueForKey(const std::string& key) {
+    const auto account = JEUAccount::currentAccount();
+    if (key == kJEUPrefQuembaVeyEnabled) return account && account->isOptedInToVey();
+    if (key == kJEUPrefQuembaVeyLocationReporting) return account && account->isLocationReportingEnabled();
+    const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
+    return preferences && preferences->hasServerConfiguration() ? preferences->objectForKeyedSubscript(key) : Value();
+}
+
+void BXEUserPreferencesQuembaHandler::setValue(const Value& value, const std::string& key) {
+    const auto account = JEUAccount::currentAccount();
+    if (key == kJEUPrefQuembaVeyEnabled) {
+        if (account) account->setOptedInToVey(value.boolean());
+    } else if (key == kJEUPrefQuembaVeyLocationReporting) {
+        if (account) account->setLocationReportingEnabled(value.boolean());
+    } else if (const auto preferences = JEUVeyAccountPreferences::ofAccount(account)) {
+        preferences->setObject(value, key);
+    }
+}
+
+void BXEUserPreferencesQuembaHandler::notifyPreferenceChange(const std::string& key, const Value&) { JEUAnalytics::settingsChanged(key); }
+
+// The maps
+
+bool BXEUserPreferencesQuembaHandler::shouldShowIncompatibleMapsWarningForKey(const std::string& key, const Value& value) {
+    return key == kJEUPrefQuembaMapsEnabled && !value.boolean();
+}
+
+/// All four texts of the warning, in one language.
+static std::optional<std::array<std::string, 4>> mapsDialogTexts() {
+    for (const std::string& language : preferredLocalizations()) {
+        const auto path = NSBundle::mainBundle().pathForResource("PreferencesPlist", "strings", language + ".lproj");
+        const auto bytes = path ? NSFileManager::defaultManager().read(*path) : NSError("PreferencesPlist", 1);
+        const auto table = bytes ? stringsTableFromText(bytes->view()) : bytes.error();
+        if (!table) continue;
+        std::array<std::string, 4> texts;
+        size_t found = 0;
+        for (const char* key :
+             {"SWITCH_BUTTON_TITLE", "CHANGE_MAPS_WARNING_DESCRIPTION", "SWITCH_MAPS_CONFIRM_BUTTON", "SWITCH_MAPS_USE_QUEMBA_BUTTON"})
+            if (const auto text = table->find(key); text != table->end()) texts[found++] = text->second;
+        if (found == texts.size()) return texts;
+    }
+    return std::nullopt;
+}
+
+bool BXEUserPreferencesQuembaHandler::didDisplayOptOutWarningWithUseQuembaMapsAction(std::function<void()> useQuembaMapsAction,
+                                                                                     std::function<void()> useOtherMapsAction) {
+    const auto texts = mapsDialogTexts();
+    if (!texts) return false;
+    const auto& [title, explanation, useOther, keep] = *texts;
+    const auto dialog = FUEAlertView::dialog();
+    dialog->setTitle(title);
+    dialog->setSubtitle(explanation);
+    dialog->addTitle(useOther, std::move(useOtherMapsAction));
+    dialog->addTitle(keep, std::move(useQuembaMapsAction));
+    dialog->show();
+    return true;
+}
+
+// The footer
+
+static std::string footerText(const char* key, const char* newer, const char* older) {
+    constexpr uint64_t firstWithItsOwnWays = 70000;  // 7.0
+    const bool isOld = VRNDevice::currentDevice().iPhoneOSVersion() < firstWithItsOwnWays;
+    return localizedStringForKey(format(isOld ? "%@_IOS6" : "%@", key), isOld ? older : newer, "PreferencesPlist");
+}
+
+std::optional<std::string> notificationsFooter() {
+    auto& preferences = BXRUserPreferences::defaultUserPreferences();
+    if (!preferences.valueForKey(kJEUPrefQuembaVeyEnabled).boolean()) return std::nullopt;
+    if (!JEULocationManager::sharedLocationManager().isLocationServicesEnabled())
+        return footerText("QUEMBA_VEY_NOTIFICATIONS_FOOTER_NO_LOCATION_SERVICES",
+                          "To use Vey, you need to turn on Location Services. Open the Settings app, browse to Privacy, then Location "
+                          "Services, then turn on Location Services and the Quemba app.",
+                          "To use Vey, you need to turn on Location Services. Open the Settings app, browse to Privacy, then Location, "
+                          "then turn on Location Services and the Quemba app.");
+    const auto permissions = serviceInstance<JEUNotificationPermissionsManager>();
+    const bool isAllowed = permissions && permissions->currentStatus() == JEUNotificationPermissionsManager::Enabled;
+    if (isAllowed || !preferences.valueForKey("kJEUPrefQuembaVeyNotificationsEnabled").boolean()) return std::nullopt;
+    return footerText("QUEMBA_VEY_NOTIFICATIONS_FOOTER_NO_NOTIFICATIONS",
+                      "Your device's settings may keep Quemba from notifying you. To fix this, open the Settings app, then the "
+                      "Notifications Center, and turn on notifications for Quemba.",
+                      "Your device's settings may keep Quemba from notifying you. To fix this, open the Settings app, then Notifications, "
+                      "and turn on notifications for Quemba.");
+}
+
+}  // namespace dulm

@@ -1,0 +1,225 @@
+#include <gmock/gmock.h>
+
+#include "analytics/gateway/testing/recorded_events.h"
+#include "app/screens/settings/entry.h"
+#include "app/screens/settings/muted_apps.h"
+#include "app/screens/settings/testing/settings_world.h"
+#include "phone_sources/app_preferences.h"
+
+namespace dulm {
+namespace {
+
+using testing::ElementsAre;
+
+Value entry(const char* name, const char* type, Dictionary more = {}) {
+    more["Name"] = name;
+    more["Type"] = type;
+    return more;
+}
+
+bool isMuted(const char* app) {
+    const auto found = BXRAppPreferencesUtil::appPreferenceByBundleId(app);
+    return found && found->isMuted();
+}
+
+TEST(SettingsEntries, ShowWhenAllTheirConditionsHold) {
+    SimulatedWorld world;
+    BXRUserPreferences::defaultUserPreferences().setValue("YES", "kJEUPrefYes");
+    const struct {
+        Dictionary conditions;
+        bool shows;
+    } cases[] = {
+        {{}, true},
+        {{{"ShowOnlyIf", "kJEUPrefYes"}}, true},
+        {{{"ShowOnlyIf", Array{"kJEUPrefYes", "kJEUPrefNo"}}}, false},
+        {{{"ShowOnlyIf", "nobody's"}}, false},
+        {{{"ShowOnlyIfNot", "kJEUPrefNo"}}, true},
+        {{{"ShowOnlyIfNot", Array{"kJEUPrefNo", "kJEUPrefYes"}}}, false},
+        {{{"ShowOnlyIfPredicate", "JEUPreferencesPredicateNetLogSupported"}}, false},
+        {{{"ShowOnlyIfPredicate", "NobodysPredicate"}}, false},
+        {{{"DynamicName", "NobodysName"}}, false},
+    };
+    for (const auto& one : cases) {
+        Dictionary entry = one.conditions;
+        entry["Name"] = "Row";
+        EXPECT_EQ(localizedInfoString(entry).has_value(), one.shows) << Value(entry).description();
+    }
+}
+
+TEST(Settings, HiddenEntriesTakeTagsButNoRows) {
+    SettingsWorld world;
+    const auto settings = world.showEntries({entry("First", "Boolean", {{"Id", "kJEUPrefFirst"}}),
+                                             entry("Hidden", "Boolean", {{"Id", "kJEUPrefHidden"}, {"ShowOnlyIf", "kJEUPrefFirst"}}),
+                                             entry("Nowhere", "DrillDown", {{"ViewController", "NobodysScreen"}}),
+                                             entry("Nothing", "DrillDown", {{"ViewController", "JEUSettingsMultistringViewController"}}),
+                                             entry("Third", "String", {{"Id", "kJEUPrefThird"}})});
+    EXPECT_EQ(settings->tableView()->numberOfRowsInSection(0), 2);
+    ASSERT_TRUE(world.tap("Third"));
+    ASSERT_TRUE(world.user.type("words"));
+    SettingsWorld::preferences().setValue(true, "kJEUPrefFirst");  // the list changes under the user's hands
+    world.run(1s);
+    EXPECT_EQ(settings->tableView()->numberOfRowsInSection(0), 3);
+    EXPECT_EQ(SettingsWorld::preferences().valueForKey("kJEUPrefThird").string(), "words");
+    EXPECT_EQ((*settings->preferenceForPath(NSIndexPath::forRow(2, 0))).at("Name").string(), "Third");
+}
+
+TEST(Settings, ASwitchChangesItsSettingAndTheRowsThatTellOfIt) {
+    SettingsWorld world;
+    world.showEntries({entry("Flip", "Boolean", {{"Id", "kJEUPrefFlip"}}),
+                       entry("Wakes", "Boolean", {{"Id", "kJEUPrefWakes"}, {"EnabledOnlyIf", "kJEUPrefFlip"}}),
+                       entry("Told", "DrillDownBoolean", {{"Id", "kJEUPrefFlip"}, {"Children", Array{Dictionary()}}}),
+                       entry("Pick", "DrillDown", {{"Id", "kJEUPrefPick"}, {"Choices", Array{"One", "Two"}}})});
+    EXPECT_TRUE(world.user.find("Told, Off"));
+    EXPECT_TRUE(switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
+    ASSERT_TRUE(world.flip("Flip"));
+    EXPECT_TRUE(SettingsWorld::preferences().valueForKey("kJEUPrefFlip").boolean());
+    EXPECT_TRUE(world.user.find("Told, On"));
+    EXPECT_FALSE(switchOf("Wakes")->accessibilityTraits() & UIAccessibilityTraitNotEnabled);
+
+    ASSERT_TRUE(world.tap("Pick"));
+    ASSERT_TRUE(world.tap("Two"));
+    ASSERT_TRUE(world.tap("Back"));
+    EXPECT_TRUE(world.user.find("Pick, Two"));
+}
+
+TEST(Settings, AreShownOnceAndSavedWhenTheyClose) {
+    SettingsWorld world;
+    world.showAll();
+    const auto shown = JEUAbstractSettingsViewController::displayedRootController();
+    world.showAll();
+    EXPECT_EQ(JEUAbstractSettingsViewController::displayedRootController(), shown);
+    EXPECT_THAT(world.log->lines(), testing::Contains("E Attempting to show multiple settings controllers!"));
+
+    SettingsWorld::preferences().setValue(false, kJEUPrefQuembaVeyWeather);
+    ASSERT_TRUE(world.tap("Done"));
+    EXPECT_EQ(JEUAbstractSettingsViewController::displayedRootController(), nullptr);
+    EXPECT_EQ(world.home->presentedViewController(), nullptr);
+    world.run(20s);
+    EXPECT_FALSE(AssistantWorld::preferences()->hasPendingChanges());
+}
+
+TEST(Settings, TheirPagesCountAsBrowsed) {
+    SettingsWorld world;
+    RecordedEvents events;
+    world.showAll();
+    for (const char* page : {"Help", "Terms of service", "Privacy", "Open source licences"})
+        EXPECT_TRUE(world.tap(page) && world.tap("Back")) << page;
+    EXPECT_THAT(events.take(), ElementsAre("Links | Browsed Help Discussion", "Links | Browsed EULA", "Links | Browsed Privacy Policy",
+                                           "Links | Browsed Legal Notices"));
+}
+
+TEST(Settings, OpenAtAnEntry) {
+    SettingsWorld world;
+    JEUSettingsViewController::rootInstance()->showSettingsWithDrillDownPath({kJEUPrefQuembaVeyEnabled, kJEUPrefQuembaVeyNewAlbums},
+                                                                             world.home);
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("Albums"));
+}
+
+TEST(MutedApps, AreBlockedTogetherAndUnblockedOneByOne) {
+    SettingsWorld world;
+    for (const char* app : {"Chat", "Game", "News"})
+        SettingsWorld::watchWrites(format("friendlyappnames/test.%@", app), Data(std::string(app)));
+    SettingsWorld::watchWrites("mutedapps/test.News");
+    world.showAll();
+    ASSERT_TRUE(world.tap("Blocked app notifications, 1 app blocked"));
+    EXPECT_TRUE(world.user.find("News"));
+    ASSERT_TRUE(world.tap("Add apps to block list"));
+    ASSERT_TRUE(world.tap("Chat"));
+    SettingsWorld::watchWrites("friendlyappnames/test.Late", Data("Late"));  // all rows are made anew
+    world.run(1s);
+    ASSERT_TRUE(world.tap("Late"));
+    ASSERT_TRUE(world.tap("Late"));
+    ASSERT_TRUE(world.tap("Done"));
+    EXPECT_TRUE(isMuted("test.Chat"));
+    EXPECT_FALSE(isMuted("test.Late") || isMuted("test.Game"));
+
+    ASSERT_TRUE(world.tap("Edit"));
+    ASSERT_TRUE(world.tap("Unblock"));
+    EXPECT_NE(isMuted("test.News"), isMuted("test.Chat"));
+    ASSERT_TRUE(world.tap("Unblock"));
+    EXPECT_FALSE(isMuted("test.News")) << "the watch had blocked it";
+    SettingsWorld::watchWrites("mutedapps/test.Game");
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("Game"));
+    ASSERT_TRUE(world.tap("Done"));
+    ASSERT_TRUE(world.tap("Back"));
+    EXPECT_TRUE(world.user.find("Blocked app notifications, 1 app blocked"));
+}
+
+TEST(MutedApps, StayBlockedUntilTheLastWatchHasLetThemGo) {
+    SettingsWorld world;
+    BXRAppPreferencesUtil::setMuted(true, "test.News", BXRAppPreferences::BecauseOfRichMailCards);
+    SettingsWorld::watchWrites("mutedapps/test.News");
+    const auto blocked = make<BXEMutedAppsSettingsViewController>(Dictionary());
+    world.show(blocked);
+    SettingsWorld::watchWrites("mutedapps/test.News", {}, true);
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("test.News")) << "the phone still blocks it";
+    EXPECT_EQ(BXRAppPreferencesUtil::appPreferenceByBundleId("test.News")->muteReason(), BXRAppPreferences::BecauseOfRichMailCards);
+    ASSERT_TRUE(world.tap("Edit"));
+    ASSERT_TRUE(world.tap("Unblock"));
+    EXPECT_FALSE(isMuted("test.News"));
+    EXPECT_FALSE(world.user.find("test.News"));
+}
+
+TEST(CalendarCards, OnlyTheChoicesChoose) {
+    SettingsWorld world;
+    const auto chosen = [] { return SettingsWorld::preferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64(); };
+    SettingsWorld::preferences().setValue(7, kJEUPrefTessalineCalendarNotifications);
+    world.showAll();
+    ASSERT_TRUE(world.tap("Calendar cards"));
+    EXPECT_EQ(chosen(), 0);
+    ASSERT_TRUE(world.tap("No calendar event cards"));
+    EXPECT_EQ(chosen(), 2);
+    world.user.tap(CGPoint{180, 330});  // the explanation
+    world.run(1s);
+    EXPECT_EQ(chosen(), 2);
+    ASSERT_TRUE(world.tap("Back"));
+    EXPECT_TRUE(world.user.find("Calendar cards, No calendar event cards"));
+}
+
+TEST(RichMailCards, BlockTheOtherMailApplications) {
+    SettingsWorld world;
+    world.showAll();
+    ASSERT_TRUE(world.tap("Rich mail cards"));
+    EXPECT_FALSE(world.user.find("Block other email app cards"));
+    ASSERT_TRUE(world.flip("Rich Zirpo cards"));
+    ASSERT_TRUE(world.flip("Block other email app cards"));
+    for (const char* app : {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"}) EXPECT_TRUE(isMuted(app));
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run();
+    EXPECT_FALSE(SettingsWorld::preferences().valueForKey(kJEUPrefTessalineZirpoNotifications).boolean());
+    EXPECT_FALSE(world.user.find("Block other email app cards"));
+    ASSERT_TRUE(world.flip("Rich Zirpo cards"));
+    EXPECT_FALSE(SettingsWorld::preferences().valueForKey(kJEUPrefTessalineZirpoNotifications).boolean()) << "nobody is signed in";
+}
+
+TEST(AssistantSettings, BelongToTheAccount) {
+    SettingsWorld world;
+    auto& preferences = SettingsWorld::preferences();
+    EXPECT_TRUE(preferences.valueForKey(kJEUPrefQuembaVeyEnabled).boolean());
+    preferences.setValue(true, kJEUPrefQuembaVeySports);
+    EXPECT_TRUE(preferences.valueForKey(kJEUPrefQuembaVeySports).boolean());
+    preferences.setValue(false, kJEUPrefQuembaVeyEnabled);
+    EXPECT_FALSE(JEUAccount::currentAccount()->isOptedInToVey());
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run();
+    EXPECT_EQ(preferences.valueForKey(kJEUPrefQuembaVeyEnabled), Value(false));
+    EXPECT_TRUE(preferences.valueForKey(kJEUPrefQuembaVeySports).isNull());
+}
+
+TEST(AssistantSettings, LeavingTheMakersMapsIsAskedFirst) {
+    SettingsWorld world;
+    auto& preferences = SettingsWorld::preferences();
+    for (const bool leaves : {false, true}) {
+        preferences.setValue(false, kJEUPrefQuembaMapsEnabled);
+        world.run(1s);
+        EXPECT_TRUE(preferences.valueForKey(kJEUPrefQuembaMapsEnabled).boolean()) << "until the user has answered";
+        ASSERT_TRUE(world.tap(leaves ? "Use other maps" : "Keep Quemba Maps"));
+        EXPECT_EQ(preferences.valueForKey(kJEUPrefQuembaMapsEnabled).boolean(), !leaves);
+    }
+}
+
+}  // namespace
+}  // namespace dulm
