@@ -26,9 +26,9 @@ function(dulm_arrows)
     string(REGEX REPLACE "::@[^ \n]*" "" uses "${uses}")  # marks of this run of CMake
     file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/uses.txt CONTENT "@uses@" @ONLY)
     add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/arrows.stamp
+        COMMAND touch ${CMAKE_BINARY_DIR}/arrows.stamp
         COMMAND grep -rn --include=*.cc --include=*.h "^#include \"" ${tops} > ${CMAKE_BINARY_DIR}/includes.txt
         COMMAND awk -f cmake/arrows.awk docs/architecture.md ${CMAKE_BINARY_DIR}/uses.txt ${CMAKE_BINARY_DIR}/includes.txt
-        COMMAND ${CMAKE_COMMAND} -E touch ${CMAKE_BINARY_DIR}/arrows.stamp
         DEPENDS ${files} docs/architecture.md cmake/arrows.awk ${CMAKE_BINARY_DIR}/uses.txt
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMENT "Which folder includes which" VERBATIM)
     add_custom_target(arrows DEPENDS ${CMAKE_BINARY_DIR}/arrows.stamp)

@@ -5,9 +5,10 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 # install_packages PACKAGE...
 install_packages() {
-    local missing=()
+    local installed missing=()
+    installed=$(dpkg-query -W -f '<${Package} ${db:Status-Status}>' "$@" 2>/dev/null) || true  # it fails when one is unknown
     for package; do
-        dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+        [[ $installed == *"<$package installed>"* ]] || missing+=("$package")
     done
     [ ${#missing[@]} -gt 0 ] || return 0
     echo "Installing from Debian: ${missing[*]}"
@@ -23,13 +24,19 @@ install_packages() {
         tail -n 20 build/install.log
         exit 1
     fi
+    rm -f build/*/configured_by.json
 }
 
 # build TARGET... : all but the benchmarks when none is named
 build() {
     install_packages $(cat cmake/packages.txt)
     mkdir -p build
-    cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
+    local folder=build/$preset
+    # Only a change of the presets and a new package need this: the build itself notices the others, and that takes seconds less.
+    if ! [ -f "$folder/CMakeCache.txt" ] || ! cmp -s CMakePresets.json "$folder/configured_by.json"; then
+        cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
+        cp CMakePresets.json "$folder/configured_by.json"
+    fi
     local targets=()
     [ $# = 0 ] || targets=(--target "$@")
     local quietly=()

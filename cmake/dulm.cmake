@@ -34,7 +34,7 @@ find_package(PkgConfig REQUIRED)
 enable_testing()
 add_custom_target(benchmarks)
 set(test_seconds 900)  # for each test program, on a busy machine, under a checker
-set(DULM_GENERATED ${CMAKE_BINARY_DIR}/generated)
+set(DULM_GENERATED ${CMAKE_BINARY_DIR}/generated CACHE PATH "Where generated sources lie")
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
 add_compile_options($<$<CXX_COMPILER_ID:GNU>:--param=ggc-min-heapsize=1000000>)  # a tenth of its time went into collecting garbage
@@ -49,7 +49,7 @@ if(NOT DEFINED CMAKE_COMPILE_WARNING_AS_ERROR)
 endif()
 
 set(DULM_SANITIZE "" CACHE STRING "What the compiler checks at run time: address,undefined or thread")
-option(DULM_BATCHES "Compile several files at a time; switch it off for an editor that wants a command for each file" ON)
+option(DULM_BATCHES "Compile several files at a time" ON)
 option(DULM_FUZZ "Build the fuzzers as fuzzers (clang only)" OFF)
 if(DULM_SANITIZE)
     add_compile_options(-fsanitize=${DULM_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
@@ -96,12 +96,32 @@ endforeach()
 file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${patterns})
 include(${CMAKE_SOURCE_DIR}/cmake/licences.cmake)
 list(APPEND resources ${licences})
+
+# Pictures drawn in SVG become PNG files for screens of one, two and three pixels a point: icon.svg gives icon.png, icon@2x.png and
+# icon@3x.png. A stamp is dated before its step begins, so that whatever is edited during the step is newer.
+set(drawings ${resources})
+list(FILTER drawings INCLUDE REGEX "\\.svg$")
+list(FILTER resources EXCLUDE REGEX "\\.svg$")
+set(sources ${resources})
+foreach(drawing ${drawings})
+    string(REGEX REPLACE "^.*/(resources/.*)\\.svg$" "${CMAKE_BINARY_DIR}/pictures/\\1" picture ${drawing})
+    cmake_path(GET picture PARENT_PATH folder)
+    file(MAKE_DIRECTORY ${folder})
+    add_custom_command(OUTPUT ${picture}.stamp
+        COMMAND touch ${picture}.stamp
+        COMMAND rsvg-convert --output ${picture}.png ${drawing}
+        COMMAND rsvg-convert --zoom 2 --output ${picture}@2x.png ${drawing}
+        COMMAND rsvg-convert --zoom 3 --output ${picture}@3x.png ${drawing}
+        DEPENDS ${drawing} VERBATIM)
+    list(APPEND resources ${picture}.png ${picture}@2x.png ${picture}@3x.png)
+    list(APPEND sources ${picture}.stamp)
+endforeach()
 string(REPLACE ";" "\n" listed "${resources}")
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/resources.txt CONTENT "@listed@" @ONLY)
 add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/resources.stamp
+    COMMAND touch ${CMAKE_BINARY_DIR}/resources.stamp
     COMMAND ${CMAKE_COMMAND} -D FILES=${CMAKE_BINARY_DIR}/resources.txt -D INTO=${CMAKE_BINARY_DIR}/resources -P ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake
-    COMMAND ${CMAKE_COMMAND} -E touch ${CMAKE_BINARY_DIR}/resources.stamp
-    DEPENDS ${resources} ${CMAKE_BINARY_DIR}/resources.txt ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake)
+    DEPENDS ${sources} ${CMAKE_BINARY_DIR}/resources.txt ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake VERBATIM)
 add_custom_target(resources DEPENDS ${CMAKE_BINARY_DIR}/resources.stamp)
 
 function(dulm_target name)
