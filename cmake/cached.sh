@@ -5,15 +5,18 @@
 export CCACHE_BASEDIR="$1" CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_INODECACHE=1 CCACHE_PCH_EXTSUM=1 CCACHE_MAXSIZE=20G
 export CCACHE_SLOPPINESS=pch_defines,time_macros
 shift
-case " $* " in
-    *" c++-header "*) ccache "$@" || exit ;;
-    *) exec ccache "$@" ;;
-esac
-
-# A precompiled header never comes out the same twice, so the cache knows it by a sum of what went into it (PCH_EXTSUM).
 for word; do
-    [ "$before" = -o ] && header=$word
+    [ "$before" = -o ] && object=$word
     [ "$before" = -MF ] && list=$word
     before=$word
 done
-sed -e '1s/^[^:]*://' -e 's/\\$//' "$list" | xargs cat | md5sum >"$header.sum"
+
+# Dated when it began: what is edited while it compiles is newer, and will be compiled again.
+: >"$object.began"
+ccache "$@" || exit
+touch -r "$object.began" "$object"
+
+# A precompiled header never comes out the same twice, so the cache knows it by a sum of what went into it (PCH_EXTSUM).
+case " $* " in
+    *" c++-header "*) sed -e '1s/^[^:]*://' -e 's/\\$//' "$list" | xargs cat | md5sum >"$object.sum" ;;
+esac
