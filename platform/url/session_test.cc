@@ -195,6 +195,73 @@ TEST(Session, SaysWhyANetworkFailed) {
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("gopher://quemba.test/"))), "complete -1002");
 }
 
+TEST(Session, ABodyIsAsLongAsAnnouncedOrEndsItsConnection) {
+    for (auto [announced, events] : {std::pair{"4", "complete -1021"}, {"400", "sent, complete -1021"}}) {
+        RealFixture f;
+        std::string heard;
+        auto server = make<HTTPServer>([&](auto& request) {
+            heard += request.method + request.body;
+            return ServerAnswer{.body = "hello"};
+        });
+        auto upload = requestTo(server->url("/"), "POST");
+        upload->HTTPBodyStream = NSInputStream::fromData(Data(std::string("bodyGET /secret HTTP/1.1\r\nHost: x\r\n\r\n")));
+        upload->setValue(announced, "Content-Length");
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(upload)), events);
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "response 200, data, complete");
+        EXPECT_EQ(heard, "GET");
+        EXPECT_EQ(server->connections(), 2);
+    }
+}
+
+/// Says its piece to whoever asks, and hangs up.
+struct BluntServer : NSObject, TcpSocketDelegate {
+    std::string piece;
+    std::vector<std::shared_ptr<TcpSocket>> sockets;
+    std::shared_ptr<NetworkListener> listener;
+
+    void didMake() override {
+        listener = *Network::current()->listen(0, mainQueue(), [this](const auto& connection) {
+            sockets.push_back(make<TcpSocket>(weak(this), mainQueue()));
+            sockets.back()->begin(connection);
+        });
+    }
+    void socketDidConnect(TcpSocket& socket) override { socket.readData(10000, never, 0); }
+    void socketDidReadData(TcpSocket& socket, const Data&, int64_t) override {
+        socket.writeData(Data(piece), never, 0);
+        socket.disconnectAfterWriting();
+    }
+};
+
+TEST(Session, AnAnswerThatBreaksOffIsNoWholeOne) {
+    RealFixture f;
+    const auto server = make<BluntServer>();
+    const std::string head = "HTTP/1.1 200 OK\r\nServer: blunt\r\n", packed = head + "Content-Encoding: gzip\r\n\r\n";
+    const std::string hello = *bytesFromBase64("H4sIAAAAAAACA8tIzcnJBwCGphA2BQAAAA==");
+    const std::string zlib = *bytesFromBase64("eJzLSM3JyQcABiwCFQ==");
+    const struct {
+        std::string said, events, data = "";
+    } cases[] = {
+        {head, "complete -1005"},
+        {head + "Content-Le", "complete -1005"},
+        {head + "\r\nhello", "response 200, data, complete", "hello"},
+        {head + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "response 200, data, complete -1005", "hello"},
+        {packed + hello, "response 200, data, complete", "hello"},
+        {packed + hello.substr(0, hello.size() - 3), "response 200, data, complete -1005", "hello"},
+        {packed + hello.substr(0, 1), "response 200, complete -1005"},
+        {packed + "hello", "response 200, complete -1016"},
+        {packed, "response 200, complete"},
+        {head + "Content-Encoding: deflate\r\n\r\n" + zlib, "response 200, data, complete", "hello"},
+        {head + "Content-Encoding: deflate\r\n\r\n" + zlib.substr(2, zlib.size() - 6), "response 200, data, complete", "hello"},
+    };
+    for (auto& [said, events, data] : cases) {
+        server->piece = said;
+        f.ear->data.clear();
+        const auto request = requestTo(format("http://127.0.0.1:%d/", server->listener->port));
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(request)), events) << said;
+        EXPECT_EQ(f.ear->data, data) << said;
+    }
+}
+
 TEST(Session, ADownloadGoesOnWhereItBrokeOff) {
     RealFixture f;
     const std::string whole = std::string(300000, 'a') + std::string(300000, 'b');

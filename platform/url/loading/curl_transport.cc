@@ -11,6 +11,7 @@
 #include "platform/base/text.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
+#include "platform/url/loading/body_inflater.h"
 
 namespace dulm {
 
@@ -55,6 +56,7 @@ private:
     void prepareTrust();
 
     void headIsComplete();
+    CURLcode whatCameOfIt(CURLcode code) const;
     void tellOfProxysChallenge();
     NSError errorOf(CURLcode code);
 
@@ -65,8 +67,11 @@ private:
     curl_slist* lines_ = nullptr;
     curl_slist* detour_ = nullptr;
     std::shared_ptr<NSInputStream> body_;
+    int64_t given_ = 0;  // of the body
     ExchangeHead head_;
-    bool headIsTold_ = false, paused_ = false;
+    bool hasWholeHead_ = false, headIsTold_ = false, paused_ = false;
+    bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
+    std::optional<BodyInflater> inflater_;
     bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
     const std::shared_ptr<std::string> certificate_ = std::make_shared<std::string>();  // that the server has shown
     char message_[CURL_ERROR_SIZE] = "";
@@ -142,7 +147,8 @@ void CurlTransport::CurlExchange::prepareMethodAndBody() {
 }
 
 void CurlTransport::CurlExchange::prepareFields() {
-    if (!request_.fields.contains("Accept-Encoding") && !request_.fields.contains("Range")) set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
+    unpacks_ = !request_.fields.contains("Accept-Encoding") && !request_.fields.contains("Range");
+    if (unpacks_) lines_ = curl_slist_append(lines_, "Accept-Encoding: gzip, deflate");
     for (auto& [name, value] : request_.fields) {
         const std::string line = value.empty() ? name + ";" : name + ": " + value;  // the library's ways of saying it
         lines_ = curl_slist_append(lines_, withoutLineEnds(line).c_str());
@@ -214,13 +220,18 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
     const std::string line = trim({bytes, count}, "\r\n");
     if (line.starts_with("HTTP/")) {
         exchange.head_ = {};
+        exchange.hasWholeHead_ = false;
+        exchange.inflater_.reset();
         const size_t blank = std::min(line.find(' '), line.size());
         exchange.head_.version = line.substr(0, blank);
         exchange.head_.status = int(integerFromText(line.substr(blank)));
     } else if (const size_t colon = line.find(':'); colon != std::string::npos) {
-        exchange.head_.fields.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1), " \t"));
-    } else if (line.empty() && exchange.head_.status >= 200 && !exchange.answersDigest_) {
-        exchange.headIsComplete();
+        auto& [name, value] = exchange.head_.fields.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1), " \t"));
+        if (exchange.unpacks_ && equalIgnoringAsciiCase(name, "Content-Encoding") && !equalIgnoringAsciiCase(value, "identity"))
+            exchange.inflater_.emplace();
+    } else if (line.empty() && exchange.head_.status >= 200) {
+        exchange.hasWholeHead_ = true;
+        if (!exchange.answersDigest_) exchange.headIsComplete();
     }
     return count;
 }
@@ -234,10 +245,13 @@ size_t CurlTransport::CurlExchange::takeBytes(char* bytes, size_t, size_t count,
     auto& exchange = *static_cast<CurlExchange*>(self);
     if (exchange.paused_) return CURL_WRITEFUNC_PAUSE;
     exchange.headIsComplete();
-    auto listener = exchange.listener_.lock();
-    if (!listener) return CURL_WRITEFUNC_ERROR;
-    listener->exchangeGotBytes({bytes, count});
-    return count;
+    const auto take = [&](std::string_view piece) {
+        const auto listener = exchange.listener_.lock();
+        if (listener) listener->exchangeGotBytes(piece);
+        return listener != nullptr;
+    };
+    const bool goesOn = exchange.inflater_ ? exchange.inflater_->unpack({bytes, count}, take) : take({bytes, count});
+    return goesOn ? count : CURL_WRITEFUNC_ERROR;
 }
 
 size_t CurlTransport::CurlExchange::giveBytes(char* into, size_t, size_t room, void* self) {
@@ -248,8 +262,14 @@ size_t CurlTransport::CurlExchange::giveBytes(char* into, size_t, size_t room, v
         if (!exchange.body_) return CURL_READFUNC_ABORT;
         exchange.body_->open();
     }
+    // What was announced, and nothing else: the server would take more for another request, and wait for less.
+    const int64_t announced = exchange.request_.bodyLength;
+    if (announced >= 0) room = std::min(room, size_t(announced - exchange.given_));
     const int64_t count = exchange.body_->read(into, room);
     if (count < 0) return CURL_READFUNC_ABORT;
+    exchange.given_ += count;
+    char more;
+    if (announced >= 0 && (exchange.given_ == announced ? exchange.body_->read(&more, 1) != 0 : count == 0)) return CURL_READFUNC_ABORT;
     auto listener = exchange.listener_.lock();
     if (listener && count > 0) listener->exchangeSent(count);
     return size_t(count);
@@ -260,6 +280,7 @@ int CurlTransport::CurlExchange::rewind(void* self, curl_off_t offset, int origi
     auto& exchange = *static_cast<CurlExchange*>(self);
     if (offset != 0 || origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
     if (exchange.body_) exchange.body_->close();
+    exchange.given_ = 0;
     exchange.body_ = exchange.request_.openBody ? exchange.request_.openBody() : nullptr;
     if (exchange.body_) exchange.body_->open();
     return exchange.body_ || !exchange.request_.openBody ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
@@ -299,7 +320,15 @@ void CurlTransport::CurlExchange::tellOfProxysChallenge() {
     headIsComplete();
 }
 
+/// The library takes a server that hangs up for the end of its answer, whatever is missing.
+CURLcode CurlTransport::CurlExchange::whatCameOfIt(CURLcode code) const {
+    if (inflater_ && inflater_->isGarbled()) return CURLE_BAD_CONTENT_ENCODING;
+    const bool isCutShort = !hasWholeHead_ || (inflater_ && inflater_->isCutShort());
+    return code == CURLE_OK && isCutShort ? CURLE_PARTIAL_FILE : code;
+}
+
 void CurlTransport::CurlExchange::ended(CURLcode code) {
+    code = whatCameOfIt(code);
     if (code == CURLE_OK)
         headIsComplete();
     else
