@@ -33,7 +33,7 @@ using Node = std::unique_ptr<void, FreeNode>;
 struct FreePlain {
     void operator()(void* memory) const { std::free(memory); }
 };
-using Plain = std::unique_ptr<void, FreePlain>;  // an iterator of the library
+using Plain = std::unique_ptr<void, FreePlain>;  // the library's iterators and texts, whose own functions for it depend on its version
 
 // The library's interface has neither a sign for whole numbers nor dates beyond 32 bits of seconds, but its binary form
 // has both. So these go through a binary list that holds them alone: "bplist00", an array of one, then the value.
@@ -46,9 +46,8 @@ std::string binaryForm(plist_t node) {
     char* bytes = nullptr;
     uint32_t size = 0;
     plist_to_bin(array.get(), &bytes, &size);
-    std::string form = size > arrayOfOne.size() + 17 ? std::string(bytes + arrayOfOne.size(), 17) : std::string(17, '\0');
-    plist_to_bin_free(bytes);
-    return form;
+    const Plain owner(bytes);
+    return size > arrayOfOne.size() + 17 ? std::string(bytes + arrayOfOne.size(), 17) : std::string(17, '\0');
 }
 
 std::string bigEndian(uint64_t number) {
@@ -235,8 +234,9 @@ static Node toNode(const Value& value, int depth) {
     if (auto* number = value.getIf<Number>()) {
         if (number->kind() == Number::Boolean) return Node(plist_new_bool(number->boolean()));
         if (!number->isInteger()) return Node(plist_new_real(number->real()));
-        const bool unsignedOnly = number->kind() == Number::Unsigned && number->uint64() > uint64_t(INT64_MAX);
-        return Node(unsignedOnly ? fromBinaryForm('\x14' + bigEndian(0) + bigEndian(number->uint64())) : plist_new_uint(number->uint64()));
+        const uint64_t bits = number->uint64();
+        if (bits <= uint64_t(INT64_MAX)) return Node(plist_new_uint(bits));
+        return Node(fromBinaryForm((number->kind() == Number::Unsigned ? '\x14' + bigEndian(0) : "\x13") + bigEndian(bits)));
     }
     if (auto* array = value.getIf<Array>()) {
         Node all(plist_new_array());
@@ -261,9 +261,8 @@ Result<Data> propertyListFromValue(const Value& value, PropertyListFormat format
         uint32_t size = 0;
         (format == PropertyListFormat::Xml ? plist_to_xml : plist_to_bin)(list.get(), &bytes, &size);
         if (!bytes) return cocoaError(writeInvalid, "The property list can’t be written");
-        const Data data(bytes, size);
-        plist_to_xml_free(bytes);
-        return data;
+        const Plain owner(bytes);
+        return Data(bytes, size);
     } catch (const std::invalid_argument& exception) {
         return cocoaError(writeInvalid, std::string("Not for a property list: ") + exception.what());
     }
