@@ -32,14 +32,15 @@ std::shared_ptr<BVKHTTPFetcher> BVKHTTPFetcher::fetcherWithURLString(const std::
     return fetcherWithURL(NSURL::fromString(url));
 }
 
-BVKHTTPFetcher::BVKHTTPFetcher(const std::shared_ptr<NSURLRequest>& request) : request_(request ? request->mutableCopy() : nullptr) {
-    if (request_) request_->HTTPShouldHandleCookies = false;
+BVKHTTPFetcher::BVKHTTPFetcher(const std::shared_ptr<NSURLRequest>& request)
+    : settings_{.request = request ? request->mutableCopy() : nullptr} {
+    if (settings_.request) settings_.request->HTTPShouldHandleCookies = false;
 }
 
 void BVKHTTPFetcher::didMake() {
     lastResort_.set(weakly(this, [this] {
         write(retryTimer_, nullptr);
-        write(service_, nullptr);
+        write(settings_.service, nullptr);
         releaseCallbacks();
     }));
 }
@@ -49,19 +50,16 @@ void BVKHTTPFetcher::didMake() {
 bool BVKHTTPFetcher::beginFetchWithCompletionHandler(CompletionHandler completion) {
     if (isFetching()) {  // the fetch that runs goes on: only this caller is refused
         const NSError error(BVKHTTPFetcherErrorDomain, BVKHTTPFetcherErrorCannotBegin);
-        auto refuse = [completion, error] { completion({}, error); };
-        if (completion) delegateQueue() ? delegateQueue()->async(refuse) : RunLoop::current().perform(refuse);
+        if (completion) performLater(delegateQueue(), [completion, error] { completion({}, error); });
         return false;
     }
-    write(completionHandler_, std::move(completion));
+    write(isStopped_, false);
+    write(callbacks_.completionHandler, std::move(completion));
     return beginFetchMayDelay(true, true);
 }
 
-/// The place where everything will be heard has to be known before somebody makes the fetch wait.
-void BVKHTTPFetcher::rememberStartThread() {
-    std::lock_guard guard(lock_);
-    thread_ = strong(&Thread::current());
-    if (!delegateQueue_ && runLoopModes_.empty() && !isMainThread()) delegateQueue_ = mainQueue();
+void BVKHTTPFetcher::performLater(const QueueRef& queue, Job job) {
+    queue ? queue->async(std::move(job)) : RunLoop::current().perform(std::move(job));
 }
 
 void BVKHTTPFetcher::performOnStartThread(Job job) {
@@ -72,25 +70,47 @@ void BVKHTTPFetcher::performOnStartThread(Job job) {
         thread->loop().perform(std::move(job));
 }
 
-bool BVKHTTPFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
-    const auto self = strong(this);
-    rememberStartThread();
-    const auto request = mutableRequest();
-    if (!request || !request->URL) return failToBegin({});
-    {
-        std::lock_guard guard(lock_);
-        if (connection_) return true;  // it runs already
-        received_ = {};
-        hasReceived_ = false;
-        downloadedLength_ = 0;
-        if (!signedFor_) signedFor_ = request->URL;
-    }
-    const auto fetcherService = service();
-    if (mayDelay && fetcherService && servicePriority() != INT64_MIN && !fetcherService->fetcherShouldBeginFetching(self)) return true;
+bool BVKHTTPFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorize) {
+    const auto alive = strong(this);
+    Settings settings;
+    if (!take(settings)) return true;
+    const bool hasBegun = begin(settings, mayDelay, mayAuthorize);
+    if (read(isStopped_)) stopFetchReleasingCallbacks(true);  // meanwhile: what it has got since then goes back
+    return hasBegun;
+}
 
-    const bool isGet = prepareBody();
-    if (mayAuthorizeNow && mayAuthorize() && !authorizer()->isAuthorizedRequest(request)) return authorizeRequest();
-    if (const auto history = fetchHistory()) {
+/// What a try works with, at once: meanwhile anybody may change the settings, or stop the fetch. False when it runs already.
+bool BVKHTTPFetcher::take(Settings& settings) {
+    std::lock_guard guard(lock_);
+    if (connection_) return false;
+    thread_ = strong(&Thread::current());  // has to be known before somebody makes the fetch wait
+    if (!settings_.delegateQueue && runLoopModes_.empty() && !isMainThread()) settings_.delegateQueue = mainQueue();
+    if (!settings_.signedFor && settings_.request) settings_.signedFor = settings_.request->URL;
+    settings = settings_;
+    received_ = {};
+    hasReceived_ = false;
+    downloadedLength_ = 0;
+    return true;
+}
+
+bool BVKHTTPFetcher::begin(const Settings& settings, bool mayDelay, bool mayAuthorizeNow) {
+    const auto self = strong(this);
+    const auto& request = settings.request;
+    if (!request || !request->URL) return failToBegin({});
+    const bool asksService = mayDelay && settings.service && servicePriority() != INT64_MIN;
+    if (asksService && !settings.service->fetcherShouldBeginFetching(self)) return true;
+
+    const bool isGet = prepareBody(settings);
+    if (mayAuthorizeNow && mayAuthorize(settings) && !settings.authorizer->isAuthorizedRequest(request)) {
+        settings.authorizer->authorizeRequest(request, [self](const NSError& error) {
+            self->performOnStartThread([self, error] {
+                if (!self->authorizer()) return;  // stopped meanwhile
+                error ? self->failToBegin(error) : self->beginFetchMayDelay(false, false);
+            });
+        });
+        return true;
+    }
+    if (const auto& history = settings.fetchHistory) {
         if (std::exchange(hasAddedTag_, false)) request->setValue({}, "If-None-Match");
         const bool isCallers = request->valueForHTTPHeaderField("If-None-Match").has_value();
         history->updateRequest(*request, isGet);
@@ -99,14 +119,14 @@ bool BVKHTTPFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
     if (isRetryEnabled() && maxRetryInterval() < 0)
         setMaxRetryInterval(isGet || request->HTTPMethod == "HEAD" ? longestRetryIntervalOfGet : longestRetryIntervalOfOthers);
     addCookiesToRequest(*request);
-    if (!downloadPath().empty())
+    if (!settings.downloadPath.empty())
         if (auto opened = openDownloadFile(); !opened) return failToBegin(opened.error());
 
     const auto connection = make<NSURLConnection>(request, std::shared_ptr<NSURLConnectionDelegate>(self, this));
-    connection->setDelegateQueue(delegateQueue());
+    connection->setDelegateQueue(settings.delegateQueue);
     {
         std::lock_guard guard(lock_);
-        hasReceived_ = downloadPath_.empty();
+        hasReceived_ = settings.downloadPath.empty();
         hasConnectionEnded_ = false;
         connection_ = connection;
         if (!initialRequestDate_) initialRequestDate_ = Date::now();
@@ -119,18 +139,16 @@ bool BVKHTTPFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
 }
 
 /// Whether the request counts as a GET then.
-bool BVKHTTPFetcher::prepareBody() {
-    const auto request = mutableRequest();
+bool BVKHTTPFetcher::prepareBody(const Settings& settings) {
+    const auto& request = settings.request;
     const std::string method = request->valueForHTTPHeaderField("X-HTTP-Method-Override").value_or(request->HTTPMethod);
     const bool isGet = method.empty() || method == "GET";
-    const auto data = bodyData();
-    const auto stream = postStream();
-    if (!data && !stream) return isGet;
+    if (!settings.bodyData && !settings.postStream) return isGet;
     if (isGet) request->HTTPMethod = "POST";
-    if (data)
-        request->HTTPBody = data;
+    if (settings.bodyData)
+        request->HTTPBody = settings.bodyData;
     else
-        request->HTTPBodyStream = shared<BVKHTTPFetcherLog>().loggedInputStreamForInputStream(*this, stream);
+        request->HTTPBodyStream = shared<BVKHTTPFetcherLog>().loggedInputStreamForInputStream(*this, settings.postStream);
     return false;
 }
 
@@ -141,19 +159,8 @@ bool BVKHTTPFetcher::canSendBodyAgain() const {
 }
 
 /// The caller's credentials are for the server that the caller has named: where a redirect has led, nobody signs.
-bool BVKHTTPFetcher::mayAuthorize() const {
-    std::lock_guard guard(lock_);
-    return authorizer_ && mayShareCredentials(signedFor_, request_->URL);
-}
-
-bool BVKHTTPFetcher::authorizeRequest() {
-    authorizer()->authorizeRequest(mutableRequest(), [self = strong(this)](const NSError& error) {
-        self->performOnStartThread([self, error] {
-            if (!self->authorizer()) return;  // stopped meanwhile
-            error ? self->failToBegin(error) : self->beginFetchMayDelay(false, false);
-        });
-    });
-    return true;
+bool BVKHTTPFetcher::mayAuthorize(const Settings& settings) {
+    return settings.authorizer && settings.request && mayShareCredentials(settings.signedFor, settings.request->URL);
 }
 
 Result<> BVKHTTPFetcher::openDownloadFile() {
@@ -176,7 +183,7 @@ bool BVKHTTPFetcher::failToBegin(NSError error) {
         if (fetcherService) fetcherService->fetcherDidStop(self);
         self->removeTemporaryFile();
     };
-    delegateQueue() ? delegateQueue()->async(end) : RunLoop::current().perform(end);
+    performLater(delegateQueue(), end);
     return false;
 }
 
@@ -193,13 +200,13 @@ bool BVKHTTPFetcher::isFetching() {
 
 void BVKHTTPFetcher::setCookieStorageMethod(int64_t method) {
     std::lock_guard guard(lock_);
-    cookieStorageMethod_ = method;
-    if (request_) request_->HTTPShouldHandleCookies = method == SystemCookies;
+    settings_.cookieStorageMethod = method;
+    if (settings_.request) settings_.request->HTTPShouldHandleCookies = method == SystemCookies;
 }
 
 void BVKHTTPFetcher::setFetchHistory(std::shared_ptr<BVKHTTPFetchHistory> history) {
     const bool hasHistory = history != nullptr;
-    write(fetchHistory_, std::move(history));
+    write(settings_.fetchHistory, std::move(history));
     if (hasHistory || cookieStorageMethod() == HistoryCookies) setCookieStorageMethod(hasHistory ? HistoryCookies : StaticCookies);
 }
 
@@ -250,7 +257,7 @@ std::shared_ptr<NSURLRequest> BVKHTTPFetcher::willSendRequest(const Connection& 
     addCookiesToRequest(*next);
     write(response_, redirectResponse);
     logWithError({});
-    write(request_, next->mutableCopy());
+    write(settings_.request, next->mutableCopy());
     return next;
 }
 
@@ -259,7 +266,7 @@ void BVKHTTPFetcher::didReceiveAuthenticationChallenge(const Connection& connect
     auto& space = challenge.protectionSpace;
     if (space.authenticationMethod == NSURLAuthenticationMethodServerTrust)
         return completion(NSURLSessionAuthChallengePerformDefaultHandling, nullptr);
-    const bool isMeant = space.isProxy || mayShareCredentials(read(signedFor_), mutableRequest()->URL);
+    const bool isMeant = space.isProxy || mayShareCredentials(read(settings_.signedFor), mutableRequest()->URL);
     const auto credential = space.isProxy && read(proxyCredential_) ? read(proxyCredential_) : read(credential_);
     if (credential && isMeant && challenge.previousFailureCount < mostTriesOfACredential)
         return completion(NSURLSessionAuthChallengeUseCredential, credential);
@@ -272,7 +279,7 @@ std::shared_ptr<NSInputStream> BVKHTTPFetcher::needNewBodyStream(const Connectio
 }
 
 void BVKHTTPFetcher::didSendBodyData(const Connection&, int64_t now, int64_t total, int64_t expected) {
-    if (const auto report = read(sentDataBlock_)) report(now, total, expected);
+    if (const auto report = read(callbacks_.sentDataBlock)) report(now, total, expected);
 }
 
 void BVKHTTPFetcher::didReceiveResponse(const Connection& connection, const std::shared_ptr<NSURLResponse>& response) {
@@ -301,7 +308,7 @@ void BVKHTTPFetcher::didReceiveData(const Connection& connection, const Data& da
     if (!written)
         return endWithError(connection, NSError(BVKHTTPFetcherStatusDomain, BVKHTTPFetcherErrorFileWriteFailed,
                                                 {{NSError::localizedDescriptionKey, written.error().localizedDescription()}}));
-    if (const auto report = read(receivedDataBlock_)) report(downloadedData().value_or(Data()));
+    if (const auto report = read(callbacks_.receivedDataBlock)) report(downloadedData().value_or(Data()));
 }
 
 // The end of a try
@@ -379,7 +386,7 @@ void BVKHTTPFetcher::endWithError(const Connection& connection, const NSError& e
 // The caller's blocks
 
 void BVKHTTPFetcher::invokeCallbacks(const std::optional<Data>& data, const NSError& error) {
-    if (const auto completion = read(completionHandler_)) completion(data, error);
+    if (const auto completion = read(callbacks_.completionHandler)) completion(data, error);
     Dictionary info;
     if (data) info.emplace("data", *data);
     if (error) info.emplace("error", error);
@@ -389,12 +396,9 @@ void BVKHTTPFetcher::invokeCallbacks(const std::optional<Data>& data, const NSEr
 }
 
 void BVKHTTPFetcher::releaseCallbacks() {
-    write(completionHandler_, nullptr);
-    write(sentDataBlock_, nullptr);
-    write(receivedDataBlock_, nullptr);
-    write(retryBlock_, nullptr);
-    write(delegateQueue_, nullptr);
-    write(authorizer_, nullptr);
+    write(callbacks_, {});
+    write(settings_.delegateQueue, nullptr);
+    write(settings_.authorizer, nullptr);
 }
 
 void BVKHTTPFetcher::postStopNotificationIfNeeded() {
@@ -405,13 +409,17 @@ void BVKHTTPFetcher::postStopNotificationIfNeeded() {
     NSNotificationCenter::defaultCenter().post(kBVKHTTPFetcherStoppedNotification, strong(this));
 }
 
-void BVKHTTPFetcher::stopFetching() { stopFetchReleasingCallbacks(true); }
+void BVKHTTPFetcher::stopFetching() {
+    do {
+        write(isStopped_, true);
+        stopFetchReleasingCallbacks(true);
+    } while (!read(isStopped_));  // somebody has begun it meanwhile, and half of its callbacks are gone
+}
 
 void BVKHTTPFetcher::stopFetchReleasingCallbacks(bool release) {
     const auto self = strong(this);
     destroyRetryTimer();
-    const auto fetcherService = service();
-    const auto signer = authorizer();
+    const Settings settings = read(settings_);
     std::shared_ptr<NSURLConnection> connection;
     {
         std::lock_guard guard(lock_);
@@ -420,10 +428,10 @@ void BVKHTTPFetcher::stopFetchReleasingCallbacks(bool release) {
     }
     if (connection) connection->cancel();
     postStopNotificationIfNeeded();
-    if (signer && mutableRequest()) signer->stopAuthorizationForRequest(mutableRequest());
+    if (settings.authorizer && settings.request) settings.authorizer->stopAuthorizationForRequest(settings.request);
     if (release) releaseCallbacks();
     removeTemporaryFile();
-    if (fetcherService) fetcherService->fetcherDidStop(self);
+    if (settings.service) settings.service->fetcherDidStop(self);
     endBackgroundTask();
 }
 
@@ -438,7 +446,7 @@ void BVKHTTPFetcher::removeTemporaryFile() {
 }
 
 bool BVKHTTPFetcher::waitForCompletionWithTimeout(double timeout) {
-    return waitUntil([this] { return !read(completionHandler_) && !isFetching(); }, timeout, isMainThread() || !delegateQueue());
+    return waitUntil([this] { return !read(callbacks_.completionHandler) && !isFetching(); }, timeout, isMainThread() || !delegateQueue());
 }
 
 // Time to finish after the user has left
@@ -459,7 +467,7 @@ void BVKHTTPFetcher::endBackgroundTask() {
 }
 
 void BVKHTTPFetcher::backgroundFetchExpired() {
-    auto tell = [self = strong(this), completion = read(completionHandler_)] {
+    auto tell = [self = strong(this), completion = read(callbacks_.completionHandler)] {
         if (completion) completion({}, NSError(BVKHTTPFetcherErrorDomain, BVKHTTPFetcherErrorBackgroundExpired));
     };
     const QueueRef queue = delegateQueue();

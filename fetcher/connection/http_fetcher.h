@@ -79,33 +79,33 @@ public:
 
     // What to fetch
 
-    std::shared_ptr<NSMutableURLRequest> mutableRequest() const { return read(request_); }
-    std::optional<Data> bodyData() const { return read(bodyData_); }
-    void setBodyData(std::optional<Data> data) { write(bodyData_, std::move(data)); }
-    std::shared_ptr<NSInputStream> postStream() const { return read(postStream_); }
-    void setPostStream(std::shared_ptr<NSInputStream> stream) { write(postStream_, std::move(stream)); }
-    std::string downloadPath() const { return read(downloadPath_); }  // empty: the body is kept in memory
-    void setDownloadPath(std::string path) { write(downloadPath_, std::move(path)); }
+    std::shared_ptr<NSMutableURLRequest> mutableRequest() const { return read(settings_.request); }
+    std::optional<Data> bodyData() const { return read(settings_.bodyData); }
+    void setBodyData(std::optional<Data> data) { write(settings_.bodyData, std::move(data)); }
+    std::shared_ptr<NSInputStream> postStream() const { return read(settings_.postStream); }
+    void setPostStream(std::shared_ptr<NSInputStream> stream) { write(settings_.postStream, std::move(stream)); }
+    std::string downloadPath() const { return read(settings_.downloadPath); }  // empty: the body is kept in memory
+    void setDownloadPath(std::string path) { write(settings_.downloadPath, std::move(path)); }
     std::string temporaryDownloadPath() const { return read(temporaryDownloadPath_); }
 
     // How to fetch it
 
     void setCredential(std::shared_ptr<NSURLCredential> credential) { write(credential_, std::move(credential)); }
     void setProxyCredential(std::shared_ptr<NSURLCredential> credential) { write(proxyCredential_, std::move(credential)); }
-    std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer() const { return read(authorizer_); }
-    void setAuthorizer(std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer) { write(authorizer_, std::move(authorizer)); }
+    std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer() const { return read(settings_.authorizer); }
+    void setAuthorizer(std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer) { write(settings_.authorizer, std::move(authorizer)); }
     enum CookieStorageMethod : int64_t {
         StaticCookies = 0,   // one jar for all fetchers
         HistoryCookies = 1,  // the jar of the fetch history
         SystemCookies = 2,   // the platform's
         NoCookies = 3
     };
-    int64_t cookieStorageMethod() const { return read(cookieStorageMethod_); }
+    int64_t cookieStorageMethod() const { return read(settings_.cookieStorageMethod); }
     void setCookieStorageMethod(int64_t method);
-    std::shared_ptr<BVKHTTPFetchHistory> fetchHistory() const { return read(fetchHistory_); }
+    std::shared_ptr<BVKHTTPFetchHistory> fetchHistory() const { return read(settings_.fetchHistory); }
     void setFetchHistory(std::shared_ptr<BVKHTTPFetchHistory> history);  // with its cookies
-    QueueRef delegateQueue() const { return read(delegateQueue_); }
-    void setDelegateQueue(QueueRef queue) { write(delegateQueue_, std::move(queue)); }
+    QueueRef delegateQueue() const { return read(settings_.delegateQueue); }
+    void setDelegateQueue(QueueRef queue) { write(settings_.delegateQueue, std::move(queue)); }
     /// For a thread that turns its own loop and wants to hear there; others that aren't the main thread hear on the main queue.
     void setRunLoopModes(std::vector<LoopMode> modes) { write(runLoopModes_, std::move(modes)); }
     void setShouldFetchInBackground(bool should) { write(shouldFetchInBackground_, should); }
@@ -115,8 +115,8 @@ public:
     bool allowLocalhostRequest() const { return read(allowLocalhostRequest_); }
     void setAllowLocalhostRequest(bool allow) { write(allowLocalhostRequest_, allow); }
 
-    std::shared_ptr<BVKHTTPFetcherServiceProtocol> service() const { return read(service_); }
-    void setService(std::shared_ptr<BVKHTTPFetcherServiceProtocol> service) { write(service_, std::move(service)); }
+    std::shared_ptr<BVKHTTPFetcherServiceProtocol> service() const { return read(settings_.service); }
+    void setService(std::shared_ptr<BVKHTTPFetcherServiceProtocol> service) { write(settings_.service, std::move(service)); }
     std::string serviceHost() const { return read(serviceHost_); }  // where the service counts it
     void setServiceHost(std::string host) { write(serviceHost_, std::move(host)); }
     int64_t servicePriority() const { return read(servicePriority_); }  // lower ones first; INT64_MIN never waits
@@ -124,15 +124,15 @@ public:
     /// Runs it where the fetch was begun: at once when that is here or doesn't matter.
     void performOnStartThread(Job job);
 
-    void setSentDataBlock(SentDataBlock block) { write(sentDataBlock_, std::move(block)); }
-    void setReceivedDataBlock(ReceivedDataBlock block) { write(receivedDataBlock_, std::move(block)); }
+    void setSentDataBlock(SentDataBlock block) { write(callbacks_.sentDataBlock, std::move(block)); }
+    void setReceivedDataBlock(ReceivedDataBlock block) { write(callbacks_.receivedDataBlock, std::move(block)); }
 
     // Trying again
 
     bool isRetryEnabled() const { return read(isRetryEnabled_); }
     void setRetryEnabled(bool enabled);
-    void setRetryBlock(RetryBlock block) { write(retryBlock_, std::move(block)); }  // has the last word
-    double maxRetryInterval() const { return read(maxRetryInterval_); }             // seconds; -1: not set
+    void setRetryBlock(RetryBlock block) { write(callbacks_.retryBlock, std::move(block)); }  // has the last word
+    double maxRetryInterval() const { return read(maxRetryInterval_); }                       // seconds; -1: not set
     void setMaxRetryInterval(double seconds) { write(maxRetryInterval_, seconds > 0 ? seconds : -1); }
     double minRetryInterval() const { return read(minRetryInterval_); }
     void setMinRetryInterval(double seconds);  // not above 0: one to two seconds, by chance
@@ -179,11 +179,13 @@ private:
     void connectionDidFinishLoading(const Connection& connection) override;
     void didFailWithError(const Connection& connection, const NSError& error) override;
 
-    void rememberStartThread();
-    bool prepareBody();
+    struct Settings;
+    bool take(Settings& settings);
+    bool begin(const Settings& settings, bool mayDelay, bool mayAuthorize);
+    bool prepareBody(const Settings& settings);
     bool canSendBodyAgain() const;
-    bool authorizeRequest();
-    bool mayAuthorize() const;
+    static bool mayAuthorize(const Settings& settings);
+    static void performLater(const QueueRef& queue, Job job);
     Result<> openDownloadFile();
     bool failToBegin(NSError error);
     bool isCurrent(const Connection& connection) const { return read(connection_) == connection && !read(hasConnectionEnded_); }
@@ -214,38 +216,49 @@ private:
 
     LastResort lastResort_;
 
-    // All guarded by the lock.
-    std::shared_ptr<NSMutableURLRequest> request_;
-    NSURL signedFor_;           // whose server the caller's credentials are meant for; redirects don't change it
+    // All that follows is guarded by the lock.
+
+    struct Settings {
+        std::shared_ptr<NSMutableURLRequest> request;
+        NSURL signedFor;  // whose server the caller's credentials are meant for; redirects don't change it
+        std::optional<Data> bodyData;
+        std::shared_ptr<NSInputStream> postStream;
+        std::string downloadPath;
+        std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer;
+        int64_t cookieStorageMethod = StaticCookies;
+        std::shared_ptr<BVKHTTPFetchHistory> fetchHistory;
+        std::shared_ptr<BVKHTTPFetcherServiceProtocol> service;
+        QueueRef delegateQueue;
+    };
+    Settings settings_;
+
+    struct Callbacks {
+        CompletionHandler completionHandler;
+        SentDataBlock sentDataBlock;
+        ReceivedDataBlock receivedDataBlock;
+        RetryBlock retryBlock;
+    };
+    Callbacks callbacks_;
+
     std::string addedCookies_;  // of the request's cookies: those from the jar
     bool hasAddedTag_ = false;  // "If-None-Match" is the history's
     std::shared_ptr<NSURLConnection> connection_;
-    std::optional<Data> bodyData_;
-    std::shared_ptr<NSInputStream> postStream_;
     GrowingData received_;
     bool hasReceived_ = false;  // even if there is nothing in it
-    std::string downloadPath_, temporaryDownloadPath_;
+    std::string temporaryDownloadPath_;
     std::shared_ptr<NSFileHandle> downloadFileHandle_;
     uint64_t downloadedLength_ = 0;
     std::shared_ptr<NSURLResponse> response_;
 
     std::shared_ptr<NSURLCredential> credential_, proxyCredential_;
-    std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer_;
-    int64_t cookieStorageMethod_ = StaticCookies;
-    std::shared_ptr<BVKHTTPFetchHistory> fetchHistory_;
     std::vector<std::string> allowedInsecureSchemes_;
     bool allowLocalhostRequest_ = false;
-    std::shared_ptr<BVKHTTPFetcherServiceProtocol> service_;
     std::string serviceHost_;
     int64_t servicePriority_ = 0;
 
-    CompletionHandler completionHandler_;
-    SentDataBlock sentDataBlock_;
-    ReceivedDataBlock receivedDataBlock_;
-    RetryBlock retryBlock_;
-    QueueRef delegateQueue_;
     std::vector<LoopMode> runLoopModes_;
     std::shared_ptr<Thread> thread_;  // that began the fetch
+    bool isStopped_ = false;          // by the caller, since it was last begun
     bool hasConnectionEnded_ = false, isStopNotificationNeeded_ = false;
     bool shouldFetchInBackground_ = false;
     UIApplication::BackgroundTask backgroundTask_ = UIApplication::UIBackgroundTaskInvalid;

@@ -37,9 +37,10 @@ NSError BVKHTTPFetcher::statusError(int64_t status) const {
 bool BVKHTTPFetcher::shouldRetryNowForStatus(int64_t status, const NSError& connectionError) {
     if (!canSendBodyAgain()) return false;
     bool suggested = false;
-    if (status == 401 && !read(hasAttemptedAuthRefresh_) && mayAuthorize() && authorizer()->primeForRefresh()) {
+    const Settings settings = read(settings_);
+    if (status == 401 && !read(hasAttemptedAuthRefresh_) && mayAuthorize(settings) && settings.authorizer->primeForRefresh()) {
         write(hasAttemptedAuthRefresh_, true);
-        mutableRequest()->setValue({}, "Authorization");
+        settings.request->setValue({}, "Authorization");
         suggested = true;
     }
     bool isAllowed = false;
@@ -51,7 +52,7 @@ bool BVKHTTPFetcher::shouldRetryNowForStatus(int64_t status, const NSError& conn
     if (!suggested && !isAllowed) return false;
     const NSError error = connectionError ? connectionError : statusError(status);
     suggested = suggested || isRetryError(error);
-    const auto decide = read(retryBlock_);
+    const auto decide = read(callbacks_.retryBlock);
     return decide ? decide(suggested, error) : suggested;
 }
 

@@ -5,6 +5,7 @@
 #include "fetcher/connection/http_fetcher_log.h"
 #include "fetcher/connection/http_fetcher_service.h"
 #include "fetcher/mime/gather_input_stream.h"
+#include "fetcher/testing/begin_and_stop.h"
 #include "fetcher/testing/outcome.h"
 #include "platform/system/notification_center.h"
 #include "platform/url/server/http_server.h"
@@ -221,6 +222,30 @@ TEST(HTTPFetcher, SignsAgainOnceAfterARefusal) {
     fetcher->setAuthorizer(make<DistantSigner>());
     EXPECT_EQ(finishFetch(f.world, fetcher).error.code(), 401);
     EXPECT_THAT(f.heard("Authorization"), ElementsAre("Bearer 1", "Bearer 2"));
+}
+
+template <class W>
+void beginAndStopConnections(W& world, const std::string& url, int rounds) {
+    const auto service = make<BVKHTTPFetcherService>();
+    service->setMaxRunningFetchersPerHost(2);
+    service->setAuthorizer(make<Signer>());
+    beginAndStop(world, rounds, [&](int) {
+        const auto fetcher = service->fetcherWithRequest(make<NSMutableURLRequest>(NSURL::fromString(url)));
+        fetcher->setMinRetryInterval(0.0001);
+        return fetcher;
+    });
+    EXPECT_EQ(service->numberOfFetchers(), 0);
+}
+
+TEST(HTTPFetcher, MayBeStoppedWhileAnotherThreadBeginsIt) {
+    for (int seed = 0; seed < seeds(200); ++seed) {
+        SimulatedWorld world(seed);
+        ScriptedServer::install().on("https://quemba.test/", always({.status = 401}));
+        beginAndStopConnections(world, "https://quemba.test/", 12);
+    }
+    RealWorld world;
+    const auto server = make<HTTPServer>([](auto&) { return ServerAnswer{.status = 401}; });
+    beginAndStopConnections(world, server->url("/"), 2000);
 }
 
 // What fetchers learn for each other

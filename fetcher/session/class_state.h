@@ -13,6 +13,10 @@ struct BVKSessionFetcher::ClassState : NSObject {
     std::shared_ptr<UIApplication> substituteApplication;
     NSUserDefaults* userDefaults = nullptr;  // null: the standard ones
     std::shared_ptr<BVKSessionFetcherLogging> logging;
+    std::shared_ptr<BVKSessionFetcherLogging> currentLogging() {
+        std::lock_guard guard(lock);
+        return logging;
+    }
     Lock trustEvaluation;  // one certificate at a time
     const std::shared_ptr<BVKSessionCookieStorage> cookieStorage = make<BVKSessionCookieStorage>();
 };

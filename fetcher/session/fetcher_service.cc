@@ -75,6 +75,7 @@ bool BVKSessionFetcherService::fetcherShouldBeginFetching(const Fetcher& fetcher
 void BVKSessionFetcherService::fetcherDidStop(const Fetcher& fetcher) {
     const std::string host = fetcher->serviceHost();
     if (host.empty()) return;
+    fetcher->setServiceHost("");
     if (auto dispatcher = delegateDispatcherForFetcher(fetcher)) dispatcher->removeFetcher(fetcher);
     std::vector<Fetcher> next;
     {
@@ -85,7 +86,6 @@ void BVKSessionFetcherService::fetcherDidStop(const Fetcher& fetcher) {
         next = takeThoseWithRoom(host);
     }
     for (auto& one : next) one->beginFetchMayDelay(false, true);
-    fetcher->setServiceHost("");
 }
 
 std::vector<BVKSessionFetcherService::Fetcher> BVKSessionFetcherService::takeThoseWithRoom(const std::string& host) {

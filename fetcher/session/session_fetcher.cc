@@ -35,10 +35,9 @@ std::shared_ptr<BVKSessionFetcher> BVKSessionFetcher::fetcherWithDownloadResumeD
 BVKSessionFetcher::BVKSessionFetcher(const std::shared_ptr<NSURLRequest>& request, std::shared_ptr<NSURLSessionConfiguration> configuration)
     : process_(Process::current()),
       class_(classState()),
-      request_(request ? request->mutableCopy() : nullptr),
-      configuration_(std::move(configuration)),
-      callbackQueue_(process_.main),
-      delegateQueue_(process_.main) {
+      settings_{
+          .request = request ? request->mutableCopy() : nullptr, .configuration = std::move(configuration), .delegateQueue = process_.main},
+      callbacks_{.queue = process_.main} {
     if (request && request->HTTPBody) bodyLength_ = int64_t(request->HTTPBody->size());
 }
 
@@ -57,7 +56,7 @@ void BVKSessionFetcher::beginFetchWithCompletionHandler(CompletionHandler comple
         if (completion) invokeOnCallbackQueue(AfterStop::Skip, [completion, error] { completion({}, error); });
         return;
     }
-    write(completionHandler_, std::move(completion));
+    write(callbacks_.completionHandler, std::move(completion));
     beginFetchMayDelay(true, true);
 }
 
@@ -67,183 +66,206 @@ NSError BVKSessionFetcher::beginError(BVKSessionFetcherError code) const {
     return NSError(BVKSessionFetcherErrorDomain, code, {{NSURLErrorFailingURLStringErrorKey, url}});
 }
 
-/// An error when there is nothing to fetch, or nothing to send.
-NSError BVKSessionFetcher::whatForbidsBeginning() {
-    const auto request = mutableRequest();
-    const bool hasAim = (request && request->URL) || downloadResumeData() || !sessionIdentifier().empty();
-    if (!hasAim) return beginError(BVKSessionFetcherErrorCannotBegin);
-    const NSURL file = bodyFileURL();
-    const NSError error = file ? NSFileManager::defaultManager().attributes(file.path()).error() : NSError();
-    if (error) NSLog(format("Body file is unreachable: %@\n  %@", file.path(), error));
-    return error;
+/// What a try works with, taken at once when it begins: meanwhile anybody may change the settings, or stop the fetch.
+struct BVKSessionFetcher::Try : Settings {
+    std::string sessionIdentifier;
+    ConfigurationBlock configurationBlock;
+    std::shared_ptr<NSURLSession> session;
+    bool canShareSession = false;
+    std::shared_ptr<NSURLSessionTask> task;
+    TestBlock testBlock;
+
+    bool isDataRequest() const { return request && request->URL.scheme() == "data"; }
+    bool needsUpload() const { return useUploadTask || bodyFileURL || bodyStreamProvider; }
+};
+
+void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorize) {
+    const auto alive = strong(this);
+    Try next;
+    if (!take(next)) return;
+    prepare(next, mayDelay, mayAuthorize);
+    if (read(userStoppedFetching_)) return stopFetchReleasingCallbacks(true);  // what it has got since then goes back
+    if (!next.task) return;
+    next.testBlock ? simulateFetch(next.testBlock) : next.task->resume();
 }
 
 /// False when it runs already.
-bool BVKSessionFetcher::noteBeginning(const NSURL& url) {
+bool BVKSessionFetcher::take(Try& next) {
+    std::vector<Data> dropped;  // dies outside the lock
     std::lock_guard guard(lock_);
     if (!initialBeginFetchDate_) {
         initialBeginFetchDate_ = Date::now();
-        if (const auto fetcherService = service()) timesStoppedAllBefore_ = fetcherService->timesStoppedAllFetchers();
+        if (settings_.service) timesStoppedAllBefore_ = settings_.service->timesStoppedAllFetchers();
     }
     if (sessionTask_) return false;
-    if (!meantFor_) meantFor_ = url;
+    if (!settings_.meantFor && settings_.request) settings_.meantFor = settings_.request->URL;
+    if (!settings_.cookieStorage) settings_.cookieStorage = class_->cookieStorage;
+    static_cast<Settings&>(next) = settings_;
+    usingBackgroundSession_ = useBackgroundSession() && canFetchWithBackgroundSession();
+    if (next.isDataRequest() && !sessionIdentifier_.empty()) {
+        sessionIdentifier_.clear();
+        usingBackgroundSession_ = false;
+    }
+    next.sessionIdentifier = sessionIdentifier_;
+    next.configurationBlock = callbacks_.configurationBlock;
+    next.session = session_;
+    dropped.swap(downloaded_);
+    hasDownloaded_ = false;
+    downloadedLength_ = 0;
+    response_ = nullptr;
     return true;
 }
 
-void BVKSessionFetcher::beginFetchMayDelay(bool mayDelay, bool mayAuthorizeNow) {
-    const auto alive = strong(this);
-    const auto request = mutableRequest();
-    const NSURL url = request ? request->URL : NSURL();
-    if (!noteBeginning(url)) return;
-    if (const NSError error = whatForbidsBeginning()) return failToBeginFetchWithError(error);
-    usingBackgroundSession_ = useBackgroundSession() && canFetchWithBackgroundSession();
-    const bool isDataRequest = url.scheme() == "data";
-    if (isDataRequest && !sessionIdentifier().empty()) {
-        write(sessionIdentifier_, "");
-        usingBackgroundSession_ = false;
+/// An error when there is nothing to fetch, or nothing to send.
+NSError BVKSessionFetcher::whatForbids(const Try& next) const {
+    const bool hasAim = (next.request && next.request->URL) || next.downloadResumeData || !next.sessionIdentifier.empty();
+    if (!hasAim) return beginError(BVKSessionFetcherErrorCannotBegin);
+    const std::string file = next.bodyFileURL.path();
+    const NSError error = file.empty() ? NSError() : NSFileManager::defaultManager().attributes(file).error();
+    if (error) NSLog(format("Body file is unreachable: %@\n  %@", file, error));
+    return error;
+}
+
+/// As far as it comes for now: a service may make it wait, and who signs may need time.
+void BVKSessionFetcher::prepare(Try& next, bool mayDelay, bool mayAuthorize) {
+    if (const NSError error = whatForbids(next)) return failToBeginFetchWithError(error);
+    const bool isRestoring = !next.sessionIdentifier.empty() && !next.request;
+    findSession(next);
+    if (isRestoring) return checkRestoredSession(*next.session);
+
+    const bool asksService = mayDelay && next.service && servicePriority() != INT64_MIN;
+    if (asksService && !next.service->fetcherShouldBeginFetching(strong(this))) {  // the service begins it when there is room
+        if (next.canShareSession) setSession(nullptr);
+        return;
     }
-    if (!cookieStorage()) setCookieStorage(class_->cookieStorage);
-
-    const bool isRestoring = !sessionIdentifier().empty() && !request;
-    findSession(isRestoring);
-    if (isRestoring) return checkRestoredSession();
-    resetReceived();
-
-    const auto fetcherService = service();
-    if (mayDelay && fetcherService && servicePriority() != INT64_MIN && !fetcherService->fetcherShouldBeginFetching(alive)) {
-        if (canShareSession()) setSession(nullptr);
-        return;  // the service begins it when there is room
-    }
-
-    const auto method = request ? request->valueForHTTPHeaderField("X-HTTP-Method-Override").value_or(request->HTTPMethod) : "";
-    bool isGet = method.empty() || method == "GET";
-    const bool needsUpload = useUploadTask() || bodyFileURL() || bodyStreamProvider();
-    if (request) prepareBody(isGet, needsUpload);
-    if (mayAuthorizeNow && !isDataRequest && mayAuthorize() && !authorizer()->isAuthorizedRequest(request)) {
-        if (canShareSession()) setSession(nullptr);
-        return authorizeRequest();
+    const bool isSmall = prepareBody(next);
+    const bool isSigned = !mayAuthorize || !next.authorizer || !next.request || next.isDataRequest() ||
+                          !mayHaveCredentials(next.request->URL) || next.authorizer->isAuthorizedRequest(next.request);
+    if (!isSigned) {
+        if (next.canShareSession) setSession(nullptr);
+        return next.authorizer->authorizeRequest(next.request, [self = strong(this)](const NSError& error) {
+            error ? self->failToBeginFetchWithError(error) : self->beginFetchMayDelay(false, false);
+        });
     }
     {
         std::lock_guard guard(lock_);
-        if (retryEnabled_ && maxRetryInterval_ <= 0)
-            maxRetryInterval_ = isGet || method == "HEAD" ? longestRetryIntervalOfGet : longestRetryIntervalOfOthers;
+        if (retryEnabled_ && maxRetryInterval_ <= 0) maxRetryInterval_ = isSmall ? longestRetryIntervalOfGet : longestRetryIntervalOfOthers;
     }
-
-    beginTask(isDataRequest, needsUpload);
+    makeTask(next);
 }
 
-void BVKSessionFetcher::beginTask(bool isDataRequest, bool needsUpload) {
+void BVKSessionFetcher::makeTask(Try& next) {
     std::string complaint;
-    auto task = makeTask(isDataRequest, needsUpload, complaint);
-    for (int tries = 0; !task && canShareSession() && tries < mostGivenUpSessions; ++tries) {  // given up in this very moment
-        setSession(nullptr);
-        findSession(false);
-        task = makeTask(isDataRequest, needsUpload, complaint);
+    next.task = taskOf(next, complaint);
+    for (int tries = 0; !next.task && next.canShareSession && tries < mostGivenUpSessions; ++tries) {  // given up in this very moment
+        next.session = nullptr;
+        findSession(next);
+        next.task = taskOf(next, complaint);
     }
-    if (task) return startTask(task);
+    if (next.task) return startTask(next);
+    if (read(userStoppedFetching_)) return;
     NSLog(complaint);
     failToBeginFetchWithError(beginError(BVKSessionFetcherErrorNoTask));
 }
 
-void BVKSessionFetcher::startTask(const std::shared_ptr<NSURLSessionTask>& task) {
-    setSessionTask(task);
+void BVKSessionFetcher::startTask(Try& next) {
+    if (!next.taskDescription.empty()) next.task->setTaskDescription(next.taskDescription);
+    if (next.taskPriority >= 0) next.task->setPriority(next.taskPriority);
+    bool isStopUntold = false;  // of the try before
     {
         std::lock_guard guard(lock_);
-        hasDownloaded_ = !accumulateDataBlock_ && !std::dynamic_pointer_cast<NSURLSessionDownloadTask>(task);
-        if (!taskDescription_.empty()) task->setTaskDescription(taskDescription_);
-        if (taskPriority_ >= 0) task->setPriority(taskPriority_);
-        std::lock_guard classGuard(class_->lock);
-        if (!testBlock_) testBlock_ = class_->globalTestBlock;
-        isUsingTestBlock_ = testBlock_ != nullptr;
-    }
-    if (!skipBackgroundTask() && !isUsingBackgroundSession()) beginBackgroundTask();
-    sendStopNotificationIfNeeded();
-    addPersistedBackgroundSessionToDefaults();
-    {
-        std::lock_guard guard(lock_);
+        setSessionTask(next.task);
+        hasDownloaded_ = !callbacks_.accumulateDataBlock && !std::dynamic_pointer_cast<NSURLSessionDownloadTask>(next.task);
+        if (!callbacks_.testBlock) {
+            std::lock_guard classGuard(class_->lock);
+            callbacks_.testBlock = class_->globalTestBlock;
+        }
+        next.testBlock = callbacks_.testBlock;
+        isUsingTestBlock_ = next.testBlock != nullptr;
         if (!initialRequestDate_) initialRequestDate_ = Date::now();
-        isStopNotificationNeeded_ = true;
+        isStopUntold = std::exchange(isStopNotificationNeeded_, true);
     }
+    if (!next.skipBackgroundTask && !isUsingBackgroundSession()) beginBackgroundTask();
+    addPersistedBackgroundSessionToDefaults();
+    if (isStopUntold) postOnMainThread(kBVKSessionFetcherStoppedNotification);
     postOnMainThread(kBVKSessionFetcherStartedNotification);
-    if (const auto fetcherService = service()) fetcherService->fetcherDidBeginFetching(strong(this));
-    if (read(userStoppedFetching_)) return stopFetchReleasingCallbacks(true);  // meanwhile, when there was no task to stop yet
-    if (read(isUsingTestBlock_))
-        simulateFetchForTestBlock();
-    else
-        task->resume();
+    if (next.service) next.service->fetcherDidBeginFetching(strong(this));
 }
 
 /// The service's shared session where that will do, else one of its own.
-void BVKSessionFetcher::findSession(bool isRestoring) {
-    const bool mayShare = !isRestoring && !isUsingBackgroundSession() && sessionIdentifier().empty();
-    write(canShareSession_, mayShare);
-    if (session()) return;
-    const auto fetcherService = service();
+void BVKSessionFetcher::findSession(Try& next) {
+    next.canShareSession = !isUsingBackgroundSession() && next.sessionIdentifier.empty();
+    write(canShareSession_, next.canShareSession);
+    if (next.session) return;
     BVKSessionFetcherServiceProtocol::SharedSession shared;
-    if (mayShare && fetcherService) shared = fetcherService->sessionForFetcherCreation();
-    if (shared.session) return setSession(shared.session);
+    if (next.canShareSession && next.service) shared = next.service->sessionForFetcherCreation();
+    next.session = shared.session;
+    if (next.session) return setSession(next.session);
 
-    if (!configuration()) {
-        if (mayShare) {
-            setConfiguration(NSURLSessionConfiguration::ephemeralSessionConfiguration());
+    if (!next.configuration) {
+        if (next.canShareSession) {
+            next.configuration = NSURLSessionConfiguration::ephemeralSessionConfiguration();
         } else {
-            const std::string identifier = sessionIdentifier().empty() ? createSessionIdentifierWithMetadata() : sessionIdentifier();
+            if (next.sessionIdentifier.empty()) next.sessionIdentifier = createSessionIdentifierWithMetadata();
             {
                 std::lock_guard guard(class_->lock);
-                class_->fetchersByIdentifier[identifier] = weak(this);
+                class_->fetchersByIdentifier[next.sessionIdentifier] = weak(this);
             }
-            setConfiguration(NSURLSessionConfiguration::backgroundSessionConfigurationWithIdentifier(identifier));
+            next.configuration = NSURLSessionConfiguration::backgroundSessionConfigurationWithIdentifier(next.sessionIdentifier);
             usingBackgroundSession_ = true;
         }
+        setConfiguration(next.configuration);
     }
-    const auto adjusted = configuration()->copy();  // others may use the same one
-    adjusted->HTTPCookieStorage = cookieStorage();
-    if (auto adjust = configurationBlock()) adjust(*this, *adjusted);
+    const auto adjusted = next.configuration->copy();  // others may use the same one
+    adjusted->HTTPCookieStorage = next.cookieStorage;
+    if (next.configurationBlock) next.configurationBlock(*this, *adjusted);
     std::shared_ptr<NSURLSessionDelegate> delegate = strong(this);
     if (shared.creation) delegate = shared.creation->dispatcher;
-    setSession(make<NSURLSession>(adjusted, delegate, sessionDelegateQueue()));
-    write(shouldInvalidateSession_, !shared.creation);
-    if (fetcherService) fetcherService->fetcherDidCreateSession(strong(this));
+    next.session = make<NSURLSession>(adjusted, delegate, next.delegateQueue);
+    {
+        std::lock_guard guard(lock_);
+        session_ = next.session;
+        shouldInvalidateSession_ = !shared.creation;
+    }
+    if (next.service) next.service->fetcherDidCreateSession(strong(this));
 }
 
-void BVKSessionFetcher::prepareBody(bool& isGet, bool needsUpload) {
-    const auto request = mutableRequest();
-    const auto data = bodyData();
-    if (!data && !bodyFileURL() && !bodyStreamProvider() && !request->HTTPBodyStream) return;
-    if (isGet) {
-        request->HTTPMethod = "POST";
-        isGet = false;
-    }
-    if (data && !needsUpload) request->HTTPBody = data;
-    std::shared_ptr<BVKSessionFetcherLogging> logging;
-    {
-        std::lock_guard guard(class_->lock);
-        logging = class_->logging;
-    }
-    if (!data && request->HTTPBodyStream && logging) request->HTTPBodyStream = logging->loggedInputStream(*this, request->HTTPBodyStream);
+/// Whether it is a request that brings no body: those are given up sooner.
+bool BVKSessionFetcher::prepareBody(const Try& next) {
+    const auto& request = next.request;
+    if (!request) return true;
+    const std::string method = request->valueForHTTPHeaderField("X-HTTP-Method-Override").value_or(request->HTTPMethod);
+    const bool isGet = method.empty() || method == "GET";
+    const bool hasBody = next.bodyData || next.bodyFileURL || next.bodyStreamProvider || request->HTTPBodyStream;
+    if (isGet && hasBody) request->HTTPMethod = "POST";
+    if (next.bodyData && !next.needsUpload()) request->HTTPBody = next.bodyData;
+    if (!next.bodyData && request->HTTPBodyStream)
+        if (const auto logging = class_->currentLogging())
+            request->HTTPBodyStream = logging->loggedInputStream(*this, request->HTTPBodyStream);
+    return method == "HEAD" || (isGet && !hasBody);
 }
 
 /// Null when the session makes none; the complaint then says with what.
-std::shared_ptr<NSURLSessionTask> BVKSessionFetcher::makeTask(bool isDataRequest, bool needsUpload, std::string& complaint) {
-    const auto from = session();
-    const auto request = mutableRequest();
+std::shared_ptr<NSURLSessionTask> BVKSessionFetcher::taskOf(const Try& next, std::string& complaint) const {
+    const auto& from = next.session;
+    const auto& request = next.request;
     const auto checked = [&](std::shared_ptr<NSURLSessionTask> task, std::string_view message, const auto&... parts) {
         if (!task) complaint = format(message, parts...);
         return task;
     };
-    if (auto resumeData = downloadResumeData())
+    if (auto& resumeData = next.downloadResumeData)
         return checked(from->downloadTaskWithResumeData(*resumeData), "Failed downloadTaskWithResumeData for %@, resume data %tu bytes",
                        from, resumeData->size());
-    if (!isDataRequest && destinationFileURL())
+    if (!next.isDataRequest() && next.destinationFileURL)
         return checked(from->downloadTaskWithRequest(request), "Failed downloadTaskWithRequest for %@, %@", from, request);
-    if (!needsUpload) return checked(from->dataTaskWithRequest(request), "Failed dataTaskWithRequest for %@, %@", from, request);
-    if (const NSURL file = bodyFileURL())
+    if (!next.needsUpload()) return checked(from->dataTaskWithRequest(request), "Failed dataTaskWithRequest for %@, %@", from, request);
+    if (const NSURL& file = next.bodyFileURL)
         return checked(from->uploadTaskWithRequest(request, file), "Failed uploadTaskWithRequest for %@, %@, file %@", from, request,
                        file.path());
-    if (bodyStreamProvider())
+    if (next.bodyStreamProvider)
         return checked(from->uploadTaskWithStreamedRequest(request), "Failed uploadTaskWithStreamedRequest for %@, %@", from, request);
-    if (!bodyData()) NSLog(format("Upload task needs body data, %@", request));
-    const Data data = bodyData().value_or(Data());
+    if (!next.bodyData) NSLog(format("Upload task needs body data, %@", request));
+    const Data data = next.bodyData.value_or(Data());
     return checked(from->uploadTaskWithRequest(request, data), "Failed uploadTaskWithRequest for %@, %@, body data %tu bytes", from,
                    request, data.size());
 }
@@ -252,18 +274,9 @@ void BVKSessionFetcher::setSessionTask(std::shared_ptr<NSURLSessionTask> task) {
     std::lock_guard guard(lock_);
     if (sessionTask_ == task) return;
     sessionTask_ = std::move(task);
-    if (!sessionTask_ || request_) return;
-    request_ = sessionTask_->originalRequest()->mutableCopy();
-    meantFor_ = request_->URL;
-}
-
-void BVKSessionFetcher::resetReceived() {
-    std::vector<Data> dropped;  // dies outside the lock
-    std::lock_guard guard(lock_);
-    dropped.swap(downloaded_);
-    hasDownloaded_ = false;
-    downloadedLength_ = 0;
-    response_ = nullptr;
+    if (!sessionTask_ || settings_.request) return;
+    settings_.request = sessionTask_->originalRequest()->mutableCopy();
+    settings_.meantFor = settings_.request->URL;
 }
 
 void BVKSessionFetcher::failToBeginFetchWithError(NSError error) {
@@ -310,7 +323,7 @@ void BVKSessionFetcher::handOverResumeData(const NSError& taskError) {
     ResumeDataBlock block;
     {
         std::lock_guard guard(lock_);
-        block.swap(resumeDataBlock_);
+        block.swap(callbacks_.resumeDataBlock);
     }
     const Value info(taskError.userInfo());
     if (auto* resumeData = info[NSURLSessionDownloadTaskResumeData].getIf<Data>(); resumeData && block)
@@ -358,17 +371,17 @@ void BVKSessionFetcher::stopFetchReleasingCallbacks(bool release) {
     const bool systemWaits = systemCompletionHandler() != nullptr;
     {
         std::lock_guard guard(lock_);
-        fetcherService = service_;
-        request = request_;
-        stopped = authorizer_;
+        fetcherService = settings_.service;
+        request = settings_.request;
+        stopped = settings_.authorizer;
         if (const auto task = std::exchange(sessionTask_, nullptr)) {
             if (!isUsingTestBlock_) response_ = task->response();
             if (task->state() != NSURLSessionTask::NSURLSessionTaskStateCompleted) {
                 const auto download = std::dynamic_pointer_cast<NSURLSessionDownloadTask>(task);
-                if (download && resumeDataBlock_) {
+                if (download && callbacks_.resumeDataBlock) {
                     callbackGroup_->enter();
                     download->cancelByProducingResumeData(
-                        [this, alive, block = std::exchange(resumeDataBlock_, nullptr), queue = callbackQueue_](auto& data) {
+                        [this, alive, block = std::exchange(callbacks_.resumeDataBlock, nullptr), queue = callbacks_.queue](auto& data) {
                             if (data) invokeOnQueue(queue, AfterStop::Run, [block, data] { block(*data); });
                             callbackGroup_->leave();
                         });
@@ -400,9 +413,9 @@ bool BVKSessionFetcher::isFetching() {
     {
         std::lock_guard guard(lock_);
         if (sessionTask_ || retryTimer_) return true;
-        request = request_;
-        signer = authorizer_;
-        fetcherService = service_;
+        request = settings_.request;
+        signer = settings_.authorizer;
+        fetcherService = settings_.service;
     }
     if (!request) return false;
     return (signer && signer->isAuthorizingRequest(request)) || (fetcherService && fetcherService->isDelayingFetcher(strong(this)));
@@ -436,21 +449,7 @@ void BVKSessionFetcher::invokeOnQueue(const QueueRef& queue, AfterStop afterStop
     });
 }
 
-void BVKSessionFetcher::releaseCallbacks() {
-    write(callbackQueue_, nullptr);
-    write(completionHandler_, nullptr);
-    write(configurationBlock_, nullptr);
-    write(didReceiveResponseBlock_, nullptr);
-    write(willRedirectBlock_, nullptr);
-    write(sendProgressBlock_, nullptr);
-    write(receivedProgressBlock_, nullptr);
-    write(downloadProgressBlock_, nullptr);
-    write(accumulateDataBlock_, nullptr);
-    write(willCacheURLResponseBlock_, nullptr);
-    write(retryBlock_, nullptr);
-    write(testBlock_, nullptr);
-    write(resumeDataBlock_, nullptr);
-}
+void BVKSessionFetcher::releaseCallbacks() { write(callbacks_, {}); }
 
 void BVKSessionFetcher::postOnMainThread(const std::string& name, const Dictionary& userInfo) {
     auto post = [self = strong(this), name, userInfo] { NSNotificationCenter::defaultCenter().post(name, self, userInfo); };
@@ -488,17 +487,17 @@ void BVKSessionFetcher::setDownloadedData(std::optional<Data> data) {
 int64_t BVKSessionFetcher::bodyLength() {
     std::lock_guard guard(lock_);
     if (bodyLength_ != NSURLSessionTransferSizeUnknown) return bodyLength_;
-    if (bodyData_) return bodyLength_ = int64_t(bodyData_->size());
-    if (!bodyFileURL_) return bodyLength_;
-    if (auto attributes = NSFileManager::defaultManager().attributes(bodyFileURL_.path())) bodyLength_ = int64_t(attributes->size);
+    if (settings_.bodyData) return bodyLength_ = int64_t(settings_.bodyData->size());
+    if (!settings_.bodyFileURL) return bodyLength_;
+    if (auto attributes = NSFileManager::defaultManager().attributes(settings_.bodyFileURL.path())) bodyLength_ = int64_t(attributes->size);
     return bodyLength_;
 }
 
-void BVKSessionFetcher::setBodyData(std::optional<Data> data) { write(bodyData_, std::move(data)); }
+void BVKSessionFetcher::setBodyData(std::optional<Data> data) { write(settings_.bodyData, std::move(data)); }
 
 void BVKSessionFetcher::setMutableRequest(std::shared_ptr<NSMutableURLRequest> request) {
-    write(meantFor_, NSURL());
-    write(request_, std::move(request));
+    write(settings_.meantFor, NSURL());
+    write(settings_.request, std::move(request));
 }
 
 void BVKSessionFetcher::setDestinationFileURL(NSURL url) {
@@ -507,7 +506,7 @@ void BVKSessionFetcher::setDestinationFileURL(NSURL url) {
     if (!sessionIdentifier().empty())
         NSLog(format("%@: Destination File URL changed from (%@) to (%@) after session identifier has been created.", isa(),
                      old.absoluteString(), url.absoluteString()));
-    write(destinationFileURL_, std::move(url));
+    write(settings_.destinationFileURL, std::move(url));
 }
 
 std::shared_ptr<NSURLResponse> BVKSessionFetcher::response() const {
@@ -569,12 +568,7 @@ void BVKSessionFetcher::setLogging(std::shared_ptr<BVKSessionFetcherLogging> log
 }
 
 void BVKSessionFetcher::logNowWithError(const NSError& error) {
-    std::shared_ptr<BVKSessionFetcherLogging> logging;
-    {
-        std::lock_guard guard(class_->lock);
-        logging = class_->logging;
-    }
-    if (logging) logging->logFetchWithError(*this, error);
+    if (const auto logging = class_->currentLogging()) logging->logFetchWithError(*this, error);
 }
 
 void BVKSessionFetcher::setDeferResponseBodyLogging(bool defer) {

@@ -137,49 +137,53 @@ public:
 
     // What to fetch
 
-    std::shared_ptr<NSMutableURLRequest> mutableRequest() const { return read(request_); }
+    std::shared_ptr<NSMutableURLRequest> mutableRequest() const { return read(settings_.request); }
     void setMutableRequest(std::shared_ptr<NSMutableURLRequest> request);
-    std::optional<Data> bodyData() const { return read(bodyData_); }
+    std::optional<Data> bodyData() const { return read(settings_.bodyData); }
     void setBodyData(std::optional<Data> data);
-    NSURL bodyFileURL() const { return read(bodyFileURL_); }
-    void setBodyFileURL(NSURL url) { write(bodyFileURL_, std::move(url)); }
-    BodyStreamProvider bodyStreamProvider() const { return read(bodyStreamProvider_); }
-    void setBodyStreamProvider(BodyStreamProvider provider) { write(bodyStreamProvider_, std::move(provider)); }
+    NSURL bodyFileURL() const { return read(settings_.bodyFileURL); }
+    void setBodyFileURL(NSURL url) { write(settings_.bodyFileURL, std::move(url)); }
+    BodyStreamProvider bodyStreamProvider() const { return read(settings_.bodyStreamProvider); }
+    void setBodyStreamProvider(BodyStreamProvider provider) { write(settings_.bodyStreamProvider, std::move(provider)); }
     int64_t bodyLength();
-    bool useUploadTask() const { return read(useUploadTask_); }
-    void setUseUploadTask(bool use) { write(useUploadTask_, use); }
-    NSURL destinationFileURL() const { return read(destinationFileURL_); }  // none: the body is kept in memory
+    bool useUploadTask() const { return read(settings_.useUploadTask); }
+    void setUseUploadTask(bool use) { write(settings_.useUploadTask, use); }
+    NSURL destinationFileURL() const { return read(settings_.destinationFileURL); }  // none: the body is kept in memory
     void setDestinationFileURL(NSURL url);
-    std::optional<Data> downloadResumeData() const { return read(downloadResumeData_); }
-    void setDownloadResumeData(std::optional<Data> data) { write(downloadResumeData_, std::move(data)); }
+    std::optional<Data> downloadResumeData() const { return read(settings_.downloadResumeData); }
+    void setDownloadResumeData(std::optional<Data> data) { write(settings_.downloadResumeData, std::move(data)); }
 
     // Sessions
 
-    std::shared_ptr<NSURLSessionConfiguration> configuration() const { return read(configuration_); }
-    void setConfiguration(std::shared_ptr<NSURLSessionConfiguration> configuration) { write(configuration_, std::move(configuration)); }
-    ConfigurationBlock configurationBlock() const { return read(configurationBlock_); }
-    void setConfigurationBlock(ConfigurationBlock block) { write(configurationBlock_, std::move(block)); }
+    std::shared_ptr<NSURLSessionConfiguration> configuration() const { return read(settings_.configuration); }
+    void setConfiguration(std::shared_ptr<NSURLSessionConfiguration> configuration) {
+        write(settings_.configuration, std::move(configuration));
+    }
+    ConfigurationBlock configurationBlock() const { return read(callbacks_.configurationBlock); }
+    void setConfigurationBlock(ConfigurationBlock block) { write(callbacks_.configurationBlock, std::move(block)); }
     std::shared_ptr<NSURLSession> session() const { return read(session_); }
     void setSession(std::shared_ptr<NSURLSession> session) { write(session_, std::move(session)); }
     std::shared_ptr<NSURLSessionTask> sessionTask() const { return read(sessionTask_); }
     bool canShareSession() const { return read(canShareSession_); }
-    std::string taskDescription() const { return read(taskDescription_); }
-    void setTaskDescription(std::string description) { write(taskDescription_, std::move(description)); }
-    float taskPriority() const { return read(taskPriority_); }  // below 0: the platform's own
-    void setTaskPriority(float priority) { write(taskPriority_, priority); }
-    QueueRef callbackQueue() const { return read(callbackQueue_); }  // null once the fetch is over
-    void setCallbackQueue(QueueRef queue) { write(callbackQueue_, queue ? queue : process_.main); }
-    QueueRef sessionDelegateQueue() const { return read(delegateQueue_); }
-    void setSessionDelegateQueue(QueueRef queue) { write(delegateQueue_, queue ? queue : process_.main); }
-    std::shared_ptr<NSHTTPCookieStorage> cookieStorage() const { return read(cookieStorage_); }  // null: all such fetchers share one
-    void setCookieStorage(std::shared_ptr<NSHTTPCookieStorage> storage) { write(cookieStorage_, std::move(storage)); }
+    std::string taskDescription() const { return read(settings_.taskDescription); }
+    void setTaskDescription(std::string description) { write(settings_.taskDescription, std::move(description)); }
+    float taskPriority() const { return read(settings_.taskPriority); }  // below 0: the platform's own
+    void setTaskPriority(float priority) { write(settings_.taskPriority, priority); }
+    QueueRef callbackQueue() const { return read(callbacks_.queue); }  // null once the fetch is over
+    void setCallbackQueue(QueueRef queue) { write(callbacks_.queue, queue ? queue : process_.main); }
+    QueueRef sessionDelegateQueue() const { return read(settings_.delegateQueue); }
+    void setSessionDelegateQueue(QueueRef queue) { write(settings_.delegateQueue, queue ? queue : process_.main); }
+    std::shared_ptr<NSHTTPCookieStorage> cookieStorage() const {
+        return read(settings_.cookieStorage);
+    }  // null: all such fetchers share one
+    void setCookieStorage(std::shared_ptr<NSHTTPCookieStorage> storage) { write(settings_.cookieStorage, std::move(storage)); }
     /// 0: as without a storage; 1: unchanged; 2: the platform's shared one; 3: a new one for this fetcher alone.
     void setCookieStorageMethod(int64_t method);
 
     // Trust
 
-    std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer() const { return read(authorizer_); }
-    void setAuthorizer(std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer) { write(authorizer_, std::move(authorizer)); }
+    std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer() const { return read(settings_.authorizer); }
+    void setAuthorizer(std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer) { write(settings_.authorizer, std::move(authorizer)); }
     std::shared_ptr<NSURLCredential> credential() const { return read(credential_); }
     void setCredential(std::shared_ptr<NSURLCredential> credential) { write(credential_, std::move(credential)); }
     std::shared_ptr<NSURLCredential> proxyCredential() const { return read(proxyCredential_); }
@@ -194,8 +198,8 @@ public:
 
     // The service
 
-    std::shared_ptr<BVKSessionFetcherServiceProtocol> service() const { return read(service_); }
-    void setService(std::shared_ptr<BVKSessionFetcherServiceProtocol> service) { write(service_, std::move(service)); }
+    std::shared_ptr<BVKSessionFetcherServiceProtocol> service() const { return read(settings_.service); }
+    void setService(std::shared_ptr<BVKSessionFetcherServiceProtocol> service) { write(settings_.service, std::move(service)); }
     std::string serviceHost() const { return read(serviceHost_); }  // where the service counts it
     void setServiceHost(std::string host) { write(serviceHost_, std::move(host)); }
     int64_t servicePriority() const { return servicePriority_; }  // lower ones first; INT64_MIN never waits
@@ -203,32 +207,32 @@ public:
 
     // Callbacks
 
-    CompletionHandler completionHandler() const { return read(completionHandler_); }
-    virtual void setCompletionHandler(CompletionHandler completion) { write(completionHandler_, std::move(completion)); }
-    ResponseBlock didReceiveResponseBlock() const { return read(didReceiveResponseBlock_); }
-    void setDidReceiveResponseBlock(ResponseBlock block) { write(didReceiveResponseBlock_, std::move(block)); }
-    RedirectBlock willRedirectBlock() const { return read(willRedirectBlock_); }
-    void setWillRedirectBlock(RedirectBlock block) { write(willRedirectBlock_, std::move(block)); }
-    ProgressBlock sendProgressBlock() const { return read(sendProgressBlock_); }
-    void setSendProgressBlock(ProgressBlock block) { write(sendProgressBlock_, std::move(block)); }
-    AccumulateBlock accumulateDataBlock() const { return read(accumulateDataBlock_); }
-    void setAccumulateDataBlock(AccumulateBlock block) { write(accumulateDataBlock_, std::move(block)); }
-    ReceivedBlock receivedProgressBlock() const { return read(receivedProgressBlock_); }
-    void setReceivedProgressBlock(ReceivedBlock block) { write(receivedProgressBlock_, std::move(block)); }
-    ProgressBlock downloadProgressBlock() const { return read(downloadProgressBlock_); }
-    void setDownloadProgressBlock(ProgressBlock block) { write(downloadProgressBlock_, std::move(block)); }
-    CacheBlock willCacheURLResponseBlock() const { return read(willCacheURLResponseBlock_); }
-    void setWillCacheURLResponseBlock(CacheBlock block) { write(willCacheURLResponseBlock_, std::move(block)); }
-    ResumeDataBlock resumeDataBlock() const { return read(resumeDataBlock_); }
-    void setResumeDataBlock(ResumeDataBlock block) { write(resumeDataBlock_, std::move(block)); }
+    CompletionHandler completionHandler() const { return read(callbacks_.completionHandler); }
+    virtual void setCompletionHandler(CompletionHandler completion) { write(callbacks_.completionHandler, std::move(completion)); }
+    ResponseBlock didReceiveResponseBlock() const { return read(callbacks_.didReceiveResponseBlock); }
+    void setDidReceiveResponseBlock(ResponseBlock block) { write(callbacks_.didReceiveResponseBlock, std::move(block)); }
+    RedirectBlock willRedirectBlock() const { return read(callbacks_.willRedirectBlock); }
+    void setWillRedirectBlock(RedirectBlock block) { write(callbacks_.willRedirectBlock, std::move(block)); }
+    ProgressBlock sendProgressBlock() const { return read(callbacks_.sendProgressBlock); }
+    void setSendProgressBlock(ProgressBlock block) { write(callbacks_.sendProgressBlock, std::move(block)); }
+    AccumulateBlock accumulateDataBlock() const { return read(callbacks_.accumulateDataBlock); }
+    void setAccumulateDataBlock(AccumulateBlock block) { write(callbacks_.accumulateDataBlock, std::move(block)); }
+    ReceivedBlock receivedProgressBlock() const { return read(callbacks_.receivedProgressBlock); }
+    void setReceivedProgressBlock(ReceivedBlock block) { write(callbacks_.receivedProgressBlock, std::move(block)); }
+    ProgressBlock downloadProgressBlock() const { return read(callbacks_.downloadProgressBlock); }
+    void setDownloadProgressBlock(ProgressBlock block) { write(callbacks_.downloadProgressBlock, std::move(block)); }
+    CacheBlock willCacheURLResponseBlock() const { return read(callbacks_.willCacheURLResponseBlock); }
+    void setWillCacheURLResponseBlock(CacheBlock block) { write(callbacks_.willCacheURLResponseBlock, std::move(block)); }
+    ResumeDataBlock resumeDataBlock() const { return read(callbacks_.resumeDataBlock); }
+    void setResumeDataBlock(ResumeDataBlock block) { write(callbacks_.resumeDataBlock, std::move(block)); }
 
     // Trying again
 
     bool isRetryEnabled() const { return read(retryEnabled_); }
     void setRetryEnabled(bool enabled);
     /// Has the last word on each retry, by calling `response`.
-    RetryBlock retryBlock() const { return read(retryBlock_); }
-    void setRetryBlock(RetryBlock block) { write(retryBlock_, std::move(block)); }
+    RetryBlock retryBlock() const { return read(callbacks_.retryBlock); }
+    void setRetryBlock(RetryBlock block) { write(callbacks_.retryBlock, std::move(block)); }
     double maxRetryInterval() const { return read(maxRetryInterval_); }  // seconds; -1: not set
     void setMaxRetryInterval(double seconds) { write(maxRetryInterval_, seconds > 0 ? seconds : -1); }
     double minRetryInterval() const;
@@ -242,8 +246,8 @@ public:
 
     // Background sessions: the system goes on with them when the program has ended.
 
-    virtual bool useBackgroundSession() const { return read(useBackgroundSession_); }
-    virtual void setUseBackgroundSession(bool use) { write(useBackgroundSession_, use); }
+    virtual bool useBackgroundSession() const { return read(settings_.useBackgroundSession); }
+    virtual void setUseBackgroundSession(bool use) { write(settings_.useBackgroundSession, use); }
     bool isUsingBackgroundSession() const { return usingBackgroundSession_; }
     std::string sessionIdentifier() const { return read(sessionIdentifier_); }  // empty: none
     void setSessionIdentifier(const std::string& identifier);
@@ -264,8 +268,8 @@ public:
     static void setSystemCompletionHandler(Job handler, const std::string& identifier);
     static Job systemCompletionHandlerForSessionIdentifier(const std::string& identifier);
     UIApplication::BackgroundTask backgroundTaskIdentifier() const { return read(backgroundTaskIdentifier_); }
-    bool skipBackgroundTask() const { return read(skipBackgroundTask_); }
-    void setSkipBackgroundTask(bool skip) { write(skipBackgroundTask_, skip); }
+    bool skipBackgroundTask() const { return read(settings_.skipBackgroundTask); }
+    void setSkipBackgroundTask(bool skip) { write(settings_.skipBackgroundTask, skip); }
     static UIApplication& fetcherUIApplication();
     static void setSubstituteUIApplication(std::shared_ptr<UIApplication> application);
     static void setUserDefaults(NSUserDefaults& defaults);  // in place of the standard ones
@@ -288,9 +292,9 @@ public:
 
     // Simulated answers
 
-    TestBlock testBlock() const { return read(testBlock_); }
+    TestBlock testBlock() const { return read(callbacks_.testBlock); }
     /// Answers in place of the network; three times nothing lets the fetch go there after all.
-    void setTestBlock(TestBlock block) { write(testBlock_, std::move(block)); }
+    void setTestBlock(TestBlock block) { write(callbacks_.testBlock, std::move(block)); }
     static void setGlobalTestBlock(TestBlock block);  // for all fetchers that have none
 
     // The record for developers
@@ -354,24 +358,23 @@ private:
     struct ClassState;  // what all fetchers of a process have in common
     static std::shared_ptr<ClassState> classState();
 
+    struct Try;
     NSError beginError(BVKSessionFetcherError code) const;
-    NSError whatForbidsBeginning();
-    bool noteBeginning(const NSURL& url);
-    void findSession(bool isRestoring);
-    void prepareBody(bool& isGet, bool needsUpload);
-    void beginTask(bool isDataRequest, bool needsUpload);
-    std::shared_ptr<NSURLSessionTask> makeTask(bool isDataRequest, bool needsUpload, std::string& complaint);
-    void startTask(const std::shared_ptr<NSURLSessionTask>& task);
+    bool take(Try& next);
+    NSError whatForbids(const Try& next) const;
+    void prepare(Try& next, bool mayDelay, bool mayAuthorize);
+    void findSession(Try& next);
+    bool prepareBody(const Try& next);
+    void makeTask(Try& next);
+    std::shared_ptr<NSURLSessionTask> taskOf(const Try& next, std::string& complaint) const;
+    void startTask(Try& next);
     void setSessionTask(std::shared_ptr<NSURLSessionTask> task);
-    void resetReceived();
 
     void invokeFetchCallbacks(const std::optional<Data>& data, const NSError& error);
     void postOnMainThread(const std::string& name, const Dictionary& userInfo = {});
     void sendStopNotificationIfNeeded();
 
-    void authorizeRequest();
     bool mayHaveCredentials(const NSURL& url) const;
-    bool mayAuthorize() const;
     void shouldRetryNow(int64_t status, const NSError& error, bool forceAssumeRetry, std::function<void(bool)> response);
     NSError statusError(int64_t status) const;
     std::optional<double> retryAfterInterval() const;
@@ -380,14 +383,14 @@ private:
     void destroyRetryTimer();
     void retryFetch();
 
-    void simulateFetchForTestBlock();
+    void simulateFetch(const TestBlock& answers);
     void simulateBody(std::shared_ptr<NSHTTPURLResponse> response, std::optional<Data> responseData, NSError error);
     void simulateDataCallbacks(std::optional<Data> body, std::shared_ptr<NSHTTPURLResponse> response, std::optional<Data> responseData,
                                NSError error);
     void simulateByteTransferReport(int64_t length, const ProgressBlock& block);
 
     void restoreFromMetadata();
-    void checkRestoredSession();
+    void checkRestoredSession(NSURLSession& session);
     void beginBackgroundTask();
     void endBackgroundTask();
     void addPersistedBackgroundSessionToDefaults();
@@ -398,50 +401,59 @@ private:
     const std::shared_ptr<ClassState> class_;
     const std::shared_ptr<Group> callbackGroup_ = make<Group>();
 
-    // All guarded by the lock.
-    std::shared_ptr<NSMutableURLRequest> request_;
-    NSURL meantFor_;  // whose server the caller's credentials are for; redirects don't change it
-    std::optional<Data> bodyData_, downloadResumeData_;
-    NSURL bodyFileURL_, destinationFileURL_, redirectedFromURL_;
-    BodyStreamProvider bodyStreamProvider_;
+    // All that follows is guarded by the lock.
+
+    struct Settings {
+        std::shared_ptr<NSMutableURLRequest> request;
+        NSURL meantFor;  // whose server the caller's credentials are for; redirects don't change it
+        std::optional<Data> bodyData, downloadResumeData;
+        NSURL bodyFileURL, destinationFileURL;
+        BodyStreamProvider bodyStreamProvider;
+        bool useUploadTask = false, useBackgroundSession = false, skipBackgroundTask = false;
+        std::shared_ptr<NSURLSessionConfiguration> configuration;
+        std::string taskDescription;
+        float taskPriority = -1;
+        QueueRef delegateQueue;
+        std::shared_ptr<NSHTTPCookieStorage> cookieStorage;
+        std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer;
+        std::shared_ptr<BVKSessionFetcherServiceProtocol> service;
+    };
+    Settings settings_;
+
+    struct Callbacks {  // all let go when the fetch is over
+        QueueRef queue;
+        CompletionHandler completionHandler;
+        ConfigurationBlock configurationBlock;
+        ResponseBlock didReceiveResponseBlock;
+        RedirectBlock willRedirectBlock;
+        ProgressBlock sendProgressBlock, downloadProgressBlock;
+        AccumulateBlock accumulateDataBlock;
+        ReceivedBlock receivedProgressBlock;
+        CacheBlock willCacheURLResponseBlock;
+        ResumeDataBlock resumeDataBlock;
+        RetryBlock retryBlock;
+        TestBlock testBlock;
+    };
+    Callbacks callbacks_;
+
     int64_t bodyLength_ = NSURLSessionTransferSizeUnknown, downloadedLength_ = 0;
-    bool useUploadTask_ = false;
     std::vector<Data> downloaded_;  // in pieces
     bool hasDownloaded_ = false;    // even if there is nothing in it
     std::shared_ptr<NSURLResponse> response_;
-
-    std::shared_ptr<NSURLSessionConfiguration> configuration_;
-    ConfigurationBlock configurationBlock_;
+    NSURL redirectedFromURL_;
     std::shared_ptr<NSURLSession> session_;
     std::shared_ptr<NSURLSessionTask> sessionTask_;
     bool canShareSession_ = false, shouldInvalidateSession_ = false;
-    std::string taskDescription_;
-    float taskPriority_ = -1;
-    QueueRef callbackQueue_, delegateQueue_;
-    std::shared_ptr<NSHTTPCookieStorage> cookieStorage_;
 
-    std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer_;
     std::shared_ptr<NSURLCredential> credential_, proxyCredential_;
     bool allowInvalidServerCertificates_ = false, allowLocalhostRequest_ = false;
     std::vector<std::string> allowedInsecureSchemes_;
-
-    std::shared_ptr<BVKSessionFetcherServiceProtocol> service_;
     std::string serviceHost_;
     std::atomic<int64_t> servicePriority_ = 0;  // without the lock: the service asks all that wait or run, again and again
-
-    CompletionHandler completionHandler_;
-    ResponseBlock didReceiveResponseBlock_;
-    RedirectBlock willRedirectBlock_;
-    ProgressBlock sendProgressBlock_, downloadProgressBlock_;
-    AccumulateBlock accumulateDataBlock_;
-    ReceivedBlock receivedProgressBlock_;
-    CacheBlock willCacheURLResponseBlock_;
-    ResumeDataBlock resumeDataBlock_;
     bool userStoppedFetching_ = false, isStopNotificationNeeded_ = false;
     NSError downloadFinishedError_;
 
     bool retryEnabled_ = false, hasAttemptedAuthRefresh_ = false;
-    RetryBlock retryBlock_;
     mutable double minRetryInterval_ = 0;  // 0: drawn when it is first asked for, which most fetches never need
     double maxRetryInterval_ = -1, retryFactor_ = 0, lastRetryInterval_ = 0;
     uint64_t retryCount_ = 0;
@@ -450,8 +462,7 @@ private:
     uint64_t timesStoppedAllBefore_ = 0;  // it first began
 
     std::atomic<bool> usingBackgroundSession_ = false;  // without the lock, as above
-    bool useBackgroundSession_ = false;
-    bool didCreateSessionIdentifier_ = false, wasCreatedFromBackgroundSession_ = false, skipBackgroundTask_ = false;
+    bool didCreateSessionIdentifier_ = false, wasCreatedFromBackgroundSession_ = false;
     std::string sessionIdentifier_, sessionIdentifierUUID_;
     Dictionary sessionUserInfo_;
     UIApplication::BackgroundTask backgroundTaskIdentifier_ = UIApplication::UIBackgroundTaskInvalid;
@@ -459,7 +470,6 @@ private:
     Value userData_;
     Dictionary properties_;
     std::string comment_ = "(No fetcher comment set)";
-    TestBlock testBlock_;
     bool isUsingTestBlock_ = false;
     std::string log_, logRequestBody_, logResponseBody_, loggedStreamData_;
     bool deferResponseBodyLogging_ = false, hasLoggedError_ = false;

@@ -58,8 +58,8 @@ void BVKSessionFetcher::setSessionIdentifier(const std::string& identifier) {
 void BVKSessionFetcher::restoreFromMetadata() {
     const Value metadata(sessionIdentifierMetadata().value_or(Dictionary()));
     std::lock_guard guard(lock_);
-    if (auto* url = metadata[destinationKey].getIf<std::string>()) destinationFileURL_ = NSURL::fromString(*url);
-    if (auto* url = metadata[bodyKey].getIf<std::string>()) bodyFileURL_ = NSURL::fromString(*url);
+    if (auto* url = metadata[destinationKey].getIf<std::string>()) settings_.destinationFileURL = NSURL::fromString(*url);
+    if (auto* url = metadata[bodyKey].getIf<std::string>()) settings_.bodyFileURL = NSURL::fromString(*url);
 }
 
 Dictionary BVKSessionFetcher::sessionUserInfo() {
@@ -116,9 +116,9 @@ std::vector<std::shared_ptr<BVKSessionFetcher>> BVKSessionFetcher::fetchersForBa
     return fetchers;
 }
 
-void BVKSessionFetcher::checkRestoredSession() {
+void BVKSessionFetcher::checkRestoredSession(NSURLSession& session) {
     write(shouldInvalidateSession_, true);
-    session()->getTasksWithCompletionHandler([self = strong(this)](auto& tasks) {
+    session.getTasksWithCompletionHandler([self = strong(this)](auto& tasks) {
         if (!tasks.empty()) return;  // they report by themselves
         self->process_.main->after(waitForLostTask, [self] {
             if (self->sessionTask()) return;

@@ -24,7 +24,7 @@ void BVKSessionFetcher::willPerformHTTPRedirection(const Session&, const Task& t
     logNowWithError({});
 
     auto follow = [self = strong(this), completion](const std::shared_ptr<NSURLRequest>& chosen) {
-        if (chosen) self->write(self->request_, chosen->mutableCopy());
+        if (chosen) self->write(self->settings_.request, chosen->mutableCopy());
         completion(chosen);
     };
     if (const auto decide = willRedirectBlock())
@@ -42,7 +42,7 @@ void BVKSessionFetcher::didReceiveResponse(const Session&, const Task& task, con
             std::lock_guard guard(self->lock_);
             const bool hadBytes = std::exchange(self->downloadedLength_, 0) > 0;
             self->downloaded_.clear();
-            if (disposition != NSURLSessionResponseCancel && hadBytes) startsAgain = self->accumulateDataBlock_;
+            if (disposition != NSURLSessionResponseCancel && hadBytes) startsAgain = self->callbacks_.accumulateDataBlock;
         }
         if (startsAgain) self->invokeOnCallbackQueue(AfterStop::Skip, [startsAgain] { startsAgain({}); });
         completion(disposition);
@@ -89,12 +89,7 @@ void BVKSessionFetcher::needNewBodyStream(const Session&, const Task& task, cons
     setSessionTask(task);
     BodyStreamProvider provider = bodyStreamProvider();
     if (!provider) return completion(nullptr);
-    std::shared_ptr<BVKSessionFetcherLogging> logging;
-    {
-        std::lock_guard guard(class_->lock);
-        logging = class_->logging;
-    }
-    if (logging) provider = logging->loggedStreamProvider(*this, provider);
+    if (const auto logging = class_->currentLogging()) provider = logging->loggedStreamProvider(*this, provider);
     invokeOnCallbackQueue(AfterStop::Skip, [provider, completion] { provider(completion); });
 }
 
@@ -113,14 +108,14 @@ void BVKSessionFetcher::didReceiveData(const Session&, const Task& task, const D
     AccumulateBlock take;
     {
         std::lock_guard guard(lock_);
-        take = accumulateDataBlock_;
+        take = callbacks_.accumulateDataBlock;
         if (take) {
             downloadedLength_ += int64_t(data.size());
         } else if (!userStoppedFetching_) {
             hasDownloaded_ = true;
             downloaded_.push_back(data);
             downloadedLength_ += int64_t(data.size());
-            report = receivedProgressBlock_;
+            report = callbacks_.receivedProgressBlock;
         }
     }
     if (take) return invokeOnCallbackQueue(AfterStop::Skip, [take, data] { take(data); });

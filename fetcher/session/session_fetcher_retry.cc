@@ -69,9 +69,11 @@ void BVKSessionFetcher::shouldRetryNow(int64_t status, const NSError& taskError,
     if (read(userStoppedFetching_)) return response(false);
     bool willSignAgain = false;
     const auto signer = authorizer();
-    if (status == 401 && signer && mayAuthorize() && !read(hasAttemptedAuthRefresh_) && signer->primeForRefresh()) {
+    const auto request = mutableRequest();
+    if (status == 401 && signer && request && mayHaveCredentials(request->URL) && !read(hasAttemptedAuthRefresh_) &&
+        signer->primeForRefresh()) {
         write(hasAttemptedAuthRefresh_, true);
-        mutableRequest()->setValue({}, "Authorization");
+        request->setValue({}, "Authorization");
         willSignAgain = true;
     }
     bool isWindowOpen = false;
@@ -139,7 +141,7 @@ void BVKSessionFetcher::retryFetch() {
         std::lock_guard guard(lock_);
         if (!sessionIdentifier_.empty() && didCreateSessionIdentifier_) {
             forgetSessionIdentifier();
-            configuration_ = nullptr;
+            settings_.configuration = nullptr;
         }
         if (canShareSession_) session_ = nullptr;
     }
@@ -151,18 +153,7 @@ void BVKSessionFetcher::retryFetch() {
 /// The caller's credentials are for the server that the caller has named: where a redirect has led, nobody signs or logs in.
 bool BVKSessionFetcher::mayHaveCredentials(const NSURL& url) const {
     std::lock_guard guard(lock_);
-    return !meantFor_ || mayShareCredentials(meantFor_, url);
-}
-
-bool BVKSessionFetcher::mayAuthorize() const {
-    std::lock_guard guard(lock_);
-    return authorizer_ && request_ && mayHaveCredentials(request_->URL);
-}
-
-void BVKSessionFetcher::authorizeRequest() {
-    authorizer()->authorizeRequest(mutableRequest(), [self = strong(this)](const NSError& error) {
-        error ? self->failToBeginFetchWithError(error) : self->beginFetchMayDelay(false, false);
-    });
+    return !settings_.meantFor || mayShareCredentials(settings_.meantFor, url);
 }
 
 }  // namespace dulm

@@ -12,13 +12,13 @@ void BVKSessionFetcher::setGlobalTestBlock(TestBlock block) {
     state.globalTestBlock = std::move(block);
 }
 
-void BVKSessionFetcher::simulateFetchForTestBlock() {
-    testBlock()(strong(this), [self = strong(this)](std::shared_ptr<NSHTTPURLResponse> response, std::optional<Data> data, NSError error) {
+void BVKSessionFetcher::simulateFetch(const TestBlock& answers) {
+    answers(strong(this), [self = strong(this)](std::shared_ptr<NSHTTPURLResponse> response, std::optional<Data> data, NSError error) {
         if (response || data || error) return self->simulateBody(std::move(response), std::move(data), std::move(error));
         std::shared_ptr<NSURLSessionTask> task;  // the network shall answer after all
         {
             std::lock_guard guard(self->lock_);
-            self->testBlock_ = nullptr;
+            self->callbacks_.testBlock = nullptr;
             self->isUsingTestBlock_ = false;
             task = self->sessionTask_;
         }
@@ -104,7 +104,7 @@ bool BVKSessionFetcher::waitForCompletionWithTimeout(double timeout) {
         {
             std::lock_guard guard(lock_);
             if (sessionTask_ && sessionTask_->state() != NSURLSessionTask::NSURLSessionTaskStateCompleted) return false;
-            if (completionHandler_ || retryTimer_) return false;
+            if (callbacks_.completionHandler || retryTimer_) return false;
         }
         return callbackGroup_->wait(turnsTheLoop ? Duration(0) : waitForCallbacks);
     };

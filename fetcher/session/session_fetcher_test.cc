@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "fetcher/session/fetcher_service.h"
+#include "fetcher/testing/begin_and_stop.h"
 #include "fetcher/testing/outcome.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/notification_center.h"
@@ -38,6 +39,7 @@ struct FetcherFixture {
 };
 
 ServerAnswer ok(const std::string& body = "fine") { return {.body = body}; }
+
 TEST(SessionFetcher, FetchesFromARealServer) {
     RealWorld world;
     auto server = make<HTTPServer>([](auto& request) { return ServerAnswer{.body = request.method + " " + request.body}; });
@@ -202,22 +204,6 @@ TEST(SessionFetcher, StoppingWhileItWaitsEndsIt) {
 
 // Who signs, and for whom
 
-struct Signer : NSObject, BVKFetcherAuthorizationProtocol {
-    int tokens = 1, refreshes = 0;
-    bool isBroken = false;
-    void authorizeRequest(const Request& request, std::function<void(const NSError&)> didFinish) override {
-        if (isBroken) return didFinish(NSError("signer", 7));
-        request->setValue("Bearer " + std::to_string(tokens), "Authorization");
-        didFinish({});
-    }
-    void stopAuthorization() override {}
-    void stopAuthorizationForRequest(const Request&) override {}
-    bool isAuthorizingRequest(const Request&) override { return false; }
-    bool isAuthorizedRequest(const Request& request) override { return request->valueForHTTPHeaderField("Authorization").has_value(); }
-    std::string userEmail() override { return "me@quemba.test"; }
-    bool primeForRefresh() override { return ++refreshes, ++tokens; }
-};
-
 TEST(SessionFetcher, FreshCredentialsAreTriedOnce) {
     FetcherFixture f;
     f.servers.on("https://quemba.test/",
@@ -295,6 +281,37 @@ TEST(SessionFetcher, ServersAreTrustedAfterACheck) {
         fetcher->setAllowInvalidServerCertificates(true);
         EXPECT_EQ(f.fetch(fetcher).text(), "fine");
     }
+}
+
+// Stopped at any moment
+
+template <class W>
+void beginAndStop(W& world, const std::string& url, int rounds) {
+    const auto service = make<BVKSessionFetcherService>();
+    service->setMaxRunningFetchersPerHost(2);
+    service->setRetryEnabled(true);
+    service->setMinRetryInterval(0.0001);
+    const auto signer = make<Signer>();
+    beginAndStop(world, rounds, [&](int i) {
+        const auto fetcher = i % 3 ? service->fetcherWithURLString(url) : BVKSessionFetcher::fetcherWithURLString(url);
+        fetcher->setAuthorizer(signer);
+        fetcher->setBodyData(Data(std::string("x")));
+        if (i % 4 == 0)
+            fetcher->setTestBlock([](auto&, auto& answer) { answer(nullptr, {}, NSError(BVKSessionFetcherStatusDomain, 401)); });
+        return fetcher;
+    });
+    EXPECT_EQ(service->numberOfFetchers(), 0);
+}
+
+TEST(SessionFetcher, MayBeStoppedWhileAnotherThreadBeginsIt) {
+    for (int seed = 0; seed < seeds(200); ++seed) {
+        SimulatedWorld world(seed);
+        ScriptedServer::install().on("https://quemba.test/", always({.status = 401}));
+        beginAndStop(world, "https://quemba.test/", 12);
+    }
+    RealWorld world;
+    const auto server = make<HTTPServer>([](auto&) { return ServerAnswer{.status = 401}; });
+    beginAndStop(world, server->url("/"), 2000);
 }
 
 // Bodies
