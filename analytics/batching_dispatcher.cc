@@ -126,7 +126,7 @@ void DZWBatchingDispatcher::dispatchWithCompletionHandler(DZWDispatchHandler han
 
 void DZWBatchingDispatcher::dispatchOnce(const DZWDispatchHandler& handler) {
     if (!canDispatch() || connection_) return finishDispatch(handler, DZWDispatchResult::NoData);
-    if (batchFailedTime_ && Date::now() - *batchFailedTime_ > settings_.batchRetryInterval) batchFailedTime_.reset();
+    if (isTimeAgain(batchFailedTime_, settings_.batchRetryInterval)) batchFailedTime_.reset();
     const Batch hits = hitsForDispatch();
     if (hits.empty()) {
         change(hasHits_, false);

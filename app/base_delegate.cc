@@ -12,15 +12,14 @@ constexpr Duration urgentMemoryWarningWithin = 6s;
 void JEUBaseAppDelegate::applicationDidReceiveMemoryWarning(UIApplication&) {
     ++memoryWarnings_;
     NSNotificationCenter::defaultCenter().post(kJEUApplicationDidReceiveMemoryWarning);
-    const Date now = Date::now();
-    const bool isUrgent = lastMemoryWarningTime_ && now - *lastMemoryWarningTime_ < seconds(urgentMemoryWarningWithin);
+    const bool isUrgent = !isTimeAgain(lastMemoryWarningTime_, seconds(urgentMemoryWarningWithin));
     if (isUrgent) {
         NSUserDefaults::standardUserDefaults().setObject(true, kJEUReceivedUrgentMemoryWarningKey);
         NSUserDefaults::standardUserDefaults().synchronize();
         NSNotificationCenter::defaultCenter().post(kJEUUrgentMemoryWarning);
     }
     JEUAnalytics::receivedMemoryWarningUrgent(isUrgent, uint64_t(memoryWarnings_));
-    lastMemoryWarningTime_ = now;
+    lastMemoryWarningTime_ = Date::now();
 }
 
 }  // namespace dulm

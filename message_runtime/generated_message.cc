@@ -15,50 +15,6 @@ namespace {
 
 constexpr size_t ownerRoom = 40;  // in front of the object
 
-/// Memory of messages that are gone, for the next ones on this thread. What the watch sends is dozens of small messages that come
-/// and go together; of each size, the system's allocator has only a few pieces at hand without locking and searching.
-class SpareMemory {
-public:
-    static void* take(size_t size) {
-        const size_t units = unitsFor(size), rounded = units * unit;
-        if (units >= kinds || !lists[units].first) return ::operator new(rounded);
-        --lists[units].count;
-        return std::exchange(lists[units].first, lists[units].first->next);
-    }
-    static void giveBack(void* memory, size_t size) {
-        const size_t units = unitsFor(size);
-        if (units >= kinds || lists[units].count >= most) return ::operator delete(memory);
-        if (lists[units].count++ == 0) static thread_local AtEndOfThread cleanUp;
-        lists[units].first = ::new (memory) Piece{lists[units].first};
-    }
-
-private:
-    struct Piece {
-        Piece* next;
-    };
-    struct List {
-        Piece* first;
-        uint32_t count;
-    };
-    struct AtEndOfThread {
-        ~AtEndOfThread() {
-            most = 0;  // other things of this thread may still let go of messages
-            for (auto& list : lists)
-                while (list.first) ::operator delete(std::exchange(list.first, list.first->next));
-        }
-    };
-    static constexpr size_t unit = 16, kinds = 32;
-    static constexpr size_t unitsFor(size_t size) { return (size + unit - 1) / unit; }
-    static thread_local List lists[kinds];
-    static thread_local uint32_t most;  // pieces of each size
-};
-thread_local SpareMemory::List SpareMemory::lists[kinds];
-#ifdef _GLIBCXX_ASSERTIONS
-thread_local uint32_t SpareMemory::most = 0;  // the checkers want to see every message's end
-#else
-thread_local uint32_t SpareMemory::most = 32;
-#endif
-
 // Owned as void: a message that could be asked for its owner (strong() does) would cost four locked operations more.
 struct DestroyOnly {
     void operator()(void* message) const { static_cast<PBGeneratedMessage*>(message)->~PBGeneratedMessage(); }
@@ -67,16 +23,15 @@ struct DestroyOnly {
 template <class T>
 struct InFrontAllocator {
     using value_type = T;
-    void* memory;
-    size_t size;  // of the whole piece
-    InFrontAllocator(void* memory, size_t size) : memory(memory), size(size) {}
+    void* memory;  // the whole piece
+    explicit InFrontAllocator(void* memory) : memory(memory) {}
     template <class U>
-    InFrontAllocator(const InFrontAllocator<U>& other) : memory(other.memory), size(other.size) {}
+    InFrontAllocator(const InFrontAllocator<U>& other) : memory(other.memory) {}
     T* allocate(size_t) {
         static_assert(sizeof(T) <= ownerRoom);
         return static_cast<T*>(memory);
     }
-    void deallocate(T* memory, size_t) { SpareMemory::giveBack(memory, size); }
+    void deallocate(T* memory, size_t) { ::operator delete(memory); }
     template <class U>
     bool operator==(const InFrontAllocator<U>& other) const {
         return memory == other.memory;
@@ -102,10 +57,9 @@ private:
 
 PBGeneratedMessage::Shared PBGeneratedMessage::newMessage(const PBDescriptor& descriptor) {
     static_assert(sizeof(PBGeneratedMessage) % 8 == 0);
-    const size_t size = ownerRoom + sizeof(PBGeneratedMessage) + descriptor.storageSize;
-    auto* memory = static_cast<std::byte*>(SpareMemory::take(size));
+    auto* memory = static_cast<std::byte*>(::operator new(ownerRoom + sizeof(PBGeneratedMessage) + descriptor.storageSize));
     auto* message = descriptor.construct({memory + ownerRoom, descriptor});
-    return Shared(std::shared_ptr<void>(static_cast<void*>(message), DestroyOnly(), InFrontAllocator<std::byte>(memory, size)), message);
+    return Shared(std::shared_ptr<void>(static_cast<void*>(message), DestroyOnly(), InFrontAllocator<std::byte>(memory)), message);
 }
 
 PBGeneratedMessage::PBGeneratedMessage(const PBMessagePlace& place) : descriptor_(place.descriptor) {

@@ -1,5 +1,7 @@
 #include "sso/profile_source.h"
 
+#include <limits>
+
 #include "foundation/config/hosts.h"
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
@@ -177,7 +179,8 @@ SSOProfile SSOProfileSource::cachedProfileForIdentity(const SSOIdentity& identit
 bool SSOProfileSource::isStaleProfile(const SSOProfile& profile) const {
     const auto* date = profile[kSSOProfileDateKey].getIf<Date>();
     if (!date || *date < shared<LaunchDate>().date) return true;
-    return profileRefreshInterval > 0 && -date->sinceNow() > profileRefreshInterval;
+    const double interval = profileRefreshInterval;
+    return isTimeAgain(*date, interval > 0 ? interval : std::numeric_limits<double>::infinity());
 }
 
 void SSOProfileSource::refreshProfilesFromNetworkIfStale() {

@@ -21,14 +21,12 @@ struct WaitingNotifiers : NSObject {
 /// The first opener of an id: waits for a load that satisfies it, or for its time to run out. Lives on the main queue.
 class ContainerWait : public NSObject, public TAGContainerCallback {
 public:
-    explicit ContainerWait(TAGContainerOpener::OpenType openType) {
-        if (openType != TAGContainerOpener::PreferNonDefault)
-            oldestTimeToBeFresh_ = (Date::now() - seconds(TAGContainer::refreshPeriodOnSuccess)).since1970() * 1000;
-    }
+    explicit ContainerWait(TAGContainerOpener::OpenType openType) : takesOldOnes_(openType == TAGContainerOpener::PreferNonDefault) {}
 
     void containerRefreshSuccess(const Container& container, TAGRefreshType type) override {
-        const bool isFresh = !oldestTimeToBeFresh_ || *oldestTimeToBeFresh_ < container->lastRefreshTime();
-        if (type == TAGRefreshType::Network || isFresh) callNotifiers(container);
+        const Date refreshed = Date::since1970(container->lastRefreshTime() / 1000);
+        const bool isOld = isTimeAgain(refreshed, seconds(TAGContainer::refreshPeriodOnSuccess));
+        if (type == TAGRefreshType::Network || takesOldOnes_ || !isOld) callNotifiers(container);
     }
 
     void containerRefreshFailure(const Container& container, TAGRefreshFailure, TAGRefreshType type) override {
@@ -46,7 +44,7 @@ public:
     }
 
 private:
-    std::optional<double> oldestTimeToBeFresh_;
+    const bool takesOldOnes_;
     bool haveNotified_ = false;
 };
 

@@ -193,10 +193,9 @@ void BXRWearableService::cancelConnectionTimer() {
 }
 
 void BXRWearableService::maybeTriggerForcedPoll() {
-    const Date now = Date::now();
-    if (lastForcedPollTime_ && now - *lastForcedPollTime_ <= forcedPollInterval) return;
+    if (!isTimeAgain(lastForcedPollTime_, forcedPollInterval)) return;
     if (lastForcedPollTime_) NSNotificationCenter::defaultCenter().post(kJEUTessalineDidReceivePollingRequest);
-    lastForcedPollTime_ = now;
+    lastForcedPollTime_ = Date::now();
 }
 
 void BXRWearableService::applicationWillTerminate() {

@@ -14,7 +14,7 @@ constexpr Duration pastTheIntervalEnd = 1ms;  // at its very end an interval is 
 
 static double endOfCurrentUsageInterval(double priorEnd) {
     const double now = Date::now().since1970();
-    if (priorEnd == 0) return now + usageIntervalSeconds;
+    if (priorEnd <= 0 || priorEnd > now + usageIntervalSeconds) return now + usageIntervalSeconds;  // or the clock was set back
     if (now <= priorEnd) return priorEnd;
     return priorEnd + usageIntervalSeconds * std::floor((now - priorEnd) / usageIntervalSeconds + 1);
 }
@@ -57,9 +57,9 @@ void ULBAutomatedUsageTracker::enable(const std::string& conversionID) {
     disabledConversionIDs_.erase(conversionID);
 
     const double storedEnd = NSUserDefaults::standardUserDefaults().doubleForKey(usageIntervalEndKey);
-    const bool goesOn = storedEnd > 0 && storedEnd <= endOfCurrentUsageInterval(0);  // else the clock was set back
+    const bool goesOn = storedEnd > 0 && storedEnd <= endOfCurrentUsageInterval(0);
     if (goesOn) reportUsage(reporter, storedEnd);
-    setIntervalEnd(endOfCurrentUsageInterval(goesOn ? storedEnd : 0));
+    setIntervalEnd(endOfCurrentUsageInterval(storedEnd));
     if (std::abs(intervalEnd_ - storedEnd) >= sameMomentSeconds) reportUsage(reporter, intervalEnd_);
     if (!std::exchange(hasStartedUsageReporting_, true)) reportAtSecondsSince1970(intervalEnd_);
 }
@@ -78,7 +78,7 @@ void ULBAutomatedUsageTracker::reportingIntervalElapsed() {
     const double ended = intervalEnd_;
     setIntervalEnd(endOfCurrentUsageInterval(ended));
     for (const auto& [conversionID, reporter] : reporters_)
-        if (ended - reporter->timestamp >= sameMomentSeconds) reportUsage(reporter, ended);
+        if (std::abs(ended - reporter->timestamp) >= sameMomentSeconds) reportUsage(reporter, ended);
     reportAtSecondsSince1970(intervalEnd_);
 }
 

@@ -176,6 +176,9 @@ TEST_F(Pings, UsageHoursGoOnFromLaunchToLaunch) {
         ULBAutomatedUsageTracker::enableAutomatedUsageReportingWithConversionID("1");
         EXPECT_EQ(usageStamps(), stamps);
     }
+    world->engine.setWallClock(start - 240 * 3600.0);
+    world->run(3h);
+    EXPECT_EQ(usageStamps().size(), 2u) << "nobody waits for the hours of a clock that was ahead";
 }
 
 TEST_F(Pings, AHundredIdsMayHaveAReferrer) {

@@ -72,8 +72,7 @@ void JEUAnalyticsDimensions::interfaceOrientationDidChange() {
 
 void JEUAnalyticsDimensions::determineOtherQuembaApps() {
     auto& defaults = NSUserDefaults::standardUserDefaults();
-    const auto lastScan = defaults.dateForKey(kJEUOtherQuembaAppsLastScanKey);
-    if (lastScan && Date::now() - *lastScan < secondsBetweenAppScans) return;
+    if (!isTimeAgain(defaults.dateForKey(kJEUOtherQuembaAppsLastScanKey), secondsBetweenAppScans)) return;
     defaults.setObject(Date::now(), kJEUOtherQuembaAppsLastScanKey);
     JEUAnalytics::otherQuembaAppsScanned();
     const auto facts = JEUAnalyticsFacts::current();

@@ -8,7 +8,7 @@ namespace dulm {
 constexpr double connectionEventIsStaleAfterSeconds = 180;
 constexpr size_t connectionEventsKeptUnpruned = 5;
 
-static bool isStaleConnectionEvent(Date event) { return Date::now() - event >= connectionEventIsStaleAfterSeconds; }
+static bool isStaleConnectionEvent(Date event) { return isTimeAgain(event, connectionEventIsStaleAfterSeconds); }
 
 static JEUNetworkConnectionStatus connectionStatusOf(const VRNReachability& host) {
     using enum JEUNetworkConnectionStatus;

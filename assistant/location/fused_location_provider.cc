@@ -52,7 +52,7 @@ void BXRFusedLocationProvider::maybeSendLocationToWatch(const std::shared_ptr<CL
 }
 
 bool BXRFusedLocationProvider::lastKnownLocationIsStale() const {
-    return !lastKnownLocation_ || Date::now() - lastKnownLocation_->timestamp > staleAfterSeconds;
+    return !lastKnownLocation_ || isTimeAgain(lastKnownLocation_->timestamp, staleAfterSeconds);
 }
 
 bool BXRFusedLocationProvider::lastLocationTimeReportedTooCloseToNewLocationTime(Date time) const {

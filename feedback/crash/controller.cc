@@ -114,8 +114,9 @@ void ShunwickController::setUploadingEnabled(bool enabled) {
 
 int ShunwickController::sendDelay() const {
     if (!shunwickRef_ || uploadIntervalInSeconds_ <= 0 || !enableUploads_) return -1;
-    const double elapsed = Date::now() - Date(NSUserDefaults::standardUserDefaults().doubleForKey(lastSubmissionKey));
-    return elapsed < uploadIntervalInSeconds_ ? int(std::min<double>(uploadIntervalInSeconds_ - elapsed, INT_MAX)) : 0;
+    const Date last(NSUserDefaults::standardUserDefaults().doubleForKey(lastSubmissionKey));
+    if (isTimeAgain(last, uploadIntervalInSeconds_)) return 0;
+    return int(std::min<double>(uploadIntervalInSeconds_ + last.sinceNow(), INT_MAX));
 }
 
 void ShunwickController::reportWillBeSent() {

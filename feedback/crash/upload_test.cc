@@ -184,6 +184,7 @@ TEST_F(CrashUpload, TheDelayCountsFromTheLastUploadToTheSecond) {
     EXPECT_EQ(delayAfter(10), 20);
     EXPECT_EQ(delayAfter(11), 19);
     EXPECT_EQ(delayAfter(40), 0);
+    EXPECT_EQ(delayAfter(-86'400), 0) << "the clock was set back";
     controller.stop();
     controller.setUploadInterval(-5);
     controller.start(true);

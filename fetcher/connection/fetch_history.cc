@@ -54,8 +54,7 @@ void BVKURLCache::pruneCacheResponses() {
     std::sort(oldestFirst.begin(), oldestFirst.end());
     for (auto& [date, url] : oldestFirst) {
         const auto one = responses_.find(url);
-        const auto reserved = one->second.reservationDate;
-        if (reserved && -reserved->sinceNow() < reservationInterval_) continue;  // a request for it is under way
+        if (!isTimeAgain(one->second.reservationDate, reservationInterval_)) continue;  // a request for it is under way
         totalDataSize_ -= sizeOf(one->second);
         responses_.erase(one);
         if (totalDataSize_ <= memoryCapacity_) return;

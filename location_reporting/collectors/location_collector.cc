@@ -18,11 +18,6 @@ void ULRLocationCollector::setUp() {
 
 // Beginning
 
-std::optional<Date> ULRLocationCollector::lastCollectionStartDate() {
-    const auto date = NSUserDefaults::standardUserDefaults().dateForKey(lastCollectionStartKey);
-    return date && date->sinceNow() <= 0 ? date : std::nullopt;
-}
-
 void ULRLocationCollector::setLastCollectionStartDate(Date date) {
     NSUserDefaults::standardUserDefaults().setObject(date, lastCollectionStartKey);
     NSUserDefaults::standardUserDefaults().synchronize();
@@ -33,8 +28,8 @@ bool ULRLocationCollector::beginRun(bool ignoringLastCollectionStart) {
         trace("%@ skipping collection start, already collecting.");
         return false;
     }
-    const auto lastStart = lastCollectionStartDate();
-    if (!ignoringLastCollectionStart && lastStart && lastStart->sinceNow() >= -secondsBetweenCollections) {
+    const auto lastStart = NSUserDefaults::standardUserDefaults().dateForKey(lastCollectionStartKey);
+    if (!ignoringLastCollectionStart && !isTimeAgain(lastStart, secondsBetweenCollections)) {
         trace("%@ skipping collection start, too soon.");
         return false;
     }

@@ -28,7 +28,6 @@ public:
     NSError abortCollecting();           // waits for the work thread
     bool isCollecting() const { return collectionStart_.get().has_value(); }
 
-    static std::optional<Date> lastCollectionStartDate();  // none for one in the future
     static void setLastCollectionStartDate(Date date);
 
     void locationManagerDidFailWithError(ULRLocationManager&, const NSError& error) override;

@@ -124,12 +124,12 @@ TEST_F(PersistentCache, EntriesExpireAfterTheirLastAccess) {
     cache->setTimeToLive(60);
     cache->storeCachedData(bytes(1), "read");
     cache->storeCachedData(bytes(1), "unread");
-    world.run(60s);
+    world.run(59s);
     EXPECT_TRUE(cache->cachedDataForKey("read"));
     world.run(1s);
     EXPECT_FALSE(cache->cachedDataForKey("unread"));
     EXPECT_EQ(cache->allKeys(), Keys{"read"});
-    world.run(60s);
+    world.run(59s);
     cache->storeCachedData(bytes(2), "new");
     EXPECT_EQ(cache->allKeys(), Keys{"new"});
 }

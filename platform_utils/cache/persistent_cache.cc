@@ -152,7 +152,7 @@ std::optional<Date> VRNPersistentCache::timestampForKey(const std::string& key) 
 }
 
 bool VRNPersistentCache::hasExpired(const Record& record) const {
-    return timeToLive_ != 0 && record.lastAccessTime && Date::now() - *record.lastAccessTime > timeToLive_;
+    return timeToLive_ != 0 && record.lastAccessTime && isTimeAgain(record.lastAccessTime, timeToLive_);
 }
 
 std::optional<Data> VRNPersistentCache::cachedDataForKey(const std::string& key) {

@@ -126,8 +126,8 @@ void VRNLocationManager::setDesiredAccuracy(double accuracy, double distanceFilt
 
 void VRNLocationManager::locationManagerDidUpdateLocations(CLLocationManager&, const CLLocations& locations) {
     locationErrors_ = 0;
-    const bool isThrottled = updateNotificationInterval_ > 0 && lastUpdateNotificationSentAt_;
-    if (isThrottled && clock->elapsedTimeSince(*lastUpdateNotificationSentAt_) <= updateNotificationInterval_) return;
+    const double pause = lastUpdateNotificationSentAt_ ? clock->elapsedTimeSince(*lastUpdateNotificationSentAt_) : -1;
+    if (updateNotificationInterval_ > 0 && pause >= 0 && pause <= updateNotificationInterval_) return;
     lastUpdateNotificationSentAt_ = clock->now();
     const auto newest = locations.empty() ? nullptr : locations.back();
     if (const auto notifier = changeNotifier_) notifier->vrnLocationManagerDidUpdateToLocation(*this, newest, nullptr);

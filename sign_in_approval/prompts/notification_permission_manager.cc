@@ -23,7 +23,7 @@ bool VOBNotificationPermissionManager::tryToAskNotificationPermission() {
 bool VOBNotificationPermissionManager::shouldAskNotificationPermission() {
     const auto asker = delegate.lock();
     if (!asker || permissionsCount() >= mostQuestions) return false;
-    const bool wasLately = Date::now() - notificationPermissionLastAskedDate() <= secondsBetweenQuestions;
+    const bool wasLately = !isTimeAgain(notificationPermissionLastAskedDate(), secondsBetweenQuestions);
     if (wasLately && numberOfPromptSinceNotificationPermissionLastAsked() < promptsBetweenQuestions) return false;
     return asker->notificationPermissionManagerShouldAsk(*this);
 }

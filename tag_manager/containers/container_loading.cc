@@ -77,8 +77,8 @@ void TAGContainer::savedVersionArrived(const TAGPResourceWithMetadata& record) {
         lastRefreshTime_ = double(record.timeStamp());
     }
     const double period = seconds(refreshPeriodOnSuccess);
-    const double untilStale = double(record.timeStamp()) / 1000 + period - Date::now().since1970();
-    loadAfterDelay(durationFromSeconds(std::clamp(untilStale, 0.0, period)));
+    const Date saved = Date::since1970(double(record.timeStamp()) / 1000);
+    loadAfterDelay(isTimeAgain(saved, period) ? 0s : durationFromSeconds(period + saved.sinceNow()));
     setSupplementals(*version);
     tellSuccess(TAGRefreshType::Saved);
 }

@@ -16,8 +16,9 @@ public:
     bool useAvailableToken(Date now) {
         if (lastRefreshMethodCalledTime_) {
             const Duration pause = durationFromSeconds(now - *lastRefreshMethodCalledTime_);
-            if (pause < minimumRefreshPeriodInBurstMode) return false;
-            numTokens_ = std::min(maximumTokenCount, numTokens_ + pause / minimumRefreshPeriod);
+            if (pause >= 0s && pause < minimumRefreshPeriodInBurstMode) return false;
+            numTokens_ =
+                std::min(maximumTokenCount, numTokens_ + std::max(pause, 0ns) / minimumRefreshPeriod);  // the clock may be set back
         }
         if (numTokens_ == 0) return false;
         --numTokens_;

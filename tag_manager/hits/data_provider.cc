@@ -64,8 +64,8 @@ void TAGDataProvider::updateFailedHits(Hits hits) {
     change([this, hits = std::move(hits)] {
         const Date now = Date::now();
         for (const auto& hit : hits) {
-            const auto updated =
-                context_->update(tagHitTable, hit.id, {{"dispatchTime", hit.dispatchTime.value_or(now)}, {"lastDispatchTime", now}});
+            const auto updated = context_->update(
+                tagHitTable, hit.id, {{"dispatchTime", std::min(hit.dispatchTime.value_or(now), now)}, {"lastDispatchTime", now}});
             if (!updated) return updated;
         }
         return Result<>();
@@ -96,8 +96,11 @@ void TAGDataProvider::fetchHitsWithLimit(uint64_t limit, Completion completion) 
 
 void TAGDataProvider::fetchNotRecentlyAttemptedHitsWithLimit(uint64_t limit, Completion completion) {
     TAGDispatchUtil::thread().perform(weakly(this, [this, limit, completion] {
-        const Date latest = Date::now() - seconds(pauseAfterFailure);
-        const Hits due = fetch({"(lastDispatchTime IS NULL OR lastDispatchTime <= ?)", {latest}, "timestamp", limit});
+        const Date now = Date::now();
+        const Hits due = fetch({"(lastDispatchTime IS NULL OR lastDispatchTime <= ? OR lastDispatchTime > ?)",  // as isTimeAgain has it
+                                {now - seconds(pauseAfterFailure), now},
+                                "timestamp",
+                                limit});
         if (due.empty()) wakeUpWhenAHitIsDue();
         completion(due);
     }));

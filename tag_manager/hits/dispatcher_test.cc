@@ -73,6 +73,15 @@ TEST_F(TagHits, AFailedHitIsTriedAgainByItselfUntilItGoesOrFourHoursHavePassed) 
     EXPECT_NEAR(seconds(heard.back().at - heard.at(4).at), 14'400 + 150, 150);
 }
 
+TEST_F(TagHits, AFailedHitNeedntWaitForTheDateOfAClockThatWasAhead) {
+    world.services->get<TagPixels>()->misbehave({.times = 2});
+    send();
+    world.run(5s);
+    world.setClock(Date::now() - 1e7);
+    world.run(15min);
+    EXPECT_EQ(arrived(), 1u);
+}
+
 TEST_F(TagHits, ADispatchWithACompletionSendsOneHit) {
     using enum TAGDispatchResult;
     TAGDispatcher::instance().setDispatchInterval(0s);

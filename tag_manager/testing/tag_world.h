@@ -33,6 +33,7 @@ public:
     }
 
     void run(Duration duration) { phone_->run(duration); }
+    void setClock(Date date) { engine_.setWallClock(date); }
     void publish(const services::ContainerWriter& container, const std::vector<std::shared_ptr<TAGPSupplemental>>& supplementals = {}) {
         services->get<services::TagContainers>()->publish(id, container.resource, supplementals);
     }

@@ -67,7 +67,7 @@ uint64_t JEUSearchDomainManager::bucketForTimeInterval(double seconds) {
 }
 
 void JEUSearchDomainManager::resetSpdyConnectionsIfNecessary() {
-    if (lastSpdyResetTime_ && Date::now() - *lastSpdyResetTime_ < leastSecondsBetweenSpdyResets) return;
+    if (!isTimeAgain(lastSpdyResetTime_, leastSecondsBetweenSpdyResets)) return;
     lastSpdyResetTime_ = Date::now();
     net::ViDud::closeAllSpdySessions();
     JEUAnalytics::resetSpdyConnections();

@@ -75,7 +75,7 @@ void BXRWatchFaceFrameImageFetcher::clearCachedFrameImage() {
 }
 
 void BXRWatchFaceFrameImageFetcher::fetchFrameImageIfReady() {
-    if (fetcher_ || hasCustomFrameImage() || !willRetry_ || Date::now() - lastFetchAttemptTime_ < frameRetryInterval) return;
+    if (fetcher_ || hasCustomFrameImage() || !willRetry_ || !isTimeAgain(lastFetchAttemptTime_, frameRetryInterval)) return;
     const auto deviceName = frameDeviceName();
     if (!deviceName) return;
     lastFetchAttemptTime_ = Date::now();

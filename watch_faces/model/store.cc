@@ -31,7 +31,7 @@ void BXRWatchFaceStore::clearState() {
 // What is held
 
 bool BXRWatchFaceStore::isWatchFaceMetaDataAvailable() const {
-    return fetchedWatchFacePackagesByName_ && Date::now() - lastFetchTime_ <= indexLifetime;
+    return fetchedWatchFacePackagesByName_ && !isTimeAgain(lastFetchTime_, indexLifetime);
 }
 
 std::optional<BXRWatchFaceStore::Packages> BXRWatchFaceStore::getHostedWatchFaceMetaDataIfAvailable() const {

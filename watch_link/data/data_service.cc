@@ -277,7 +277,7 @@ BXRDataService::Records BXRDataService::inflated(Records records) {
 // Assets that nobody needs any more
 
 void BXRDataService::maybePerformGarbageCollection() {
-    if (!lastGCTime_ || Date::now() - *lastGCTime_ >= garbageCollectionInterval) performGarbageCollection();
+    if (isTimeAgain(lastGCTime_, garbageCollectionInterval)) performGarbageCollection();
 }
 
 void BXRDataService::performGarbageCollection() {

@@ -151,7 +151,7 @@ void BXRProxyTcpHandler::sendRpc(const BFZDataBundle& bundle, int32_t streamId) 
 
 // How urgent it is
 
-bool BXRProxyTcpHandler::proxyPriorityChangeStale(double time) { return Date::now().since1970() - priorityLifetime > time; }
+bool BXRProxyTcpHandler::proxyPriorityChangeStale(double time) { return isTimeAgain(Date::since1970(time), priorityLifetime); }
 
 int64_t BXRProxyTcpHandler::defaultProxyPriority() {
     return BXRSettingsManager::sharedInstance().homePKGPelmuOrHigher() ? urgentPriority : usualPriority;

@@ -38,7 +38,7 @@ void VRNDogfoodUpdateMonitor::dogfoodVersionCheckerFoundNewVersion(VRNDogfoodVer
 
 bool VRNDogfoodUpdateMonitor::shouldShowAlertAboutNewVersion() const {
     const auto declined = NSUserDefaults::standardUserDefaults().dateForKey(kLastRejectedUpdateDatePreferenceKey);
-    return !declined || Date::now() - *declined > alertInterval_;
+    return isTimeAgain(declined, alertInterval_);
 }
 
 void VRNDogfoodUpdateMonitor::updateLastCheckedDate() {

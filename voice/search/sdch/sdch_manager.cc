@@ -83,9 +83,7 @@ void JEUSdchManager::sdchDecompressionFailedForURL(const NSURL& url) {
 }
 
 void JEUSdchManager::clearSdchFailuresOutsideOfWindow() {
-    auto& failures = sdchFailureTimestampList_;
-    const auto isRecent = [](Date failure) { return Date::now() - failure < seconds(sdchFailureWindow); };
-    failures.erase(failures.begin(), std::find_if(failures.begin(), failures.end(), isRecent));
+    std::erase_if(sdchFailureTimestampList_, [](Date failure) { return isTimeAgain(failure, seconds(sdchFailureWindow)); });
 }
 
 void JEUSdchManager::updateSdchEnabledStatus() {
