@@ -182,7 +182,7 @@ void BVKSessionFetcher::startTask(Try& next) {
         }
         next.testBlock = callbacks_.testBlock;
         isUsingTestBlock_ = next.testBlock != nullptr;
-        if (!initialRequestDate_) initialRequestDate_ = Date::now();
+        if (!firstTryAt_) firstTryAt_ = process_.engine.now();
         isStopUntold = std::exchange(isStopNotificationNeeded_, true);
     }
     if (!next.skipBackgroundTask && !isUsingBackgroundSession()) beginBackgroundTask();
@@ -334,7 +334,7 @@ NSError BVKSessionFetcher::withCountOfRetries(const NSError& error) const {
     std::lock_guard guard(lock_);
     if (retryCount_ == 0) return error;
     Dictionary info = error.userInfo();
-    info[kBVKSessionFetcherElapsedIntervalWithRetriesKey] = initialRequestDate_ ? -initialRequestDate_->sinceNow() : 0.0;
+    info[kBVKSessionFetcherElapsedIntervalWithRetriesKey] = secondsSinceFirstTry();
     info[kBVKSessionFetcherNumberOfRetriesDoneKey] = retryCount_;
     return NSError(error.domain(), error.code(), std::move(info));
 }

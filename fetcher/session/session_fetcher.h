@@ -377,8 +377,9 @@ private:
     bool mayHaveCredentials(const NSURL& url) const;
     void shouldRetryNow(int64_t status, const NSError& error, bool forceAssumeRetry, std::function<void(bool)> response);
     NSError statusError(int64_t status) const;
-    std::optional<double> retryAfterInterval() const;
+    std::optional<double> askedInterval() const;
     double nextRetryIntervalUnsynchronized() const;
+    double secondsSinceFirstTry() const { return firstTryAt_ ? seconds(process_.engine.now() - *firstTryAt_) : 0; }
     void beginRetryTimer();
     void destroyRetryTimer();
     void retryFetch();
@@ -458,7 +459,8 @@ private:
     double maxRetryInterval_ = -1, retryFactor_ = 0, lastRetryInterval_ = 0;
     uint64_t retryCount_ = 0;
     std::shared_ptr<Timer> retryTimer_;
-    std::optional<Date> initialBeginFetchDate_, initialRequestDate_;
+    std::optional<Date> initialBeginFetchDate_;
+    std::optional<Duration> firstTryAt_;  // by a clock that nobody sets
     uint64_t timesStoppedAllBefore_ = 0;  // it first began
 
     std::atomic<bool> usingBackgroundSession_ = false;  // without the lock, as above

@@ -40,9 +40,9 @@ NSError BVKSessionFetcher::statusError(int64_t status) const {
 
 // How long to wait
 
-/// What the server asks for, in seconds; none when it says nothing, or asks for no wait at all: then the usual rules hold.
-std::optional<double> BVKSessionFetcher::retryAfterInterval() const {
-    const auto text = responseHeaders().value("Retry-After");
+/// What a busy server asks for, in seconds; none when it says nothing, or asks for no wait at all: then the usual rules hold.
+std::optional<double> BVKSessionFetcher::askedInterval() const {
+    const auto text = statusCodeUnsynchronized() == 503 ? responseHeaders().value("Retry-After") : std::nullopt;
     if (!text) return {};
     const net::Time date = net::ParseCookieDate(*text);
     const double wait = date.IsNull() ? double(integerFromText(*text)) : date.ToDate().sinceNow();
@@ -54,12 +54,11 @@ double BVKSessionFetcher::nextRetryInterval() const {
     return nextRetryIntervalUnsynchronized();
 }
 
+/// A server that is busy may ask for more than the ceiling.
 double BVKSessionFetcher::nextRetryIntervalUnsynchronized() const {
-    if (statusCodeUnsynchronized() == 503)
-        if (auto asked = retryAfterInterval()) return *asked;
-    double interval = lastRetryInterval_ * retryFactor_;
-    if (maxRetryInterval_ > 0) interval = std::min(interval, maxRetryInterval_);
-    return std::max(interval, minRetryInterval());
+    if (const auto asked = askedInterval()) return *asked;
+    const double interval = std::max(lastRetryInterval_ * retryFactor_, minRetryInterval());
+    return maxRetryInterval_ > 0 ? std::min(interval, maxRetryInterval_) : interval;
 }
 
 // Whether to try again
@@ -79,13 +78,10 @@ void BVKSessionFetcher::shouldRetryNow(int64_t status, const NSError& taskError,
     bool isWindowOpen = false;
     {
         std::lock_guard guard(lock_);
-        if (retryEnabled_ && retryAfterInterval()) {
-            isWindowOpen = true;
-        } else if (retryEnabled_) {
-            const double elapsed = initialRequestDate_ ? -initialRequestDate_->sinceNow() : 0;
-            isWindowOpen = nextRetryIntervalUnsynchronized() < maxRetryInterval_ &&
-                           (maxRetryInterval_ <= 0 || elapsed <= ceilingsUntilGivingUp * maxRetryInterval_);
-        }
+        const double next = nextRetryIntervalUnsynchronized(), elapsed = secondsSinceFirstTry();
+        const bool comesInTime = askedInterval() ? elapsed + next <= ceilingsUntilGivingUp * maxRetryInterval_
+                                                 : next < maxRetryInterval_ && elapsed <= ceilingsUntilGivingUp * maxRetryInterval_;
+        isWindowOpen = retryEnabled_ && comesInTime;
     }
     if (!isWindowOpen && !forceAssumeRetry && !willSignAgain) return response(false);
     const NSError ofStatus = statusError(status);
@@ -102,9 +98,7 @@ void BVKSessionFetcher::beginRetryTimer() {
     {
         std::lock_guard guard(lock_);
         if (userStoppedFetching_) return;
-        double interval = nextRetryIntervalUnsynchronized();
-        if (maxRetryInterval_ > 0) interval = std::min(interval, maxRetryInterval_);
-        lastRetryInterval_ = interval;
+        lastRetryInterval_ = nextRetryIntervalUnsynchronized();
         const auto retry = weakly(this, [this] {
             destroyRetryTimer();
             {
@@ -114,7 +108,7 @@ void BVKSessionFetcher::beginRetryTimer() {
             sessionDelegateQueue()->async([self = strong(this)] { self->retryFetch(); });
         });
         process_.hold(strong(this));  // not by its own timer: if the process ended first, the two would keep each other for ever
-        retryTimer_ = RunLoop::current().after(durationFromSeconds(interval), retry);
+        retryTimer_ = RunLoop::current().after(durationFromSeconds(lastRetryInterval_), retry);
     }
     postOnMainThread(kBVKSessionFetcherRetryDelayStartedNotification);
 }

@@ -123,7 +123,7 @@ TEST(SessionFetcher, WaitsLongerBeforeEachRetry) {
     EXPECT_EQ(f.notifications.substr(0, 60), "Started RetryDelayStarted Stopped RetryDelayStopped Started ");
 }
 
-TEST(SessionFetcher, GivesUpWhenTheNextWaitWouldReachTheCeiling) {
+TEST(SessionFetcher, GivesUpInTheEnd) {
     struct {
         const char* what;
         bool hasBody;
@@ -132,7 +132,10 @@ TEST(SessionFetcher, GivesUpWhenTheNextWaitWouldReachTheCeiling) {
     } cases[] = {{"GET", false, "", 6},
                  {"POST", true, "", 9},
                  {"asked for no wait at all", false, "0", 6},
-                 {"asked for a date in the past", false, "Mon, 05 Jan 2015 10:00:00 GMT", 6}};
+                 {"asked for a date in the past", false, "Mon, 05 Jan 2015 10:00:00 GMT", 6},
+                 {"asked to come back at once, for ever", false, "1", 180},
+                 {"asked for more than the ceiling", false, "100", 1},
+                 {"asked for more than anybody waits", false, "3600", 0}};
     for (auto& c : cases) {
         FetcherFixture f;
         ServerAnswer busy{.status = 503};

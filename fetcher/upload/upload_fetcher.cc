@@ -356,9 +356,9 @@ void BVKSessionUploadFetcher::queryAfterFailure(const Fetcher& fetcher, const st
         }
         lastQueryInterval_ = wait;
     }
-    if (wait >= ceiling || stalled > ceilingsUntilGivingUp * ceiling)
+    if (wait >= ceiling || stalled + asked > ceilingsUntilGivingUp * ceiling)
         return invokeFinalCallbackWithData(data, error ? error : prematureFailure(data), Location::Keep);
-    wait = std::max(wait, std::min(asked, ceiling));
+    wait = std::max(wait, asked);
     if (wait == 0) return sendQueryForUploadOffsetWithFetcherProperties(properties);
     std::lock_guard guard(lock_);
     if (isPaused_ || isStopped_) return;
