@@ -82,7 +82,7 @@ TEST_F(AppPreferences, UnblockingLiftsTheMutesOfEveryNodeAndTheReason) {
 
 TEST_F(AppPreferences, ANewWatchLearnsOfTheMutesAndTheirReasons) {
     BXRAppPreferencesUtil::setOtherMailAppsMuted(true);
-    items().clearItemsFromOldDevice();
+    ASSERT_TRUE(items().clearItemsFromOldDevice());
     EXPECT_THAT(live(), testing::SizeIs(6));
     BXRAppPreferencesUtil::setOtherMailAppsMuted(false);
     EXPECT_THAT(live(), IsEmpty());

@@ -61,7 +61,7 @@ Result<> BXRWearableService::addAssetFromTransport(const std::shared_ptr<BXRAsse
 }
 
 void BXRWearableService::clearStorage() {
-    for (auto* key : {"assets", "nodeid", "peernodeinfo"}) BXRFileManager::deleteFileOrDirectoryWithKey(key);
+    for (auto* key : {"assets", "nodeid", "peernodeinfo", "lastseqid"}) BXRFileManager::deleteFileOrDirectoryWithKey(key);
     if (dataService_) dataService_->clearStorage();
 }
 

@@ -16,8 +16,8 @@
 namespace dulm {
 namespace {
 
-/// Asked for "/write/1000", it writes a thousand items, when all has arrived that was sent before. In a process of its own, so that its
-/// work doesn't count.
+/// Asked for "/write/1000", it writes a thousand items, when all has arrived that was sent before, and for "/attach/1000" as many with a
+/// small asset each. In a process of its own, so that its work doesn't count.
 void startWatch(const std::string& air) {
     if (fork() != 0) return;
     prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -27,10 +27,15 @@ void startWatch(const std::string& air) {
     const auto watch = make<watch::Watch>("watch");
     const auto store = make<watch::DataStore>(watch);
     store->onCall = [&, round = 0](const std::string& action, const Data&) mutable {
-        if (!action.starts_with("/write/")) return;
+        const bool attaches = action.starts_with("/attach/");
+        if (!attaches && !action.starts_with("/write/")) return;
         ++round;
-        const int count = std::stoi(action.substr(7));
-        for (int i = 0; i < count; ++i) store->write("items/" + std::to_string(i), Data(std::string(200, char(round)) + std::to_string(i)));
+        const int count = std::stoi(action.substr(action.rfind('/') + 1));
+        for (int i = 0; i < count; ++i) {
+            const Data bytes(std::string(200, char(round)) + std::to_string(i));
+            store->write("items/" + std::to_string(i), bytes,
+                         attaches ? std::map<std::string, Data>{{"0", bytes}} : std::map<std::string, Data>());
+        }
     };
     watch->start();
     process.run(24h);
@@ -61,9 +66,9 @@ struct SocketWorld : NSObject, BXRDataItemListener {
     void call(const std::string& action, const Data& bytes) {
         link.rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, action, bytes);
     }
-    void awaitItems(RealWorld& world, int count) {
+    void awaitItems(RealWorld& world, int count, const std::string& how = "/write/") {
         arrived = 0;
-        call("/write/" + std::to_string(count), Data());
+        call(how + std::to_string(count), Data());
         world.phone.run(60s, [&] { return arrived == count; });
     }
 
@@ -94,6 +99,15 @@ void receiveThousandItems(benchmark::State& state) {
     }
 }
 BENCHMARK(receiveThousandItems)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void receiveThousandItemsWithAssets(benchmark::State& state) {
+    SocketWorld::air();
+    RealWorld world;
+    const auto phone = make<SocketWorld>();
+    phone->open(world);
+    for (auto _ : state) phone->awaitItems(world, 1000, "/attach/");
+}
+BENCHMARK(receiveThousandItemsWithAssets)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 
 }  // namespace
 }  // namespace dulm

@@ -4,6 +4,7 @@
 #include "foundation/categories/defaults.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "platform/base/retry.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
@@ -36,17 +37,24 @@ void BXRPeripheralController::handleDecommissionRequest(CBPeripheralManager& man
     answer(manager, request, flag(connectedDevice && *connectedDevice != request.central->identifier));
 }
 
-void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request) {
-    auto& settings = BXRSettingsManager::sharedInstance();
-    settings.clearPreviousTessalineDeviceInformation();  // even if the read is refused
-    if (request.offset) return answer(manager, request, flag(true));
-    settings.setConnectedDeviceUUID(request.central->identifier);
+/// The phone's watch is another one once that is safe on the disk; until then nothing changes. A watch that is told yes never asks again.
+static bool becomePhonesWatch(const std::string& watch) {
     auto& defaults = NSUserDefaults::standardUserDefaults();
+    Dictionary before{{postPairingTasksAreDueKey, defaults.objectForKey(postPairingTasksAreDueKey)}};
+    for (auto* key : BXRSettingsManager::keysOfPairedWatch) before[key] = defaults.objectForKey(key);
+    auto& settings = BXRSettingsManager::sharedInstance();
+    settings.clearPreviousTessalineDeviceInformation();
+    settings.setConnectedDeviceUUID(watch);
     defaults.setObject(true, postPairingTasksAreDueKey);
-    if (!defaults.synchronize()) {  // a watch that is told yes never asks again
+    if (defaults.synchronize()) return true;
+    for (auto& [key, value] : before) defaults.setObject(value, key);
+    return false;
+}
+
+void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& manager, CBATTRequest& request) {
+    if (request.offset) return answer(manager, request, flag(true));
+    if (!becomePhonesWatch(request.central->identifier)) {
         logError("The new watch can't be remembered; refusing the pairing #ble");
-        settings.setConnectedDeviceUUID(std::nullopt);
-        defaults.removeObject(postPairingTasksAreDueKey);
         return manager.respondToRequest(strong(&request), CBATTError::UnlikelyError);
     }
     answer(manager, request, flag(true));
@@ -75,11 +83,20 @@ static void saveQuembaFitState() {
         logError("The fitness setting for the new watch was not stored: %@", stored.error());
 }
 
+namespace {
+struct PostPairingTasks : NSObject {
+    Retry retry{Retry::disk};
+};
+}  // namespace
+
 /// Lets go of what belonged to the previous watch.
 void BXRPeripheralController::doPostPairingTasks() {
-    const auto replacement = serviceForProtocol<BXRWatchReplacementListener>();
     BXRProxyTcpHandler::sharedInstance().invalidateProxyPriority();
-    BXRWearableService::sharedInstance().dataService()->clearItemsFromOldDevice();
+    auto& retry = shared<PostPairingTasks>().retry;
+    if (!BXRWearableService::sharedInstance().dataService()->clearItemsFromOldDevice())
+        return retry.later(mainQueue(), weakly(this, [this] { doPostPairingTasks(); }));
+    retry.stop();
+    const auto replacement = serviceForProtocol<BXRWatchReplacementListener>();
     if (replacement) {
         replacement->refreshInstalledWatchFaces();
         replacement->refreshFavoriteWatchFaces();

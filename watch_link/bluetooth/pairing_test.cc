@@ -1,12 +1,15 @@
 #include <gtest/gtest.h>
 
 #include "foundation/config/service_locator.h"
+#include "platform/storage/file_manager.h"
+#include "simulator/watch/data_store.h"
 #include "simulator/watch/pairing.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/bluetooth/watch_replacement.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
+#include "watch_link/testing/refusing_disk.h"
 
 namespace dulm {
 namespace {
@@ -101,20 +104,62 @@ TEST(Pairing, TheWatchConfirmsAndIsThePhonesWatchUntilAnotherIs) {
     EXPECT_EQ(settings.connectedDeviceUUID(), "another watch");
 }
 
-/// A read that doesn't begin at the beginning pairs nobody, and yet costs the phone its present watch.
-TEST(Pairing, AConfirmationReadFromItsMiddleIsRefused) {
+TEST(Pairing, ARefusedWatchDoesNotTakeTheOldOnesPlace) {
     LinkWorld world;
     world.open();
     ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }));
     auto& settings = BXRSettingsManager::sharedInstance();
-    EXPECT_EQ(settings.connectedDeviceUUID(), "watch-radio");
-    constexpr uint16_t confirmation = 15;  // the fifth characteristic's value
-    world.air->radio("watch-radio")
-        ->send(BluetoothRadio::Central, "phone-radio", att::Writer(att::ReadBlobRequest).u16(confirmation).u16(1));
+    settings.setPairedDeviceDisplayName("Dulm One");
+    struct Deaf : NSObject, BluetoothRadioListener {};
+    const auto ear = make<Deaf>();
+    const auto other = world.air->radio("another watch");
+    other->setListener(BluetoothRadio::Central, ear, mainQueue());
+    other->connect("phone-radio");
     world.run(1s);
-    EXPECT_FALSE(settings.connectedDeviceUUID());
-    const auto lines = world.log->lines();
-    EXPECT_EQ(std::count(lines.begin(), lines.end(), "E Got invalid offset: 1 #ble"), 1);
+    constexpr uint16_t confirmation = 15;  // the fifth characteristic's value
+    auto& files = NSFileManager::defaultManager();
+    auto confirm = [&](uint16_t offset, int diskError) {
+        files.setWriteFault([=](auto&) { return diskError; });
+        other->send(BluetoothRadio::Central, "phone-radio", att::Writer(att::ReadBlobRequest).u16(confirmation).u16(offset));
+        world.run(1s);
+        files.setWriteFault(nullptr);
+        return settings.connectedDeviceUUID().value_or("") + ", " + settings.pairedDeviceDisplayName().value_or("");
+    };
+    world.expectComplaint("Settings not saved yet");
+    EXPECT_EQ(confirm(1, 0), "watch-radio, Dulm One");
+    EXPECT_EQ(confirm(0, ENOSPC), "watch-radio, Dulm One");
+    EXPECT_TRUE(world.isConnected());
+    EXPECT_EQ(confirm(0, 0), "another watch, ");
+}
+
+/// The new watch has to wait until the disk lets go of what was meant for the old one.
+TEST(Pairing, TheNewWatchGetsNothingOfTheOldOnes) {
+    int error = 0;
+    RefusingDisk disk([&](const std::string& what) { return what == "data items" ? error : 0; });
+    PairingWorld world;
+    BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("old watch");
+    bool isToldOfFace = false;
+    world.onWatch = [&, pair = world.onWatch](auto& watch) {
+        pair(watch);
+        const auto store = make<watch::DataStore>(strong(&watch));
+        store->onItem = [&](const std::string& path, auto&) { isToldOfFace |= path.find("watch_face") != path.npos; };
+        world.watchParts.push_back(store);
+    };
+    world.open();
+    auto& link = BXRWearableService::sharedInstance();
+    const auto old = make<BXRDataItemInternal>("dulm://" + link.node()->nodeId() + "/watch_face/old");
+    ASSERT_TRUE(link.dataService()->setDataItem(old, *appKeyProtoForHomeApp()));
+    world.run(5s);
+    error = ENOSPC;
+    world.manager->pairDeviceWithID("1A2B");
+    ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+    world.run(90s);
+    EXPECT_EQ(world.application->replacement->log, "");
+    error = 0;
+    world.run(3min);
+    EXPECT_EQ(world.application->replacement->log, "installed favourite store packages frame ");
+    EXPECT_FALSE(isToldOfFace);
+    EXPECT_TRUE(world.fitnessSetting());
 }
 
 TEST(Pairing, FailsWhenTheWearerGivesUpOrNobodyConfirms) {

@@ -35,7 +35,7 @@ std::set<std::string> BXRPersistentAssetStorage::loadAllAssetDigests() {
 
 std::shared_ptr<BXRAsset> BXRPersistentAssetStorage::loadAssetWithDigest(const std::string& digest) {
     const auto key = buildFileKeyForDigest(digest);
-    return key ? loadLinkFile(*key).object<BXRAsset>() : nullptr;
+    return key ? loadLinkFile(*key).valueOr({}).object<BXRAsset>() : nullptr;
 }
 
 }  // namespace dulm

@@ -202,8 +202,8 @@ static Result<Storage::Record> first(const Result<Storage::Records>& records) {
     return records->empty() ? nullptr : records->front();
 }
 
-Result<Storage::Record> Storage::fetchDataItemWithPath(const std::string& path, const BFZAppKeyProto& appKey) {
-    return first(records("SELECT data_item FROM data_items WHERE key = ?", {buildKeyForAppKey(appKey, path)}));
+Result<Storage::Record> Storage::fetchDataItemWithKey(const std::string& key) {
+    return first(records("SELECT data_item FROM data_items WHERE key = ?", {key}));
 }
 
 Result<std::map<std::string, Storage::Record>> Storage::fetchDataItemsWithPaths(const std::vector<std::string>& paths,
@@ -252,8 +252,8 @@ Result<int64_t> Storage::fetchMaxSeqId() {
     return failure("Unable to %@: %@", "read the last sequence number");
 }
 
-int32_t Storage::getNonDeletedDataItemsCount(int64_t fromSeqId) {
-    const auto ready = statement("SELECT COUNT(*) FROM data_items WHERE deleted = 0 AND seq_id >= ?", {fromSeqId});
+int32_t Storage::getNonDeletedDataItemsCount() {
+    const auto ready = statement("SELECT COUNT(*) FROM data_items WHERE deleted = 0", {});
     if (!ready) return 0;
     const int32_t count = (*ready)->stepRow() == SQLiteRow ? (*ready)->resultInt32AtPosition(0) : 0;
     (*ready)->reset();

@@ -33,7 +33,10 @@ public:
     Result<> clearItemsFromOldDevice(const std::string& ownNodeId);
     std::vector<std::string> summaries();  // a line for each row
 
-    Result<Record> fetchDataItemWithPath(const std::string& path, const BFZAppKeyProto& appKey);  // null when there is none
+    Result<Record> fetchDataItemWithKey(const std::string& key);  // null when there is none
+    Result<Record> fetchDataItemWithPath(const std::string& path, const BFZAppKeyProto& appKey) {
+        return fetchDataItemWithKey(buildKeyForAppKey(appKey, path));
+    }
     Result<std::map<std::string, Record>> fetchDataItemsWithPaths(const std::vector<std::string>& paths, const BFZAppKeyProto& appKey);
     Result<Records> fetchNonDeletedDataItemsHavingAssets();
     Result<Records> fetchNonDeletedDataItemsSortedBySeqId();
@@ -42,7 +45,7 @@ public:
     /// What changed after a number, in that order: live items, and tombstones from another number on.
     Result<Records> fetchDataItemsAfterSeqId(int64_t seqId, int64_t firstTombstone, int32_t limit);
     Result<int64_t> fetchMaxSeqId();
-    int32_t getNonDeletedDataItemsCount(int64_t fromSeqId = 0);
+    int32_t getNonDeletedDataItemsCount();
     Statement fetchDataItemsCursorOrderedByPackageName();            // record and package name; null when it fails
     static Record recordInRow(const BVKSQLiteStatement& statement);  // null when it is damaged
 

@@ -15,10 +15,12 @@
 namespace dulm {
 
 constexpr double garbageCollectionInterval = 7200;  // seconds
+constexpr const char* reservedSeqIdKey = "lastseqid";
+constexpr int64_t seqIdsAtATime = 1000;  // between two writes of that file
 
 BXRDataService::BXRDataService(std::shared_ptr<BXRPersistentDataItemStorage> storage)
     : assetDigests_(assetStorage_->loadAllAssetDigests()), dataItemStorage_(std::move(storage)) {
-    if (const auto last = dataItemStorage_->fetchMaxSeqId()) lastSeqId_ = *last;
+    (void)reserveSeqIds(0);
 }
 
 void BXRDataService::setAssetTransport(std::shared_ptr<BXRAssetTransport> assetTransport) {
@@ -66,25 +68,38 @@ Result<> BXRDataService::processAssetsInDataItem(BXRDataItemInternal& item, cons
     return {};
 }
 
+/// A watch that has received number 20 is never sent a change that has a lower one. So none is given twice, not even when the row that had
+/// it is gone: a file says how far they may have come.
+Result<> BXRDataService::reserveSeqIds(size_t count) {
+    if (!lastSeqId_) {
+        const auto stored = dataItemStorage_->fetchMaxSeqId();
+        const auto reserved = loadLinkFile(reservedSeqIdKey);
+        if (!stored || !reserved) return stored ? reserved.error() : stored.error();
+        lastSeqId_ = reservedSeqId_ = std::max(*stored, reserved->int64());
+    }
+    const int64_t last = *lastSeqId_ + int64_t(count);
+    if (last <= reservedSeqId_) return {};
+    if (auto saved = saveLinkFile(last + seqIdsAtATime, reservedSeqIdKey); !saved) return saved;
+    reservedSeqId_ = last + seqIdsAtATime;
+    return {};
+}
+
 /// Gives the changed records their numbers; answers how many of them are stored, or why none is.
 Result<size_t> BXRDataService::save(const Records& changed, bool flushed) {
-    if (!lastSeqId_) {
-        const auto last = dataItemStorage_->fetchMaxSeqId();
-        if (!last) return last.error();
-        lastSeqId_ = *last;
-    }
+    if (const auto reserved = reserveSeqIds(changed.size()); !reserved) return reserved.error();
     for (auto& record : changed) record->setSeqId(++*lastSeqId_);
     size_t saved = changed.size();
     const auto done =
         saved == 1 ? dataItemStorage_->saveDataItemRecord(changed[0], flushed) : dataItemStorage_->saveDataItemRecords(changed, saved);
     if (!done && (saved == 0 || changed.size() == 1)) return done.error();
+    for (size_t i = 0; i < saved; ++i) noteMissingAssets(*changed[i]);
     maybePerformGarbageCollection();
     return saved;
 }
 
 bool BXRDataService::rememberSeqId(int64_t receivedSeqId) {
     if (!lastSeqId_ || receivedSeqId <= *lastSeqId_) return true;
-    lastSeqId_ = std::min(receivedSeqId, INT64_MAX / 2);  // whatever the watch says, there are numbers left
+    lastSeqId_ = std::max(*lastSeqId_, std::min(receivedSeqId, INT64_MAX / 2));  // whatever the watch says, there are numbers left
     return false;
 }
 
@@ -167,16 +182,13 @@ void BXRDataService::clearStorage() {
     if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
 }
 
-void BXRDataService::clearItemsFromOldDevice() {
-    const auto cleared = dataItemStorage_->clearItemsFromOldDevice(wearableNode_->nodeId());
+Result<> BXRDataService::clearItemsFromOldDevice() {
+    auto cleared = dataItemStorage_->clearItemsFromOldDevice(wearableNode_->nodeId());
+    hasItemsFromOldDevice_ = !cleared;
     performGarbageCollection();
     // What went may have been the new watch's, too: let it send everything once more.
     if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
-    if (cleared) return;
-    mainQueue()->after(patienceWithDisk, weakly(this, [this] {
-                           clearItemsFromOldDevice();
-                           synchroniseAgainLater();
-                       }));
+    return cleared;
 }
 
 // From the watch
@@ -213,28 +225,48 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
 
 /// The watch repeats what it has sent when the link is opened anew, and only then.
 void BXRDataService::synchroniseAgainLater() {
-    if (askingAgain_) return;
-    auto ask = [] {
-        auto& service = BXRWearableService::sharedInstance();
-        if (service.connectionState() == BXRConnectionStateConnected) service.requestReconnection();
-    };
-    askingAgain_ = mainQueue()->after(patienceWithDisk, ask, patienceWithDisk);
-}
-
-void BXRDataService::onPeerConnecting() {
-    if (const auto asking = std::exchange(askingAgain_, nullptr)) asking->invalidate();
+    synchronisingAgain_.later(mainQueue(), weakly(this, [this] {
+                                  auto& service = BXRWearableService::sharedInstance();
+                                  if (service.connectionState() == BXRConnectionStateConnected) service.requestReconnection();
+                                  synchroniseAgainLater();
+                              }));
 }
 
 Result<> BXRDataService::addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) {
     if (assetDigests_.contains(asset->digest())) return {};
-    if (auto kept = keepAsset(asset); !kept) {
+    const auto items = itemsLackingAsset(asset->digest());
+    if (const Result<> kept = items ? keepAsset(asset) : items.error(); !kept) {
         synchroniseAgainLater();
         return kept;
     }
-    for (auto& record : fetchNonDeletedDataItemsHavingAssets())
+    keysByMissingAsset_->erase(asset->digest());
+    for (auto& record : *items)
         for (auto& [name, one] : BXRDataItemInternal::Assets(record->dataItem()->assets()))
             if (one->digest() == asset->digest()) notifyListeners({record}, true);
     return {};
+}
+
+void BXRDataService::noteMissingAssets(const BXRDataItemRecord& record) {
+    if (!keysByMissingAsset_) return;
+    for (auto& [name, asset] : record.dataItem()->assets())
+        if (!assetDigests_.contains(asset->digest()))
+            (*keysByMissingAsset_)[asset->digest()].insert(dataItemStorage_->buildKeyForDataItemRecord(record));
+}
+
+Result<BXRDataService::Records> BXRDataService::itemsLackingAsset(const std::string& digest) {
+    if (!keysByMissingAsset_) {
+        const auto all = dataItemStorage_->fetchNonDeletedDataItemsHavingAssets();
+        if (!all) return all;
+        keysByMissingAsset_.emplace();
+        for (auto& record : *all) noteMissingAssets(*record);
+    }
+    Records items;
+    for (auto& key : (*keysByMissingAsset_)[digest]) {
+        const auto record = dataItemStorage_->fetchDataItemWithKey(key);
+        if (!record) return record.error();
+        if (*record && !(*record)->isDeleted()) items.push_back(*record);
+    }
+    return items;
 }
 
 bool BXRDataService::hasAllAssets(const BXRDataItemRecord& record) const {

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/retry.h"
 #include "watch_link/data/asset_storage.h"
 #include "watch_link/data/asset_transport.h"
 #include "watch_link/data/data_item_storage.h"
@@ -58,7 +59,9 @@ public:
     /// Answers the digest. The next collection removes it again unless an item names it by then.
     Result<std::string> addAssetWithAppKey(const BFZAppKeyProto& appKey, const Data& bytes);
     void clearStorage();
-    void clearItemsFromOldDevice();
+    /// When the phone has another watch. Until it is done, that one gets no items.
+    Result<> clearItemsFromOldDevice();
+    bool hasItemsFromOldDevice() const { return hasItemsFromOldDevice_; }
     void performGarbageCollection();  // removes the assets that no item names
 
     // Reading. What can't be read is as good as absent; the log has the reason.
@@ -106,10 +109,10 @@ public:
 
     /// The disk has refused something that only another synchronisation can make good: sees to it that there is one.
     void synchroniseAgainLater();
-    void onPeerConnecting() override;
+    void onPeerConnecting() override { synchronisingAgain_.stop(); }
 
-    /// A watch has received the changes up to this number. False when the phone has never given it, as far as it remembers:
-    /// the rows that knew are gone. It counts on from there, so that what is new looks new.
+    /// A watch has received the changes up to this number. False when the phone has never given it, as far as it remembers. It counts on
+    /// from there, so that what is new looks new.
     bool rememberSeqId(int64_t receivedSeqId);
 
     void dumpAssetState();  // into the log, like the next one
@@ -126,17 +129,23 @@ private:
     void requestMissingAssets(const BXRDataItemRecord& record);
     Records inflated(Records records);
     void maybePerformGarbageCollection();
+    Result<> reserveSeqIds(size_t count);
+    void noteMissingAssets(const BXRDataItemRecord& record);
+    Result<Records> itemsLackingAsset(const std::string& digest);
 
     Listeners<BXRAssetProgressListener> assetProgressListeners_;
     Listeners<BXRDataItemListener> dataItemListeners_;
     const std::shared_ptr<BXRAssetStorage> assetStorage_ = make<BXRPersistentAssetStorage>();
-    std::set<std::string> assetDigests_;  // of all assets in the store
+    std::set<std::string> assetDigests_;                                              // of all assets in the store
+    std::optional<std::map<std::string, std::set<std::string>>> keysByMissingAsset_;  // the live items that lack it; none until it is asked
     std::shared_ptr<BXRPersistentDataItemStorage> dataItemStorage_;
-    std::optional<int64_t> lastSeqId_;  // given out; none while the record store can't say
+    std::optional<int64_t> lastSeqId_;  // given out; none while the disk can't say
+    int64_t reservedSeqId_ = 0;         // up to here numbers may be given
+    bool hasItemsFromOldDevice_ = false;
     std::shared_ptr<BXRNode> wearableNode_;
     std::shared_ptr<BXRAssetTransport> assetTransport_;
     std::optional<Date> lastGCTime_;
-    std::shared_ptr<Timer> askingAgain_;
+    Retry synchronisingAgain_{Retry::disk};
 };
 
 }  // namespace dulm

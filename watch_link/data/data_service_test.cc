@@ -193,10 +193,10 @@ TEST(DataItemStorage, ForgetsWhatOnlyTheOldWatchNeeded) {
         EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home));
     {
         const LimitedFileSize full(0);
-        world.data().clearItemsFromOldDevice();
+        EXPECT_FALSE(world.data().clearItemsFromOldDevice());
     }
     EXPECT_EQ(world.data().fetchNonDeletedDataItemsSortedBySeqId().size(), 5u);
-    world.run(2min);
+    EXPECT_TRUE(world.data().clearItemsFromOldDevice());
     EXPECT_EQ(paths(world.data().fetchNonDeletedDataItemsSortedBySeqId()), (Texts{"calendar/1", "mutedapps/1"}));
 }
 
@@ -271,7 +271,7 @@ TEST(PersistentNode, KeepsItsIdThroughAStartAtWhichItCannotBeRead) {
     EXPECT_EQ(idAtAStart(), id);
 }
 
-TEST(DataTransport, SendsLiveItemsAndTheNewestTombstones) {
+TEST(DataTransport, SendsAllThatIsNewAndEveryDeletion) {
     PhoneWorld world;
     std::vector<BXRDataItemInternal::Ref> items;
     Texts names;
@@ -293,12 +293,10 @@ TEST(DataTransport, SendsLiveItemsAndTheNewestTombstones) {
             deleted += sent.message->setDataItem()->deleted();
             EXPECT_NE(sent.message->setDataItem()->dataItemName(), "dulm://watch/a/1");
         }
-        EXPECT_TRUE(std::is_sorted(numbers.begin(), numbers.end()));
+        EXPECT_TRUE(std::is_sorted(numbers.begin(), numbers.end())) << "or a lost link would hide some";
         return std::pair(int(numbers.size()), deleted);
     };
-    const auto [all, tombstones] = synchronise(0);
-    EXPECT_EQ(all, 999) << "a thousand, without the watch's own";
-    EXPECT_GT(tombstones, 800);
+    EXPECT_EQ(synchronise(1500).second, 1400);
     EXPECT_EQ(synchronise(-1).second, 0) << "who has nothing needs no tombstones";
 }
 

@@ -13,12 +13,11 @@ namespace dulm {
 constexpr const char* peersKey = "peernodeinfo";
 constexpr Duration peersAreWrittenAfter = 1s;
 constexpr int32_t dataItemQueueId = 3;
-constexpr int64_t mostWithTombstones = 1000;  // records of one synchronisation, unless more live ones are new
-constexpr int32_t itemsAtATime = 200;         // in the outgoing queue
+constexpr int32_t itemsAtATime = 200;  // in the outgoing queue
 constexpr const char* capabilities[] = {"phone_provider", "handle_remote_intent", "enter_wifi_password"};
 
 BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter) : messageWriter_(std::move(messageWriter)) {
-    const Value stored = loadLinkFile(peersKey);
+    const Value stored = loadLinkFile(peersKey).valueOr({});
     if (auto* numbers = stored.getIf<Dictionary>())
         for (auto& [nodeId, seqId] : *numbers) sourceNodeIdToMaxSeqId_[nodeId] = seqId.int64();
 }
@@ -94,16 +93,17 @@ void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const st
 
 void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     peerSync_ = NotStarted;
+    if (dataService_->hasItemsFromOldDevice()) return dataService_->synchroniseAgainLater();
     if (!dataService_->rememberSeqId(receivedSeqId)) receivedSeqId = 0;  // nobody knows what it lacks: everything once more
     if (receivedSeqId == -1) {
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");
     }
     handlePreSyncActions();
-    const auto firstTombstone = firstTombstoneToSync(receivedSeqId);
-    if (!firstTombstone) return dataService_->synchroniseAgainLater();
+    const auto newest = dataService_->dataItemStorage()->fetchMaxSeqId();
+    if (!newest) return dataService_->synchroniseAgainLater();
     sentSeqId_ = receivedSeqId;
-    firstTombstone_ = *firstTombstone;
+    firstTombstone_ = receivedSeqId == -1 ? *newest + 1 : 0;  // who has nothing needs only those that come about from now on
     peerSync_ = SendingOlderItems;
     sendNextItems();
 }
@@ -125,19 +125,6 @@ static std::shared_ptr<BFZMessage> messageFrom(const BXRDataItemRecord& record) 
     auto message = make<BFZMessage>();
     message->setSetDataItem(BXRDataItemUtils::newSetDataItemFromDataItemRecord(record));
     return message;
-}
-
-/// Who has nothing needs no tombstones. Others get the newest, as many as fit into a thousand records; and everybody gets
-/// those that come about from now on.
-Result<int64_t> BXRDataTransport::firstTombstoneToSync(int64_t receivedSeqId) {
-    auto& storage = *dataService_->dataItemStorage();
-    const auto newest = storage.fetchMaxSeqId();
-    if (!newest || receivedSeqId == -1) return newest ? Result<int64_t>(*newest + 1) : newest;
-    const int64_t live = storage.getNonDeletedDataItemsCount(receivedSeqId + 1);
-    if (live >= mostWithTombstones) return *newest + 1;
-    const auto tombstones = storage.fetchDeletedDataItemsInDescOrderFromSeqId(receivedSeqId + 1, int32_t(mostWithTombstones - live));
-    if (!tombstones) return tombstones.error();
-    return tombstones->empty() ? *newest + 1 : tombstones->back()->seqId();
 }
 
 void BXRDataTransport::sendNextItems() {

@@ -40,7 +40,6 @@ private:
     void handlePreSyncActions();
     void handlePostSyncActions();
     void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);
-    Result<int64_t> firstTombstoneToSync(int64_t receivedSeqId);
     void sendNextItems();
     void sendDataItemToPeer(const BXRDataItemRecord& record);
     bool isFromPeer(const BXRDataItemRecord& record) const;

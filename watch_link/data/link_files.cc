@@ -13,12 +13,11 @@ Result<> saveLinkFile(const Value& value, const std::string& key) {
     return saved;
 }
 
-Value loadLinkFile(const std::string& key) {
-    const auto bytes = BXRFileManager::loadFileWithKey(key);
-    if (!bytes) return {};
-    const auto value = NSKeyedUnarchiver::unarchivedObject(*bytes);
-    if (!value) logError("Could not read %@: %@", key, value.error());
-    return value.valueOr({});
+Result<Value> loadLinkFile(const std::string& key) {
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = BXRFilePaths::filePaths().tessalinePathWithName(key);
+    const auto value = files.readOrSetAside(path, NSKeyedUnarchiver::unarchivedObject);
+    return value || files.exists(path) ? value : Value();
 }
 
 }  // namespace dulm

@@ -8,6 +8,7 @@ inline constexpr Duration patienceWithDisk = 1min;  // until what it has refused
 
 /// Keeps a value in a small file of the watch link, and says so when the disk refuses.
 Result<> saveLinkFile(const Value& value, const std::string& key);
-Value loadLinkFile(const std::string& key);  // null when there is none, and when it is damaged
+/// Null when there is none, and when it is damaged. An error when there is one that can't be read now.
+Result<Value> loadLinkFile(const std::string& key);
 
 }  // namespace dulm

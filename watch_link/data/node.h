@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/retry.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
@@ -22,6 +23,7 @@ public:
 private:
     void save();
     std::string nodeId_;
+    Retry saving_{Retry::disk};
 };
 
 }  // namespace dulm

@@ -115,7 +115,7 @@ TEST(Synchronisation, ARestartedPhoneAsksUntilTheWatchOpensTheLink) {
     EXPECT_EQ(signals, 4);
 }
 
-/// The rows with the highest numbers may be gone when the phone starts again and goes on counting from those that are left.
+/// The rows with the highest numbers may be gone when the phone starts again. What comes then is new for the watch all the same.
 TEST(Synchronisation, ANumberIsNeverGivenTwice) {
     DataWorld world(1);
     const auto home = appKeyProtoForHomeApp();
@@ -123,14 +123,14 @@ TEST(Synchronisation, ANumberIsNeverGivenTwice) {
     for (auto* path : {"watch_face/1", "watch_face/2", "watch_face/3"})
         ASSERT_TRUE(world.service().setDataItem(newItem(world.address(path), "x"), *home));
     world.run(20s);
-    world.service().clearItemsFromOldDevice();
+    ASSERT_TRUE(world.service().clearItemsFromOldDevice());
     world.air->setReachable("watch-radio", false);
     world.killPhone();
     world.startPhone();
-    ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/1"), "new"), *home));
+    for (int i = 0; i < 12; ++i) ASSERT_TRUE(world.service().setDataItem(newItem(world.address("a/" + std::to_string(i)), "new"), *home));
     world.air->setReachable("watch-radio", true);
     world.run(60s);
-    EXPECT_TRUE(world.store->phonesItems().contains(world.address("a/1")));
+    for (int i = 0; i < 12; ++i) EXPECT_TRUE(world.store->phonesItems().contains(world.address("a/" + std::to_string(i)))) << i;
 }
 
 TEST(Synchronisation, AKilledPhoneKeepsWhatItMadeOfTheWatchsItem) {

@@ -226,10 +226,7 @@ bool BXRSettingsManager::homeGreaterOrEqualThanMajorVersion(int32_t majorVersion
 }
 
 void BXRSettingsManager::clearPreviousTessalineDeviceInformation() {
-    setConnectedDeviceUUID(std::nullopt);
-    setPairedDeviceDisplayName(std::nullopt);
-    setPairedDeviceInternalName(std::nullopt);
-    setPairedDeviceID(std::nullopt);
+    for (auto* key : keysOfPairedWatch) setText(std::nullopt, key);
 }
 
 }  // namespace dulm

@@ -15,14 +15,20 @@ public:
     static BXRSettingsManager& sharedInstance() { return shared<BXRSettingsManager>(); }
 
     // Of the paired watch.
-    std::optional<std::string> connectedDeviceUUID() const { return text("kJEUPrefTessalineConnectedDeviceUUID"); }
-    void setConnectedDeviceUUID(const std::optional<std::string>& uuid) { setText(uuid, "kJEUPrefTessalineConnectedDeviceUUID"); }
-    std::optional<std::string> pairedDeviceID() const { return text("kJEUPrefTessalinePairedDeviceID"); }
-    void setPairedDeviceID(const std::optional<std::string>& id) { setText(id, "kJEUPrefTessalinePairedDeviceID"); }
-    std::optional<std::string> pairedDeviceDisplayName() const { return text("kJEUPrefTessalinePairedDeviceDisplayName"); }
-    void setPairedDeviceDisplayName(const std::optional<std::string>& name) { setText(name, "kJEUPrefTessalinePairedDeviceDisplayName"); }
-    std::optional<std::string> pairedDeviceInternalName() const { return text("kJEUPrefTessalinePairedDeviceInternalName"); }
-    void setPairedDeviceInternalName(const std::optional<std::string>& name) { setText(name, "kJEUPrefTessalinePairedDeviceInternalName"); }
+    static constexpr const char *connectedDeviceUUIDKey = "kJEUPrefTessalineConnectedDeviceUUID",
+                                *pairedDeviceIDKey = "kJEUPrefTessalinePairedDeviceID",
+                                *pairedDeviceDisplayNameKey = "kJEUPrefTessalinePairedDeviceDisplayName",
+                                *pairedDeviceInternalNameKey = "kJEUPrefTessalinePairedDeviceInternalName";
+    static constexpr const char* keysOfPairedWatch[] = {connectedDeviceUUIDKey, pairedDeviceIDKey, pairedDeviceDisplayNameKey,
+                                                        pairedDeviceInternalNameKey};
+    std::optional<std::string> connectedDeviceUUID() const { return text(connectedDeviceUUIDKey); }
+    void setConnectedDeviceUUID(const std::optional<std::string>& uuid) { setText(uuid, connectedDeviceUUIDKey); }
+    std::optional<std::string> pairedDeviceID() const { return text(pairedDeviceIDKey); }
+    void setPairedDeviceID(const std::optional<std::string>& id) { setText(id, pairedDeviceIDKey); }
+    std::optional<std::string> pairedDeviceDisplayName() const { return text(pairedDeviceDisplayNameKey); }
+    void setPairedDeviceDisplayName(const std::optional<std::string>& name) { setText(name, pairedDeviceDisplayNameKey); }
+    std::optional<std::string> pairedDeviceInternalName() const { return text(pairedDeviceInternalNameKey); }
+    void setPairedDeviceInternalName(const std::optional<std::string>& name) { setText(name, pairedDeviceInternalNameKey); }
     bool currentDeviceIsCircular() const;
     void clearPreviousTessalineDeviceInformation();
     /// What its maker wants to look different (oem_customizations.h); null when the watch is unknown or the maker's file is wrong.
