@@ -299,8 +299,8 @@ void BVKSessionFetcher::finishWithError(const NSError& taskError, bool shouldRet
     const bool logsLater = deferResponseBodyLogging();
 
     NSError error = taskError;
+    handOverResumeData(taskError, shouldRetry);
     if (hasFailed && !shouldRetry) {
-        handOverResumeData(taskError);
         error = withCountOfRetries(taskError ? taskError : statusError(statusCode()));
     } else if (!hasFailed) {
         error = moveDataToDestination();
@@ -317,17 +317,20 @@ void BVKSessionFetcher::finishWithError(const NSError& taskError, bool shouldRet
     if (!logsLater && !hasLoggedError()) logNowWithError(error);
 }
 
-/// What a download that broke off can go on from.
-void BVKSessionFetcher::handOverResumeData(const NSError& taskError) {
-    if (!taskError) return;
+/// A download that broke off leaves a part, and a note that leads to it. Without anybody who has the note, the part is of no use.
+void BVKSessionFetcher::handOverResumeData(const NSError& taskError, bool willRetry) {
+    const Value info(taskError.userInfo());
+    const auto* resumeData = info[NSURLSessionDownloadTaskResumeData].getIf<Data>();
+    if (!resumeData) return;
     ResumeDataBlock block;
+    bool isKnown = false;
     {
         std::lock_guard guard(lock_);
-        block.swap(callbacks_.resumeDataBlock);
+        if (!willRetry) block.swap(callbacks_.resumeDataBlock);
+        isKnown = settings_.downloadResumeData.has_value();  // the next try goes on with the same part, or the caller can
     }
-    const Value info(taskError.userInfo());
-    if (auto* resumeData = info[NSURLSessionDownloadTaskResumeData].getIf<Data>(); resumeData && block)
-        invokeOnCallbackQueue(AfterStop::Run, [block, found = *resumeData] { block(found); });
+    if (block) return invokeOnCallbackQueue(AfterStop::Run, [block, found = *resumeData] { block(found); });
+    if (!isKnown) NSURLSession::removeDownload(*resumeData);
 }
 
 NSError BVKSessionFetcher::withCountOfRetries(const NSError& error) const {

@@ -148,7 +148,8 @@ public:
     int64_t bodyLength();
     bool useUploadTask() const { return read(settings_.useUploadTask); }
     void setUseUploadTask(bool use) { write(settings_.useUploadTask, use); }
-    NSURL destinationFileURL() const { return read(settings_.destinationFileURL); }  // none: the body is kept in memory
+    /// Changes only when the whole new file has come. None: the body is kept in memory.
+    NSURL destinationFileURL() const { return read(settings_.destinationFileURL); }
     void setDestinationFileURL(NSURL url);
     std::optional<Data> downloadResumeData() const { return read(settings_.downloadResumeData); }
     void setDownloadResumeData(std::optional<Data> data) { write(settings_.downloadResumeData, std::move(data)); }
@@ -348,7 +349,7 @@ protected:
     void invokeOnQueue(const QueueRef& queue, AfterStop afterStop, Job block);
     void failToBeginFetchWithError(NSError error);
     void finishWithError(const NSError& error, bool shouldRetry);
-    void handOverResumeData(const NSError& taskError);
+    void handOverResumeData(const NSError& taskError, bool willRetry);
     NSError withCountOfRetries(const NSError& error) const;
     NSError moveDataToDestination();
     void logNowWithError(const NSError& error);

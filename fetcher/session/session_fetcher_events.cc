@@ -159,14 +159,9 @@ Result<> moveOver(const std::string& from, const std::string& to) {
 void BVKSessionFetcher::didFinishDownloadingToURL(const Session&, const Task& task, const NSURL& file) {
     setSessionTask(task);
     const auto attributes = NSFileManager::defaultManager().attributes(file.path());
-    const int64_t status = statusCode();
     const std::string destination = destinationFileURL().path();
     write(downloadedLength_, attributes ? int64_t(attributes->size) : 0);
-    if (destination.empty()) return;
-    if (status >= 200 && status < 400)
-        write(downloadFinishedError_, moveOver(file.path(), destination).error());
-    else
-        (void)NSFileManager::defaultManager().remove(destination);  // what was there is no longer what the server has
+    if (!destination.empty() && statusCode() < 300) write(downloadFinishedError_, moveOver(file.path(), destination).error());
 }
 
 // The end

@@ -63,8 +63,7 @@ void BVKSessionFetcher::simulateDataCallbacks(std::optional<Data> body, std::sha
     if (const auto report = sendProgressBlock()) simulateByteTransferReport(int64_t(body.value_or(Data()).size()), report);
     if (const NSURL destination = destinationFileURL()) {
         if (const auto report = downloadProgressBlock()) simulateByteTransferReport(length, report);
-        if (auto written = NSFileManager::defaultManager().write(responseData.value_or(Data()), destination.path()); !written)
-            error = written.error();
+        if (!error) error = NSFileManager::defaultManager().write(responseData.value_or(Data()), destination.path()).error();
     } else {
         const auto accumulate = accumulateDataBlock();
         if (!accumulate) {

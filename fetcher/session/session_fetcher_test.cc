@@ -319,7 +319,7 @@ TEST(SessionFetcher, MayBeStoppedWhileAnotherThreadBeginsIt) {
 
 // Bodies
 
-TEST(SessionFetcher, AFileChangesOnlyWhenTheServerHasSomethingElse) {
+TEST(SessionFetcher, AFileChangesOnlyWhenAllOfTheNewOneHasCome) {
     FetcherFixture f;
     auto& files = NSFileManager::defaultManager();
     const std::string path = pathAppending(files.documentsFolder(), "new folder/words");
@@ -343,9 +343,26 @@ TEST(SessionFetcher, AFileChangesOnlyWhenTheServerHasSomethingElse) {
 
     EXPECT_FALSE(fetchTo("data:,told%20at%20once", path).error);
     EXPECT_EQ(content(), "told at once");
-    f.servers.on("https://quemba.test/gone", always({.status = 404}));
-    EXPECT_EQ(fetchTo("https://quemba.test/gone", path).error.code(), 404);
-    EXPECT_EQ(content(), "(none)");
+    for (const int status : {304, 404, 503}) {
+        f.servers.on("https://quemba.test/other", always({.status = status, .body = "sorry"}));
+        EXPECT_EQ(fetchTo("https://quemba.test/other", path).error.code(), status);
+        EXPECT_EQ(content(), "told at once");
+    }
+}
+
+TEST(SessionFetcher, AFailedDownloadLeavesAPartOnlyForWhoeverCanGoOnWithIt) {
+    for (const bool isWanted : {false, true}) {
+        FetcherFixture f;
+        f.servers.on("https://quemba.test/", always({.fields = {{"ETag", "\"1\""}}, .body = "half a song", .breaksOffAfter = 5}));
+        auto& files = NSFileManager::defaultManager();
+        auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
+        fetcher->setDestinationFileURL(NSURL::fileURL(pathAppending(files.documentsFolder(), "song")));
+        fetcher->setRetryEnabled(true);
+        if (isWanted) fetcher->setResumeDataBlock([](auto&) {});
+        EXPECT_EQ(f.fetch(fetcher).error.code(), NSURLErrorNetworkConnectionLost);
+        EXPECT_GT(f.servers.heard().size(), 4);
+        EXPECT_EQ(files.list(files.temporaryFolder())->size(), isWanted ? 1 : 0);
+    }
 }
 
 TEST(SessionFetcher, AFileIsSentWithoutSayingHow) {

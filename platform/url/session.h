@@ -101,6 +101,7 @@ public:
 
     /// For the start of the program: parts of downloads that nobody has gone on with for a week leave the disk.
     static void removeForgottenDownloads();
+    static void removeDownload(const Data& resumeData);  // nobody will go on with it
     void finishTasksAndInvalidate();
     void invalidateAndCancel();
 

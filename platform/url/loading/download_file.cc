@@ -25,6 +25,10 @@ void NSURLSession::removeForgottenDownloads() {
     }
 }
 
+void NSURLSession::removeDownload(const Data& resumeData) {
+    if (auto download = DownloadFile::fromResumeData(resumeData)) download->first.remove();
+}
+
 static NSError cannotWrite(const NSURL& source, const NSError& why) {
     return urlError(NSURLErrorCannotWriteToFile, source, "cannot write to file", {{NSError::underlyingErrorKey, why}});
 }
