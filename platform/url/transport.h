@@ -34,6 +34,7 @@ struct ExchangeHead {
 class ExchangeListener {
 public:
     virtual ~ExchangeListener() = default;
+    virtual void exchangeBegan() = 0;  // after it had to wait for others
     virtual void exchangeSent(int64_t bytes) = 0;
     virtual void exchangeGotHead(ExchangeHead head) = 0;
     virtual void exchangeGotBytes(std::string_view bytes) = 0;
@@ -44,8 +45,9 @@ public:
 /// One that is under way.
 class Exchange : public NSObject {
 public:
-    virtual void cancel() = 0;                // the listener hears nothing more
-    virtual void setPaused(bool paused) = 0;  // while paused, hardly any more bytes arrive
+    virtual void cancel() = 0;                        // the listener hears nothing more
+    virtual bool isWaiting() const { return false; }  // until others with the same server are over
+    virtual void setPaused(bool paused) = 0;          // while paused, hardly any more bytes arrive
 };
 
 /// The way to the network: the real one, or in tests a server that does as it is told. Lives on the loading queue.

@@ -17,6 +17,7 @@ namespace dulm {
 
 constexpr size_t mostIdleHandles = 16;
 constexpr long mostConnections = 32;    // else the library closes them when fewer exchanges are under way
+constexpr int mostPerServer = 10;       // exchanges at once: as many as a fetcher service begins
 constexpr long connectTimeout = 60;     // seconds
 constexpr long bytesAtOnce = 60 << 10;  // freeing a larger piece makes the system tidy up all memory, after each exchange
 
@@ -27,7 +28,10 @@ URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
 class CurlTransport::CurlExchange : public Exchange {
 public:
     CurlExchange(CurlTransport& transport, ExchangeRequest request, std::weak_ptr<ExchangeListener> listener)
-        : transport_(transport), request_(std::move(request)), listener_(std::move(listener)) {}
+        : server(format("%@://%@:%d", request.url.scheme(), request.url.host(), request.url.port().value_or(0))),
+          transport_(transport),
+          request_(std::move(request)),
+          listener_(std::move(listener)) {}
     ~CurlExchange() override {
         curl_slist_free_all(lines_);
         curl_slist_free_all(detour_);
@@ -37,6 +41,10 @@ public:
     void ended(CURLcode code);
     void cancel() override;
     void setPaused(bool paused) override;
+    bool isWaiting() const override { return isWaiting_; }
+    void waitForOthers() { isWaiting_ = true; }
+
+    const std::string server;
 
 private:
     static size_t takeLine(char* line, size_t one, size_t count, void* self);
@@ -69,7 +77,7 @@ private:
     std::shared_ptr<NSInputStream> body_;
     int64_t given_ = 0;  // of the body
     ExchangeHead head_;
-    bool hasWholeHead_ = false, headIsTold_ = false, paused_ = false;
+    bool hasWholeHead_ = false, headIsTold_ = false, paused_ = false, isWaiting_ = false;
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
     bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
@@ -114,6 +122,8 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     prepareFields();
     prepareCredentials();
     prepareTrust();
+    if (!std::exchange(isWaiting_, false)) return;
+    if (auto listener = listener_.lock()) listener->exchangeBegan();
 }
 
 void CurlTransport::CurlExchange::prepareDestination() {
@@ -287,9 +297,9 @@ int CurlTransport::CurlExchange::rewind(void* self, curl_off_t offset, int origi
 }
 
 void CurlTransport::CurlExchange::setPaused(bool paused) {
-    if (!handle_ || paused == paused_) return;
+    if (paused == paused_) return;
     paused_ = paused;
-    if (paused) return;  // the next bytes will find it so
+    if (paused || !handle_) return;  // the next bytes will find it so
     transport_.whenOutside([self = strong(this)] {
         if (!self->handle_ || self->paused_) return;
         self->transport_.inCallback_ = true;  // it hands on what it has kept
@@ -301,11 +311,13 @@ void CurlTransport::CurlExchange::setPaused(bool paused) {
 void CurlTransport::CurlExchange::cancel() {
     listener_.reset();
     transport_.whenOutside([self = strong(this)] {
+        if (self->isWaiting_) self->transport_.servers_[self->server].waiting.remove(self);
         if (!self->handle_) return;
         CURL* handle = std::exchange(self->handle_, nullptr);
         curl_multi_remove_handle(self->transport_.multi_, handle);
         curl_easy_cleanup(handle);
         self->transport_.running_.erase(handle);
+        self->transport_.giveUpPlace(*self);
     });
 }
 
@@ -418,14 +430,38 @@ CURL* CurlTransport::takeHandle() {
 }
 
 std::shared_ptr<Exchange> CurlTransport::begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) {
-    auto exchange = make<CurlExchange>(*this, std::move(request), std::move(listener));
+    const auto exchange = make<CurlExchange>(*this, std::move(request), std::move(listener));
+    Server& server = servers_[exchange->server];
+    if (server.running < mostPerServer) {
+        ++server.running;
+        start(exchange);
+    } else {
+        exchange->waitForOthers();
+        server.waiting.push_back(exchange);
+    }
+    return exchange;
+}
+
+void CurlTransport::start(const ExchangeRef& exchange) {
     CURL* handle = takeHandle();
     exchange->prepare(handle);
     running_[handle] = exchange;
     whenOutside([this, handle] {
         if (running_.count(handle)) curl_multi_add_handle(multi_, handle);
     });
-    return exchange;
+}
+
+/// To the one who has waited longest.
+void CurlTransport::giveUpPlace(const CurlExchange& ended) {
+    const auto server = servers_.find(ended.server);
+    auto& [running, waiting] = server->second;
+    if (waiting.empty()) {
+        if (--running == 0) servers_.erase(server);
+        return;
+    }
+    const ExchangeRef next = waiting.front();
+    waiting.pop_front();
+    start(next);
 }
 
 /// The library must not be called from inside its callbacks.
@@ -466,6 +502,7 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
             running_.erase(handle);
             curl_multi_remove_handle(multi_, handle);
             exchange->ended(code);
+            giveUpPlace(*exchange);
             if (idle_.size() < mostIdleHandles)
                 idle_.push_back(handle);
             else

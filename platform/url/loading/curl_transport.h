@@ -15,6 +15,7 @@ public:
 
 private:
     class CurlExchange;
+    using ExchangeRef = std::shared_ptr<CurlExchange>;
     struct Socket {
         std::shared_ptr<DescriptorWatch> reading, writing;
     };
@@ -25,11 +26,18 @@ private:
     void armTimer();
     void whenOutside(Job job);
     CURL* takeHandle();
+    void start(const ExchangeRef& exchange);
+    void giveUpPlace(const CurlExchange& exchange);
 
     const QueueRef queue_;
     CURLM* const multi_;
     std::map<curl_socket_t, Socket> sockets_;
-    std::map<CURL*, std::shared_ptr<CurlExchange>> running_;
+    std::map<CURL*, ExchangeRef> running_;
+    struct Server {
+        int running = 0;
+        std::list<ExchangeRef> waiting;
+    };
+    std::map<std::string, Server> servers_;  // those that somebody talks to
     std::vector<CURL*> idle_;
     std::deque<Job> later_;  // what must not be done inside the library's callbacks
     bool inCallback_ = false, driving_ = false, isDue_ = false;

@@ -140,14 +140,15 @@ void URLLoad::reportNow(Progress& progress, Report report) {
 
 // The end
 
-/// Gives up when no byte has moved for as long as the request allows. Time that passes for the caller's reasons doesn't
-/// count.
+/// Gives up when no byte has moved for as long as the request allows. Time that passes for the caller's reasons, or while
+/// others have all the connections, doesn't count.
 void URLLoad::watchTime() {
     const Duration now = loading_->now();
     const Session session = session_.lock();
     if (over_ || !session) return;
     const bool waitsForCaller = attempt_.phase == Deciding || suspended_ || unheard_ > 0 || attempt_.protocol;
-    if (waitsForCaller) lastActivity_ = now;
+    const bool waitsForOthers = attempt_.exchange && attempt_.exchange->isWaiting();
+    if (waitsForCaller || waitsForOthers) lastActivity_ = now;
     const Duration longest = session->configuration->timeoutIntervalForResource;
     const Duration idle = attempt_.request->timeoutInterval > 0s ? attempt_.request->timeoutInterval : defaultTimeout;
     if (now - lastActivity_ >= idle || now - began_ >= longest)

@@ -113,6 +113,7 @@ private:
     void startProtocol(const std::shared_ptr<NSInputStream>& stream);
     void findCookies(const std::shared_ptr<NSInputStream>& stream);
     void startExchange(const std::shared_ptr<NSInputStream>& stream, const std::vector<NSHTTPCookie>& cookies);
+    void exchangeBegan() override { lastActivity_ = loading_->now(); }
     void exchangeSent(int64_t bytes) override;
     void exchangeGotHead(ExchangeHead head) override;
     void exchangeGotBytes(std::string_view bytes) override;
