@@ -22,7 +22,7 @@ using testing::IsEmpty;
 
 struct Accounts : testing::Test, WorldWithNeighbours {
     void relaunchWithFile(const Data& data) {
-        ASSERT_TRUE(NSFileManager::defaultManager().write(data, controller().storagePath));
+        ASSERT_TRUE(NSFileManager::defaultManager().write(data, controller().storagePath()));
         relaunch();
     }
     void send() {
@@ -89,29 +89,36 @@ TEST_F(Accounts, ADamagedFileIsSetAsideAndItsUserCanSignInAgain) {
     for (auto& [bytes, line] : cases) {
         relaunchWithFile(bytes);
         EXPECT_THAT(log->lines(), Contains(HasSubstr(line)));
-        EXPECT_FALSE(NSFileManager::defaultManager().exists(controller().storagePath));
+        EXPECT_FALSE(NSFileManager::defaultManager().exists(controller().storagePath()));
         EXPECT_TRUE(signIn());
     }
+}
+
+TEST_F(Accounts, AreSavedOnceTheDiskHasRoomAgain) {
+    signIn();
+    expectComplaint("isn't saved yet");
     NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
     JEUAccount::currentAccount()->setSearchHistoryPaused(true);
-    EXPECT_THAT(log->lines().back(), HasSubstr("Unable to save accounts"));
     NSFileManager::defaultManager().setWriteFault(nullptr);
+    run(2min);
+    phone->kill();
+    launchAgain();
+    EXPECT_TRUE(JEUAccount::currentAccount()->isSearchHistoryPaused());
 }
 
 TEST_F(Accounts, AFileThatCannotBeReadNowIsNotWrittenOverAndIsReadLater) {
     signIn()->setSearchHistoryPaused(true);
-    const std::string path = controller().storagePath;
+    const std::string path = controller().storagePath();
     std::filesystem::rename(path, path + ".away");
     std::filesystem::create_directory(path);  // is there, and can't be read
+    expectComplaint("can't be read now");
     relaunch();
+    controller().addAccount(make<JEUAccount>("7"));
     std::filesystem::remove(path);
     std::filesystem::rename(path + ".away", path);
 
-    controller().addAccount(make<JEUAccount>("7"));
     Posted changes(kJEUCurrentAccountDidChange);
-    UIApplication::sharedApplication().enterBackground();
-    UIApplication::sharedApplication().enterForeground();
-    run();
+    run(2min);
     ASSERT_TRUE(JEUAccount::isSignedIn());
     EXPECT_TRUE(JEUAccount::currentAccount()->isSearchHistoryPaused());
     EXPECT_EQ(changes.count(), 1u);

@@ -9,8 +9,19 @@
 
 namespace dulm {
 
+static Result<Value> decodedAccounts(const Data& bytes) {
+    auto accounts = valueFromPropertyList(bytes);
+    if (!accounts) logError("Unable to read accounts: %@", accounts.error());
+    return accounts;
+}
+
 JEUAccountsController::JEUAccountsController(const std::string& filename)
-    : storagePath(BXRFilePaths::filePaths().libraryPathWithName(filename)) {}
+    : file_(*this, BXRFilePaths::filePaths().libraryPathWithName(filename),
+            {.takeIn = [this](const Value& saved) { return takeIn(saved); },
+             .content = [this] { return savedAccounts(); },
+             .didWrite = [this] { didWrite(); },
+             .format = {FileFormat::propertyList.encode, decodedAccounts},
+             .queue = mainQueue()}) {}
 
 JEUAccount::Ref JEUAccountsController::firstAccountWith(std::string (JEUAccount::*field)() const, const std::string& text) const {
     if (text.empty()) return nullptr;
@@ -28,18 +39,22 @@ JEUAccount::Ref JEUAccountsController::accountForIdentityID(const std::string& i
 }
 
 void JEUAccountsController::addAccount(const JEUAccount::Ref& account) {
-    std::lock_guard guard(lock_);
-    account->setDelegate(strong(this));
-    std::erase(accounts_, account);
-    accounts_.insert(accounts_.begin(), account);
+    {
+        std::lock_guard guard(lock_);
+        account->setDelegate(strong(this));
+        std::erase(accounts_, account);
+        accounts_.insert(accounts_.begin(), account);
+    }
     save();
 }
 
 void JEUAccountsController::removeAccount(const JEUAccount::Ref& account) {
     JEUPrivateDataManager::sharedPrivateDataManager().clearHistoryForUser(account);  // first: an unlisted account is never current
-    std::lock_guard guard(lock_);
-    std::erase(accounts_, account);
-    account->setDelegate(nullptr);
+    {
+        std::lock_guard guard(lock_);
+        std::erase(accounts_, account);
+        account->setDelegate(nullptr);
+    }
     save();
 }
 
@@ -49,6 +64,10 @@ void JEUAccountsController::removeDataForAccount(const JEUAccount::Ref& account,
 }
 
 void JEUAccountsController::removeAllAccountDataWithSource(JEUAccountSource source) {
+    if (!file_.read()) {
+        file_.forget();
+        save();
+    }
     for (auto& account : accounts()) removeDataForAccount(account, source);
 }
 
@@ -58,65 +77,43 @@ void JEUAccountsController::accountDataDidChange(const JEUAccount::Ref& account)
 }
 
 void JEUAccountsController::save() {
-    NSFileManager& files = NSFileManager::defaultManager();
-    std::lock_guard guard(lock_);  // through the writing: the newest list is written last
-    if (isFileUnread_) return logError("Unable to save accounts: those in the file haven't been read.");
+    file_.changed();
+    file_.save();
+}
+
+Value JEUAccountsController::savedAccounts() const {
     Array list;
-    for (auto& account : accounts_) list.emplace_back(account->dictionaryRepresentation());
-    const auto data = propertyListFromValue(list);
-    if (const NSError error = data ? files.write(*data, storagePath).error() : data.error())
-        return logError("Unable to save accounts: %@", error);
-    if (const NSError error = files.setProtection(storagePath, NSFileProtectionNone).error())  // it is read while the phone is locked
-        logError("Error updating attributes of %@: %@", storagePath, error);
+    for (auto& account : accounts()) list.emplace_back(account->dictionaryRepresentation());
+    return list;
 }
 
-static Result<Array> savedAccountsFromData(const Data& data) {
-    const auto root = valueFromPropertyList(data);
-    if (!root) {
-        logError("Unable to read accounts: %@", root.error());
-        return root.error();
+void JEUAccountsController::didWrite() const {
+    // It is read while the phone is locked.
+    const auto changed = NSFileManager::defaultManager().setProtection(file_.path, NSFileProtectionNone);
+    if (!changed) logError("Error updating attributes of %@: %@", file_.path, changed.error());
+}
+
+bool JEUAccountsController::takeIn(const Value& saved) {
+    if (!saved.getIf<Array>()) {
+        logError("Accounts is not an array.");
+        return false;
     }
-    if (root->getIf<Array>()) return *root->getIf<Array>();
-    constexpr const char* complaint = "Accounts is not an array.";
-    logError(complaint);
-    return jeu_errorWithDescription(complaint);
-}
-
-std::optional<std::vector<JEUAccount::Ref>> JEUAccountsController::readAccounts() const {
-    const auto saved = NSFileManager::defaultManager().readOrSetAside(storagePath, savedAccountsFromData);
-    if (!saved) return std::nullopt;
-    std::vector<JEUAccount::Ref> restored;
-    for (const Value& element : *saved) {
-        if (const auto* members = element.getIf<Dictionary>())
-            restored.push_back(JEUAccount::accountFromDictionary(*members));
-        else
+    const bool guestStoodIn = wasUnread_ && !JEUAccount::isSignedIn();
+    for (const Value& element : *saved.getIf<Array>()) {
+        const auto* members = element.getIf<Dictionary>();
+        if (!members) {
             logError("Account is not a dictionary.");
-    }
-    return restored;
-}
-
-void JEUAccountsController::restore() {
-    auto restored = readAccounts();
-    std::lock_guard guard(lock_);
-    isFileUnread_ = !restored && NSFileManager::defaultManager().exists(storagePath);
-    if (!restored) return;
-    for (auto& account : accounts_) account->setDelegate(nullptr);
-    for (auto& account : *restored) account->setDelegate(strong(this));
-    accounts_.swap(*restored);
-}
-
-void JEUAccountsController::restoreIfUnread() {
-    if (!read(isFileUnread_)) return;
-    const auto restored = readAccounts();
-    if (!restored && NSFileManager::defaultManager().exists(storagePath)) return;
-    std::lock_guard guard(lock_);
-    isFileUnread_ = false;
-    for (auto& account : restored.value_or(std::vector<JEUAccount::Ref>())) {
+            continue;
+        }
+        const auto account = JEUAccount::accountFromDictionary(*members);
         if (accountForIdentityID(account->identityUserID())) continue;
         account->setDelegate(strong(this));
+        std::lock_guard guard(lock_);
         accounts_.push_back(account);
     }
-    save();
+    if (guestStoodIn && JEUAccount::isSignedIn())
+        mainQueue()->async([] { NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange); });
+    return true;
 }
 
 }  // namespace dulm

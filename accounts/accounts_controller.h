@@ -1,6 +1,7 @@
 #pragma once
 #include "accounts/account.h"
 #include "accounts/account_source.h"
+#include "platform/storage/kept_file.h"
 
 namespace dulm {
 
@@ -13,7 +14,7 @@ inline constexpr const char* kJEUCurrentAccountPreferenceDidChange = "kJEUCurren
 class JEUAccountsController : public NSObject, public JEUAccountDelegate, private Guarded {
 public:
     explicit JEUAccountsController(const std::string& filename = "Accounts.plist");
-    const std::string storagePath;
+    const std::string& storagePath() const { return file_.path; }
 
     std::vector<JEUAccount::Ref> accounts() const { return read(accounts_); }
     size_t count() const { return accounts().size(); }
@@ -27,17 +28,19 @@ public:
 
     void accountDataDidChange(const JEUAccount::Ref& account) override;
     void save();
-    void restore();  // a damaged file is set aside, and the list stays as it is
-    /// A file that couldn't be read is not written over until this has read it; its accounts then follow those that were added meanwhile.
-    void restoreIfUnread();
+    /// Where the file couldn't be read before, its accounts follow those that were added meanwhile.
+    void restore() { file_.read(); }
 
 private:
-    void didMake() override { restore(); }
+    void didMake() override { wasUnread_ = !file_.read(); }
     JEUAccount::Ref firstAccountWith(std::string (JEUAccount::*field)() const, const std::string& text) const;
-    std::optional<std::vector<JEUAccount::Ref>> readAccounts() const;
+    Value savedAccounts() const;
+    bool takeIn(const Value& saved);
+    void didWrite() const;
 
     std::vector<JEUAccount::Ref> accounts_;
-    bool isFileUnread_ = false;
+    bool wasUnread_ = false;
+    KeptFile file_;
 };
 
 }  // namespace dulm

@@ -42,13 +42,6 @@ void Manager::setCurrentAccountID(const std::string& identityID) {
     storeAtOnce(*userDefaults, identityID.empty() ? Value() : Value(identityID), currentIdentityIDKey);
 }
 
-/// While the accounts' file can't be read, the guest stands in for the chosen account.
-void Manager::catchUpOnUnreadAccounts() {
-    const bool wasGuest = !currentAccount();
-    accountsController->restoreIfUnread();
-    if (wasGuest && currentAccount()) mainQueue()->async([] { NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange); });
-}
-
 // Switching
 
 void Manager::removeCurrentAccountFromSource(JEUAccountSource source, Job completion) {
@@ -57,7 +50,7 @@ void Manager::removeCurrentAccountFromSource(JEUAccountSource source, Job comple
 
 void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity, JEUAccountSource source, Job completion) {
     if (!identity) setDidSignOutFromAnAccount(true);
-    catchUpOnUnreadAccounts();
+    accountsController->restore();
     const std::string identityID = identity ? identity->userID() : "";
     const auto previous = currentAccount();
     // An ID whose account was lost, with a damaged file for example, must not keep its user from signing in again.
@@ -120,7 +113,7 @@ void Manager::switchWebViews(const SSOIdentity::Ref& identity, Job done) {
 // Losing the identity
 
 void Manager::checkCurrentAccountValidityIfNecessary() {
-    catchUpOnUnreadAccounts();
+    accountsController->restore();
     const std::string identityID = currentAccountID();
     if (identityID.empty()) return;
     const auto listed = authService->ssoService->identitiesWithError();  // a keychain that can't be read signs nobody out

@@ -47,7 +47,6 @@ public:
 
 private:
     void didMake() override;
-    void catchUpOnUnreadAccounts();
     void signInAccountOf(const SSOIdentity& identity, JEUAccountSource source);
     void switchWebViews(const SSOIdentity::Ref& identity, Job done);
     void accessTokenRefreshFailed(const NSNotification& notification);

@@ -310,7 +310,16 @@ Result<> NSFileManager::excludeFromBackup(const std::string& path) {
 
 // Damage
 
-void NSFileManager::setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings) {
+Result<Value> NSFileManager::readOrSetAside(const std::string& path, const Decode& decode) {
+    const auto bytes = read(path);
+    if (!bytes && bytes.error().code() == ReadNoSuchFile) return Value();
+    auto decoded = bytes ? decode(*bytes) : bytes.error();
+    if (decoded || !bytes || decoded.error().code() == ReadNoPermission) return decoded;
+    if (const NSError stays = setAside(path, decoded.error())) return stays;
+    return Value();
+}
+
+NSError NSFileManager::setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings) {
     Result<> moved;
     std::string aside;
     for (int count = 1; count < 1000; ++count) {
@@ -322,6 +331,7 @@ void NSFileManager::setAside(const std::string& path, const NSError& reason, con
         if (moved && !move(path + ending, aside + ending)) (void)remove(path + ending);  // the next file mustn't take it for its own
     complain(format("“%@” is damaged (%@). %@", path, reason.localizedDescription(),
                     moved ? "It is kept as “" + aside + "”." : "It can't be set aside: " + moved.error().localizedDescription()));
+    return moved.error();
 }
 
 void NSFileManager::setWriteFault(std::function<int(const std::string&)> fault) {

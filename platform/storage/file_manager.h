@@ -84,19 +84,13 @@ public:
     Result<> setProtection(const std::string& path, const std::string& protection);
     Result<> excludeFromBackup(const std::string& path);  // nothing to do on a disk that keeps no attributes
 
-    /// Reads a file that this application wrote earlier. One that `decode` refuses is damaged: it is moved aside, so that the
-    /// next write can't destroy what may still be saved from it, and logged. One that only can't be read now stays. So after a
-    /// failure, whoever still finds that it `exists` must not write over it.
-    template <class T>
-    Result<T> readOrSetAside(const std::string& path, Result<T> (*decode)(const Data&)) {
-        const auto data = read(path);
-        if (!data) return data.error();
-        auto decoded = decode(*data);
-        if (!decoded) setAside(path, decoded.error());
-        return decoded;
-    }
-    /// Files whose names differ only by such endings belong to it, and go with it.
-    void setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings = {});
+    using Decode = std::function<Result<Value>(const Data&)>;
+    /// What this application wrote there earlier; null when there is none. One that `decode` refuses is damaged: it is moved aside, so that
+    /// the next write can't destroy what may still be saved from it, logged, and as good as none. An error: there is one, but it can't be
+    /// read now (`decode` says so with ReadNoPermission). It stays, and must not be written over. For more than this see KeptFile.
+    Result<Value> readOrSetAside(const std::string& path, const Decode& decode);
+    /// Files whose names differ only by such endings belong to it, and go with it. An error: it's still in its place.
+    NSError setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings = {});
 
     /// For tests: asked before every write of bytes, also through file handles and streams. What it answers, if not 0, is
     /// the system's error number (such as ENOSPC) with which the write fails.

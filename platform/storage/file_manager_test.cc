@@ -132,12 +132,17 @@ TEST_F(FileManager, ProtectionStaysWithTheFile) {
 
 TEST_F(FileManager, ADamagedFileIsSetAside) {
     world.expectComplaint("is damaged");
-    auto refuse = +[](const Data&) -> Result<int> { return NSError("test", 1); };
+    int code = 1;
+    const auto refuse = [&](const Data&) -> Result<Value> { return NSError("test", code); };
     for (const char* text : {"first", "second"}) {
         put(at("settings"), text);
-        EXPECT_FALSE(files.readOrSetAside(at("settings"), refuse));
+        EXPECT_TRUE(files.readOrSetAside(at("settings"), refuse)->isNull());
     }
-    EXPECT_FALSE(files.readOrSetAside(at("settings"), refuse));  // now there is none, which is no damage
+    EXPECT_TRUE(files.readOrSetAside(at("settings"), refuse)->isNull()) << "there is none, which is no damage";
+    put(at("settings"), "locked");
+    code = NSFileManager::ReadNoPermission;
+    EXPECT_FALSE(files.readOrSetAside(at("settings"), refuse));
+    EXPECT_EQ(get(at("settings")), "locked");
     EXPECT_EQ(get(at("settings.damaged-1")), "first");
     EXPECT_EQ(get(at("settings.damaged-2")), "second");
     EXPECT_EQ(world.complaints().size(), 2u);

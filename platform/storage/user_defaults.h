@@ -3,7 +3,7 @@
 
 #include "platform/base/data.h"
 #include "platform/base/value.h"
-#include "platform/dispatch/process.h"
+#include "platform/storage/kept_file.h"
 
 namespace dulm {
 
@@ -18,8 +18,7 @@ public:
     /// Settings of their own, in a file of that name.
     static NSUserDefaults& suiteNamed(const std::string& name);
 
-    explicit NSUserDefaults(std::string path) : path_(std::move(path)) {}  // for suiteNamed only
-    ~NSUserDefaults() override { save(); }
+    explicit NSUserDefaults(std::string path);  // for suiteNamed only
 
     Value objectForKey(const std::string& key);
     // Of another type is as good as none: absent, 0 or false.
@@ -41,7 +40,7 @@ public:
     void registerDefaults(const Dictionary& defaults);
     /// Everything to the disk now, safe from a power cut. False while the disk refuses, or the file that is there can't be
     /// read; the next write or call tries again.
-    bool synchronize();
+    bool synchronize() { return file_.save(); }
 
 private:
     template <class T>
@@ -50,17 +49,13 @@ private:
         auto* found = value.getIf<T>();
         return found ? std::optional<T>(*found) : std::nullopt;
     }
-    bool load();
-    bool save();
+    bool takeIn(const Value& saved);
+    Value stored();
 
-    const std::string path_;
-    Lock saving_;  // one file at a time, the newest last
-    Lock lock_;    // guards what follows
-    bool loaded_ = false, saveIsComing_ = false;
-    std::shared_ptr<Timer> nextTry_;  // after one that failed; a change doesn't wait for it
+    Lock lock_;  // guards what follows
     Dictionary stored_, registered_;
-    std::set<std::string> removedUnread_;  // while the file couldn't be read
-    uint64_t changes_ = 0, saved_ = 0;     // how many changes there were, and how many the disk has
+    std::set<std::string> removedUnread_;  // before the file could be read
+    KeptFile file_;
 };
 
 }  // namespace dulm

@@ -80,7 +80,7 @@ TEST_F(UserDefaults, RefusesWhatItCannotStoreAndKeepsTheRest) {
 TEST_F(UserDefaults, SurvivesADiskThatRefusesAndADamagedFile) {
     auto& files = NSFileManager::defaultManager();
     settings().setObject(1, "a");
-    world->expectComplaint("not saved yet");
+    world->expectComplaint("isn't saved yet");
     files.setWriteFault([](const std::string&) { return ENOSPC; });
     settings().setObject(2, "a");
     EXPECT_FALSE(settings().synchronize());
@@ -102,7 +102,7 @@ TEST_F(UserDefaults, SurvivesADiskThatRefusesAndADamagedFile) {
 
 TEST_F(UserDefaults, AreSavedOnceTheDiskHasRoomAgain) {
     auto& files = NSFileManager::defaultManager();
-    world->expectComplaint("not saved yet");
+    world->expectComplaint("isn't saved yet");
     files.setWriteFault([](const std::string&) { return ENOSPC; });
     settings().setObject(2, "a");
     world->run(5min);
@@ -122,15 +122,16 @@ TEST_F(UserDefaults, AreSavedOnceTheDiskHasRoomAgain) {
 TEST_F(UserDefaults, AFileThatCannotBeReadForAWhileIsNeitherSetAsideNorWrittenOver) {
     for (const char* key : {"kept", "changed", "removed"}) settings().setObject(1, key);
     launch();
-    world->expectComplaint("can't be read");
+    world->expectComplaint("can't be read now");
     NSUserDefaults& unread = settings();
     {
         const NoDescriptors none;
         unread.setObject(2, "changed");
         unread.removeObject("removed");
         EXPECT_FALSE(unread.synchronize());
+        world->run(1s);
     }
-    EXPECT_TRUE(unread.synchronize());
+    world->run(2min);  // nobody changes anything, nor asks
     EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"kept", 1}, {"changed", 2}}));
 }
 

@@ -99,7 +99,7 @@ TEST(PeripheralController, TheWatchIsOnTheDiskBeforeItIsToldYes) {
     LonePhone world;
     std::vector<std::string> written;
     bool diskIsFull = true;
-    world.allowComplaint("Settings not saved");
+    world.allowComplaint("isn't saved yet");
     NSFileManager::defaultManager().setWriteFault([&](const std::string& path) {
         if (!diskIsFull) written.push_back(path);
         return diskIsFull ? ENOSPC : 0;

@@ -1,0 +1,92 @@
+#include "platform/storage/kept_file.h"
+
+#include "platform/storage/cocoa_error.h"
+#include "platform/storage/keyed_archive.h"
+#include "platform/storage/property_list.h"
+
+namespace dulm {
+
+const FileFormat FileFormat::propertyList{[](const Value& value) { return propertyListFromValue(value); }, valueFromPropertyList};
+const FileFormat FileFormat::keyedArchive{NSKeyedArchiver::archivedData, NSKeyedUnarchiver::unarchivedObject};
+
+KeptFile::KeptFile(NSObject& owner, std::string where, Owner functions)
+    : path(std::move(where)), owner_(owner), functions_(std::move(functions)) {}
+
+const QueueRef& KeptFile::queue() const { return functions_.queue ? functions_.queue : Process::current().background; }
+
+bool KeptFile::read() {
+    if (isRead_) return true;
+    std::lock_guard guard(lock_);
+    if (isRead_ || isTakingIn_) return true;
+    isTakingIn_ = true;  // and so hears of changes, but isn't asked for what it hasn't got yet
+    auto found = NSFileManager::defaultManager().readOrSetAside(path, [this](const Data& bytes) {
+        auto value = functions_.format.decode(bytes);
+        if (value && !functions_.takeIn(*value)) value = cocoaError(NSFileManager::ReadCorrupt, "it holds something else");
+        return value;
+    });
+    isTakingIn_ = false;
+    if (!found) {
+        tryAgainLater("can't be read now, and stays as it is", found.error());
+        return false;
+    }
+    onDisk_ = std::move(*found);
+    isRead_ = true;
+    retry_.stop();
+    if (changes_ != saved_) saveSoon();
+    return true;
+}
+
+void KeptFile::changed() {
+    ++changes_;
+    saveSoon();
+}
+
+void KeptFile::saveSoon() {
+    if (saveIsComing_.exchange(true)) return;
+    queue()->async(weakly(&owner_, [this] { save(); }));
+}
+
+bool KeptFile::save() {
+    std::lock_guard guard(lock_);
+    saveIsComing_ = false;
+    const uint64_t changes = changes_;
+    if (changes == saved_) return true;
+    if (isTakingIn_ || !read()) return false;
+    Value content = functions_.content();
+    if (onDisk_ != content) {
+        if (const auto written = write(content); !written) {
+            const bool mustGo = !onDisk_ || (functions_.mustGo && functions_.mustGo(*onDisk_));
+            if (mustGo && write({})) onDisk_ = Value();
+            tryAgainLater("isn't saved yet", written.error());
+            return false;
+        }
+        onDisk_ = std::move(content);
+        if (functions_.didWrite) functions_.didWrite();
+    }
+    saved_ = changes;
+    retry_.stop();
+    return true;
+}
+
+Result<> KeptFile::write(const Value& content) {
+    auto& files = NSFileManager::defaultManager();
+    if (content.isNull()) return files.exists(path) ? files.remove(path) : Result<>();
+    const auto bytes = functions_.format.encode(content);
+    if (!bytes) return bytes.error();
+    if (auto made = files.makeFolder(parentOfPath(path)); !made) return made;
+    return files.write(*bytes, path);
+}
+
+void KeptFile::forget() {
+    std::lock_guard guard(lock_);
+    isRead_ = true;
+    onDisk_.reset();
+}
+
+void KeptFile::tryAgainLater(const char* what, const NSError& reason) {
+    const bool isLastTry = owner_.weak_from_this().expired();  // in its destructor
+    if (isLastTry || !retry_.isWaiting()) complain(format("“%@” %@: %@", lastPathComponent(path), what, reason.localizedDescription()));
+    if (!isLastTry) retry_.later(queue(), weakly(&owner_, [this] { read() && save(); }));
+}
+
+}  // namespace dulm
