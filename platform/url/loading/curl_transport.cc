@@ -187,6 +187,7 @@ void CurlTransport::CurlExchange::prepareTrust() {
         set(CURLOPT_SSL_VERIFYHOST, 0L);
         set(CURLOPT_PINNEDPUBLICKEY, publicKeyPin(request_.accepted->certificate).c_str());
     } else {
+        set<const char*>(CURLOPT_CAPATH, nullptr);  // else the library reads the system's authorities anew for each connection
         set(CURLOPT_SSL_CTX_FUNCTION, prepareTLS);
         set(CURLOPT_SSL_CTX_DATA, this);
     }
