@@ -664,7 +664,7 @@ TEST(Cookies, ASiteOrAllOfThemCannotFillTheJar) {
     EXPECT_EQ(jar->cookies().size(), 151U);
     EXPECT_EQ(jar->cookies()[0].domain(), "quemba.test");
     EXPECT_EQ(jar->cookies()[1].name(), "c31");
-    for (int i = 0; i < 300; ++i) set("s" + std::to_string(i) + ".test", i);
+    for (int i = 0; i < 5000; ++i) set("s" + std::to_string(i) + ".test", i);
     EXPECT_LE(jar->cookies().size(), 3300U);
     EXPECT_EQ(jar->cookies().back().name(), "c4999");
 }
