@@ -7,7 +7,7 @@
 #include "net/runtime/critical_action.h"
 #include "net/runtime/threading/thread.h"
 #include "net/runtime/threading/thread_names.h"
-#include "platform/dispatch/process.h"
+#include "platform/base/retry.h"
 
 namespace net {
 
@@ -52,11 +52,13 @@ private:
     struct Worker {
         explicit Worker(std::shared_ptr<Workshop> w) : workshop(std::move(w)) {}
         ~Worker() {
+            if (is_refused) return;
             Pending dropped;  // they may hold the pool
             AutoLock guard(workshop->lock_);
             dropped.swap(workshop->pending_);
         }
         const std::shared_ptr<Workshop> workshop;
+        bool is_refused = false;  // by the system, and another may come
     };
 
     Pending::iterator FirstFreeTask() {
@@ -84,12 +86,22 @@ private:
         const uint32_t id = NewThreadId();
         const std::string name = prefix_ + "Worker" + std::to_string(number) + "/" + std::to_string(id);
         const auto worker = std::make_shared<Worker>(shared_from_this());
-        Check(LaunchThread(name, id, [worker, id] { worker->workshop->ThreadLoop(id); }), "the system has a thread left");
+        if (LaunchThread(name, id, [worker, id] { worker->workshop->ThreadLoop(id); })) return;
+        worker->is_refused = true;
+        AutoLock guard(lock_);
+        is_starting_thread_ = false;
+        next_start_.later(dulm::mainQueue(), [weak = weak_from_this()] {
+            const auto workshop = weak.lock();
+            if (!workshop) return;
+            std::unique_lock lock(workshop->lock_);
+            workshop->FindHands(lock);
+        });
     }
 
     void ThreadLoop(uint32_t id) {
         std::unique_lock guard(lock_);
         is_starting_thread_ = false;
+        next_start_.stop();
         threads_.insert(id);
         while (!(is_abandoned_ && pending_.empty()) && !dulm::Process::current().isEnding()) {
             const auto next = FirstFreeTask();
@@ -129,6 +141,7 @@ private:
     std::set<uint32_t> threads_;
     size_t waiting_threads_ = 0;
     bool is_starting_thread_ = false, is_abandoned_ = false;
+    dulm::Retry next_start_{{std::chrono::milliseconds(100), std::chrono::seconds(10)}};  // when the system had no thread to give
 };
 
 namespace {

@@ -7,6 +7,7 @@
 #include "net/runtime/threading/lock.h"
 #include "net/runtime/threading/thread_names.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/limits.h"
 
 namespace net {
 namespace {
@@ -107,6 +108,19 @@ TEST(SequencedWorkerPool, RunsOnRealThreads) {
     }
     ASSERT_TRUE(world.runUntil([&] { return ran == 2000; }));
     EXPECT_EQ(in_order, 1000);
+}
+
+TEST(SequencedWorkerPool, WaitsUntilTheSystemHasAThreadLeft) {
+    std::atomic<int> ran = 0;
+    dulm::RealWorld world;
+    const auto pool = std::make_shared<SequencedWorkerPool>(5, "");
+    {
+        const dulm::NoMoreThreads refusal;
+        for (int i = 0; i < 3; ++i) pool->PostTask([&] { ++ran; });
+        world.run(250ms);
+        EXPECT_EQ(ran, 0);
+    }
+    EXPECT_TRUE(world.runUntil([&] { return ran == 3; }));
 }
 
 }  // namespace
