@@ -30,7 +30,7 @@ void BVKCookieStorage::setCookies(const std::vector<NSHTTPCookie>& cookies) {
     removeExpiredCookies();
     for (auto& cookie : cookies) {
         deleteCookie(cookie);
-        if (!cookie.hasExpired()) cookies_.push_back(cookie);
+        if (!cookie.hasExpired()) addNewestCookie(cookies_, cookie);
     }
 }
 

@@ -20,7 +20,7 @@ void BVKSessionCookieStorage::setCookie(const NSHTTPCookie& cookie) {
 void BVKSessionCookieStorage::internalSetCookie(const NSHTTPCookie& cookie) {
     if (policy_ == AcceptNever || cookie.name().empty() || cookie.domain().empty() || cookie.path().empty()) return;
     std::erase_if(cookies_, [&](auto& one) { return one.isNamesakeOf(cookie); });
-    if (!cookie.hasExpired()) cookies_.push_back(cookie);
+    if (!cookie.hasExpired()) addNewestCookie(cookies_, cookie);
 }
 
 void BVKSessionCookieStorage::setCookies(const std::vector<NSHTTPCookie>& cookies) {

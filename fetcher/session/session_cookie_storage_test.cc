@@ -35,6 +35,15 @@ TEST(SessionCookieStorage, WhatAServerSetsComesBackToIt) {
     }
 }
 
+TEST(SessionCookieStorage, ASiteCannotMakeEveryRequestLong) {
+    SimulatedWorld world;
+    auto jar = make<BVKSessionCookieStorage>();
+    for (int i = 0; i < 2000; ++i) jar->setCookie(cookie("c" + std::to_string(i), i % 2 ? "a.bank.test" : "bank.test"));
+    const auto sent = jar->cookiesForURL(NSURL::fromString("http://a.bank.test/"));
+    EXPECT_LE(sent.size(), 180U);
+    EXPECT_EQ(sent.back().name(), "c1999");
+}
+
 TEST(SessionCookieStorage, ANamesakeReplacesOrRemoves) {
     SimulatedWorld world;
     auto jar = make<BVKSessionCookieStorage>();

@@ -76,6 +76,12 @@ static void makeRoomForSite(std::vector<NSHTTPCookie>& cookies, const std::strin
                   [&, surplus = count - keptOfASite](auto& cookie) mutable { return surplus > 0 && isOfSite(cookie) && surplus--; });
 }
 
+void addNewestCookie(std::vector<NSHTTPCookie>& jar, const NSHTTPCookie& cookie) {
+    jar.push_back(cookie);
+    makeRoomForSite(jar, cookie.domain());
+    if (jar.size() > mostInAll) jar.erase(jar.begin(), jar.end() - keptInAll);
+}
+
 std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookies() {
     std::lock_guard guard(lock_);
     return cookies_;
@@ -90,9 +96,7 @@ void NSHTTPCookieStorage::setCookie(const NSHTTPCookie& cookie) {
     } else if (old != cookies_.end()) {
         *old = cookie;
     } else {
-        cookies_.push_back(cookie);
-        makeRoomForSite(cookies_, cookie.domain());
-        if (cookies_.size() > mostInAll) cookies_.erase(cookies_.begin(), cookies_.end() - keptInAll);
+        addNewestCookie(cookies_, cookie);
     }
 }
 

@@ -49,6 +49,9 @@ private:
     Dictionary properties_;
 };
 
+/// For jars of any kind, which have their oldest cookies first. Where a site, or all of them, would have too many, the oldest go.
+void addNewestCookie(std::vector<NSHTTPCookie>& jar, const NSHTTPCookie& cookie);
+
 /// A jar of cookies. Whoever loads URLs asks it before every request and gives it the cookies of every response; a class of
 /// one's own may stand in for it. Everything may be called on any thread. This one keeps its cookies in memory.
 class NSHTTPCookieStorage : public NSObject {
