@@ -66,9 +66,18 @@ dulm::Date Time::ToDate() const {
     return IsMax() ? dulm::Date(kInfinity) : dulm::Date::since1970(ToUnixSecondsF());
 }
 
+/// Where there are no seconds, the library takes the next character for some.
+static std::string WithSeconds(std::string text) {
+    const size_t colon = text.find(':');
+    if (colon == std::string::npos) return text;
+    const size_t end = std::min(text.find_first_not_of("0123456789", colon + 1), text.size());
+    if (end > colon + 1 && text[end] != ':') text.insert(end, ":00");
+    return text;
+}
+
 bool Time::Parse(const std::string& text, bool local, Time& time) {
     PRTime since1970;
-    if (text.empty() || PR_ParseTimeString(text.c_str(), !local, &since1970) != PR_SUCCESS) return false;
+    if (text.empty() || PR_ParseTimeString(WithSeconds(text).c_str(), !local, &since1970) != PR_SUCCESS) return false;
     time = UnixEpoch() + Duration::Microseconds(since1970);
     return true;
 }

@@ -66,6 +66,11 @@ TEST(Time, ReadsDates) {
         EXPECT_TRUE(Time::Parse(text, false, time)) << text;
         EXPECT_EQ(time, expected) << text;
     }
+    for (const char* text : {"06 Nov 1994 08:49", "Sun, 06 Nov 1994 08:49 GMT", "06 Nov 1994 8:49AM"}) {
+        Time time;
+        EXPECT_TRUE(Time::Parse(text, false, time)) << text;
+        EXPECT_EQ(time, expected - 37s) << text;
+    }
     Time untouched;
     EXPECT_FALSE(Time::Parse("", false, untouched));
     EXPECT_FALSE(Time::Parse("no date", false, untouched));
