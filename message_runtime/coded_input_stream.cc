@@ -62,6 +62,10 @@ void PBCodedInputStream::raiseDepth() const {
     throw NSException(NSException::parseError, format("recursionDepth(%ld) >= %ld", recursionDepth_, deepest));
 }
 
+void PBCodedInputStream::raiseMemory() const {
+    throw NSException(NSException::parseError, format("%ld bytes want more than %ld of memory", data_.size(), memory_));
+}
+
 void PBCodedInputStream::raiseLimit(uint64_t limit) const {
     throw NSException(NSException::invalidArgument, format("byteLimit > oldLimit: %ld > %ld", limit, limit_));
 }

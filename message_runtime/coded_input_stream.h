@@ -18,6 +18,7 @@ class PBCodedInputStream {
 public:
     static constexpr uint64_t noLimit = ~uint64_t(0);
     static constexpr uint32_t deepest = 64;  // messages and groups within each other
+    static constexpr uint64_t mostMemoryPerByte = 32, alwaysEnoughMemory = 32 << 20;
 
     explicit PBCodedInputStream(Data data, uint32_t recursionDepth = 0)
         : data_(std::move(data)), position_(data_.begin()), end_(data_.end()), recursionDepth_(recursionDepth) {}
@@ -94,6 +95,14 @@ public:
     }
     void exit() { --recursionDepth_; }
 
+    bool isMerging = false;  // what is read becomes part of a message that is there already
+
+    /// For a message that is about to be made, and to stay. An empty one has two bytes here and takes hundreds: too many of them raise.
+    void payFor(uint64_t memory) {
+        memory_ += memory;
+        if (memory_ > alwaysEnoughMemory && memory_ > mostMemoryPerByte * data_.size()) raiseMemory();
+    }
+
 private:
     uint32_t readVarint32() { return readVarint<uint32_t>("Unable to read varint32"); }
     uint64_t readVarint64() { return readVarint<uint64_t>("Unable to read varint64"); }
@@ -136,12 +145,14 @@ private:
     [[noreturn]] void raiseLimit(uint64_t limit) const;
     [[noreturn]] void raiseLastTag(uint32_t expected) const;
     [[noreturn]] void raiseDepth() const;
+    [[noreturn]] void raiseMemory() const;
     [[noreturn]] static void raise(const char* reason, int64_t argument = 0);
 
     Data data_;
     const uint8_t* position_;
     const uint8_t* end_;  // of the input or of the limit, whichever comes first
     uint64_t limit_ = noLimit;
+    uint64_t memory_ = 0;  // of the messages made so far
     uint32_t lastTag_ = 0;
     uint32_t recursionDepth_;
 };

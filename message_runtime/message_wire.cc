@@ -50,7 +50,9 @@ void PBGeneratedMessage::readField(uint32_t index, PBCodedInputStream& in, const
             auto& child = slot<Shared>(field.offset);
             if (child) {
                 Shared more;
+                const bool wasMerging = std::exchange(in.isMerging, true);
                 readChild(more, field, in, registry);
+                in.isMerging = wasMerging;
                 return hasAt(index) ? mergeInto(child, *more) : setChildAt(index, std::move(more));
             }
             try {
@@ -84,7 +86,9 @@ std::string PBGeneratedMessage::readText(PBCodedInputStream& in) const {
 /// caller takes away what was read.
 void PBGeneratedMessage::readChild(Shared& place, const PBFieldDescriptor& field, PBCodedInputStream& in,
                                    const PBExtensionRegistry* registry) {
-    ::new (&place) Shared(newMessage(*field.msgClass()));
+    const PBDescriptor& descriptor = *field.msgClass();
+    if (field.isRepeated() || !in.isMerging) in.payFor(sizeof(PBGeneratedMessage) + descriptor.storageSize);
+    ::new (&place) Shared(newMessage(descriptor));
     if (field.type == PBTypeGroup)
         in.readGroup(field.number, *place, registry);
     else

@@ -125,6 +125,16 @@ TEST(Wire, DepthIsBounded) {
 }
 
 // What a message doesn't know comes back after what it does: by number, and within one by kind.
+TEST(Wire, MessagesOfNothingDoNotFillTheMemory) {
+    const auto repeated = [](std::string_view one, int count) {
+        std::string all;
+        for (int i = 0; i < count; ++i) all += bytes(one).view();
+        return Data(all);
+    };
+    EXPECT_EQ(parseFromData<TSTEverything>(repeated("ab 02 ac 02", 20000))->crowdArray().size(), 20000U);
+    EXPECT_THROW(parseFromData<TSTEverything>(repeated("ab 02 ac 02", 1 << 19)), NSException);
+}
+
 TEST(Wire, UnknownFieldsAreKeptAndWrittenLast) {
     struct {
         const char *read, *written;
