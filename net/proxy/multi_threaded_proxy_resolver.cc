@@ -21,7 +21,10 @@ public:
     /// Begins by making its resolver. `on_free` is called after that and after each job, and may destroy this.
     PacExecutor(int number, ProxyResolverFactory* factory, const PacScriptData& script, Closure on_free)
         : number_(number), on_free_(std::move(on_free)), thread_("PAC thread #" + std::to_string(number)) {
-        Check(thread_.Start(), "thread_->Start()");
+        if (!thread_.Start()) {  // the system has none left
+            GetCurrentThreadTaskRunner()->PostTask(Reply([] {}));
+            return;
+        }
         const auto create = [this, factory, script] {
             std::unique_ptr<ProxyResolverFactory::Request> unused;
             if (factory->CreateResolver(script, &resolver_, nullptr, &unused) != OK) resolver_.reset();
@@ -48,8 +51,8 @@ public:
     }
 
 private:
-    void Run(Closure work, Closure then) {
-        const auto reply = weak_.GetWeakPtr().Bind([this, then] {
+    Closure Reply(Closure then) {
+        return weak_.GetWeakPtr().Bind([this, then] {
             const auto alive = weak_.GetWeakPtr();
             then();
             if (!alive) return;
@@ -57,7 +60,10 @@ private:
             const Closure on_free = on_free_;
             on_free();
         });
-        thread_.task_runner()->PostTask([work, reply, origin = GetCurrentThreadTaskRunner()] {
+    }
+
+    void Run(Closure work, Closure then) {
+        thread_.task_runner()->PostTask([work, reply = Reply(then), origin = GetCurrentThreadTaskRunner()] {
             work();
             origin->PostTask(reply);
         });

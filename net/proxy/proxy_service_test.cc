@@ -12,6 +12,7 @@
 #include "net/runtime/message_loop/message_loop.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/testing/memory_network.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/url/server/http_server.h"
 #include "platform/url/testing/scripted_server.h"
 
@@ -329,6 +330,21 @@ TEST(ProxyService, EveryRequestIsAnsweredOnceOrCancelled) {
         world.run(10min);
         for (const Asked& one : world.asked) ASSERT_TRUE(one.code == OK || one.code == ERR_ABORTED) << one.code;
     }
+}
+
+TEST(ProxyService, AScriptThatGetsNoThreadHasFailed) {
+    dulm::RealWorld world;
+    MessageLoop loop;
+    loop.Attach();
+    const dulm::NoMoreThreads refusal;
+    SlowFactory factory;
+    std::unique_ptr<ProxyResolver> made;
+    std::unique_ptr<ProxyResolverFactory::Request> request;
+    int result = OK;
+    factory.CreateResolver(
+        {}, &made, [&](int code) { result = code; }, &request);
+    EXPECT_TRUE(world.runUntil([&] { return result != OK; }));
+    EXPECT_EQ(result, ERR_PAC_SCRIPT_FAILED);
 }
 
 TEST(SystemProxyConfig, ComesFromTheEnvironment) {
