@@ -125,7 +125,7 @@ TEST(Pairing, ARefusedWatchDoesNotTakeTheOldOnesPlace) {
         files.setWriteFault(nullptr);
         return settings.connectedDeviceUUID().value_or("") + ", " + settings.pairedDeviceDisplayName().value_or("");
     };
-    world.expectComplaint("Settings not saved yet");
+    world.expectComplaint("isn't saved yet");
     EXPECT_EQ(confirm(1, 0), "watch-radio, Dulm One");
     EXPECT_EQ(confirm(0, ENOSPC), "watch-radio, Dulm One");
     EXPECT_TRUE(world.isConnected());
