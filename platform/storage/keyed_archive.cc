@@ -10,7 +10,7 @@ namespace dulm {
 // begin with "$" get one more.
 
 static constexpr int64_t readCorrupt = 4864, writeInvalid = 4866;  // the system's codes
-static constexpr int deepest = 256;                                // objects inside objects
+static constexpr int deepest = 512;                                // arrays, dictionaries and objects inside each other
 
 namespace {
 /// Somebody's fields are written or read: those of the object before come back afterwards.
@@ -18,15 +18,14 @@ template <class Fields>
 struct Turn {
     Fields*& place;
     Fields* const before;
+    Turn(Fields*& p, Fields* now) : place(p), before(p) { place = now; }
+    ~Turn() { place = before; }
+};
+
+struct OneDeeper {
     int& depth;
-    Turn(Fields*& p, Fields* now, int& d) : place(p), before(p), depth(d) {
-        place = now;
-        ++depth;
-    }
-    ~Turn() {
-        place = before;
-        --depth;
-    }
+    explicit OneDeeper(int& d) : depth(d) { ++depth; }
+    ~OneDeeper() { --depth; }
 };
 
 struct ArchivableClasses : NSObject {
@@ -58,6 +57,9 @@ void NSKeyedArchiver::fail(const std::string& what) {
 }
 
 Value NSKeyedArchiver::form(const Value& value) {
+    const OneDeeper here(depth_);
+    if (depth_ > deepest) fail("nested too deeply");
+    if (error_) return {};
     if (value.isNull()) return Dictionary{{"$null", true}};
     if (auto* object = value.getIf<Value::Object>())
         return Dictionary{{"$object", add(delegate ? delegate->archiverWillEncodeObject(*this, *object) : *object)}};
@@ -80,13 +82,13 @@ int64_t NSKeyedArchiver::add(const std::shared_ptr<NSObject>& object) {
     const int64_t index = place->second;
     objects_.emplace_back();
     auto* coding = dynamic_cast<const NSCoding*>(object.get());
-    if (!coding || depth_ >= deepest) {
-        fail(coding ? "objects nested too deeply" : "an object of the class " + object->isa().name());
+    if (!coding) {
+        fail("an object of the class " + object->isa().name());
         return index;
     }
     Dictionary fields{{"$class", coding->classNameForCoder()}};
     {
-        const Turn turn(fields_, &fields, depth_);
+        const Turn turn(fields_, &fields);
         coding->encodeWithCoder(*this);
     }
     objects_[size_t(index)] = std::move(fields);
@@ -143,10 +145,13 @@ void NSKeyedUnarchiver::fail(const std::string& what) {
 
 Value NSKeyedUnarchiver::decodeObject(const std::string& key) {
     auto found = fields_->find(key);
-    return found == fields_->end() || error_ ? Value() : valueFrom(found->second);
+    return found == fields_->end() ? Value() : valueFrom(found->second);
 }
 
 Value NSKeyedUnarchiver::valueFrom(const Value& form) {
+    const OneDeeper here(depth_);
+    if (depth_ > deepest) fail("nested too deeply");
+    if (error_) return {};
     if (auto* array = form.getIf<Array>()) {
         Array all;
         for (auto& one : *array) all.push_back(valueFrom(one));
@@ -162,7 +167,6 @@ Value NSKeyedUnarchiver::valueFrom(const Value& form) {
 }
 
 std::shared_ptr<NSObject> NSKeyedUnarchiver::objectAt(int64_t index) {
-    if (error_) return nullptr;
     if (index < 0 || size_t(index) >= places_.size()) {
         fail("an object is missing");
         return nullptr;
@@ -171,8 +175,8 @@ std::shared_ptr<NSObject> NSKeyedUnarchiver::objectAt(int64_t index) {
     if (place.object) return place.object;
     const Value& object = (*archive_["$objects"].getIf<Array>())[size_t(index)];
     const std::string name = object["$class"].string();
-    if (place.making || depth_ >= deepest) {
-        fail(place.making ? "an object holds itself" : "objects nested too deeply");
+    if (place.making) {
+        fail("an object holds itself");
         return nullptr;
     }
 
@@ -183,7 +187,7 @@ std::shared_ptr<NSObject> NSKeyedUnarchiver::objectAt(int64_t index) {
     }
 
     place.making = true;
-    const Turn turn(fields_, object.getIf<Dictionary>(), depth_);
+    const Turn turn(fields_, object.getIf<Dictionary>());
     try {
         place.object = factory(*this);
     } catch (const NSException& exception) { fail(name + " says " + exception.what()); }

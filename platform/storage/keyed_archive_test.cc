@@ -71,6 +71,15 @@ TEST_F(KeyedArchive, RefusesWhatMakesNoSense) {
     for (int i = 0; i < 100'000; ++i) chain = make<Leaf>("", chain);
     EXPECT_FALSE(NSKeyedArchiver::archivedData(chain));  // rather than an overflow of the stack
     while (chain) chain = std::exchange(chain->next, nullptr);
+
+    Array objects;  // neither they nor the arrays in them are many, but together
+    for (int i = 1; i <= 3; ++i) {
+        Value next = Dictionary{{"$object", i}};
+        for (int level = 0; level < 200; ++level) next = Array{next};
+        objects.push_back(Dictionary{{"$class", "Leaf"}, {"next", next}});
+    }
+    EXPECT_EQ(errorOf(*propertyListFromValue(Dictionary{{"$top", Dictionary{{"root", self}}}, {"$objects", objects}})),
+              "The archive can’t be read: nested too deeply");
 }
 
 TEST_F(KeyedArchive, KeepsSeveralValuesAtTheTop) {
