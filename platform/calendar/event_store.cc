@@ -74,13 +74,21 @@ time_t lengthOfWholeDays(icalcomponent* event) {
     return icaltime_is_null_time(icalcomponent_get_dtend(event)) ? time_t(secondsOfDay) : std::max(length, time_t(secondsOfDay));
 }
 
-/// The library steps through every second or minute since the event's first time, and on for centuries where none fits the rule.
-void dropRulesFinerThanDays(icalcomponent* event) {
+/// The library steps through every second or minute since the event's first time, and on for centuries where none fits the rule. And where
+/// a rule names its last day without a time, it would end as that day begins.
+void mendRules(icalcomponent* event) {
     for (const icalproperty_kind kind : {ICAL_RRULE_PROPERTY, ICAL_EXRULE_PROPERTY})
-        for (icalproperty* rule : propertiesOf(event, kind)) {
-            if (icalvalue_get_recur(icalproperty_get_value(rule)).freq >= ICAL_DAILY_RECURRENCE) continue;
-            icalcomponent_remove_property(event, rule);
-            icalproperty_free(rule);
+        for (icalproperty* property : propertiesOf(event, kind)) {
+            icalrecurrencetype rule = icalvalue_get_recur(icalproperty_get_value(property));
+            if (rule.freq < ICAL_DAILY_RECURRENCE) {
+                icalcomponent_remove_property(event, property);
+                icalproperty_free(property);
+            } else if (icaltimetype last = icalcomponent_get_dtstart(event); rule.until.is_date && !last.is_date) {
+                std::tie(last.year, last.month, last.day) = std::tie(rule.until.year, rule.until.month, rule.until.day);
+                std::tie(last.hour, last.minute, last.second) = std::tuple(23, 59, 59);
+                rule.until = last;
+                icalvalue_set_recur(icalproperty_get_value(property), rule);
+            }
         }
 }
 
@@ -95,7 +103,7 @@ void putExtraTimesInUTC(icalcomponent* event) {
 }
 
 std::vector<icaltime_span> timesOf(icalcomponent* event, Date start, Date end) {
-    dropRulesFinerThanDays(event);
+    mendRules(event);
     putExtraTimesInUTC(event);
     std::vector<icaltime_span> times;
     const auto keep = [](icalcomponent*, icaltime_span* time, void* all) { static_cast<decltype(times)*>(all)->push_back(*time); };
@@ -134,6 +142,22 @@ void addEventsOf(icalcomponent* calendar, const std::string& fileName, Date star
     }
 }
 
+/// The library looks for a line's end anew at every 80 bytes of it: long lines are folded.
+std::string withoutLongLines(std::string_view text) {
+    constexpr size_t longest = 1000;
+    std::string folded;
+    size_t length = 0;
+    for (const char c : text) {
+        if (length == longest) {
+            folded += "\n ";
+            length = 0;
+        }
+        folded += c;
+        length = c == '\n' ? 0 : length + 1;
+    }
+    return folded;
+}
+
 }  // namespace
 
 std::string EKEventStore::folder() { return pathAppending(NSFileManager::defaultManager().homeFolder(), "Calendars"); }
@@ -146,7 +170,7 @@ Result<std::vector<EKEvent>> EKEventStore::eventsMatching(Date start, Date end) 
     start = std::clamp(start, Date::since1970(0), Date::distantFuture());
     end = std::clamp(end, start, start + longestPeriod);
     for (const auto& [name, bytes] : *files) {
-        const std::string text = withoutByteOrderMark(bytes.view());
+        const std::string text = withoutLongLines(withoutByteOrderMark(bytes.view()));
         const std::unique_ptr<icalcomponent, void (*)(icalcomponent*)> file(icalparser_parse_string(text.c_str()), icalcomponent_free);
         if (!file) continue;
         for (icalcomponent* calendar : calendarsOf(file.get())) addEventsOf(calendar, name, start, end, found);

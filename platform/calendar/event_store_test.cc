@@ -58,6 +58,8 @@ TEST_F(EventStoreTest, GivesEachTimeInThePeriodOnThePhonesClock) {
          {"13.09-13.09", "14.17-14.17"}},
         {"DTSTART:20210313T090000\nSTATUS:CANCELLED", {}},
         {"DTSTART:nonsense\nRRULE:FREQ=NEVER", {}},
+        {"DTSTART:20210313T090000\nRRULE:FREQ=DAILY;UNTIL=20210314", {"13.09-13.09", "14.09-14.09"}},
+        {"DTSTART;TZID=America/Los_Angeles:20210313T200000\nRRULE:FREQ=DAILY;UNTIL=20210314", {"13.23-13.23", "14.23-14.23"}},
         {"DTSTART;TZID=Europe/Zurich:20200101T150000\nRDATE;TZID=Europe/Zurich:20210313T150000", {"13.09-13.09"}},
         {"DTSTART;TZID=Europe/Zurich:20210313T150000\nRRULE:FREQ=DAILY;COUNT=2\nEND:VEVENT\n"
          "BEGIN:VEVENT\nUID:a\nRECURRENCE-ID;TZID=Europe/Zurich:20210314T150000\nSTATUS:CANCELLED",
@@ -98,6 +100,14 @@ TEST_F(EventStoreTest, ReadsFilesAsOtherProgramsWriteThem) {
     ASSERT_TRUE(files.makeFolder(EKEventStore::folder() + "/.#an editor's lock.ics"));
     ASSERT_THAT(times(), testing::ElementsAre("13.09-13.09", "13.12-13.12"));
     EXPECT_EQ(events()[0].title, "Café");
+}
+
+TEST_F(EventStoreTest, ALongLineCostsNoMoreThanManyShortOnes) {
+    const std::string notes(10 << 20, 'n');
+    keepEvent("DTSTART:20210313T090000\nDESCRIPTION:" + notes);
+    const std::clock_t before = std::clock();
+    EXPECT_TRUE(events().at(0).notes == notes);
+    EXPECT_LT(double(std::clock() - before) / CLOCKS_PER_SEC, 4);
 }
 
 TEST_F(EventStoreTest, AFileThatIsNoCalendarHasNoEvents) {

@@ -32,7 +32,10 @@ std::string_view headOfVCardLine(std::string_view line) {
 }
 
 /// So version 2.1, which phones still export, writes all that isn't ASCII.
-bool isQuotedPrintable(std::string_view line) { return lowercaseAscii(headOfVCardLine(line)).find("quoted-printable") != line.npos; }
+bool isQuotedPrintable(std::string_view line) {
+    constexpr size_t longestHead = 1000;  // this is asked again for each part of a folded line
+    return lowercaseAscii(headOfVCardLine(line.substr(0, longestHead))).find("quoted-printable") != line.npos;
+}
 
 /// "item1.TEL;TYPE=cell:+1 555" is TEL and "+1 555".
 struct VCardLine {
@@ -46,19 +49,19 @@ struct VCardLine {
         value = textFromUtf8OrLatin1(isQuotedPrintable(line) ? bytesFromQuotedPrintable(written) : written);
     }
 
-    /// What stands between semicolons, unescaped; at least two.
-    std::vector<std::string> parts() const {
-        std::vector<std::string> all(1);
-        for (size_t i = 0; i < value.size(); ++i) {
+    /// The first two of what stands between semicolons, unescaped.
+    std::array<std::string, 2> parts() const {
+        std::array<std::string, 2> first;
+        size_t part = 0;
+        for (size_t i = 0; i < value.size() && part < first.size(); ++i) {
             if (value[i] == ';')
-                all.emplace_back();
+                ++part;
             else if (value[i] != '\\' || ++i == value.size())
-                all.back() += value[std::min(i, value.size() - 1)];
+                first[part] += value[std::min(i, value.size() - 1)];
             else
-                all.back() += value[i] == 'n' || value[i] == 'N' ? '\n' : value[i];
+                first[part] += value[i] == 'n' || value[i] == 'N' ? '\n' : value[i];
         }
-        all.resize(std::max<size_t>(all.size(), 2));
-        return all;
+        return first;
     }
 };
 
@@ -96,18 +99,19 @@ private:
 
 ABPerson personOfVCard(const std::vector<std::string>& lines, VCardRecordIDs& ids) {
     ABPerson person;
-    std::string identity = join(lines, "\n"), formattedName;
+    std::string identity = join(lines, "\n"), formattedName, organization;
     for (const std::string& text : lines) {
         const VCardLine line(text);
         const auto parts = line.parts();
         if (parts[0].empty() && parts[1].empty()) continue;
         if (line.name == "uid") identity = line.value;
         if (line.name == "fn") formattedName = parts[0];
+        if (line.name == "org") organization = parts[0];
         if (line.name == "n") std::tie(person.lastName, person.firstName) = std::pair(parts[0], parts[1]);
         if (line.name == "tel") person.phoneNumbers.push_back(parts[0].starts_with("tel:") ? parts[0].substr(4) : parts[0]);
         if (line.name == "email") person.emailAddresses.push_back(parts[0]);
     }
-    if (person.firstName.empty() && person.lastName.empty()) person.firstName = formattedName;
+    if (person.firstName.empty() && person.lastName.empty()) person.firstName = formattedName.empty() ? organization : formattedName;
     person.recordID = ids.of(identity);
     return person;
 }

@@ -15,13 +15,15 @@ TEST(VCards, AreReadAsOtherProgramsWriteThem) {
         "stray line\n"
         "begin:vcard\nFN:Bakery\\\nbroken\nTEL;VALUE=uri:tel:+2;ext=3\nend:vcard\n"
         "BEGIN:VCARD\nUID:1\nFN:Jo at work\nEND:VCARD\n"
+        "BEGIN:VCARD\nN:;;;;\nORG:Town Hall;Taxes\nEND:VCARD\n"
         "BEGIN:VCARD\nFN:Cut off");
-    ASSERT_EQ(people.size(), 3U);
+    ASSERT_EQ(people.size(), 4U);
     EXPECT_EQ(people[0], (ABPerson{people[0].recordID, "Jo", "Müller;Ott", {"+1 555"}, {"jo@x.test"}}));
     EXPECT_EQ(people[1].firstName, "Bakery\\");
     EXPECT_THAT(people[1].phoneNumbers, ElementsAre("+2"));
     EXPECT_NE(people[1].recordID, people[0].recordID);
     EXPECT_EQ(people[2].recordID, people[0].recordID);
+    EXPECT_EQ(people[3].firstName, "Town Hall");
 }
 
 TEST(VCards, NamesComeOutAsUtf8HoweverTheyWereWritten) {
