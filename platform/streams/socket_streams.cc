@@ -9,6 +9,8 @@
 
 namespace dulm {
 
+constexpr Duration longestWaitForAnAddress = 3s;  // while there is another
+
 static CFResolverFailure resolverFailureOf(int64_t code) {
     if (code == EAI_NONAME || code == EAI_NODATA) return kCFResolverNoSuchName;
     return code == EAI_AGAIN ? kCFResolverTryAgain : kCFResolverFailed;
@@ -58,9 +60,15 @@ void SocketStreams::connectToNextAddress(const NSError& lastError) {
     if (!connection) return connectToNextAddress(connection.error());
     connection_ = *connection;
     connection_->whenWritable(weakly(this, [this] { connected(); }));
+    if (addresses_.empty()) return;
+    impatience_ = queue_->after(longestWaitForAnAddress, weakly(this, [this] {
+                                    std::exchange(connection_, nullptr)->close();
+                                    connectToNextAddress(socketError(ETIMEDOUT));
+                                }));
 }
 
 void SocketStreams::connected() {
+    if (impatience_) impatience_->invalidate();
     if (const auto stands = connection_->write({}); !stands) {
         std::exchange(connection_, nullptr)->close();
         return connectToNextAddress(stands.error());
@@ -146,6 +154,7 @@ void SocketStreams::end(const NSError& reason) {
 
 void SocketStreams::close() {
     state_ = State::Closed;
+    if (impatience_) impatience_->invalidate();
     if (connection_) std::exchange(connection_, nullptr)->close();
 }
 

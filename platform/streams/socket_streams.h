@@ -52,6 +52,7 @@ private:
     QueueRef queue_;
     std::deque<std::string> addresses_;  // not yet tried
     std::shared_ptr<NetworkConnection> connection_;
+    std::shared_ptr<Timer> impatience_;
     NSError error_;
 };
 

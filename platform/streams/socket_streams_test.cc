@@ -81,6 +81,16 @@ TEST(SocketStreams, TellsEachEventOnceAndTriesTheNextAddress) {
                                            NSStreamEventHasBytesAvailable, NSStreamEventEndEncountered));
 }
 
+TEST(SocketStreams, WaitsForNoSilentAddressWhileThereIsAnother) {
+    EchoWorld world;
+    world.network->unreachable = {"10.0.0.1"};
+    Client client("echo.test", 7, Security::None, "hello");
+    world.run(5s);
+    EXPECT_EQ(client.heard, "hello");
+    world.run(1h);
+    EXPECT_FALSE(client.isOver());
+}
+
 TEST(SocketStreams, CarriesEveryByteThroughANarrowNetwork) {
     for (int seed = 0; seed < seeds(12); ++seed) {
         EchoWorld world(seed);
