@@ -32,8 +32,8 @@ build() {
     install_packages $(cat cmake/packages.txt)
     mkdir -p build
     local folder=build/$preset
-    # Only a change of the presets and a new package need this: the build itself notices the others, and that takes seconds less.
-    if ! [ -f "$folder/CMakeCache.txt" ] || ! cmp -s CMakePresets.json "$folder/configured_by.json"; then
+    # Only a new folder, new presets and new packages need this: the build itself notices all else, and that takes seconds less.
+    if ! grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" || ! cmp -s CMakePresets.json "$folder/configured_by.json"; then
         cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
         cp CMakePresets.json "$folder/configured_by.json"
     fi
