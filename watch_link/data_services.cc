@@ -18,7 +18,7 @@ BXRLinkServices BXRWearableService::makeDataServices() {
     rpcTransport->addRpcReceiver(rpcService_);
     rpcTransport->messageTransportMessageWriterDidChange(queueWriter_, "");
     rpcService_->setRpcTransport(rpcTransport);
-    rpcService_->setListener(make<BXRRpcDispatcher>());
+    rpcService_->setListener(strong(&BXRRpcDispatcher::sharedInstance()));
 
     dataService_ = make<BXRDataService>(make<BXRPersistentDataItemStorage>());
     dataService_->setWearableNode(node_);

@@ -7,8 +7,8 @@
 #include "simulator/services/speech_service.h"
 #include "simulator/watch/apps/sound.h"
 #include "simulator/watch/bundle.h"
-#include "voice/relay/rpc_dispatcher.h"
 #include "voice/relay/voice_module.h"
+#include "watch_link/rpc/rpc_dispatcher.h"
 
 namespace dulm {
 namespace {
@@ -24,8 +24,8 @@ void SoundReachesTheService(benchmark::State& state) {
     services::SpeechServer::leadPhoneTo(server->ports());
     NetworkSettings::current().trustAuthority(authority.certificate());
 
-    const auto call = [dispatcher = serviceInstance<BXEQuembaRPCDispatcher>()](const Data& payload) {
-        dispatcher->handleMessageWithRequestId(1, appKeyProtoForHomeApp(), "/w6/rpc", payload);
+    const auto call = [](const Data& payload) {
+        BXRRpcDispatcher::sharedInstance().handleMessageWithRequestId(1, appKeyProtoForHomeApp(), "/w6/rpc", payload);
     };
     call(watch::Bundle().add("1", 1).payload());
     if (!world.runUntil([&] { return !all.get<services::SpeechService>()->queries.empty(); })) return state.SkipWithError("no session");

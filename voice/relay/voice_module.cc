@@ -2,9 +2,11 @@
 
 #include "phone_sources/notifications_controller.h"
 #include "voice/relay/actions_manager.h"
-#include "voice/relay/rpc_dispatcher.h"
+#include "voice/relay/text_search_listener.h"
+#include "voice/relay/voice_search_listener.h"
 #include "voice/search/domain_manager.h"
 #include "voice/search/search_query.h"
+#include "watch_link/rpc/rpc_dispatcher.h"
 
 namespace dulm {
 namespace {
@@ -26,16 +28,24 @@ public:
 
 }  // namespace
 
+template <class Listener>
+static void answerCalls(std::initializer_list<const char*> actions) {
+    for (auto* action : actions)
+        BXRRpcDispatcher::sharedInstance().answer(action, [](const BXRRpcCall& call) { call.passTo(serviceInstance<Listener>()); });
+}
+
 void JEUVoiceModule::configure() {
+    bindSingleton<BXEVoiceSearchListener>();
+    bindSingleton<BXETextSearchListener>();
     JEUSearchQuery::allowInArchives();
     bindSingleton<JEUSearchDomainManager>();
-    bindSingleton<BXEQuembaRPCDispatcher>();
-    bindProtocol<BXRRPCServiceListener, BXEQuembaRPCDispatcher>();
+    answerCalls<BXEVoiceSearchListener>({voice_protocol::voiceAction, voice_protocol::latencyAction});
+    answerCalls<BXETextSearchListener>({textSearchAction});
     const auto search = make<SearchForOthers>();
     bindObject<JEUAccountSearch>(search);
     bindObject<BXEQueryOpener>(search);
 }
 
-void startListeningToQueries() { serviceInstance<BXEQuembaRPCDispatcher>(); }
+void startListeningToQueries() { serviceInstance<BXEVoiceSearchListener>(); }
 
 }  // namespace dulm

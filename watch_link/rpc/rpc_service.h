@@ -6,8 +6,7 @@
 
 namespace dulm {
 
-/// Answers the watch's calls. The application binds its own in the service locator: it gets all that the link doesn't
-/// handle itself.
+/// Answers the watch's calls. BXRRpcDispatcher knows which are whose.
 class BXRRPCServiceListener {
 public:
     virtual ~BXRRPCServiceListener() = default;

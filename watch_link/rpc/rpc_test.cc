@@ -15,19 +15,16 @@ using Util = BXRDataBundleUtil;
 /// Stands for everybody whom the application binds, and notes what reaches them.
 struct Application : ServiceModule, BXRLinkNotifications {
     Texts events;
-    template <class Protocol>
-    struct Handler : NSObject, Protocol {
-        Handler(Texts& events, std::string name) : events(events), name(std::move(name)) {}
+    struct Location : NSObject, BXRLocationRequestListener {
+        explicit Location(Texts& events) : events(events) {}
         void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>&, const std::string& action,
                                         const Data& data) override {
-            events.push_back(name + " " + action + " " + std::to_string(requestId) + " " + data.string());
+            events.push_back("location " + action + " " + std::to_string(requestId) + " " + data.string());
         }
         Texts& events;
-        const std::string name;
     };
     void configure() override {
-        bindObject<BXRRPCServiceListener>(make<Handler<BXRRPCServiceListener>>(events, "application"));
-        bindObject<BXRLocationRequestListener>(make<Handler<BXRLocationRequestListener>>(events, "location"));
+        bindObject<BXRLocationRequestListener>(make<Location>(events));
         bindProvider<BXRLinkNotifications>([this] { return strong(this); });
     }
     void presentText(const std::string& text) override { events.push_back("text " + text); }
@@ -39,7 +36,12 @@ struct Application : ServiceModule, BXRLinkNotifications {
 
 struct RpcWorld : PhoneWorld {
     std::shared_ptr<Application> application = make<Application>();
-    RpcWorld() { BXRServiceLocator::sharedInstance().configureWithModules({application}); }
+    RpcWorld() {
+        BXRServiceLocator::sharedInstance().configureWithModules({application});
+        BXRRpcDispatcher::sharedInstance().answer("/reminders/open", [this](const BXRRpcCall& call) {
+            application->events.push_back(format("%@ %d %@", call.action, call.requestId, call.data.string()));
+        });
+    }
 
     Texts call(const std::string& action, const Data& payload, int32_t requestId = 0, int32_t generation = 0) {
         auto message = make<BFZMessage>();
@@ -62,10 +64,11 @@ Data bundle(const std::vector<Util::Field>& fields) {
 TEST(Rpc, EachCallReachesWhoAnswersIt) {
     RpcWorld world;
     world.link.initialize();  // anew, now that there is a location provider to find
-    EXPECT_EQ(world.call("/reminders/get_reminders", Data("raw"), 5, 2), Texts{"application /reminders/get_reminders 16404 raw"});
+    EXPECT_EQ(world.call("/reminders/open", Data("raw"), 5, 2), Texts{"/reminders/open 16404 raw"});
+    EXPECT_EQ(world.call("/reminders/reminders/open", Data("raw")), Texts{"/reminders/reminders/open 16337 raw"});
+    for (auto* unknown : {"/reminders/reminders/reminders/open", "/reminders", "/", ""}) EXPECT_EQ(world.call(unknown, Data()), Texts());
     EXPECT_EQ(world.call("com/quemba/brisken/location/fused/wearable/LOCATION_REQUESTS", Data("raw")).size(), 1u);
     EXPECT_EQ(world.call("/hotword/rpc", Data("raw")), Texts());
-    EXPECT_EQ(world.call("", Data("raw")), Texts());
     EXPECT_EQ(BXRRpcTransport::requestIdFromRawRequestId(INT32_MAX, 1), INT32_MIN + 31 + 16336);
 
     auto network = [](bool hidden) {
