@@ -1,9 +1,8 @@
 #include "phone_sources/app_preferences.h"
 
-#include "foundation/logging/log.h"
-#include "messages/link/app_key.h"
 #include "platform/base/text.h"
 #include "platform/text/strings_table.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/wearable_service.h"
 
@@ -29,21 +28,7 @@ constexpr std::string_view appsThatAreNeverMuted[] = {
 
 static std::shared_ptr<BXRDataService> items() { return BXRWearableService::sharedInstance().dataService(); }
 
-static std::string ownPath(const char* kind, const std::string& app) {
-    return format("dulm://%@/%@/%@", BXRWearableService::sharedInstance().node()->nodeId(), kind, app);
-}
-
-static void write(const std::string& path, const BFZDataBundle& bundle) {
-    const auto item = make<BXRDataItemInternal>(path);
-    item->setData(bundle.data());
-    if (const auto stored = items()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
-        logError("%@ was not stored, so the watch won't know: %@", path, stored.error());
-}
-
-static void remove(const std::string& path) {
-    if (const auto removed = items()->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), path); !removed)
-        logError("%@ was not removed, so the watch won't know: %@", path, removed.error());
-}
+static std::string ownPath(const char* kind, const std::string& app) { return addressOfPhonesItem(format("/%@/%@", kind, app)); }
 
 // Paths: "dulm:", the node, the kind of record, the application
 
@@ -102,12 +87,12 @@ void BXRAppPreferences::setMuteReason(uint64_t reason) {
     muteReason_ = reason;
     const auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName(reasonField, int32_t(reason)));
-    write(*muteReasonDataItemPath_, *bundle);
+    mirrorItem(*muteReasonDataItemPath_, *bundle);
 }
 
 void BXRAppPreferences::deleteMuteReasons() {
     muteReason_ = NoReason;
-    if (const auto path = std::exchange(muteReasonDataItemPath_, {})) remove(*path);
+    if (const auto path = std::exchange(muteReasonDataItemPath_, {})) removeMirroredItem(*path);
 }
 
 void BXRAppPreferences::setUnmuted() {
@@ -158,14 +143,14 @@ void BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool muted) {
     if (muted == app.isMuted() || !items()) return;
     if (muted) {
         const std::string path = ownPath(mutesKind, app.bundleId());
-        write(path, *make<BFZDataBundle>());
+        mirrorItem(path, *make<BFZDataBundle>());
         app.muteDataItemPath_ = path;
         return;
     }
-    remove(std::string(*app.muteDataItemPath_));  // a screen that hears of it changes the very same object
+    removeMirroredItem(std::string(*app.muteDataItemPath_));  // a screen that hears of it changes the very same object
     for (const auto& record : items()->fetchMutedAppsDataItems()) {
         const std::string path = record->dataItem()->path();
-        if (!record->isDeleted() && isPathForMutedApp(path) && getAppIdFromPath(path) == app.bundleId()) remove(path);
+        if (!record->isDeleted() && isPathForMutedApp(path) && getAppIdFromPath(path) == app.bundleId()) removeMirroredItem(path);
     }
     app.setUnmuted();
 }

@@ -6,13 +6,13 @@
 #include "foundation/config/flags.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
-#include "phone_sources/mirrored_items.h"
 #include "platform/base/encoding.h"
 #include "platform/calendar/event_store.h"
 #include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/security.h"
 #include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
 
 namespace dulm {

@@ -2,9 +2,9 @@
 
 #include "foundation/logging/log.h"
 #include "messages/contacts/contact2.proto.h"
-#include "phone_sources/mirrored_items.h"
 #include "platform/base/text.h"
 #include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/data/mirrored_items.h"
 
 namespace dulm {
 

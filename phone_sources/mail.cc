@@ -3,9 +3,9 @@
 #include "accounts/account.h"
 #include "api_client/apis/services.h"
 #include "foundation/logging/log.h"
-#include "messages/link/app_key.h"
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/data/path.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/ble_regression.h"
@@ -72,17 +72,13 @@ void BXEZirpoService::sendEmailToRecipients(const std::vector<Dictionary>& recip
 }
 
 void BXEZirpoHandler::showiOSUpdatePromptForBLERegressionOnWatch() {
-    const BXRWearableService& link = BXRWearableService::sharedInstance();
-    if (!link.dataService()) return;
-    const std::string node = link.node()->nodeId();
-    const auto item =
-        make<BXRDataItemInternal>(make<BXRStreamPath>(node, "bridger", node, "com.quemba.ios.qv", 0, "update_phone")->stringValue());
+    const auto& node = BXRWearableService::sharedInstance().node();
+    if (!node) return;
+    const auto path = make<BXRStreamPath>(node->nodeId(), "bridger", node->nodeId(), "com.quemba.ios.qv", 0, "update_phone");
     const auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("title", BXEiOS10BLERegression::localizedUpgradeIOSString()));
     bundle->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("link", BXEiOS10BLERegression::helpPageURLString()));
-    item->setData(bundle->data());
-    if (const auto stored = link.dataService()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
-        logError("The watch isn't told to have the phone updated: %@", stored.error().localizedDescription());
+    mirrorItem(path->stringValue(), *bundle);
 }
 
 }  // namespace dulm

@@ -6,7 +6,6 @@
 #include "phone_sources/calendar_controller.h"
 #include "phone_sources/contacts_controller.h"
 #include "phone_sources/mail.h"
-#include "phone_sources/mirrored_items.h"
 #include "platform/base/encoding.h"
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/calendar/event_store.h"
@@ -110,18 +109,6 @@ TEST_F(PhoneSources, SigningOutTakesTheEventsBackAlsoThoseThatAreStillOnTheirWay
     world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     world.run(1min);
     EXPECT_THAT(titles(), IsEmpty());
-}
-
-TEST_F(PhoneSources, WhatTheDiskRefusesForTheWatchIsTriedAgain) {
-    const auto count = [] { return items().fetchNonDeletedDataItemsContainingPath("/area/").size(); };
-    mirrorItems("/area/", {{"old", Data("x")}});
-    {
-        const LimitedFileSize full(0);
-        mirrorItems("/area/", {});
-    }
-    EXPECT_EQ(count(), 1u);
-    world.run(2min);
-    EXPECT_EQ(count(), 0u);
 }
 
 TEST_F(PhoneSources, TheWatchFollowsTheAddressBook) {

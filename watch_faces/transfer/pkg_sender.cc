@@ -1,6 +1,7 @@
 #include "watch_faces/transfer/pkg_sender.h"
 
 #include "platform/base/format.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/transport/util.h"
@@ -14,7 +15,7 @@ constexpr const char* forceInstallTimestampField = "last_force_install_timestamp
 bool BXRPkgSender::watchSupportsCompressedPkgs() { return BXRSettingsManager::sharedInstance().homePKGMelviquOrHigher(); }
 
 std::string BXRPkgSender::buildPkgPathWithPackageName(const std::string& packageName) {
-    return format("dulm://%@/%@/package/%@", BXRWearableService::sharedInstance().node()->nodeId(), "package_manager", packageName);
+    return addressOfPhonesItem("/package_manager/package/" + packageName);
 }
 
 // The item's payload
@@ -80,17 +81,14 @@ int64_t BXRPkgSender::getForceInstallTimestampForPackageName(const std::string& 
 }
 
 Result<> BXRPkgSender::sendPkgInfo(const BXRPkgInfo& info, bool forceSend) {
-    const auto data = BXRWearableService::sharedInstance().dataService();
-    if (!data) return NSError("BXRPkgSender", 0, {{NSError::localizedDescriptionKey, "The link to the watch was never brought up"}});
-    const auto home = appKeyProtoForHomeApp();
     const auto item = make<BXRDataItemInternal>(buildPkgPathWithPackageName(info.packageName));
     item->setData(buildPkgDataBundleWithPkgInfo(info)->data());
     if (info.status == BXRPkgStatusInstall) BXRDataBundleUtil::addAssetData(info.pkgData, *item);
-    if (forceSend) {
-        if (auto deleted = data->deleteDataItemWithAppKey(*home, item->path()); !deleted) return deleted;
+    if (const auto data = BXRWearableService::sharedInstance().dataService(); data && forceSend) {
+        if (auto deleted = data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), item->path()); !deleted) return deleted;
         data->performGarbageCollection();
     }
-    return data->setDataItem(item, *home).error();
+    return mirrorItem(item);
 }
 
 }  // namespace dulm

@@ -18,7 +18,8 @@ struct BXRPkgInfo {
 };
 
 /// Asks the watch to install or remove a package, by a data item whose asset is the package. Success means that the item is stored: it
-/// goes when the watch is there, and what the watch makes of it is seen in the watch's own items. Lives on the main thread.
+/// goes when the watch is there, and what the watch makes of it is seen in the watch's own items. What the disk has refused follows later.
+/// Lives on the main thread.
 class BXRPkgSender : public NSObject {
 public:
     static bool watchSupportsCompressedPkgs();

@@ -9,6 +9,7 @@
 #include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
 #include "watch_link/bluetooth/watch_replacement.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/rpc/proxy_tcp.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
@@ -73,14 +74,10 @@ void BXRPeripheralController::doPostPairingTasksIfDue() {
 }
 
 static void saveQuembaFitState() {
-    auto& link = BXRWearableService::sharedInstance();
     auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildBooleanFieldWithName(
         "fitness_disabled_during_setup", !bxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults())));
-    const auto item = make<BXRDataItemInternal>(format("dulm://%@/%@", link.node()->nodeId(), "fitness/settings"));
-    item->setData(bundle->data());
-    if (const auto stored = link.dataService()->setDataItem(item, *appKeyProtoForHomeApp()); !stored)
-        logError("The fitness setting for the new watch was not stored: %@", stored.error());
+    mirrorItem("/fitness/settings", *bundle);
 }
 
 namespace {
@@ -92,6 +89,7 @@ struct PostPairingTasks : NSObject {
 /// Lets go of what belonged to the previous watch.
 void BXRPeripheralController::doPostPairingTasks() {
     BXRProxyTcpHandler::sharedInstance().invalidateProxyPriority();
+    writeRefusedItems();  // or what the old watch should have had would come later
     auto& retry = shared<PostPairingTasks>().retry;
     if (!BXRWearableService::sharedInstance().dataService()->clearItemsFromOldDevice())
         return retry.later(mainQueue(), weakly(this, [this] { doPostPairingTasks(); }));

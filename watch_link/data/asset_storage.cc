@@ -17,8 +17,9 @@ std::optional<std::string> BXRPersistentAssetStorage::buildFileKeyForDigest(cons
     return pathAppending(assetsFolder, digest);
 }
 
-Result<> BXRPersistentAssetStorage::saveAsset(const std::shared_ptr<BXRAsset>& asset) {
-    return saveLinkFile(asset, buildFileKeyForDigest(asset->digest()).value_or(""));
+Result<> BXRPersistentAssetStorage::saveAsset(const std::shared_ptr<BXRAsset>& asset, bool flushed) {
+    const auto key = buildFileKeyForDigest(asset->digest());
+    return key ? saveLinkFile(asset, *key, flushed) : fileError(EINVAL, asset->digest(), true);
 }
 
 void BXRPersistentAssetStorage::deleteAssetsWithDigests(const std::vector<std::string>& digests) {
@@ -33,9 +34,10 @@ std::set<std::string> BXRPersistentAssetStorage::loadAllAssetDigests() {
     return digests;
 }
 
-std::shared_ptr<BXRAsset> BXRPersistentAssetStorage::loadAssetWithDigest(const std::string& digest) {
+Result<std::shared_ptr<BXRAsset>> BXRPersistentAssetStorage::loadAssetWithDigest(const std::string& digest) {
     const auto key = buildFileKeyForDigest(digest);
-    return key ? loadLinkFile(*key).valueOr({}).object<BXRAsset>() : nullptr;
+    const auto asset = key ? loadLinkFile(*key) : Result<Value>(Value());
+    return asset ? Result(asset->object<BXRAsset>()) : asset.error();
 }
 
 }  // namespace dulm

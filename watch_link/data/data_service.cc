@@ -43,8 +43,9 @@ void BXRDataService::notifyListeners(Records records, bool inflateAssets) {
 
 // Writing
 
-Result<> BXRDataService::keepAsset(const std::shared_ptr<BXRAsset>& asset) {
-    auto saved = assetStorage_->saveAsset(asset);
+/// What has come from the watch can be had once more, so it need not be flushed.
+Result<> BXRDataService::keepAsset(const std::shared_ptr<BXRAsset>& asset, bool flushed) {
+    auto saved = assetStorage_->saveAsset(asset, flushed);
     if (saved) assetDigests_.insert(asset->digest());
     return saved;
 }
@@ -53,7 +54,7 @@ Result<std::string> BXRDataService::addAssetWithAppKey(const BFZAppKeyProto& app
     const std::string digest = BXRUtil::computeDigest(bytes);
     if (assetDigests_.contains(digest)) return digest;
     const auto asset = make<BXRAsset>(bytes, digest);
-    if (auto kept = keepAsset(asset); !kept) return kept.error();
+    if (auto kept = keepAsset(asset, true); !kept) return kept.error();
     if (BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected) assetTransport_->onAssetAdded(asset, appKey);
     return digest;
 }
@@ -98,6 +99,7 @@ Result<size_t> BXRDataService::save(const Records& changed, bool flushed) {
 }
 
 bool BXRDataService::rememberSeqId(int64_t receivedSeqId) {
+    seqIdAtWatch_ = receivedSeqId;
     if (!lastSeqId_ || receivedSeqId <= *lastSeqId_) return true;
     lastSeqId_ = std::max(*lastSeqId_, std::min(receivedSeqId, INT64_MAX / 2));  // whatever the watch says, there are numbers left
     return false;
@@ -211,14 +213,20 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     if (deleted ? record->isDeleted() : equal(item, record->dataItem())) return {};
     if (deleted) tombstoneDataItem(*item);
     announceBugReport(item->path());
+    // Both may have changed it while they were apart, or at the same moment. Then each would take the other's version, so the watch's
+    // holds, and goes back as the phone's latest.
+    const std::string own = wearableNode_->nodeId();
+    const bool isContested = record->sourceNodeId() == own && record->seqId() > seqIdAtWatch_;
     record->setDataItem(item);
-    record->setSourceNodeId(sourceNodeId);
+    record->setSourceNodeId(isContested ? own : sourceNodeId);
     record->setIsDeleted(deleted);
     if (const auto saved = save({record}, false); !saved) {  // the transport flushes before it counts the item as received
         synchroniseAgainLater();
         return saved.error();
     }
     requestMissingAssets(*record);
+    if (isContested) notifyListeners({record->copy()}, false);
+    record->setSourceNodeId(sourceNodeId);
     notifyListeners({record}, true);
     return {};
 }
@@ -235,7 +243,7 @@ void BXRDataService::synchroniseAgainLater() {
 Result<> BXRDataService::addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) {
     if (assetDigests_.contains(asset->digest())) return {};
     const auto items = itemsLackingAsset(asset->digest());
-    if (const Result<> kept = items ? keepAsset(asset) : items.error(); !kept) {
+    if (const Result<> kept = items ? keepAsset(asset, false) : items.error(); !kept) {
         synchroniseAgainLater();
         return kept;
     }
@@ -269,6 +277,13 @@ Result<BXRDataService::Records> BXRDataService::itemsLackingAsset(const std::str
     return items;
 }
 
+/// One that a power cut has damaged is missing again, and asked for at the next opening of the link.
+std::shared_ptr<BXRAsset> BXRDataService::assetForDigest(const std::string& digest) {
+    const auto asset = assetStorage_->loadAssetWithDigest(digest);
+    if (asset && !*asset && assetDigests_.erase(digest)) keysByMissingAsset_.reset();
+    return asset.valueOr(nullptr);
+}
+
 bool BXRDataService::hasAllAssets(const BXRDataItemRecord& record) const {
     auto& assets = record.dataItem()->assets();
     return std::all_of(assets.begin(), assets.end(), [&](auto& one) { return assetDigests_.contains(one.second->digest()); });
@@ -300,7 +315,7 @@ BXRDataService::Record BXRDataService::fetchWatchFaceDataItemForFace(const std::
 BXRDataService::Records BXRDataService::inflated(Records records) {
     for (auto& record : records)
         for (auto& [name, asset] : record->dataItem()->assets()) {
-            const auto stored = assetStorage_->loadAssetWithDigest(asset->digest());
+            const auto stored = assetForDigest(asset->digest());
             asset->setBytes(stored ? stored->bytes() : std::nullopt);
         }
     return records;

@@ -102,7 +102,7 @@ public:
     Record fetchWatchFaceDataItemForFace(const std::string& face);
     Record fetchWatchFaceActivationDataItem() { return dataItemStorage_->fetchNonDeletedWatchFaceActivationDataItem().valueOr({}); }
 
-    std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override { return assetStorage_->loadAssetWithDigest(digest); }
+    std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override;
     Result<> addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) override;
     void requestAllMissingAssets() override;
     void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
@@ -120,7 +120,7 @@ public:
 
 private:
     Result<> processAssetsInDataItem(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);
-    Result<> keepAsset(const std::shared_ptr<BXRAsset>& asset);
+    Result<> keepAsset(const std::shared_ptr<BXRAsset>& asset, bool flushed);
     Result<size_t> save(const Records& changed, bool flushed = true);
     void takeOver(BXRDataItemRecord& record);
     Result<> saveAndNotify(const Records& changed);
@@ -141,6 +141,7 @@ private:
     std::shared_ptr<BXRPersistentDataItemStorage> dataItemStorage_;
     std::optional<int64_t> lastSeqId_;  // given out; none while the disk can't say
     int64_t reservedSeqId_ = 0;         // up to here numbers may be given
+    int64_t seqIdAtWatch_ = -1;         // what it had of the phone's when the link was opened
     bool hasItemsFromOldDevice_ = false;
     std::shared_ptr<BXRNode> wearableNode_;
     std::shared_ptr<BXRAssetTransport> assetTransport_;

@@ -92,6 +92,24 @@ TEST(DataService, AnnouncesAnItemOfTheWatchWithItsLastAsset) {
     EXPECT_EQ(world.listener->take(), Texts{"a/1#1"});
 }
 
+TEST(DataService, AsksAgainForAnAssetWhoseFileIsDamaged) {
+    ListeningWorld world;
+    const Data bytes("asset");
+    const std::string digest = BXRUtil::computeDigest(bytes);
+    const auto item = world.item("dulm://watch/a/1", Data("x"));
+    item->putAssetWithKey("0", make<BXRAsset>(std::nullopt, digest));
+    EXPECT_TRUE(world.data().setDataItemFromTransport(world.home, item, "watch", false));
+    EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(bytes, digest)));
+    EXPECT_TRUE(NSFileManager::defaultManager().write(Data(), BXRFilePaths::filePaths().tessalinePathWithName("assets/" + digest)));
+    world.expectComplaint("is damaged");
+    EXPECT_FALSE(world.data().assetForDigest(digest));
+    world.outbox->take();
+    world.assets->clearState();
+    EXPECT_EQ(world.outbox->take().size(), 1u);
+    EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(bytes, digest)));
+    EXPECT_EQ(world.listener->take(), (Texts{"a/1#1", "a/1#1"}));
+}
+
 TEST(DataService, CollectsAssetsThatNoItemNames) {
     ListeningWorld world;
     const std::string lonely = *world.data().addAssetWithAppKey(*world.home, Data("lonely"));

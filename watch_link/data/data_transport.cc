@@ -11,7 +11,6 @@
 namespace dulm {
 
 constexpr const char* peersKey = "peernodeinfo";
-constexpr Duration peersAreWrittenAfter = 1s;
 constexpr int32_t dataItemQueueId = 3;
 constexpr int32_t itemsAtATime = 200;  // in the outgoing queue
 constexpr const char* capabilities[] = {"phone_provider", "handle_remote_intent", "enter_wifi_password"};
@@ -40,26 +39,23 @@ int64_t BXRDataTransport::peerMaxSeqIdForNodeId(const std::string& nodeId) const
 /// would cost more, when a thousand come.
 void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId) {
     sourceNodeIdToMaxSeqId_[nodeId] = seqId;
-    rememberPeersAfter(peersAreWrittenAfter);
-}
-
-void BXRDataTransport::rememberPeersAfter(Duration delay) {
-    if (!rememberingPeers_) rememberingPeers_ = mainQueue()->after(delay, weakly(this, [this] { rememberPeers(); }));
+    peersAreWritten_ = false;
+    writingPeers_.later(mainQueue(), weakly(this, [this] { rememberPeers(); }));
 }
 
 /// The items first: their number says that the watch need not send them again.
 void BXRDataTransport::rememberPeers() {
-    const auto timer = std::exchange(rememberingPeers_, nullptr);
-    if (!timer) return;
-    timer->invalidate();
-    const bool isWritten = dataService_->dataItemStorage()->flush() &&
-                           saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
-    if (!isWritten) rememberPeersAfter(patienceWithDisk);
+    if (peersAreWritten_) return;
+    peersAreWritten_ = dataService_->dataItemStorage()->flush() &&
+                       saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
+    if (peersAreWritten_) return writingPeers_.stop();
+    writingPeers_.later(mainQueue(), weakly(this, [this] { rememberPeers(); }));
 }
 
 void BXRDataTransport::forgetPeers() {
     sourceNodeIdToMaxSeqId_.clear();
-    if (!saveLinkFile(Dictionary(), peersKey)) rememberPeersAfter(patienceWithDisk);  // the old numbers would hide what is lacking now
+    peersAreWritten_ = false;  // the old numbers would hide what is lacking now
+    rememberPeers();
 }
 
 void BXRDataTransport::sendSyncMessage() {

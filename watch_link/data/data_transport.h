@@ -35,7 +35,6 @@ public:
 private:
     int64_t peerMaxSeqIdForNodeId(const std::string& nodeId) const;  // -1 when nothing has come from there
     void setMaxPeerSeqId(int64_t seqId, const std::string& nodeId);
-    void rememberPeersAfter(Duration delay);
     void handleSyncStart(int64_t receivedSeqId);
     void handlePreSyncActions();
     void handlePostSyncActions();
@@ -48,8 +47,9 @@ private:
     const std::shared_ptr<BXRMessageWriter> messageWriter_;
     std::shared_ptr<BXRDataService> dataService_;
     std::map<std::string, int64_t> sourceNodeIdToMaxSeqId_;
-    std::shared_ptr<Timer> rememberingPeers_;  // while the file is older than the table
-    std::set<std::string> nodesWithGaps_;      // since the last sync start an item of theirs could not be stored
+    bool peersAreWritten_ = true;
+    Retry writingPeers_{{1s, 1min}};       // the first try comes when the watch has had time to send more
+    std::set<std::string> nodesWithGaps_;  // since the last sync start an item of theirs could not be stored
 
     // The watch gets all changes in the order of their numbers, or a lost link would hide some from it. While the older ones
     // go out, some at a time, newer ones wait for their turn.

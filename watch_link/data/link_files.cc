@@ -6,18 +6,17 @@
 
 namespace dulm {
 
-Result<> saveLinkFile(const Value& value, const std::string& key) {
+Result<> saveLinkFile(const Value& value, const std::string& key, bool flushed) {
     const auto archive = NSKeyedArchiver::archivedData(value);
-    const Result<> saved = archive ? BXRFileManager::saveFileWithData(*archive, key) : archive.error();
+    const std::string path = BXRFilePaths::filePaths().tessalinePathWithName(key);
+    const Result<> saved = archive ? NSFileManager::defaultManager().write(*archive, path, flushed) : archive.error();
     if (!saved) logError("Could not save %@: %@", key, saved.error());
     return saved;
 }
 
 Result<Value> loadLinkFile(const std::string& key) {
-    auto& files = NSFileManager::defaultManager();
-    const std::string path = BXRFilePaths::filePaths().tessalinePathWithName(key);
-    const auto value = files.readOrSetAside(path, NSKeyedUnarchiver::unarchivedObject);
-    return value || files.exists(path) ? value : Value();
+    return NSFileManager::defaultManager().readOrSetAside(BXRFilePaths::filePaths().tessalinePathWithName(key),
+                                                          NSKeyedUnarchiver::unarchivedObject);
 }
 
 }  // namespace dulm

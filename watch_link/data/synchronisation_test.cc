@@ -133,6 +133,24 @@ TEST(Synchronisation, ANumberIsNeverGivenTwice) {
     for (int i = 0; i < 12; ++i) EXPECT_TRUE(world.store->phonesItems().contains(world.address("a/" + std::to_string(i)))) << i;
 }
 
+/// The watch's version holds, wherever the phone's was when the two met.
+TEST(Synchronisation, WhatBothChangeIsTheSameOnBoth) {
+    for (const bool apart : {true, false}) {
+        DataWorld world(1);
+        const std::string item = world.store->address("settings/switch");
+        world.atWatch([](auto& store) { store.write("settings/switch", Data("before")); });
+        world.run(20s);
+        world.air->setReachable("watch-radio", !apart);
+        ASSERT_TRUE(world.service().setDataItem(newItem(item, "phone's"), *appKeyProtoForHomeApp()));
+        world.atWatch([](auto& store) { store.write("settings/switch", Data("watch's")); });
+        world.run(1s);
+        world.air->setReachable("watch-radio", true);
+        world.run(60s);
+        EXPECT_EQ(world.store->ownItems().at(item).payload, Data("watch's")) << apart;
+        EXPECT_EQ(differencesBetween(world.service(), *world.store), "") << apart;
+    }
+}
+
 TEST(Synchronisation, AKilledPhoneKeepsWhatItMadeOfTheWatchsItem) {
     DataWorld world(1);
     const auto home = appKeyProtoForHomeApp();
@@ -162,7 +180,7 @@ void liveThrough(uint64_t seed) {
     };
     for (int step = 0; step < 40; ++step) {
         const std::string name = "items/" + std::to_string(chance(6)), value = std::to_string(step);
-        switch (chance(10)) {
+        switch (chance(12)) {
             case 0:
             case 1:
             case 2: {
@@ -194,6 +212,13 @@ void liveThrough(uint64_t seed) {
                 world.run(std::chrono::milliseconds(chance(400)));
                 world.killPhone();
                 world.startPhone();
+                break;
+            case 10:  // the phone changes what the watch has made, but makes none of it
+                if (const auto path = world.store->address(name); world.service().dataItemWithAppKey(*home, path, false))
+                    (void)world.service().setDataItem(newItem(path, value), *home);
+                break;
+            case 11:
+                (void)world.service().deleteDataItemWithAppKey(*home, world.store->address(name));
                 break;
         }
         world.run(std::chrono::milliseconds(chance(3) ? chance(100) : chance(3000)));

@@ -8,7 +8,7 @@
 #include "platform/system/notification_center.h"
 #include "platform/text/time_zone.h"
 #include "watch_link/data/data_service.h"
-#include "watch_link/data/link_files.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/rpc/rpc_service.h"
@@ -22,126 +22,125 @@ using Util = BXRDataBundleUtil;
 
 constexpr const char* homePKGVersionKey = "kTessalineSettingsHomePKGVersionName";
 
-// The watch's settings application, and the last parts of its items' addresses.
-constexpr const char* package = "com.quemba.brisken.tessaline.settings";
-constexpr const char *generalSuffix = "SETTINGS", *alwaysOnSuffix = "SETTINGS_SCREEN_ALWAYS_ON", *tiltSuffix = "TILT_TO_WAKE";
+constexpr const char* package = "com.quemba.brisken.tessaline.settings";  // the watch's settings application
 static std::string featurePathForSuffix(const std::string& suffix) { return package + ("." + suffix); }
 
-constexpr const char *commandField = "settings.COMMAND", *homeTimeField = "settings.HOME_TIME", *timeZoneField = "settings.TIME_ZONE",
-                     *disableDozeField = "settings.DISABLE_DOZE", *tiltField = "settings.TILT_TO_WAKE",
-                     *privacyField = "settings.PEEK_PRIVACY_MODE";
+constexpr const char *commandField = "settings.COMMAND", *homeTimeField = "settings.HOME_TIME", *timeZoneField = "settings.TIME_ZONE";
 enum TimeCommand : int32_t { SendYourTime = 0, ThisIsThePhonesTime = 2 };
 
 static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
-static bool isConnected() { return link().connectionState() == BXRConnectionStateConnected; }
 
-// Preferences
+// The switches that phone and watch both have. A new one is a row here, its key in preference_keys.h, and its place and words in
+// Preferences.plist; docs/radio.md lists the items for whoever writes a watch.
+
+namespace {
+
+struct Switch {
+    enum Says { On, Off, OffAsNumber };       // what the field's 1 stands for, and how it is written
+    enum Maker { MadeByPhone, MadeByWatch };  // the phone changes an item that the watch makes, but makes none
+
+    const char *preference, *item, *field;
+    Says says;
+    Maker maker;
+};
+
+constexpr const char* generalItem = "SETTINGS";
+constexpr Switch switches[] = {
+    {kJEUPrefTessalineCardPreviews, generalItem, "settings.PEEK_PRIVACY_MODE", Switch::OffAsNumber, Switch::MadeByPhone},
+    {kJEUPrefTessalineTiltToWake, "TILT_TO_WAKE", "settings.TILT_TO_WAKE", Switch::On, Switch::MadeByPhone},
+    {kJEUPrefTessalineAlwaysOnScreen, "SETTINGS_SCREEN_ALWAYS_ON", "settings.DISABLE_DOZE", Switch::Off, Switch::MadeByWatch},
+};
+
+}  // namespace
 
 static bool preference(const char* key) { return BXRUserPreferences::defaultUserPreferences().valueForKey(key).boolean(); }
-
 static void setPreference(bool value, const char* key) { BXRUserPreferences::defaultUserPreferences().setValue(value, key); }
 
+static Util::Field fieldOfSwitch(const Switch& one) {
+    const bool value = preference(one.preference) == (one.says == Switch::On);
+    return one.says == Switch::OffAsNumber ? Util::buildIntFieldWithName(one.field, value)
+                                           : Util::buildBooleanFieldWithName(one.field, value);
+}
+
+static bool isSwitchedOn(const Switch& one, const BFZDataBundle& bundle) {
+    const auto value = valueInBundle(bundle, one.field);
+    return (one.says == Switch::OffAsNumber ? value->valueInt() != 0 : value->valueBoolean()) == (one.says == Switch::On);
+}
+
+// Settings for the watch
+
+bool BXRSettingsManager::isPhoneSetIn24HourFormat() { return !bxr_usesTwelveHourClockFormat(NSLocale::currentLocale()); }
+
+static std::vector<Util::Field> switchesOfItem(const std::string& item) {
+    std::vector<Util::Field> fields;
+    for (auto& one : switches)
+        if (one.item == item) fields.push_back(fieldOfSwitch(one));
+    return fields;
+}
+
+static std::vector<Util::Field> generalSettings() {
+    logError("Updating wearable time zone setting to '%@' #settings", NSTimeZone::defaultTimeZone().name());
+    const auto language = split(bxr_preferredLanguage(), "-");
+    const std::string country = language.size() > 1 ? language[1] : bxr_countryCode(NSLocale::currentLocale());
+    std::vector fields{Util::buildStringFieldWithName("settings.locale.LANGUAGE", language[0]),
+                       Util::buildStringFieldWithName("settings.locale.COUNTRY", country),
+                       Util::buildBooleanFieldWithName("settings.IS_24_HOUR", BXRSettingsManager::isPhoneSetIn24HourFormat()),
+                       Util::buildStringFieldWithName(timeZoneField, NSTimeZone::defaultTimeZone().name())};
+    for (auto& field : switchesOfItem(generalItem)) fields.push_back(field);
+    fields.push_back(Util::buildStringFieldWithName("settings.locale.VARIANT", ""));
+    fields.push_back(Util::buildStringFieldWithName("settings.ALT_COMPANION_VERSION", BXRAppVersion::appVersionString()));
+    return fields;
+}
+
+static void changeWatchsItem(const std::string& item) {
+    const auto records = link().dataService()->fetchNonDeletedDataItemsContainingPath("settings/" + featurePathForSuffix(item));
+    if (records.empty()) return;
+    if (records.size() > 1) logError("Found more than one item of %@ #settings", item);
+    const auto bundle = records[0]->dataItem()->dataBundle();
+    if (!bundle) return;
+    for (auto& field : switchesOfItem(item))
+        if (const auto value = Util::extractFieldFromDataBundle(*bundle, field->name())) value->setValueBoolean(boolValue(*field));
+    mirrorItem(records[0]->dataItem()->path(), *bundle);
+}
+
+static void updateItemOnWearable(const std::string& item) {
+    if (link().connectionState() != BXRConnectionStateConnected) return;
+    const auto makesIt = [&](const Switch& one) { return one.item == item && one.maker == Switch::MadeByWatch; };
+    if (std::any_of(std::begin(switches), std::end(switches), makesIt)) return changeWatchsItem(item);
+    const auto watch = link().wireProcessor()->connectOfPeer();
+    auto bundle = make<BFZDataBundle>();
+    bundle->setFieldArray(item == generalItem ? generalSettings() : switchesOfItem(item));
+    mirrorItem(format("/settings/%@/%@", featurePathForSuffix(item), watch ? watch->nodeId() : ""), *bundle);
+}
+
+void BXRSettingsManager::updateAllSettingsOnConnection() {
+    std::set<std::string> done;
+    for (auto& one : switches)
+        if (done.insert(one.item).second) updateItemOnWearable(one.item);
+}
+
+void BXRSettingsManager::updateGeneralSettingsOnWearable() { updateItemOnWearable(generalItem); }
+
+// What changes on the phone
+
 void BXRSettingsManager::didMake() {
-    alwaysOn_ = preference(kJEUPrefTessalineAlwaysOnScreen);
-    cardPreviews_ = preference(kJEUPrefTessalineCardPreviews);
-    tiltToWake_ = preference(kJEUPrefTessalineTiltToWake);
     auto observe = [this](const char* name, std::function<void(const NSNotification&)> handle) {
         NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, [this, handle](const NSNotification& notification) {
             mainQueue()->perform(weakly(this, [handle, notification] { handle(notification); }));
         });
     };
-    observe(kJEUPrefDidChangeNotification, [this](const NSNotification& notification) {
-        if (const auto key = notification.userInfo.find(kJEUPref); key != notification.userInfo.end())
-            preferencesDidChange(key->second.string());
+    observe(kJEUPrefDidChangeNotification, [](const NSNotification& notification) {
+        for (auto& one : switches)
+            if (Value(notification.userInfo)[kJEUPref] == one.preference) updateItemOnWearable(one.item);
     });
     observe(kJEUTessalineDidReceivePollingRequest, [this](auto&) { sendRequestForTimeSyncRequest(); });
     observe(kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification, [this](auto&) { updateGeneralSettingsOnWearable(); });
     observe("NSCurrentLocaleDidChangeNotification", [this](auto&) { updateGeneralSettingsOnWearable(); });
 }
 
-void BXRSettingsManager::preferencesDidChange(const std::string& key) {
-    if (key == kJEUPrefTessalineAlwaysOnScreen) {
-        alwaysOn_ = preference(kJEUPrefTessalineAlwaysOnScreen);
-        updateScreenAlwaysOnSettingsOnWearable();
-    } else if (key == kJEUPrefTessalineCardPreviews) {
-        cardPreviews_ = preference(kJEUPrefTessalineCardPreviews);
-        updateGeneralSettingsOnWearable();
-    } else if (key == kJEUPrefTessalineTiltToWake) {
-        tiltToWake_ = preference(kJEUPrefTessalineTiltToWake);
-        updateTiltToWakeSettingsOnWearable();
-    }
-}
-
-// Settings for the watch
-
-std::string BXRSettingsManager::getPathWithSuffix(const std::string& suffix) const {
-    const auto watch = link().wireProcessor()->connectOfPeer();
-    return format("dulm://%@/%@/%@/%@", link().node()->nodeId(), "settings", featurePathForSuffix(suffix), watch ? watch->nodeId() : "");
-}
-
-void BXRSettingsManager::saveDataItemWithPath(const std::string& path, const BFZDataBundle& bundle) {
-    const auto item = make<BXRDataItemInternal>(path);
-    item->setData(bundle.data());
-    const auto stored = link().dataService()->setDataItem(item, *appKeyProtoForHomeApp());
-    if (stored || nextTry_) return;
-    logError("The watch gets a changed setting later: %@ #settings", stored.error());
-    nextTry_ = mainQueue()->after(patienceWithDisk, weakly(this, [this] {
-                                      nextTry_ = nullptr;
-                                      updateAllSettingsOnConnection();
-                                  }));
-}
-
-void BXRSettingsManager::updateAllSettingsOnConnection() {
-    updateGeneralSettingsOnWearable();
-    updateTiltToWakeSettingsOnWearable();
-    updateScreenAlwaysOnSettingsOnWearable();
-}
-
-bool BXRSettingsManager::isPhoneSetIn24HourFormat() { return !bxr_usesTwelveHourClockFormat(NSLocale::currentLocale()); }
-
-std::shared_ptr<BFZDataBundle> BXRSettingsManager::buildDataBundleForSettings() const {
-    const auto language = split(bxr_preferredLanguage(), "-");
-    const std::string country = language.size() > 1 ? language[1] : bxr_countryCode(NSLocale::currentLocale());
-    auto bundle = make<BFZDataBundle>();
-    bundle->setFieldArray({Util::buildStringFieldWithName("settings.locale.LANGUAGE", language[0]),
-                           Util::buildStringFieldWithName("settings.locale.COUNTRY", country),
-                           Util::buildBooleanFieldWithName("settings.IS_24_HOUR", isPhoneSetIn24HourFormat()),
-                           Util::buildStringFieldWithName(timeZoneField, NSTimeZone::defaultTimeZone().name()),
-                           Util::buildIntFieldWithName(privacyField, cardPreviews_ ? 0 : 1),
-                           Util::buildStringFieldWithName("settings.locale.VARIANT", ""),
-                           Util::buildStringFieldWithName("settings.ALT_COMPANION_VERSION", BXRAppVersion::appVersionString())});
-    return bundle;
-}
-
-void BXRSettingsManager::updateGeneralSettingsOnWearable() {
-    if (!isConnected()) return;
-    logError("Updating wearable time zone setting to '%@' #settings", NSTimeZone::defaultTimeZone().name());
-    saveDataItemWithPath(getPathWithSuffix(generalSuffix), *buildDataBundleForSettings());
-}
-
-void BXRSettingsManager::updateTiltToWakeSettingsOnWearable() {
-    if (!isConnected()) return;
-    auto bundle = make<BFZDataBundle>();
-    bundle->fieldArray().add(Util::buildBooleanFieldWithName(tiltField, tiltToWake_));
-    saveDataItemWithPath(getPathWithSuffix(tiltSuffix), *bundle);
-}
-
-/// The watch makes this item; the phone only changes it.
-void BXRSettingsManager::updateScreenAlwaysOnSettingsOnWearable() {
-    if (!isConnected()) return;
-    const auto records = link().dataService()->fetchNonDeletedDataItemsContainingPath("settings/" + featurePathForSuffix(alwaysOnSuffix));
-    if (records.empty()) return;
-    if (records.size() > 1) logError("Found more that one always_on data item #settings");
-    const auto item = records[0]->dataItem();
-    const auto bundle = item->dataBundle();
-    if (!bundle) return;
-    if (const auto value = Util::extractFieldFromDataBundle(*bundle, disableDozeField)) value->setValueBoolean(!alwaysOn_);
-    saveDataItemWithPath(item->path(), *bundle);
-}
-
 // The time
 
-void BXRSettingsManager::sendTimeMessage(const BFZDataBundle& bundle) {
+static void sendTimeMessage(const BFZDataBundle& bundle) {
     if (const auto& calls = link().rpcService())
         calls->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, "/settings/rpc", bundle.data());
 }
@@ -167,20 +166,16 @@ void BXRSettingsManager::sendTimeToWatchWithHomeTime(int64_t homeTime) {
 
 void BXRSettingsManager::setSettingsFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path) {
     const std::string feature = path.firstDataComponent();
-    if (feature == featurePathForSuffix(alwaysOnSuffix)) {
-        alwaysOn_ = !valueInBundle(bundle, disableDozeField)->valueBoolean();
-        setPreference(alwaysOn_, kJEUPrefTessalineAlwaysOnScreen);
-    } else if (feature == featurePathForSuffix(tiltSuffix)) {
-        tiltToWake_ = valueInBundle(bundle, tiltField)->valueBoolean();
-        setPreference(tiltToWake_, kJEUPrefTessalineTiltToWake);
-    } else if (feature == featurePathForSuffix(generalSuffix)) {
-        cardPreviews_ = valueInBundle(bundle, privacyField)->valueInt() == 0;
-        setPreference(cardPreviews_, kJEUPrefTessalineCardPreviews);
-    } else if (feature == "home_info") {
+    bool isKnown = feature == "sync_completed";
+    for (auto& one : switches)
+        if (feature == featurePathForSuffix(one.item)) {
+            setPreference(isSwitchedOn(one, bundle), one.preference);
+            isKnown = true;
+        }
+    if (feature == "home_info")
         setHomeInfoFromBundle(bundle, path);
-    } else if (feature != "sync_completed") {
+    else if (!isKnown)
         logError("Received unrecognized settings bundle #settings");
-    }
 }
 
 // What the phone knows of its watch

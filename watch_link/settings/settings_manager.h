@@ -43,11 +43,9 @@ public:
     /// Looks for what is missing of the two names and the version in the items of the connected watch. False when nothing is.
     bool reloadWatchInfo();
 
-    // To the watch, while it is connected.
+    // To the watch, while it is connected. The switches that both have stand in a table (settings_manager.cc).
     void updateAllSettingsOnConnection();
     void updateGeneralSettingsOnWearable();
-    void updateTiltToWakeSettingsOnWearable();
-    void updateScreenAlwaysOnSettingsOnWearable();
     void sendRequestForTimeSyncRequest();
     void sendTimeToWatchWithHomeTime(int64_t homeTime);
     static bool isPhoneSetIn24HourFormat();
@@ -57,10 +55,6 @@ public:
     void handleSetupFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path);
     void setHomeInfoFromBundle(const BFZDataBundle& bundle, const BXRPath& path);
 
-    bool alwaysOn() const { return alwaysOn_; }          // the watch's screen
-    bool cardPreviews() const { return cardPreviews_; }  // shown on the watch
-    bool tiltToWake() const { return tiltToWake_; }
-
 protected:
     void didMake() override;
 
@@ -69,16 +63,7 @@ private:
     static void setText(const std::optional<std::string>& value, const char* key) {
         NSUserDefaults::standardUserDefaults().setObject(value, key);
     }
-    void preferencesDidChange(const std::string& key);
     void updateHomePKGVersion(const std::optional<std::string>& version);
-    std::string getPathWithSuffix(const std::string& suffix) const;
-    void saveDataItemWithPath(const std::string& path, const BFZDataBundle& bundle);
-    std::shared_ptr<BFZDataBundle> buildDataBundleForSettings() const;
-    void sendTimeMessage(const BFZDataBundle& bundle);
-
-    std::shared_ptr<Timer> nextTry_;  // after the disk has refused an item
-
-    std::atomic<bool> alwaysOn_, cardPreviews_, tiltToWake_;
 };
 
 }  // namespace dulm

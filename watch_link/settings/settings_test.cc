@@ -64,7 +64,7 @@ TEST(Settings, ComeFromTheWatchWithoutAnEcho) {
     const std::string path = "settings/" + std::string(package) + "SETTINGS_SCREEN_ALWAYS_ON";
     for (bool doze : {false, true, false}) {
         world.watchWrites(path, {Util::buildBooleanFieldWithName("settings.DISABLE_DOZE", doze)});
-        EXPECT_EQ(world.settings.alwaysOn(), !doze);
+        EXPECT_EQ(NSUserDefaults::standardUserDefaults().boolForKey("kJEUPrefTessalineAlwaysOnScreen"), !doze);
         EXPECT_EQ(
             world.data().dataItemStorage()->fetchDataItemWithPath("dulm://watch/" + path, *world.home).valueOr(nullptr)->sourceNodeId(),
             "watch");

@@ -1,0 +1,84 @@
+#include "watch_link/data/mirrored_items.h"
+
+#include "foundation/logging/log.h"
+#include "platform/base/retry.h"
+#include "watch_link/wearable_service.h"
+
+namespace dulm {
+
+static const std::shared_ptr<BXRDataService>& items() { return BXRWearableService::sharedInstance().dataService(); }
+
+std::string addressOfPhonesItem(const std::string& path) {
+    return path.starts_with("/") ? "dulm://" + BXRWearableService::sharedInstance().node()->nodeId() + path : path;
+}
+
+// What the disk refuses
+
+using Write = std::function<NSError()>;
+
+namespace {
+struct RefusedItems : NSObject {
+    std::map<std::string, Write> writes;  // by path
+    Retry retry{Retry::disk};
+};
+}  // namespace
+
+static NSError writeNowOrLater(const std::string& path, const Write& write) {
+    if (!items()) return {"BXRDataService", 0, {{NSError::localizedDescriptionKey, "The link to the watch was never brought up"}}};
+    auto& refused = shared<RefusedItems>();
+    refused.writes.erase(path);
+    const NSError error = write();
+    if (!error) return error;
+    logError("The watch learns later of %@: %@", path, error);
+    refused.writes[path] = write;
+    refused.retry.later(mainQueue(), writeRefusedItems);
+    return error;
+}
+
+void writeRefusedItems() {
+    for (auto& [path, write] : std::exchange(shared<RefusedItems>().writes, {})) writeNowOrLater(path, write);
+}
+
+// Items
+
+NSError mirrorItem(const BXRDataItemInternal::Ref& item) {
+    return writeNowOrLater(item->path(), [item] {
+        const auto written = make<BXRDataItemInternal>(item->path());  // which loses the bytes of its assets
+        written->setData(item->data());
+        for (auto& [name, asset] : item->assets()) written->putAssetWithKey(name, asset);
+        return items()->setDataItem(written, *appKeyProtoForHomeApp()).error();
+    });
+}
+
+NSError mirrorItem(const std::string& path, const BFZDataBundle& bundle) {
+    const auto item = make<BXRDataItemInternal>(addressOfPhonesItem(path));
+    item->setData(bundle.data());
+    return mirrorItem(item);
+}
+
+NSError removeMirroredItem(const std::string& path) {
+    const std::string address = addressOfPhonesItem(path);
+    return writeNowOrLater(address, [address] { return items()->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), address).error(); });
+}
+
+static NSError replaceItems(const std::string& area, const std::map<std::string, Data>& payloads) {
+    const std::string prefix = addressOfPhonesItem(area);
+    const auto present = items()->dataItemStorage()->fetchNonDeletedDataItemsContainingPath(area);
+    if (!present) return present.error();
+    std::vector<std::string> stale;
+    for (const auto& record : *present) {
+        const std::string& path = record->dataItem()->path();
+        if (path.starts_with(prefix) && !payloads.contains(path.substr(prefix.size()))) stale.push_back(path);
+    }
+    std::vector<BXRDataItemInternal::Ref> wanted;
+    for (const auto& [name, payload] : payloads) wanted.emplace_back(make<BXRDataItemInternal>(prefix + name))->setData(payload);
+
+    const auto deleted = items()->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), stale);
+    return deleted ? items()->setDataItems(wanted, *appKeyProtoForHomeApp()).error() : deleted.error();
+}
+
+void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads) {
+    writeNowOrLater(area, [area, payloads] { return replaceItems(area, payloads); });
+}
+
+}  // namespace dulm

@@ -1,0 +1,25 @@
+#pragma once
+#include "watch_link/data/data_item.h"
+
+namespace dulm {
+
+// How the phone puts something on the watch, in the name of the watch's home application:
+//
+//     mirrorItem("/fitness/settings", *bundle);
+//
+// What is there already isn't sent again. What the disk refuses is an error, for who wants to tell the user, and is written once there is
+// room, unless something newer has taken its place. Before the link is brought up nothing is written or kept. Main thread.
+
+NSError mirrorItem(const BXRDataItemInternal::Ref& item);
+NSError mirrorItem(const std::string& path, const BFZDataBundle& bundle);
+NSError removeMirroredItem(const std::string& path);
+
+/// Makes the phone's items below `area` ("/contacts2/contact/") just these, by the last part of their path.
+void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads);
+
+void writeRefusedItems();  // now
+
+/// "dulm://1a2b3c4d/fitness/settings" for "/fitness/settings". The calls above take either.
+std::string addressOfPhonesItem(const std::string& path);
+
+}  // namespace dulm

@@ -1,0 +1,39 @@
+#include "watch_link/data/mirrored_items.h"
+
+#include <gtest/gtest.h>
+
+#include "watch_link/testing/phone_world.h"
+#include "watch_link/testing/refusing_disk.h"
+
+namespace dulm {
+namespace {
+
+TEST(MirroredItems, WhatTheDiskRefusesFollowsUnlessSomethingNewerCame) {
+    int error = 0;
+    RefusingDisk disk([&](auto&) { return error; });
+    PhoneWorld world;
+    const auto bundle = make<BFZDataBundle>();
+    const auto paths = [&] {
+        std::string all;
+        for (auto& record : world.data().fetchNonDeletedDataItemsSortedBySeqId()) all += record->dataItem()->relativePath() + " ";
+        return all;
+    };
+    mirrorItems("/area/", {{"old", Data("x")}, {"kept", Data("x")}});
+    EXPECT_FALSE(mirrorItem("/a/removed", *bundle));
+    error = ENOSPC;
+    mirrorItems("/area/", {{"kept", Data("x")}, {"new", Data("x")}});
+    EXPECT_TRUE(removeMirroredItem("/a/removed"));
+    EXPECT_TRUE(mirrorItem("/a/taken back", *bundle));
+    const auto package = world.item("a/package", Data("x"));
+    package->putAssetWithKey("0", make<BXRAsset>(Data("bytes"), ""));
+    EXPECT_TRUE(mirrorItem(package));
+    EXPECT_FALSE(removeMirroredItem("/a/taken back"));
+    EXPECT_EQ(paths(), "area/kept area/old a/removed ");
+    error = 0;
+    world.run(2min);
+    EXPECT_EQ(paths(), "area/kept area/new a/package ");
+    EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, package->path(), true)->assetForKey("0")->bytes(), Data("bytes"));
+}
+
+}  // namespace
+}  // namespace dulm
