@@ -21,7 +21,6 @@ private:
 
     void priorCacheContent(const Value& content, const NSError& error) override;
     Value cacheContent() override;
-    void failedToWriteCacheContent(const Value&, const NSError& error) override { ULRLogAndTrackError(analyticsManager_.get(), error); }
     void clearCacheContent() override { entries_.clear(); }
     void refuseCacheFile(const char* why);
 

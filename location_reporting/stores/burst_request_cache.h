@@ -16,7 +16,6 @@ private:
     void didMake() override;
     void priorCacheContent(const Value& content, const NSError& error) override;
     Value cacheContent() override { return burstRequests_ ? Value(burstRequests_->array()) : Value(); }
-    void failedToWriteCacheContent(const Value&, const NSError& error) override { ULRLogAndTrackError(analyticsManager_.get(), error); }
     void clearCacheContent() override { burstRequests_.reset(); }
     void refuseCacheFile(const char* why);
 

@@ -196,22 +196,30 @@ void ULRPersistentCache::loadPriorCacheNow() {
     performIO([this] { initialCacheRead(); });
 }
 
+/// A file that can't be read for the moment is left for the next who asks.
 void ULRPersistentCache::initialCacheRead() {
     std::lock_guard guard(lock_);
-    if (std::exchange(initialReadComplete_, true)) return;
+    if (initialReadComplete_) return;
+    auto& files = NSFileManager::defaultManager();
     const auto path = cacheFilePath();
-    if (!path || !NSFileManager::defaultManager().exists(*path)) return priorCacheContent({}, {});
-    const auto content = readCacheFile(*path);
+    if (!path) return;
+    const bool isThere = files.exists(*path);
+    const auto bytes = isThere ? files.read(*path) : Data();
+    if (!bytes) {
+        ULRLogAndTrackError(analyticsManager_.get(), cacheError(ULRErrorCacheInputOutput, "%@ failed to read cache file.", bytes.error()));
+        return;
+    }
+    initialReadComplete_ = true;
+    if (!isThere) return priorCacheContent({}, {});
+    const auto content = contentOfCacheFile(*bytes);
     if (content) return priorCacheContent(*content, {});
     priorCacheContent({}, ULRLogAndTrackError(analyticsManager_.get(), content.error()));
     deleteCacheFile();
 }
 
-Result<Value> ULRPersistentCache::readCacheFile(const std::string& path) {
-    const auto bytes = NSFileManager::defaultManager().read(path);
-    if (!bytes) return cacheError(ULRErrorCacheInputOutput, "%@ failed to read cache file.", bytes.error());
-    if (bytes->empty()) return cacheError(ULRErrorCacheMalformed, "%@ empty cache file.");
-    const auto root = NSKeyedUnarchiver::unarchivedObject(*bytes);
+Result<Value> ULRPersistentCache::contentOfCacheFile(const Data& bytes) {
+    if (bytes.empty()) return cacheError(ULRErrorCacheMalformed, "%@ empty cache file.");
+    const auto root = NSKeyedUnarchiver::unarchivedObject(bytes);
     if (!root) return cacheError(ULRErrorCacheMalformed, "%@ exception while deserializing cache file.", root.error());
     auto* identifier = (*root)[cacheIdentifierKey].getIf<std::string>();
     const Value& content = (*root)[cacheContentKey];
@@ -235,21 +243,30 @@ void ULRPersistentCache::writeCacheFileContent() {
     initialCacheRead();
     saveWasSkipped_ = false;
     std::unique_lock locked(lock_);
+    if (!initialReadComplete_) return writeAgainLater();  // or what the file holds would be lost
     const Value content = cacheContent();
     if (content.isNull()) {
         deleteCacheFile();
         return;
     }
-    if (content == lastPersistedCacheContent_) return;
+    if (content == lastPersistedCacheContent_) return retry_.stop();
 
     locked.unlock();  // nobody has to wait for the disk
     const NSError error = writeCacheFile(content);
     locked.lock();
+    if (error) {
+        failedToWriteCacheContent(error);
+        return writeAgainLater();
+    }
     lastPersistedCacheContent_ = content;
-    if (!error) return;
-    deleteCacheFile();
-    failedToWriteCacheContent(content, error);
+    retry_.stop();
 }
+
+void ULRPersistentCache::writeAgainLater() {
+    retry_.later(shared<CacheFileWork>().queue, weakly(this, [this] { saveCacheContent(); }));
+}
+
+void ULRPersistentCache::failedToWriteCacheContent(const NSError& error) { ULRLogAndTrackError(analyticsManager_.get(), error); }
 
 NSError ULRPersistentCache::writeCacheFile(const Value& content) {
     const auto bytes = NSKeyedArchiver::archivedData(Dictionary{{cacheIdentifierKey, cacheIdentifier}, {cacheContentKey, content}});
@@ -260,9 +277,10 @@ NSError ULRPersistentCache::writeCacheFile(const Value& content) {
     auto& files = NSFileManager::defaultManager();
     if (const auto written = files.write(*bytes, *path); !written)
         return cacheError(ULRErrorCacheInputOutput, "%@ failed to write cache file.", written.error());
-    (void)files.setProtection(*path, NSFileProtectionCompleteUntilFirstUserAuthentication);  // only a label, which not every disk keeps
+    // Only labels, which not every disk keeps, and a full one doesn't.
+    (void)files.setProtection(*path, NSFileProtectionCompleteUntilFirstUserAuthentication);
     if (const auto excluded = files.excludeFromBackup(*path); !excluded)
-        return cacheError(ULRErrorCacheFileSystem, "%@ failed to set backup exclusion attribute on cache file.", excluded.error());
+        ULRLogError(cacheError(ULRErrorCacheFileSystem, "%@ failed to set backup exclusion attribute on cache file.", excluded.error()));
     return {};
 }
 

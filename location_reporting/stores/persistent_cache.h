@@ -1,6 +1,7 @@
 #pragma once
 #include "location_reporting/runtime/background_observer.h"
 #include "location_reporting/runtime/errors.h"
+#include "platform/base/retry.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
@@ -8,8 +9,8 @@ namespace dulm {
 inline constexpr const char* ULRAllIdentitiesCacheIdentifier = "allidentities";  // of the caches that belong to no one account
 
 /// The base of the location library's small stores: content in memory, mirrored in one file of the caches folder, which is named after the
-/// subclass and an identifier. The file is read once, and deleted when it is damaged. May be used on any thread; the file work of all
-/// caches is done on one serial queue, in the order in which it was asked for.
+/// subclass and an identifier. The file is read once, and deleted when it is damaged; what it holds stays until something newer is whole.
+/// May be used on any thread; the file work of all caches is done on one serial queue, in the order in which it was asked for.
 ///
 /// A subclass keeps its content under `lock_`. To read, it calls `loadPriorCacheNow` and only then takes the lock; to change, it takes the
 /// lock, changes, and calls `saveCacheContent`, which never waits. Nothing that waits for the queue may be called with the lock held.
@@ -55,7 +56,8 @@ protected:
     void didMake() override;
 
     /// Has the file brought up to date with `cacheContent` as it is by then, which is after the prior content has been taken in. When the
-    /// background time runs out first, that is made up for at the next use, or when the user comes back.
+    /// background time runs out first, that is made up for at the next use, or when the user comes back; what the disk refuses, a minute
+    /// later.
     void saveCacheContent();
     NSError deleteCacheFile();  // at once
 
@@ -63,8 +65,8 @@ protected:
 
     /// Once: with what the file held, with nothing when there was none, or with the error, after which the file is deleted.
     virtual void priorCacheContent(const Value& content, const NSError& error) = 0;
-    virtual Value cacheContent() = 0;                                                        // null deletes the file
-    virtual void failedToWriteCacheContent(const Value& content, const NSError& error) = 0;  // nobody has logged it yet
+    virtual Value cacheContent() = 0;                              // null deletes the file
+    virtual void failedToWriteCacheContent(const NSError& error);  // logs it
     virtual void clearCacheContent() = 0;
 
     const std::shared_ptr<ULRErrorTracker> analyticsManager_;
@@ -77,8 +79,9 @@ private:
     void dispatchIO(const char* operation, Job work, const Job& whenSkipped);
     void performIO(const Job& work);
     void initialCacheRead();
-    Result<Value> readCacheFile(const std::string& path);
+    Result<Value> contentOfCacheFile(const Data& bytes);
     void writeCacheFileContent();
+    void writeAgainLater();
     NSError writeCacheFile(const Value& content);
     void makeUpForSkippedSave();
     void clearAllCachesNotification(const NSNotification& notification);
@@ -90,6 +93,7 @@ private:
     std::atomic<bool> saveWasSkipped_ = false;
     bool initialReadComplete_ = false;
     Value lastPersistedCacheContent_;
+    Retry retry_{Retry::disk};  // for the queue
 
     Lock outstandingIOLock_;  // a leaf
     Condition ioFinished_;

@@ -4,6 +4,7 @@
 #include "location_reporting/testing/list_cache.h"
 #include "location_reporting/testing/reporting_world.h"
 #include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 using namespace testing;
@@ -181,7 +182,27 @@ TEST(SingleLocationCache, ARemovalBeforeTheFirstReadHolds) {
     }
 }
 
-TEST(SingleLocationCache, WritesOnlyChangesAndForgetsWhatItCouldNotWrite) {
+TEST(PersistentCache, KeepsWhatIsOnTheDiskUntilSomethingNewerIs) {
+    ReportingWorld world;
+    open(world)->add(1);
+    world.run(1s);
+    const auto cache = open(world);
+    {
+        const NoDescriptors none;
+        cache->add(2);
+        cache->waitForIOFinished();
+        EXPECT_EQ(cache->elements(), Array{2});
+    }
+    files().setWriteFault([](auto&) { return ENOSPC; });
+    EXPECT_EQ(cache->elements(), (Array{1, 2}));
+    world.run(2min);
+    EXPECT_EQ(open(world)->elements(), Array{1});
+    files().setWriteFault({});
+    world.run(2min);
+    EXPECT_EQ(open(world)->elements(), (Array{1, 2}));
+}
+
+TEST(SingleLocationCache, WritesOnlyChangesAndKeepsWhatItCouldNotWrite) {
     ReportingWorld world;
     plant("HourCache-a", fileOf("no location"));
     const auto cache = open<HourCache>(world);
@@ -196,8 +217,8 @@ TEST(SingleLocationCache, WritesOnlyChangesAndForgetsWhatItCouldNotWrite) {
     cache->setLocation(sampleLocation(4));
     cache->waitForIOFinished();
     EXPECT_THAT(world.errors->codes(), ElementsAre(1900, 1503));
-    EXPECT_EQ(cache->location(), nullptr);
-    EXPECT_THAT(cacheFiles(), IsEmpty());
+    EXPECT_TRUE(equal(cache->location(), sampleLocation(4)));
+    EXPECT_TRUE(equal(open<HourCache>(world)->location(), sampleLocation(5)));
 }
 
 }  // namespace dulm

@@ -45,9 +45,4 @@ void ULRSingleLocationCache::priorCacheContent(const Value& content, const NSErr
         location_ = prior;
 }
 
-void ULRSingleLocationCache::failedToWriteCacheContent(const Value& content, const NSError& error) {
-    ULRLogAndTrackError(analyticsManager_.get(), error);
-    if (content == Value(location_)) location_ = nullptr;
-}
-
 }  // namespace dulm

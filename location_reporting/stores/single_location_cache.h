@@ -23,7 +23,6 @@ protected:
 private:
     void priorCacheContent(const Value& content, const NSError& error) override;
     Value cacheContent() override { return location_; }
-    void failedToWriteCacheContent(const Value& content, const NSError& error) override;
     void clearCacheContent() override { location_ = nullptr; }
 
     std::shared_ptr<ULRLocation> location_;

@@ -31,7 +31,7 @@ private:
         if (auto* prior = content.getIf<Array>()) elements_.insert(elements_.begin(), prior->begin(), prior->end());
     }
     Value cacheContent() override { return elements_.empty() ? Value() : Value(elements_); }
-    void failedToWriteCacheContent(const Value&, const NSError& error) override { writeFailures.push_back(error.code()); }
+    void failedToWriteCacheContent(const NSError& error) override { writeFailures.push_back(error.code()); }
     void clearCacheContent() override { elements_.clear(); }
 
     Array elements_;
