@@ -5,6 +5,7 @@
 #include "foundation/config/service_locator.h"
 #include "sso/error.h"
 #include "sso/identity_private.h"
+#include "sso/scopes.h"
 
 namespace dulm {
 
@@ -31,7 +32,7 @@ Scopes JEUAuthService::allScopes() {
         https(apis, "/auth/vorn.peopleapi.readwrite"),
         veyScope(),
         https(hosts::mail, "/"),
-        https(apis, "/auth/userlocation.reporting"),
+        locationReportingScope(),
     };
 }
 
