@@ -1,6 +1,5 @@
 #pragma once
 #include "location_reporting/runtime/clocks.h"
-#include "location_reporting/runtime/operation_queue.h"
 
 namespace dulm {
 
@@ -11,18 +10,18 @@ class ULRAccountWork {
 public:
     bool isUnderWay(const std::string& userID) const {
         const auto found = works_.find(userID);
-        return found != works_.end() && found->second.operation && !found->second.operation->isFinished();
+        return found != works_.end() && found->second.isUnderWay;
     }
     double restOf(const std::string& userID) const {  // seconds; 0 or less when it is over
         const auto found = works_.find(userID);
         return found == works_.end() ? 0 : found->second.restsUntil - ULRSystemUptime();
     }
-    void began(const std::string& userID, const std::shared_ptr<ULROperation>& operation) { works_[userID].operation = operation; }
-    void ended(const std::string& userID) { works_[userID].restsUntil = ULRSystemUptime() + 60; }
+    void began(const std::string& userID) { works_[userID].isUnderWay = true; }
+    void ended(const std::string& userID) { works_[userID] = {false, ULRSystemUptime() + 60}; }
 
 private:
     struct Work {
-        std::shared_ptr<ULROperation> operation;  // which may also end by running out of time
+        bool isUnderWay = false;
         double restsUntil = 0;
     };
     std::map<std::string, Work> works_;

@@ -7,12 +7,10 @@ void ULRManager::cleanupApplicationStateForSSOIdentity(const Identity& identity)
     if (account && *account) cleanupApplicationStateForIdentity(*account);
 }
 
-/// Its locations that wait for their upload. The shared records aren't ours alone.
+/// Its locations that wait for their upload, or are on their way. The shared records aren't ours alone.
 void ULRManager::cleanupApplicationStateForIdentity(const Account& account) {
-    enqueue(purpose(*account), [this, account](const Operation& operation) {
-        ulrServer_->clearLocationCacheForIdentity(*account);
-        operation->markFinished();
-    });
+    ulrServer_->cancelReportsForIdentity(*account);  // at once; the files may take a moment
+    onManagerThread([this, account] { ulrServer_->clearLocationCacheForIdentity(*account); });
 }
 
 /// Another application has removed it from the phone.
@@ -32,8 +30,8 @@ void ULRManager::scrubKeychain() {
 }
 
 void ULRManager::scrubCachesMissingFromReportingIdentities(const Accounts& accounts) {
-    std::set<std::string> kept;
-    for (auto& account : accounts) kept.insert(account->cacheIdentifier());
+    const auto kept = ULRCacheIdentifiersOf(accounts);
+    ulrServer_->cancelReportsExceptFor(kept);
     const auto scrub = [&](Class cache, const char* failure) {
         const auto scrubbed = ULRPersistentCache::scrubCachesMissingFromCacheIdentifiers(cache, kept);
         if (!scrubbed) report(ULRErrorScrubFailed, format(failure, isa()), scrubbed.error());
@@ -42,13 +40,15 @@ void ULRManager::scrubCachesMissingFromReportingIdentities(const Accounts& accou
     scrub(typeid(ULRLastReportedLocationCache), "%@ failed to scrub stale last location report caches.");
 }
 
-Result<> ULRManager::clearAllLocationCaches() {
+Result<> ULRManager::clearCaches(std::initializer_list<Class> kinds) {
     ULRFirstError failure;
-    for (const Class cache :
-         {Class(typeid(ULRLocationUploadCache)), Class(typeid(ULRLastReportedLocationCache)), Class(typeid(ULRLastVisitArrivalCache)),
-          Class(typeid(ULRBeaconTriggerCache)), Class(typeid(ULRLastSLCLocationCache)), Class(typeid(ULRTriggerRegionCreateLocationCache))})
-        failure.remember(ULRPersistentCache::clearAllCaches(cache).error());
+    for (const Class kind : kinds) failure.remember(ULRPersistentCache::clearAllCaches(kind).error());
     return failure.error;
+}
+
+Result<> ULRManager::clearAllLocationCaches() {
+    return clearCaches({typeid(ULRLocationUploadCache), typeid(ULRLastReportedLocationCache), typeid(ULRLastVisitArrivalCache),
+                        typeid(ULRBeaconTriggerCache), typeid(ULRLastSLCLocationCache), typeid(ULRTriggerRegionCreateLocationCache)});
 }
 
 }  // namespace dulm

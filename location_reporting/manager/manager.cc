@@ -32,26 +32,26 @@ bool ULRManager::setUp() {
     analyticsManager_ = make<ULRAnalyticsManager>();
     keychain_ = ULRKeychain::create(identifyingURLScheme_);
     ulrServer_ = ULRServer::create(self, {backgroundObserver_, ssoService_, analyticsManager_});
-    managerThreadAndQueue_ = ULROperationQueue::create("com.quemba.ULR.Management", backgroundObserver_);
+    if (keychain_) accounts_ = make<ULRReportedAccounts>(keychain_, ssoService_, backgroundObserver_, analyticsManager_);
+    managerThread_ = ULRWorkThread::create("com.quemba.ULR.Management", backgroundObserver_);
     collectionThread_ = ULRWorkThread::create("com.quemba.ULR.Work", backgroundObserver_);
 
     // A region of an earlier launch may fire at once. What it tells has to wait on the manager's thread until everything is there.
-    if (!managerThreadAndQueue_->performSynchronousBlock([this] { makeComponents(); })) return false;
+    if (!managerThread_->performSynchronousBlock([this] { makeComponents(); })) return false;
     const bool isComplete = keychain_ && ulrServer_ && triggerManager_ && burstManager_ && basicLocationCollector_ &&
                             deferredLocationCollector_ && visitCollector_ && bleScanner_ && motionCollector_ && locationManager_;
     if (!isComplete) return false;
 
     observeNotifications();
     const auto overdue = weakly(this, [this] { ssoIdentitiesUnsetDeadlineExceeded(); });
-    managerThreadAndQueue_->performBlock([overdue] { RunLoop::current().after(hostHasToChooseWithin, overdue); });
-    managerThreadAndQueue_->performBlock(weakly(this, [this] { updateReportingState(); }));
+    managerThread_->performBlock([overdue] { RunLoop::current().after(hostHasToChooseWithin, overdue); });
+    updateReportingStateSoon();
     return true;
 }
 
 void ULRManager::makeComponents() {
     const auto self = strong(this);
-    const ULRComponent::Setup setup{managerThreadAndQueue_, collectionThread_, backgroundObserver_, analyticsManager_,
-                                    make<ULRPowerObserver>()};
+    const ULRComponent::Setup setup{managerThread_, collectionThread_, backgroundObserver_, analyticsManager_, make<ULRPowerObserver>()};
     triggerManager_ = ULRComponent::create<ULRTriggerManager>(self, setup);
     burstManager_ = ULRComponent::create<ULRBurstManager>(self, setup);
     basicLocationCollector_ = ULRComponent::create<ULRBasicLocationCollector>(self, setup);
@@ -68,7 +68,7 @@ void ULRManager::makeComponents() {
 void ULRManager::observeNotifications() {
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, kSSOAuthIdentityListDidChange, ssoService_,
-                       [this](auto&) { managerThreadAndQueue_->performBlock(weakly(this, [this] { ssoIdentitiesChanged(); })); });
+                       [this](auto&) { onManagerThread([this] { ssoIdentitiesChanged(); }); });
     for (auto* changeOfTheApplication : {UIApplicationDidBecomeActiveNotification, UIApplicationWillResignActiveNotification,
                                          UIApplicationDidEnterBackgroundNotification, UIApplicationWillTerminateNotification})
         center.addObserver(this, changeOfTheApplication, nullptr, [this](auto&) { updateReportingStateSoon(); });
@@ -87,7 +87,7 @@ void ULRManager::shutdown() {
     if (visitCollector_) visitCollector_->stopCollecting();
     if (bleScanner_) (void)bleScanner_->abortScanning();
     if (collectionThread_) collectionThread_->stop();
-    if (managerThreadAndQueue_) managerThreadAndQueue_->stop();
+    if (managerThread_) managerThread_->stop();
 }
 
 // Accounts that may report
@@ -98,18 +98,14 @@ Result<> ULRManager::setReportableSSOIdentities(const std::vector<Identity>& ide
     return updateReportableSSOIdentities(identities);
 }
 
-bool ULRManager::isReportable(const ULRIdentity& account) {
-    std::lock_guard guard(lock_);
-    return reportableSSOIdentities_.contains(account.userID());
-}
-
 NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& identities) {
     std::lock_guard guard(lock_);
-    auto noLongerReportable = reportableSSOIdentities_;
+    const auto before = accounts_->chosenByHost();
+    auto noLongerReportable = before;
     Accounts accounts;
     ULRFirstError failure;
     for (auto& identity : identities) {
-        if (!isSignedIn(identity)) {
+        if (!accounts_->isSignedIn(identity)) {
             failure.remember(report(ULRErrorNotAllowed, "%@ reportable SSO identity \"%@\" must be valid and signed in.", identity));
             continue;
         }
@@ -133,12 +129,13 @@ NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& i
                                 registered.error()));
         disavowAllResponsibilities();
         if (const auto removed = keychain_->removeReportingInterest(); !removed) report(removed.error());
-        noLongerReportable = reportableSSOIdentities_;
+        noLongerReportable = before;
         accounts.clear();
     }
 
-    reportableSSOIdentities_.clear();
-    for (auto& account : accounts) reportableSSOIdentities_[account->userID()] = account->ssoIdentity;
+    ULRReportedAccounts::Identities reportable;
+    for (auto& account : accounts) reportable[account->userID()] = account->ssoIdentity;
+    accounts_->setChosenByHost(reportable);
     for (auto& [userID, identity] : noLongerReportable) cleanupApplicationStateForSSOIdentity(identity);
     updateReportingStateSoon();
     return failure.error;
@@ -149,7 +146,7 @@ void ULRManager::ssoIdentitiesChanged() {
     std::lock_guard guard(lock_);
     const auto signedIn = ssoService_->identities();
     std::vector<Identity> remaining;
-    for (auto& [userID, identity] : reportableSSOIdentities_)
+    for (auto& [userID, identity] : accounts_->chosenByHost())
         if (signedIn.contains(userID)) remaining.push_back(identity);
     updateReportableSSOIdentities(remaining);
 }
@@ -177,22 +174,14 @@ void ULRManager::allowUserMotionActivityAccess() {
 
 // Helpers
 
-bool ULRManager::isSignedIn(const Identity& identity) const { return ssoService_->isValidIdentity(identity) && identity->hasValidAuth(); }
-
 bool ULRManager::isOnManagerThread(const char* work) const {
-    if (managerThreadAndQueue_->isCurrentThread()) return true;
+    if (managerThread_->isCurrentThread()) return true;
     ULRLog(ULRLogLevel::Misuse, "%@ %@ not on manager thread.", isa(), work);
     return false;
 }
 
 void ULRManager::updateReportingStateSoon() {
-    managerThreadAndQueue_->performBlock(weakly(this, [this] { updateReportingState(); }));
-}
-
-ULRManager::Operation ULRManager::enqueue(const std::string& purpose, std::function<void(const Operation&)> work) {
-    const auto operation = ULROperation::create(purpose, weakly(this, std::move(work)));
-    managerThreadAndQueue_->enqueueOperation(operation);
-    return operation;
+    onManagerThread([this] { updateReportingState(); });
 }
 
 NSError ULRManager::report(int code, const std::string& text, const NSError& underlying, const char* function, int line) const {
@@ -213,7 +202,7 @@ NSError ULRManager::report(int code, const char* text, const Identity& identity,
 Result<ULRManager::Account> ULRManager::accountForSSOIdentity(const Identity& identity, const std::string& purpose, const char* function,
                                                               int line) const {
     if (const auto may = ULRKeychain::appMeetsKeychainConstraints(); !may) return report(may.error(), function, line);
-    if (!isSignedIn(identity))
+    if (!accounts_->isSignedIn(identity))
         return report(ULRErrorNotAllowed, format("%@ SSO identity must be valid and signed in to %@.", isa(), purpose), {}, function, line);
     const auto account = keychain_->identityForSSOIdentity(identity);
     if (account && *account) return account;

@@ -7,9 +7,9 @@
 #include "location_reporting/manager/enrichment.h"
 #include "location_reporting/manager/manager_protocol.h"
 #include "location_reporting/manager/pending_place_reports.h"
+#include "location_reporting/manager/reported_accounts.h"
 #include "location_reporting/manager/states.h"
 #include "location_reporting/rules/analytics_manager.h"
-#include "location_reporting/runtime/operation_queue.h"
 #include "location_reporting/server/server.h"
 #include "location_reporting/shared_keychain/keychain.h"
 #include "location_reporting/triggers/burst_manager.h"
@@ -27,12 +27,11 @@ inline constexpr const char* ULRManagerNeedsMotionActivityAuthorizationNotificat
 
 /// The front door of the location library. The host application makes one, names the accounts that it lets report, and switches history and
 /// reporting on and off for them; the rest happens by itself. Whenever something changes, `updateReportingState` decides anew which
-/// accounts this application reports, and starts or stops what collects locations. A collected location becomes an operation that hands it
-/// to the server for each of those accounts.
+/// accounts this application reports, and starts or stops what collects locations. A collected location belongs to the accounts that were
+/// reported at its time, and waits in their upload caches. Before each try to send it they are looked at again.
 ///
 /// Public functions may be called on any thread that turns its loop; a completion comes later, there, and may be null. What decides and
-/// reports lives on the manager's thread. An operation there holds up the next one until the server has answered, a posted block doesn't:
-/// so whatever waits for an operation must be a block.
+/// reports lives on the manager's thread, which never waits for the server. What a user says calls off whatever it contradicts.
 class ULRManager : public NSObject,
                    public ULRManagerProtocol,
                    public ULRServerDelegate,
@@ -137,10 +136,9 @@ public:
 private:
     template <class T, class... A>
     friend std::shared_ptr<T> make(A&&...);
-    using Account = std::shared_ptr<ULRIdentity>;  // as the shared keychain knows it
-    using Accounts = ULRKeychain::Identities;
+    using Account = ULRReportedAccounts::Account;
+    using Accounts = ULRReportedAccounts::Accounts;
     using Settings = ULRServer::Settings;
-    using Operation = std::shared_ptr<ULROperation>;
 
     ULRManager(std::string identifyingURLScheme, std::shared_ptr<SSOService> ssoService)
         : identifyingURLScheme_(std::move(identifyingURLScheme)), ssoService_(std::move(ssoService)) {}
@@ -155,12 +153,11 @@ private:
     void ssoIdentitiesChanged();
     NSError updateReportableSSOIdentities(const std::vector<Identity>& identities);
     void ssoIdentitiesUnsetDeadlineExceeded();
-    bool isReportable(const ULRIdentity& account);
+    bool isReportable(const ULRIdentity& account) const { return accounts_->chosenByHost().contains(account.userID()); }
 
     // What the host asks for an account. All of it begins with the same checks.
     struct Switch;
     using SwitchCall = std::shared_ptr<ULRCall<>>;
-    bool isSignedIn(const Identity& identity) const;
     Result<Account> accountForSSOIdentity(const Identity& identity, const std::string& purpose, const char* function = __builtin_FUNCTION(),
                                           int line = __builtin_LINE()) const;
     void run(const Switch& change, const Identity& identity, bool userConsented, const SwitchCall& call,
@@ -171,6 +168,15 @@ private:
     ULRKeychain::KillRequest killReporting(const Account& account);
     NSError reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
                               const NSError& error);
+
+    /// What the server has been asked about an account's switches, and hasn't answered.
+    struct Decision {
+        enum Switches : unsigned { Reporting = 1, History = 2 } switches;
+        ULRServer::RequestRef request = {};
+    };
+    using Ask = ULRServer::RequestRef (ULRServer::*)(const ULRServer::Identity&, ULRServer::SettingsCallback);
+    /// Calls off what was asked before about the same switch: the last word counts.
+    void decide(const Account& account, Decision::Switches switches, Ask ask, ULRServer::SettingsCallback answered);
 
     // How an account stands, from what the keychain has (states.cc)
     Account immediateIdentityForIdentity(const Account& account);
@@ -186,7 +192,7 @@ private:
     void honorOutstandingKillRequest(const Account& account);
     bool mayBegin(const ULRAccountWork& work, const Account& account);
     bool storeBackgroundAnswer(const Account& account, const Settings& settings, const NSError& error);
-    void backgroundWorkEnded(ULRAccountWork& work, const Account& account, const Operation& operation);
+    void backgroundWorkEnded(ULRAccountWork& work, const Account& account);
 
     // Restrictions (restrictions.cc)
     void exportDeviceRestrictionsForIdentity(const Account& account);
@@ -194,6 +200,7 @@ private:
     void refreshRestrictionsForIdentity(const Account& account, ErrorCallback done);  // on the calling thread
 
     // Clean-up (cleanup.cc)
+    static Result<> clearCaches(std::initializer_list<Class> kinds);
     void cleanupApplicationStateForSSOIdentity(const Identity& identity);
     void cleanupApplicationStateForIdentity(const Account& account);
     void forgetAccountThatIsGone(const Account& account);
@@ -201,10 +208,8 @@ private:
     void scrubCachesMissingFromReportingIdentities(const Accounts& accounts);
 
     // Who reports (responsibility.cc)
-    Accounts currentReportingIdentities();
-    Accounts convertReportableIdentities();
-    bool mayReportNow(const Account& account);
-    Account reportableIdentityForUserID(const std::string& userID);  // null when that account may not report now
+    Accounts lookAfterAccounts();
+    Account accountToLookAfter(const Identity& identity);
     bool assumeResponsibilityForIdentity(const Account& account, bool force);
     struct TakeOver;
     std::optional<TakeOver> reasonToTakeOver(const Account& account, const ULRReportingResponsibility& current, bool force);
@@ -215,6 +220,7 @@ private:
     // The decision (reporting.cc)
     Accounts updateReportingState();
     Accounts stopReporting(const ULRReportingObstacle& obstacle, Accounts stillReported = {});
+    void takeLeaveOf(const Account& account);
     void startCollection();
     void abortCollection();
     bool areLocationServicesUsable();
@@ -224,12 +230,11 @@ private:
 
     // Reports (reports.cc)
     void reportLocations(const ULRLocations& locations);
-    void runReport(const ULRLocations& locations, const Operation& operation);
-    void uploadAnswered(const Account& account, bool wasPostponed, const Settings& settings);
-    void reportEnded(const Operation& operation);
-    void forgetEndedReports(const Operation& justEnded = {});
-    void dispatchPendingReportOperations();
-    void dropPendingReportOperations();
+    void releaseLocations();
+    void dropUnreleasedLocations();
+    void upload(const std::string& userID, bool immediate, ErrorCallback done);
+    ULRServer::ReportCallback afterUpload(const Account& account, bool immediate, ErrorCallback done);
+    void uploadUnlessItRests(const Account& account);
     void reportKnownPlace(const std::shared_ptr<ULRLocation>& location, const Account& account);
     void keepPlaceReportsOnlyOf(const Accounts& accounts);
     void storeSettingsOnTheSide(const Account& account, const Settings& settings);
@@ -252,11 +257,7 @@ private:
 
     /// Logs when it says no. "starting collection"
     bool isOnManagerThread(const char* work) const;
-    /// Queues it. The work has to mark the operation finished.
-    Operation enqueue(const std::string& purpose, std::function<void(const Operation&)> work);
-    std::string purpose(const ULRIdentity& account, const char* function = __builtin_FUNCTION()) const {
-        return format("%@-%@ (%@)", isa(), function, account.cacheIdentifier());
-    }
+    void onManagerThread(Job work) { managerThread_->performBlock(weakly(this, std::move(work))); }
     /// Sees to it that a completion is called, once, on the thread that has asked; also when the time in the background runs out.
     template <class... Results>
     std::shared_ptr<ULRCall<Results...>> begin(typename ULRCall<Results...>::Callback completion,
@@ -284,7 +285,8 @@ private:
     std::shared_ptr<ULRAnalyticsManager> analyticsManager_;
     std::shared_ptr<ULRKeychain> keychain_;
     std::shared_ptr<ULRServer> ulrServer_;
-    std::shared_ptr<ULROperationQueue> managerThreadAndQueue_;
+    std::shared_ptr<ULRReportedAccounts> accounts_;
+    std::shared_ptr<ULRWorkThread> managerThread_;
     std::shared_ptr<ULRWorkThread> collectionThread_;
     std::shared_ptr<ULRTriggerManager> triggerManager_;
     std::shared_ptr<ULRBurstManager> burstManager_;
@@ -303,17 +305,17 @@ private:
 
     Lock lock_;  // held across whole changes of the keychain; before all others of the library. Guards:
     enum class HostsChoice { Awaited, Overdue, Made } hostsChoice_ = HostsChoice::Awaited;
-    std::map<std::string, Identity> reportableSSOIdentities_;  // by user ID
-    std::map<std::string, int> timesSwitchedOff_;              // since launch, by user ID
+    std::map<std::string, int> timesSwitchedOff_;                              // since launch, by user ID
+    std::map<std::string, std::vector<std::shared_ptr<Decision>>> decisions_;  // by user ID
     ULRAccountWork settingsRefreshes_, kills_;
 
     // Only for the manager's thread
     ULRPendingPlaceReports pendingPlaceReports_;
-    ULRSet<ULRBLEBeacon> pendingBleBeacons_;          // not attached to a location yet
-    std::vector<Operation> pendingReportOperations_;  // held back while a scan may still bring sightings
-    std::vector<Operation> unfinishedReportOperations_;
-    ULRHeldTimer pendingReportOpsTimer_;
-    ULRHeldTask pendingReportOpsBackgroundTask_;
+    ULRLocations unreleasedLocations_;        // held back while a scan may still bring sightings
+    ULRSet<ULRBLEBeacon> pendingBleBeacons_;  // not attached to a location yet
+    ULRHeldTimer releaseTimer_;
+    ULRHeldTask releaseTask_;
+    std::map<std::string, Retry> uploadRetries_;  // by user ID
     ULRHeldTimer regionTriggerPauseDeadlineTimer_;
     ULRHeldTimer nextLookTimer_;
 };

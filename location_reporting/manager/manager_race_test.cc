@@ -68,7 +68,6 @@ struct SharedPhone : SSOWorld {
         ASSERT_TRUE(json);
         const Array calls = json->getIf<Array>() ? *json->getIf<Array>() : Array{*json};
         std::lock_guard guard(lock);
-        const bool isTriedAgain = !bodies.insert(request.body).second;  // after a fault, whatever the user has said since
         for (auto& call : calls) {
             const Value& params = call["params"];
             const std::string sender = params["platform"].string();
@@ -76,8 +75,8 @@ struct SharedPhone : SSOWorld {
             if (call["method"].string() != "userlocation.reports.reportapibatch") continue;
             ++reports;
             for (auto& account : accounts) {
-                if (account.deviceTag != params["deviceTag"].int64() || isTriedAgain) continue;
-                EXPECT_TRUE(account.isWanted || engine.now() < account.since + 1min) << "sent for an account that is switched off";
+                if (account.deviceTag != params["deviceTag"].int64()) continue;
+                EXPECT_TRUE(account.isWanted) << "sent " << seconds(engine.now() - account.since) << " s after it was switched off";
                 if (account.isWanted) account.senders.insert(sender);
                 EXPECT_LE(account.senders.size(), 1u) << "two applications report one account";
             }
@@ -163,7 +162,6 @@ struct SharedPhone : SSOWorld {
     Lock lock;  // guards what follows
     std::vector<Account> accounts;
     std::map<std::string, std::vector<Duration>> requests;
-    std::set<std::string> bodies;
     int reports = 0;
 };
 

@@ -352,12 +352,15 @@ TEST(LocationLibrary, AnAccountThatChangesHandsIsReportedByItsNewApplicationAlon
     world.locations()->misbehave({.times = 1000, .status = 404});
     world.walk(2);
     const size_t before = world.arrived(), beforeOfSecond = world.arrived(secondUser());
+    const double changeOfHands = Date::now().since1970() * 1000;
     EXPECT_TRUE(other->assumeResponsibilityForIdentity(account, *other->currentResponsibilityForIdentity(account)));
     world.walk(1);
     world.locations()->behave();
     LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedWhenInUse);  // which sends all that waits
-    world.run(1min);
-    EXPECT_EQ(world.arrived(), before);
+    world.run(1h);
+    const size_t after = world.arrived();
+    EXPECT_GT(after, before) << "the new one never had these";
+    for (auto& one : world.locations()->locationsOf(sampleUser())) EXPECT_LT(one["timestampMs"].real(), changeOfHands);
     EXPECT_GT(world.arrived(secondUser()), beforeOfSecond);
 
     LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
@@ -365,7 +368,7 @@ TEST(LocationLibrary, AnAccountThatChangesHandsIsReportedByItsNewApplicationAlon
     world.run(1min);
     EXPECT_TRUE(world.manager->takeReportingResponsibilityForSSOIdentity(world.first));
     world.walk(2);
-    EXPECT_GT(world.arrived(), before);
+    EXPECT_GT(world.arrived(), after);
 }
 
 TEST(LocationLibrary, GivesUpWhatItsHostNeverNamed) {

@@ -16,7 +16,7 @@ Result<std::shared_ptr<ULRPlaceReport>> ULRManager::placeReport(ULRPlaceReport::
 }
 
 Result<> ULRManager::reportPlaces(const PlaceReports& all, const std::shared_ptr<CLLocation>& location, const Identity& identity) {
-    if (!isSignedIn(identity))
+    if (!accounts_->isSignedIn(identity))
         return report(ULRErrorInvalidPlaceReport, format("%@ SSO identity must be valid and signed in to make place reports.", isa()));
     const auto found = keychain_->identityForSSOIdentity(identity);
     if (!found || !*found)
@@ -31,10 +31,10 @@ Result<> ULRManager::reportPlaces(const PlaceReports& all, const std::shared_ptr
         if (!location || !one->region || one->region->containsCoordinate(location->coordinate)) reports.insert(one);
     if (reports.empty()) return {};
     if (!location) {
-        managerThreadAndQueue_->performBlock(weakly(this, [this, account, reports] {
+        onManagerThread([this, account, reports] {
             pendingPlaceReports_.add(account->userID(), reports);
             if (pendingPlaceReports_.has(account->userID())) startCollection();
-        }));
+        });
         return {};
     }
     if (!ULRCLLocationReportable(location) || location->horizontalAccuracy > accurateEnoughForPlace)
@@ -44,15 +44,10 @@ Result<> ULRManager::reportPlaces(const PlaceReports& all, const std::shared_ptr
 }
 
 void ULRManager::reportKnownPlace(const std::shared_ptr<ULRLocation>& location, const Account& account) {
-    enqueue(format("%@-%@", isa(), __func__), [this, location, userID = account->userID()](const Operation& operation) {
-        const Account current = reportableIdentityForUserID(userID);
-        if (!current) return operation->markFinished();
-        const auto answered = [this, current, operation](bool wasPostponed, const Settings& settings, const NSError& error) {
-            uploadAnswered(current, wasPostponed, settings);
-            if (!settings || error) report(ULRErrorUploadFailed, format("%@ failed to report known place.", isa()), error);
-            operation->markFinished();
-        };
-        ulrServer_->reportLocations({location}, current, false, weakly(this, answered));
+    onManagerThread([this, location, userID = account->userID()] {
+        std::lock_guard guard(lock_);
+        const Account current = accounts_->thatMayBeReported(userID);
+        if (current) ulrServer_->reportLocations({location}, current, false, afterUpload(current, false, nullptr));
     });
 }
 

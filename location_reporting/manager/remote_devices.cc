@@ -2,7 +2,6 @@
 
 namespace dulm {
 
-/// The queue doesn't wait for these answers.
 void ULRManager::requestRemoteDeviceInfoForSSOIdentity(const Identity& identity, RemoteDevicesCompletion completion) {
     const auto call = begin<RemoteDevices>(std::move(completion));
     const auto found = accountForSSOIdentity(identity, "request state");
@@ -16,10 +15,8 @@ void ULRManager::requestRemoteDeviceInfoForSSOIdentity(const Identity& identity,
         for (auto& info : infos) devices.push_back(ULRRemoteDevice::create(info));
         call->answer(devices, {});
     };
-    enqueue(purpose(**found), [this, account = *found, answered](const Operation& operation) {
-        ulrServer_->requestRemoteDeviceInfoForIdentity(account, weakly(this, answered));
-        operation->markFinished();
-    });
+    onManagerThread(
+        [this, account = *found, answered] { ulrServer_->requestRemoteDeviceInfoForIdentity(account, weakly(this, answered)); });
 }
 
 void ULRManager::enableLocationReporting(bool enabled, const std::shared_ptr<ULRRemoteDevice>& remoteDevice, const Identity& identity,
@@ -39,9 +36,8 @@ void ULRManager::enableLocationReporting(bool enabled, const std::shared_ptr<ULR
         call->answer(error ? report(ULRErrorRemoteDevices, format("%@ failed to update Location Reporting on remote device.", isa()), error)
                            : NSError());
     };
-    enqueue(purpose(*account), [this, enabled, remoteDevice, account, answered](const Operation& operation) {
+    onManagerThread([this, enabled, remoteDevice, account, answered] {
         ulrServer_->enableReportsForRemoteDevice(enabled, remoteDevice, account, weakly(this, answered));
-        operation->markFinished();
     });
 }
 

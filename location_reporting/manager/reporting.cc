@@ -12,8 +12,9 @@ struct ULRReportingObstacle {
         Collection = 8,
         UnsentReports = 16,  // else they are sent now
         Responsibility = 32,
-        Caches = 64,
-        Everything = 127
+        AccountsCaches = 64,
+        OtherCaches = 128,
+        Everything = 255
     };
     const char* line;                      // in the log; null: an error has been logged
     void (ULRAnalyticsManager::*track)();  // null: nobody counts it
@@ -25,7 +26,7 @@ struct ULRReportingObstacle {
 };
 using Obstacle = ULRReportingObstacle;
 
-constexpr Obstacle Obstacle::keychainUnusable{nullptr, nullptr, Everything & ~Caches};
+constexpr Obstacle Obstacle::keychainUnusable{nullptr, nullptr, Everything & ~(AccountsCaches | OtherCaches)};
 constexpr Obstacle Obstacle::waiting{"%@ not a candidate for reporting responsibility, waiting for reportable SSO identities.", nullptr,
                                      Bursts | Collection | UnsentReports};
 constexpr Obstacle Obstacle::noReportingIdentities{"%@ not a candidate for reporting responsibility, no reporting identities.",
@@ -34,7 +35,7 @@ constexpr Obstacle Obstacle::identitiesNotSet{"%@ not a candidate for reporting 
                                               &Hits::trackDisavowReportingResponsibilityNoReportingIdentities, Everything};
 constexpr Obstacle Obstacle::notResponsible{"%@ not responsible for any reporting.",
                                             &Hits::trackDisavowReportingResponsibilityNoResponsibleIdentities,
-                                            Triggers | Bursts | Collection | Responsibility | Caches};
+                                            Triggers | Bursts | Collection | Responsibility | OtherCaches};
 constexpr Obstacle Obstacle::locationServicesUnavailable{
     "%@ not a candidate for reporting responsibility, Location Services background access denied.",
     &Hits::trackDisavowReportingResponsibilityLocationServicesUnavailable, Bursts | BurstRequests | Collection | Responsibility};
@@ -57,7 +58,7 @@ ULRManager::Accounts ULRManager::updateReportingState() {
     const bool mayBeResponsible = appHasLocationBackgroundMode();
     if (!mayBeResponsible) disavowAllResponsibilities();
 
-    const Accounts accounts = currentReportingIdentities();
+    const Accounts accounts = lookAfterAccounts();
     const HostsChoice hostsChoice = [&] {
         std::lock_guard guard(lock_);
         return hostsChoice_;
@@ -66,10 +67,12 @@ ULRManager::Accounts ULRManager::updateReportingState() {
         scrubCachesMissingFromReportingIdentities(accounts);
         keepPlaceReportsOnlyOf(accounts);
     }
-    if (accounts.empty())
+    if (accounts.empty()) {
+        if (hostsChoice != HostsChoice::Awaited) accounts_->setReportedHere({});
         return stopReporting(hostsChoice == HostsChoice::Awaited ? Obstacle::waiting
                              : hostsChoice == HostsChoice::Made  ? Obstacle::noReportingIdentities
                                                                  : Obstacle::identitiesNotSet);
+    }
 
     Accounts reported, withPlaceReports;
     for (auto& account : accounts) {
@@ -79,8 +82,9 @@ ULRManager::Accounts ULRManager::updateReportingState() {
         if (isResponsible || hasPlaceReports || !burstRequests().empty() || !mayBeResponsible)
             reported.push_back(account);
         else
-            cleanupApplicationStateForIdentity(account);  // or what waits here would still go out beside the other application's
+            takeLeaveOf(account);
     }
+    accounts_->setReportedHere(reported);
     keepPlaceReportsOnlyOf(reported);
     if (reported.empty()) return stopReporting(Obstacle::notResponsible);
 
@@ -132,15 +136,28 @@ ULRManager::Accounts ULRManager::stopReporting(const Obstacle& obstacle, Account
         motionCollector_->stopCollecting();
     }
     if (obstacle.ends & Obstacle::UnsentReports) {
-        dropPendingReportOperations();
+        dropUnreleasedLocations();
     } else {
-        dispatchPendingReportOperations();
-        reportCachedLocationsWithCompletionHandler(nullptr);
+        releaseLocations();
+        for (auto& account : accounts_->thatMayBeReported()) uploadUnlessItRests(account);
     }
     if (obstacle.ends & Obstacle::Responsibility) disavowAllResponsibilities();
-    if (obstacle.ends & Obstacle::Caches)
-        if (const auto cleared = clearAllLocationCaches(); !cleared) report(cleared.error());
+    Result<> cleared;
+    if (obstacle.ends & Obstacle::AccountsCaches)
+        cleared = clearAllLocationCaches();
+    else if (obstacle.ends & Obstacle::OtherCaches)
+        cleared = clearCaches({typeid(ULRLastVisitArrivalCache), typeid(ULRBeaconTriggerCache), typeid(ULRLastSLCLocationCache),
+                               typeid(ULRTriggerRegionCreateLocationCache)});
+    if (!cleared) report(cleared.error());
     return stillReported;
+}
+
+/// Another application reports it. What was collected here before still goes to the server; then nothing of it stays.
+void ULRManager::takeLeaveOf(const Account& account) {
+    if (ulrServer_->hasCachedLocationsForIdentity(*account))
+        uploadUnlessItRests(account);
+    else
+        cleanupApplicationStateForIdentity(account);
 }
 
 void ULRManager::abortCollection() {

@@ -23,7 +23,7 @@ void ULRManager::visitCollectorArrivedLocation(ULRVisitCollector&, const std::sh
 
 void ULRManager::bleScannerDetectedBeacons(ULRBLEScanner&, const ULRSet<ULRBLEBeacon>& beacons) {
     for (auto& beacon : beacons) pendingBleBeacons_.insert(beacon);
-    dispatchPendingReportOperations();
+    releaseLocations();
 }
 
 /// While updates are held back, the phone is meant to sleep.
@@ -42,95 +42,99 @@ void ULRManager::deferredCollectorDidFinishDeferringWithLastCollectedLocation(UL
     regionTriggerPauseDeadlineTimer_.stop();
 }
 
-// Reports
+// Whose they are
 
-/// Held back while a scan may still bring beacons for the locations. The next report, as everything else that ends the wait, releases all.
+/// Held back while a scan may still bring beacons for them. The next ones, as everything else that ends the wait, release all.
 void ULRManager::reportLocations(const ULRLocations& locations) {
     if (!isOnManagerThread("reporting locations")) return;
-    const std::string purpose = format("%@-%@", isa(), __func__);
-    const auto run = [this, locations](const Operation& operation) { runReport(locations, operation); };
-    const bool othersWait = !pendingReportOperations_.empty();
-    pendingReportOperations_.push_back(ULROperation::create(purpose, weakly(this, run)));
-    unfinishedReportOperations_.push_back(pendingReportOperations_.back());
-    if (!bleScanner_->isScanning() || !burstRequests().empty()) return dispatchPendingReportOperations();
+    const bool othersWait = !unreleasedLocations_.empty();
+    unreleasedLocations_.insert(unreleasedLocations_.end(), locations.begin(), locations.end());
+    if (!bleScanner_->isScanning() || !burstRequests().empty()) return releaseLocations();
 
     bleScanner_->stopScanningEarly();
-    if (othersWait) return dispatchPendingReportOperations();
-    const auto dispatch = weakly(this, [this] { dispatchPendingReportOperations(); });
-    pendingReportOpsTimer_.start(reportsWaitForScan, dispatch);
-    pendingReportOpsBackgroundTask_.hold(backgroundObserver_->backgroundTaskWithPurpose(purpose, dispatch));
+    if (othersWait) return releaseLocations();
+    const auto release = weakly(this, [this] { releaseLocations(); });
+    releaseTimer_.start(reportsWaitForScan, release);
+    releaseTask_.hold(backgroundObserver_->backgroundTaskWithPurpose(format("%@-%@", isa(), __func__), release));
 }
 
-void ULRManager::dispatchPendingReportOperations() {
-    for (auto& operation : std::exchange(pendingReportOperations_, {})) managerThreadAndQueue_->enqueueOperation(operation);
-    pendingReportOpsBackgroundTask_.finish();
-    pendingReportOpsTimer_.stop();
-}
+void ULRManager::releaseLocations() {
+    ULRLocations collected = std::exchange(unreleasedLocations_, {});
+    dropUnreleasedLocations();  // which ends the wait
+    if (collected.empty()) return;
+    updateReportingState();
+    collected = locationsAddingBeacons(std::move(collected), std::exchange(pendingBleBeacons_, {}));
+    collected = locationsAddingMotionActivity(std::move(collected), *motionCollector_);
 
-void ULRManager::dropPendingReportOperations() {
-    for (auto& operation : std::exchange(pendingReportOperations_, {})) operation->expire();
-    dispatchPendingReportOperations();  // which ends the wait
-    forgetEndedReports();
-}
-
-void ULRManager::runReport(const ULRLocations& collected, const Operation& operation) {
-    const Accounts accounts = updateReportingState();
-    if (accounts.empty()) return reportEnded(operation);
-    const auto unanswered = std::make_shared<size_t>(accounts.size());
-    for (auto& account : accounts) {
-        ULRLocations locations = pendingPlaceReports_.attachTo(collected, account->userID());
-        locations = locationsAddingBeacons(std::move(locations), pendingBleBeacons_);
-        locations = locationsAddingMotionActivity(std::move(locations), *motionCollector_);
-        const auto answered = [this, account, operation, unanswered](bool wasPostponed, const Settings& settings, const NSError& error) {
-            uploadAnswered(account, wasPostponed, settings);
-            if (!settings || error) report(ULRErrorUploadFailed, format("%@ failed to report collected locations.", isa()), error);
-            if (--*unanswered == 0) reportEnded(operation);
-        };
-        ulrServer_->reportLocations(locations, account, !burstRequests().empty(), weakly(this, answered));
+    const bool immediate = !burstRequests().empty();
+    std::lock_guard guard(lock_);  // or a no could come between the question and the upload
+    for (auto& account : accounts_->thatMayBeReported()) {
+        ULRLocations locations = accounts_->locationsOf(*account, collected);
+        if (locations.empty()) continue;
+        locations = pendingPlaceReports_.attachTo(std::move(locations), account->userID());
+        ulrServer_->reportLocations(locations, account, immediate, afterUpload(account, immediate, nullptr));
     }
 }
 
-void ULRManager::uploadAnswered(const Account& account, bool wasPostponed, const Settings& settings) {
-    if (settings && !wasPostponed) (void)updateKeychainForIdentity(account, settings);
+void ULRManager::dropUnreleasedLocations() {
+    unreleasedLocations_.clear();
+    releaseTask_.finish();
+    releaseTimer_.stop();
 }
 
-void ULRManager::reportEnded(const Operation& operation) {
-    operation->markFinished();
-    forgetEndedReports(operation);
+// Uploads
+
+/// What waits for that account, one batch after the other, as long as it may be reported and something is due.
+void ULRManager::upload(const std::string& userID, bool immediate, ErrorCallback done) {
+    std::lock_guard guard(lock_);
+    if (const Account account = accounts_->thatMayBeReported(userID))
+        ulrServer_->reportCachedLocationsForIdentity(account, immediate, afterUpload(account, immediate, done));
+    else if (done)
+        done({});
 }
 
-/// The sightings belong to all reports that are under way, so they go with the last.
-void ULRManager::forgetEndedReports(const Operation& justEnded) {
-    std::erase_if(unfinishedReportOperations_, [&](auto& one) { return one == justEnded || one->isFinished(); });
-    if (unfinishedReportOperations_.empty()) pendingBleBeacons_ = {};
+ULRServer::ReportCallback ULRManager::afterUpload(const Account& account, bool immediate, ErrorCallback done) {
+    return weakly(this, [this, account, immediate, done](bool wasPostponed, const Settings& settings, const NSError& error) {
+        const std::string userID = account->userID();
+        if (settings && !wasPostponed) (void)updateKeychainForIdentity(account, settings);
+        Retry& retry = uploadRetries_.try_emplace(userID, Retry::service).first->second;
+        if (!error && !wasPostponed) {
+            retry.stop();
+            return upload(userID, immediate, done);
+        }
+        NSError failure;
+        if (error && !ULRWasCancelled(error)) {
+            failure = report(ULRErrorUploadFailed, format("%@ failed to report collected locations.", isa()), error);
+            const auto tryAgain = [this, userID] {
+                updateReportingState();
+                upload(userID, false, nullptr);
+            };
+            retry.later(mainQueue(), weakly(this, [this, tryAgain] { onManagerThread(tryAgain); }));
+        }
+        if (done) done(failure);
+    });
+}
+
+void ULRManager::uploadUnlessItRests(const Account& account) {
+    const auto retry = uploadRetries_.find(account->userID());
+    if (retry == uploadRetries_.end() || !retry->second.isWaiting()) upload(account->userID(), true, nullptr);
 }
 
 void ULRManager::reportCachedLocationsWithCompletionHandler(ErrorCallback completion) {
     const auto call = begin<>(std::move(completion));
-    enqueue(format("%@-%@", isa(), __func__), [this, call](const Operation& operation) {
-        const Accounts accounts = currentReportingIdentities();
-        if (accounts.empty()) {
-            call->answer({});
-            return operation->markFinished();
-        }
+    onManagerThread([this, call] {
+        const Accounts accounts = accounts_->thatMayBeReported();
+        if (accounts.empty()) return call->answer({});
         struct Progress {
             size_t unanswered;
             ULRFirstError failure = {};
         };
         const auto progress = std::make_shared<Progress>(Progress{accounts.size()});
-        for (auto& account : accounts) {
-            const auto answered = [this, account, call, operation, progress](bool wasPostponed, const Settings& settings,
-                                                                             const NSError& error) {
-                uploadAnswered(account, wasPostponed, settings);
-                if (error)
-                    progress->failure.remember(report(ULRErrorUploadFailed, format("%@ error reporting cached locations.", isa()), error));
-                if (wasPostponed) ULRLog(ULRLogLevel::Trace, "%@ postponed reporting cached locations.", isa());
-                if (--progress->unanswered > 0) return;
-                call->answer(progress->failure.error);
-                operation->markFinished();
-            };
-            ulrServer_->reportCachedLocationsForIdentity(account, true, weakly(this, answered));
-        }
+        const auto done = [call, progress](const NSError& error) {
+            progress->failure.remember(error);
+            if (--progress->unanswered == 0) call->answer(progress->failure.error);
+        };
+        for (auto& account : accounts) upload(account->userID(), true, done);
     });
 }
 

@@ -5,75 +5,42 @@
 namespace dulm {
 
 // Seconds
-constexpr double settingsAreRefreshedAfter = 28'800, settingsAreGoodFor = 1'209'600;
+constexpr double settingsAreRefreshedAfter = 28'800;
 constexpr double responsibilityAgesOutAfter = 86'400;
 
 bool ULRManager::appHasLocationBackgroundMode() { return NSBundle::mainBundle().backgroundModes.contains("location"); }
 
-// Which accounts may report
-
-/// With all the upkeep of the accounts on the way.
-ULRManager::Accounts ULRManager::currentReportingIdentities() {
-    if (!isOnManagerThread("current reporting identities")) return {};
-    if (const auto may = ULRKeychain::appMeetsKeychainConstraints(); !may) {
-        report(may.error());
-        return {};
-    }
+/// What each account needs, whoever reports it. Gives those that may be reported.
+ULRManager::Accounts ULRManager::lookAfterAccounts() {
     std::lock_guard guard(lock_);
-    const Accounts accounts = convertReportableIdentities();
-    for (auto& account : accounts) {
+    Accounts reportable;
+    for (auto& [userID, identity] : accounts_->chosenByHost()) {
+        const Account account = accountToLookAfter(identity);
+        if (!account) continue;
         const double age = -account->lastModifiedDate.sinceNow();
         if (age < 0 || age > settingsAreRefreshedAfter || !account->serverSettings) refreshSettingsForIdentity(account);
+        exportDeviceRestrictionsForIdentity(account);
+
+        using Standing = ULRReportedAccounts::Standing;
+        const Standing standing = accounts_->standingOf(account);
+        if (standing == Standing::MayBeReported) reportable.push_back(account);
+        if (standing == Standing::Killed) honorOutstandingKillRequest(account);
+        if (standing == Standing::Ineligible) cleanupApplicationStateForIdentity(account);
     }
-    for (auto& account : accounts) exportDeviceRestrictionsForIdentity(account);
-    Accounts reporting;
-    std::copy_if(accounts.begin(), accounts.end(), std::back_inserter(reporting), [&](auto& account) { return mayReportNow(account); });
-    return reporting;
+    return reportable;
 }
 
-ULRManager::Accounts ULRManager::convertReportableIdentities() {
-    Accounts accounts;
-    for (auto& [userID, identity] : reportableSSOIdentities_) {
-        if (!isSignedIn(identity)) {
-            report(ULRErrorAccountUnavailable, format("%@ SSO identity must be valid and signed in to report.", isa()));
-            cleanupApplicationStateForSSOIdentity(identity);
-            continue;
-        }
-        const auto account = keychain_->identityForSSOIdentity(identity);
-        if (!account)
-            report(ULRErrorAccountUnavailable, format("%@ could not convert SSO identity to ULR identity for reporting.", isa()),
-                   account.error());
-        else if (*account)
-            accounts.push_back(*account);
-        else
-            cleanupApplicationStateForSSOIdentity(identity);
-    }
-    return accounts;
-}
-
-bool ULRManager::mayReportNow(const Account& account) {
-    const auto killRequest = keychain_->reportingKillRequestForIdentity(account);
-    if (!killRequest) {
-        report(ULRErrorAccountUnavailable, format("%@ could not retrieve kill request information during reporting.", isa()),
-               killRequest.error());
-        return false;
-    }
-    if (*killRequest) {
-        honorOutstandingKillRequest(account);
-        return false;
-    }
-    if (!account->restrictionsAvailable() || account->isRestricted()) {
-        cleanupApplicationStateForIdentity(account);
-        return false;
-    }
-    const double age = -account->lastModifiedDate.sinceNow();
-    return age >= 0 && age <= settingsAreGoodFor && account->serverSettings->isReportingEnabled() &&
-           account->serverSettings->isHistoryEnabled();
-}
-
-ULRManager::Account ULRManager::reportableIdentityForUserID(const std::string& userID) {
-    for (auto& account : currentReportingIdentities())
-        if (account->userID() == userID) return account;
+/// Null when there is nothing to look after.
+ULRManager::Account ULRManager::accountToLookAfter(const Identity& identity) {
+    const bool isSignedIn = accounts_->isSignedIn(identity);
+    const auto account = isSignedIn ? keychain_->identityForSSOIdentity(identity) : Account();
+    if (account && *account) return *account;
+    if (!isSignedIn) report(ULRErrorAccountUnavailable, format("%@ SSO identity must be valid and signed in to report.", isa()));
+    if (account)
+        cleanupApplicationStateForSSOIdentity(identity);
+    else
+        report(ULRErrorAccountUnavailable, format("%@ could not convert SSO identity to ULR identity for reporting.", isa()),
+               account.error());
     return nullptr;
 }
 
@@ -184,13 +151,13 @@ static std::vector<SSOIdentity::Ref> ssoIdentitiesOf(const ULRKeychain::Identiti
 
 std::optional<std::vector<SSOIdentity::Ref>> ULRManager::reportingEnabledSSOIdentities() {
     std::optional<std::vector<Identity>> enabled;
-    (void)managerThreadAndQueue_->performSynchronousBlock([&] { enabled = ssoIdentitiesOf(currentReportingIdentities()); });
+    (void)managerThread_->performSynchronousBlock([&] { enabled = ssoIdentitiesOf(accounts_->thatMayBeReported()); });
     return enabled;
 }
 
 std::optional<std::vector<SSOIdentity::Ref>> ULRManager::reportingSSOIdentities() {
     std::optional<std::vector<Identity>> reporting;
-    (void)managerThreadAndQueue_->performSynchronousBlock([&] { reporting = ssoIdentitiesOf(updateReportingState()); });
+    (void)managerThread_->performSynchronousBlock([&] { reporting = ssoIdentitiesOf(updateReportingState()); });
     return reporting;
 }
 
@@ -200,15 +167,15 @@ bool ULRManager::couldBeResponsibleForSSOIdentity(const Identity& identity) {
         return ULRKeychain::appMeetsKeychainConstraints() && appHasLocationBackgroundMode() &&
                CLLocationManager::locationServicesEnabled() &&
                (status == kCLAuthorizationStatusNotDetermined || status == kCLAuthorizationStatusAuthorizedAlways) &&
-               mayRunInBackground() && ULRTriggerManager::triggersSupported() && reportableIdentityForUserID(identity->userID());
+               mayRunInBackground() && ULRTriggerManager::triggersSupported() && accounts_->thatMayBeReported(identity->userID());
     };
     bool answer = false;
-    return identity && managerThreadAndQueue_->performSynchronousBlock([&] { answer = could(); }) && answer;
+    return identity && managerThread_->performSynchronousBlock([&] { answer = could(); }) && answer;
 }
 
 bool ULRManager::isResponsibleForReportingSSOIdentity(const Identity& identity) {
     Accounts reporting;
-    if (!identity || !managerThreadAndQueue_->performSynchronousBlock([&] { reporting = updateReportingState(); })) return false;
+    if (!identity || !managerThread_->performSynchronousBlock([&] { reporting = updateReportingState(); })) return false;
     return std::any_of(reporting.begin(), reporting.end(), [&](auto& account) {
         if (account->userID() != identity->userID()) return false;
         const auto current = keychain_->currentResponsibilityForIdentity(account).valueOr(nullptr);
@@ -220,13 +187,13 @@ bool ULRManager::takeReportingResponsibilityForSSOIdentity(const Identity& ident
     const auto take = [&] {
         if (!couldBeResponsibleForSSOIdentity(identity)) return false;
         if (isResponsibleForReportingSSOIdentity(identity)) return true;
-        const Account account = reportableIdentityForUserID(identity->userID());
+        const Account account = accounts_->thatMayBeReported(identity->userID());
         if (!account || !assumeResponsibilityForIdentity(account, true)) return false;
         updateReportingStateSoon();  // which starts to collect
         return true;
     };
     bool answer = false;
-    return managerThreadAndQueue_->performSynchronousBlock([&] { answer = take(); }) && answer;
+    return managerThread_->performSynchronousBlock([&] { answer = take(); }) && answer;
 }
 
 Result<int32_t> ULRManager::currentDeviceIDForSSOIdentity(const Identity& identity) {

@@ -64,7 +64,7 @@ std::optional<std::string> ULRManager::connectionDeviceRestrictionForIdentity(UL
     return std::nullopt;
 }
 
-/// For an account of which the server has told nothing yet. A posted block, for it waits for an operation.
+/// For an account of which the server has told nothing yet.
 void ULRManager::refreshRestrictionsForIdentity(const Account& account, ErrorCallback done) {
     const auto tell = [done, caller = ULRThread::currentThread()](const NSError& error) {
         caller->performBlock([done, error] { done(error); });
@@ -83,10 +83,10 @@ void ULRManager::refreshRestrictionsForIdentity(const Account& account, ErrorCal
         refreshSettingsForIdentity(current);
         tell({});
     };
-    managerThreadAndQueue_->performBlock(weakly(this, [this, account, refreshed] {
+    onManagerThread([this, account, refreshed] {
         exportDeviceRestrictionsForIdentity(account);
         requestReportingStateForSSOIdentity(account->ssoIdentity, weakly(this, refreshed));
-    }));
+    });
 }
 
 }  // namespace dulm

@@ -39,36 +39,34 @@ NSError ULRManager::updateKeychainForIdentity(const Account& account, const Sett
 void ULRManager::refreshSettingsForIdentity(const Account& account) {
     std::lock_guard guard(lock_);
     if (!mayBegin(settingsRefreshes_, account)) return;
-    const auto refresh = enqueue(purpose(*account), [this, account](const Operation& operation) {
-        const auto answered = [this, account, operation](const Settings& settings, const NSError& error) {
+    settingsRefreshes_.began(account->userID());
+    onManagerThread([this, account] {
+        const auto answered = [this, account](const Settings& settings, const NSError& error) {
             const bool isDone = storeBackgroundAnswer(account, settings, error);
-            backgroundWorkEnded(settingsRefreshes_, account, operation);
+            backgroundWorkEnded(settingsRefreshes_, account);
             if (isDone) updateReportingState();
         };
         ulrServer_->requestServerSettingsForIdentity(account, weakly(this, answered));
     });
-    settingsRefreshes_.began(account->userID(), refresh);
 }
 
 /// Some application on this phone wants the account's reporting to end, and the server doesn't know yet.
 void ULRManager::honorOutstandingKillRequest(const Account& account) {
     std::lock_guard guard(lock_);
-    if (!mayBegin(kills_, account)) return;
-    cleanupApplicationStateForIdentity(account);  // first, for the next operation holds up the queue until the server has answered
-    const auto kill = enqueue(purpose(*account), [this, account](const Operation& operation) {
-        const auto killRequest = keychain_->reportingKillRequestForIdentity(account).valueOr(nullptr);
-        if (!killRequest) return operation->markFinished();  // reporting has been switched on again, or others were faster
-        const auto answered = [this, account, killRequest, operation](const Settings& settings, const NSError& error) {
-            const bool isDone = storeBackgroundAnswer(account, settings, error);
-            if (isDone)  // and not before: the stored settings still say "on"
-                if (const auto removed = keychain_->removeReportingKillRequest(killRequest); !removed)
-                    report(ULRErrorKillRequest, format("%@ could not clean up an honored reporting kill request.", isa()), removed.error());
-            backgroundWorkEnded(kills_, account, operation);
-            if (isDone) updateReportingState();
-        };
-        ulrServer_->disableReportingForIdentity(account, weakly(this, answered));
-    });
-    kills_.began(account->userID(), kill);
+    ulrServer_->cancelReportsForIdentity(*account);
+    const auto& decisions = decisions_[account->userID()];
+    const bool isBeingDecided =
+        std::any_of(decisions.begin(), decisions.end(), [](auto& one) { return one->switches & Decision::Reporting; });
+    if (isBeingDecided || !mayBegin(kills_, account)) return;
+    cleanupApplicationStateForIdentity(account);
+    const auto killRequest = keychain_->reportingKillRequestForIdentity(account).valueOr(nullptr);
+    if (!killRequest) return;  // others were faster
+    const auto answered = [this, account, killRequest](const Settings& settings, const NSError& error) {
+        if (storeBackgroundAnswer(account, settings, error)) withdraw(killRequest);  // and not before: the stored settings still say "on"
+        backgroundWorkEnded(kills_, account);
+    };
+    kills_.began(account->userID());
+    decide(account, Decision::Reporting, &ULRServer::disableReportingForIdentity, answered);
 }
 
 // Work that nobody has asked for
@@ -87,8 +85,7 @@ bool ULRManager::storeBackgroundAnswer(const Account& account, const Settings& s
     return !error && !notStored;
 }
 
-void ULRManager::backgroundWorkEnded(ULRAccountWork& work, const Account& account, const Operation& operation) {
-    operation->markFinished();
+void ULRManager::backgroundWorkEnded(ULRAccountWork& work, const Account& account) {
     std::lock_guard guard(lock_);
     work.ended(account->userID());
 }

@@ -11,19 +11,17 @@ void ULRManager::requestReportingStateForSSOIdentity(const Identity& identity, S
     const auto found = accountForSSOIdentity(identity, "request state");
     if (!found) return call->fail(found.error());
     const Account account = *found;
-    enqueue(purpose(*account), [this, account, call](const Operation& operation) {
+    onManagerThread([this, account, call] {
         const auto reporting = immediateReportingStateForIdentity(account);
         const auto history = immediateHistoryStateForIdentity(account);
         if (reporting.state && history.state && reporting.isFresh() && history.isFresh()) {
             exportDeviceRestrictionsForIdentity(account);
-            call->answer(reporting.state, history.state, {});
-            return operation->markFinished();
+            return call->answer(reporting.state, history.state, {});
         }
-        const auto answered = [this, account, call, operation](const Settings& settings, const NSError& error) {
+        const auto answered = [this, account, call](const Settings& settings, const NSError& error) {
             const NSError failure = storeAnswer(account, settings, error, "%@ failed to retrieve reporting state from the server.");
             const auto [reporting, history] = confirmedStates(account);
             call->answer(reporting, history, failure);
-            operation->markFinished();
             updateReportingState();
         };
         ulrServer_->requestServerSettingsForIdentity(account, weakly(this, answered));
@@ -53,19 +51,17 @@ void ULRManager::requestReportingEligibilityForSSOIdentity(const Identity& ident
     const auto found = accountForSSOIdentity(identity, "request reporting eligibility");
     if (!found) return call->fail(found.error());
     const Account account = *found;
-    enqueue(purpose(*account), [this, account, call](const Operation& operation) {
+    onManagerThread([this, account, call] {
         const auto known = immediateReportingEligibilityForIdentity(account);
         if (known.state != ULRLocationReportingEligibilityUnknown && known.isFresh()) {
             exportDeviceRestrictionsForIdentity(account);
-            call->answer(known.state, {});
-            return operation->markFinished();
+            return call->answer(known.state, {});
         }
-        const auto answered = [this, account, call, operation](const Settings& settings, const NSError& error) {
+        const auto answered = [this, account, call](const Settings& settings, const NSError& error) {
             const NSError failure = storeAnswer(
                 account, settings, error, "%@ failed to retrieve reporting eligibility from the server or received restricted settings.");
             const auto eligibility = immediateReportingEligibilityForIdentity(account);
             call->answer(eligibility.isFresh() ? Answer(eligibility.state) : Answer(), failure);
-            operation->markFinished();
             updateReportingState();
         };
         ulrServer_->requestServerSettingsForIdentity(account, weakly(this, answered));

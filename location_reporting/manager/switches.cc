@@ -10,7 +10,8 @@ struct ULRManager::Switch {
     const char* restricted;       // what a restricted account can't do; null: it may
     bool switchesReportingOn;     // only for accounts that the host lets report
     ULRErrorCode failure;
-    void (ULRServer::*ask)(const ULRServer::Identity&, ULRServer::SettingsCallback);
+    Decision::Switches switches;
+    Ask ask;
 };
 
 void ULRManager::enableLocationReportingForSSOIdentity(const Identity& identity, bool userConsented, ErrorCallback completion) {
@@ -20,6 +21,7 @@ void ULRManager::enableLocationReportingForSSOIdentity(const Identity& identity,
                                    .restricted = "enable location reporting",
                                    .switchesReportingOn = true,
                                    .failure = ULRErrorEnablingReporting,
+                                   .switches = Decision::Reporting,
                                    .ask = &ULRServer::enableReportingForIdentity};
     run(change, identity, userConsented, begin<>(std::move(completion)));
 }
@@ -30,6 +32,7 @@ void ULRManager::enableLocationHistoryForSSOIdentity(const Identity& identity, b
                                    .needsConsentFor = "history",
                                    .restricted = "enable location history",
                                    .failure = ULRErrorEnablingHistory,
+                                   .switches = Decision::History,
                                    .ask = &ULRServer::enableHistoryForIdentity};
     run(change, identity, userConsented, begin<>(std::move(completion)));
 }
@@ -38,6 +41,7 @@ void ULRManager::disableLocationHistoryForSSOIdentity(const Identity& identity, 
     static constexpr Switch change{.name = "disable history",
                                    .done = "disabled history",
                                    .failure = ULRErrorDisablingHistory,
+                                   .switches = Decision::History,
                                    .ask = &ULRServer::disableHistoryForIdentity};
     run(change, identity, false, begin<>(std::move(completion)));
 }
@@ -50,6 +54,7 @@ void ULRManager::onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Ide
                                    .restricted = "enable location history and reporting",
                                    .switchesReportingOn = true,
                                    .failure = ULRErrorEnablingBoth,
+                                   .switches = Decision::Switches(Decision::Reporting | Decision::History),
                                    .ask = &ULRServer::enableHistoryAndReportingForIdentity};
     run(change, identity, userConsented, begin<>(std::move(completion)));
 }
@@ -69,7 +74,7 @@ void ULRManager::run(const Switch& change, const Identity& identity, bool userCo
     if (change.switchesReportingOn && timesSwitchedOff != timesSwitchedOffBefore.value_or(timesSwitchedOff))
         return call->fail(report(change.failure, format("%@ did not %@, it has been switched off since.", isa(), change.name)));
 
-    managerThreadAndQueue_->performBlock(weakly(this, [this, account] { exportDeviceRestrictionsForIdentity(account); }));
+    onManagerThread([this, account] { exportDeviceRestrictionsForIdentity(account); });
     if (!account->restrictionsAvailable()) {
         const auto runAgain = [this, &change, identity, userConsented, call, timesSwitchedOff](const NSError& error) {
             if (error) return call->fail(error);
@@ -91,30 +96,45 @@ int ULRManager::timesReportingWasSwitchedOff(const ULRIdentity& account) {
 
 void ULRManager::askServerFor(const Switch& change, const Account& account, const ULRKeychain::KillRequest& killRequest,
                               const SwitchCall& call) {
-    enqueue(purpose(*account, change.name), [this, &change, account, killRequest, call](const Operation& operation) {
-        const auto answered = [this, &change, account, killRequest, call, operation](const Settings& settings, const NSError& error) {
-            const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
-            NSError failure;
-            if (error || !settings)
-                failure = report(change.failure, format("%@ failed to %@ on the server.", isa(), change.name), error);
-            else if (notStored)
-                failure = report(change.failure, format("%@ %@ but did not update identity.", isa(), change.done), notStored);
-            else if (killRequest)
-                failure = withdraw(killRequest);
-            call->answer(failure);
-            operation->markFinished();
-            updateReportingState();
-        };
-        (ulrServer_.get()->*change.ask)(account, weakly(this, answered));
-    });
+    const auto answered = [this, &change, account, killRequest, call](const Settings& settings, const NSError& error) {
+        const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
+        NSError failure;
+        if (error || !settings)
+            failure = report(change.failure, format("%@ failed to %@ on the server.", isa(), change.name), error);
+        else if (notStored)
+            failure = report(change.failure, format("%@ %@ but did not update identity.", isa(), change.done), notStored);
+        else if (killRequest)
+            failure = withdraw(killRequest);
+        if (!failure && change.switchesReportingOn) accounts_->setSwitchedOff(account->userID(), false);
+        call->answer(failure);
+    };
+    onManagerThread([this, &change, account, answered] { decide(account, change.switches, change.ask, answered); });
 }
 
-/// What was switched off before, and is still to be carried out, mustn't undo what has been switched on since.
+void ULRManager::decide(const Account& account, Decision::Switches switches, Ask ask, ULRServer::SettingsCallback answered) {
+    const std::string userID = account->userID();
+    const auto decision = std::make_shared<Decision>(Decision{switches});
+    const auto done = [this, userID, decision, answered](const Settings& settings, const NSError& error) {
+        answered(settings, error);
+        {
+            std::lock_guard guard(lock_);
+            std::erase(decisions_[userID], decision);
+        }
+        updateReportingState();
+    };
+    std::lock_guard guard(lock_);
+    for (auto& earlier : decisions_[userID])
+        if (earlier->request && (earlier->switches & switches)) earlier->request->cancel();
+    decisions_[userID].push_back(decision);
+    decision->request = ((*ulrServer_).*ask)(account, weakly(this, done));
+}
+
+/// It has been carried out, or reporting has been switched on since.
 NSError ULRManager::withdraw(const ULRKeychain::KillRequest& killRequest) {
     const auto removed = keychain_->removeReportingKillRequest(killRequest);
     if (removed) return {};
     const auto left = keychain_->reportingKillRequestForIdentity(killRequest->identity);
-    if (left && !equal(*left, killRequest)) return {};  // carried out meanwhile; another one is from somebody who wants it off again
+    if (left && !equal(*left, killRequest)) return {};  // somebody was faster; another one is from somebody who wants it off again
     return report(ULRErrorKillRequest, format("%@ could not clean up a reporting kill request.", isa()), removed.error());
 }
 
@@ -127,19 +147,19 @@ void ULRManager::disableLocationReportingForSSOIdentity(const Identity& identity
     if (!found) return call->fail(found.error());
     const Account account = *found;
 
-    std::lock_guard guard(lock_);  // or a look at the accounts in between would carry the request out as well
+    std::lock_guard guard(lock_);  // or an upload could begin in between, or a look at the accounts carry the request out as well
     ++timesSwitchedOff_[account->userID()];
     const auto killRequest = killReporting(account);
-    updateReportingStateSoon();
-    const auto disabling = enqueue(purpose(*account), [this, account, killRequest, call](const Operation& operation) {
-        const auto answered = [this, account, killRequest, call, operation](const Settings& settings, const NSError& error) {
-            call->answer(reportingDisabled(account, killRequest, settings, error));
-            backgroundWorkEnded(kills_, account, operation);
-            updateReportingState();
-        };
-        ulrServer_->disableReportingForIdentity(account, weakly(this, answered));
+    if (!killRequest) accounts_->setSwitchedOff(account->userID(), true);
+    cleanupApplicationStateForIdentity(account);
+    const auto answered = [this, account, killRequest, call](const Settings& settings, const NSError& error) {
+        call->answer(reportingDisabled(account, killRequest, settings, error));
+        backgroundWorkEnded(kills_, account);
+    };
+    onManagerThread([this, account, answered] {
+        decide(account, Decision::Reporting, &ULRServer::disableReportingForIdentity, answered);
+        updateReportingState();
     });
-    if (killRequest) kills_.began(account->userID(), disabling);
 }
 
 /// Null, and reported, when it couldn't be recorded.
@@ -154,10 +174,8 @@ ULRKeychain::KillRequest ULRManager::killReporting(const Account& account) {
 NSError ULRManager::reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
                                       const NSError& error) {
     const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
-    NSError notCleanedUp;
-    if (!error && !notStored && killRequest)
-        if (const auto removed = keychain_->removeReportingKillRequest(killRequest); !removed)
-            notCleanedUp = report(ULRErrorKillRequest, format("%@ could not clean up a reporting kill request.", isa()), removed.error());
+    if (!error && !notStored) accounts_->setSwitchedOff(account->userID(), false);
+    const NSError notCleanedUp = !error && !notStored && killRequest ? withdraw(killRequest) : NSError();
     if (error || !settings) return report(ULRErrorStateUnavailable, format("%@ failed to disable reporting on the server.", isa()), error);
     if (notCleanedUp || !notStored) return notCleanedUp;
     return report(ULRErrorEnablingReporting, format("%@ disabled reporting but did not update identity.", isa()), notStored);

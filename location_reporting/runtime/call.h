@@ -4,11 +4,18 @@
 
 namespace dulm {
 
+/// What those need of an operation who work on it, whatever its outcome is like.
+class ULRTimedWork : public NSObject {
+public:
+    /// Whether there is no point in going on. Tells the callback, for the task's handler may have been dropped.
+    virtual bool giveUpIfExpired() const = 0;
+};
+
 /// One asynchronous operation, with background time of its own. Its callback is called once at most, later, on the thread that began it:
 /// with the outcome, or with an error when the time ran out first. Whoever works on the operation keeps it; let go without an outcome, it
 /// counts as run out of time. Finished on any thread.
 template <class... Results>
-class ULRCall : public NSObject {
+class ULRCall : public ULRTimedWork {
     struct Caller;
 
 public:
@@ -18,10 +25,9 @@ public:
         ULRBackgroundObserver& observer;
         std::shared_ptr<ULRErrorTracker> analyticsManager;
         std::string purpose;
-        NSError expired;     // what the callback gets when time runs out
-        NSError refused;     // and when there is none to begin with; no error: the operation goes on without
-        Callback callback;   // may be null
-        Callback late = {};  // gets an outcome that comes after the callback was told of the expiry
+        NSError expired;    // what the callback gets when time runs out
+        NSError refused;    // and when there is none to begin with; no error: the operation goes on without
+        Callback callback;  // may be null
     };
 
     /// Null when the system refuses the time; then the callback gets to know that.
@@ -35,8 +41,7 @@ public:
     }
     ULRCall(std::shared_ptr<Caller> caller, ULRTaskHandle task) : caller_(std::move(caller)), task_(std::move(task)) {}
 
-    /// For those who work on it: whether there is no point in going on. Tells the callback, for the task's handler may have been dropped.
-    bool giveUpIfExpired() const {
+    bool giveUpIfExpired() const override {
         if (!task_.isExpired()) return false;
         caller_->thread->performBlock([caller = caller_] { caller->fail(caller->setup.expired); });
         return true;
@@ -46,16 +51,12 @@ public:
     void fail(NSError error) { answer(Results()..., std::move(error)); }
     /// With something to do just before the callback, if that is called.
     void answerAfter(Job first, Results... results, NSError error) {
-        if (!caller_->setup.callback && !caller_->setup.late) return task_.markFinished();
+        if (!caller_->setup.callback) return task_.markFinished();
         caller_->thread->performBlock([self = strong(this), first, results..., error] {
             self->deliver(first, results..., error);
             self->task_.markFinished();
         });
     }
-
-    /// For the caller's thread: from now on somebody else answers, and this is only held for its time.
-    Callback handOver() { return std::exchange(caller_->hasAnswered, true) ? Callback() : caller_->setup.callback; }
-    void markFinished() { task_.markFinished(); }
 
 private:
     /// What the task's handler needs, also when the operation is gone.
@@ -75,14 +76,10 @@ private:
     };
 
     void deliver(const Job& first, const Results&... results, const NSError& error) {
-        const Setup& setup = caller_->setup;
-        if (task_.isExpired()) caller_->fail(setup.expired);  // here too, for the handler may have been dropped
-        if (std::exchange(caller_->hasAnswered, true)) {
-            if (setup.late) setup.late(results..., error);
-            return;
-        }
+        if (task_.isExpired()) caller_->fail(caller_->setup.expired);  // here too, for the handler may have been dropped
+        if (std::exchange(caller_->hasAnswered, true)) return;
         if (first) first();
-        if (setup.callback) setup.callback(results..., error);
+        caller_->setup.callback(results..., error);
     }
 
     const std::shared_ptr<Caller> caller_;

@@ -67,6 +67,7 @@ enum ULRErrorCode {
     ULRErrorIdentityInvalid = 2700,
     ULRErrorSignInFailed = 2701,
     ULRErrorNothingToReport = 2800,
+    ULRErrorCancelled = 2900,  // by the library itself: the user has said no, or something else since
     ULRErrorSettingsReadFailed = 3000,
     ULRErrorSettingsWriteFailed = 3001,
     ULRErrorReportFailed = 3002,
@@ -115,6 +116,7 @@ inline NSError ULRError(int64_t code, const std::string& description, const NSEr
     return ULRErrorCreate(ULRErrorDomain, code, description, underlying, function, line);
 }
 
+inline bool ULRWasCancelled(const NSError& error) { return error.code() == ULRErrorCancelled && error.domain() == ULRErrorDomain; }
 NSError ULRUnderlyingError(const NSError& error);
 void ULRLogError(const NSError& error);  // one line, with all its causes
 void ULRTrackError(ULRErrorTracker* tracker, const NSError& error, const char* function = __builtin_FUNCTION(),

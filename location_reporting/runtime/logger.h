@@ -58,9 +58,9 @@ void ULRLog(ULRLogLevel level, std::string_view pattern, const A&... arguments) 
 
 /// Checks the arguments of a `create` function, and logs each that is missing, not only the first:
 ///
-///     ULRRequirements require(typeid(ULROperation));
-///     require(!purpose.empty(), "%@ requires a purpose.");
-///     return require.met() ? make<ULROperation>(purpose) : nullptr;
+///     ULRRequirements require(typeid(ULRWorkThread));
+///     require(!name.empty(), "%@ requires a name.");
+///     return require.met() ? make<ULRWorkThread>(name) : nullptr;
 class ULRRequirements {
 public:
     explicit ULRRequirements(Class of) : of_(of) {}

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "location_reporting/runtime/operation_queue.h"
+#include "location_reporting/runtime/work_thread.h"
 #include "location_reporting/testing/reporting_world.h"
 
 namespace dulm {
@@ -30,7 +30,7 @@ TEST(WorkThread, RunsBlocksLaterInOrderAndSurvivesThoseThatRaise) {
     EXPECT_EQ(world.logged("ULRWorkThread caught: Bad: luck"), 1u);
     EXPECT_EQ(thread->performSynchronousErrorBlock([]() -> NSError { throw NSException("Bad", "luck"); }).code(), 700);
     EXPECT_EQ(thread->performSynchronousErrorBlock([] { return NSError("own", 7); }).code(), 7);
-    EXPECT_EQ(ULROperationQueue::create("next", world.observer)->uniqueIdentifier(), "(ULROperationQueue-2) next");
+    EXPECT_EQ(ULRWorkThread::create("next", world.observer)->uniqueIdentifier(), "(ULRWorkThread-2) next");
 }
 
 TEST(WorkThread, RefusesExactlyOneCallOfACircle) {
@@ -117,105 +117,6 @@ TEST(WorkThread, ServesCallersOnRealThreads) {
     callers->wait();
     thread->stop();
     EXPECT_EQ(calls, 200);
-}
-
-// Operations
-
-TEST(OperationQueue, StartsTheNextOnlyWhenTheOneBeforeIsMarkedFinished) {
-    ReportingWorld world;
-    const auto queue = ULROperationQueue::create("management", world.observer);
-    std::string ran;
-    const auto slow = ULROperation::create("slow", [&](auto&) { ran += "a"; });
-    const auto withdrawn = ULROperation::create("withdrawn", [&](auto&) { ran += "x"; });
-    const auto raising = ULROperation::create("raising", [](auto&) { throw NSException("Bad", "luck"); });
-    const auto quick = ULROperation::create("quick", [&](auto& self) {
-        self->markFinished();
-        EXPECT_FALSE(self->isFinished());
-        ran += "b";
-    });
-    for (auto& operation : {slow, withdrawn, raising, quick, quick}) queue->enqueueOperation(operation);
-    withdrawn->markFinished();
-    world.run(10s);
-    EXPECT_EQ(ran, "a");
-    EXPECT_TRUE(slow->isExecuting());
-    EXPECT_EQ(queue->operationCount(), 3u);
-    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 3u);
-
-    slow->markFinished();
-    world.run(1s);
-    EXPECT_EQ(ran, "ab");
-    EXPECT_EQ(queue->operationCount(), 0u);
-    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u);
-}
-
-TEST(OperationQueue, MovesOnAfterAnExpiryEvenWhenItsHandlerWasDropped) {
-    ReportingWorld world;
-    const auto queue = ULROperationQueue::create("management", world.observer);
-    UIApplication::sharedApplication().grantsBackgroundTime = false;
-    const auto unprotected = ULROperation::create("unprotected", [](auto&) {});
-    queue->enqueueOperation(unprotected);
-    UIApplication::sharedApplication().grantsBackgroundTime = true;
-    queue->enqueueOperation(ULROperation::create("expires", [](auto&) { ADD_FAILURE(); }));
-    world.phone.global->async([&] { queue->enqueueOperation(ULROperation::create("orphan", [](auto&) { ADD_FAILURE(); })); });
-    world.run(1s);
-    world.runOutOfBackgroundTime();
-    EXPECT_EQ(world.logged("cannot run on the proper thread"), 1u);
-    EXPECT_TRUE(unprotected->isExecuting());
-    EXPECT_EQ(queue->operationCount(), 2u);
-
-    unprotected->markFinished();
-    world.run(1s);
-    EXPECT_EQ(queue->operationCount(), 0u);
-}
-
-TEST(OperationQueue, OneThatRanAndMissedItsExpiryHoldsNobodyUp) {
-    ReportingWorld world;
-    const auto queue = ULROperationQueue::create("management", world.observer);
-    const auto orphan = ULROperation::create("never marked", [](auto&) {});
-    world.phone.global->async([&] { queue->enqueueOperation(orphan); });
-    world.run(1s);
-    world.runOutOfBackgroundTime();
-    EXPECT_EQ(world.logged("cannot run on the proper thread"), 1u);
-
-    UIApplication::sharedApplication().enterForeground();
-    queue->enqueueOperation(ULROperation::create("next", [](auto& self) { self->markFinished(); }));
-    world.run(1s);
-    EXPECT_TRUE(orphan->isFinished());
-    EXPECT_EQ(queue->operationCount(), 0u);
-}
-
-TEST(OperationQueue, NothingIsLeftOfWhatAStoppedOneHadToDo) {
-    ReportingWorld world;
-    const auto queue = ULROperationQueue::create("management", world.observer);
-    std::weak_ptr<ULROperation> inFlight, pending;
-    queue->performBlock([&] {
-        const auto first = ULROperation::create("waits for an answer", [](auto&) {});
-        const auto second = ULROperation::create("waits for the first", [](auto&) { ADD_FAILURE(); });
-        inFlight = first;
-        pending = second;
-        for (auto& operation : {first, second}) queue->enqueueOperation(operation);
-    });
-    world.run(1s);
-    EXPECT_EQ(queue->operationCount(), 2u);
-    queue->stop();
-    EXPECT_TRUE(inFlight.expired());
-    EXPECT_TRUE(pending.expired());
-    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u);
-}
-
-TEST(OperationQueue, FinishingWhileTheQueueStartsItNeverDeadlocks) {
-    for (int seed = 0; seed < seeds(200); ++seed) {
-        ReportingWorld world(seed);
-        const auto queue = ULROperationQueue::create("management", world.observer);
-        for (int i = 0; i < 3; ++i) {
-            const auto operation = ULROperation::create("raced", [](auto&) {});
-            queue->enqueueOperation(operation);
-            world.phone.global->async([operation] { operation->expire(); });
-        }
-        world.run(1s);
-        ASSERT_EQ(queue->operationCount(), 0u);
-        ASSERT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u);
-    }
 }
 
 }  // namespace dulm

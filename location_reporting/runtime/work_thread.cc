@@ -32,13 +32,7 @@ void ULRWorkThread::runWorkThread() {
     waitFor(State::Started);
     backgroundObserver_->addObservableWorkThread(Thread::current(), uniqueIdentifier_);
     advanceTo(State::Running);
-    {
-        struct Leaves {
-            ULRWorkThread& thread;
-            ~Leaves() { thread.abandonWork(); }
-        } leaves{*this};
-        while (!isStopped()) runLoop().run(never, [this] { return isStopped(); });
-    }
+    while (!isStopped()) runLoop().run(never, [this] { return isStopped(); });
     backgroundObserver_->removeObservableThread(Thread::current());
     advanceTo(State::Stopped);
 }

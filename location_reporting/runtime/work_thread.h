@@ -28,7 +28,6 @@ protected:
     ULRWorkThread(std::string name, std::shared_ptr<ULRBackgroundObserver> observer);
     static bool canBeMade(Class kind, const std::string& name, const std::shared_ptr<ULRBackgroundObserver>& observer);
     void didMake() override;
-    virtual void abandonWork() {}  // once no more blocks will run, also when the process ends; may not wait
 
     const std::shared_ptr<ULRBackgroundObserver> backgroundObserver_;
 

@@ -8,8 +8,11 @@
 #include "platform/system/bundle.h"
 #include "platform/system/device.h"
 #include "platform/system/network.h"
+#include "sso/scopes.h"
 
 namespace dulm {
+
+constexpr double decisionsAreRetriedWithin = 60;  // seconds from one try to the next: the user is watching
 
 namespace {
 
@@ -50,7 +53,7 @@ bool ULRConnection::networkAvailable() {
     return !flags || ((*flags & kSCNetworkReachabilityFlagsReachable) && !(*flags & kSCNetworkReachabilityFlagsInterventionRequired));
 }
 
-Scopes ULRConnection::scopes() { return {hosts::https(hosts::apis, "/auth/userlocation.reporting")}; }
+Scopes ULRConnection::scopes() { return {locationReportingScope()}; }
 
 bool ULRConnection::useStagingServer() {
     std::lock_guard guard(lock_);
@@ -59,7 +62,7 @@ bool ULRConnection::useStagingServer() {
 
 void ULRConnection::setUseStagingServer(bool staging) {
     std::lock_guard guard(lock_);
-    if (std::exchange(useStagingServer_, staging) != staging) servicesByCacheIdentifier_.clear();
+    if (std::exchange(useStagingServer_, staging) != staging) services_.clear();
 }
 
 NSError ULRConnection::report(int code, const char* text, const ULRIdentity& identity, const NSError& underlying, const char* function,
@@ -70,8 +73,7 @@ NSError ULRConnection::report(int code, const char* text, const ULRIdentity& ide
 
 template <class... Results>
 std::shared_ptr<ULRCall<Results...>> ULRConnection::begin(const ULRIdentity& identity, const char* expired, const char* refused,
-                                                          typename ULRCall<Results...>::Callback handler,
-                                                          typename ULRCall<Results...>::Callback late, const char* function,
+                                                          typename ULRCall<Results...>::Callback handler, const char* function,
                                                           int line) const {
     const std::string userID = identity.userID();
     return ULRCall<Results...>::begin(
@@ -80,8 +82,7 @@ std::shared_ptr<ULRCall<Results...>> ULRConnection::begin(const ULRIdentity& ide
          .purpose = format("%@-%@ (%@)", isa(), function, userID),
          .expired = ULRError(ULRErrorConnectionExpired, format(expired, isa(), userID), {}, function, line),
          .refused = ULRError(ULRErrorConnectionWithoutTime, format(refused, isa(), userID), {}, function, line),
-         .callback = std::move(handler),
-         .late = std::move(late)});
+         .callback = std::move(handler)});
 }
 
 // One query
@@ -106,59 +107,105 @@ void ULRConnection::populateBaseQueryFields(PWXQueryUserlocation& query, const U
         query.setDeviceRestriction(delegate->connectionDeviceRestrictionForIdentity(*this, identity));
 }
 
-void ULRConnection::executeUserLocationQuery(const Query& query, const Identity& identity,
-                                             const std::function<void(const Reply&, const NSError&)>& handler) {
+ULRConnection::RequestRef ULRConnection::executeUserLocationQuery(const Query& query, const Identity& identity, const Work& call,
+                                                                  ULRRequest::Handler handler, Way way) {
     populateBaseQueryFields(*query, *identity);
-    const auto call = begin<Reply>(*identity, "%@ background task expiration during query execution for %@.",
-                                   "%@ background task query failed for %@.", handler, handler);
-    if (!call) return;
-    if (!setup_.ssoService->isValidIdentity(identity->ssoIdentity))
-        return call->fail(report(ULRErrorIdentityInvalid, "%@ requires a valid SSO identity.", *identity));
-    if (const auto service = authorizedService(*identity))
-        service->executeQuery(query, [call](auto&, auto& reply, auto& error) { call->answer(reply, error); });
-    else
-        signIn(query, identity, call);
+    const auto request = make<ULRRequest>(std::move(handler));
+    if (!setup_.ssoService->isValidIdentity(identity->ssoIdentity)) {
+        request->answer(nullptr, report(ULRErrorIdentityInvalid, "%@ requires a valid SSO identity.", *identity));
+    } else if (const auto service = authorizedService(*identity, way)) {
+        request->send(*service, query);
+    } else {
+        signIn(identity, call, request, [self = strong(this), query, identity, request, way](auto& authorization) {
+            if (const auto service = self->authorizedService(*identity, way, authorization)) return request->send(*service, query);
+            request->answer(nullptr, self->report(ULRErrorServiceNotAuthorized, "%@ failed to initialize PWX service.", *identity));
+        });
+    }
+    return request;
 }
 
-void ULRConnection::signIn(const Query& query, const Identity& identity, const QueryCall& call) {
+void ULRConnection::signIn(const Identity& identity, const Work& call, const RequestRef& request,
+                           const std::function<void(const std::shared_ptr<SSOAuthorization>&)>& signedIn) {
     ULRLog(ULRLogLevel::Trace, "%@ SSO signin for %@.", isa(), identity->userID());
-    const auto execute = [self = strong(this), query, identity, call](const std::shared_ptr<SSOAuthorization>& authorization) {
-        if (call->giveUpIfExpired()) return;
-        const auto service = self->authorizedService(*identity, authorization);
-        if (!service) return call->fail(self->report(ULRErrorServiceNotAuthorized, "%@ failed to initialize PWX service.", *identity));
-        service->executeQuery(query, [call](auto&, auto& reply, auto& error) { call->answer(reply, error); });
+    const auto isPointless = [identity, call, request] {
+        if (call->giveUpIfExpired())
+            request->answer(nullptr, ULRError(ULRErrorConnectionExpired, "The time ran out before the user was signed in."));
+        return request->isOver();
     };
-    const auto signedIn = [self = strong(this), identity, call, execute,
+    const auto answered = [self = strong(this), identity, request, isPointless, signedIn,
                            thread = ULRThread::currentThread()](const Result<SSOIdentity::Ref>& outcome) {
-        if (call->giveUpIfExpired()) return;
-        if (!outcome) return call->fail(self->report(ULRErrorSignInFailed, "%@ SSO sign in failed for %@.", *identity, outcome.error()));
+        if (isPointless()) return;
+        if (!outcome)
+            return request->answer(nullptr,
+                                   self->report(ULRErrorSignInFailed, "%@ SSO sign in failed for %@.", *identity, outcome.error()));
         const auto authorization = self->setup_.ssoService->authorizationForIdentity(*outcome, scopes());
         ULRLog(ULRLogLevel::Trace, "%@ SSO signed in %@.", self->isa(), identity->userID());
-        thread->performBlock([execute, authorization] { execute(authorization); });
+        thread->performBlock([isPointless, signedIn, authorization] {
+            if (!isPointless()) signedIn(authorization);
+        });
     };
-    ULRThread::mainThread()->performBlock([sso = setup_.ssoService, identity, call, signedIn] {
-        if (!call->giveUpIfExpired()) sso->signInIdentity(identity->ssoIdentity, signedIn);
+    ULRThread::mainThread()->performBlock([sso = setup_.ssoService, identity, isPointless, answered] {
+        if (!isPointless()) sso->signInIdentity(identity->ssoIdentity, answered);
     });
 }
 
 /// The account's own, as long as its credentials are good; else null.
-std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const ULRIdentity& identity) {
+std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const ULRIdentity& identity, Way way) {
     std::lock_guard guard(lock_);
-    const auto known = servicesByCacheIdentifier_.find(identity.cacheIdentifier());
-    return known != servicesByCacheIdentifier_.end() && known->second->authorizer()->canAuthorize() ? known->second : nullptr;
+    const auto known = services_.find({identity.cacheIdentifier(), way});
+    return known != services_.end() && known->second->authorizer()->canAuthorize() ? known->second : nullptr;
 }
 
-std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const ULRIdentity& identity,
+std::shared_ptr<PWXServiceUserlocation> ULRConnection::authorizedService(const ULRIdentity& identity, Way way,
                                                                          const std::shared_ptr<SSOAuthorization>& authorization) {
     std::lock_guard guard(lock_);
-    if (const auto known = authorizedService(identity)) return known;  // another call was faster
+    if (const auto known = authorizedService(identity, way)) return known;  // another call was faster
     if (!authorization->canAuthorize()) return nullptr;
     const auto service = make<PWXServiceUserlocation>(useStagingServer_);
     service->setAuthorizer(authorization);
-    service->setRetryEnabled(true);
-    service->fetcherService()->setMaxRunningFetchersPerHost(1);
+    if (way == Way::Decisions) {
+        service->setRetryEnabled(true);
+        service->setMaxRetryInterval(decisionsAreRetriedWithin);
+    } else {  // is tried again by whoever reports, when the user still wants that
+        service->fetcherService()->setMaxRunningFetchersPerHost(1);
+    }
     service->setRunLoopModes(LoopMode::Common);
-    return servicesByCacheIdentifier_[identity.cacheIdentifier()] = service;
+    return services_[{identity.cacheIdentifier(), way}] = service;
+}
+
+// What can be cancelled
+
+void ULRRequest::send(PWXServiceUserlocation& service, const std::shared_ptr<PWXQuery>& query) {
+    if (isOver()) return;
+    const auto ticket =
+        service.executeQuery(query, [self = strong(this)](auto&, const Reply& reply, const NSError& error) { self->answer(reply, error); });
+    {
+        std::lock_guard guard(lock_);
+        if (handler_) return void(ticket_ = ticket);
+    }
+    if (ticket) ticket->cancelTicket();
+}
+
+void ULRRequest::answer(const Reply& reply, const NSError& error) {
+    Handler handler;
+    {
+        std::lock_guard guard(lock_);
+        handler = std::exchange(handler_, nullptr);
+    }
+    if (handler) thread_->performBlock([handler, reply, error] { handler(reply, error); });
+}
+
+void ULRRequest::cancel() {
+    answer(nullptr, ULRError(ULRErrorCancelled, "Nobody wants this any more."));
+    std::unique_lock locked(lock_);
+    const auto ticket = ticket_.lock();
+    locked.unlock();
+    if (ticket) ticket->cancelTicket();
+}
+
+bool ULRRequest::isOver() const {
+    std::lock_guard guard(lock_);
+    return !handler_;
 }
 
 // Settings
@@ -172,6 +219,7 @@ void ULRConnection::answerWithSettings(const SettingsCall& call, const ULRIdenti
     const auto settings = error ? nullptr : settingsFrom(std::dynamic_pointer_cast<PWXUserlocationApiSettings>(reply));
     if (settings) return call->answer(settings, {});
     if (call->giveUpIfExpired()) return;
+    if (ULRWasCancelled(error)) return call->fail(error);
     constexpr const char* text = "%@ connection error. Server response may be empty or of unexpected format.";
     call->fail(report(code, text, identity, error));
 }
@@ -180,21 +228,23 @@ static void logElapsedTime(const char* text, Class connection, Date start) {
     ULRLog(ULRLogLevel::Trace, text, connection, -start.sinceNow());
 }
 
-void ULRConnection::requestServerSettingsForIdentity(const Identity& identity, SettingsHandler handler) {
+ULRConnection::RequestRef ULRConnection::requestServerSettingsForIdentity(const Identity& identity, SettingsHandler handler) {
     const auto call = begin<Settings>(*identity, "%@ background task expiration during settings request for %@.",
                                       "%@ background task settings request failed for %@.", std::move(handler));
-    if (!call) return;
+    if (!call) return nullptr;
     const auto query = PWXQueryUserlocation::queryForSettingsGetapisettingsWithDeviceTag(identity->deviceID());
-    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
-        logElapsedTime("%@ settings read %0.2fs elapsed.", self->isa(), start);
-        self->answerWithSettings(call, *identity, ULRErrorSettingsReadFailed, reply, error);
-    });
+    return executeUserLocationQuery(query, identity, call,
+                                    [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+                                        logElapsedTime("%@ settings read %0.2fs elapsed.", self->isa(), start);
+                                        self->answerWithSettings(call, *identity, ULRErrorSettingsReadFailed, reply, error);
+                                    });
 }
 
-void ULRConnection::change(const Identity& identity, std::optional<bool> reporting, std::optional<bool> history, SettingsHandler handler) {
+ULRConnection::RequestRef ULRConnection::change(const Identity& identity, std::optional<bool> reporting, std::optional<bool> history,
+                                                SettingsHandler handler) {
     const auto call = begin<Settings>(*identity, "%@ background task expiration during settings update for %@.",
                                       "%@ background task settings update failed for %@.", std::move(handler));
-    if (!call) return;
+    if (!call) return nullptr;
     const std::string& source = shared<ConnectionNames>().settingsChangeSource;
     const auto query = PWXQueryUserlocation::queryForSettingsSetapisettingsWithDeviceTag(identity->deviceID());
     const auto settings = make<PWXUserlocationApiSettings>();
@@ -208,10 +258,11 @@ void ULRConnection::change(const Identity& identity, std::optional<bool> reporti
         query->setHistorySource(source);
     }
     query->setSettings(settings);
-    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
-        logElapsedTime("%@ settings update %0.2fs elapsed.", self->isa(), start);
-        self->answerWithSettings(call, *identity, ULRErrorSettingsWriteFailed, reply, error);
-    });
+    return executeUserLocationQuery(query, identity, call,
+                                    [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+                                        logElapsedTime("%@ settings update %0.2fs elapsed.", self->isa(), start);
+                                        self->answerWithSettings(call, *identity, ULRErrorSettingsWriteFailed, reply, error);
+                                    });
 }
 
 // Other devices
@@ -221,7 +272,7 @@ void ULRConnection::requestRemoteDeviceInfoForIdentity(const Identity& identity,
                                                      "%@ background task remote device read failed for %@.", std::move(handler));
     if (!call) return;
     const auto query = PWXQueryUserlocation::queryForUsersettingsGetapiusersettingsWithDeviceTag(identity->deviceID());
-    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+    executeUserLocationQuery(query, identity, call, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
         logElapsedTime("%@ remote device read %0.2fs elapsed.", self->isa(), start);
         const auto userSettings = std::dynamic_pointer_cast<PWXUserlocationApiUserSettings>(reply);
         self->answerWithDevices(call, *identity, error ? nullptr : userSettings, error);
@@ -235,7 +286,7 @@ void ULRConnection::enableReportsForRemoteDevice(bool enabled, const ULRRemoteDe
     if (!call) return;
     const auto query = PWXQueryUserlocation::queryForUsersettingsSetapiremotedevicesettingsWithDeviceTag(identity->deviceID(), enabled,
                                                                                                          device.deviceInfo->deviceID());
-    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+    executeUserLocationQuery(query, identity, call, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
         logElapsedTime("%@ remote device write %0.2fs elapsed.", self->isa(), start);
         const auto answer = std::dynamic_pointer_cast<PWXUserlocationSetApiRemoteDeviceSettingsReply>(reply);
         self->answerWithDevices(call, *identity, error || !answer ? nullptr : answer->userSettings(), error);
@@ -261,32 +312,33 @@ void ULRConnection::answerWithDevices(const RemoteDeviceCall& call, const ULRIde
 
 // The upload
 
-void ULRConnection::reportLocations(const ULRLocations& locations, const Identity& identity, SettingsHandler handler,
-                                    SettingsHandler late) {
-    if (locations.empty()) return ULRLog(ULRLogLevel::Misuse, "%@ trying to report empty locations.", isa());
-    const auto call = begin<Settings>(*identity, "%@ background task expiration during location report for %@.",
-                                      "%@ background task location report failed for %@.", std::move(handler), std::move(late));
-    if (!call) return;
+ULRConnection::RequestRef ULRConnection::reportLocations(const ULRLocations& locations, const std::string& batchID,
+                                                         const Identity& identity, const Work& call, SettingsHandler handler) {
     const auto query = PWXQueryUserlocation::queryForReportsReportapibatchWithDeviceTag(identity->deviceID());
+    query->setRequestID(batchID);
     const auto& settings = identity->serverSettings;
     query->setSettingsLastKnownTimestampMs(settings ? settings->lastModifiedTimestampMS() : std::numeric_limits<int64_t>::min());
     for (auto& location : locations) setup_.analyticsManager->trackLocationDetectionToReportLatency(-location->timestamp().sinceNow());
     const auto batch = batchFromLocations(locations);
-    if (batch->locationReadings().empty())
-        return call->fail(report(ULRErrorNothingToReport, "%@ cannot batch report for %@ without location readings.", *identity));
+    if (batch->locationReadings().empty()) {
+        const NSError error = report(ULRErrorNothingToReport, "%@ cannot batch report for %@ without location readings.", *identity);
+        ULRThread::currentThread()->performBlock([handler, error] { handler(nullptr, error); });
+        return nullptr;
+    }
     query->setBatch(batch);
     query->setDeviceTimeMs(millisecondsSince1970(Date::now()));
 
-    executeUserLocationQuery(query, identity, [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
+    const auto answered = [self = strong(this), identity, handler, start = Date::now()](const Reply& reply, const NSError& error) {
         const auto answer = std::dynamic_pointer_cast<PWXUserlocationReportApiBatchReply>(reply);
-        if (!error && answer) {  // also when the time has run out: the server has the locations
-            logElapsedTime("%@ location report finished, %0.2fs elapsed.", self->isa(), start);
-            self->setup_.analyticsManager->trackLocationReportNetworkLatency(-start.sinceNow());
-            return call->answer(self->settingsFrom(answer->settings()), {});
-        }
-        if (call->giveUpIfExpired()) return;
-        call->fail(self->report(ULRErrorReportFailed, "%@ server error while reporting locations for %@.", *identity, error));
-    });
+        if (ULRWasCancelled(error)) return handler(nullptr, error);
+        if (error || !answer)
+            return handler(nullptr,
+                           self->report(ULRErrorReportFailed, "%@ server error while reporting locations for %@.", *identity, error));
+        logElapsedTime("%@ location report finished, %0.2fs elapsed.", self->isa(), start);
+        self->setup_.analyticsManager->trackLocationReportNetworkLatency(-start.sinceNow());
+        handler(self->settingsFrom(answer->settings()), {});
+    };
+    return executeUserLocationQuery(query, identity, call, answered, Way::Uploads);
 }
 
 }  // namespace dulm

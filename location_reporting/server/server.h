@@ -4,13 +4,15 @@
 #include "location_reporting/server/connection.h"
 #include "location_reporting/server/upload_cache.h"
 #include "location_reporting/stores/location_caches.h"
+#include "platform/base/encoding.h"
 
 namespace dulm {
 
 class ULRServerDelegate : public ULRConnectionDelegate, public virtual ULRMonitorableDelegate {};
 
 /// Brings an account's locations to the server, and changes what the account wants reported. Locations wait in the account's upload cache
-/// until the server has accepted them; when they go is decided by how far the phone has moved, and how long ago the last went.
+/// until the server has accepted them; when they go is decided by how far the phone has moved, and how long ago the last went. Each upload
+/// is one try: whoever reports decides when there is to be another, and whether the account still may be reported.
 ///
 /// May be used on any thread that turns its loop. Every callback comes there, once and later, and may be null. Its lock comes before those
 /// of the caches.
@@ -18,6 +20,7 @@ class ULRServer : public NSObject, public ULRMonitorable {
 public:
     using Identity = ULRConnection::Identity;
     using Settings = ULRConnection::Settings;
+    using RequestRef = ULRConnection::RequestRef;
     using RemoteDevices = ULRConnection::RemoteDevices;
     using ReportCallback = std::function<void(bool wasPostponed, const Settings&, const NSError&)>;
     using SettingsCallback = ULRConnection::SettingsHandler;
@@ -32,23 +35,28 @@ public:
     // The upload (server_reports.cc)
 
     void reportLocations(const ULRLocations& locations, const Identity& identity, bool immediate, ReportCallback callback);
-    /// What waits already. Unless it is `immediate`, the report may be postponed, which is no error.
+    /// What waits already: a batch that has failed before, else all that isn't on its way. Unless it is `immediate`, the report may be
+    /// postponed, which is no error.
     void reportCachedLocationsForIdentity(const Identity& identity, bool immediate, ReportCallback callback);
-    void clearLocationCacheForIdentity(const ULRIdentity& identity);
+    bool hasCachedLocationsForIdentity(const ULRIdentity& identity);
+    void cancelReportsExceptFor(const std::set<std::string>& cacheIdentifiers);
+    void cancelReportsForIdentity(const ULRIdentity& identity);
+    void clearLocationCacheForIdentity(const ULRIdentity& identity);  // and cancels
     bool hasCachedPlaceReportsForIdentity(const ULRIdentity& identity);
 
     // Opened when they aren't yet.
     Result<std::shared_ptr<ULRLocationUploadCache>> locationUploadCacheForIdentity(const ULRIdentity& identity);
     Result<std::shared_ptr<ULRLastReportedLocationCache>> lastReportedLocationCacheForIdentity(const ULRIdentity& identity);
 
-    // The account's settings (server_settings.cc). With some errors come the settings as they now are.
+    // The account's settings (server_settings.cc). With some errors come the settings as they now are. What is answered
+    // can be cancelled; it is null when there was no time to begin.
 
-    void requestServerSettingsForIdentity(const Identity& identity, SettingsCallback callback);
-    void enableReportingForIdentity(const Identity& identity, SettingsCallback callback);
-    void disableReportingForIdentity(const Identity& identity, SettingsCallback callback);
-    void enableHistoryForIdentity(const Identity& identity, SettingsCallback callback);
-    void disableHistoryForIdentity(const Identity& identity, SettingsCallback callback);
-    void enableHistoryAndReportingForIdentity(const Identity& identity, SettingsCallback callback);
+    RequestRef requestServerSettingsForIdentity(const Identity& identity, SettingsCallback callback);
+    RequestRef enableReportingForIdentity(const Identity& identity, SettingsCallback callback);
+    RequestRef disableReportingForIdentity(const Identity& identity, SettingsCallback callback);
+    RequestRef enableHistoryForIdentity(const Identity& identity, SettingsCallback callback);
+    RequestRef disableHistoryForIdentity(const Identity& identity, SettingsCallback callback);
+    RequestRef enableHistoryAndReportingForIdentity(const Identity& identity, SettingsCallback callback);
 
     /// Remembered for a minute; then without settings.
     void requestRemoteDeviceInfoForIdentity(const Identity& identity, RemoteDeviceCallback callback);
@@ -70,19 +78,27 @@ private:
         Date timestamp;
     };
 
-    /// A batch on its way.
-    struct Report {
-        ULRLocations locations;  // the oldest first
-        Identity identity;
-        Date start;
-        ReportCall call;
+    /// A batch that the server hasn't accepted yet. It goes again as it went, or the server couldn't tell that it has had it before.
+    struct Upload {
+        const ULRLocations locations;  // the oldest first
+        const Identity identity;
+        const std::string batchID = makeUUID();
+        enum {
+            UnderWay,
+            Failed,
+            Parked
+        } state = UnderWay;  // parked: the server made nothing of it, and gets it again after the next launch
+        Date start = Date::now();
+        ReportCall call = {};
+        RequestRef request = {};
     };
-    std::optional<ULRLocations> takeBatch(const Identity& identity, bool immediate, const ReportCall& call);
+    using UploadRef = std::shared_ptr<Upload>;
+    UploadRef beginUpload(const Identity& identity, bool immediate, const ReportCall& call);
     bool shouldReportLocationsNow(const ULRLocations& batch, const ULRIdentity& identity);
     std::shared_ptr<ULRLocation> newestReportedLocation(const ULRIdentity& identity);
-    void reportAnswered(const Report& report, const Settings& settings, const NSError& error);
-    void successfullyReportedLocations(const Report& report, const Settings& newSettings);
-    void tellMonitor(const Report& report);
+    void reportAnswered(const UploadRef& upload, const Settings& settings, const NSError& error);
+    void successfullyReportedLocations(const Upload& upload, const Settings& newSettings);
+    void tellMonitor(const Upload& upload);
 
     template <class Cache>
     Result<std::shared_ptr<Cache>> openCache(ByAccount<std::shared_ptr<Cache>>& caches, const ULRIdentity& identity, int code,
@@ -90,7 +106,7 @@ private:
     template <class Cache>
     void clearCache(const Result<std::shared_ptr<Cache>>& cache, int code, const char* failure, const char* success);
 
-    void run(const SettingsOperation& operation, const Identity& identity, SettingsCallback callback);
+    RequestRef run(const SettingsOperation& operation, const Identity& identity, SettingsCallback callback);
     NSError errorIn(const ULRWexdalSettings* answer, const SettingsOperation& operation, const ULRIdentity& identity) const;
     void rememberRemoteDevices(const ULRIdentity& identity, const RemoteDevices& devices);
     std::optional<RemoteDevices> rememberedRemoteDevices(const ULRIdentity& identity);
@@ -125,7 +141,7 @@ private:
     Lock lock_;
     ByAccount<std::shared_ptr<ULRLastReportedLocationCache>> lastReportedLocationCaches_;
     ByAccount<std::shared_ptr<ULRLocationUploadCache>> locationUploadCaches_;
-    ByAccount<ULRLocations> inProgressLocations_;  // as they were sent
+    ByAccount<std::vector<UploadRef>> uploads_;
     ByAccount<RemoteDeviceList> remoteDevices_;
 };
 

@@ -46,12 +46,35 @@ void ULRServer::clearCache(const Result<std::shared_ptr<Cache>>& cache, int code
 
 /// Opens the caches for it: after a launch the files are there, and nobody may have asked for them.
 void ULRServer::clearLocationCacheForIdentity(const ULRIdentity& identity) {
+    cancelReportsForIdentity(identity);
     std::lock_guard guard(lock_);
-    inProgressLocations_.erase(identity.cacheIdentifier());
     clearCache(locationUploadCacheForIdentity(identity), ULRErrorUploadCacheNotCleared, "%@ failed to clear location cache.",
                "%@ successfully cleared location cache.");
     clearCache(lastReportedLocationCacheForIdentity(identity), ULRErrorLastReportedCacheNotCleared,
                "%@ failed to clear last reported location cache.", "%@ successfully cleared last reported location cache.");
+}
+
+void ULRServer::cancelReportsForIdentity(const ULRIdentity& identity) {
+    std::unique_lock locked(lock_);
+    const auto uploads = std::exchange(uploads_[identity.cacheIdentifier()], {});
+    locked.unlock();
+    for (auto& upload : uploads)
+        if (upload->request) upload->request->cancel();
+}
+
+void ULRServer::cancelReportsExceptFor(const std::set<std::string>& cacheIdentifiers) {
+    std::vector<Identity> others;
+    {
+        std::lock_guard guard(lock_);
+        for (auto& [identifier, uploads] : uploads_)
+            if (!uploads.empty() && !cacheIdentifiers.contains(identifier)) others.push_back(uploads.front()->identity);
+    }
+    for (auto& identity : others) cancelReportsForIdentity(*identity);
+}
+
+bool ULRServer::hasCachedLocationsForIdentity(const ULRIdentity& identity) {
+    const auto cache = locationUploadCacheForIdentity(identity);
+    return cache && !(*cache)->locations().empty();
 }
 
 bool ULRServer::hasCachedPlaceReportsForIdentity(const ULRIdentity& identity) {
@@ -65,15 +88,14 @@ bool ULRServer::hasCachedPlaceReportsForIdentity(const ULRIdentity& identity) {
 // Sending
 
 void ULRServer::reportLocations(const ULRLocations& locations, const Identity& identity, bool immediate, ReportCallback callback) {
-    const auto call = begin<bool, Settings>(*identity, "%@ background task expiration during location report.",
-                                            "%@ background task location report failed for %@.", std::move(callback));
-    const auto cache = locationUploadCacheForIdentity(*identity);
-    if (cache && !locations.empty()) (*cache)->addLocations(locations);  // also without time to send them: nobody else keeps them
-    if (!call) return;
-    if (!cache) return call->answer(false, identity->serverSettings, cache.error());
-    if (locations.empty()) return call->answer(true, identity->serverSettings, {});
-    reportCachedLocationsForIdentity(identity, immediate, call->handOver());
-    call->markFinished();
+    if (locations.empty()) {
+        const auto call = begin<bool, Settings>(*identity, "%@ background task expiration during location report.",
+                                                "%@ background task location report failed for %@.", std::move(callback));
+        return call ? call->answer(true, identity->serverSettings, {}) : void();
+    }
+    // Also without time to send them: nobody else keeps them.
+    if (const auto cache = locationUploadCacheForIdentity(*identity)) (*cache)->addLocations(locations);
+    reportCachedLocationsForIdentity(identity, immediate, std::move(callback));
 }
 
 void ULRServer::reportCachedLocationsForIdentity(const Identity& identity, bool immediate, ReportCallback callback) {
@@ -84,46 +106,60 @@ void ULRServer::reportCachedLocationsForIdentity(const Identity& identity, bool 
         trace("%@ server unreachable for reporting.");
         return call->answer(true, identity->serverSettings, {});
     }
-    const auto batch = takeBatch(identity, immediate, call);
-    if (!batch) return;
-    trace("%@ reporting %lu locations for %@.", batch->size(), identity->userID());
-    const auto answered = [self = strong(this), report = Report{*batch, identity, Date::now(), call}](auto& settings, auto& error) {
-        self->reportAnswered(report, settings, error);
-    };
-    const auto acceptedLate = [answered](auto& settings, auto& error) {
-        if (!error) answered(settings, error);
-    };
-    connection_->reportLocations(*batch, identity, answered, acceptedLate);
+    const auto upload = beginUpload(identity, immediate, call);
+    if (!upload) return;
+    trace("%@ reporting %lu locations for %@.", upload->locations.size(), identity->userID());
+    const auto answered = [self = strong(this), upload](auto& settings, auto& error) { self->reportAnswered(upload, settings, error); };
+    const auto request = connection_->reportLocations(upload->locations, upload->batchID, identity, call, answered);
+    std::unique_lock locked(lock_);
+    upload->request = request;
+    const auto& uploads = uploads_[identity->cacheIdentifier()];
+    const bool isWanted = std::find(uploads.begin(), uploads.end(), upload) != uploads.end();
+    locked.unlock();
+    if (request && !isWanted) request->cancel();
 }
 
-/// What isn't on its way yet, marked as being so from now on. None when the call has been answered instead.
-std::optional<ULRLocations> ULRServer::takeBatch(const Identity& identity, bool immediate, const ReportCall& call) {
+/// Null when the call has been answered instead, or will be.
+ULRServer::UploadRef ULRServer::beginUpload(const Identity& identity, bool immediate, const ReportCall& call) {
     std::lock_guard guard(lock_);
     const auto cache = locationUploadCacheForIdentity(*identity);
     if (!cache) {
         call->answer(false, identity->serverSettings, cache.error());
-        return std::nullopt;
+        return nullptr;
     }
     ULRLocations batch = ULRLocationsSortedByTimestamp((*cache)->locations());
-    ULRLocations& inProgress = inProgressLocations_[identity->cacheIdentifier()];
-    ULRRemoveLocations(batch, inProgress);
+    const auto isCached = [&](auto& location) { return ULRContainsLocation(batch, location); };
+    auto& uploads = uploads_[identity->cacheIdentifier()];
+    std::erase_if(uploads, [&](auto& one) {  // what has grown too old, or has been cleared or merged
+        return one->state == Upload::Failed && !std::all_of(one->locations.begin(), one->locations.end(), isCached);
+    });
+
+    for (auto& upload : uploads) {
+        const bool isUnderWay = upload->state == Upload::UnderWay;
+        if (upload->state == Upload::Parked || (isUnderWay && !upload->call->giveUpIfExpired())) continue;
+        upload->call = call;  // in place of one that nobody listens to any more
+        if (isUnderWay) return nullptr;
+        upload->state = Upload::UnderWay;
+        upload->start = Date::now();
+        return upload;
+    }
+    for (auto& upload : uploads) ULRRemoveLocations(batch, upload->locations);
     if (batch.empty()) trace("%@ no locations to report.");
     if (batch.empty() || !(immediate || shouldReportLocationsNow(batch, *identity))) {
         call->answer(true, identity->serverSettings, {});
-        return std::nullopt;
+        return nullptr;
     }
-    inProgress.insert(inProgress.end(), batch.begin(), batch.end());
-    return batch;
+    return uploads.emplace_back(std::make_shared<Upload>(Upload{.locations = batch, .identity = identity, .call = call}));
 }
 
 /// Accepted or on its way; null when there is none of the last day.
 std::shared_ptr<ULRLocation> ULRServer::newestReportedLocation(const ULRIdentity& identity) {
     std::lock_guard guard(lock_);
     const auto& cache = lastReportedLocationCaches_[identity.cacheIdentifier()];
-    const auto accepted = cache ? cache->location() : nullptr;
-    const ULRLocations& inProgress = inProgressLocations_[identity.cacheIdentifier()];
-    if (inProgress.empty() || (accepted && accepted->timestamp() >= inProgress.back()->timestamp())) return accepted;
-    return inProgress.back();
+    auto newest = cache ? cache->location() : nullptr;
+    for (auto& upload : uploads_[identity.cacheIdentifier()])
+        if (!newest || newest->timestamp() < upload->locations.back()->timestamp()) newest = upload->locations.back();
+    return newest;
 }
 
 bool ULRServer::shouldReportLocationsNow(const ULRLocations& batch, const ULRIdentity& identity) {
@@ -164,35 +200,40 @@ bool ULRServer::shouldReportLocationsNow(const ULRLocations& batch, const ULRIde
 // The answer
 
 /// Also when it comes after the time has run out: the caller knows of that already, but the caches don't know what the server has.
-void ULRServer::reportAnswered(const Report& report, const Settings& settings, const NSError& error) {
-    const ULRIdentity& identity = *report.identity;
-    if (error) {
-        std::lock_guard guard(lock_);
-        ULRRemoveLocations(inProgressLocations_[identity.cacheIdentifier()], report.locations);  // a later report sends them again
-        return report.call->fail(error);
-    }
+void ULRServer::reportAnswered(const UploadRef& upload, const Settings& settings, const NSError& error) {
+    const ULRIdentity& identity = *upload->identity;
     const std::string source = settings ? settings->source() : "";
     const bool wasOvertaken = source == "concurrentUpdate";
-    if (source.empty() || source == "success" || (wasOvertaken && settings->isReportingEnabled()))
-        return successfullyReportedLocations(report, settings ? settings : identity.serverSettings);
+    const bool wasRefused = source == "restricted" || (wasOvertaken && !settings->isReportingEnabled());
+    const bool wasAccepted = !error && !wasRefused && (source.empty() || source == "success" || wasOvertaken);
+    {
+        std::lock_guard guard(lock_);
+        auto& uploads = uploads_[identity.cacheIdentifier()];
+        const auto found = std::find(uploads.begin(), uploads.end(), upload);
+        if (found == uploads.end()) return upload->call->fail(ULRError(ULRErrorCancelled, "The account has been cleared meanwhile."));
+        upload->state = error ? Upload::Failed : Upload::Parked;
+        if (wasAccepted) {
+            uploads.erase(found);
+            return successfullyReportedLocations(*upload, settings ? settings : identity.serverSettings);
+        }
+    }
+    if (error) return upload->call->fail(error);
 
     const std::string userID = identity.userID();
-    if (source == "restricted" || wasOvertaken) {
+    if (wasRefused) {
         const NSError refusal =
             wasOvertaken
-                ? this->report(ULRErrorReportingDisabled,
-                               format("%@ attempting to report locations for %@ while reporting is concurrently disabled on the server.",
-                                      isa(), userID))
-                : this->report(ULRErrorReportRestricted,
-                               format("%@ user %@ is restricted from accessing the user location API.", isa(), userID));
+                ? report(ULRErrorReportingDisabled,
+                         format("%@ attempting to report locations for %@ while reporting is concurrently disabled on the server.", isa(),
+                                userID))
+                : report(ULRErrorReportRestricted, format("%@ user %@ is restricted from accessing the user location API.", isa(), userID));
         clearLocationCacheForIdentity(identity);
-        const auto clearAgain = [self = strong(this), identity = report.identity] { self->clearLocationCacheForIdentity(*identity); };
-        return report.call->answerAfter(clearAgain, false, settings, refusal);
+        const auto clearAgain = [self = strong(this), identity = upload->identity] { self->clearLocationCacheForIdentity(*identity); };
+        return upload->call->answerAfter(clearAgain, false, settings, refusal);
     }
-    // These stay on their way, so they aren't sent again before the next launch.
     const std::string text = source == "noData" ? format("%@ no data after location report for %@.", isa(), userID)
                                                 : format("%@ unexpected source \"%@\" from location report for %@.", isa(), source, userID);
-    report.call->fail(this->report(ULRErrorReportUnexpected, text));
+    upload->call->fail(report(ULRErrorReportUnexpected, text));
 }
 
 static std::string lineAboutLocation(const ULRLocation& one) {
@@ -200,43 +241,38 @@ static std::string lineAboutLocation(const ULRLocation& one) {
                   ulrDescription(one.timestamp()), one.beacons.size(), one.motionActivities.size(), one.placeReports.size());
 }
 
-void ULRServer::successfullyReportedLocations(const Report& report, const Settings& newSettings) {
-    const ULRIdentity& identity = *report.identity;
+/// With the lock held, so that nobody finds them in the cache and sends them again.
+void ULRServer::successfullyReportedLocations(const Upload& upload, const Settings& newSettings) {
+    const ULRIdentity& identity = *upload.identity;
     if (ULRLogs(ULRLogLevel::Trace)) {
         Array lines;
-        for (auto& one : report.locations) lines.push_back(lineAboutLocation(*one));
+        for (auto& one : upload.locations) lines.push_back(lineAboutLocation(*one));
         trace("%@ successfully reported %lu locations for %@: %@", lines.size(), identity.userID(), ulrDescription(lines));
     }
-    NSError error;
-    {
-        std::lock_guard guard(lock_);
-        ULRRemoveLocations(inProgressLocations_[identity.cacheIdentifier()], report.locations);
-        const auto cache = locationUploadCacheForIdentity(identity);
-        const auto lastReported = lastReportedLocationCacheForIdentity(identity);
-        if (cache) (*cache)->removeLocations(report.locations);
-        if (lastReported) (*lastReported)->setLocation(report.locations.back());
-        error = cache ? lastReported.error() : cache.error();
-    }
-    tellMonitor(report);
-    report.call->answer(false, newSettings, error);
+    const auto cache = locationUploadCacheForIdentity(identity);
+    const auto lastReported = lastReportedLocationCacheForIdentity(identity);
+    if (cache) (*cache)->removeLocations(upload.locations);
+    if (lastReported) (*lastReported)->setLocation(upload.locations.back());
+    tellMonitor(upload);
+    upload.call->answer(false, newSettings, cache ? lastReported.error() : cache.error());
 }
 
-void ULRServer::tellMonitor(const Report& report) {
+void ULRServer::tellMonitor(const Upload& upload) {
     const auto delegate = delegate_.lock();
     const auto monitor = delegate ? delegate->monitor() : nullptr;
     if (!monitor) return;
     const auto task = setup_.backgroundObserver->backgroundTaskWithPurpose(format("%@-successfulReport", isa()));
     if (!task.wasGranted()) return;
-    ULRThread::mainThread()->performBlock([monitor, task, report, end = Date::now()] {
-        const std::string email = report.identity->userEmail();
-        CLLocations fixes;
-        for (auto& one : report.locations) {
-            fixes.push_back(one->location);
-            if (!one->beacons.empty()) monitor->reportedBeaconLocation(one->location, one->beacons.size(), email, report.start, end);
-        }
-        monitor->reportedLocations(fixes, email, report.start, end);
-        task.markFinished();
-    });
+    ULRThread::mainThread()->performBlock(
+        [monitor, task, locations = upload.locations, email = upload.identity->userEmail(), start = upload.start, end = Date::now()] {
+            CLLocations fixes;
+            for (auto& one : locations) {
+                fixes.push_back(one->location);
+                if (!one->beacons.empty()) monitor->reportedBeaconLocation(one->location, one->beacons.size(), email, start, end);
+            }
+            monitor->reportedLocations(fixes, email, start, end);
+            task.markFinished();
+        });
 }
 
 }  // namespace dulm

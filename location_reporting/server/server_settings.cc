@@ -7,7 +7,7 @@ constexpr double remoteDevicesAreKnownForSeconds = 60;
 /// What differs between the questions about an account's settings and the changes to them. A text gets the class's name, the account's ID
 /// and, where it has room for it, the new settings or the source that the server named.
 struct ULRServer::SettingsOperation {
-    void (ULRConnection::*ask)(const Identity&, SettingsCallback);
+    RequestRef (ULRConnection::*ask)(const Identity&, SettingsCallback);
     /// Whether the settings are as wanted, also when somebody else has changed them at the same time. Null for a mere question.
     bool (*isDone)(const ULRWexdalSettings&);
     bool switchesOff;  // which a restricted account may
@@ -15,7 +15,7 @@ struct ULRServer::SettingsOperation {
     const char *expired, *refused, *begins, *done, *concurrent, *restricted, *noData, *unexpected, *overtaken;
 };
 
-void ULRServer::requestServerSettingsForIdentity(const Identity& identity, SettingsCallback callback) {
+ULRServer::RequestRef ULRServer::requestServerSettingsForIdentity(const Identity& identity, SettingsCallback callback) {
     static constexpr SettingsOperation operation{
         .ask = &ULRConnection::requestServerSettingsForIdentity,
         .clearsCaches = SettingsOperation::WhenRefused,
@@ -25,10 +25,10 @@ void ULRServer::requestServerSettingsForIdentity(const Identity& identity, Setti
         .done = "%@ settings read finished for %@: %@",
         .unexpected = "%@ unexpected source \"%@\" from settings request for %@.",
     };
-    run(operation, identity, std::move(callback));
+    return run(operation, identity, std::move(callback));
 }
 
-void ULRServer::enableReportingForIdentity(const Identity& identity, SettingsCallback callback) {
+ULRServer::RequestRef ULRServer::enableReportingForIdentity(const Identity& identity, SettingsCallback callback) {
     static constexpr SettingsOperation operation{
         .ask = &ULRConnection::enableReportsForIdentity,
         .isDone = [](auto& settings) { return settings.isReportingEnabled(); },
@@ -42,10 +42,10 @@ void ULRServer::enableReportingForIdentity(const Identity& identity, SettingsCal
         .unexpected = "%@ unexpected source \"%@\" enabling reporting for %@.",
         .overtaken = "%@ concurrent update while enabling reporting for %@.",
     };
-    run(operation, identity, std::move(callback));
+    return run(operation, identity, std::move(callback));
 }
 
-void ULRServer::disableReportingForIdentity(const Identity& identity, SettingsCallback callback) {
+ULRServer::RequestRef ULRServer::disableReportingForIdentity(const Identity& identity, SettingsCallback callback) {
     static constexpr SettingsOperation operation{
         .ask = &ULRConnection::disableReportsForIdentity,
         .isDone = [](auto& settings) { return !settings.isReportingEnabled(); },
@@ -61,10 +61,10 @@ void ULRServer::disableReportingForIdentity(const Identity& identity, SettingsCa
         .unexpected = "%@ received unexpected source \"%@\" disabling reporting for %@.",
         .overtaken = "%@ concurrent update while disabling reporting for %@.",
     };
-    run(operation, identity, std::move(callback));
+    return run(operation, identity, std::move(callback));
 }
 
-void ULRServer::enableHistoryForIdentity(const Identity& identity, SettingsCallback callback) {
+ULRServer::RequestRef ULRServer::enableHistoryForIdentity(const Identity& identity, SettingsCallback callback) {
     static constexpr SettingsOperation operation{
         .ask = &ULRConnection::enableHistoryForIdentity,
         .isDone = [](auto& settings) { return settings.isHistoryEnabled(); },
@@ -77,10 +77,10 @@ void ULRServer::enableHistoryForIdentity(const Identity& identity, SettingsCallb
         .unexpected = "%@ received unexpected source \"%@\" enabling history for %@.",
         .overtaken = "%@ concurrent update while enabling history for %@.",
     };
-    run(operation, identity, std::move(callback));
+    return run(operation, identity, std::move(callback));
 }
 
-void ULRServer::disableHistoryForIdentity(const Identity& identity, SettingsCallback callback) {
+ULRServer::RequestRef ULRServer::disableHistoryForIdentity(const Identity& identity, SettingsCallback callback) {
     static constexpr SettingsOperation operation{
         .ask = &ULRConnection::disableHistoryForIdentity,
         .isDone = [](auto& settings) { return !settings.isHistoryEnabled(); },
@@ -95,11 +95,11 @@ void ULRServer::disableHistoryForIdentity(const Identity& identity, SettingsCall
         .unexpected = "%@ received unexpected source \"%@\" disabling history for %@.",
         .overtaken = "%@ concurrent update while disabling history for %@.",
     };
-    run(operation, identity, std::move(callback));
+    return run(operation, identity, std::move(callback));
 }
 
 /// Goes on also when the system grants no time.
-void ULRServer::enableHistoryAndReportingForIdentity(const Identity& identity, SettingsCallback callback) {
+ULRServer::RequestRef ULRServer::enableHistoryAndReportingForIdentity(const Identity& identity, SettingsCallback callback) {
     static constexpr SettingsOperation operation{
         .ask = &ULRConnection::enableHistoryAndReportingForIdentity,
         .isDone = [](auto& settings) { return settings.isHistoryEnabled() && settings.isReportingEnabled(); },
@@ -112,7 +112,7 @@ void ULRServer::enableHistoryAndReportingForIdentity(const Identity& identity, S
         .unexpected = "%@ received unexpected source \"%@\" enabling history and reporting for %@.",
         .overtaken = "%@ concurrent update while enabling history and reporting for %@.",
     };
-    run(operation, identity, std::move(callback));
+    return run(operation, identity, std::move(callback));
 }
 
 /// None when the server did as it was asked, which is logged.
@@ -136,11 +136,12 @@ NSError ULRServer::errorIn(const ULRWexdalSettings* answer, const SettingsOperat
     return report(ULRErrorSettingsUnexpected, format(operation.unexpected, isa(), source, userID));
 }
 
-void ULRServer::run(const SettingsOperation& operation, const Identity& identity, SettingsCallback callback) {
+ULRServer::RequestRef ULRServer::run(const SettingsOperation& operation, const Identity& identity, SettingsCallback callback) {
     const auto call = begin<Settings>(*identity, operation.expired, operation.refused, std::move(callback));
-    if (!call) return;
+    if (!call) return nullptr;
     trace(operation.begins, identity->userID());
     const auto answered = [self = strong(this), &operation, identity, call](const Settings& settings, const NSError& failure) {
+        if (ULRWasCancelled(failure)) return call->fail(failure);
         const NSError error = failure ? failure : self->errorIn(settings.get(), operation, *identity);
         const bool clears = operation.clearsCaches == SettingsOperation::Always ||
                             (operation.clearsCaches == SettingsOperation::WhenItFails && error) ||
@@ -150,7 +151,7 @@ void ULRServer::run(const SettingsOperation& operation, const Identity& identity
         const bool areSettingsOf = !error || error.code() != ULRErrorSettingsUnexpected;
         call->answerAfter(clear, areSettingsOf ? settings : nullptr, error);
     };
-    ((*connection_).*operation.ask)(identity, answered);
+    return ((*connection_).*operation.ask)(identity, answered);
 }
 
 // The account's other devices

@@ -190,6 +190,19 @@ TEST(LocationUpload, KeepsTheLocationsWhenTheServerFailsOrSomethingElseAnswers) 
     EXPECT_EQ(world.waiting(), 1u) << "one a minute";
 }
 
+TEST(LocationUpload, TheServerKnowsABatchAgainWhoseAnswerWasLost) {
+    UploadWorld world;
+    world.services.get<services::LocationService>()->misbehave({.kind = Fault::LoseAnswer, .times = 3});
+    EXPECT_EQ(world.report({world.at(0, 300)}).code, 3002);
+    EXPECT_EQ(world.report({world.at(500, 200)}, true).code, 3002);
+    EXPECT_EQ(world.report({world.at(1000, 100)}, true).code, 3002);
+    for (int i = 0; i < 2; ++i) world.server->reportCachedLocationsForIdentity(world.identity(), true, nullptr);
+    world.run(1min);
+    EXPECT_EQ(world.requestsFor("/rpc").size(), 5u);
+    EXPECT_EQ(world.arrived(), 3u);
+    EXPECT_EQ(world.waiting(), 0u);
+}
+
 TEST(LocationUpload, ForgetsAnAccountWhoseFilesWereNotOpenedYet) {
     UploadWorld world;
     PhoneNetwork::current().setFlags(0);
@@ -251,7 +264,7 @@ TEST(LocationUpload, KeepsLocationsThatThereIsNoTimeToSend) {
 TEST(LocationUpload, AnswersAlsoWhenItsThreadCouldNotHearThatTimeRanOut) {
     for (const Duration beforeTheEnd : {0s, 20s}) {  // while it signs in, and while it waits for the server
         UploadWorld world;
-        world.services.get<services::LocationService>()->misbehave({.kind = Fault::LoseAnswer, .times = 100});
+        world.services.get<services::LocationService>()->misbehave({.kind = Fault::Ignore, .times = 100});
         const auto thread = ULRWorkThread::create("management", world.observer);
         UIApplication::sharedApplication().enterBackground();
         world.run(UIApplication::backgroundTimeLimit - 30s);
@@ -381,7 +394,7 @@ TEST(LocationUpload, LosesNothingAndMixesNothingUpWhateverFails) {
 // Settings
 
 TEST(LocationSettings, AreJudgedByWhatTheServerSays) {
-    using Operation = void (ULRServer::*)(const ULRServer::Identity&, ULRServer::SettingsCallback);
+    using Operation = ULRServer::RequestRef (ULRServer::*)(const ULRServer::Identity&, ULRServer::SettingsCallback);
     const Operation read = &ULRServer::requestServerSettingsForIdentity, on = &ULRServer::enableReportingForIdentity,
                     off = &ULRServer::disableReportingForIdentity, historyOn = &ULRServer::enableHistoryForIdentity,
                     historyOff = &ULRServer::disableHistoryForIdentity, bothOn = &ULRServer::enableHistoryAndReportingForIdentity;

@@ -30,6 +30,7 @@ ServerAnswer JSONRPCService::answer(const Request& request) {
 
 Value JSONRPCService::answerTo(const std::string& email, const Value& one) {
     const std::string method = one["method"].string();
+    callID_ = one["id"].string();
     const Result<Value> result = [&]() -> Result<Value> {
         if (one["jsonrpc"] != "2.0" || one["id"].isNull()) return refusal(-32600, "invalidRequest", "Invalid Request");
         if (!method.starts_with(api_.methodPrefix) || !knowsVersion(one["apiVersion"].string())) return unknownMethod();

@@ -20,6 +20,7 @@ protected:
     virtual bool knowsVersion(const std::string& apiVersion) const = 0;
     /// For the user with that address. The method comes without the prefix.
     virtual Result<Value> call(const std::string& email, const std::string& method, const Value& params) = 0;
+    const std::string& callID() const { return callID_; }  // of the call that is being answered
 
     static NSError refusal(int code, std::string reason, std::string message);
     static NSError unknownMethod() { return refusal(-32601, "methodNotFound", "Method not found"); }
@@ -31,6 +32,7 @@ protected:
 private:
     Value answerTo(const std::string& email, const Value& one);
     const API api_;
+    std::string callID_;
 };
 
 }  // namespace dulm::services

@@ -69,13 +69,15 @@ Result<Value> LocationService::takeBatch(Account& account, const Value& params) 
     if (!account.restriction.empty() || !account.isReporting)
         return Value(Dictionary{{"settings", settingsOf(account, "concurrentUpdate")}});
 
-    for (const Value& reading : *readings) {
-        Dictionary kept = *reading.getIf<Dictionary>();
-        kept["deviceTag"] = params["deviceTag"];
-        account.locations.push_back(std::move(kept));
+    if (account.batches.insert(callID()).second) {
+        for (const Value& reading : *readings) {
+            Dictionary kept = *reading.getIf<Dictionary>();
+            kept["deviceTag"] = params["deviceTag"];
+            account.locations.push_back(std::move(kept));
+        }
+        account.devices[params["deviceTag"].int64()].lastReport = millisecondsNow();
+        say(readings->size() == 1 ? "a location has come" : format("%d locations have come", readings->size()));
     }
-    account.devices[params["deviceTag"].int64()].lastReport = millisecondsNow();
-    say(readings->size() == 1 ? "a location has come" : format("%d locations have come", readings->size()));
     Dictionary reply{{"historicalLocationsStored", readings->size()}};
     if (params["settingsLastKnownTimestampMs"].int64() != account.changed) reply["settings"] = settingsOf(account);
     return Value(reply);

@@ -1,10 +1,13 @@
 #pragma once
+#include <set>
+
 #include "simulator/services/json_rpc_service.h"
 #include "simulator/services/users.h"
 
 namespace dulm::services {
 
-/// Keeps where users have been, and on which of their devices they want that. Reporting is off until the user switches it on.
+/// Keeps where users have been, and on which of their devices they want that. Reporting is off until the user switches it on. A batch that
+/// comes once again, under the ID of its first call, is accepted and not kept twice.
 class LocationService : public JSONRPCService {
 public:
     explicit LocationService(Services& all);
@@ -33,6 +36,7 @@ private:
         int64_t changed = 0;
         std::map<int64_t, Device> devices;
         Array locations;
+        std::set<std::string> batches;  // the IDs of their calls
     };
 
     bool knowsVersion(const std::string& apiVersion) const override { return apiVersion == "v1"; }
