@@ -33,10 +33,10 @@ public:
     OSStatus status = errSecSuccess;  // else nothing could be read
 
     Store() : Store(NSFileManager::defaultManager()) {  // complete from here on: an exception closes the lock
-        if (lock())
-            read();
-        else
-            refuse("it can’t be locked");
+        const Result<> isRead = lock() ? read() : cocoaError(NSFileManager::ReadUnknown, "it can’t be locked");
+        if (isRead) return;
+        complain("The keychain can’t be used: " + isRead.error().localizedDescription());
+        status = errSecIO;
     }
     ~Store() {
         if (lock_ >= 0) ::close(lock_);
@@ -46,54 +46,44 @@ public:
     OSStatus save() {
         const auto list = propertyListFromValue(items);
         if (!list) return errSecParam;
-        return files_.write(Data(seal(key_, list->view())), path()) ? errSecSuccess : errSecIO;
+        if (key_.empty()) {
+            key_ = randomBytes(keySize);
+            if (!files_.write(Data(key_), folder_ + "/key")) return errSecIO;
+        }
+        return files_.write(Data(seal(key_, list->view())), folder_ + "/items") ? errSecSuccess : errSecIO;
     }
 
 private:
     explicit Store(NSFileManager& files) : files_(files), folder_(Keychain::keychain().folder) {}
-    std::string path() const { return folder_ + "/items"; }
 
+    /// Where nothing can be written, there may be no lock, and needn't be one.
     bool lock() {
-        if (!files_.makeFolder(folder_)) return false;
-        lock_ = ::open((folder_ + "/lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        while (lock_ >= 0 && ::flock(lock_, LOCK_EX | LOCK_NB) != 0) {
+        const auto made = files_.makeFolder(folder_);
+        lock_ = ::open((folder_ + "/lock").c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0600);
+        if (lock_ < 0) return errno == EROFS || errno == EACCES || (!made && made.error().code() == NSFileManager::WriteNoPermission);
+        while (::flock(lock_, LOCK_EX | LOCK_NB) != 0) {
             if (errno != EWOULDBLOCK && errno != EINTR) return false;
             Semaphore().wait(lockRetry);  // not in the system: there the simulation couldn't let the owner go on
         }
-        return lock_ >= 0;
+        return true;
     }
 
-    void refuse(const std::string& why) {
-        complain("The keychain can’t be used: " + why);
-        status = errSecIO;
-    }
-
-    void read() {
-        const std::string keyPath = folder_ + "/key";
-        auto key = files_.read(keyPath);
-        if (key && key->size() != keySize) {  // nothing can be opened with it: the items follow it aside below
-            files_.setAside(keyPath, cocoaError(NSFileManager::ReadCorrupt, "it isn’t a key"));
-            if (files_.exists(keyPath)) return refuse("its key is damaged");
-            key = files_.read(keyPath);
-        }
-        if (!key && key.error().code() == NSFileManager::ReadNoSuchFile) {
-            key = Data(randomBytes(keySize));
-            if (auto written = files_.write(*key, keyPath); !written) key = written.error();
-        }
-        if (!key) return refuse(key.error().localizedDescription());
-        key_ = key->string();
-
-        const auto file = files_.read(path());
-        if (!file) {
-            if (file.error().code() != NSFileManager::ReadNoSuchFile) refuse(file.error().localizedDescription());
-            return;
-        }
-        const auto bytes = unseal(key_, file->view());
-        auto list = valueFromPropertyList(Data(bytes.value_or("")));
-        if (list && list->getIf<Array>())
-            items = std::move(*list->getIf<Array>());
-        else
-            files_.setAside(path(), cocoaError(NSFileManager::ReadCorrupt, "the key doesn’t fit or the content was changed"));
+    Result<> read() {
+        const auto key = files_.readOrSetAside(folder_ + "/key", [](const Data& bytes) -> Result<Value> {
+            if (bytes.size() == keySize) return Value(bytes);
+            return cocoaError(NSFileManager::ReadCorrupt, "it isn’t a key");
+        });
+        if (!key) return key.error();
+        if (auto* bytes = key->getIf<Data>()) key_ = bytes->string();
+        auto list = files_.readOrSetAside(folder_ + "/items", [this](const Data& bytes) -> Result<Value> {
+            const auto opened = key_.empty() ? std::nullopt : unseal(key_, bytes.view());
+            auto found = valueFromPropertyList(Data(opened.value_or("")));
+            if (found && found->getIf<Array>()) return found;
+            return cocoaError(NSFileManager::ReadCorrupt, "the key doesn’t fit or the content was changed");
+        });
+        if (!list) return list.error();
+        if (auto* found = list->getIf<Array>()) items = std::move(*found);
+        return {};
     }
 
     NSFileManager& files_;

@@ -7,6 +7,8 @@
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 namespace {
@@ -112,6 +114,23 @@ TEST_F(KeychainTest, ADiskThatRefusesChangesNothingAndADamagedFileIsKept) {
     EXPECT_EQ(find(item("s", "a")), Value(errSecItemNotFound));
     EXPECT_EQ(SecItemAdd(item("s", "b")), errSecSuccess);
     EXPECT_EQ(files.read(path + ".damaged-1")->string(), bytes);
+}
+
+TEST_F(KeychainTest, CanBeReadWhereNothingCanBeWritten) {
+    const std::string folder = Keychain::keychain().folder;
+    EXPECT_EQ(SecItemAdd(item("s", "a")), errSecSuccess);
+    for (const bool hasLock : {true, false}) {
+        if (!hasLock) std::filesystem::remove(folder + "/lock");
+        const ReadOnlyFolder disk(folder);
+        EXPECT_EQ(find(item("s", "a")), Value());
+        EXPECT_EQ(SecItemAdd(item("s", "b")), errSecIO);
+        EXPECT_EQ(find(item("s", "b")), Value(errSecItemNotFound));
+    }
+    const TemporaryFolder empty;
+    const ReadOnlyFolder disk(empty.path);
+    Keychain::keychain().folder = empty.path + "/Keychain";
+    EXPECT_EQ(find(item("s", "a")), Value(errSecItemNotFound));
+    EXPECT_EQ(SecItemAdd(item("s", "a")), errSecIO);
 }
 
 TEST_F(KeychainTest, AnEmptyKeyIsSetAsideWithWhatItLocked) {

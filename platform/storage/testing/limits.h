@@ -1,8 +1,12 @@
 #pragma once
+#include <linux/capability.h>
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <csignal>
+#include <filesystem>
 
 namespace dulm {
 
@@ -30,6 +34,37 @@ struct NoDescriptors : Limit {
 /// No file gets larger than that: a disk that fills up in the middle of a write.
 struct LimitedFileSize : Limit {
     explicit LimitedFileSize(size_t bytes) : Limit(RLIMIT_FSIZE, bytes) { std::signal(SIGXFSZ, SIG_IGN); }
+};
+
+/// The thread that makes it finds a folder that it may only read, with the files in it: a read-only disk.
+class ReadOnlyFolder {
+public:
+    explicit ReadOnlyFolder(std::string path) : path_(std::move(path)) {
+        allow(0500, 0400);
+        letWriteAnywhere(false);
+    }
+    ~ReadOnlyFolder() {
+        letWriteAnywhere(true);
+        allow(0700, 0600);
+    }
+    ReadOnlyFolder(const ReadOnlyFolder&) = delete;
+
+private:
+    void allow(int folder, int file) const {
+        namespace fs = std::filesystem;
+        fs::permissions(path_, fs::perms(folder));
+        for (auto& entry : fs::directory_iterator(path_)) fs::permissions(entry.path(), fs::perms(file));
+    }
+    /// For the superuser, permissions don't count.
+    static void letWriteAnywhere(bool let) {
+        __user_cap_header_struct who{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct rights[2]{};
+        ::syscall(SYS_capget, &who, rights);
+        const auto right = 1U << CAP_DAC_OVERRIDE;
+        rights[0].effective = let ? rights[0].effective | (rights[0].permitted & right) : rights[0].effective & ~right;
+        ::syscall(SYS_capset, &who, rights);
+    }
+    const std::string path_;
 };
 
 /// A new thread asks for a stack that no machine has.
