@@ -76,11 +76,6 @@ void JEUAccountsController::accountDataDidChange(const JEUAccount::Ref& account)
     if (account->isCurrentAccount()) NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountPreferenceDidChange, account);
 }
 
-void JEUAccountsController::save() {
-    file_.changed();
-    file_.save();
-}
-
 Value JEUAccountsController::savedAccounts() const {
     Array list;
     for (auto& account : accounts()) list.emplace_back(account->dictionaryRepresentation());

@@ -27,7 +27,7 @@ public:
     void removeAllAccountDataWithSource(JEUAccountSource source);
 
     void accountDataDidChange(const JEUAccount::Ref& account) override;
-    void save();
+    void save() { file_.saveChange(); }
     /// Where the file couldn't be read before, its accounts follow those that were added meanwhile.
     void restore() { file_.read(); }
 

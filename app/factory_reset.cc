@@ -60,8 +60,7 @@ void BXEApplicationDelegate::resetCleanup(Job completion) {
     defaults.synchronize();
     JEUPrivateDataManager::sharedPrivateDataManager().clearHistoryForAllUsers();
     SecItemDelete({{kSecClass, kSecClassGenericPassword}});  // this phone's keychain holds no other class
-    const auto cookies = NSHTTPCookieStorage::sharedHTTPCookieStorage();
-    for (const auto& cookie : cookies->cookies()) cookies->deleteCookie(cookie);
+    NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteCookies([](auto&) { return true; });
     mainQueue()->async(completion);
 }
 

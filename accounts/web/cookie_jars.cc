@@ -117,14 +117,11 @@ void JEUCookieJars::performUpgradeTasksFromPreviousVersion(const std::string& pr
 // Wiping
 
 void JEUCookieJars::clearAllCookiesFromGlobalCookieJar() {
-    const auto live = NSHTTPCookieStorage::sharedHTTPCookieStorage();
-    for (auto& cookie : live->cookies()) live->deleteCookie(cookie);
+    NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteCookies([](auto&) { return true; });
 }
 
 void JEUCookieJars::clearMakersCookiesFromGlobalCookieJar() {
-    const auto live = NSHTTPCookieStorage::sharedHTTPCookieStorage();
-    for (auto& cookie : live->cookies())
-        if (isMakersHost(cookie.domain())) live->deleteCookie(cookie);
+    NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteCookies([](auto& cookie) { return isMakersHost(cookie.domain()); });
 }
 
 void JEUCookieJars::clearAllCookiesFromDevice() {

@@ -12,6 +12,9 @@ const FileFormat FileFormat::keyedArchive{NSKeyedArchiver::archivedData, NSKeyed
 KeptFile::KeptFile(NSObject& owner, std::string where, Owner functions)
     : path(std::move(where)), owner_(owner), functions_(std::move(functions)) {}
 
+/// In its destructor: nothing can be done later any more.
+bool KeptFile::isOwnerGoing() const { return owner_.weak_from_this().expired(); }
+
 const QueueRef& KeptFile::queue() const { return functions_.queue ? functions_.queue : Process::current().background; }
 
 bool KeptFile::read() {
@@ -29,11 +32,24 @@ bool KeptFile::read() {
         tryAgainLater("can't be read now, and stays as it is", found.error());
         return false;
     }
-    onDisk_ = std::move(*found);
+    nowKnown(std::move(*found));
+    return true;
+}
+
+void KeptFile::nowKnown(std::optional<Value> onDisk) {
+    onDisk_ = std::move(onDisk);
     isRead_ = true;
     retry_.stop();
+    for (Job& job : std::exchange(whenRead_, {})) queue()->async(std::move(job));
     if (changes_ != saved_) saveSoon();
-    return true;
+}
+
+void KeptFile::whenRead(Job job) {
+    {
+        std::lock_guard guard(lock_);
+        if (!read()) return whenRead_.push_back(std::move(job));
+    }
+    job();
 }
 
 void KeptFile::changed() {
@@ -41,8 +57,13 @@ void KeptFile::changed() {
     saveSoon();
 }
 
+bool KeptFile::saveChange() {
+    ++changes_;
+    return save();
+}
+
 void KeptFile::saveSoon() {
-    if (saveIsComing_.exchange(true)) return;
+    if (isOwnerGoing() || saveIsComing_.exchange(true)) return;
     queue()->async(weakly(&owner_, [this] { save(); }));
 }
 
@@ -55,7 +76,7 @@ bool KeptFile::save() {
     Value content = functions_.content();
     if (onDisk_ != content) {
         if (const auto written = write(content); !written) {
-            const bool mustGo = !onDisk_ || (functions_.mustGo && functions_.mustGo(*onDisk_));
+            const bool mustGo = !onDisk_ || (!onDisk_->isNull() && functions_.mustGo && functions_.mustGo(*onDisk_));
             if (mustGo && write({})) onDisk_ = Value();
             tryAgainLater("isn't saved yet", written.error());
             return false;
@@ -79,12 +100,11 @@ Result<> KeptFile::write(const Value& content) {
 
 void KeptFile::forget() {
     std::lock_guard guard(lock_);
-    isRead_ = true;
-    onDisk_.reset();
+    nowKnown(std::nullopt);
 }
 
 void KeptFile::tryAgainLater(const char* what, const NSError& reason) {
-    const bool isLastTry = owner_.weak_from_this().expired();  // in its destructor
+    const bool isLastTry = isOwnerGoing();
     if (isLastTry || !retry_.isWaiting()) complain(format("“%@” %@: %@", lastPathComponent(path), what, reason.localizedDescription()));
     if (!isLastTry) retry_.later(queue(), weakly(&owner_, [this] { read() && save(); }));
 }

@@ -16,7 +16,8 @@ struct FileFormat {
 ///
 ///     KeptFile file_{*this, path, {.takeIn = [this](const Value& saved) { … }, .content = [this]() -> Value { … }}};
 ///
-/// The owner calls `read()` before it looks at what it keeps, and `changed()` after each change. What the disk refuses is safe:
+/// From its `didMake` on, the owner calls `read()` before it looks at what it keeps, and `changed()` after each change. What the disk
+/// refuses is safe:
 ///
 ///  - A file that can't be read now stays as it is, and nothing is written over it. It is read again later, then taken in below what was
 ///    changed meanwhile, and written.
@@ -43,13 +44,17 @@ public:
     KeptFile(const KeptFile&) = delete;
     const std::string path;
 
-    bool read();     // false while there is a file that can't be read
-    void changed();  // it's written a little later
-    bool save();     // now; whether all changes are on the disk, safe from a power cut
-    void forget();   // before a change: what the file holds counts no more, even if it was never read
+    bool read();             // false while there is a file that can't be read
+    void whenRead(Job job);  // at once if it is, or once it can be
+    void changed();          // it's written a little later
+    bool saveChange();       // the same, but now; see save()
+    bool save();             // whether all changes are on the disk, safe from a power cut
+    void forget();           // before a change: what the file holds counts no more, even if it was never read
 
 private:
+    bool isOwnerGoing() const;
     const QueueRef& queue() const;
+    void nowKnown(std::optional<Value> onDisk);
     void saveSoon();
     void tryAgainLater(const char* what, const NSError& reason);
     Result<> write(const Value& content);
@@ -62,6 +67,7 @@ private:
     bool isTakingIn_ = false;
     uint64_t saved_ = 0;           // how many of the changes the disk has
     std::optional<Value> onDisk_;  // as far as it's known
+    std::vector<Job> whenRead_;
     Retry retry_{Retry::disk};
 };
 

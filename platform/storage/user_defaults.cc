@@ -70,8 +70,7 @@ void NSUserDefaults::removeAllObjects() {
         std::lock_guard guard(lock_);
         stored_.clear();
     }
-    file_.changed();
-    file_.save();
+    file_.saveChange();
     NSNotificationCenter::defaultCenter().post(didChangeNotification, strong(this));
 }
 

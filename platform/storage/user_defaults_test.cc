@@ -135,6 +135,19 @@ TEST_F(UserDefaults, AFileThatCannotBeReadForAWhileIsNeitherSetAsideNorWrittenOv
     EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"kept", 1}, {"changed", 2}}));
 }
 
+TEST_F(UserDefaults, AreReadAndSavedInTheEndIfTheyCouldNotBeBefore) {
+    settings().setObject(1, "kept");
+    launch();
+    world->expectComplaint("can't be read now");
+    NSUserDefaults& unread = settings();
+    {
+        const NoDescriptors none;
+        unread.setObject(2, "changed");
+    }
+    launch();
+    EXPECT_EQ(dictionaryFromFile(home.path + file), (Dictionary{{"kept", 1}, {"changed", 2}}));
+}
+
 TEST_F(UserDefaults, AKillLosesWhatWasNotSavedYet) {
     settings().setObject(1, "a");
     ASSERT_TRUE(settings().synchronize());

@@ -65,6 +65,8 @@ std::string NSHTTPCookie::requestHeader(const std::vector<NSHTTPCookie>& cookies
 // As in the network stack's own store. Whoever has more loses the oldest.
 constexpr size_t mostOfASite = 180, keptOfASite = 150, mostInAll = 3300, keptInAll = 3000;
 
+constexpr double longestUnnoticed = 30 * 24 * 3600;  // a program in use notices sooner that a cookie's date has passed
+
 static void makeRoomForSite(std::vector<NSHTTPCookie>& cookies, const std::string& domain) {
     const auto isOfSite = [site = net::InMemoryCookieStore::KeyForDomain(domain)](const NSHTTPCookie& cookie) {
         const std::string& own = cookie.domain();
@@ -105,12 +107,28 @@ void NSHTTPCookieStorage::deleteCookie(const NSHTTPCookie& cookie) {
     std::erase_if(cookies_, [&](auto& one) { return one.isNamesakeOf(cookie); });
 }
 
+void NSHTTPCookieStorage::deleteCookies(const Matches& match) {
+    for (const NSHTTPCookie& cookie : cookies())
+        if (match(cookie)) deleteCookie(cookie);
+}
+
+void NSHTTPCookieStorage::addOlderCookies(std::vector<NSHTTPCookie> older) {
+    std::lock_guard guard(lock_);
+    for (const NSHTTPCookie& cookie : cookies_) std::erase_if(older, [&](auto& one) { return one.isNamesakeOf(cookie); });
+    cookies_.insert(cookies_.begin(), older.begin(), older.end());
+}
+
+bool NSHTTPCookieStorage::isOver(const NSHTTPCookie& cookie) {
+    return cookie.hasExpired() && -cookie.expiresDate()->sinceNow() < longestUnnoticed;
+}
+
 std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookiesForURL(const NSURL& url) {
     const net::QURL canonical = net::QURL::FromText(url.absoluteString());
     std::vector<NSHTTPCookie> found;
     std::lock_guard guard(lock_);
-    std::erase_if(cookies_, [](auto& cookie) { return cookie.hasExpired(); });
+    std::erase_if(cookies_, isOver);
     for (auto& cookie : cookies_) {
+        if (cookie.hasExpired()) continue;
         const bool applies = net::CookieDomainMatches(cookie.domain(), canonical.Part(net::kHost)) &&
                              net::CookiePathMatches(cookie.path(), canonical.Part(net::kPath));
         if (applies && (canonical.IsSecureScheme() || !cookie.isSecure())) found.push_back(cookie);

@@ -66,6 +66,9 @@ public:
     virtual std::vector<NSHTTPCookie> cookies();
     virtual void setCookie(const NSHTTPCookie& cookie);  // one that has expired removes its namesake
     virtual void deleteCookie(const NSHTTPCookie& cookie);
+    using Matches = std::function<bool(const NSHTTPCookie&)>;
+    /// For who signs out: not even one that the disk doesn't give now comes back.
+    virtual void deleteCookies(const Matches& match);
     /// Those that go along with a request: longer paths first, then the older ones.
     virtual std::vector<NSHTTPCookie> cookiesForURL(const NSURL& url);
     virtual void setCookies(const std::vector<NSHTTPCookie>& cookies, const NSURL& url, const NSURL& mainDocumentURL);
@@ -75,6 +78,12 @@ public:
     using CookiesBlock = std::function<void(const std::vector<NSHTTPCookie>&)>;
     virtual void getCookiesForTask(const std::shared_ptr<NSURLSessionTask>& task, const CookiesBlock& completion);
     virtual void storeCookies(const std::vector<NSHTTPCookie>& cookies, const std::shared_ptr<NSURLSessionTask>& task);
+
+protected:
+    /// Whether its date has passed lately. After a date that lies back further, it isn't sent any more, but stays: the clock may be wrong.
+    static bool isOver(const NSHTTPCookie& cookie);
+    /// Before all others, but for those whose namesakes are there.
+    void addOlderCookies(std::vector<NSHTTPCookie> cookies);
 
 private:
     Lock lock_;

@@ -1,12 +1,9 @@
 #pragma once
-#include <optional>
-
-#include "platform/base/data.h"
+#include "platform/storage/kept_file.h"
 
 namespace dulm {
 
-/// Bytes that only this program can read again, for what it leaves on the disk.
-std::optional<Data> sealedForThisPhone(const Data& bytes);
-std::optional<Data> unsealedForThisPhone(const Data& sealed);
+/// For what this program leaves on the disk and only it may read again. Who asks for it when he is made can use it to his end.
+const FileFormat& sealedPropertyList();
 
 }  // namespace dulm

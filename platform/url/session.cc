@@ -65,7 +65,7 @@ void NSURLSession::didMake() {
     end->session = weak(this);
     end_ = end.get();
     process_.hold(std::move(end));
-    restoreTasks();
+    keepTasks();
 }
 
 NSURLSession::~NSURLSession() {
@@ -119,14 +119,18 @@ std::shared_ptr<NSURLSessionDownloadTask> NSURLSession::downloadTaskWithResumeDa
 }
 
 void NSURLSession::getTasksWithCompletionHandler(std::function<void(const Tasks&)> completion) {
-    deliver_([self = strong(this), completion = std::move(completion)] {
-        Tasks tasks;
-        {
-            std::lock_guard guard(self->lock_);
-            for (auto& [identifier, task] : self->tasks_) tasks.push_back(task);
-        }
-        completion(tasks);
+    const Job answer = weakly(this, [this, completion = std::move(completion)] {
+        deliver_([self = strong(this), completion] {
+            Tasks tasks;
+            {
+                std::lock_guard guard(self->lock_);
+                for (auto& [identifier, task] : self->tasks_) tasks.push_back(task);
+            }
+            completion(tasks);
+        });
     });
+    if (!tasksFile_) return answer();
+    tasksFile_->whenRead(answer);  // until then, nobody knows
 }
 
 void NSURLSession::replaceTask(const NSURLSessionTask* old, std::shared_ptr<NSURLSessionTask> by) {
@@ -183,6 +187,7 @@ void NSURLSession::becomeInvalidWhenIdle() {
 }
 
 void NSURLSession::abandon() {
+    tasksFile_.reset();
     abandoned_ = true;
     const auto delegate = std::exchange(delegate_, nullptr);
     for (auto& [identifier, task] : std::exchange(tasks_, {})) task->load_->abandon();

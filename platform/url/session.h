@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/storage/kept_file.h"
 #include "platform/url/credential.h"
 #include "platform/url/session_task.h"
 #include "platform/url/url_cache.h"
@@ -116,8 +117,13 @@ private:
     void replaceTask(const NSURLSessionTask* task, std::shared_ptr<NSURLSessionTask> by);
     void becomeInvalidWhenIdle();
     void abandon();
-    void saveTasks();
-    void restoreTasks();
+    // Of a background session, what has yet to complete outlives the program.
+    void keepTasks();
+    void saveTasks() {
+        if (tasksFile_) tasksFile_->saveChange();
+    }
+    Value savedTasks() const;
+    bool restoreTasks(const Value& saved);
 
     struct End;
     Process& process_;
@@ -129,6 +135,7 @@ private:
     uint64_t tasksMade_ = 0;
     size_t restored_ = 0;  // tasks of the program before this one that have yet to complete
     bool invalidating_ = false, abandoned_ = false;
+    std::optional<KeptFile> tasksFile_;
 };
 
 }  // namespace dulm

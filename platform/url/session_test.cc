@@ -577,6 +577,36 @@ TEST(Session, BackgroundTasksOutliveTheProgram) {
     (void)NSFileManager::defaultManager().remove(home);
 }
 
+TEST(Session, BackgroundTasksThatCannotBeReadForAMomentAreDoneAllTheSame) {
+    Simulation engine(1);
+    Witness witness;
+    witness.expectComplaint("can't be read now");
+    const TemporaryFolder home;
+    std::set<std::string> arrived;
+    const auto live = [&](const char* path, Duration answersAfter, Duration lasts, bool opensNothingAtFirst = false) {
+        Process phone(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        ScriptedServer::install().on("http://quemba.test/", [&](const ServerRequest& request) {
+            if (answersAfter == 0s) arrived.insert(request.body);
+            return ServerAnswer{.delay = answersAfter};
+        });
+        const auto configuration = NSURLSessionConfiguration::backgroundSessionConfigurationWithIdentifier("places");
+        std::optional<NoDescriptors> nothingOpens;
+        if (opensNothingAtFirst) nothingOpens.emplace();
+        const auto session = make<NSURLSession>(configuration, make<Recorder>(), mainQueue());
+        nothingOpens.reset();
+        const auto request = requestTo("http://quemba.test/");
+        request->HTTPMethod = "POST";
+        session->uploadTaskWithRequest(request, Data(std::string(path)))->resume();
+        phone.run(lasts);
+        phone.kill();
+    };
+    live("first", 10min, 1s);
+    live("second", 10min, 1s, true);
+    live("third", 0s, 5min);
+    EXPECT_THAT(arrived, ElementsAre("first", "second", "third"));
+}
+
 TEST(Session, WhatAPasswordHasFetchedIsNotCachedForOthers) {
     PlayedFixture f;
     f.servers.on("https://quemba.test/", [](const ServerRequest& request) {
@@ -627,6 +657,8 @@ TEST(Cookies, TheSharedOnesThatLastAreThereAfterACrashAndNobodyCanReadThem) {
 
 TEST(Cookies, WhatTheDiskRefusesOfTheSharedOnesWaitsForIt) {
     Simulation engine(1);
+    Witness witness;
+    for (const char* refusal : {"The keychain can’t be used", "isn't saved yet"}) witness.expectComplaint(refusal);
     const TemporaryFolder home;
     std::optional<NoDescriptors> nothingOpens;
     const NSURL url = NSURL::fromString("https://quemba.test/");
@@ -651,6 +683,86 @@ TEST(Cookies, WhatTheDiskRefusesOfTheSharedOnesWaitsForIt) {
         nothingOpens.emplace();  // nor can the old file be deleted
     });
     live([&](auto& jar) { EXPECT_EQ(jar.cookies().size(), 0U) << "somebody has signed out"; });
+}
+
+TEST(Cookies, TheSharedOnesThatCannotBeReadForAMomentStay) {
+    Simulation engine(1);
+    Witness witness;
+    witness.expectComplaint("can't be read now");
+    for (const char* whileNothingOpens : {"The keychain can’t be used", "isn't saved yet"}) witness.allowComplaint(whileNothingOpens);
+    const TemporaryFolder home;
+    const NSURL url = NSURL::fromString("https://quemba.test/");
+    const auto live = [&](const char* line, bool opensNothingAtFirst = false, bool signsOut = false) {
+        Process phone(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        std::optional<NoDescriptors> nothingOpens;
+        if (opensNothingAtFirst) nothingOpens.emplace();
+        const auto jar = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+        if (signsOut) jar->deleteCookies([](auto& cookie) { return cookie.name() == "b"; });
+        jar->setCookie(*NSHTTPCookie::fromSetCookie(url, line));
+        phone.run(1s);
+        nothingOpens.reset();
+        phone.run(2min);
+        const std::string found = NSHTTPCookie::requestHeader(jar->cookiesForURL(url));
+        phone.kill();
+        return found;
+    };
+    EXPECT_EQ(live("a=1; Max-Age=100000"), "a=1");
+    EXPECT_EQ(live("b=1; Max-Age=100000"), "a=1; b=1");
+    EXPECT_EQ(live("b=2; Max-Age=100000", true), "a=1; b=2");
+    EXPECT_EQ(live("a=; Max-Age=0", true), "b=2");
+    EXPECT_EQ(live("c=3; Max-Age=100000"), "b=2; c=3");
+    EXPECT_EQ(live("d=4; Max-Age=100000", true, true), "d=4") << "rather none than those of somebody who has signed out";
+}
+
+TEST(Cookies, AFullDiskCostsTheSharedOnesOnlyWhenSomebodySignsOut) {
+    Simulation engine(1);
+    Witness witness;
+    witness.expectComplaint("isn't saved yet");
+    const TemporaryFolder home;
+    const NSURL url = NSURL::fromString("https://quemba.test/");
+    const auto live = [&](const char* line, bool diskIsFull) {
+        Process phone(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        const auto jar = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+        const std::string found = NSHTTPCookie::requestHeader(jar->cookiesForURL(url));
+        if (diskIsFull) NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+        jar->setCookie(*NSHTTPCookie::fromSetCookie(url, line));
+        phone.run(2min);
+        phone.kill();
+        return found;
+    };
+    live("a=1; Max-Age=100000", false);
+    live("b=1; Max-Age=100000", true);
+    EXPECT_EQ(live("a=; Max-Age=0", true), "a=1");
+    EXPECT_EQ(live("c=1", false), "");
+}
+
+TEST(Cookies, AMinuteWithADateFarAheadCostsNone) {
+    Simulation engine(1);
+    const TemporaryFolder home;
+    const NSURL url = NSURL::fromString("https://quemba.test/");
+    const auto live = [&](const char* line) {
+        Process phone(engine, "phone");
+        NSFileManager::defaultManager().setHomeFolder(home.path);
+        const auto jar = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+        jar->setCookie(*NSHTTPCookie::fromSetCookie(url, line));
+        phone.run(1min);
+        const std::string found = NSHTTPCookie::requestHeader(jar->cookiesForURL(url));
+        phone.run(1min);
+        phone.kill();
+        return found;
+    };
+    const Date rightDate = engine.wallClock();
+    live("a=1; Max-Age=100000");
+    engine.setWallClock(rightDate + 10 * 365 * 24 * 3600.0);
+    EXPECT_EQ(live("b=2; Max-Age=100000"), "b=2");
+    engine.setWallClock(rightDate);
+    EXPECT_EQ(live("c=3; Max-Age=100000"), "a=1; b=2; c=3");
+    engine.setWallClock(rightDate + 200000);
+    EXPECT_EQ(live("d=4"), "b=2; d=4");
+    engine.setWallClock(rightDate);
+    EXPECT_EQ(live("e=5"), "b=2; e=5") << "they were over in due time";
 }
 
 TEST(Cookies, ASiteOrAllOfThemCannotFillTheJar) {

@@ -2,61 +2,104 @@
 
 #include "platform/url/shared_cookies.h"
 
-#include "platform/storage/file_manager.h"
 #include "platform/storage/property_list.h"
 #include "platform/url/cookie.h"
 #include "platform/url/sealed.h"
 
 namespace dulm {
-
-constexpr Duration patienceWithDisk = 60s;
-
 namespace {
+
+using Cookies = std::vector<NSHTTPCookie>;
+
+Cookies cookiesFrom(const Array& notes) {
+    Cookies cookies;
+    for (const Value& note : notes)
+        if (const auto cookie = note.getIf<Dictionary>() ? NSHTTPCookie::fromProperties(*note.getIf<Dictionary>()) : std::nullopt)
+            cookies.push_back(*cookie);
+    return cookies;
+}
 
 class LastingCookieStorage : public NSHTTPCookieStorage {
 public:
     explicit LastingCookieStorage(const std::string& name)
-        : path_(pathAppending(NSFileManager::defaultManager().libraryFolder(), "Cookies/" + name)) {}
+        : file_(*this, pathAppending(NSFileManager::defaultManager().libraryFolder(), "Cookies/" + name),
+                {.takeIn = [this](const Value& saved) { return takeIn(saved); },
+                 .content = [this] { return notes(); },
+                 .mustGo = [this](const Value& old) { return holdsOneThatIsGone(old); },
+                 .format = sealedPropertyList()}) {}
+
+    Cookies cookies() override {
+        file_.read();
+        return NSHTTPCookieStorage::cookies();
+    }
+    Cookies cookiesForURL(const NSURL& url) override {
+        file_.read();
+        return NSHTTPCookieStorage::cookiesForURL(url);
+    }
     void setCookie(const NSHTTPCookie& cookie) override {
+        if (cookie.hasExpired()) noteGone(cookie);
         NSHTTPCookieStorage::setCookie(cookie);
-        saveSoon();
+        file_.changed();
     }
     void deleteCookie(const NSHTTPCookie& cookie) override {
+        noteGone(cookie);
         NSHTTPCookieStorage::deleteCookie(cookie);
-        saveSoon();
+        file_.changed();
+    }
+    void deleteCookies(const Matches& match) override {
+        if (!file_.read()) file_.forget();  // rather none than those of somebody who has signed out
+        {
+            std::lock_guard guard(lock_);
+            if (lent_) std::erase_if(*lent_, match);
+        }
+        NSHTTPCookieStorage::deleteCookies(match);
+        file_.changed();
     }
 
     void lend() {
-        queue_->sync([this] {
-            save();
-            isLent_ = true;
-        });
+        Cookies own = cookies();
+        std::lock_guard guard(lock_);
+        lent_ = std::move(own);
     }
     void takeBack() {
-        queue_->sync([this] { isLent_ = false; });
-        saveSoon();
+        {
+            std::lock_guard guard(lock_);
+            addOlderCookies(std::exchange(lent_, std::nullopt).value_or(Cookies()));  // some may have been read meanwhile
+        }
+        file_.changed();
     }
 
 protected:
-    void didMake() override {
-        const auto sealed = NSFileManager::defaultManager().read(path_);
-        const auto list = sealed ? unsealedForThisPhone(*sealed) : std::nullopt;
-        const Value notes = list ? valueFromPropertyList(*list).valueOr({}) : Value();
-        if (!notes.getIf<Array>()) return;
-        for (const Value& note : *(saved_ = *notes.getIf<Array>()))
-            if (const auto cookie = note.getIf<Dictionary>() ? NSHTTPCookie::fromProperties(*note.getIf<Dictionary>()) : std::nullopt)
-                NSHTTPCookieStorage::setCookie(*cookie);
-    }
+    void didMake() override { file_.read(); }
 
 private:
-    void saveSoon() {
-        if (!saveIsComing_.exchange(true)) queue_->async(weakly(this, [this] { save(); }));
+    bool takeIn(const Value& saved) {
+        if (!saved.getIf<Array>()) return false;
+        Cookies older = cookiesFrom(*saved.getIf<Array>());
+        std::lock_guard guard(lock_);
+        for (const NSHTTPCookie& gone : goneUnread_) std::erase_if(older, [&](auto& one) { return one.isNamesakeOf(gone); });
+        if (lent_)
+            lent_->insert(lent_->begin(), older.begin(), older.end());
+        else
+            addOlderCookies(std::move(older));
+        return true;
     }
 
-    Array notesOfLastingCookies() {
+    void noteGone(const NSHTTPCookie& cookie) {
+        if (file_.read()) return;
+        std::lock_guard guard(lock_);
+        if (!lent_) goneUnread_.push_back(cookie);
+    }
+
+    Cookies ownCookies() {
+        std::lock_guard guard(lock_);
+        return lent_ ? *lent_ : NSHTTPCookieStorage::cookies();
+    }
+
+    Value notes() {
         Array notes;
-        for (const NSHTTPCookie& cookie : cookies()) {
-            if (!cookie.expiresDate() || cookie.hasExpired()) continue;
+        for (const NSHTTPCookie& cookie : ownCookies()) {
+            if (!cookie.expiresDate() || isOver(cookie)) continue;
             Dictionary properties = cookie.properties();
             properties.erase(NSHTTPCookieMaximumAge);  // it would begin anew with every launch
             properties[NSHTTPCookieExpires] = std::min(*cookie.expiresDate(), Date::distantFuture());
@@ -65,30 +108,19 @@ private:
         return notes;
     }
 
-    void save() {
-        saveIsComing_ = false;
-        if (isLent_) return;
-        Array notes = notesOfLastingCookies();
-        if (notes == saved_) return;
-        auto& files = NSFileManager::defaultManager();
-        const auto list = propertyListFromValue(notes);
-        const auto sealed = list ? sealedForThisPhone(*list) : std::nullopt;
-        if (sealed && files.makeFolder(parentOfPath(path_)) && files.write(*sealed, path_)) {
-            saved_ = std::move(notes);
-            return;
-        }
-        (void)files.remove(path_);  // rather none than those of somebody who has signed out
-        saved_.reset();             // which the disk may have refused, too
-        if (nextTry_) nextTry_->invalidate();
-        nextTry_ = queue_->after(patienceWithDisk, weakly(this, [this] { save(); }));
+    /// Then somebody may have signed out.
+    bool holdsOneThatIsGone(const Value& old) {
+        const Cookies now = ownCookies(), before = cookiesFrom(*old.getIf<Array>());
+        return std::any_of(before.begin(), before.end(), [&](const NSHTTPCookie& cookie) {
+            const auto isSame = [&](auto& one) { return one.isNamesakeOf(cookie) && one.value() == cookie.value(); };
+            return !cookie.hasExpired() && std::none_of(now.begin(), now.end(), isSame);
+        });
     }
 
-    const std::string path_;
-    const QueueRef queue_ = Queue::serial("cookies");
-    std::atomic<bool> saveIsComing_ = false;
-    std::optional<Array> saved_;      // what the disk has, if that is known; the queue's, like the next two
-    std::shared_ptr<Timer> nextTry_;  // after one that failed
-    bool isLent_ = false;             // the cookies in the jar aren't ours now
+    Lock lock_;  // guards the next two
+    Cookies goneUnread_;
+    std::optional<Cookies> lent_;  // what the disk has, while the cookies in the jar aren't ours
+    KeptFile file_;
 };
 
 struct SharedCookieStorage : LastingCookieStorage {

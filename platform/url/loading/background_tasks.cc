@@ -1,6 +1,4 @@
 #include "platform/base/encoding.h"
-#include "platform/storage/file_manager.h"
-#include "platform/storage/property_list.h"
 #include "platform/system/security.h"
 #include "platform/url/loading/load.h"
 #include "platform/url/sealed.h"
@@ -34,29 +32,28 @@ static Value noteOf(const URLLoad& load) {
     return note;
 }
 
-void NSURLSession::saveTasks() {
+void NSURLSession::keepTasks() {
     if (configuration->identifier.empty()) return;
-    auto& files = NSFileManager::defaultManager();
-    const std::string file = fileOf(configuration->identifier);
-    std::lock_guard guard(lock_);  // one after the other, the newest last
+    tasksFile_.emplace(*this, fileOf(configuration->identifier),
+                       KeptFile::Owner{.takeIn = [this](const Value& saved) { return restoreTasks(saved); },
+                                       .content = [this] { return savedTasks(); },
+                                       .format = sealedPropertyList()});
+    tasksFile_->read();
+}
+
+Value NSURLSession::savedTasks() const {
+    std::lock_guard guard(lock_);
     Array notes;
     for (auto& [identifier, task] : tasks_)
         if (!task->load_->body.isStreamed) notes.push_back(noteOf(*task->load_));
-    if (notes.empty()) return void(files.remove(file).error());
-    const auto list = propertyListFromValue(notes);
-    const auto sealed = list ? sealedForThisPhone(*list) : std::nullopt;
-    const bool isSaved = sealed && files.makeFolder(parentOfPath(file)) && files.write(*sealed, file);
-    if (!isSaved) complain("The tasks of a background session can't be saved: a restart will lose them.");
+    return notes.empty() ? Value() : notes;
 }
 
-void NSURLSession::restoreTasks() {
-    if (configuration->identifier.empty()) return;
-    const auto sealed = NSFileManager::defaultManager().read(fileOf(configuration->identifier));
-    const auto list = sealed ? unsealedForThisPhone(*sealed) : std::nullopt;
-    const auto notes = list ? valueFromPropertyList(*list) : Result<Value>(urlError(NSURLErrorUnknown));
-    if (!notes || !notes->getIf<Array>()) return;
+bool NSURLSession::restoreTasks(const Value& saved) {
+    if (!saved.getIf<Array>()) return false;
     std::vector<std::shared_ptr<NSURLSessionTask>> running;
-    for (auto& note : *notes->getIf<Array>()) {
+    std::unique_lock guard(lock_);
+    for (auto& note : *saved.getIf<Array>()) {
         auto request = make<NSMutableURLRequest>(NSURL::fromString(note["URL"].string()), durationFromSeconds(note["Timeout"].real()));
         request->HTTPMethod = note["Method"].string();
         request->HTTPShouldHandleCookies = note["Cookies"].boolean();
@@ -72,14 +69,17 @@ void NSURLSession::restoreTasks() {
         else
             task = make<NSURLSessionUploadTask>(load);
         load->task = task;
-        load->identifier = uint64_t(note["Identifier"].int64());
+        const auto identifier = uint64_t(note["Identifier"].int64());
+        load->identifier = tasks_.contains(identifier) ? tasksMade_ + 1 : identifier;  // others may have begun before it could be read
         task->setTaskDescription(note["Description"].string());
         tasks_[load->identifier] = task;
         tasksMade_ = std::max(tasksMade_, load->identifier);
         if (note["Runs"].boolean()) running.push_back(task);
     }
-    restored_ = running.size();
+    restored_ += running.size();
+    guard.unlock();
     for (auto& task : running) task->resume();
+    return true;
 }
 
 }  // namespace dulm

@@ -97,14 +97,13 @@ std::optional<Data> DownloadFile::resumeData(NSURLRequest& request) {
     if (validator_.empty() || size_ == 0) return {};
     close();
     const Dictionary fields(request.allHTTPHeaderFields.begin(), request.allHTTPHeaderFields.end());
-    const auto list = propertyListFromValue(Dictionary{
+    const auto note = sealedPropertyList().encode(Dictionary{
         {"URL", request.URL.absoluteString()}, {"Fields", fields}, {"File", lastPathComponent(path_)}, {"Validator", validator_}});
-    return list ? sealedForThisPhone(*list) : std::nullopt;
+    return note ? std::optional(*note) : std::nullopt;
 }
 
 std::optional<std::pair<DownloadFile, std::shared_ptr<NSURLRequest>>> DownloadFile::fromResumeData(const Data& resumeData) {
-    const auto list = unsealedForThisPhone(resumeData);
-    const Value note = list ? valueFromPropertyList(*list).valueOr({}) : Value();
+    const Value note = sealedPropertyList().decode(resumeData).valueOr({});
     const std::string name = note["File"].string();
     const NSURL url = NSURL::fromString(note["URL"].string());
     if (!url || !name.starts_with(partialPrefix) || name.find('/') != std::string::npos) return {};

@@ -26,7 +26,7 @@ Life::Life(uint64_t seed) : ApplicationWorld(seed) {
     copySamples("Home.ics", EKEventStore::folder());
     copySamples("Friends.vcf", ABAddressBook::folder());
     sockets->hosts["localhost"] = {"127.0.0.1"};
-    for (const char* ofFullDisks : {"No space left on device", "can't be saved"}) allowComplaint(ofFullDisks);
+    for (const char* ofFullDisks : {"No space left on device", "isn't saved yet"}) allowComplaint(ofFullDisks);
     addWatch();
     air->fate = [this](const Data&) { return fateOfPacket(); };
     services.onEvent = [this](const std::string& what) { note("        service " + what); };
