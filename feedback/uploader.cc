@@ -117,7 +117,7 @@ void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
     if (pathsToUpload_.empty()) return;
     underWay.insert(pathsToUpload_.front());
     loadArchivedReportAtPath(pathsToUpload_.front(), [self = strong(this)](const Archived& report, const NSError& error) {
-        if (error) return self->finishWithReport(report, error.code() != NSFileManager::ReadNoSuchFile);  // its name may be given anew
+        if (error) return self->finishWithReport(report, error.domain() == errorDomain);  // else it can't be read now
         if (Date::now().since1970() - double(report->timestamp()) > oldestArchiveSeconds) return self->finishWithReport(report, true);
         self->uploadArchivedFeedbackReport(
             report, [self](const Archived& sent, const NSError& failure) { self->finishWithReport(sent, !failure); });

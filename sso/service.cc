@@ -13,7 +13,6 @@
 namespace dulm {
 
 constexpr const char* ssoFetcherKey = "SSOFetcher";
-constexpr Duration patienceWithKeychain = 1min;
 
 std::vector<std::string> userIDsRemoved(const NSNotification& listChange) {
     std::vector<std::string> userIDs;
@@ -357,8 +356,8 @@ void SSOService::saveNewRefreshTokens() {
     const bool allSaved = std::all_of(identities_.begin(), identities_.end(), [this](auto& entry) {
         return !entry.second->hasValidAuth() || entry.second->refreshToken() == refreshTokensInKeychain_[entry.first];
     });
-    if (nextTry_) nextTry_->invalidate();
-    nextTry_ = allSaved ? nullptr : mainQueue()->after(patienceWithKeychain, weakly(this, [this] { saveNewRefreshTokens(); }));
+    if (allSaved) return savingRefreshTokens_.stop();
+    savingRefreshTokens_.later(mainQueue(), weakly(this, [this] { saveNewRefreshTokens(); }));
 }
 
 void SSOService::accessTokenRefreshed(const NSNotification& notification) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/retry.h"
 #include "platform/system/notification_center.h"
 #include "sso/auth_advice.h"
 #include "sso/authorization.h"
@@ -164,7 +165,7 @@ private:
     Lock lock_;  // guards what follows, up to the sign-in; nobody is called or notified under it
     List identities_;
     std::map<std::string, std::string> refreshTokensInKeychain_;  // by user ID, as they were last read or written
-    std::shared_ptr<Timer> nextTry_;                              // after the keychain has refused a new one
+    Retry savingRefreshTokens_{Retry::disk};                      // that the keychain has refused
     std::map<std::string, std::shared_ptr<SSOAuthorizationImpl>> authorizerCache_;
 
     bool isSigningInWithController_ = false;  // a sign-in waits for its advice

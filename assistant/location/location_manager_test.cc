@@ -149,8 +149,11 @@ TEST(LocationReporting, OnlyForTheCurrentAccountWhileItIsOptedIn) {
 
     account->setOptedInToVey(true);
     manager().optUserIn();
+    library->refusal = NSError("library", 1);
     world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     world.run();
+    library->refusal = {};
+    world.run(2min);
     EXPECT_THAT(library->reportable, IsEmpty());
     EXPECT_FALSE(manager().isLocationReportingEnabled());
 }

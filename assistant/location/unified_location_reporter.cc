@@ -47,10 +47,20 @@ void JEUUnifiedLocationReporter::performWithSignedInIdentity(std::function<void(
         const auto signedIn = [this, identity, block](const Result<Identity>& result) { block(makeReportable(identity, result)); };
         return serviceInstance<JEUAuthService>()->signInIdentityIfNecessary(identity, weakly(this, signedIn));
     }
-    if (const auto& library = unifiedReporter())
-        if (const auto cleared = library->setReportableSSOIdentities({}); !cleared)
-            logError("Error clearing reportable identities: %@", cleared.error());
+    if (unifiedReporter()) (void)setReportable({}, "Error clearing reportable identities: %@");
     block(nullptr);
+}
+
+/// The library writes it to the keychain, which may refuse.
+bool JEUUnifiedLocationReporter::setReportable(const std::vector<Identity>& identities, const char* complaint) {
+    const auto set = unifiedReporter()->setReportableSSOIdentities(identities);
+    if (set) {
+        retry_.stop();
+        return true;
+    }
+    logError(complaint, set.error());
+    retry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
+    return false;
 }
 
 SSOIdentity::Ref JEUUnifiedLocationReporter::makeReportable(const Identity& identity, const Result<Identity>& signedIn) {
@@ -60,11 +70,7 @@ SSOIdentity::Ref JEUUnifiedLocationReporter::makeReportable(const Identity& iden
     }
     // While the sign-in took its time, the user may have opted out or made way for another.
     if (*signedIn != identityThatMayReport() || !unifiedReporter()) return nullptr;
-    if (const auto set = unifiedReporter()->setReportableSSOIdentities({*signedIn}); !set) {
-        logError("Error setting reportable identity: %@", set.error());
-        return nullptr;
-    }
-    return *signedIn;
+    return setReportable({*signedIn}, "Error setting reportable identity: %@") ? *signedIn : nullptr;
 }
 
 void JEUUnifiedLocationReporter::setLocationHistoryEnabled(bool enabled, const Identity& identity, ErrorCallback completionHandler) {

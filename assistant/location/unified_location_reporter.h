@@ -1,5 +1,6 @@
 #pragma once
 #include "location_reporting/manager/manager_protocol.h"
+#include "platform/base/retry.h"
 #include "platform/location/location.h"
 
 namespace dulm {
@@ -34,9 +35,11 @@ private:
     void currentAccountDidChange();
     void veyOptInStateChange();
     Identity makeReportable(const Identity& identity, const Result<Identity>& signedIn);
+    bool setReportable(const std::vector<Identity>& identities, const char* complaint);
     const std::shared_ptr<ULRManagerProtocol>& unifiedReporter();
 
     std::shared_ptr<ULRManagerProtocol> unifiedReporter_;  // from its first use
+    Retry retry_{Retry::disk};
 };
 
 }  // namespace dulm

@@ -42,10 +42,15 @@ void JEUNotificationRegistrationManager::unregister(const Data& token) {
     const auto payload = make<HXBRequestPayload>();
     payload->unregisterPushesQuery()->setDeviceToken(token);
     // For nobody: the token isn't the present account's.
-    make<JEUTarnwellClient>(nullptr)->sendTarnwellRequestWithPayload(*payload, [token](const JEUTarnwellClient::Response& response) {
-        if (!response) return logError("The assistant's server hasn't heard that pushes are to end: %@", response.error());
+    const auto heard = [this, token](const JEUTarnwellClient::Response& response) {
+        if (!response) {
+            logError("The assistant's server hasn't heard that pushes are to end: %@", response.error());
+            return unregistering_.later(mainQueue(), weakly(this, [this] { updateRegistrationInfoIfNecessary(); }));
+        }
+        unregistering_.stop();
         if (savedDeviceToken() == token) NSUserDefaults::standardUserDefaults().removeObject(deviceTokenKey);
-    });
+    };
+    make<JEUTarnwellClient>(nullptr)->sendTarnwellRequestWithPayload(*payload, weakly(this, heard));
 }
 
 void JEUNotificationRegistrationManager::addRegistrationObserver(NSObject* observer, std::function<void(const Data&)> tell) {

@@ -1,13 +1,14 @@
 #pragma once
 #include "platform/base/property.h"
+#include "platform/base/retry.h"
 #include "platform/base/value.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
 
 /// Keeps the phone registered for pushes while the current account is opted in to the assistant and the user allows notifications. When
-/// the account goes or opts out, it tells the system and the assistant's server; the latter again at each change and launch, until that
-/// has heard it. Lives on the main thread.
+/// the account goes or opts out, it tells the system and the assistant's server; the latter again and again, until that has heard it. Lives
+/// on the main thread.
 class JEUNotificationRegistrationManager : public NSObject {
 public:
     static JEUNotificationRegistrationManager& sharedRegistrationManager() { return shared<JEUNotificationRegistrationManager>(); }
@@ -25,6 +26,7 @@ private:
     void unregister(const Data& token);
 
     Property<Data> announcedToken_;
+    Retry unregistering_{Retry::service};
 };
 
 }  // namespace dulm

@@ -76,8 +76,7 @@ TEST(Pushes, EndWithTheAccountAndTheServerIsToldUntilItHears) {
     world.run();
     EXPECT_FALSE(isRegistered());
     EXPECT_EQ(world.endedPushes(), 0);
-    world.update();
-    world.update();
+    world.run(1min);  // without another change
     EXPECT_EQ(world.endedPushes(), 1);
 }
 

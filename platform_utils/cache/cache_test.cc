@@ -79,6 +79,18 @@ TEST_F(PersistentCache, SavesItsListFifteenSecondsAfterAChangeOrWhenTheApplicati
     EXPECT_EQ(reopened()->cachedDataForKey("a"), bytes(4));
 }
 
+TEST_F(PersistentCache, WhatWasRemovedLeavesTheDiskOnceThatLetsIt) {
+    cache->storeCachedData(bytes(4), "a");
+    world.run(1min);
+    files.setWriteFault([](auto&) { return ENOSPC; });
+    cache->removeAllCachedData();
+    world.run(5min);
+    files.setWriteFault(nullptr);
+    world.run(2min);
+    EXPECT_EQ(reopened()->count(), 0u);
+    EXPECT_EQ(dataFiles().size(), 0u);
+}
+
 TEST_F(PersistentCache, TheEntryThatCrossesTheBudgetLeavesWithAllOlderOnes) {
     for (const uint64_t policy : {0, 1}) {
         cache->removeAllCachedData();

@@ -364,7 +364,9 @@ void VRNPersistentCache::saveMetaDataToDisk() {
     Dictionary list;
     for (auto& [key, record] : records_) list.emplace(key, record.dictionary());
     isMetaDataDirty_ = !writeCacheList(list, pathAppending(path_, metaDataFile));
-    if (isMetaDataDirty_) return;  // the list on the disk still names the files
+    if (isMetaDataDirty_)  // the list on the disk still names the files
+        return savingAgain_.later(Process::current().background, weakly(this, [this] { saveMetaDataToDiskIfNeeded(); }));
+    savingAgain_.stop();
     for (auto& path : std::exchange(filesToDelete_, {})) std::ignore = NSFileManager::defaultManager().remove(path);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <set>
 
-#include "platform/dispatch/process.h"
+#include "platform/base/retry.h"
 #include "platform_utils/cache/cache.h"
 
 namespace dulm {
@@ -104,6 +104,7 @@ private:
     std::map<std::string, Data> memory_;
     std::map<std::string, Record> records_;
     std::set<std::string> filesToDelete_;
+    Retry savingAgain_{Retry::disk};
 };
 
 }  // namespace dulm
