@@ -160,6 +160,7 @@ struct CBPeripheralManager::Implementation : NSObject, BluetoothRadioListener {
                     return refuse(uint8_t(CBATTError::ReadNotPermitted), handle);
                 auto request = makeRequest(device, handle, opcode);
                 request->offset = opcode == att::ReadBlobRequest ? reader.u16() : 0;
+                deliverWrites();
                 return tell([&](auto& listener, auto& self) { listener.peripheralManagerDidReceiveReadRequest(self, request); });
             }
             case att::WriteRequest:

@@ -318,9 +318,9 @@ bool SocketRadio::send(Role role, const std::string& device, const Data& packet)
         return false;
     }
     frame(*connection, packet.view());
-    // What is sent in one turn goes in one write, by the thread that sends it: no other is woken.
+    // What is sent in one turn goes in one write. The sender never does it itself: a busy thread would hold the others' packets back.
     if (!connection->writing && !std::exchange(connection->isToDrain, true))
-        (isMainThread() ? mainQueue() : connection->queue)->async(whileOpen(connection, &SocketRadio::drain));
+        connection->queue->async(whileOpen(connection, &SocketRadio::drain));
     return true;
 }
 

@@ -42,6 +42,10 @@ sockaddr_un addressOfSocket(const std::string& path) {
 /// A watch's end of a connection, made by hand.
 struct Caller {
     int descriptor = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    Caller() {
+        const timeval patience{.tv_sec = 60};  // else a phone that says nothing would hold the test up for ever
+        ::setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    }
     ~Caller() { hangUp(); }
     void call(const std::string& air) {
         const sockaddr_un address = addressOfSocket(air + "/phone.radio");
@@ -105,12 +109,30 @@ TEST(SocketRadio, ADevicesNewerConnectionEndsItsOlderOne) {
     EXPECT_EQ(world.logOnceItEndsWith("-watch "), "one -watch two three -watch ");
 }
 
+struct Ear : NSObject, BluetoothRadioListener {
+    std::atomic<int> connections = 0, rooms = 0;
+    void radioDidConnect(const std::string&) override { ++connections; }
+    void radioHasRoom(const std::string&) override { ++rooms; }
+};
+
+/// The link's acknowledgements come from another queue, and may not wait until the main thread has time.
+TEST(SocketRadio, ABusyMainThreadHoldsNoPacketBack) {
+    RadioWorld world;
+    const auto ear = make<Ear>();
+    const auto radio = BluetoothRadio::current();
+    const auto queue = Queue::serial("ear");
+    radio->setListener(BluetoothRadio::Peripheral, ear, queue);
+    Caller caller;
+    caller.call(world.air);
+    ASSERT_TRUE(world.runUntil([&] { return ear->connections == 1; }));
+    caller.readPacket();  // the advertisement
+    radio->send(BluetoothRadio::Peripheral, "watch", Data("from here"));
+    queue->async([&] { radio->send(BluetoothRadio::Peripheral, "watch", Data("from there")); });
+    EXPECT_EQ(caller.readPacket(), "from here");  // keeps the main thread busy until it comes
+    EXPECT_EQ(caller.readPacket(), "from there");
+}
+
 TEST(SocketRadio, WhoReadsLateMissesNothing) {
-    struct Ear : NSObject, BluetoothRadioListener {
-        std::atomic<int> connections = 0, rooms = 0;
-        void radioDidConnect(const std::string&) override { ++connections; }
-        void radioHasRoom(const std::string&) override { ++rooms; }
-    };
     RadioWorld world;
     const auto ear = make<Ear>();
     const auto radio = BluetoothRadio::current();

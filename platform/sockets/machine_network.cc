@@ -163,6 +163,8 @@ public:
         return socketError(error);
     }
 
+    void endWriting() override { ::shutdown(descriptor_, SHUT_WR); }
+
 private:
     Result<Data> receive(size_t atMost, int flags) {
         if (atMost == 0) return Data();  // the system's answer would look like the end

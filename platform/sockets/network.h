@@ -39,6 +39,8 @@ public:
     virtual Result<bool> peek() = 0;
     /// How many bytes it took. Also answers whether the connection stands, once writing has become possible.
     virtual Result<size_t> write(std::string_view bytes) = 0;
+    /// The other side reads the end after the last byte, and may go on talking. TLS knows no such half; there it does nothing.
+    virtual void endWriting() {}
 };
 
 struct Datagram {

@@ -87,6 +87,37 @@ TEST(Sockets, CarryBytesBothWaysAndTellTheEnd) {
     carryBothWays(world, make<MachineNetwork>());
 }
 
+template <class W>
+void stopTalkingOneAfterTheOther(W& world, std::shared_ptr<Network> network) {
+    struct Server : End {
+        bool socketShouldGoOnWriting(TcpSocket& self) override {
+            self.writeData(Data("answer to " + got), 10s, 0);
+            self.endWriting();
+            return true;
+        }
+    };
+    Network::setCurrent(network);
+    const auto server = make<Server>(), client = make<Server>();
+    server->listen(*network);
+    server->echoes = false;
+    ASSERT_TRUE(client->connect("127.0.0.1", server->listener->port));
+    const std::string question(1'000'000, '?');
+    client->socket->writeData(Data(question), 10s, 0);
+    client->socket->endWriting();
+    EXPECT_TRUE(world.runUntil([&] { return server->ended && client->ended; }));
+    EXPECT_EQ(server->got, question);
+    EXPECT_EQ(client->got, "answer to " + question);
+}
+
+TEST(Sockets, WhoStopsTalkingStillHears) {
+    {
+        SimulatedWorld world;
+        stopTalkingOneAfterTheOther(world, make<MemoryNetwork>());
+    }
+    RealWorld world;
+    stopTalkingOneAfterTheOther(world, make<MachineNetwork>());
+}
+
 TEST(Sockets, TellWhyNothingCameOfIt) {
     RealWorld world;
     const auto server = make<End>();

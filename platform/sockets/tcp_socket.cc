@@ -51,7 +51,7 @@ void TcpSocket::read() {
     if (!isConnected_ || reads_.empty()) return;
     start(reads_);
     const auto bytes = connection_->read(reads_.front().atMost);
-    if (!bytes) return end(bytes.error());
+    if (!bytes) return otherHasEnded(bytes.error());
     if (bytes->empty()) return connection_->whenReadable(weakly(this, [this] { read(); }));
     const Order order = take(reads_);
     if (!reads_.empty()) queue_->async(weakly(this, [this] { read(); }));
@@ -69,7 +69,9 @@ void TcpSocket::write() {
         const Order done = take(writes_);
         if (const auto delegate = delegate_.lock()) delegate->socketDidWriteData(*this, done.tag);
     }
-    if (isConnected_ && endsAfterWriting_) end({});
+    if (!isConnected_ || afterWriting_ == Stay) return;
+    if (afterWriting_ == Disconnect || otherHasEnded_) return end({});
+    connection_->endWriting();
 }
 
 // Time
@@ -108,8 +110,23 @@ TcpSocket::Order TcpSocket::take(Orders& orders) {
 void TcpSocket::disconnect() { end({}); }
 
 void TcpSocket::disconnectAfterWriting() {
-    endsAfterWriting_ = true;
+    afterWriting_ = Disconnect;
     queue_->async(weakly(this, [this] { write(); }));
+}
+
+void TcpSocket::endWriting() {
+    if (!isConnected_ && writes_.empty()) return end({});  // there is nothing to wait for
+    afterWriting_ = EndWriting;
+    queue_->async(weakly(this, [this] { write(); }));
+}
+
+void TcpSocket::otherHasEnded(const NSError& error) {
+    const bool mayHear = error.domain() == Network::errorDomain && error.code() == Network::ClosedByOther;
+    const bool isOver = afterWriting_ == EndWriting && writes_.empty();
+    const auto delegate = delegate_.lock();
+    if (!mayHear || isOver || !delegate || !delegate->socketShouldGoOnWriting(*this)) return end(error);
+    otherHasEnded_ = true;
+    while (!reads_.empty()) take(reads_);
 }
 
 void TcpSocket::end(const NSError& error) {

@@ -16,6 +16,8 @@ public:
     virtual void socketDidWriteData(TcpSocket&, int64_t /*tag*/) {}
     /// Once for every socket that was told to connect, whoever ended it; no error when it was us.
     virtual void socketDidDisconnect(TcpSocket&, const NSError&) {}
+    /// The other side says nothing more. True: it may still hear, and the connection stands until our own writing ends, too.
+    virtual bool socketShouldGoOnWriting(TcpSocket&) { return false; }
     /// Nothing has moved for so long: how much more time does it get? None ends the connection. Asked again each time.
     virtual Duration socketShouldExtendRead(TcpSocket&, int64_t /*tag*/, Duration /*elapsed*/, size_t /*bytesDone*/) { return {}; }
     virtual Duration socketShouldExtendWrite(TcpSocket&, int64_t /*tag*/, Duration /*elapsed*/, size_t /*bytesDone*/) { return {}; }
@@ -39,6 +41,8 @@ public:
     void begin(std::shared_ptr<NetworkConnection> connection);          // one that a listener has taken
     void disconnect();                                                  // what was not yet written is lost
     void disconnectAfterWriting();
+    /// The other side gets all that was written, and then the end. It may go on talking; the connection ends when it ends, too.
+    void endWriting();
 
     // Ignored unless there is a connection, or one on its way.
     void readData(size_t atMost, Duration timeout, int64_t tag);  // whatever comes first, a byte or more
@@ -63,12 +67,14 @@ private:
     void armTimer(Orders& orders, Duration after);
     void timedOut(Orders& orders);
     static Order take(Orders& orders);
+    void otherHasEnded(const NSError& error);
     void end(const NSError& error);
 
     const std::weak_ptr<TcpSocketDelegate> delegate_;
     const QueueRef queue_;
     std::shared_ptr<NetworkConnection> connection_;
-    bool isConnected_ = false, endsAfterWriting_ = false;
+    bool isConnected_ = false, otherHasEnded_ = false;
+    enum { Stay, EndWriting, Disconnect } afterWriting_ = Stay;
     Orders reads_, writes_;
 };
 

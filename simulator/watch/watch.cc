@@ -56,6 +56,7 @@ void Watch::centralManagerDidConnectPeripheral(CBCentralManager&, const std::sha
 void Watch::centralManagerDidDisconnectPeripheral(CBCentralManager&, const std::shared_ptr<CBPeripheral>&, const NSError&) {
     tell("the phone is out of reach");
     lost();
+    openings_ = 0;
     phone_ = nullptr;
     look();
 }
@@ -75,8 +76,9 @@ void Watch::peripheralDidDiscoverCharacteristics(CBPeripheral&, const std::share
         if (one->uuid == toPhoneId) toPhone_ = one;
         if (one->uuid == resetId) reset_ = one;
         if (one->uuid == reconnectId) reconnect_ = one;
+        if (one->uuid == decommissionId) decommission_ = one;
     }
-    if (!fromPhone_ || !toPhone_ || !reset_ || !reconnect_) return tell("the phone's watch service is incomplete");
+    if (!fromPhone_ || !toPhone_ || !reset_ || !reconnect_ || !decommission_) return tell("the phone's watch service is incomplete");
     if (question_) return phone_->readValue(question_);
     subscribe();
 }
@@ -92,6 +94,11 @@ void Watch::peripheralDidUpdateNotificationState(CBPeripheral&, const std::share
 
 void Watch::peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBCharacteristic>& characteristic, const NSError&) {
     if (characteristic == fromPhone_) return receivePacket(characteristic->value);
+    if (characteristic == decommission_ && openings_) {
+        if (--openings_) return;
+        beginLink(packetSize - attributeHeaderSize);
+        return introduce();
+    }
     if (const auto chooser = choice.lock(); chooser && characteristic == question_)
         return chooser->accepts(*phone_, characteristic->value) ? subscribe() : manager_->cancelPeripheralConnection(phone_);
     if (characteristic == reconnect_ && fromPhone_ && fromPhone_->isNotifying) {
@@ -102,10 +109,12 @@ void Watch::peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBChar
 
 // The link
 
+/// What the phone had sent before it noticed looks like the new link's first packets. It arrives before the answer to a question.
 void Watch::openLink() {
-    beginLink(packetSize - attributeHeaderSize);
+    lost();
     phone_->writeValue(Data(std::to_string(packetSize)), reset_, false);
-    introduce();
+    ++openings_;
+    phone_->readValue(decommission_);
 }
 
 void Watch::transmit(const Data& packet) {

@@ -73,7 +73,8 @@ private:
 
     std::shared_ptr<CBCentralManager> manager_;
     std::shared_ptr<CBPeripheral> phone_;
-    std::shared_ptr<CBCharacteristic> fromPhone_, toPhone_, reset_, reconnect_, question_;
+    std::shared_ptr<CBCharacteristic> fromPhone_, toPhone_, reset_, reconnect_, decommission_, question_;
+    int openings_ = 0;  // that the phone has not noticed yet
     std::shared_ptr<PacketLink> packets_;
     size_t payloadSize_ = 0;
     Duration radioIsBusyUntil_{};

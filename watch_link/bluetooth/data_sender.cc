@@ -81,7 +81,8 @@ void BXRDataSender::handleAckTimerFired() {
     if (left > Duration(0)) return setAckTimer(left);
     if (++numConsecutiveFailures_ == mostFailures) {
         logError("Too many consecutive failures. Disconnecting");
-        return BXRWearableService::sharedInstance().setDisconnected();
+        BXRWearableService::sharedInstance().setDisconnected();
+        return BXRWearableService::sharedInstance().requestReconnection();  // the watch may still be there, and not have noticed
     }
     awaitAck();
     resendOutstanding();

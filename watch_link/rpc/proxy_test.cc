@@ -29,12 +29,16 @@ struct Server : NSObject, TcpSocketDelegate {
             sockets.back()->begin(connection);
         });
     }
+    std::string got;
+    Duration pause{};  // before it reads on
+
     void socketDidConnect(TcpSocket& socket) override {
         socket.readData(10000, never, 0);
         if (onConnect) onConnect(socket);
     }
     void socketDidReadData(TcpSocket& socket, const Data& data, int64_t) override {
-        socket.readData(10000, never, 0);
+        got += data.view();
+        mainQueue()->after(pause, [socket = strong(&socket)] { socket->readData(10000, never, 0); });
         if (onData) onData(socket, data);
     }
     void socketDidDisconnect(TcpSocket&, const NSError&) override { ++ended; }
@@ -114,6 +118,73 @@ TEST(Proxy, AnEndlessDownloadIsCutWhenTheQueueIsFull) {
     ASSERT_TRUE(world.runUntil([&] { return download.closed; }, 600s));
     EXPECT_GT(download.got.size(), 9'000'000u);
     EXPECT_LT(download.got.size(), 11'000'000u);
+}
+
+/// The server reads more slowly than the watch writes, and has something to say in between, which nobody hears any more.
+TEST(Proxy, WhatTheWatchWroteBeforeItClosedArrives) {
+    ProxyWorld world;
+    world.server->pause = 100ms;
+    world.server->onData = [](TcpSocket& socket, const Data&) { socket.writeData(Data(std::string("thanks")), never, 0); };
+    const std::string upload = noise(1'000'000, 1);
+    Opened opened;
+    world.connect(opened);
+    for (size_t at = 0; at < upload.size(); at += 50000) world.send(opened, upload.substr(at, 50000));
+    world.atWatch([&] { world.internet->close(opened.number); });
+    ASSERT_TRUE(world.runUntil([&] { return opened.closed; }, 600s));
+    EXPECT_LT(world.server->got.size(), upload.size());
+    world.air->setReachable("watch-radio", false);  // it has done its part
+    ASSERT_TRUE(world.runUntil([&] { return world.server->ended; }, 60s));
+    EXPECT_TRUE(world.server->got == upload) << world.server->got.size();
+    EXPECT_EQ(opened.closed, 1);
+}
+
+/// The watch hears at once that nothing more comes; what it still writes arrives.
+TEST(Proxy, AServerThatOnlyStopsTalkingGetsTheRestOfAnUpload) {
+    ProxyWorld world;
+    world.server->onConnect = [](TcpSocket& socket) {
+        socket.writeData(Data(std::string("go on")), never, 0);
+        socket.endWriting();
+    };
+    Opened opened;
+    world.connect(opened);
+    ASSERT_TRUE(world.runUntil([&] { return opened.closed; }, 1s));
+    EXPECT_EQ(opened.got, "go on");
+    for (int i = 0; i < 5; ++i) {
+        world.send(opened, "part ");
+        world.run(8s);
+    }
+    EXPECT_EQ(world.server->ended, 0);
+    EXPECT_TRUE(world.runUntil([&] { return world.server->ended; }));
+    EXPECT_EQ(world.server->got, "part part part part part ");
+    EXPECT_EQ(opened.closed, 1);
+}
+
+/// Whoever misses bytes is told of the end: also for a connection that the server has ended before, with its last bytes still under way.
+TEST(Proxy, ALinkThatOpensAnewLeavesNoHoles) {
+    const std::string page = noise(300'000, 1);
+    for (uint64_t seed = 1; seed <= uint64_t(seeds(20)); ++seed) {
+        ProxyWorld world(seed);
+        world.server->onData = [&](TcpSocket& socket, const Data& request) {
+            if (request.view() == "upload") return;
+            socket.writeData(Data(page.substr(0, request.view() == "short" ? 2000 : page.size())), never, 0);
+            if (request.view() != "stay") socket.disconnectAfterWriting();
+        };
+        std::map<std::string, Opened> all = {{"upload", {}}, {"stay", {}}, {"page", {}}, {"short", {}}};
+        for (auto& [request, opened] : all) {
+            world.connect(opened);
+            world.send(opened, request);
+        }
+        world.run(Duration(world.engine.random() % 3000) * 1000000);
+        BXRWearableService::sharedInstance().requestReconnection();
+        EXPECT_TRUE(world.runUntil([&] { return std::all_of(all.begin(), all.end(), [](auto& one) { return one.second.closed; }); }, 60s));
+        for (auto& [request, opened] : all) EXPECT_TRUE(page.starts_with(opened.got)) << seed << " " << request;
+        EXPECT_EQ(BXRProxyTcpHandler::sharedInstance().openStreams(), 0u);
+        Opened again;
+        world.connect(again);
+        world.send(again, "short");
+        EXPECT_TRUE(world.runUntil([&] { return again.closed; }, 60s));
+        EXPECT_EQ(again.got.size(), 2000u);
+    }
 }
 
 TEST(Proxy, RefusesAWatchThatOpensStreamsWithoutEnd) {

@@ -155,7 +155,7 @@ TEST(Link, AThousandSeeds) {
     EXPECT_GT(cutWorlds, seeds(300));
 }
 
-TEST(Link, ASilentWatchEndsItAfterTenTimeoutsAndComesBack) {
+TEST(Link, ASilentWatchEndsItAfterTenTimeoutsAndIsAskedToComeBack) {
     TalkingWorld world;
     world.open();
     world.run(5s);
@@ -166,10 +166,10 @@ TEST(Link, ASilentWatchEndsItAfterTenTimeoutsAndComesBack) {
     EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateConnected);
     world.run(2s);
     EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateDisconnected);
-    silent = false;
-    world.watchSends(10);  // unanswered now, until the watch opens the link anew
-    world.run(30s);
-    EXPECT_TRUE(world.isConnected());
+    silent = false;  // and yet with nothing to say, so that it doesn't notice
+    EXPECT_TRUE(world.runUntil([&] { return BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected; }, 15s));
+    world.phoneSends(10);
+    EXPECT_TRUE(world.runUntil([&] { return world.watchInbox->numbers == std::vector<int>{1}; }));
 }
 
 TEST(Link, AWatchThatHasGoneIsNotConnectedByItsLastWords) {

@@ -7,7 +7,8 @@
 namespace dulm {
 
 constexpr size_t pieceSize = 1000;
-constexpr size_t capacity = 9999999;  // bytes, counting every piece as a full one
+constexpr size_t capacity = 9999999;       // bytes, counting every piece as a full one
+constexpr size_t mostUnacknowledged = 10;  // pieces: a link has 20 packets under way, and each piece takes two or more
 constexpr int64_t usualProxyPriority = 1, urgentProxyPriority = 3;
 
 BXRQueueWriter::BXRQueueWriter(std::shared_ptr<BXROutputStreamProtocol> outputStream, std::function<void(const std::string&)> onMessageSent)
@@ -18,7 +19,9 @@ BXRQueueWriter::BXRQueueWriter(std::shared_ptr<BXROutputStreamProtocol> outputSt
 void BXRQueueWriter::clearState() {
     lastMessagePieceSent_ = nullptr;
     okToSendMoreData_ = false;
-    messageDigestToStreamId_.clear();
+    for (auto& waiting : queues_[BXRMessageTypeProxy]) lastSent_.push_back(waiting.proxyStreamId);
+    for (auto& streamId : std::exchange(lastSent_, {}))
+        if (streamId) cutProxyStreams_.insert(*streamId);
     for (auto& queue : queues_) queue.clear();
     groups_ = {};
     groups_[4].types = {BXRMessageTypeSignal, BXRMessageTypeVoiceSearch};
@@ -28,7 +31,18 @@ void BXRQueueWriter::clearState() {
 }
 
 void BXRQueueWriter::writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType) {
-    auto pieces = segmentedMessagePiecesWithSize(*message, pieceSize, queueId);
+    queueMessage(message, queueId, messageType, std::nullopt);
+}
+
+void BXRQueueWriter::writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType, int32_t proxyStreamId,
+                                  int64_t priority) {
+    maybeChangeProxyPriority(priority);
+    queueMessage(message, queueId, messageType, proxyStreamId);
+}
+
+void BXRQueueWriter::queueMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType,
+                                  std::optional<int32_t> proxyStreamId) {
+    const auto pieces = segmentedMessagePiecesWithSize(*message, pieceSize, queueId);
     if (message->hasConnect()) {
         okToSendMoreData_ = BXRWireProcessor::sendMessagePiece(*pieces.at(0), *outputStream_);
         // A yes means that the stream is empty: what it held has gone, too, and must not go again.
@@ -37,16 +51,8 @@ void BXRQueueWriter::writeMessage(const std::shared_ptr<BFZMessage>& message, in
     }
     if (BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateDisconnected) return;
     if (messageType < BXRMessageTypeSignal || messageType > BXRMessageTypeAssetSignal) return;
-    auto& queue = queues_[size_t(messageType)];
-    queue.insert(queue.end(), pieces.begin(), pieces.end());
+    for (auto& piece : pieces) queues_[size_t(messageType)].push_back({piece, proxyStreamId});
     sendMessagePieces();
-}
-
-void BXRQueueWriter::writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType, int32_t proxyStreamId,
-                                  int64_t priority) {
-    maybeChangeProxyPriority(priority);
-    messageDigestToStreamId_[digest(*message)] = proxyStreamId;
-    writeMessage(message, queueId, messageType);
 }
 
 void BXRQueueWriter::okToSendMoreData() {
@@ -59,9 +65,8 @@ void BXRQueueWriter::sendMessagePieces() {
     while (okToSendMoreData_) {
         const int64_t type = nextMessageType();
         if (type < 0) return;
-        lastMessagePieceSent_ = queues_[size_t(type)].front();
+        lastMessagePieceSent_ = queues_[size_t(type)].front().piece;
         lastMessageTypeSent_ = type;
-        messageDigestToStreamId_.erase(lastMessagePieceSent_->digest());
         okToSendMoreData_ = BXRWireProcessor::sendMessagePiece(*lastMessagePieceSent_, *outputStream_);
         if (okToSendMoreData_) removeLastMessagePieceSentFromQueue();  // else the stream still holds it
     }
@@ -70,7 +75,10 @@ void BXRQueueWriter::sendMessagePieces() {
 void BXRQueueWriter::removeLastMessagePieceSentFromQueue() {
     const Piece sent = std::exchange(lastMessagePieceSent_, nullptr);
     if (!sent) return;
-    queues_[size_t(lastMessageTypeSent_)].pop_front();
+    auto& queue = queues_[size_t(lastMessageTypeSent_)];
+    lastSent_.push_back(queue.front().proxyStreamId);
+    if (lastSent_.size() > mostUnacknowledged) lastSent_.pop_front();
+    queue.pop_front();
     if (sent->currentPiece() == sent->totalPieces()) onMessageSent_(sent->digest());
 }
 
@@ -116,13 +124,13 @@ void BXRQueueWriter::maybeChangeProxyPriority(int64_t priority) {
 }
 
 void BXRQueueWriter::clearQueuesForProxyStreamId(int32_t proxyStreamId) {
-    auto belongs = [&](const std::string& digest) {
-        auto found = messageDigestToStreamId_.find(digest);
-        return found != messageDigestToStreamId_.end() && found->second == proxyStreamId;
-    };
-    std::erase_if(queues_[BXRMessageTypeProxy],
-                  [&](const Piece& piece) { return piece != lastMessagePieceSent_ && belongs(piece->digest()); });
-    std::erase_if(messageDigestToStreamId_, [&](auto& entry) { return entry.second == proxyStreamId; });
+    auto& queue = queues_[BXRMessageTypeProxy];
+    if (queue.empty()) return;
+    const Piece first = queue.front().piece;
+    const bool hasBegun = first == lastMessagePieceSent_ || first->currentPiece() > 1;
+    std::erase_if(queue, [&](const Waiting& waiting) {
+        return waiting.proxyStreamId == proxyStreamId && !(hasBegun && waiting.piece->digest() == first->digest());
+    });
 }
 
 }  // namespace dulm

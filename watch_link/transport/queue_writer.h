@@ -1,6 +1,6 @@
 #pragma once
 #include <array>
-#include <unordered_map>
+#include <set>
 
 #include "platform/dispatch/process.h"
 #include "watch_link/transport/connection_listener.h"
@@ -25,6 +25,8 @@ public:
     bool isQueueCapacityReached() const;
     /// Takes back what a closed stream of the proxy has not begun to send.
     void clearQueuesForProxyStreamId(int32_t proxyStreamId);
+    /// The streams of which a broken link has swallowed something, since the last call.
+    std::set<int32_t> takeCutProxyStreams() { return std::exchange(cutProxyStreams_, {}); }
 
     void okToSendMoreData() override;
     void onPeerConnecting() override { clearState(); }
@@ -38,23 +40,30 @@ protected:
 
 private:
     using Piece = std::shared_ptr<BFZMessagePiece>;
+    struct Waiting {
+        Piece piece;
+        std::optional<int32_t> proxyStreamId;
+    };
     struct Group {  // of one priority: message types, in the order of their turns
         std::vector<int64_t> types;
         size_t next = 0;
     };
     int64_t nextMessageType();  // whose queue is next; -1 when all are empty
+    void queueMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType,
+                      std::optional<int32_t> proxyStreamId);
     void sendMessagePieces();
     void removeLastMessagePieceSentFromQueue();
     void maybeChangeProxyPriority(int64_t priority);
 
     const std::shared_ptr<BXROutputStreamProtocol> outputStream_;
     const std::function<void(const std::string&)> onMessageSent_;
-    std::array<std::deque<Piece>, 8> queues_;  // by message type
-    std::array<Group, 5> groups_;              // by priority, from 1
+    std::array<std::deque<Waiting>, 8> queues_;  // by message type
+    std::array<Group, 5> groups_;                // by priority, from 1
     bool okToSendMoreData_ = false;
     Piece lastMessagePieceSent_;  // still the head of its queue; null when none is with the stream
     int64_t lastMessageTypeSent_ = -1;
-    std::unordered_map<std::string, int32_t> messageDigestToStreamId_;  // of the proxy's messages that have not begun
+    std::deque<std::optional<int32_t>> lastSent_;  // whose pieces the watch may not have acknowledged yet
+    std::set<int32_t> cutProxyStreams_;
     std::shared_ptr<BFZConnect> connectOfPeer_;
 };
 

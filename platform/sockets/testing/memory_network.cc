@@ -151,6 +151,13 @@ public:
         return taken.size();
     }
 
+    void endWriting() override {
+        std::lock_guard guard(network_->lock_);
+        if (!peer_) return;
+        peer_->saysNothingFrom_ = peer_->nextArrival();
+        peer_->tellReader();
+    }
+
 private:
     struct Segment {
         Duration arrives;
@@ -161,7 +168,9 @@ private:
         if (isClosed_) return socketError(EBADF);
         return failsAt_ <= worldTime() ? socketError(error_) : NSError();
     }
-    Duration readableAt() const override { return std::min(failsAt_, unread_.empty() ? endsAt_ : unread_.front().arrives); }
+    Duration readableAt() const override {
+        return std::min(failsAt_, unread_.empty() ? std::min(endsAt_, saysNothingFrom_) : unread_.front().arrives);
+    }
     Duration writableAt() const override {
         const Duration hasRoomAt = unacknowledged_ < network_->window ? roomAt_ : never;
         return std::min(failsAt_, std::max(standsAt_, std::min(hasRoomAt, endsAt_)));
@@ -192,6 +201,7 @@ private:
     std::deque<Segment> unread_;
     size_t unacknowledged_ = 0;  // written here, and not yet read there
     Duration standsAt_ = never, roomAt_{}, endsAt_ = never, failsAt_ = never;
+    Duration saysNothingFrom_ = never;  // the peer, who still hears
     int error_ = 0;
 };
 
