@@ -6,6 +6,7 @@
 namespace dulm {
 
 static_assert(CBCentral::maximumUpdateValueLength == att::largestValue);
+constexpr size_t mostUnreadAnswers = 1000;  // a device should wait for each before it asks again
 
 /// The services as a table of numbered attributes, as the connected devices see them.
 struct CBPeripheralManager::Implementation : NSObject, BluetoothRadioListener {
@@ -123,6 +124,7 @@ struct CBPeripheralManager::Implementation : NSObject, BluetoothRadioListener {
     void answer(const std::string& device, Data packet) {
         auto& waiting = unsent[device];
         if (!waiting.empty() || !radio->send(BluetoothRadio::Peripheral, device, packet)) waiting.push_back(std::move(packet));
+        if (waiting.size() > mostUnreadAnswers) radio->disconnect(BluetoothRadio::Peripheral, device);
     }
 
     void radioHasRoom(const std::string& device) override {

@@ -173,6 +173,16 @@ TEST(SocketRadio, LookingAroundTakesNobodysSocketAwayBeforeItListens) {
     EXPECT_EQ(::access(address.sun_path, F_OK), 0);
 }
 
+TEST(SocketRadio, WhoAsksWithoutReadingIsLeft) {
+    RadioWorld world;
+    Caller caller;
+    caller.call(world.air);
+    const Data question = att::Writer(att::ExchangeMtuRequest).u16(100);
+    const std::string frame = std::string{0, char(question.size())} + question.string();
+    for (int i = 0; i < 100'000; ++i) ::send(caller.descriptor, frame.data(), frame.size(), MSG_NOSIGNAL);
+    EXPECT_EQ(world.logOnceItEndsWith("-watch "), "-watch ");
+}
+
 TEST(SocketRadio, RestsWhileThereAreNoDescriptors) {
     RadioWorld world;
     Caller caller;

@@ -16,7 +16,10 @@ static BXRWearableService& link() { return BXRWearableService::sharedInstance();
 
 void BXRPairingManager::didMake() {
     centralManager_ = make<CBCentralManager>(weak(this), mainQueue());
-    NSNotificationCenter::defaultCenter().addObserver(  // posted on the Bluetooth queue
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) { didEnterBackground(); });
+    center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { willEnterForeground(); });
+    center.addObserver(  // posted on the Bluetooth queue
         this, "kJEUTessalinePairingUpdateStateNotification", nullptr, [this](const NSNotification& notification) {
             const auto paired = notification.userInfo.find("kJEUTessalinePairingStateKey");
             mainQueue()->perform(weakly(this, [this, value = paired != notification.userInfo.end() && paired->second.boolean()] {
@@ -49,13 +52,13 @@ std::vector<BXRPairingDeviceRef> BXRPairingManager::availableDevices() const {
 void BXRPairingManager::centralManagerDidUpdateState(CBCentralManager& manager) {
     if (manager.state() != CBManagerState::PoweredOn) return;
     readyToScan_ = true;
-    startScanIfNecessaryAndReady();
+    isBehind_ ? void(currentlyScanning_ = true) : startScanIfNecessaryAndReady();
 }
 
 void BXRPairingManager::startScanIfNecessaryAndReady() {
     discoveredDevices_.clear();
     discoveredDevicesMap_.clear();
-    link().stopAdvertising();
+    stopAdvertising();
     currentSelectedDevice_ = nullptr;
     if (!currentlyScanning_ && readyToScan_) {
         tell(&BXEPairingManagerDelegate::pairingManagerDidRestart);
@@ -76,6 +79,26 @@ void BXRPairingManager::startScan() {
 void BXRPairingManager::stopScan() {
     centralManager_->stopScan();
     currentlyScanning_ = false;
+}
+
+/// The watch that the phone has stays away from a search, but not for longer than somebody looks at it.
+void BXRPairingManager::stopAdvertising() {
+    if (isBehind_ && isPairedToTessalineDevice())
+        link().advertiseTessalineService({});
+    else
+        link().stopAdvertising();
+}
+
+void BXRPairingManager::didEnterBackground() {
+    isBehind_ = true;
+    if (currentlyScanning_) centralManager_->stopScan();
+    if (!isPairing()) stopAdvertising();
+}
+
+void BXRPairingManager::willEnterForeground() {
+    isBehind_ = false;
+    if (!std::exchange(currentlyScanning_, false)) return;
+    isPairing() ? startScanForCancellationOnly() : startScanIfNecessaryAndReady();
 }
 
 /// Kept as it always was, though the signs of bytes from 0x80 on make it long, and two watches may share one.
@@ -125,7 +148,7 @@ void BXRPairingManager::pairDevice(const BXRPairingDeviceRef& device) {
 }
 
 void BXRPairingManager::fail() {
-    link().stopAdvertising();
+    stopAdvertising();
     if (advertisingTimeout_) advertisingTimeout_->invalidate();
     tell(&BXEPairingManagerDelegate::bluetoothPairingDidFailWithDevice, BXRPairingDeviceRef(currentSelectedDevice_));
 }

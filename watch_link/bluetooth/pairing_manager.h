@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/bluetooth/central_manager.h"
+#include "platform/system/application.h"
 
 namespace dulm {
 
@@ -26,7 +27,8 @@ public:
 };
 
 /// Finds watches that wait to be paired, and pairs the one that the user picks: the phone then shows that watch's own data,
-/// by which the watch knows that it is meant, connects, and confirms. Lives on the main thread.
+/// by which the watch knows that it is meant, connects, and confirms. A search rests while the application is behind: the phone
+/// then shows itself to the watch that it has. Lives on the main thread.
 class BXRPairingManager : public NSObject, public CBCentralManagerDelegate {
 public:
     explicit BXRPairingManager(std::weak_ptr<BXEPairingManagerDelegate> delegate = {}) : delegate_(std::move(delegate)) {}
@@ -55,6 +57,10 @@ protected:
 
 private:
     void startScan();
+    void didEnterBackground();
+    void willEnterForeground();
+    bool isPairing() const { return advertisingTimeout_ && advertisingTimeout_->isValid(); }
+    void stopAdvertising();
     void fail();
     void advertisingDidTimeout(bool hadWatch);
     void didReceiveBluetoothPairingUpdate(bool paired);
@@ -65,7 +71,8 @@ private:
 
     const std::weak_ptr<BXEPairingManagerDelegate> delegate_;
     bool currentlyScanning_ = false, readyToScan_ = false;
-    BXRPairingDeviceRef currentSelectedDevice_;  // being paired
+    bool isBehind_ = UIApplication::sharedApplication().applicationState() == UIApplication::Background;  // then no scan runs
+    BXRPairingDeviceRef currentSelectedDevice_;                                                           // being paired
     std::shared_ptr<CBCentralManager> centralManager_;
     std::map<std::string, BXRPairingDeviceRef> discoveredDevicesMap_;  // by id
     std::vector<BXRPairingDeviceRef> discoveredDevices_;               // in the order of finding

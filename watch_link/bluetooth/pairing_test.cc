@@ -104,6 +104,39 @@ TEST(Pairing, TheWatchConfirmsAndIsThePhonesWatchUntilAnotherIs) {
     EXPECT_EQ(settings.connectedDeviceUUID(), "another watch");
 }
 
+TEST(Pairing, ASearchRestsWhileNobodyLooksAndLetsTheOldWatchBack) {
+    PairingWorld world;
+    world.open();
+    world.run(5s);
+    world.manager->pairDeviceWithID("1A2B");
+    ASSERT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+    world.manager->startScanIfNecessaryAndReady();
+    world.air->setReachable("watch-radio", false);
+    world.run(2s);
+    world.air->setReachable("watch-radio", true);
+    EXPECT_FALSE(world.runUntil([&] { return world.isConnected(); }, 30s));
+    world.screens->takeLog();
+
+    auto& application = UIApplication::sharedApplication();
+    application.enterBackground();
+    EXPECT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+    RadioAdvertisement newWatch{"new 0505"};
+    newWatch.manufacturerData = Data(std::string("\xff\xff\5\5\0", 5));
+    world.air->radio("new")->advertise(newWatch);
+    world.run(5s);
+    EXPECT_EQ(world.screens->takeLog(), "");
+    application.enterForeground();
+    world.run(5s);
+    EXPECT_EQ(world.screens->takeLog(), "restart restart +new 0505=55 +watch 1A2B=1A2B ");
+
+    world.manager->pairDeviceWithID("55");  // and nobody confirms
+    application.enterBackground();
+    world.air->setReachable("watch-radio", false);
+    world.run(2s);
+    world.air->setReachable("watch-radio", true);
+    EXPECT_TRUE(world.runUntil([&] { return world.isConnected(); }, 100s));
+}
+
 TEST(Pairing, ARefusedWatchDoesNotTakeTheOldOnesPlace) {
     LinkWorld world;
     world.open();

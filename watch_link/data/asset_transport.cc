@@ -12,7 +12,8 @@ namespace dulm {
 
 constexpr size_t filePieceSize = 51200;
 constexpr size_t smallAssetLimit = 32768, largeAssetLimit = 524288;
-constexpr uint64_t busyLimit = 524288;  // bytes that the watch has not confirmed
+constexpr uint64_t busyLimit = 524288;              // bytes that the watch has not confirmed
+constexpr size_t mostIncompleteBytes = 50'000'000;  // of assets from the watch, which live in the memory until they are whole
 constexpr int32_t smallAssetQueueId = 5, assetQueueId = 6, largeAssetQueueId = 2, signalQueueId = 7;
 
 // Sending
@@ -161,7 +162,13 @@ void BXRAssetTransport::handleFilePiece(const BFZFilePiece& piece) {
     if (found == messageDigestToReceivedAsset_.end())
         return logError("Received unknown filepiece for message digest: %@", piece.originDigest());
     found->second.payload += piece.payload().view();
-    if (!piece.finalPiece()) return;
+    if (!piece.finalPiece()) {
+        size_t incomplete = 0;
+        for (auto& [digest, asset] : messageDigestToReceivedAsset_) incomplete += asset.payload.size();
+        if (incomplete <= mostIncompleteBytes) return;
+        logError("The watch sends more than the phone can hold; dropping asset %@", found->second.assetDigest);
+        return void(messageDigestToReceivedAsset_.erase(found));
+    }
     const BXRReceivedAsset received = std::move(found->second);
     messageDigestToReceivedAsset_.erase(found);
     receivedWholeAsset(received, piece.fileDigest());

@@ -37,6 +37,23 @@ struct AssetWorld : PhoneWorld {
     }
 };
 
+TEST(AssetTransport, LetsGoOfAnAssetWithoutEnd) {
+    AssetWorld world;
+    const auto announcement = make<BFZMessage>();
+    announcement->setAsset()->setDigest("endless");
+    announcement->setHasFile(true);
+    world.receive(announcement);
+    const auto slice = make<BFZMessage>();
+    slice->filePiece()->setOriginDigest(digest(*announcement));
+    slice->filePiece()->setPayload(Data(std::string(1'000'000, 'x')));
+    const auto isDropped = [&] {
+        return world.log->lines().back() == "E The watch sends more than the phone can hold; dropping asset endless";
+    };
+    int slices = 0;
+    while (slices < 100 && !isDropped()) world.receive(slice), ++slices;
+    EXPECT_EQ(slices, 51);
+}
+
 TEST(AssetTransport, SendsSlicesAndCountsThem) {
     AssetWorld world;
     const auto progress = make<Progress>();

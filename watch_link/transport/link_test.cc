@@ -186,6 +186,22 @@ TEST(Link, AWatchThatHasGoneIsNotConnectedByItsLastWords) {
     EXPECT_EQ(service.connectionState(), BXRConnectionStateDisconnected);
 }
 
+TEST(Link, AWatchThatEndsNoMessageIsAskedToBeginAnew) {
+    TalkingWorld world;
+    world.open();
+    world.run(5s);
+    const auto wireProcessor = BXRWearableService::sharedInstance().wireProcessor();
+    const auto piece = make<BFZMessagePiece>();
+    piece->setPayload(Data(std::string(60'000, 'x')));
+    piece->setTotalPieces(2);
+    for (int i = 0; wireProcessor->connectOfPeer() && i < 1000; ++i) {
+        piece->setDigest(std::to_string(i));
+        wireProcessor->didReceiveFullPayload(piece->data());
+    }
+    EXPECT_FALSE(wireProcessor->connectOfPeer());
+    EXPECT_TRUE(world.runUntil([&] { return wireProcessor->connectOfPeer() != nullptr; }));
+}
+
 TEST(Link, ComesBackWhenItIsBroughtUpAgain) {
     TalkingWorld world;
     world.open();

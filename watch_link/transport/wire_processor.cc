@@ -3,8 +3,11 @@
 #include "foundation/logging/log.h"
 #include "watch_link/transport/handshake.h"
 #include "watch_link/transport/message_pieces.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
+
+constexpr size_t mostIncompleteBytes = 10'000'000;  // as much as waits for the watch at most
 
 bool BXRWireProcessor::sendMessagePiece(const BFZMessagePiece& piece, BXROutputStreamProtocol& stream) {
     return stream.write(piece.data(), true);
@@ -13,6 +16,7 @@ bool BXRWireProcessor::sendMessagePiece(const BFZMessagePiece& piece, BXROutputS
 void BXRWireProcessor::reset() {
     connectOfPeer_ = nullptr;
     digestToMessagePieces_.clear();
+    incompleteBytes_ = 0;
 }
 
 bool BXRWireProcessor::didReceiveFullPayload(const Data& payload) {
@@ -25,9 +29,17 @@ bool BXRWireProcessor::didReceiveFullPayload(const Data& payload) {
     }
     auto& pieces = digestToMessagePieces_[piece->digest()];
     pieces.push_back(piece);
-    if (int64_t(pieces.size()) < piece->totalPieces()) return true;
+    incompleteBytes_ += piece->payload().size();
+    if (int64_t(pieces.size()) < piece->totalPieces()) {
+        if (incompleteBytes_ <= mostIncompleteBytes) return true;
+        logError("The watch begins more messages than it ends; asking it to open the link anew #ble");
+        reset();
+        BXRWearableService::sharedInstance().requestReconnection();
+        return true;
+    }
     const auto complete = std::move(pieces);
     digestToMessagePieces_.erase(piece->digest());
+    for (auto& one : complete) incompleteBytes_ -= one->payload().size();
     std::shared_ptr<BFZMessage> message;
     try {
         message = messageFromSegmentedPieces(complete);

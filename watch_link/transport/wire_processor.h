@@ -30,6 +30,7 @@ private:
     std::shared_ptr<BXRMessageTransport> transportForMessage(const BFZMessage& message) const;
 
     std::unordered_map<std::string, std::vector<std::shared_ptr<BFZMessagePiece>>> digestToMessagePieces_;
+    size_t incompleteBytes_ = 0;  // in them
     std::shared_ptr<BXRMessageTransport> dataTransport_, assetTransport_, rpcTransport_;
     std::shared_ptr<BFZConnect> connectOfPeer_;
 };
