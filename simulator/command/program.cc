@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/inotify.h>
 #include <sys/signalfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -20,13 +21,25 @@ struct ProgramEnd : NSObject {
     std::atomic<int> status{-1};
 };
 
+/// The machine's zone is the phone's, also after a journey: it is a link in that folder.
+static std::shared_ptr<DescriptorWatch> followTimeZone(int changes) {
+    inotify_add_watch(changes, "/etc", IN_CREATE | IN_MOVED_TO | IN_CLOSE_WRITE);
+    return mainQueue()->whenReadable(changes, [changes] {
+        std::array<char, 4096> events;
+        while (read(changes, events.data(), events.size()) > 0) {}
+        Region region = currentRegion();
+        region.timeZone = Region::ofThisMachine().timeZone;
+        if (region != currentRegion().get()) currentRegion() = region;
+    });
+}
+
 int runProgram(const std::string& name, const Options& options, const Job& start) {
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
     sigprocmask(SIG_BLOCK, &signals, nullptr);  // before there are other threads; they arrive as a descriptor instead
-    const int arriving = signalfd(-1, &signals, SFD_CLOEXEC);
+    const int arriving = signalfd(-1, &signals, SFD_CLOEXEC), changes = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
 
     RealEngine engine;
     Process process(engine, name);
@@ -37,10 +50,13 @@ int runProgram(const std::string& name, const Options& options, const Job& start
         signalfd_siginfo signal;
         if (read(arriving, &signal, sizeof signal) == sizeof signal) endProgram(0);
     });
+    const auto zone = changes < 0 ? nullptr : followTimeZone(changes);
     start();
     process.run(never, [&] { return end.status >= 0; });
     watch->invalidate();
+    if (zone) zone->invalidate();
     close(arriving);
+    close(changes);
     process.end();
     return end.status;
 }
