@@ -25,10 +25,12 @@ URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
     if (!Process::current().engine.simulated()) transport = make<CurlTransport>(queue);
 }
 
+static std::string withoutPath(const std::string& url) { return url.substr(0, url.find_first_of("/?#", url.find("//") + 2)); }
+
 class CurlTransport::CurlExchange : public Exchange {
 public:
     CurlExchange(CurlTransport& transport, ExchangeRequest request, std::weak_ptr<ExchangeListener> listener)
-        : server(format("%@://%@:%d", request.url.scheme(), request.url.host(), request.url.port().value_or(0))),
+        : server(withoutPath(request.url.absoluteString())),
           transport_(transport),
           request_(std::move(request)),
           listener_(std::move(listener)) {}
