@@ -4,10 +4,8 @@
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/categories/text_additions.h"
 #include "foundation/config/file_paths.h"
-#include "foundation/logging/log.h"
 #include "foundation/web/url_manipulation.h"
 #include "platform/base/encoding.h"
-#include "platform/storage/property_list.h"
 #include "platform/system/security.h"
 
 namespace dulm {
@@ -26,8 +24,19 @@ static std::optional<std::string> folderOfDictionaries(const std::string& host) 
 }
 
 JEUSdchDictionaryManager::JEUSdchDictionaryManager()
-    : serverClientMapFileName_(pathAppending(NSFileManager::defaultManager().libraryFolder(), "serverclientmap")),
-      serverClientMap_(dictionaryFromFile(serverClientMapFileName_).value_or(Dictionary())) {}
+    : serverClientMapFile_(*this, pathAppending(NSFileManager::defaultManager().libraryFolder(), "serverclientmap"),
+                           {.takeIn =
+                                [this](const Value& saved) {
+                                    if (const auto* names = saved.getIf<Dictionary>())
+                                        serverClientMap_.insert(names->begin(), names->end());
+                                    return saved.getIf<Dictionary>() != nullptr;
+                                },
+                            .content = [this]() -> Value { return serverClientMap_; },
+                            .queue = dispatchQueue_}) {}
+
+void JEUSdchDictionaryManager::didMake() {
+    dispatchQueue_->sync([this] { serverClientMapFile_.read(); });
+}
 
 std::optional<std::string> JEUSdchDictionaryManager::pathForDictionary(const std::string& name, const std::string& host) {
     const auto folder = folderOfDictionaries(host);
@@ -70,9 +79,7 @@ void JEUSdchDictionaryManager::keepFetchedDictionary(const Data& dictionary, con
 void JEUSdchDictionaryManager::addMappingFromClientHash(const std::string& clientHash, const std::string& serverHash) {
     dispatchQueue_->async(weakly(this, [this, clientHash, serverHash] {
         serverClientMap_[serverHash] = clientHash;
-        const auto bytes = propertyListFromValue(serverClientMap_);
-        const auto written = bytes ? NSFileManager::defaultManager().write(*bytes, serverClientMapFileName_) : bytes.error();
-        if (!written) logError("The names of the SDCH dictionaries aren't saved: %@", written.error());
+        serverClientMapFile_.saveChange();
     }));
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/dispatch/process.h"
+#include "platform/storage/kept_file.h"
 #include "platform/url/request.h"
 
 namespace dulm {
@@ -25,14 +25,15 @@ public:
     std::vector<std::string> namesOfAvailableDictionariesForHost(const std::string& host);
 
 private:
+    void didMake() override;
     void keepFetchedDictionary(const Data& dictionary, const NSURL& url);
 
-    const std::string serverClientMapFileName_;
     const QueueRef dispatchQueue_ = Queue::serial("SDCH dictionaries");  // owns what follows, and the files
     Dictionary serverClientMap_;
     std::map<std::string, std::vector<std::string>> availableDictionaries_;  // by host
     std::string lastDictionaryId_;
     std::optional<Data> lastDictionary_;
+    KeptFile serverClientMapFile_;
 };
 
 }  // namespace dulm

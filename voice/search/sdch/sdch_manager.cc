@@ -5,10 +5,7 @@
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/text_additions.h"
 #include "foundation/data/compression.h"
-#include "foundation/logging/log.h"
 #include "foundation/web/url_manipulation.h"
-#include "platform/storage/file_manager.h"
-#include "platform/storage/property_list.h"
 #include "voice/search/sdch/dictionary_manager.h"
 #include "voice/search/sdch/stream_decoder.h"
 
@@ -16,8 +13,6 @@ namespace dulm {
 
 constexpr Duration sdchFailureWindow = 43200s;
 constexpr int mostGzipLayers = 5;
-
-static std::string sdchFailureLogFileName() { return pathAppending(NSFileManager::defaultManager().libraryFolder(), "failurelog"); }
 
 static Data withoutGzipLayers(Data data) {
     for (int layer = 0; layer < mostGzipLayers; ++layer) {
@@ -29,13 +24,26 @@ static Data withoutGzipLayers(Data data) {
     return data;
 }
 
+JEUSdchManager::JEUSdchManager()
+    : failureLog_(*this, pathAppending(NSFileManager::defaultManager().libraryFolder(), "failurelog"),
+                  {.takeIn = [this](const Value& logged) { return takeInFailures(logged); },
+                   .content = [this]() -> Value { return Array(sdchFailureTimestampList_.begin(), sdchFailureTimestampList_.end()); },
+                   .queue = dispatchQueue_}) {}
+
 void JEUSdchManager::didMake() {
-    const Data file = NSFileManager::defaultManager().read(sdchFailureLogFileName()).valueOr({});
-    const Value logged = valueFromPropertyList(file).valueOr({});
-    if (const auto* failures = logged.getIf<Array>())
-        for (const Value& failure : *failures)
-            if (const auto* date = failure.getIf<Date>()) sdchFailureTimestampList_.push_back(*date);
+    dispatchQueue_->sync([this] {
+        failureLog_.read();
+        updateSdchEnabledStatus();
+    });
+}
+
+bool JEUSdchManager::takeInFailures(const Value& logged) {
+    if (!logged.getIf<Array>()) return false;
+    for (const Value& failure : *logged.getIf<Array>())
+        if (const auto* date = failure.getIf<Date>()) sdchFailureTimestampList_.push_back(*date);
+    std::sort(sdchFailureTimestampList_.begin(), sdchFailureTimestampList_.end());
     updateSdchEnabledStatus();
+    return true;
 }
 
 Dictionary JEUSdchManager::additionalHeadersForRequestURL(const NSURL& url) const {
@@ -75,9 +83,7 @@ void JEUSdchManager::sdchDecompressionFailedForURL(const NSURL& url) {
     dispatchQueue_->async(weakly(this, [this] {
         sdchFailureTimestampList_.push_back(Date::now());
         updateSdchEnabledStatus();
-        const Data bytes = *propertyListFromValue(Array(sdchFailureTimestampList_.begin(), sdchFailureTimestampList_.end()));
-        const auto written = NSFileManager::defaultManager().write(bytes, sdchFailureLogFileName());
-        if (!written) logError("The SDCH failures aren't saved: %@", written.error());
+        failureLog_.saveChange();
     }));
     JEUAnalytics::couldNotParseSdchPayloadFromBaseURL(url);
 }

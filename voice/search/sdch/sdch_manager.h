@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/dispatch/process.h"
+#include "platform/storage/kept_file.h"
 #include "platform/url/request.h"
 
 namespace dulm {
@@ -9,6 +9,7 @@ namespace dulm {
 class JEUSdchManager : public NSObject {
 public:
     static JEUSdchManager& sharedManager() { return shared<JEUSdchManager>(); }
+    JEUSdchManager();
 
     bool isSdchEnabled() const { return sdchEnabled_; }
     Dictionary additionalHeadersForRequestURL(const NSURL& url) const;
@@ -20,12 +21,14 @@ public:
 
 private:
     void didMake() override;
+    bool takeInFailures(const Value& logged);
     void clearSdchFailuresOutsideOfWindow();
     void updateSdchEnabledStatus();
 
     std::atomic<bool> sdchEnabled_ = false;
     const QueueRef dispatchQueue_ = Queue::serial("SDCH failures");  // owns what follows, and its file
     std::vector<Date> sdchFailureTimestampList_;                     // the oldest first
+    KeptFile failureLog_;
 };
 
 }  // namespace dulm
