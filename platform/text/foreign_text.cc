@@ -1,6 +1,11 @@
 #include "platform/text/foreign_text.h"
 
-#include "platform/base/text.h"
+#include <unicode/ucnv.h>
+#include <unicode/utf8.h>
+
+#include <map>
+
+#include "platform/text/icu.h"
 
 namespace dulm {
 
@@ -18,6 +23,59 @@ std::string textFromUtf8OrLatin1(std::string_view bytes) {
     std::string text;
     for (const char byte : bytes) appendUtf8(text, uint8_t(byte));
     return text;
+}
+
+/// Empty when it says nothing: nobody knows it, or it has no letters beyond ASCII. Pages mean more letters by some names than the standard.
+static std::string letterSetByWebName(const std::string& name) {
+    static const std::map<std::string, std::string, std::less<>> means{
+        {"iso-8859-1", "windows-1252"}, {"us-ascii", ""},           {"iso-8859-9", "windows-1254"},
+        {"gb2312", "gb18030"},          {"gbk", "gb18030"},         {"shift_jis", "windows-31j"},
+        {"euc-kr", "windows-949"},      {"tis-620", "windows-874"}, {"utf-16", "utf-16le"}};
+    UErrorCode status = U_ZERO_ERROR;
+    const char* standard = ucnv_getStandardName(name.c_str(), "MIME", &status);
+    const std::string known = lowercaseAscii(standard ? standard : name);
+    const auto found = means.find(known);
+    const std::string result = found == means.end() ? known : found->second;
+    return ucnv_countAliases(result.c_str(), &status) > 0 ? result : "";
+}
+
+static std::string declaredLetterSet(std::string_view bytes) {
+    struct Declaration {
+        std::string_view opening, name, closing;
+    };
+    const std::string begin = lowercaseAscii(bytes.substr(0, 1024));
+    for (const auto& [opening, name, closing] :
+         {Declaration{"<meta", "charset", ">"}, {"<?xml", "encoding", ">"}, {"@charset", "@charset", ";"}})
+        for (size_t at = begin.find(opening); at != begin.npos; at = begin.find(opening, at + 1)) {
+            const std::string words = begin.substr(at, begin.find(closing, at) - at);
+            const size_t named = words.find(name);
+            const size_t value = named == words.npos ? named : words.find_first_not_of(" \t\r\n=\"'", named + name.size());
+            if (value == words.npos) continue;
+            const std::string set = letterSetByWebName(words.substr(value, words.find_first_of(" \t\r\n\"'/;", value) - value));
+            if (!set.empty()) return set.starts_with("utf-16") ? "utf-8" : set;  // or else it couldn't have been read
+        }
+    return "";
+}
+
+static bool looksLikeUtf8(std::string_view bytes) {
+    int64_t letters = 0, faults = 0;
+    for (size_t at = 0; at < bytes.size();) {
+        UChar32 character;
+        U8_NEXT(bytes.data(), at, bytes.size(), character);
+        letters += character >= 0x80;
+        faults += character < 0;
+    }
+    return letters >= faults;
+}
+
+std::string textFromWeb(std::string_view bytes, const std::string& letterSet) {
+    if (bytes.starts_with("\xff\xfe") || bytes.starts_with("\xfe\xff")) return withoutByteOrderMark(bytes);
+    if (bytes.starts_with("\xef\xbb\xbf")) return textFromWeb(bytes.substr(3), "utf-8");
+    std::string set = letterSetByWebName(letterSet);
+    if (set.empty()) set = declaredLetterSet(bytes);
+    if (set.empty()) set = looksLikeUtf8(bytes) ? "utf-8" : "windows-1252";
+    if (set == "utf-8" && isValidUtf8(bytes)) return std::string(bytes);
+    return fromIcu(icu::UnicodeString(bytes.data(), int32_t(bytes.size()), set.c_str()));
 }
 
 }  // namespace dulm

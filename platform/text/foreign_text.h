@@ -12,4 +12,8 @@ std::string withoutByteOrderMark(std::string_view file);
 /// Always UTF-8: bytes that aren't are read as Latin-1.
 std::string textFromUtf8OrLatin1(std::string_view bytes);
 
+/// A page or a style sheet from the web. Its first bytes may mark it; else the letter set that came with it counts, then what it declares
+/// of itself, then what it looks like. Bytes that mean nothing there become U+FFFD, and the others stay what they are.
+std::string textFromWeb(std::string_view bytes, const std::string& letterSet = "");
+
 }  // namespace dulm

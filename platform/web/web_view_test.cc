@@ -339,6 +339,53 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     }
 }
 
+TEST(OlderWebView, ShowsWhatComesAfterALotThatIsNoNesting) {
+    for (const std::string& lot : {
+             "<script>" + repeated("if (a <b) c += '<i>';", 3000) + "</script>",
+             "<svg><desc>x</desc>" + repeated("<path d='M0 0'/>", 3000) + "</svg>",
+             "<!--" + repeated("<div>", 3000) + "-->",
+             "<p title='" + repeated("<div>", 3000) + "'>",
+             repeated("<td><font color=red>x", 3000),
+             repeated("<div>", 3000),
+         }) {
+        OlderView web;
+        web.page("https://a.test/", lot + "<form action=/in><input name=who placeholder=Name><button>Next</button></form>");
+        web.page("https://a.test/in", "<p>Welcome");
+        web.open("https://a.test/");
+        EXPECT_TRUE(web.fill("Name", "Ada")) << lot.substr(0, 30);
+        EXPECT_TRUE(web.user.tap("Next"));
+        web.settle();
+        EXPECT_EQ(web.view->request()->URL.absoluteString(), "https://a.test/in?who=Ada") << lot.substr(0, 30);
+    }
+}
+
+TEST(OlderWebView, ReadsPagesInTheirLetterSets) {
+    struct Case {
+        std::string type, page, shown;
+    };
+    const std::string long8 = "x" + repeated("\u00e9", 1 << 20);  // is cut in the middle of a letter
+    for (const Case& c : {
+             Case{"text/html; charset=windows-1251", "<p>\xd7\xe0\xf1\xfb", "\u0427\u0430\u0441\u044b"},
+             Case{"text/html", "<meta charset=Shift_JIS><p>\x8e\x9e\x8c\x76", "\u6642\u8a08"},
+             Case{"text/html",
+                  "<META http-equiv=Content-Type content='text/html; charset=iso-8859-1'><p>\x93"
+                  "Caf\xe9\x94",
+                  "\u201cCaf\u00e9\u201d"},
+             Case{"text/html; charset=gb2312", "<meta charset=utf-8><p>\xca\xd6\xb1\xed", "\u624b\u8868"},  // the server knows better
+             Case{"text/html; charset=koi8-r", "\xef\xbb\xbf<p>Caf\u00e9", "Caf\u00e9"},                    // and the mark best
+             Case{"text/html; charset=nonsense", "<meta charset=utf-16><p>Caf\u00e9", "Caf\u00e9"},
+             Case{"text/html; charset=us-ascii", "<p>Caf\u00e9", "Caf\u00e9"},  // as of what an address holds
+             Case{"text/html", "<p>Caf\xe9", "Caf\u00e9"},
+             Case{"text/html", "<p>Caf\u00e9, th\u00e9 \xff", "Caf\u00e9, th\u00e9 \ufffd"},
+             Case{"text/html", "<b>Caf\u00e9</b><script>" + long8, "Caf\u00e9"},
+         }) {
+        OlderView web;
+        web.servers.on("https://a.test/", [&](auto&) { return ServerAnswer{.fields = {{"Content-Type", c.type}}, .body = c.page}; });
+        web.open("https://a.test/");
+        EXPECT_EQ(web.run("document.querySelector('b, p').textContent"), c.shown) << c.page.substr(0, 80);
+    }
+}
+
 TEST(OlderWebView, MayBeTakenAwayAtAnyMoment) {
     struct Leaving : Listener {
         OlderView* web = nullptr;

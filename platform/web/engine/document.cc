@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 #include <set>
+#include <unordered_map>
 
 #include "platform/base/text.h"
 
@@ -37,22 +38,80 @@ private:
     size_t left_ = 0, total_ = 0;
 };
 
-const std::set<std::string, std::less<>> endsItself{"p", "li", "td", "th", "tr", "dt", "dd", "option", "tbody", "thead", "colgroup"};
+const std::set<std::string, std::less<>> withRawText{"style", "script", "iframe", "noembed", "noframes", "plaintext", "xmp"};
 
-/// Where more elements are open than any page needs: the parser looks through all of them again and again.
-size_t endOfReasonableNesting(std::string_view html) {
-    constexpr int mostOpen = 2000;
-    int open = 0;
-    for (size_t at = html.find('<'); at != html.npos; at = html.find('<', at + 1)) {
-        const bool ends = at + 1 < html.size() && html[at + 1] == '/';
-        const size_t begin = at + 1 + ends;
-        const size_t end = std::min(html.find_first_of(" \t\r\n\f/>", begin), html.size());
-        const std::string tag = lowercaseAscii(html.substr(begin, std::min<size_t>(end - begin, 16)));
-        if (tag.empty() || tag[0] < 'a' || tag[0] > 'z' || isVoidElement(tag) || endsItself.contains(tag)) continue;
-        open = std::max(open + (ends ? -1 : 1), 0);
-        if (open > mostOpen) return at;
+/// What closes its own kind, so that it can't be nested without others in between.
+const std::set<std::string, std::less<>> endsItself{"p",     "li",       "td",   "th", "tr",     "dt",     "dd",      "option",
+                                                    "tbody", "colgroup", "form", "a",  "button", "select", "optgroup"};
+
+/// Where a tag is over whose name ends at `at`: a ">" may stand in its attributes.
+size_t endOfTag(std::string_view html, size_t at) {
+    constexpr std::string_view spaces = " \t\r\n\f";
+    while ((at = html.find_first_not_of(" \t\r\n\f/", at)) < html.size() && html[at] != '>') {
+        at = html.find_first_not_of(spaces, html.find_first_of(" \t\r\n\f/>=", at + 1));
+        if (at >= html.size() || html[at] != '=') continue;
+        at = html.find_first_not_of(spaces, at + 1);
+        if (at >= html.size()) break;
+        const bool isQuoted = html[at] == '"' || html[at] == '\'';
+        at = isQuoted ? html.find(html[at], at + 1) : html.find_first_of(" \t\r\n\f>", at);
+        if (isQuoted && at != html.npos) ++at;
+    }
+    return at < html.size() ? at + 1 : html.size();
+}
+
+size_t endOfComment(std::string_view html, size_t at) {
+    while ((at = html.find("--", at)) != html.npos) {
+        const std::string_view rest = html.substr(at + 2, 2);
+        if (rest.starts_with('>') || rest == "!>") return at + 3;
+        ++at;
     }
     return html.size();
+}
+
+/// The parser looks through all open elements again and again. So what is nested more deeply than any page needs loses its tags, but not
+/// what stands between them.
+std::string withReasonableNesting(std::string_view html) {
+    constexpr int mostOpen = 500;
+    const std::string lower = lowercaseAscii(html);
+    std::string kept;
+    std::unordered_map<std::string, int> open;
+    int all = 0;
+    bool isDrawing = false;  // there "<path/>" has an end, and a style is no raw text
+    size_t done = 0;
+    for (size_t at = lower.find('<'), end; at < lower.size(); at = lower.find('<', end)) {
+        const bool ends = lower.compare(at, 2, "</") == 0;
+        const size_t begin = at + 1 + ends;
+        end = begin;
+        if (lower.compare(at, 4, "<!--") == 0) end = endOfComment(lower, at + 2);
+        if (begin >= lower.size() || lower[begin] < 'a' || lower[begin] > 'z') continue;
+        const size_t nameEnd = std::min(lower.find_first_of(" \t\r\n\f/>", begin), lower.size());
+        const std::string tag = lower.substr(begin, std::min<size_t>(nameEnd - begin, 64));
+        end = endOfTag(lower, nameEnd);
+        const GumboTag kind = gumbo_tag_enum(tag.c_str());
+        const bool isGraphic = kind == GUMBO_TAG_SVG || kind == GUMBO_TAG_MATH;
+        if (ends) {
+            if (isGraphic) isDrawing = false;
+            if (const auto known = open.find(tag); known != open.end() && known->second > 0) --known->second, --all;
+            continue;
+        }
+        const bool isRaw = withRawText.contains(tag) || tag == "title" || tag == "textarea";
+        const bool mayBeDrawn = kind == GUMBO_TAG_UNKNOWN || (kind >= GUMBO_TAG_MATH && kind <= GUMBO_TAG_DESC) || tag == "a" || isRaw;
+        isDrawing = isGraphic || (isDrawing && mayBeDrawn);
+        if (isRaw && !isDrawing) {
+            end = std::min(lower.find("</" + tag, end), lower.size());
+            continue;
+        }
+        const bool hasEnd = isDrawing && lower[end - 1] == '>' && lower[end - 2] == '/';
+        if (hasEnd && isGraphic) isDrawing = false;
+        if (hasEnd || isVoidElement(tag) || endsItself.contains(tag)) continue;
+        if (all < mostOpen) {
+            ++open[tag], ++all;
+            continue;
+        }
+        kept += html.substr(done, at - done);
+        done = end;
+    }
+    return kept += html.substr(done);
 }
 
 std::string tagOf(const GumboElement& element) {
@@ -63,8 +122,6 @@ std::string tagOf(const GumboElement& element) {
     const bool isName = tag.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-") == tag.npos;
     return isName && !tag.empty() && tag.size() < 64 ? tag : "span";
 }
-
-const std::set<std::string, std::less<>> withRawText{"style", "script", "iframe", "noembed", "noframes", "plaintext", "xmp"};
 
 void write(const WebNode& node, std::string& html) {
     if (node.isText()) {
@@ -163,8 +220,7 @@ WebDocument::WebDocument(std::string_view html) {
 }
 
 WebNode* WebDocument::parse(std::string_view html) {
-    html = html.substr(0, std::min(html.size(), mostBytes));
-    html = html.substr(0, endOfReasonableNesting(html));
+    const std::string text = withReasonableNesting(html.substr(0, mostBytes));
     ParserMemory memory;
     GumboOptions options = kGumboDefaultOptions;
     options.userdata = &memory;
@@ -173,7 +229,7 @@ WebNode* WebDocument::parse(std::string_view html) {
     options.max_errors = 0;
     const GumboOutput* output;
     try {
-        output = gumbo_parse_with_options(&options, html.data(), html.size());
+        output = gumbo_parse_with_options(&options, text.data(), text.size());
     } catch (const ParserMemory::Exhausted&) { return nullptr; }
 
     struct Work {
@@ -205,8 +261,8 @@ WebNode* WebDocument::parse(std::string_view html) {
             if (name.find_first_of("<>\"'=/ ") == name.npos && !name.empty()) node->attributes.emplace(name, attribute->value);
         }
         const GumboVector& children = from->v.element.children;
-        // Those that lie too deep come beside their parent.
-        const bool isDeepest = level + 1 >= mostLevels;
+        // Those that lie too deep come beside their parent, but a button keeps its name, and a list its choices.
+        const bool isDeepest = level + 1 >= mostLevels + (endsItself.contains(node->tag) ? 5 : 0);
         for (unsigned i = children.length; i-- > 0;)
             toDo.push_back(
                 {static_cast<const GumboNode*>(children.data[i]), isDeepest && into ? into : node, isDeepest ? level : level + 1});

@@ -299,7 +299,7 @@ void WebEngine::fetched(const NSError& error) {
     if (error) return fail(error);
     fetching_->end();
     const std::string type = load->response ? lowercaseAscii(load->response->MIMEType) : "";
-    std::string text = textFromUtf8OrLatin1(withoutByteOrderMark(load->bytes));
+    std::string text = textFromWeb(load->bytes, load->response ? load->response->textEncodingName : "");
     if (type.starts_with("image/")) return commit("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
     const bool isPage = type.empty() || type == "text/html" || type == "application/xhtml+xml" || type == "application/octet-stream";
     if (!isPage && !type.starts_with("text/") && type != "application/json")

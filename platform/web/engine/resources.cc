@@ -45,7 +45,8 @@ std::shared_ptr<UIImage> PageResources::picture(const NSURL& url) {
 }
 
 const std::string* PageResources::styleSheet(const NSURL& url) {
-    const Resource* resource = find(url);
+    Resource* resource = find(url);
+    if (resource && !std::exchange(resource->isDecoded, true)) resource->bytes = textFromWeb(resource->bytes, resource->letterSet);
     return resource ? &resource->bytes : nullptr;
 }
 
@@ -63,6 +64,7 @@ void PageResources::didCompleteWithError(const Session&, const Task& task, const
     Resource& resource = *found->second;
     underWay_.erase(found);
     resource.isThere = true;
+    if (const auto response = task->response()) resource.letterSet = response->textEncodingName;
     if (error || statusCodeOf(task->response()) >= 400) resource.bytes.clear();
     tellLater();
 }

@@ -23,7 +23,7 @@ protected:
 
 private:
     struct Resource {
-        std::string address, bytes;
+        std::string bytes, letterSet;
         std::shared_ptr<UIImage> picture;
         bool isThere = false, isDecoded = false;
     };
