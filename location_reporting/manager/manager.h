@@ -77,7 +77,8 @@ public:
     void enableLocationReporting(bool enabled, const std::shared_ptr<ULRRemoteDevice>& remoteDevice, const Identity& identity,
                                  bool userConsented, ErrorCallback completion);
 
-    // Who reports (responsibility.cc). These wait for the manager's thread; where that would never end, the answer is none, or false.
+    // Who reports (responsibility.cc). These wait for the manager's thread; where that would never end, the answer is none, or false. Only
+    // the one that takes changes anything.
 
     std::optional<std::vector<Identity>> reportingEnabledSSOIdentities();  // all that could
     std::optional<std::vector<Identity>> reportingSSOIdentities();         // those that this application reports
@@ -218,7 +219,8 @@ private:
     static bool appHasLocationBackgroundMode();
 
     // The decision (reporting.cc)
-    Accounts updateReportingState();
+    void updateReportingState();
+    Accounts decideWhomToReport();
     Accounts stopReporting(const ULRReportingObstacle& obstacle, Accounts stillReported = {});
     void takeLeaveOf(const Account& account);
     void startCollection();
@@ -310,6 +312,7 @@ private:
     ULRAccountWork settingsRefreshes_, kills_;
 
     // Only for the manager's thread
+    Accounts collectedFor_;  // as it was last decided
     ULRPendingPlaceReports pendingPlaceReports_;
     ULRLocations unreleasedLocations_;        // held back while a scan may still bring sightings
     ULRSet<ULRBLEBeacon> pendingBleBeacons_;  // not attached to a location yet

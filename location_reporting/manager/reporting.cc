@@ -47,9 +47,12 @@ constexpr Obstacle Obstacle::noTriggers{"%@ not a candidate for reporting respon
 constexpr Obstacle Obstacle::triggersFailed{nullptr, &Hits::trackDisavowReportingResponsibilityTriggerStartFailed,
                                             Triggers | Responsibility};
 
-/// The decision. Gives the accounts for which locations are to be collected.
-ULRManager::Accounts ULRManager::updateReportingState() {
-    if (!isOnManagerThread("update reporting state")) return {};
+void ULRManager::updateReportingState() {
+    if (isOnManagerThread("update reporting state")) collectedFor_ = decideWhomToReport();
+}
+
+/// Gives the accounts for which locations are to be collected.
+ULRManager::Accounts ULRManager::decideWhomToReport() {
     if (const auto may = ULRKeychain::appMeetsKeychainConstraints(); !may) {
         report(may.error());
         return stopReporting(Obstacle::keychainUnusable);
@@ -173,7 +176,8 @@ void ULRManager::disavowAllResponsibilities() {
 /// Something has made it worth while to look where the phone is.
 void ULRManager::startCollection() {
     if (!isOnManagerThread("starting collection")) return;
-    if (updateReportingState().empty()) return abortCollection();
+    updateReportingState();
+    if (collectedFor_.empty()) return abortCollection();
     if (!burstRequests().empty())
         basicLocationCollector_->startCollectingForBurst();
     else if (deferredLocationCollector_->shouldUseDeferredLocationCollector())

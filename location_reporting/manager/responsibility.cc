@@ -157,7 +157,7 @@ std::optional<std::vector<SSOIdentity::Ref>> ULRManager::reportingEnabledSSOIden
 
 std::optional<std::vector<SSOIdentity::Ref>> ULRManager::reportingSSOIdentities() {
     std::optional<std::vector<Identity>> reporting;
-    (void)managerThread_->performSynchronousBlock([&] { reporting = ssoIdentitiesOf(updateReportingState()); });
+    (void)managerThread_->performSynchronousBlock([&] { reporting = ssoIdentitiesOf(collectedFor_); });
     return reporting;
 }
 
@@ -175,7 +175,7 @@ bool ULRManager::couldBeResponsibleForSSOIdentity(const Identity& identity) {
 
 bool ULRManager::isResponsibleForReportingSSOIdentity(const Identity& identity) {
     Accounts reporting;
-    if (!identity || !managerThread_->performSynchronousBlock([&] { reporting = updateReportingState(); })) return false;
+    if (!identity || !managerThread_->performSynchronousBlock([&] { reporting = collectedFor_; })) return false;
     return std::any_of(reporting.begin(), reporting.end(), [&](auto& account) {
         if (account->userID() != identity->userID()) return false;
         const auto current = keychain_->currentResponsibilityForIdentity(account).valueOr(nullptr);
@@ -189,7 +189,7 @@ bool ULRManager::takeReportingResponsibilityForSSOIdentity(const Identity& ident
         if (isResponsibleForReportingSSOIdentity(identity)) return true;
         const Account account = accounts_->thatMayBeReported(identity->userID());
         if (!account || !assumeResponsibilityForIdentity(account, true)) return false;
-        updateReportingStateSoon();  // which starts to collect
+        updateReportingState();  // which starts to collect
         return true;
     };
     bool answer = false;

@@ -55,11 +55,13 @@ void ULRServer::clearLocationCacheForIdentity(const ULRIdentity& identity) {
 }
 
 void ULRServer::cancelReportsForIdentity(const ULRIdentity& identity) {
-    std::unique_lock locked(lock_);
-    const auto uploads = std::exchange(uploads_[identity.cacheIdentifier()], {});
-    locked.unlock();
-    for (auto& upload : uploads)
-        if (upload->request) upload->request->cancel();
+    std::vector<RequestRef> requests;
+    {
+        std::lock_guard guard(lock_);
+        for (auto& upload : std::exchange(uploads_[identity.cacheIdentifier()], {})) requests.push_back(upload->request);
+    }
+    for (auto& request : requests)
+        if (request) request->cancel();
 }
 
 void ULRServer::cancelReportsExceptFor(const std::set<std::string>& cacheIdentifiers) {
@@ -206,18 +208,20 @@ void ULRServer::reportAnswered(const UploadRef& upload, const Settings& settings
     const bool wasOvertaken = source == "concurrentUpdate";
     const bool wasRefused = source == "restricted" || (wasOvertaken && !settings->isReportingEnabled());
     const bool wasAccepted = !error && !wasRefused && (source.empty() || source == "success" || wasOvertaken);
+    ReportCall call;
     {
         std::lock_guard guard(lock_);
+        call = upload->call;
         auto& uploads = uploads_[identity.cacheIdentifier()];
         const auto found = std::find(uploads.begin(), uploads.end(), upload);
-        if (found == uploads.end()) return upload->call->fail(ULRError(ULRErrorCancelled, "The account has been cleared meanwhile."));
+        if (found == uploads.end()) return call->fail(ULRError(ULRErrorCancelled, "The account has been cleared meanwhile."));
         upload->state = error ? Upload::Failed : Upload::Parked;
         if (wasAccepted) {
             uploads.erase(found);
             return successfullyReportedLocations(*upload, settings ? settings : identity.serverSettings);
         }
     }
-    if (error) return upload->call->fail(error);
+    if (error) return call->fail(error);
 
     const std::string userID = identity.userID();
     if (wasRefused) {
@@ -229,11 +233,11 @@ void ULRServer::reportAnswered(const UploadRef& upload, const Settings& settings
                 : report(ULRErrorReportRestricted, format("%@ user %@ is restricted from accessing the user location API.", isa(), userID));
         clearLocationCacheForIdentity(identity);
         const auto clearAgain = [self = strong(this), identity = upload->identity] { self->clearLocationCacheForIdentity(*identity); };
-        return upload->call->answerAfter(clearAgain, false, settings, refusal);
+        return call->answerAfter(clearAgain, false, settings, refusal);
     }
     const std::string text = source == "noData" ? format("%@ no data after location report for %@.", isa(), userID)
                                                 : format("%@ unexpected source \"%@\" from location report for %@.", isa(), source, userID);
-    upload->call->fail(report(ULRErrorReportUnexpected, text));
+    call->fail(report(ULRErrorReportUnexpected, text));
 }
 
 static std::string lineAboutLocation(const ULRLocation& one) {
