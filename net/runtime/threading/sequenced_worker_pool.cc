@@ -8,6 +8,7 @@
 #include "net/runtime/threading/thread.h"
 #include "net/runtime/threading/thread_names.h"
 #include "platform/base/retry.h"
+#include "platform/dispatch/process.h"
 
 namespace net {
 
