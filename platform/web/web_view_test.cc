@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "platform/web/engine/layout.h"
 #include "platform/web/testing/web_user.h"
 #include "platform/web/ui_web_view.h"
 #include "platform/web/wk_web_view.h"
@@ -384,6 +385,46 @@ TEST(OlderWebView, ReadsPagesInTheirLetterSets) {
         web.open("https://a.test/");
         EXPECT_EQ(web.run("document.querySelector('b, p').textContent"), c.shown) << c.page.substr(0, 80);
     }
+}
+
+TEST(OlderWebView, MakesRoomForWhatComesLater) {
+    OlderView web;
+    const std::string dot("GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+    std::string page = "<link rel=stylesheet href=late.css><style>img { width: 50px; display: block }</style><div></div>";
+    for (int i = 1; i <= 40; ++i) {
+        page += format("<img src=/picture%d.gif>", i);
+        web.page(format("https://a.test/picture%d.gif", i), dot, {.delay = i * 100ms});
+    }
+    web.page("https://a.test/late.css", "div { height: 1000px }", {.delay = 2s});
+    web.page("https://a.test/", page);
+    web.view->loadRequest(requestFor("https://a.test/"));
+    const auto height = [&] { return web.view->scrollView()->contentSize().height; };
+    web.world.run(1500ms);  // some are there, and it doesn't wait for the others
+    EXPECT_GT(height(), 5 * 50);
+    EXPECT_LT(height(), 15 * 50);
+    web.world.run(2750ms);
+    EXPECT_GT(height(), 1000 + 40 * 50);
+    EXPECT_FALSE(web.view->isLoading());
+}
+
+TEST(OlderWebView, LaysOutAPageOnceForAllItsPictures) {
+    struct Coming : WebResources {
+        std::shared_ptr<UIImage> some;
+        std::string sheet;
+        std::shared_ptr<UIImage> picture(const NSURL&) override { return some; }
+        const std::string* styleSheet(const NSURL&) override { return sheet.empty() ? nullptr : &sheet; }
+    };
+    SimulatedWorld world;
+    Coming resources;
+    const auto page = std::make_shared<WebDocument>("<link rel=stylesheet href=a.css><img src=a.png>");
+    const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, resources);
+    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::None);
+    resources.some = make<UIImage>(std::make_shared<Bitmap>(200, 700));
+    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::Places);
+    EXPECT_GT(layout->size().height, 700);
+    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::None);
+    resources.sheet = "p { color: red }";
+    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::TooMuch);
 }
 
 TEST(OlderWebView, MayBeTakenAwayAtAnyMoment) {

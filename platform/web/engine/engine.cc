@@ -136,7 +136,7 @@ private:
     void resourcesCame() override {
         const auto engine = engine_.lock();
         if (!engine || engine->resources_.get() != this) return;
-        engine->layOut();
+        engine->showNewResources();
         engine->finishWhenAllIsThere();
     }
     const std::weak_ptr<WebEngine> engine_;
@@ -421,6 +421,13 @@ NSURL WebEngine::addressInSight() const {
 
 void WebEngine::layOut() {
     layout_ = nullptr;
+    showLayout();
+}
+
+void WebEngine::showNewResources() {
+    const auto change = layout_ ? layout_->takeNewPictures(*resources_) : WebLayout::Change::TooMuch;
+    if (change == WebLayout::Change::TooMuch) layout_ = nullptr;
+    if (change == WebLayout::Change::Places) isLayoutShown_ = false;
     showLayout();
 }
 

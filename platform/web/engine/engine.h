@@ -113,6 +113,7 @@ private:
     void failWithPolicy(const NSURL& url);
     void scrollToFragment(const NSURL& url);
     void layOut();
+    void showNewResources();
     void showLayout();
     void showVisiblePart();
     void keyboardMoves(double top);

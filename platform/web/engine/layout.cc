@@ -186,10 +186,23 @@ public:
         styles_.load_master_stylesheet(pageStyles);
         const std::string html = htmlForEngine();
         document_ = litehtml::document::createFromUTF8(html.c_str(), this, &styles_);
-        if (!document_ || !document_->root()) return;
-        document_->render(int(view_.width));
-        size_ = {double(document_->width()), double(document_->height())};
+        if (document_ && document_->root()) placeAll();
         resources_ = nullptr;
+    }
+
+    Change takeNewPictures(WebResources& resources) override {
+        if (!document_ || !document_->root()) return Change::None;
+        if (std::any_of(missingSheets_.begin(), missingSheets_.end(), [&](const NSURL& url) { return resources.styleSheet(url); }))
+            return Change::TooMuch;
+        bool isAnyNew = false;
+        for (auto& [address, picture] : pictures_)
+            if (!picture && (picture = resources.picture(NSURL::fromString(address)))) isAnyNew = true;
+        if (!isAnyNew) return Change::None;
+        counter_.steps = 0;
+        try {
+            placeAll();
+        } catch (const TooMuchWork&) { return Change::TooMuch; }
+        return Change::Places;
     }
 
     // What the page's owner asks
@@ -420,7 +433,9 @@ public:
     void import_css(std::string& text, const std::string& url, std::string& base) override {
         constexpr int mostSheets = 30;  // they can ask for each other
         const NSURL from = urlOf(url.c_str(), base.c_str());
-        const std::string* sheet = resources_ && ++sheets_ <= mostSheets ? resources_->styleSheet(from) : nullptr;
+        const bool isWanted = resources_ && ++sheets_ <= mostSheets;
+        const std::string* sheet = isWanted ? resources_->styleSheet(from) : nullptr;
+        if (isWanted && !sheet) missingSheets_.push_back(from);
         text = sheet ? *sheet : "";
         base = from.absoluteString();
     }
@@ -451,6 +466,10 @@ public:
     }
 
 private:
+    void placeAll() {
+        document_->render(int(view_.width));
+        size_ = {double(document_->width()), double(document_->height())};
+    }
     CGRect mirrored(const litehtml::position& place) const {
         CGRect rect = rectFrom(place);
         if (counter_.mirror) rect.x = *counter_.mirror - rect.maxX();
@@ -608,6 +627,7 @@ private:
     WebResources* resources_;  // while it lays out
     mutable WorkCounter counter_;
     int sheets_ = 0;
+    std::vector<NSURL> missingSheets_;
     CGContext* sheet_ = nullptr;  // while it draws
     int clips_ = 0;
     CGSize size_;

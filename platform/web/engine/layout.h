@@ -15,8 +15,8 @@ public:
     virtual const std::string* styleSheet(const NSURL& url) = 0;
 };
 
-/// Places of everything on a page, for one width, and the drawing of it. Points count from the top left of the page. It never changes:
-/// whoever changes the document makes a new one.
+/// Places of everything on a page, for one width, and the drawing of it. Points count from the top left of the page. Whoever changes the
+/// document makes a new one.
 class WebLayout {
 public:
     static constexpr size_t mostSteps = 30'000'000;  // of the engine: seconds
@@ -25,6 +25,10 @@ public:
     static std::shared_ptr<WebLayout> make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
                                            WebResources& resources);
     virtual ~WebLayout() = default;
+
+    enum class Change { None, Places, TooMuch };
+    /// Makes room for the pictures that have come since; too much is a style sheet, or more work than a page may ask for.
+    virtual Change takeNewPictures(WebResources& resources) = 0;
 
     virtual CGSize size() const = 0;
     virtual void draw(CGContext& context, const CGRect& part) = 0;  // the page's place is the context's

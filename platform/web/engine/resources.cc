@@ -5,7 +5,7 @@
 
 namespace dulm {
 
-constexpr Duration timeForResources = 30s, layoutPause = 100ms;
+constexpr Duration timeForResources = 30s, layoutPause = 100ms, longestLayoutPause = 1600ms;
 
 void PageResources::begin(const std::shared_ptr<NSURLSessionConfiguration>& configuration) {
     configuration->timeoutIntervalForResource = timeForResources;
@@ -69,12 +69,14 @@ void PageResources::didCompleteWithError(const Session&, const Task& task, const
     tellLater();
 }
 
-/// Many come one after the other, and laying out takes a while.
+/// Many come one after the other, and laying out takes a while: the more often, the rarer, but what comes last isn't waited for.
 void PageResources::tellLater() {
-    if (std::exchange(isToldLater_, true)) return;
-    mainQueue()->after(layoutPause, weakly(this, [this] {
-                           isToldLater_ = false;
-                           if (session_) resourcesCame();
+    const bool isTold = std::exchange(isToldLater_, true);
+    if (isTold && !underWay_.empty()) return;
+    mainQueue()->after(underWay_.empty() ? layoutPause : pause_, weakly(this, [this] {
+                           if (!std::exchange(isToldLater_, false) || !session_) return;
+                           pause_ = std::min(2 * pause_, longestLayoutPause);
+                           resourcesCame();
                        }));
 }
 

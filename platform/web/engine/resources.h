@@ -38,6 +38,7 @@ private:
     std::map<std::shared_ptr<NSURLSessionTask>, Resource*> underWay_;
     size_t bytes_ = 0;
     double pixels_ = 0;
+    Duration pause_ = 100ms;  // before it tells again
     bool isToldLater_ = false;
 };
 
