@@ -201,8 +201,10 @@ static void addAuthority(const std::string& pem, X509_STORE* store) {
     if (certificate) X509_STORE_add_cert(store, certificate.get());
 }
 
-/// The library's own check, after a look at what the server shows.
+/// The library's own check, after a look at what the server shows. Only now is it certain which authorities it uses: those that it has read
+/// for an earlier connection take the place of the new one's.
 static int checkCertificate(X509_STORE_CTX* context, void* shown) {
+    for (const std::string& pem : NetworkSettings::current().trustedAuthorities()) addAuthority(pem, X509_STORE_CTX_get0_store(context));
     uint8_t* bytes = nullptr;
     const int length = i2d_X509(X509_STORE_CTX_get0_cert(context), &bytes);
     if (length > 0) static_cast<std::string*>(shown)->assign(reinterpret_cast<char*>(bytes), size_t(length));
@@ -220,8 +222,6 @@ static void keepWithConnection(const std::shared_ptr<std::string>& shown, SSL_CT
 }
 
 CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* context, void* self) {
-    for (const std::string& pem : NetworkSettings::current().trustedAuthorities())
-        addAuthority(pem, SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(context)));
     const auto& shown = static_cast<CurlExchange*>(self)->certificate_;
     keepWithConnection(shown, static_cast<SSL_CTX*>(context));
     SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), checkCertificate, shown.get());
