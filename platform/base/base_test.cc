@@ -2,6 +2,7 @@
 
 #include "platform/base/format.h"
 #include "platform/base/property.h"
+#include "platform/base/terminal.h"
 #include "platform/base/text.h"
 #include "platform/base/value.h"
 
@@ -99,6 +100,13 @@ TEST(Format, Table) {
     EXPECT_EQ(format("%@ %", std::vector<std::string>{"a", "b"}), "(a, b) %");
     EXPECT_EQ(format("%d %@", 1), "1 (null)");
     EXPECT_EQ(format("100%@", Value(2.5)), "1002.5");
+}
+
+TEST(Text, CommandsNoTerminal) {
+    EXPECT_EQ(forTerminal("a\tb\nä 好"), "a\tb\nä 好");
+    EXPECT_EQ(forTerminal("\x1b]52;c;eA==\a|\xc2\x9b"
+                          "2J|\r\x7f"),
+              "\ufffd]52;c;eA==\ufffd|\ufffd2J|\ufffd\ufffd");
 }
 
 TEST(Text, NumbersFromText) {

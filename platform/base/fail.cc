@@ -4,10 +4,12 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "platform/base/terminal.h"
+
 namespace dulm {
 
 void fail(const std::string& what) {
-    std::fprintf(stderr, "FAILED: %s\n", what.c_str());
+    std::fprintf(stderr, "FAILED: %s\n", forTerminal(what).c_str());
     std::abort();
 }
 
@@ -17,7 +19,7 @@ void setComplaintListener(void (*listener)(const std::string&)) { complaintListe
 
 void complain(const std::string& what) {
     if (auto listener = complaintListener.load()) return listener(what);
-    std::fprintf(stderr, "%s\n", what.c_str());
+    std::fprintf(stderr, "%s\n", forTerminal(what).c_str());
 }
 
 }  // namespace dulm

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 
+#include "platform/base/terminal.h"
 #include "platform/system/process_info.h"
 
 namespace dulm {
@@ -27,7 +28,7 @@ void SystemLogClient::log(const std::string& message, SystemLog::Priority priori
 }
 
 void NSLog(const std::string& message) {
-    std::fprintf(stderr, "%s\n", message.c_str());
+    std::fprintf(stderr, "%s\n", forTerminal(message).c_str());
     SystemLogClient().log(message, SystemLog::Notice);
 }
 
