@@ -4,6 +4,8 @@
 
 namespace dulm {
 
+constexpr size_t mostInflated = 64 << 20;  // a few bytes can stand for gigabytes
+
 static bool fits(const Data& data) { return !data.empty() && data.size() <= UINT32_MAX; }
 
 /// Turns the stream, by `deflate` or `inflate`, until its end.
@@ -15,7 +17,7 @@ static std::optional<Data> drain(const Data& data, z_stream& stream, int (*turn)
     stream.avail_in = uInt(data.size());
     std::array<char, 16384> buffer;
     int status = Z_OK;
-    while (status == Z_OK) {
+    while (status == Z_OK && (turn == deflate || result.size() <= mostInflated)) {
         stream.next_out = reinterpret_cast<Bytef*>(buffer.data());
         stream.avail_out = uInt(buffer.size());
         status = turn(&stream, flush);

@@ -31,6 +31,7 @@ TEST(Compression, RefusesDamagedStreams) {
     changed[whole.size() / 2] ^= 1;
     EXPECT_EQ(bvk_dataByInflatingData(Data(changed)), std::nullopt);
     EXPECT_EQ(bvk_dataByGzippingData(Data()), std::nullopt);
+    EXPECT_EQ(bvk_dataByInflatingData(*bvk_dataByGzippingData(Data(std::string(65 << 20, '\0')))), std::nullopt) << "too large";
 }
 
 }  // namespace

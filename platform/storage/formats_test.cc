@@ -112,6 +112,7 @@ TEST(PropertyList, NoFileEndsTheProgram) {
         deep += "<true/>";
         for (int i = 0; i < 300'000; ++i) deep += "</" + tag + ">";
         EXPECT_FALSE(valueFromPropertyList(Data(deep + "</plist>"))) << tag;
+        EXPECT_FALSE(valueFromPropertyList(Data(deep.substr(0, deep.find("</"))))) << tag << ", torn";
     }
 }
 

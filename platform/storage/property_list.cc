@@ -171,42 +171,37 @@ static bool isTame(std::string_view list) {
     return true;
 }
 
-/// The library frees a tree by descending into it, which ends badly for one that is nested too deeply: takes it apart from
-/// below.
-static void takeApart(plist_t root) {
-    struct Child {
-        plist_t parent, node;
-        std::string key;
-    };
-    std::vector<Child> all{{nullptr, root, {}}};  // each after its parent
-    for (size_t i = 0; i < all.size(); ++i) {
-        const plist_t parent = all[i].node;
-        if (PLIST_IS_ARRAY(parent)) {
-            for (uint32_t n = 0; n < plist_array_get_size(parent); ++n) all.push_back({parent, plist_array_get_item(parent, n), {}});
-        } else if (PLIST_IS_DICT(parent)) {
-            eachMember(parent, [&](const std::string& key, plist_t item) { all.push_back({parent, item, key}); });
-        }
+/// The same for the other form: the library frees a tree by descending into it, also one that it gives up half way.
+static bool isTameText(std::string_view list) {
+    if (list.find('\0') != std::string_view::npos) return false;  // a torn file may end in zeros
+    constexpr std::pair<std::string_view, std::string_view> wordless[] = {{"<!--", "-->"}, {"<![CDATA[", "]]>"}, {"<?", "?>"}, {"<!", ">"}};
+    int depth = 0;
+    for (size_t at = list.find('<'); at != std::string_view::npos; at = list.find('<', at)) {
+        const std::string_view rest = list.substr(at);
+        const auto* skipped =
+            std::find_if(std::begin(wordless), std::end(wordless), [&](auto& one) { return rest.starts_with(one.first); });
+        const bool isTag = skipped == std::end(wordless);
+        const std::string_view end = isTag ? ">" : skipped->second;
+        at = list.find(end, at + (isTag ? 1 : skipped->first.size()));
+        if (at == std::string_view::npos) return true;
+        if (isTag && list[at - 1] != '/') depth += rest.starts_with("</") ? -1 : 1;
+        if (depth > deepest + 2) return false;  // with the list's own tag, and a text's
+        at += end.size();
     }
-    for (size_t i = all.size(); --i > 0;) {
-        if (PLIST_IS_ARRAY(all[i].parent))
-            plist_array_remove_item(all[i].parent, plist_array_get_size(all[i].parent) - 1);
-        else
-            plist_dict_remove_item(all[i].parent, all[i].key.c_str());
-    }
+    return true;
 }
 
 Result<Value> valueFromPropertyList(const Data& data) {
     plist_t list = nullptr;
     const std::string_view bytes = data.view();
     const bool binary = bytes.starts_with("bplist");
-    const bool whole = binary ? isTame(bytes) : bytes.find('\0') == std::string_view::npos;  // a torn file may end in zeros
+    const bool whole = binary ? isTame(bytes) : isTameText(bytes);
     if (whole && bytes.size() <= UINT32_MAX) (binary ? plist_from_bin : plist_from_xml)(bytes.data(), uint32_t(bytes.size()), &list);
     if (!list) return cocoaError(readCorrupt, "The data isn’t a property list");
     const Node owner(list);
     try {
         return toValue(list, 1);
     } catch (const std::invalid_argument& exception) {
-        takeApart(list);
         return cocoaError(readCorrupt, std::string("The property list can’t be read: ") + exception.what());
     }
 }
