@@ -15,6 +15,7 @@
 
 #include "platform/base/text.h"
 #include "platform/storage/cocoa_error.h"
+#include "platform/system/process_info.h"
 
 namespace dulm {
 
@@ -121,8 +122,8 @@ std::string NSFileManager::homeFolder() {
     std::lock_guard guard(mutex_);
     if (home_.empty() && throwaway_) home_ = throwawayFolder_ = makeTemporaryFolder();
     if (home_.empty()) {
-        const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");
-        home_ = data && *data == '/' ? std::string(data) + "/dulm" : std::string(home && *home ? home : "/tmp") + "/.local/share/dulm";
+        const std::string data = environmentVariable("XDG_DATA_HOME").value_or("");
+        home_ = (data.starts_with('/') ? data : userHome() + "/.local/share") + "/dulm";
         removeAbandonedWrites(home_);
     }
     return home_;

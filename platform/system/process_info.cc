@@ -1,6 +1,7 @@
 #include "platform/system/process_info.h"
 
 #include <execinfo.h>
+#include <pwd.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -22,6 +23,14 @@ std::optional<std::string> environmentVariable(const std::string& name) {
 void exitProcess(int status) {
     if (!Process::current().engine.simulated()) _exit(status);
     Process::current().kill();
+}
+
+std::string userHome() {
+    if (const auto home = environmentVariable("HOME"); home && !home->empty()) return *home;
+    passwd entry, *found = nullptr;
+    std::array<char, 4096> texts;
+    ::getpwuid_r(getuid(), &entry, texts.data(), texts.size(), &found);
+    return found ? found->pw_dir : "";
 }
 
 std::vector<std::string> callStackSymbols() {

@@ -8,6 +8,7 @@ namespace dulm {
 std::string processName();  // "dulm", whatever the file is called: it stands in every log line
 int processId();
 int userId();
+std::string userHome();  // $HOME, or what the system's list of users says; empty for somebody without one
 size_t pageSize();
 std::optional<std::string> environmentVariable(const std::string& name);
 
