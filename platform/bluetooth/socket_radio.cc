@@ -10,7 +10,7 @@
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
-#include "platform/system/process_info.h"
+#include "platform/system/air.h"
 
 namespace dulm {
 
@@ -68,14 +68,6 @@ struct SocketRadio::Connection {
     std::shared_ptr<DescriptorWatch> reading, writing;
     ~Connection() { ::close(descriptor); }
 };
-
-std::string SocketRadio::defaultAir() {
-    const std::string air = environmentVariable("DULM_AIR").value_or("/tmp/dulm-air-" + std::to_string(userId()));
-    ::mkdir(air.c_str(), 0700);
-    struct stat found {};
-    if (::stat(air.c_str(), &found) || found.st_uid != ::getuid()) fail("the radio's folder is not ours: " + air);
-    return air;
-}
 
 SocketRadio::SocketRadio(std::string air, std::string identifier) : air_(std::move(air)), identifier_(std::move(identifier)) {}
 
@@ -143,7 +135,8 @@ void SocketRadio::advertise(const RadioAdvertisement& advertisement) {
     ::unlink(path.c_str());  // left by a run that was killed
     const sockaddr_un address = addressOf(path);
     listening_ = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    if (::bind(listening_, reinterpret_cast<const sockaddr*>(&address), sizeof address) || ::listen(listening_, 16)) {
+    if (::bind(listening_, reinterpret_cast<const sockaddr*>(&address), sizeof address) || ::chmod(path.c_str(), S_IRUSR | S_IWUSR) ||
+        ::listen(listening_, 16)) {
         complain("The radio can't be heard: " + std::string(std::strerror(errno)));
         ::close(std::exchange(listening_, -1));
         return;
@@ -392,10 +385,11 @@ static std::string identifierOfThisDevice() {
     auto& files = NSFileManager::defaultManager();
     const std::string path = pathAppending(files.libraryFolder(), "bluetooth-identifier");
     const auto kept = files.read(path);
-    if (kept) return kept->string();
     const std::string uuid = lowercaseAscii(makeUUID());
-    const bool isFirst = kept.error().code() == NSFileManager::ReadNoSuchFile;  // else the watch must find the old one again next time
-    const Result<> written = isFirst ? files.write(Data(uuid), path) : kept.error();
+    const bool isWhole = kept && kept->size() == uuid.size() && kept->view().find_first_not_of("0123456789abcdef-") == std::string::npos;
+    if (isWhole) return kept->string();
+    const bool isLost = kept || kept.error().code() == NSFileManager::ReadNoSuchFile;  // else the watch must find the old one again
+    const Result<> written = isLost ? files.write(Data(uuid), path) : kept.error();
     if (!written) complain("This device's Bluetooth identifier isn't kept: " + written.error().description());
     return uuid;
 }
@@ -403,8 +397,10 @@ static std::string identifierOfThisDevice() {
 std::shared_ptr<BluetoothRadio> BluetoothRadio::current() {
     auto& process = shared<ProcessRadio>();
     std::lock_guard guard(process.lock);
-    if (!process.radio) process.radio = make<SocketRadio>(SocketRadio::defaultAir(), identifierOfThisDevice());
-    return process.radio;
+    if (process.radio) return process.radio;
+    const auto air = airOfThisUser();
+    if (!air) fail(air.error().localizedDescription());
+    return process.radio = make<SocketRadio>(*air, identifierOfThisDevice());
 }
 
 void BluetoothRadio::setCurrent(std::shared_ptr<BluetoothRadio> radio) {

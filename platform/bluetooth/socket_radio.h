@@ -10,9 +10,6 @@ public:
     SocketRadio(std::string air, std::string identifier);  // the folder, and who we are: a UUID
     ~SocketRadio() override;
 
-    /// The folder given by $DULM_AIR, or one of the user's own; made if need be. It ends the program when the folder is somebody else's.
-    static std::string defaultAir();
-
     bool isPoweredOn() const override { return poweredOn_; }
     /// Off: every connection ends, and nobody is found or finds us.
     void setPoweredOn(bool on);

@@ -4,13 +4,19 @@
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include "platform/base/text.h"
+#include "platform/system/air.h"
 
 namespace dulm {
 
 constexpr Duration restAfterFailedAccept = 1s;
+constexpr uint16_t firstFreePort = 1024;
+
+std::string socketOfOwnPort(uint16_t port) { return airOfThisUser().valueOr("") + "/" + std::to_string(port) + ".port"; }
 
 namespace {
 
@@ -19,15 +25,22 @@ struct SystemAddress {
     union {
         sockaddr any;
         sockaddr_in v4;
-        sockaddr_in6 v6{};
+        sockaddr_in6 v6;
+        sockaddr_un own{};
     };
-    socklen_t size = sizeof v6;
+    socklen_t size = sizeof own;
 
     static std::optional<SystemAddress> from(const SocketAddress& address) {
         SystemAddress made;
         void* number = &made.v6.sin6_addr;
+        if (address.address == ownAddress) {
+            made.own.sun_family = AF_UNIX;
+            socketOfOwnPort(address.port).copy(made.own.sun_path, sizeof made.own.sun_path - 1);
+            return made;
+        }
         if (address.isIPv6()) {
             made.v6 = {.sin6_family = AF_INET6, .sin6_port = htons(address.port)};
+            made.size = sizeof made.v6;
         } else {
             made.v4 = {.sin_family = AF_INET, .sin_port = htons(address.port)};
             made.size = sizeof made.v4;
@@ -37,8 +50,14 @@ struct SystemAddress {
         return made;
     }
 
-    SocketAddress plain() const { return {numberOf(any), ntohs(any.sa_family == AF_INET6 ? v6.sin6_port : v4.sin_port)}; }
-    bool isNobody() const { return any.sa_family == AF_INET6 ? IN6_IS_ADDR_UNSPECIFIED(&v6.sin6_addr) : v4.sin_addr.s_addr == INADDR_ANY; }
+    SocketAddress plain() const {
+        if (any.sa_family == AF_UNIX) return {ownAddress};
+        return {numberOf(any), ntohs(any.sa_family == AF_INET6 ? v6.sin6_port : v4.sin_port)};
+    }
+    bool isNobody() const {
+        return any.sa_family == AF_INET6 ? IN6_IS_ADDR_UNSPECIFIED(&v6.sin6_addr)
+                                         : any.sa_family == AF_INET && v4.sin_addr.s_addr == INADDR_ANY;
+    }
 
     static std::string numberOf(const sockaddr& address) {
         const void* number = &reinterpret_cast<const sockaddr_in&>(address).sin_addr;
@@ -213,11 +232,12 @@ public:
 
 class MachineListener : public NetworkListener {
 public:
-    MachineListener(int descriptor, uint16_t port, QueueRef queue, Network::Accept accept)
-        : NetworkListener(port), descriptor_(descriptor), queue_(std::move(queue)), accept_(std::move(accept)) {}
+    MachineListener(int descriptor, uint16_t port, QueueRef queue, Network::Accept accept, std::string file = {})
+        : NetworkListener(port), descriptor_(descriptor), file_(std::move(file)), queue_(std::move(queue)), accept_(std::move(accept)) {}
     ~MachineListener() override {
         watch_->invalidate();
         ::close(descriptor_);
+        if (!file_.empty()) ::unlink(file_.c_str());
     }
 
 protected:
@@ -238,6 +258,7 @@ private:
     }
 
     const int descriptor_;
+    const std::string file_;  // of one at `ownAddress`
     const QueueRef queue_;
     const Network::Accept accept_;
     Lock lock_;  // the first watch is set from any queue
@@ -252,7 +273,7 @@ Result<std::shared_ptr<NetworkConnection>> MachineNetwork::connect(const std::st
     const int descriptor = newSocket(to->any.sa_family, SOCK_STREAM);
     if (descriptor < 0) return socketError(errno);
     int error = to->isNobody() ? EHOSTUNREACH : 0;  // here it would be this very machine
-    if (!error && ::connect(descriptor, &to->any, to->size) && errno != EINPROGRESS) error = errno;
+    if (!error && ::connect(descriptor, &to->any, to->size) && errno != EINPROGRESS) error = errno == ENOENT ? ECONNREFUSED : errno;
     return std::shared_ptr<NetworkConnection>(make<MachineConnection>(descriptor, queue, error));
 }
 
@@ -268,6 +289,21 @@ Result<std::shared_ptr<NetworkListener>> MachineNetwork::listen(uint16_t port, c
         return socketError(code);
     }
     return std::shared_ptr<NetworkListener>(make<MachineListener>(descriptor, at.plain().port, queue, std::move(accept)));
+}
+
+Result<std::shared_ptr<NetworkListener>> OwnNetwork::listen(uint16_t port, const QueueRef& queue, Accept accept) {
+    if (port == 0) port = uint16_t(firstFreePort + randomBelow(UINT16_MAX - firstFreePort));
+    const int descriptor = newSocket(AF_UNIX, SOCK_STREAM);
+    if (descriptor < 0) return socketError(errno);
+    const SystemAddress at = *SystemAddress::from({ownAddress, port});
+    int error = ::connect(descriptor, &at.any, at.size) == 0 ? EADDRINUSE : 0;
+    if (!error) ::unlink(at.own.sun_path);  // left by a program that was killed
+    // Until it listens, nobody gets in by the rights that it is born with.
+    if (!error && (::bind(descriptor, &at.any, at.size) || ::chmod(at.own.sun_path, S_IRUSR | S_IWUSR) || ::listen(descriptor, SOMAXCONN)))
+        error = errno;
+    if (!error) return std::shared_ptr<NetworkListener>(make<MachineListener>(descriptor, port, queue, std::move(accept), at.own.sun_path));
+    ::close(descriptor);
+    return socketError(error);
 }
 
 Result<std::shared_ptr<DatagramSocket>> MachineNetwork::openDatagramSocket(IPVersion version, const QueueRef& queue) {

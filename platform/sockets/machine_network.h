@@ -3,6 +3,10 @@
 
 namespace dulm {
 
+/// An address of this machine whose ports only programs of this user can reach: each is a socket in the folder where they meet.
+inline constexpr const char* ownAddress = "127.117.115.114";
+std::string socketOfOwnPort(uint16_t port);  // its path, for a library that connects by itself
+
 /// The network of the machine that we run on.
 class MachineNetwork : public Network {
 public:
@@ -10,6 +14,12 @@ public:
     Result<std::shared_ptr<NetworkListener>> listen(uint16_t port, const QueueRef& queue, Accept accept) override;
     Result<std::shared_ptr<DatagramSocket>> openDatagramSocket(IPVersion version, const QueueRef& queue) override;
     Result<HostAnswer> lookUp(const HostQuestion& question) override;
+};
+
+/// The same, for a program that listens at `ownAddress`, where nobody else's programs can come.
+class OwnNetwork : public MachineNetwork {
+public:
+    Result<std::shared_ptr<NetworkListener>> listen(uint16_t port, const QueueRef& queue, Accept accept) override;
 };
 
 }  // namespace dulm

@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/machine_network.h"
 #include "platform/sockets/tcp_socket.h"
 #include "platform/sockets/testing/memory_network.h"
+#include "platform/storage/testing/folder.h"
+#include "platform/system/air.h"
 
 namespace dulm {
 namespace {
@@ -56,11 +59,11 @@ struct End : NSObject, TcpSocketDelegate {
 };
 
 template <class W>
-void carryBothWays(W& world, std::shared_ptr<Network> network) {
+void carryBothWays(W& world, std::shared_ptr<Network> network, const char* address = "127.0.0.1") {
     Network::setCurrent(network);
     const auto server = make<End>(), client = make<End>();
     server->listen(*network);
-    ASSERT_TRUE(client->connect("127.0.0.1", server->listener->port));
+    ASSERT_TRUE(client->connect(address, server->listener->port));
     std::string all;
     for (int i = 0; i < 40; ++i) {
         const std::string part(50000, char('a' + i % 26));
@@ -116,6 +119,43 @@ TEST(Sockets, WhoStopsTalkingStillHears) {
     }
     RealWorld world;
     stopTalkingOneAfterTheOther(world, make<MachineNetwork>());
+}
+
+/// The folder where this user's programs meet, while it lives.
+struct OwnAir {
+    const TemporaryFolder folder;
+    OwnAir() { setenv("DULM_AIR", folder.path.c_str(), 1); }
+    ~OwnAir() { unsetenv("DULM_AIR"); }
+};
+
+TEST(Sockets, OwnPortsAreForTheirUserAlone) {
+    const OwnAir air;
+    RealWorld world;
+    const auto own = make<OwnNetwork>();
+    carryBothWays(world, own, ownAddress);
+
+    const auto server = make<End>(), refused = make<End>();
+    server->listen(*own, 80);
+    EXPECT_EQ(own->listen(80, mainQueue(), {}).error().code(), EADDRINUSE);
+    struct stat door {};
+    ASSERT_EQ(::stat((air.folder.path + "/80.port").c_str(), &door), 0);
+    EXPECT_EQ(door.st_mode & 0777, 0600u);
+    server->listener = nullptr;
+    ASSERT_TRUE(refused->connect(ownAddress, 80));
+    EXPECT_TRUE(world.runUntil([&] { return refused->ended; }));
+    EXPECT_EQ(refused->error.code(), ECONNREFUSED);
+}
+
+TEST(Sockets, AFolderThatOthersCanFillIsNoPlaceToMeet) {
+    const OwnAir air;
+    const std::string path = air.folder.path;
+    EXPECT_TRUE(airOfThisUser());
+    ::chmod(path.c_str(), 0777);
+    EXPECT_FALSE(airOfThisUser());
+    for (const std::string& named : {path + "/missing/air", path + "/" + std::string(60, 'a'), std::string("/dev/null")}) {
+        setenv("DULM_AIR", named.c_str(), 1);
+        EXPECT_FALSE(airOfThisUser()) << named;
+    }
 }
 
 TEST(Sockets, TellWhyNothingCameOfIt) {

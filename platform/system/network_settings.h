@@ -17,7 +17,7 @@ public:
     std::vector<std::string> trustedAuthorities();
 
     struct Destination {
-        std::string address;  // "127.0.0.1"
+        std::string address;  // "127.0.0.1", or `ownAddress`
         uint16_t port = 0;
     };
     /// Connections to that port of the domain and of all names below it go there, and through no proxy. The server must still show a

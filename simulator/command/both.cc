@@ -13,6 +13,7 @@
 #include <filesystem>
 
 #include "platform/base/format.h"
+#include "platform/system/process_info.h"
 #include "simulator/command/program.h"
 #include "simulator/watch/apps/apps.h"
 
@@ -219,7 +220,7 @@ private:
         else if (options_.home)
             all = {"--home", *options_.home + "/" + name};
         else if (name != "phone")
-            all = {"--home", std::string(std::getenv("HOME") ? std::getenv("HOME") : "/tmp") + "/.cache/dulm-" + name};
+            all = {"--home", userHome() + "/.cache/dulm-" + name};
         if (options_.track) all.insert(all.end(), {"--track", *options_.track});
         if (options_.screenshots) all.insert(all.end(), {"--screenshot", *options_.screenshots});
         return all;

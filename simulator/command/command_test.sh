@@ -30,3 +30,8 @@ untilItSays "tour, pairing"
 kill -TERM $command
 wait $command && fail "a tour that was called off counts as complete"
 grep -q "called off" "$place/said" || fail "the tour goes on when it is called off"
+
+touch "$place/file"
+DULM_AIR=$place/file start --home "$place/home"
+wait $command && fail "it runs without a place to meet"
+grep -q "can't meet" "$place/said" && ! grep -q "crashed" "$place/said" || fail "it doesn't say why phone and watch can't meet"

@@ -2,6 +2,7 @@
 #include "platform/base/encoding.h"
 #include "platform/calendar/event_store.h"
 #include "platform/location/location_service.h"
+#include "platform/sockets/machine_network.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/added_resources.h"
 #include "platform/system/address_book.h"
@@ -66,9 +67,9 @@ static void leadPhoneToServices() {
     const Value note = noteOf("services");
     auto& settings = NetworkSettings::current();
     const auto portOf = [&](const char* door) { return note[door].isNull() ? nobodysPort : uint16_t(note[door].int64()); };
-    settings.lead("test", 80, {"127.0.0.1", portOf("http")});
-    settings.lead("test", 443, {"127.0.0.1", portOf("https")});
-    services::SpeechServer::leadPhoneTo({portOf("speechStream"), portOf("speechWeb")});
+    settings.lead("test", 80, {ownAddress, portOf("http")});
+    settings.lead("test", 443, {ownAddress, portOf("https")});
+    services::SpeechServer::leadPhoneTo({portOf("speechStream"), portOf("speechWeb")}, ownAddress);
     if (!note["authority"].isNull()) settings.trustAuthority(note["authority"].string());
 }
 
@@ -138,8 +139,8 @@ int runPhone(const Options& options) {
         reportOnOpenedAddresses(!options.once);
 
         if (options.once) {
-            const auto portOfWatch = [] { return uint16_t(noteOf("watch")["http"].int64()); };
-            return endProgram(takeTour({say, portOfWatch, programIsEnding, options.screenshots}) ? 0 : 1);
+            NetworkSettings::current().lead(tour::wearersHost, 80, {ownAddress, wearersPort});
+            return endProgram(takeTour({say, programIsEnding, options.screenshots}) ? 0 : 1);
         }
         whenKeyIsPressed([](char key) {
             if (key == 'b') switchBetweenFrontAndBackground();

@@ -10,9 +10,10 @@
 #include <csignal>
 #include <cstdio>
 
-#include "platform/bluetooth/socket_radio.h"
+#include "platform/base/terminal.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/json.h"
+#include "platform/system/air.h"
 #include "platform/text/region.h"
 
 namespace dulm {
@@ -70,6 +71,10 @@ void endProgram(int status) {
 bool programIsEnding() { return shared<ProgramEnd>().status >= 0; }
 
 bool occupyHome() {
+    if (const auto air = airOfThisUser(); !air) {
+        say(air.error().localizedDescription());
+        return false;
+    }
     auto& files = NSFileManager::defaultManager();
     const std::string home = files.homeFolder();
     if (const auto made = files.makeFolder(home); !made) {
@@ -83,11 +88,11 @@ bool occupyHome() {
 }
 
 void say(const std::string& what) {
-    std::printf("%s\n", what.c_str());
+    std::printf("%s\n", forTerminal(what).c_str());
     std::fflush(stdout);
 }
 
-void note(const std::string& what) { std::fprintf(stderr, "%s\n", what.c_str()); }
+void note(const std::string& what) { std::fprintf(stderr, "%s\n", forTerminal(what).c_str()); }
 
 void whenKeyIsPressed(std::function<void(char)> pressed) {
     struct Keys : NSObject {
@@ -103,7 +108,7 @@ void whenKeyIsPressed(std::function<void(char)> pressed) {
     });
 }
 
-static std::string pathOfNote(const std::string& name) { return pathAppending(SocketRadio::defaultAir(), name + ".json"); }
+static std::string pathOfNote(const std::string& name) { return pathAppending(airOfThisUser().valueOr(""), name + ".json"); }
 
 bool leaveNote(const std::string& name, const Value& note) {
     const auto written = NSFileManager::defaultManager().write(Data(*jsonFromValue(note)), pathOfNote(name));

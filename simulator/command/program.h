@@ -18,16 +18,18 @@ struct Options {
 int runProgram(const std::string& name, const Options& options, const Job& start);
 void endProgram(int status);  // from any queue
 bool programIsEnding();
-/// Until the process ends, in whichever way. False, and it says why, when another one lives there: two would spoil each other's files.
+/// Until the process ends, in whichever way. False, and it says why, when another one lives there: two would spoil each other's files; or
+/// when the folder where the three meet isn't the user's own.
 bool occupyHome();
 void say(const std::string& what);                             // a line in plain words
 void note(const std::string& what);                            // a line that only --log shows
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
 
-// The three find each other by notes, in the folder where the radio's sockets lie, too.
+// The three find each other by notes, in the folder where their sockets lie, too. Nobody else can enter it.
 bool leaveNote(const std::string& name, const Value& note);  // says why when it can't
 Value noteOf(const std::string& name);                       // null when there is none
 
+inline constexpr uint16_t wearersPort = 7;  // at `ownAddress`, on the tour: there its wearer is played
 inline constexpr const char* servicesAreAnswering = "answering on this machine";  // their first words, once they can be found
 
 int runPhone(const Options& options);               // phone.cc

@@ -5,6 +5,7 @@
 #include "foundation/config/signature_store.h"
 #include "foundation/config/testing/signed_config.h"
 #include "platform/base/encoding.h"
+#include "platform/sockets/machine_network.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
 #include "platform/url/server/http_server.h"
@@ -68,6 +69,7 @@ static void publishConfiguration(SignedConfig& maker, services::StaticFiles& fil
 int runServices(const Options& options) {
     return runProgram("services", {.home = options.home}, [] {
         if (!occupyHome()) return endProgram(1);
+        Network::setCurrent(make<OwnNetwork>());
         auto& running = shared<RunningServices>();
         running.all.onEvent = say;
         putSampleFiles(running.all.get<services::StaticFiles>().service);
@@ -80,7 +82,7 @@ int runServices(const Options& options) {
                               {"authority", running.authority.certificate()},
                               {"configuration", base64FromBytes(maker.certificate())}};
         if (!leaveNote("services", note)) return endProgram(1);
-        say(format("%@, at port %d", servicesAreAnswering, running.secure.port()));
+        say(servicesAreAnswering);
     });
 }
 

@@ -3,6 +3,7 @@
 
 #include "platform/base/text.h"
 #include "platform/bluetooth/socket_radio.h"
+#include "platform/sockets/machine_network.h"
 #include "platform/storage/json.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/url/server/http_server.h"
@@ -29,12 +30,17 @@ struct RunningWatch : NSObject {
     const std::shared_ptr<watch::DataStore> store = make<watch::DataStore>(watch);
     const std::shared_ptr<watch::Apps> apps = make<watch::Apps>(watch, store);
     const std::shared_ptr<watch::Pairing> pairing = make<watch::Pairing>(watch, idOfThisWatch());
-    const HTTPServer wrist{[this](const ServerRequest& request) {
-        ServerAnswer answered;
-        watch->queue->sync([&] { answered = answer(request); });
-        return answered;
-    }};
+    std::optional<HTTPServer> wrist;
     bool radioIsOn = true;
+
+    void playWearerOverHTTP() {
+        const auto ask = [this](const ServerRequest& request) {
+            ServerAnswer answered;
+            watch->queue->sync([&] { answered = answer(request); });
+            return answered;
+        };
+        wrist.emplace(ask, HTTPServer::Options{.port = wearersPort, .network = make<OwnNetwork>()});
+    }
 
     ServerAnswer answer(const ServerRequest& request) const {
         const auto words = split(request.target, "/");
@@ -64,14 +70,14 @@ struct RunningWatch : NSObject {
 };
 
 int runWatch(const Options& options) {
-    return runProgram("watch", options, [] {
+    return runProgram("watch", options, [&options] {
         if (!occupyHome()) return endProgram(1);
         auto& running = shared<RunningWatch>();
         running.watch->bytesPerSecond = radiosBytesPerSecond;
         running.watch->onEvent = running.store->onEvent = say;
         running.store->onTraffic = [](const std::string& what) { note("the watch: " + what); };
         running.pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
-        if (!leaveNote("watch", Dictionary{{"http", running.wrist.port()}})) return endProgram(1);
+        if (options.once) running.playWearerOverHTTP();
         whenKeyIsPressed([&running](char key) { running.press(key); });
         running.watch->start();
     });

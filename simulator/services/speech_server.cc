@@ -149,9 +149,9 @@ std::shared_ptr<SpeechServer::Talk> SpeechServer::talkOfPair(const std::string& 
     return talk;
 }
 
-void SpeechServer::leadPhoneTo(Ports ports) {
-    NetworkSettings::current().lead(hosts::speechStream, 14259, {"127.0.0.1", ports.stream});
-    NetworkSettings::current().lead(hosts::speechWeb, 443, {"127.0.0.1", ports.web});
+void SpeechServer::leadPhoneTo(Ports ports, const std::string& address) {
+    NetworkSettings::current().lead(hosts::speechStream, 14259, {address, ports.stream});
+    NetworkSettings::current().lead(hosts::speechWeb, 443, {address, ports.web});
 }
 
 }  // namespace dulm::services

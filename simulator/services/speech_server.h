@@ -16,7 +16,7 @@ public:
     ~SpeechServer() override;
 
     Ports ports() const { return {streamDoor_->port, webDoor_->port}; }
-    static void leadPhoneTo(Ports ports);  // in the phone's process
+    static void leadPhoneTo(Ports ports, const std::string& address = "127.0.0.1");  // in the phone's process
 
 private:
     class Visitor;

@@ -80,9 +80,7 @@ Value reportOf(const std::string& service) {
 
 Value askWatch(const std::string& app, const std::string& deed, const Value& details) {
     const std::string path = deed.empty() ? app : app + "/" + deed;
-    const auto fetcher =
-        BVKSessionFetcher::fetcherWithURLString(format("http://127.0.0.1:%d/%@", shared<Journey>().setting.portOfWatch(), path));
-    fetcher->setAllowLocalhostRequest(true);
+    const auto fetcher = BVKSessionFetcher::fetcherWithURLString(format("http://%@/%@", wearersHost, path));
     fetcher->setAllowedInsecureSchemes({"http"});
     if (!details.isNull()) fetcher->setBodyData(Data(jsonFromValue(details).valueOr("")));
     return fetchJSON(fetcher);

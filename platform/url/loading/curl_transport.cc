@@ -9,6 +9,7 @@
 
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
+#include "platform/sockets/machine_network.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
 #include "platform/url/loading/body_inflater.h"
@@ -135,8 +136,12 @@ void CurlTransport::CurlExchange::prepareDestination() {
     set(CURLOPT_PATH_AS_IS, 1L);
     const int port = url.port().value_or(equalIgnoringAsciiCase(url.scheme(), "https") ? 443 : 80);
     if (const auto to = NetworkSettings::current().destination(url.host(), uint16_t(port))) {
-        detour_ = curl_slist_append(nullptr, format("::%@:%d", to->address, to->port).c_str());
-        set(CURLOPT_CONNECT_TO, detour_);
+        if (to->address == ownAddress) {
+            set(CURLOPT_UNIX_SOCKET_PATH, socketOfOwnPort(to->port).c_str());
+        } else {
+            detour_ = curl_slist_append(nullptr, format("::%@:%d", to->address, to->port).c_str());
+            set(CURLOPT_CONNECT_TO, detour_);
+        }
         set(CURLOPT_PROXY, "");
     }
 }

@@ -35,8 +35,9 @@ HTTPServer::HTTPServer(ServerHandler handler, Options options)
       tls_(options_.authority ? serverTLS(*options_.authority) : nullptr) {
     if (options_.renegotiates) SSL_CTX_set_max_proto_version(tls_.get(), TLS1_2_VERSION);
     const auto accept = [this](std::shared_ptr<NetworkConnection> wire) { welcome(std::move(wire)); };
-    auto door = Network::current()->listen(options_.port, queue_, accept);
-    if (!door) door = Network::current()->listen(0, queue_, accept);
+    const auto network = options_.network ? options_.network : Network::current();
+    auto door = network->listen(options_.port, queue_, accept);
+    if (!door) door = network->listen(0, queue_, accept);
     if (!door) fail("no port for a server");
     door_ = *door;
 }

@@ -7,10 +7,11 @@
 
 namespace dulm {
 
+class Network;
 class NetworkConnection;
 struct NetworkListener;
 
-/// A small HTTP server on the process's `Network`, for as long as the object lives. The handler is called on the server's own queue.
+/// A small HTTP server for as long as the object lives. The handler is called on the server's own queue.
 class HTTPServer : public NSObject {
 public:
     struct Options {
@@ -18,6 +19,7 @@ public:
         uint16_t port = 0;                              // any other when that one is taken
         size_t mostKept = 1 << 20;                      // of a request's body
         bool renegotiates = false;                      // speaks TLS 1.2, and shakes hands anew at every request
+        std::shared_ptr<Network> network = nullptr;     // the process's own, unless this is another
     };
     explicit HTTPServer(ServerHandler handler) : HTTPServer(std::move(handler), Options()) {}
     HTTPServer(ServerHandler handler, Options options);
