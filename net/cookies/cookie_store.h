@@ -37,6 +37,9 @@ public:
     virtual void DeleteCreatedInRangeForHost(Time begin, Time end, const QURL& url, DeleteCallback done) = 0;
     virtual void DeleteSessionOnlyCookies(DeleteCallback done) = 0;
 
+    /// Changes when the store is emptied for the next user: what answers to earlier requests set isn't for them.
+    virtual uint64_t TimesEmptied() const { return 0; }
+
     virtual InMemoryCookieStore* AsInMemoryCookieStore() = 0;  // null for another kind
     virtual std::unique_ptr<CookieHookSubscription> AddCookieChangedCallback(const QURL& url, const std::string& name,
                                                                              ChangeCallback callback) = 0;

@@ -122,6 +122,11 @@ bool NSHTTPCookieStorage::isOver(const NSHTTPCookie& cookie) {
     return cookie.hasExpired() && -cookie.expiresDate()->sinceNow() < longestUnnoticed;
 }
 
+void NSHTTPCookieStorage::deleteAllCookies() {
+    ++timesEmptied_;
+    deleteCookies([](auto&) { return true; });
+}
+
 std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookiesForURL(const NSURL& url) {
     const net::QURL canonical = net::QURL::FromText(url.absoluteString());
     std::vector<NSHTTPCookie> found;

@@ -69,6 +69,10 @@ public:
     using Matches = std::function<bool(const NSHTTPCookie&)>;
     /// For who signs out: not even one that the disk doesn't give now comes back.
     virtual void deleteCookies(const Matches& match);
+    /// For the next user. Whoever loads something notes `timesEmptied` as the request goes out: what an answer sets is refused once the
+    /// number has changed, for it is meant for the one who asked.
+    void deleteAllCookies();
+    uint64_t timesEmptied() const { return timesEmptied_; }
     /// Those that go along with a request: longer paths first, then the older ones.
     virtual std::vector<NSHTTPCookie> cookiesForURL(const NSURL& url);
     virtual void setCookies(const std::vector<NSHTTPCookie>& cookies, const NSURL& url, const NSURL& mainDocumentURL);
@@ -89,6 +93,7 @@ private:
     Lock lock_;
     std::vector<NSHTTPCookie> cookies_;  // the oldest first
     AcceptPolicy policy_ = AcceptAlways;
+    std::atomic<uint64_t> timesEmptied_ = 0;
 };
 
 }  // namespace dulm

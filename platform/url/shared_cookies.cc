@@ -69,6 +69,11 @@ public:
         file_.changed();
     }
 
+    bool isLent() {
+        std::lock_guard guard(lock_);
+        return lent_.has_value();
+    }
+
 protected:
     void didMake() override { file_.read(); }
 
@@ -137,5 +142,6 @@ std::shared_ptr<NSHTTPCookieStorage> NSHTTPCookieStorage::webViewCookieStorage()
 
 void lendSharedCookies() { shared<SharedCookieStorage>().lend(); }
 void takeSharedCookiesBack() { shared<SharedCookieStorage>().takeBack(); }
+bool areSharedCookiesLent() { return shared<SharedCookieStorage>().isLent(); }
 
 }  // namespace dulm

@@ -6,5 +6,6 @@ namespace dulm {
 /// meanwhile finds its own cookies again. Any thread.
 void lendSharedCookies();
 void takeSharedCookiesBack();
+bool areSharedCookiesLent();
 
 }  // namespace dulm

@@ -48,6 +48,7 @@ public:
     void DeleteCreatedInRange(Time begin, Time end, DeleteCallback done) override;  // both included
     void DeleteCreatedInRangeForHost(Time begin, Time end, const QURL& url, DeleteCallback done) override;
     void DeleteSessionOnlyCookies(DeleteCallback done) override;
+    uint64_t TimesEmptied() const override { return system_->timesEmptied(); }
     InMemoryCookieStore* AsInMemoryCookieStore() override { return nullptr; }
     std::unique_ptr<CookieHookSubscription> AddCookieChangedCallback(const QURL& url, const std::string& name,
                                                                      ChangeCallback callback) override;

@@ -2,6 +2,7 @@
 #include "net/loader/testing/stack_world.h"
 #include "net/url_request/testing/coded_bodies.h"
 #include "platform/system/network.h"
+#include "platform/url/cookie.h"
 #include "platform/url/testing/recorder.h"
 
 namespace net {
@@ -100,6 +101,7 @@ TEST(StackRequests, HandOverABodyInPiecesHoweverMuchIsThereAtOnce) {
 TEST(StackRequests, KeepWhatOneServerOrAccountMaySeeFromOthers) {
     StackWorld world([](const ServerRequest& request) {
         if (request.target == "/away") return ServerAnswer{.status = 302, .fields = {{"Location", "https://b.test/"}}};
+        if (request.target == "/late") return ServerAnswer{.fields = {{"Set-Cookie", "SID=one"}}, .delay = 2s};
         ServerAnswer answer = TellBack(request);
         answer.fields.emplace_back("Cache-Control", "max-age=1000");
         return answer;
@@ -110,6 +112,17 @@ TEST(StackRequests, KeepWhatOneServerOrAccountMaySeeFromOthers) {
         if (!account.empty()) request->setValue(account, "Authorization");
         EXPECT_EQ(world.Load(request), sent + (account.empty() ? "" : " Authorization=" + account));
     }
+    const auto jar = dulm::NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    for (const std::string cookie : {"SID=one", "SID=other", ""}) {
+        jar->deleteAllCookies();
+        if (!cookie.empty()) jar->setCookie(*dulm::NSHTTPCookie::fromSetCookie(dulm::NSURL::fromString("https://a.test/"), cookie));
+        EXPECT_EQ(world.Load("https://a.test/me"),
+                  "200 text/plain GET a.test/me Accept=*/*,image/webp" + (cookie.empty() ? "" : " Cookie=" + cookie));
+    }
+    dulm::mainQueue()->after(1s, [jar] { jar->deleteAllCookies(); });
+    world.Load("https://a.test/late");
+    EXPECT_TRUE(jar->cookies().empty()) << "they were for the one who asked";
+
     const RequestRef request = RequestTo("https://a.test/away");
     request->setValue("https://a.test/page?secret=1", "Referer");
     EXPECT_EQ(world.Load(request), "200 text/plain GET b.test/ Accept=*/*,image/webp");

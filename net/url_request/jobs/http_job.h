@@ -114,7 +114,8 @@ private:
     HttpRequestInfo request_info_;
     const HttpResponseInfo* response_info_ = nullptr;  // the transaction's, once its headers are accepted
     std::shared_ptr<HttpResponseHeaders> override_response_headers_;
-    QURL allowed_unsafe_redirect_url_;  // by the network delegate
+    QURL allowed_unsafe_redirect_url_;      // by the network delegate
+    uint64_t times_store_was_emptied_ = 0;  // as the request's cookies were read
     std::vector<std::string> response_cookie_lines_;
     size_t next_cookie_line_ = 0;
     Time response_date_;

@@ -9,6 +9,7 @@ namespace net {
 void URLRequestHttpJob::LoadCookiesThenStart() {
     StoreStatus({RequestStatus::IO_PENDING});
     const std::shared_ptr<CookieStore> store = request()->RequestContext()->cookie_store;
+    if (store) times_store_was_emptied_ = store->TimesEmptied();
     if (!store || request_info_.load_flags & LOAD_DO_NOT_SEND_COOKIES) return StartTransaction();
     store->GetCookieListForURL(request_info_.url,
                                WhileWorking([this](const std::vector<CanonicalCookie>& cookies) { CheckCookieReadPolicy(cookies); }));
@@ -76,7 +77,7 @@ void URLRequestHttpJob::StoreNextCookie() {
     const bool saves = store && !(request_info_.load_flags & LOAD_DO_NOT_SAVE_COOKIES);
     while (saves && !loop->is_waiting && next_cookie_line_ < response_cookie_lines_.size()) {
         const std::string line = response_cookie_lines_[next_cookie_line_++];
-        if (!MaySetCookie(line, options)) continue;
+        if (store->TimesEmptied() != times_store_was_emptied_ || !MaySetCookie(line, options)) continue;
         loop->is_waiting = true;
         store->SetCookieFromLine(request_info_.url, line, options, WhileWorking([this, loop](bool) {
                                      loop->is_waiting = false;

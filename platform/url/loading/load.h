@@ -61,6 +61,7 @@ private:
         std::shared_ptr<NSURLRequest> request;
         std::optional<NSURLProtocolClass> protocolClass;  // when one wants to load it
         Phase phase = Sending;
+        uint64_t timesJarWasEmptied = 0;  // as the request went out
         std::shared_ptr<Exchange> exchange;
         std::shared_ptr<ProtocolRun> protocol;  // in place of an exchange
         // While Deciding or Draining.

@@ -90,9 +90,10 @@ void URLLoad::findCookies(const std::shared_ptr<NSInputStream>& stream) {
     const Task asking = currentTask();
     if (!session || !asking) return;
     auto& configuration = *session->configuration;
-    if (!attempt_.request->HTTPShouldHandleCookies || !configuration.HTTPShouldSetCookies || !configuration.HTTPCookieStorage)
-        return startExchange(stream, {});
-    configuration.HTTPCookieStorage->getCookiesForTask(asking, [self = strong(this), number = attempt_.number, stream](auto& cookies) {
+    const auto jar = configuration.HTTPCookieStorage;
+    if (jar) attempt_.timesJarWasEmptied = jar->timesEmptied();
+    if (!attempt_.request->HTTPShouldHandleCookies || !configuration.HTTPShouldSetCookies || !jar) return startExchange(stream, {});
+    jar->getCookiesForTask(asking, [self = strong(this), number = attempt_.number, stream](auto& cookies) {
         self->onQueue([self, number, stream, cookies] {
             if (!self->over_ && number == self->attempt_.number && !self->attempt_.exchange) self->startExchange(stream, cookies);
         });
@@ -134,7 +135,8 @@ void URLLoad::exchangeGotHead(ExchangeHead head) {
     const Task receiving = currentTask();
     if (attempt_.phase != Sending || !session || !receiving) return;
     const auto request = attempt_.request;
-    if (const auto jar = session->configuration->HTTPCookieStorage; jar && request->HTTPShouldHandleCookies)
+    const auto jar = session->configuration->HTTPCookieStorage;
+    if (jar && request->HTTPShouldHandleCookies && jar->timesEmptied() == attempt_.timesJarWasEmptied)
         if (const auto cookies = cookiesOfHead(head, request->URL); !cookies.empty()) jar->storeCookies(cookies, receiving);
 
     HTTPHeaderFields fields;
