@@ -18,6 +18,7 @@
 namespace dulm {
 
 constexpr size_t eventNameBytes = 8;
+constexpr const char* ownerOfEventsKey = "BXEOwnerOfEventsOnWatch";
 
 void BXECalendarSource::didMake() {
     NSNotificationCenter::defaultCenter().addObserver(this, kJEUPrefDidChangeNotification, nullptr, [this](const NSNotification& change) {
@@ -26,9 +27,11 @@ void BXECalendarSource::didMake() {
     });
 }
 
+void BXECalendarSource::takeEventsBack() const { mirrorItems(area_, {}); }
+
 void BXECalendarSource::startAfresh() {
     ++fetches_;
-    mirrorItems(area_, {});
+    takeEventsBack();
     fetchCalendarEventsIfNecessary();
 }
 
@@ -118,6 +121,12 @@ static std::vector<WatchEvent> eventsOfReply(PWXCalendarEvents& reply) {
 
 void BXECalendarController::fetch(Date start, Date end, Fetched fetched) {
     const auto account = JEUAccount::currentAccount();
+    const std::string owner = account ? account->identityUserID() : "";
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    if (defaults.stringForKey(ownerOfEventsKey) != owner) {  // the program may have ended before it heard of the switch
+        takeEventsBack();
+        defaults.setObject(owner, ownerOfEventsKey);
+    }
     if (!account) return fetched(Events());
     const auto service = make<PWXServiceCalendar>();
     service->setAPIKey(BXRFlags::flags().calendarAPIKey());

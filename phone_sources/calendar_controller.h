@@ -26,6 +26,7 @@ protected:
     void didMake() override;
     virtual void fetch(Date start, Date end, Fetched fetched) = 0;
     void startAfresh();
+    void takeEventsBack() const;
 
 private:
     void send(const Result<Events>& events) const;

@@ -29,7 +29,8 @@ struct PhoneSources : testing::Test {
     const std::shared_ptr<MemoryAir> air = make<MemoryAir>();
     AccountsWorld world;
 
-    PhoneSources() {
+    PhoneSources() { bringUpLink(); }
+    void bringUpLink() const {
         BluetoothRadio::setCurrent(air->radio("phone"));
         BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("watch");
         BXRWearableService::sharedInstance().initializeIfNecessary();
@@ -108,6 +109,25 @@ TEST_F(PhoneSources, SigningOutTakesTheEventsBackAlsoThoseThatAreStillOnTheirWay
     world.run(1s);
     world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     world.run(1min);
+    EXPECT_THAT(titles(), IsEmpty());
+}
+
+TEST_F(PhoneSources, EventsOfTheFormerAccountAreTakenBackAlsoWhenTheProgramDiesDuringTheSwitch) {
+    world.signIn(services::secondUser());
+    world.signIn();
+    {
+        const auto calendar = make<BXECalendarController>();
+        choose(CalendarChoice::Account);
+        ASSERT_THAT(titles(), Contains("Bike to work"));
+        world.manager().updateCurrentAccountWithIdentity(world.identityOf(services::secondUser()), JEUAccountSource::Tests);
+        world.phone->kill();
+    }
+    world.launchAgain();
+    bringUpLink();
+    misbehave({.times = 99});
+    const auto calendar = make<BXECalendarController>();
+    calendar->fetchCalendarEventsIfNecessary();
+    world.run();
     EXPECT_THAT(titles(), IsEmpty());
 }
 
