@@ -197,7 +197,7 @@ TEST_F(Accounts, KeepFivePlacesAndFollowTheCountrysLaw) {
 
 // The current one
 
-TEST_F(Accounts, ASwitchIsAnnouncedOnceTheWebViewsHaveFollowed) {
+TEST_F(Accounts, ASwitchIsAnnouncedAtOnce) {
     RecordedEvents events;
     const auto ada = signIn();
     signIn(secondUser());
@@ -210,19 +210,13 @@ TEST_F(Accounts, ASwitchIsAnnouncedOnceTheWebViewsHaveFollowed) {
     const auto ben = JEUAccount::currentAccount();
     manager().updateCurrentAccountWithIdentity(ada->identity(), JEUAccountSource::Settings, [&] { ++completions; });
     EXPECT_EQ(JEUAccount::currentAccount(), ada);
-    run(1500ms);
     EXPECT_EQ(changes.count(), 0u);
-    run();
+    run(0s);
     ASSERT_EQ(changes.count(), 1u);
     EXPECT_EQ(changes.all[0].object, ben);
     EXPECT_EQ(completions, 2);
-    EXPECT_THAT(neighbours->take(), ElementsAre("web sign-out", "web sign-in"));
+    EXPECT_THAT(neighbours->take(), ElementsAre("delete local storage", "web sign-in"));
     EXPECT_THAT(events.take(), Contains("User Sign-In | Switched to Existing Account | Settings"));
-
-    neighbours->webViewError = NSError("web", 1);
-    signIn(secondUser());
-    EXPECT_THAT(neighbours->take(), ElementsAre("web sign-out"));
-    EXPECT_EQ(changes.count(), 2u);
 }
 
 TEST_F(Accounts, OnlyAGuestWhoDidNotChooseToBeOneIsPrompted) {

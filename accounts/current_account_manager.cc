@@ -1,6 +1,7 @@
 #include "accounts/current_account_manager.h"
 
 #include "accounts/web/cookie_jars.h"
+#include "accounts/web/web_pages_owner.h"
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/collections.h"
 #include "foundation/logging/log.h"
@@ -34,6 +35,11 @@ void Manager::didMake() {
     center.addObserver(this, kSSOAuthIdentityListDidChange, nullptr, [this](auto& notice) { identityListDidChange(notice); });
 }
 
+void Manager::serviceIsReady() {
+    checkCurrentAccountValidityIfNecessary();
+    JEUWebPagesOwner::owner().becomes(currentAccountID());  // the program may have ended in the middle of a switch
+}
+
 JEUAccount::Ref Manager::currentAccount() const { return accountsController->accountForIdentityID(currentAccountID()); }
 
 std::string Manager::currentAccountID() const { return userDefaults->stringForKey(currentIdentityIDKey).value_or(""); }
@@ -58,10 +64,7 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
         if (completion) completion();
         return;
     }
-    if (previous) {
-        previous->signOut();
-        JEUCookieJars::jars().clearMakersCookiesFromGlobalCookieJar();  // web pages would go on greeting them
-    }
+    if (previous) previous->signOut();
     if (identity) {
         signInAccountOf(*identity, source);
     } else {
@@ -70,11 +73,11 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
     }
     setShouldPromptPreference(identity || source == JEUAccountSource::IdentityRemoved);
 
-    switchWebViews(identity, [previous, completion] {
-        mainQueue()->async([previous, completion] {
-            NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange, previous);
-            if (completion) completion();
-        });
+    JEUWebPagesOwner::owner().becomes(identityID);
+    if (wkWebViewAuth) wkWebViewAuth->signInToIdentity(identity);
+    mainQueue()->async([previous, completion] {
+        NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange, previous);
+        if (completion) completion();
     });
 }
 
@@ -95,19 +98,6 @@ void Manager::signInAccountOf(const SSOIdentity& identity, JEUAccountSource sour
     else
         JEUAnalytics::switchedToNewAccountFromSource(int32_t(source));
     if (account) account->signInWithIdentity(identity);
-}
-
-void Manager::switchWebViews(const SSOIdentity::Ref& identity, Job done) {
-    if (!wkWebViewAuth) return done();
-    wkWebViewAuth->signOutWithCompletion([weakViews = std::weak_ptr(wkWebViewAuth), identity, done](const NSError& signOutError) {
-        if (signOutError) logError("Error signing out in WKWebView: %@", signOutError);
-        const auto views = weakViews.lock();
-        if (signOutError || !identity || !views) return done();
-        views->signInToIdentity(identity, [done](const NSError& error) {
-            if (error) logError("Error signing in to WKWebView: %@", error);
-            done();
-        });
-    });
 }
 
 // Losing the identity

@@ -15,7 +15,7 @@ inline constexpr const char* kJEUCurrentAccountDidChange = "kJEUCurrentAccountDi
 class JEUCurrentAccountManager : public NSObject, public ServiceReadyHook {
 public:
     JEUCurrentAccountManager();
-    void serviceIsReady() override { checkCurrentAccountValidityIfNecessary(); }
+    void serviceIsReady() override;
 
     // Others may be put in their place before it is used.
     std::shared_ptr<JEUAccountsController> accountsController;
@@ -27,8 +27,9 @@ public:
     std::string currentAccountID() const;  // empty for the guest
     void setCurrentAccountID(const std::string& identityID);
 
-    /// No identity: the guest. The account is current when this returns; the notification and then the completion follow when the web
-    /// views have caught up. Where nothing changes, the completion comes at once and alone. It never fails.
+    /// No identity: the guest. The account is current when this returns, and the former one's web pages have gone; the notification and
+    /// then the completion follow on the main queue, and wait for no service. Where nothing changes, the completion comes at once and
+    /// alone.
     void updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity, JEUAccountSource source, Job completion = {});
     void removeCurrentAccountFromSource(JEUAccountSource source, Job completion = {});
     JEUAccount::Ref existingAccountWithIdentity(const SSOIdentity& identity) const;
@@ -48,7 +49,6 @@ public:
 private:
     void didMake() override;
     void signInAccountOf(const SSOIdentity& identity, JEUAccountSource source);
-    void switchWebViews(const SSOIdentity::Ref& identity, Job done);
     void accessTokenRefreshFailed(const NSNotification& notification);
     void identityListDidChange(const NSNotification& notification);
     void performKerpoltUpgradeTasks();

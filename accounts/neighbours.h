@@ -65,12 +65,12 @@ public:
 
 // Web views and dialogs
 
-/// The web views keep cookies and storage of their own, which have to follow the current account.
+/// The newer web views have cookies of their own, so they are signed in apart from the application.
 class JEUAccountWebViews {
 public:
     virtual ~JEUAccountWebViews() = default;
-    virtual void signOutWithCompletion(ErrorCallback completion) = 0;
-    virtual void signInToIdentity(const SSOIdentity::Ref& identity, ErrorCallback completion) = 0;
+    /// In place of whoever was to be signed in before; null: nobody is any more.
+    virtual void signInToIdentity(const SSOIdentity::Ref& identity) = 0;
     virtual void deleteLocalStorage() = 0;
 };
 

@@ -1,6 +1,6 @@
 #include "accounts/accounts_controller.h"
 #include "accounts/auth_service.h"
-#include "accounts/web/private_data_manager.h"
+#include "accounts/web/web_pages_owner.h"
 #include "app/application_delegate.h"
 #include "app/screens/home_page.h"
 #include "app/screens/settings/abstract_settings.h"
@@ -8,7 +8,6 @@
 #include "foundation/config/preference_keys.h"
 #include "platform/storage/keychain.h"
 #include "platform/storage/user_defaults.h"
-#include "platform/url/cookie.h"
 
 namespace dulm {
 
@@ -58,9 +57,8 @@ void BXEApplicationDelegate::resetCleanup(Job completion) {
     defaults.removeAllObjects();
     for (const auto& [key, value] : TestingDefaultsToSet()) defaults.setObject(value, key);
     defaults.synchronize();
-    JEUPrivateDataManager::sharedPrivateDataManager().clearHistoryForAllUsers();
     SecItemDelete({{kSecClass, kSecClassGenericPassword}});  // this phone's keychain holds no other class
-    NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteCookies([](auto&) { return true; });
+    JEUWebPagesOwner::owner().becomes("");
     mainQueue()->async(completion);
 }
 

@@ -11,6 +11,7 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
 #include "platform/system/process_info.h"
+#include "platform/url/connection.h"
 #include "simulator/services/static_files.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "watch_link/transport/util.h"
@@ -180,6 +181,38 @@ TEST(Lifecycle, ScreensOfAnotherAccountAreNotRestored) {
     EXPECT_TRUE(restores(ofUser));
     serviceInstance<JEUCurrentAccountManager>()->removeCurrentAccountFromSource(JEUAccountSource::Tests);
     EXPECT_FALSE(restores(ofUser));
+}
+
+TEST(Lifecycle, AnAccountTakesItsPagesAlongAlsoWhenTheProgramDiesOverIt) {
+    for (const bool dies : {false, true}) {
+        ApplicationWorld world;
+        int asked = 0;
+        const std::string url = "https://pages.test/";
+        const auto launch = [&] {
+            world.launch();
+            world.network->on(url, [&](auto&) {
+                return ServerAnswer{.fields = {{"Cache-Control", "max-age=100000"}}, .body = std::to_string(++asked)};
+            });
+        };
+        const auto timesAskedAfterLoading = [&] {
+            NSURLConnection::sendAsynchronousRequest(make<NSMutableURLRequest>(NSURL::fromString(url)), mainQueue(),
+                                                     [](auto&, auto&, auto&) {});
+            world.run();
+            return asked;
+        };
+        launch();
+        const auto ada = world.signIn();
+        EXPECT_EQ(timesAskedAfterLoading(), 1);
+        EXPECT_EQ(timesAskedAfterLoading(), 1) << "it is kept";
+        serviceInstance<JEUAccountsController>()->removeDataForAccount(ada, JEUAccountSource::Settings);
+        if (dies) {
+            world.phone->kill();
+            world.restartPhone();
+            launch();
+        }
+        world.run();
+        EXPECT_EQ(timesAskedAfterLoading(), 2) << dies;
+    }
 }
 
 TEST(Lifecycle, OpensEveryAddressButItsOwn) {

@@ -5,6 +5,16 @@
 
 namespace dulm {
 
+void JEUAccountWebViewController::didMake() {
+    FUEWebViewController::didMake();
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) {
+        if (!isViewLoaded()) return;
+        if (JEUAccount::isSignedIn()) return reload();
+        // Whoever has just signed out isn't asked to sign in.
+        if (const auto shown = webView()->request()) webView()->loadRequest(proxiedRequest(make<NSMutableURLRequest>(shown->URL)));
+    });
+}
+
 bool JEUAccountWebViewController::shouldStartLoadWithRequest(UIWebView& webView, const std::shared_ptr<NSURLRequest>& request,
                                                              UIWebViewNavigationType type) {
     if (request->URL.absoluteString() != webViewSignOutURL) return FUEWebViewController::shouldStartLoadWithRequest(webView, request, type);

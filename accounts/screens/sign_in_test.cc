@@ -157,8 +157,7 @@ TEST_F(SignIn, OfAPageAboveOthersEndsWithThem) {
     EXPECT_FALSE(JEUAccount::currentAccount()->hasSeenVeyConsentScreen()) << "they haven't answered";
 }
 
-/// At the first question before the page, and while the web views are signed in after it.
-TEST_F(SignIn, CanBeLeftWhileAServiceIsSilent) {
+TEST_F(SignIn, CanBeLeftWhileAServiceIsSilentAndDoesNotWaitForTheWebViews) {
     accountsService()->misbehave({.kind = services::Fault::Ignore, .path = "/oauth2/v3/authadvice"});
     root->presentViewController(make<UIViewController>(), false);
     run(1s);
@@ -174,9 +173,6 @@ TEST_F(SignIn, CanBeLeftWhileAServiceIsSilent) {
     make<JEUAuthController>()->performAuthenticatedBlock(heard());
     goThroughPages(9);
     answerConsent(yes);
-    run(2s);
-    EXPECT_TRUE(outcomes.empty());
-    EXPECT_TRUE(tap("Close"));
     run(2s);
     EXPECT_EQ(outcomes, std::vector<int64_t>{0});
     EXPECT_TRUE(screensAreGone());

@@ -100,16 +100,31 @@ TEST_F(WebPages, AreTakenOnlyOverHTTPSAndOnce) {
     EXPECT_FALSE(takes(NSMutableURLRequest(NSURL::fromString(hosts::http(hosts::search, "/")))));
 }
 
+TEST_F(WebPages, FollowTheCurrentAccountWhateverComesLateForTheFormerOne) {
+    signIn(secondUser());
+    const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(homePage));
+    root->presentViewController(make<FUENavigationController>(screen), true);
+    run(30s);
+    view = screen->webView();
+    for (const char* slowPath : {"/accounts/OAuthLogin", "/JoinSession"}) {
+        accountsService()->misbehave({.kind = services::Fault::Delay, .times = 2, .delay = 20s, .path = slowPath});
+        signIn(sampleUser());
+        signIn(secondUser());
+        run(1min);
+        EXPECT_THAT(text(), HasSubstr("Hello, " + secondUser().fullName())) << slowPath;
+    }
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    run(1min);
+    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+    EXPECT_FALSE(root->presentedViewController()->presentedViewController()) << "nobody is asked to sign in who has just signed out";
+}
+
 struct NewerWebViews : testing::Test, AccountScreensWorld {
     std::string cookie() {
         for (const auto& one : WKWebsiteDataStore::defaultDataStore()->httpCookieStore->cookies())
             if (const auto* user = one.name() == "SID" ? accountsService()->userOfSessionCookie(one.value()) : nullptr) return user->email;
         return "";
     }
-    ErrorCallback heard() {
-        return [this](const NSError& error) { outcomes.push_back(error ? error.localizedDescription() : "done"); };
-    }
-    std::vector<std::string> outcomes;
 };
 
 TEST_F(NewerWebViews, FollowTheCurrentAccount) {
@@ -124,24 +139,34 @@ TEST_F(NewerWebViews, FollowTheCurrentAccount) {
     EXPECT_EQ(cookie(), "");
 }
 
-TEST_F(NewerWebViews, LetASignOutComeFirst) {
-    signIn(sampleUser());
-    run(30s);
-    const auto views = serviceInstance<JEUWKWebViewAuth>();
-    const auto identity = identityOf(sampleUser());
-    views->signInToIdentity(identity, heard());
-    views->signOutWithCompletion(heard());
-    views->signInToIdentity(identity, heard());
-    run(30s);
-    EXPECT_EQ(outcomes, (std::vector<std::string>{"WK Auth Error", "Signout in progress", "done"}));
-    EXPECT_EQ(cookie(), "");
+TEST_F(NewerWebViews, ForgetTheUserWhateverTheServiceSays) {
+    using services::Fault;
+    const Fault faults[] = {{.times = 3, .path = "/logout"}, {.kind = Fault::Ignore, .path = "/logout"}};
+    for (const Fault& fault : faults) {
+        signIn(sampleUser());
+        run(30s);
+        ASSERT_EQ(cookie(), sampleUser().email);
+        const int64_t heard = count("webSignOuts");
+        accountsService()->misbehave(fault);
+        manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+        EXPECT_EQ(cookie(), "");
+        run(5s);
+        killAndRelaunch();
+        EXPECT_EQ(cookie(), "");
+        run(1h);
+        EXPECT_EQ(count("webSignOuts"), heard + 1);
+    }
+}
 
-    setOffline(true);
-    outcomes.clear();
-    views->signOutWithCompletion(heard());
-    run(2min);
-    EXPECT_EQ(outcomes.size(), 1u);
-    EXPECT_NE(outcomes[0], "done");
+TEST_F(NewerWebViews, AreNotSignedInByALateTokenOfTheFormerAccount) {
+    signIn(secondUser());
+    for (const char* slowPath : {"/accounts/OAuthLogin", "/accounts/TokenAuth"}) {
+        accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 20s, .path = slowPath});
+        signIn(sampleUser());
+        manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+        run(1min);
+        EXPECT_EQ(cookie(), "") << slowPath;
+    }
 }
 
 }  // namespace

@@ -1,9 +1,8 @@
 #include "accounts/screens/web_view_authorization_handler.h"
 
 #include "accounts/account.h"
-#include "accounts/screens/auth_controller.h"
+#include "accounts/screens/page_sign_in.h"
 #include "accounts/web/page_headers.h"
-#include "foundation/logging/log.h"
 #include "platform/base/text.h"
 
 namespace dulm {
@@ -100,34 +99,17 @@ bool Handler::handleResponse(const std::shared_ptr<NSURLResponse>& someResponse,
         handleSignOutForResponse(response);
         return true;
     }
-    if (isSignedIn) {
-        handleAutoLogin(*args, response);
-    } else {
-        // A picture or a frame asks nobody to sign in.
-        if (response->URL != connection->currentRequest()->mainDocumentURL) return false;
-        signInAndHandleAutoLogin(*args, response);
-    }
+    // A picture or a frame asks nobody to sign in.
+    if (!isSignedIn && response->URL != connection->currentRequest()->mainDocumentURL) return false;
+    handleAutoLogin(*args, response);
     stopLoading();
     return true;
 }
 
-void Handler::signInAndHandleAutoLogin(const std::string& args, const Response& response) {
-    mainQueue()->async([self = strong(this), args, response] {
-        const auto controller = make<JEUAuthController>();
-        controller->setInterfaceDelegate(self);
-        controller->performAuthenticatedBlock([self, args, response](const NSError&) {
-            JEUAccount::isSignedIn() ? self->handleAutoLogin(args, response) : self->loadPageAsStranger(response);
-        });
-    });
-}
-
 void Handler::handleAutoLogin(const std::string& args, const Response& response) {
-    JEUAuthController::fetchJoinSessionURLWithAutoLoginArgs(args, [self = strong(this), response](const Result<NSURL>& url) {
-        if (!url) {
-            logError("Error requesting JoinSession URL: %@", url.error());
-            return self->loadPageAsStranger(response);
-        }
-        if (const auto load = self->client()) load->wasRedirectedToRequest(proxiedRequest(make<NSMutableURLRequest>(*url)), response);
+    signInToPage(args, weak(this), [self = strong(this), response](const NSURL& url) {
+        if (!url) return self->loadPageAsStranger(response);
+        if (const auto load = self->client()) load->wasRedirectedToRequest(proxiedRequest(make<NSMutableURLRequest>(url)), response);
     });
 }
 

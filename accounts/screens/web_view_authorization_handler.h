@@ -45,7 +45,6 @@ private:
 
     bool handleResponse(const std::shared_ptr<NSURLResponse>& response, const Connection& connection);
     void handleAutoLogin(const std::string& args, const Response& response);
-    void signInAndHandleAutoLogin(const std::string& args, const Response& response);
     void handleSignOutForResponse(const Response& response);
     void loadPageAsStranger(const Response& response);
 

@@ -18,7 +18,6 @@ public:
     std::vector<std::string> take() { return std::exchange(asked_, {}); }
 
     std::vector<CheckCompletion> checks;  // for the test to answer
-    NSError webViewError;
     Confirmation shown;
 
     std::shared_ptr<JEUVeyAccountPreferencesProtocol> makeVeyPreferences(const std::shared_ptr<JEUAccount>&) override {
@@ -41,8 +40,7 @@ public:
         checks.push_back(std::move(completion));
     }
 
-    void signOutWithCompletion(ErrorCallback completion) override { loadPage("web sign-out", std::move(completion)); }
-    void signInToIdentity(const SSOIdentity::Ref&, ErrorCallback completion) override { loadPage("web sign-in", std::move(completion)); }
+    void signInToIdentity(const SSOIdentity::Ref& identity) override { asked_.push_back(identity ? "web sign-in" : "no web sign-in"); }
     void deleteLocalStorage() override { asked_.push_back("delete local storage"); }
     void show(Confirmation confirmation) override { shown = std::move(confirmation); }
 
@@ -57,11 +55,6 @@ private:
         }
         const std::shared_ptr<RecordedNeighbours> neighbours;
     };
-
-    void loadPage(const char* what, ErrorCallback completion) {
-        asked_.push_back(what);
-        mainQueue()->after(1s, [completion, error = webViewError] { completion(error); });
-    }
 
     std::vector<std::string> asked_;
 };

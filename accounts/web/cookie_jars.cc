@@ -3,7 +3,6 @@
 #include "accounts/accounts_controller.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
-#include "foundation/web/url_classification.h"
 #include "platform/storage/keychain.h"
 #include "platform/storage/property_list.h"
 #include "platform/text/unicode.h"
@@ -116,13 +115,7 @@ void JEUCookieJars::performUpgradeTasksFromPreviousVersion(const std::string& pr
 
 // Wiping
 
-void JEUCookieJars::clearAllCookiesFromGlobalCookieJar() {
-    NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteCookies([](auto&) { return true; });
-}
-
-void JEUCookieJars::clearMakersCookiesFromGlobalCookieJar() {
-    NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteCookies([](auto& cookie) { return isMakersHost(cookie.domain()); });
-}
+void JEUCookieJars::clearAllCookiesFromGlobalCookieJar() { NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteAllCookies(); }
 
 void JEUCookieJars::clearAllCookiesFromDevice() {
     clearAllCookiesFromGlobalCookieJar();

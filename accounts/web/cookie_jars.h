@@ -23,7 +23,6 @@ public:
 
     // The live jar, and parked ones.
     void clearAllCookiesFromGlobalCookieJar();
-    void clearMakersCookiesFromGlobalCookieJar();  // by which its pages know their visitor
     void clearAllCookiesFromDevice();
     void clearAllCookiesForCurrentAccount();
     void clearAllCookiesForIdentityID(const std::string& identityID);  // the live jar only if it is that account's

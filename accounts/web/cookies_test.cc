@@ -89,9 +89,9 @@ TEST_F(Cookies, WipedOnesStayWipedAndOthersAreLeftAlone) {
 }
 
 TEST_F(Cookies, AnUpgradeMovesJarsFromNamesToIDsWhereThereIsRoom) {
-    setCookie("a=1");
     for (const auto& user : services::allUsers()) {
         signIn(user)->setLegacyUsername(user.givenName);
+        setCookie("a=1");
         if (&user == &secondUser()) jars().persistCookiesForAccount(JEUAccount::currentAccount());
         jars().persistCookiesForAccount(make<JEUAccount>(user.givenName));
     }
@@ -194,7 +194,8 @@ TEST_F(Cookies, ASearchRequestNeverGoesWithTheNextAccountsCookies) {
     const auto bens = signIn(secondUser())->searchCookieAuthorization();
     authorize(bens);
     hostSees({secondUser().id}, 1min);
-    EXPECT_FALSE(bens->isAuthorizedRequest(requestTo())) << "Ada's cookies have landed since";
+    EXPECT_TRUE(bens->isAuthorizedRequest(requestTo()));
+    EXPECT_THAT(live(), IsEmpty()) << "Ada's cookies came too late";
     EXPECT_THAT((std::vector{search->error, duringCheck.error(), duringFetch.error()}),
                 testing::Each(JEUSearchCookieAuthorizationError::invalidAccountError()));
 }

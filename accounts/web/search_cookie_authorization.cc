@@ -110,13 +110,8 @@ void CookieAuthorization::fetchCookies() {
 }
 
 void CookieAuthorization::cookiesFetched(const NSError& error) {
-    if (isIdentityCurrentAccount())
-        return invokePendingCallbacksWithError(error ? CookieError::errorWithSearchCookieErrorCode(CookieError::CookieRefresh, error)
-                                                     : error);
-    // This user's cookies have landed in the next one's jar.
-    const auto next = JEUAccount::currentAccount();
-    if (const auto authorizer = next ? next->searchCookieAuthorization() : nullptr) authorizer->primeForRefresh();
-    invokePendingCallbacksWithError(CookieError::invalidAccountError());
+    if (giveUpUnlessCurrent()) return;
+    invokePendingCallbacksWithError(error ? CookieError::errorWithSearchCookieErrorCode(CookieError::CookieRefresh, error) : error);
 }
 
 void CookieAuthorization::invokePendingCallbacksWithError(const NSError& error) {

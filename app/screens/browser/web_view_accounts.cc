@@ -1,6 +1,6 @@
+#include "accounts/screens/page_sign_in.h"
 #include "accounts/web/page_headers.h"
 #include "app/screens/browser/web_view_controller.h"
-#include "foundation/logging/logger.h"
 
 namespace dulm {
 
@@ -26,29 +26,24 @@ void JEUWebViewController::loadAsStranger(const NSURL& page) {
 }
 
 bool JEUWebViewController::handleAutoLogin(const std::string& args, const NSURL& page, bool isMainDocument) {
-    if (isStranger_) return false;
-    if (JEUAccount::currentAccount()) {
-        const auto load = [this, page](const Result<NSURL>& url) {
-            if (url) return loadURL(*url);
-            logError("Error requesting JoinSession URL: %@", url.error());
-            loadAsStranger(page);
-        };
-        JEUAuthController::fetchJoinSessionURLWithAutoLoginArgs(args, weakly(this, load));
-        return true;
-    }
-    if (!isMainDocument) return false;
-    const auto goOn = [this, args, page](const NSError&) {
-        if (JEUAccount::currentAccount())
-            handleAutoLogin(args, page, true);
-        else
-            loadAsStranger(page);
-    };
-    mainQueue()->async(weakly(this, [this, goOn] {
-        auth_ = make<JEUAuthController>();
-        auth_->setInterfaceDelegate(weak(this));
-        auth_->performAuthenticatedBlock(weakly(this, goOn));
-    }));
+    if (isStranger_ || (!isMainDocument && !JEUAccount::isSignedIn())) return false;
+    isSigningIn_ = true;
+    signInToPage(args, weak(this), weakly(this, [this, page](const NSURL& url) {
+                     isSigningIn_ = false;
+                     if (!url) return loadAsStranger(page);
+                     loadURL(url);
+                     pageBehindSignIn_ = page;
+                 }));
     return true;
+}
+
+/// The page in sight is somebody else's, and so may be the one on its way.
+void JEUWebViewController::currentAccountDidChange() {
+    if (isSigningIn_ || !isViewLoaded()) return;
+    const NSURL shown = pageBehindSignIn_ ? pageBehindSignIn_ : pageInSight();
+    const NSURL page = shown ? shown : currentURL_;
+    if (!page) return;
+    JEUAccount::isSignedIn() ? loadURL(page) : loadAsStranger(page);
 }
 
 }  // namespace dulm

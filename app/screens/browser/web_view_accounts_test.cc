@@ -8,6 +8,7 @@ namespace dulm {
 namespace {
 
 using services::sampleUser;
+using services::secondUser;
 using testing::HasSubstr;
 
 struct BrowserWithAccounts : testing::Test, AccountScreensWorld {
@@ -35,6 +36,33 @@ TEST_F(BrowserWithAccounts, SignsItsUserInToTheMakersPages) {
     forgetWebSession();
     openHomePage();
     EXPECT_THAT(text(), HasSubstr("Hello, " + sampleUser().fullName()));
+}
+
+TEST_F(BrowserWithAccounts, FollowsTheCurrentAccountWhateverComesLateForTheFormerOne) {
+    signIn(secondUser());
+    openHomePage();
+    for (const char* slowPath : {"/accounts/OAuthLogin", "/JoinSession"}) {
+        accountsService()->misbehave({.kind = services::Fault::Delay, .times = 2, .delay = 20s, .path = slowPath});
+        signIn(sampleUser());
+        signIn(secondUser());
+        run(1min);
+        EXPECT_THAT(text(), HasSubstr("Hello, " + secondUser().fullName())) << slowPath;
+    }
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    run(1min);
+    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+}
+
+TEST_F(BrowserWithAccounts, GreetsWhoeverIsChosenWhenAPageSignsTheUserOut) {
+    signIn(secondUser())->setHasSeenVeyConsentScreen(true);
+    signIn(sampleUser());
+    openHomePage();
+    ASSERT_TRUE(tap("Sign out"));
+    run(5s);
+    ASSERT_TRUE(tap(secondUser().fullName() + ", " + secondUser().email));
+    run(1min);
+    EXPECT_THAT(text(), HasSubstr("Hello, " + secondUser().fullName()));
+    EXPECT_FALSE(user.find("Add another account"));
 }
 
 TEST_F(BrowserWithAccounts, ShowsThePageToAStrangerWhoDoesNotSignIn) {

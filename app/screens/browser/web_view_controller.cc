@@ -28,6 +28,7 @@ bool JEUWebViewController::isWKWebViewEnabled() { return JEUExperimentManager::s
 void JEUWebViewController::didMake() {
     JEUViewController::didMake();
     auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { currentAccountDidChange(); });
     center.addObserver(this, kJEUExternalURLLauncherWillPrompt, nullptr, [this](auto&) { externalURLLauncherWillPrompt(); });
     for (const char* name : {"MPRemoteCommandTargetsDidChangeNotification", "MPAVControllerItemReadyToPlayNotification"})
         center.addObserver(this, name, nullptr, [this](auto&) { videoPlayBackWillStart(); });
@@ -266,6 +267,7 @@ void JEUWebViewController::jeuWebViewDidStartLoad(JEUWebViewProtocol&) {
 void JEUWebViewController::jeuWebViewDidFinishLoad(JEUWebViewProtocol&) {
     const auto alive = strong(this);
     isLedByStranger_ = isStranger_ = false;
+    pageBehindSignIn_ = {};
     monitorPageInfoChanges();
     if (pageInfoMonitor_) pageInfoMonitor_->updatePageInfo();
     if (std::exchange(isLoadingDistinctPage_, false)) tell(&JEUWebViewControllerDelegate::webViewControllerDidFinishLoadingDistinctPage);

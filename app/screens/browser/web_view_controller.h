@@ -124,6 +124,7 @@ private:
     bool handleUserSignOut();
     void loadAsStranger(const NSURL& page);
     bool handleAutoLogin(const std::string& args, const NSURL& page, bool isMainDocument);
+    void currentAccountDidChange();
 
     void longPressOnImage(UIGestureRecognizer& recognizer);
     void presentSaveImageActionSheet(const NSURL& image, CGPoint atPoint);
@@ -135,10 +136,11 @@ private:
     std::shared_ptr<VRNWebViewPageInfoMonitor> pageInfoMonitor_;
     std::shared_ptr<UILongPressGestureRecognizer> touchRecognizer_, longPressRecognizer_;
     NSURL currentURL_, previousURL_;
+    NSURL pageBehindSignIn_;  // while the address that signs in to it is loaded
     std::shared_ptr<NSURLRequest> currentRequest_;
     std::shared_ptr<VRNNetworkImageFetcher> imageFetcher_;
-    std::shared_ptr<JEUAuthController> auth_;  // once a page has asked for it
     bool isLoadingDistinctPage_ = false, didRestore_ = false, isLaunchingExternalURL_ = false, actionSheetVisible_ = false;
+    bool isSigningIn_ = false;        // to a page, whose load follows
     bool isStranger_ = false;         // the page on its way is to show as it is, even if it asks for a sign-in
     bool isLedByStranger_ = false;    // since the page in sight began to lead elsewhere
     bool didSyncTimeOffset_ = false;  // since the application was last in the background
