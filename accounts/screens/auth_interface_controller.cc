@@ -39,7 +39,6 @@ void Controller::startSwitchAccount(const SSOIdentity::Ref& identity, JEUAccount
         const auto chosen = [=, this](const SSOIdentity::Ref&, const SSOIdentity::Ref& to, const NSError& error) {
             if (error) return done(error);
             if (to) return done(to);
-            showLoadingView();
             currentAccountManager_->removeCurrentAccountFromSource(source, [done] { done(SSOIdentity::Ref()); });
         };
         ssoInterfaceController_->startSwitchAccount(identity, weakly(this, chosen));
@@ -62,34 +61,23 @@ void Controller::authenticateWithSource(JEUAccountSource source, ErrorCallback c
 }
 
 void Controller::switchToIdentity(const SSOIdentity::Ref& identity, JEUAccountSource source) {
-    const auto monitor = signInCompletionMonitor_ = make<Group>();
-    monitor->enter();
-    shouldShowLoadingViewAfterOptIn_ = true;
-    currentAccountManager_->updateCurrentAccountWithIdentity(identity, source, weakly(this, [this, monitor] {
-                                                                 shouldShowLoadingViewAfterOptIn_ = false;
-                                                                 monitor->leave();
+    currentAccountManager_->updateCurrentAccountWithIdentity(identity, source, weakly(this, [this] {
+                                                                 if (navigationController() && shouldShowVeyConsentScreen())
+                                                                     presentConsentPopup();
+                                                                 else
+                                                                     completeSoon();
                                                              }));
-    if (navigationController() && shouldShowVeyConsentScreen()) {
-        monitor->enter();
-        presentConsentPopup();
-    } else {
-        showLoadingView();
-    }
-    monitor->notify(mainQueue(), weakly(this, [this, finished = monitor.get()] {
-                        if (finished == signInCompletionMonitor_.get()) signInCompleteWithError({});  // else the user didn't want to wait
-                    }));
+}
+
+/// The screens that have led here are still at work.
+void Controller::completeSoon() {
+    mainQueue()->async(weakly(this, [this] { signInCompleteWithError({}); }));
 }
 
 void Controller::signInCompleteWithError(const NSError& error) {
     dismissSignInViewController();
-    if (const auto overlay = loadingView_) {
-        overlay->stopAnimatingImmediately(false, [overlay] {
-            if (!overlay->isAnimating()) overlay->removeFromSuperview();
-        });
-    }
     const NSError authError = authErrorWithUnderlyingError(error);
     if (authError) jeu_showAlert(authError);
-    signInCompletionMonitor_ = nullptr;
     Process::current().letGo(this);
     if (const auto callback = std::exchange(pendingCallback_, nullptr)) callback(authError);
 }
@@ -155,22 +143,6 @@ void Controller::interfaceControllerShowAccountManager(Driver& driver) {
     if (presenter) presenter->presentViewController(make<FUENavigationController>(manager, FUENavigationStyle::defaultStyle()), true);
 }
 
-// ---- Waiting
-
-/// Under the header, whose button leads out while a service is silent. The account is switched nevertheless.
-void Controller::showLoadingView() {
-    std::shared_ptr<UIView> superview = answers()->superviewForActivityIndicator();
-    const auto navigation = navigationController();
-    if (!superview && navigation && navigation->topViewController()) superview = navigation->topViewController()->view();
-    if (!superview) return;
-    if (!loadingView_) loadingView_ = make<JEUActivityOverlayView>();
-    loadingView_->whenTakenAway = weakly(this, [this] { signInCompleteWithError({}); });
-    loadingView_->setFrame(superview->bounds());
-    loadingView_->autoresizingMask = UIViewAutoresizingFlexibleSize;
-    superview->addSubview(loadingView_);
-    loadingView_->startAnimating();
-}
-
 // ---- The assistant's consent
 
 bool Controller::shouldShowVeyConsentScreen() const {
@@ -201,8 +173,7 @@ void Controller::dismissConsentController(JEUVeyConsentViewController& shown) {
     if (screen.get() != &shown) return;  // a second tap
     screen->delegate.reset();
     screen->removeFromHost();
-    if (std::exchange(shouldShowLoadingViewAfterOptIn_, false)) showLoadingView();
-    signInCompletionMonitor_->leave();
+    completeSoon();
 }
 
 }  // namespace dulm

@@ -3,7 +3,6 @@
 #include "accounts/screens/auth_interface_delegate.h"
 #include "assistant/consent/consent_screen.h"
 #include "sso/screens/interface_controller.h"
-#include "ui/framework/progress/activity_overlay_view.h"
 
 namespace dulm {
 
@@ -57,10 +56,10 @@ private:
 
     void authenticateWithSource(JEUAccountSource source, ErrorCallback callback, const std::function<void(Completion)>& startSignIn);
     void switchToIdentity(const SSOIdentity::Ref& identity, JEUAccountSource source);
+    void completeSoon();
     void signInCompleteWithError(const NSError& error);
     void presentScreen(const Screen& screen);
     void dismissSignInViewController();
-    void showLoadingView();
     void presentConsentPopup();
     void dismissConsentController(JEUVeyConsentViewController& screen);
 
@@ -68,11 +67,8 @@ private:
     const std::shared_ptr<JEUCurrentAccountManager> currentAccountManager_;
     const std::shared_ptr<SSOInterfaceController> ssoInterfaceController_;
     std::shared_ptr<JEUAuthNavigationController> navigationController_;  // that it has presented
-    std::shared_ptr<JEUActivityOverlayView> loadingView_;
     std::shared_ptr<JEUVeyConsentViewController> consentScreen_;
-    ErrorCallback pendingCallback_;                   // while a flow runs
-    std::shared_ptr<Group> signInCompletionMonitor_;  // what must end before the flow does
-    bool shouldShowLoadingViewAfterOptIn_ = false;    // the account is still being switched
+    ErrorCallback pendingCallback_;  // while a flow runs
 };
 
 }  // namespace dulm

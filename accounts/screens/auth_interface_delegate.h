@@ -12,9 +12,8 @@ public:
     /// Takes the screens away at the end, and answers true; false: whoever has presented them does.
     virtual bool dismissAuthViewControllers() { return false; }
     virtual bool shouldDisplayCloseButtonForAuth() { return true; }
-    virtual bool shouldRequireSignIn() { return false; }                                 // else one may go on without an account
-    virtual std::optional<bool> shouldShowVeyConsentScreen() { return std::nullopt; }    // none: unless the account has seen it
-    virtual std::shared_ptr<UIView> superviewForActivityIndicator() { return nullptr; }  // null: the top screen's
+    virtual bool shouldRequireSignIn() { return false; }                               // else one may go on without an account
+    virtual std::optional<bool> shouldShowVeyConsentScreen() { return std::nullopt; }  // none: unless the account has seen it
 };
 
 }  // namespace dulm
