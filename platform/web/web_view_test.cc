@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include "platform/web/engine/layout.h"
 #include "platform/web/testing/web_user.h"
@@ -324,17 +325,43 @@ TEST(OlderWebView, EndsWhatIsStoppedOrReplacedAsCancelled) {
 }
 
 TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
+    std::string floats;
+    for (int i = 0; i < 4000; ++i)
+        floats +=
+            format("<div style='float:%@;width:%dpx;height:%dpx'></div>x ", i % 2 ? "left" : "right", i * 37 % 150 + 20, i * 91 % 200);
     for (const std::string& page : {
              repeated("<div>", 500'000),
+             repeated("<b></x>", 250'000),
              repeated("<b>", 3000) + repeated("<p>x", 3000),
              repeated("<table><tr><td>", 90),  // each is laid out several times for the one around it
              repeated("<div style='display:inline-block'>x", 90),
              "<style>" + repeated("div p b i{color:red}", 20'000) + "</style>" + repeated("<i>x</i>", 20'000),
-             repeated("word ", 200'000),
+             "<style>b div div div div div div x{color:red}</style>" + repeated("<div>", 90) + "<x>x",
+             "<style>b~i~i~i~i~i{color:red}</style>" + repeated("<i>x</i>", 3000),
+             "<style>i:nth-child(2n+1){color:red}</style>" + repeated("<i>x</i>", 29'000),
+             "<style>" + repeated("a,", 1'000'000),
+             std::string("<link rel=stylesheet href=/huge.css>"),
+             repeated("word ", 400'000),
+             repeated("a ", 1'000'000),
+             repeated("x", 2'000'000),
+             std::string("<table><tr><td colspan=50000000>x"),
+             "<table>" + repeated("<tr><td rowspan=1000000 colspan=1000>x", 1000),
+             "<table><tr>" + repeated("<td>", 5000) + repeated("<tr><td>", 5000),
+             floats,
          }) {
         OlderView web;
         web.page("https://a.test/", "<p>Begin" + page);
+        web.page("https://a.test/huge.css", page.find("huge") == page.npos ? "" : repeated("p b{color:red}\n", 600'000));
+        const auto secondsOfWork = [] {
+            timespec now{};
+            clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+            return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
+        };
+        const size_t memory = mallinfo2().uordblks;
+        const double begin = secondsOfWork();
         web.open("https://a.test/");
+        EXPECT_LT(secondsOfWork() - begin, 10) << page.substr(0, 80);  // one or two; a checker makes it more
+        EXPECT_LT(mallinfo2().uordblks, memory + 200'000'000) << page.substr(0, 80);
         EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin");
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
     }

@@ -71,7 +71,7 @@ size_t endOfComment(std::string_view html, size_t at) {
 /// The parser looks through all open elements again and again. So what is nested more deeply than any page needs loses its tags, but not
 /// what stands between them.
 std::string withReasonableNesting(std::string_view html) {
-    constexpr int mostOpen = 500;
+    constexpr int mostOpen = 250;
     const std::string lower = lowercaseAscii(html);
     std::string kept;
     std::unordered_map<std::string, int> open;

@@ -15,6 +15,7 @@
 #include <litehtml/el_table.h>
 #include <litehtml/el_td.h>
 #include <litehtml/el_tr.h>
+#include <litehtml/iterators.h>
 // clang-format on
 
 #include <algorithm>
@@ -48,8 +49,31 @@ namespace {
 
 struct TooMuchWork {};
 
+/// What one page may hold: everything in it takes memory until the page is gone.
+struct Room {
+    size_t elements = 30'000, texts = 300'000, sheetBytes = 2 << 20, selectors = 40'000, cells = 500'000;
+    static bool take(size_t& left, size_t size) {
+        left -= std::min(left, size);
+        return left > 0;
+    }
+    /// Each word, each space and each letter of a script without spaces is a text of its own.
+    std::string_view takeText(std::string_view text) {
+        size_t end = 0;
+        while (end < text.size() && take(texts, uint8_t(text[end]) <= ' ' ? 2 : uint8_t(text[end]) >= 0xe0)) ++end;
+        return text.substr(0, end);
+    }
+    std::string_view takeSheet(std::string_view sheet) {
+        size_t end = 0;
+        while (end < sheet.size() && (sheet[end] == ',' || sheet[end] == '{' ? take(selectors, 1) : selectors > 0)) ++end;
+        end = std::min(end, sheetBytes);
+        take(sheetBytes, end);
+        return end == sheet.size() ? sheet : sheet.substr(0, sheet.rfind('}', end) + 1);
+    }
+};
+
 /// Counts the engine's steps: it has no limits of its own, and some pages make it go over the same elements again and again.
 struct WorkCounter {
+    Room room;
     size_t steps = 0;
     bool isOn = false;
     bool hasRightToLeft = false;  // anywhere on the page
@@ -94,8 +118,34 @@ public:
         finish();
     }
     void apply_stylesheet(const litehtml::css& sheet) override {
-        counter_.add(10 * sheet.selectors().size());
+        counter_.add(2 * sheet.selectors().size());
         Base::apply_stylesheet(sheet);
+    }
+    using Base::select;
+    int select(const litehtml::css_selector& selector, bool withPseudo) override {
+        counter_.add(2);
+        return Base::select(selector, withPseudo);
+    }
+    bool is_nth_child(const litehtml::element::ptr& child, int step, int first, bool ofType) const override {
+        counter_.add(1 + this->m_children.size() / 4);
+        return Base::is_nth_child(child, step, first, ofType);
+    }
+    bool is_nth_last_child(const litehtml::element::ptr& child, int step, int first, bool ofType) const override {
+        counter_.add(1 + this->m_children.size() / 4);
+        return Base::is_nth_last_child(child, step, first, ofType);
+    }
+    // Floating boxes are looked through for every line.
+    int get_line_left(int y) override { return addFloats(), Base::get_line_left(y); }
+    int get_line_right(int y, int right) override { return addFloats(), Base::get_line_right(y, right); }
+    void get_line_left_right(int y, int width, int& left, int& right) override {
+        addFloats();
+        Base::get_line_left_right(y, width, left, right);
+    }
+    int find_next_line_top(int top, int width, int right) override { return addFloats(), Base::find_next_line_top(top, width, right); }
+    void init() override {
+        const auto display = this->get_display();
+        if (display == litehtml::display_table || display == litehtml::display_inline_table) addTable();
+        Base::init();
     }
     void draw_children(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip, litehtml::draw_flag flag, int z) override {
         counter_.add(1 + this->m_children.size());
@@ -110,6 +160,29 @@ public:
     }
 
 private:
+    void addFloats() { counter_.add(1 + (this->m_floats_left.size() + this->m_floats_right.size()) / 16); }
+
+    /// A table is as wide as its widest row everywhere, and each cell looks whether one of those above reaches down to it.
+    void addTable() {
+        litehtml::go_inside_table inside;
+        litehtml::table_rows_selector isRow;
+        litehtml::table_cells_selector isCell;
+        litehtml::elements_iterator rows(this->shared_from_this(), &inside, &isRow);
+        size_t count = 0, widest = 0, reachingDown = 0;
+        for (auto row = rows.next(false); row; row = rows.next(false), ++count) {
+            litehtml::elements_iterator cells(row, &inside, &isCell);
+            size_t columns = 0;
+            for (auto cell = cells.next(false); cell; cell = cells.next(false)) {
+                const auto span = size_t(std::max<int64_t>(integerFromText(cell->get_attr("colspan", "1")), 1));
+                columns += span;
+                if (integerFromText(cell->get_attr("rowspan", "1")) > 1) reachingDown += span;
+            }
+            widest = std::max(widest, columns);
+        }
+        const size_t cells = count * (widest + reachingDown);
+        counter_.add(Room::take(counter_.room.cells, cells) ? count * cells / 16 : WebLayout::mostSteps);
+    }
+
     bool beginsRight() const {
         for (const litehtml::element* above = this; above; above = above->parent().get())
             if (const char* direction = above->get_attr("dir")) return equalIgnoringAsciiCase(direction, "rtl");
@@ -254,12 +327,13 @@ public:
     std::vector<Place> places() const override {
         constexpr size_t most = 5000;
         std::vector<Place> all;
+        std::unordered_map<const WebNode*, bool> holdText;
         WebDocument::visit(page_.root(), [&](WebNode& node) {
             const auto found = elements_.find(node.id);
             if (found == elements_.end() || isHidden(*found->second)) return true;
             litehtml::element& element = *found->second;
             const bool isLink = node.tag == "a" && node.attribute("href");
-            const bool isText = !isWebControl(node) && holdsText(node);
+            const bool isText = !isWebControl(node) && holdsText(node, holdText);
             if (!isWebControl(node) && !isLink && node.tag != "label" && !isText) return true;
             Place place{isWebControl(node)    ? Place::Control
                         : isLink              ? Place::Link
@@ -326,8 +400,12 @@ public:
         for (size_t at = 0; at < all.size();) {
             const size_t end = std::min(all.find_first_of(" \t\n\r\f", at), all.size());
             const std::string run(all.substr(at, end - at));
+            constexpr size_t longestWord = 1000;  // a longer one takes too much memory while it is measured
+            std::vector<size_t> breaks = isPlain ? std::vector<size_t>() : lineBreaks(run);
+            for (size_t next = longestWord; isPlain && next < run.size(); next += longestWord) breaks.push_back(next);
+            breaks.push_back(run.size());
             size_t begin = 0;
-            for (const size_t next : isPlain || run.empty() ? std::vector{run.size()} : lineBreaks(run)) {
+            for (const size_t next : breaks) {
                 if (next > begin) word(run.substr(begin, next - begin).c_str());
                 begin = std::max(begin, next);
             }
@@ -436,7 +514,7 @@ public:
         const bool isWanted = resources_ && ++sheets_ <= mostSheets;
         const std::string* sheet = isWanted ? resources_->styleSheet(from) : nullptr;
         if (isWanted && !sheet) missingSheets_.push_back(from);
-        text = sheet ? *sheet : "";
+        text = sheet ? counter_.room.takeSheet(*sheet) : "";
         base = from.absoluteString();
     }
 
@@ -496,24 +574,31 @@ private:
     }
 
     /// The page as it stands, with marks by which its elements are known again, and without what never shows.
-    std::string htmlForEngine() const {
+    std::string htmlForEngine() {
         std::string html = "<!DOCTYPE html>";
         writeForEngine(page_.root(), html);
         return html;
     }
 
-    static void writeForEngine(const WebNode& node, std::string& html, int64_t numberInList = 0) {
+    void writeForEngine(const WebNode& node, std::string& html, int64_t numberInList = 0) {
         static const std::set<std::string, std::less<>> neverShows{
             "script", "template", "iframe", "frame", "frameset", "object",  "embed",    "applet",   "audio", "video", "canvas",
             "svg",    "math",     "source", "track", "param",    "noembed", "noframes", "datalist", "map",   "area"};
+        Room& room = counter_.room;
         if (node.isText()) {
-            html += node.parent && node.parent->tag == "style" ? replaceAll(node.text, "</", "") : htmlEscaped(node.text);
+            if (node.parent && node.parent->tag == "style")
+                html += room.takeSheet(replaceAll(node.text, "</", ""));
+            else
+                html += htmlEscaped(room.takeText(node.text));
             return;
         }
-        if (neverShows.contains(node.tag)) return;
+        if (neverShows.contains(node.tag) || !Room::take(room.elements, 1)) return;
         html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
         for (const auto& [name, value] : node.attributes)
-            if (name != idAttribute && !name.starts_with("on")) html += " " + name + "=\"" + htmlEscaped(value) + "\"";
+            if (name == "colspan" || name == "rowspan")
+                html += " " + name + "=\"" + std::to_string(std::clamp<int64_t>(integerFromText(value), 1, 1000)) + "\"";
+            else if (name != idAttribute && !name.starts_with("on"))
+                html += " " + name + "=\"" + htmlEscaped(value) + "\"";
         if (node.tag == "li") html += " list_index=\"" + std::to_string(numberInList) + "\"";
         html += ">";
         if (isVoidElement(node.tag)) return;
@@ -537,14 +622,15 @@ private:
         return false;
     }
 
-    static bool holdsText(const WebNode& node) {
+    static bool holdsText(const WebNode& node, std::unordered_map<const WebNode*, bool>& known) {
         static const std::set<std::string, std::less<>> inSentences{"a", "b",     "i",   "em",   "strong", "span", "font",
                                                                     "u", "small", "big", "code", "sup",    "sub",  "label"};
         if (node.tag == "img") return !node.attributeOr("alt").empty();
-        if (inSentences.contains(node.tag) && node.parent && holdsText(*node.parent)) return false;
-        return std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) {
-            return child->isText() && child->text.find_first_not_of(" \t\r\n\f") != std::string::npos;
-        });
+        if (const auto found = known.find(&node); found != known.end()) return found->second;
+        const bool isPart = inSentences.contains(node.tag) && node.parent && holdsText(*node.parent, known);
+        return known[&node] = !isPart && std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) {
+                   return child->isText() && child->text.find_first_not_of(" \t\r\n\f") != std::string::npos;
+               });
     }
 
     static std::vector<CGRect> placesOf(litehtml::element& element) {
