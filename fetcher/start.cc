@@ -9,7 +9,7 @@ namespace dulm {
 void startFetching() {
     shared<URLContents>().read = [](const std::string& url) { return dataWithContentsOfURL(NSURL::fromString(url)); };
     NSURLSession::removeForgottenDownloads();
-    BVKSessionUploadFetcher::uploadFetchersForBackgroundSessions();
+    BVKSessionFetcher::whenBackgroundSessionsAreKnown([] { BVKSessionUploadFetcher::uploadFetchersForBackgroundSessions(); });
 }
 
 }  // namespace dulm

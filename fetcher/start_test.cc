@@ -5,6 +5,8 @@
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/categories/data_text.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/url/testing/scripted_server.h"
 
 namespace dulm {
@@ -47,6 +49,35 @@ TEST(Fetching, GoesOnAfterARestart) {
     EXPECT_TRUE(BVKSessionFetcher::activePersistedBackgroundSessions().empty());
     EXPECT_EQ(jeu_dataWithContentsOfURL("https://quemba.test/", 10s)->view(), "a song");
     (void)NSFileManager::defaultManager().remove(home);
+}
+
+TEST(Fetching, GoesOnAfterARestartThatCouldNotReadTheSettingsForAMoment) {
+    Simulation engine(1);
+    Witness witness;
+    witness.expectComplaint("can't be read now");
+    const TemporaryFolder home;
+    const auto live = [&](const std::string& song, Duration unreadable) {
+        std::optional<NoDescriptors> nothingOpens;
+        if (unreadable > 0s) nothingOpens.emplace();
+        FetchingPhone phone(engine, home.path);
+        if (unreadable < 1s) nothingOpens.reset();
+        const auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
+        fetcher->setUseBackgroundSession(true);
+        fetcher->setDestinationFileURL(NSURL::fileURL(pathAppending(home.path, song)));
+        fetcher->beginFetchWithCompletionHandler(nullptr);
+        phone.process.run(1s);
+        nothingOpens.reset();
+        phone.process.run(unreadable);
+        phone.process.kill();
+    };
+    live("first", 0s);
+    live("second", 1ms);  // readable again before the fetch begins
+    live("third", 62s);   // a minute later
+    live("fourth", 0s);
+    FetchingPhone phone(engine, home.path);
+    phone.process.run(10s);
+    for (const char* song : {"first", "second", "third", "fourth"})
+        EXPECT_TRUE(NSFileManager::defaultManager().exists(pathAppending(home.path, song))) << song;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@ struct BVKSessionFetcher::ClassState : NSObject {
     Lock lock;  // guards everything but the cookies
     std::map<std::string, std::weak_ptr<BVKSessionFetcher>> fetchersByIdentifier;
     std::map<std::string, Job> systemCompletionHandlers;
+    std::atomic<bool> hasRestoredSessions = false;  // those that the program before this one has left
     TestBlock globalTestBlock;
     std::shared_ptr<UIApplication> substituteApplication;
     NSUserDefaults* userDefaults = nullptr;  // null: the standard ones

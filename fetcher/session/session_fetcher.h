@@ -262,6 +262,7 @@ public:
     static std::shared_ptr<BVKSessionFetcher> fetcherWithSessionIdentifier(const std::string& identifier);
     /// To be called when the program starts: takes up again what was fetching in the background.
     static std::vector<std::shared_ptr<BVKSessionFetcher>> fetchersForBackgroundSessions();
+    static void whenBackgroundSessionsAreKnown(Job job);  // at once, unless the disk refuses the settings for a while
     static std::vector<std::string> activePersistedBackgroundSessions();
     static void handleEventsForBackgroundURLSession(const std::string& identifier, Job completionHandler);
     Job systemCompletionHandler() const;
@@ -395,6 +396,8 @@ private:
     void checkRestoredSession(NSURLSession& session);
     void beginBackgroundTask();
     void endBackgroundTask();
+    static std::vector<std::string> persistedSessions();
+    void changePersistedBackgroundSessions(const std::function<bool(std::vector<std::string>&)>& change);
     void addPersistedBackgroundSessionToDefaults();
     void removePersistedBackgroundSessionFromDefaults();
     void forgetSessionIdentifier();

@@ -105,14 +105,22 @@ std::shared_ptr<BVKSessionFetcher> BVKSessionFetcher::fetcherWithSessionIdentifi
 
 static NSUserDefaults& defaultsOr(NSUserDefaults* own) { return own ? *own : NSUserDefaults::standardUserDefaults(); }
 
+std::vector<std::string> BVKSessionFetcher::persistedSessions() {
+    std::vector<std::string> identifiers;
+    for (auto& stored : defaultsOr(classState()->userDefaults).arrayForKey(persistedSessionsKey).value_or(Array()))
+        identifiers.push_back(stored.string());
+    return identifiers;
+}
+
 std::vector<std::shared_ptr<BVKSessionFetcher>> BVKSessionFetcher::fetchersForBackgroundSessions() {
     std::vector<std::shared_ptr<BVKSessionFetcher>> fetchers;
-    for (auto& stored : defaultsOr(classState()->userDefaults).arrayForKey(persistedSessionsKey).value_or(Array())) {
-        const auto fetcher = fetcherWithSessionIdentifier(stored.string());
+    for (auto& identifier : persistedSessions()) {
+        const auto fetcher = fetcherWithSessionIdentifier(identifier);
         if (!fetcher) continue;
         if (fetcher->wasCreatedFromBackgroundSession() && !fetcher->session()) fetcher->beginFetchWithCompletionHandler(nullptr);
         fetchers.push_back(fetcher);
     }
+    classState()->hasRestoredSessions = true;
     return fetchers;
 }
 
@@ -129,15 +137,16 @@ void BVKSessionFetcher::checkRestoredSession(NSURLSession& session) {
 
 // The list of what runs
 
+void BVKSessionFetcher::whenBackgroundSessionsAreKnown(Job job) { defaultsOr(classState()->userDefaults).whenRead(std::move(job)); }
+
 std::vector<std::string> BVKSessionFetcher::activePersistedBackgroundSessions() {
     const auto state = classState();
-    std::vector<std::string> active;
-    const auto stored = defaultsOr(state->userDefaults).arrayForKey(persistedSessionsKey).value_or(Array());
+    auto active = persistedSessions();
     std::lock_guard guard(state->lock);
-    for (auto& identifier : stored) {
-        const auto known = state->fetchersByIdentifier.find(identifier.string());
-        if (known != state->fetchersByIdentifier.end() && !known->second.expired()) active.push_back(identifier.string());
-    }
+    std::erase_if(active, [&](auto& identifier) {
+        const auto known = state->fetchersByIdentifier.find(identifier);
+        return known == state->fetchersByIdentifier.end() || known->second.expired();
+    });
     return active;
 }
 
@@ -149,20 +158,28 @@ static void store(NSUserDefaults& defaults, const std::vector<std::string>& iden
     defaults.synchronize();
 }
 
+/// What nobody carries on any more goes, but not before everything was taken up that the program before this one has left.
+void BVKSessionFetcher::changePersistedBackgroundSessions(const std::function<bool(std::vector<std::string>&)>& change) {
+    whenBackgroundSessionsAreKnown([state = class_, change] {
+        auto sessions = state->hasRestoredSessions ? activePersistedBackgroundSessions() : persistedSessions();
+        if (change(sessions)) store(defaultsOr(state->userDefaults), sessions);
+    });
+}
+
 void BVKSessionFetcher::addPersistedBackgroundSessionToDefaults() {
     const std::string identifier = sessionIdentifier();
     if (identifier.empty()) return;
-    auto active = activePersistedBackgroundSessions();
-    if (std::find(active.begin(), active.end(), identifier) != active.end()) return;
-    active.push_back(identifier);
-    store(defaultsOr(class_->userDefaults), active);
+    changePersistedBackgroundSessions([identifier](auto& sessions) {
+        if (std::find(sessions.begin(), sessions.end(), identifier) != sessions.end()) return false;
+        sessions.push_back(identifier);
+        return true;
+    });
 }
 
 void BVKSessionFetcher::removePersistedBackgroundSessionFromDefaults() {
     const std::string identifier = sessionIdentifier();
-    if (identifier.empty()) return;
-    auto active = activePersistedBackgroundSessions();
-    if (std::erase(active, identifier)) store(defaultsOr(class_->userDefaults), active);
+    if (!identifier.empty())
+        changePersistedBackgroundSessions([identifier](auto& sessions) { return std::erase(sessions, identifier) > 0; });
 }
 
 void BVKSessionFetcher::setUserDefaults(NSUserDefaults& defaults) { classState()->userDefaults = &defaults; }

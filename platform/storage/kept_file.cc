@@ -40,7 +40,10 @@ void KeptFile::nowKnown(std::optional<Value> onDisk) {
     onDisk_ = std::move(onDisk);
     isRead_ = true;
     retry_.stop();
-    for (Job& job : std::exchange(whenRead_, {})) queue()->async(std::move(job));
+    if (!whenRead_.empty())
+        queue()->async([jobs = std::exchange(whenRead_, {})] {
+            for (const Job& job : jobs) job();
+        });
     if (changes_ != saved_) saveSoon();
 }
 

@@ -45,7 +45,7 @@ public:
     const std::string path;
 
     bool read();             // false while there is a file that can't be read
-    void whenRead(Job job);  // at once if it is, or once it can be
+    void whenRead(Job job);  // at once if it is, or once it can be, one after the other
     void changed();          // it's written a little later
     bool saveChange();       // the same, but now; see save()
     bool save();             // whether all changes are on the disk, safe from a power cut
