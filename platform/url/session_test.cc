@@ -182,6 +182,19 @@ TEST(Session, ProvesThatItKnowsAPasswordWithoutSayingIt) {
     EXPECT_THAT(f.ear->events, testing::StartsWith("sent, challenge 0, "));
 }
 
+TEST(Session, GivesUpInTimeWhereAServerLeadsInCirclesBehindAPassword) {
+    RealFixture f;
+    auto server = make<HTTPServer>([](auto& request) {
+        if (request.fields.contains("Authorization")) return ServerAnswer{.status = 302, .fields = {{"Location", "/"}}};
+        return ServerAnswer{.status = 401, .fields = {{"WWW-Authenticate", "Digest realm=\"home\", nonce=\"once\", qop=\"auth\""}}};
+    });
+    f.ear->onChallenge = [](auto&, auto& completion) {
+        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>("me", "secret"));
+    };
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "challenge 0, redirect 302, complete -1007");
+}
+
 TEST(Session, SaysWhyANetworkFailed) {
     RealFixture f;
     std::string closed;
@@ -211,6 +224,33 @@ TEST(Session, ManyRequestsShareAFewConnectionsAndWaitWithoutGrowingOld) {
     EXPECT_TRUE(f.world.runUntil([&] { return std::all_of(tasks.begin(), tasks.end(), isOver); }));
     EXPECT_EQ(std::count_if(tasks.begin(), tasks.end(), [](auto& task) { return bool(task->error()); }), 1);
     EXPECT_LE(server->connections(), 10);
+}
+
+TEST(Session, WhoeverStopsAllThatWaitBeginsNoneOfThem) {
+    RealFixture f;
+    auto server = make<HTTPServer>(always({.neverAnswers = true}));
+    for (int i = 0; i < 1000; ++i) f.session->dataTaskWithRequest(requestTo(server->url("/")))->resume();
+    EXPECT_TRUE(f.world.runUntil([&] { return server->connections() > 0; }));
+    f.session->invalidateAndCancel();
+    EXPECT_TRUE(f.world.runUntil([&] { return f.ear->invalidated > 0; }));
+    EXPECT_LT(server->connections(), 300);
+}
+
+TEST(Session, SuspendedTasksKeepNobodyFromTheirServer) {
+    RealFixture f;
+    auto server = make<HTTPServer>([](auto& request) {
+        return request.target == "/song" ? ServerAnswer{.body = std::string(1000, 's'), .bodySize = 20 << 20} : ServerAnswer{};
+    });
+    std::vector<std::shared_ptr<NSURLSessionTask>> songs;
+    for (int i = 0; i < 10; ++i) {
+        songs.push_back(f.session->dataTaskWithRequest(requestTo(server->url("/song"))));
+        songs.back()->resume();
+        songs.back()->suspend();
+    }
+    f.finish(f.session->dataTaskWithRequest(requestTo(server->url("/"))));
+    songs[0]->cancel();
+    f.finish(songs[1]);
+    EXPECT_EQ(songs[1]->countOfBytesReceived(), 20 << 20);
 }
 
 TEST(Session, ABodyIsAsLongAsAnnouncedOrEndsItsConnection) {
@@ -268,6 +308,8 @@ TEST(Session, AnAnswerThatBreaksOffIsNoWholeOne) {
         {packed + hello.substr(0, 1), "response 200, complete -1005"},
         {packed + "hello", "response 200, complete -1016"},
         {packed, "response 200, complete"},
+        {head + "Content-Encoding: gzip, gzip\r\n\r\n" + hello, "complete -1011"},
+        {head + "Content-Encoding: \r\nContent-Encoding: none\r\n\r\nhello", "response 200, data, complete", "hello"},
         {head + "Content-Encoding: deflate\r\n\r\n" + zlib, "response 200, data, complete", "hello"},
         {head + "Content-Encoding: deflate\r\n\r\n" + zlib.substr(2, zlib.size() - 6), "response 200, data, complete", "hello"},
     };

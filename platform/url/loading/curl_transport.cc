@@ -44,6 +44,10 @@ public:
     void ended(CURLcode code);
     void cancel() override;
     void setPaused(bool paused) override;
+    void setSuspended(bool suspended) override {
+        if (handle_) setHasPlace(!suspended);
+    }
+    void setHasPlace(bool has);
     bool isWaiting() const override { return isWaiting_; }
     void waitForOthers() { isWaiting_ = true; }
 
@@ -66,10 +70,11 @@ private:
     void prepareCredentials();
     void prepareTrust();
 
+    bool mayUnpack(const std::string& encodings);
     void headIsComplete();
     CURLcode whatCameOfIt(CURLcode code) const;
-    void tellOfProxysChallenge();
-    NSError errorOf(CURLcode code);
+    void tellOfProxysChallenge(CURL* handle);
+    NSError errorOf(CURLcode code, CURL* handle) const;
 
     CurlTransport& transport_;
     const ExchangeRequest request_;
@@ -81,6 +86,7 @@ private:
     int64_t given_ = 0;  // of the body
     ExchangeHead head_;
     bool hasWholeHead_ = false, headIsTold_ = false, paused_ = false, isWaiting_ = false;
+    bool hasPlace_ = true;  // among those who talk to the server at once
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
     bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
@@ -245,13 +251,23 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
         exchange.head_.status = int(integerFromText(line.substr(blank)));
     } else if (const size_t colon = line.find(':'); colon != std::string::npos) {
         auto& [name, value] = exchange.head_.fields.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1), " \t"));
-        if (exchange.unpacks_ && equalIgnoringAsciiCase(name, "Content-Encoding") && !equalIgnoringAsciiCase(value, "identity"))
-            exchange.inflater_.emplace();
+        if (exchange.unpacks_ && equalIgnoringAsciiCase(name, "Content-Encoding") && !exchange.mayUnpack(value)) return 0;
     } else if (line.empty() && exchange.head_.status >= 200) {
         exchange.hasWholeHead_ = true;
         if (!exchange.answersDigest_) exchange.headIsComplete();
     }
     return count;
+}
+
+/// Once: what is packed in itself could become any amount.
+bool CurlTransport::CurlExchange::mayUnpack(const std::string& encodings) {
+    for (const std::string& encoding : split(lowercaseAscii(encodings), ",")) {
+        const std::string name = trim(encoding, " \t");
+        if (name.empty() || name == "identity" || name == "none") continue;
+        if (inflater_) return false;
+        inflater_.emplace();
+    }
+    return true;
 }
 
 void CurlTransport::CurlExchange::headIsComplete() {
@@ -316,6 +332,11 @@ void CurlTransport::CurlExchange::setPaused(bool paused) {
     });
 }
 
+void CurlTransport::CurlExchange::setHasPlace(bool has) {
+    if (std::exchange(hasPlace_, has) == has) return;
+    has ? void(++transport_.servers_[server].running) : transport_.giveUpPlace(server);
+}
+
 void CurlTransport::CurlExchange::cancel() {
     listener_.reset();
     transport_.whenOutside([self = strong(this)] {
@@ -325,16 +346,16 @@ void CurlTransport::CurlExchange::cancel() {
         curl_multi_remove_handle(self->transport_.multi_, handle);
         curl_easy_cleanup(handle);
         self->transport_.running_.erase(handle);
-        self->transport_.giveUpPlace(*self);
+        self->setHasPlace(false);
     });
 }
 
 /// A proxy that wants a password before it opens a tunnel. Nothing else of its answer is passed on.
-void CurlTransport::CurlExchange::tellOfProxysChallenge() {
+void CurlTransport::CurlExchange::tellOfProxysChallenge(CURL* handle) {
     constexpr int proxyWantsPassword = 407;
     long status = 0, methods = 0;
-    curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &status);
-    curl_easy_getinfo(handle_, CURLINFO_PROXYAUTH_AVAIL, &methods);
+    curl_easy_getinfo(handle, CURLINFO_HTTP_CONNECTCODE, &status);
+    curl_easy_getinfo(handle, CURLINFO_PROXYAUTH_AVAIL, &methods);
     if (status != proxyWantsPassword) return;
     head_ = {proxyWantsPassword, "HTTP/1.1", {{"Proxy-Authenticate", methods & CURLAUTH_DIGEST ? "Digest " : "Basic"}}};
     headIsComplete();
@@ -349,22 +370,22 @@ CURLcode CurlTransport::CurlExchange::whatCameOfIt(CURLcode code) const {
 
 void CurlTransport::CurlExchange::ended(CURLcode code) {
     code = whatCameOfIt(code);
+    CURL* const handle = std::exchange(handle_, nullptr);  // the transport's again, even if the listener cancels at the sight of the head
     if (code == CURLE_OK)
         headIsComplete();
     else
-        tellOfProxysChallenge();
-    const NSError error = code == CURLE_OK ? NSError() : errorOf(code);
+        tellOfProxysChallenge(handle);
+    const NSError error = code == CURLE_OK ? NSError() : errorOf(code, handle);
     const bool isUntrusted = code == CURLE_PEER_FAILED_VERIFICATION && !request_.accepted && !certificate_->empty();
-    handle_ = nullptr;
     if (body_) body_->close();
     if (auto listener = listener_.lock())
         listener->exchangeEnded(error, isUntrusted ? make<SecTrust>(Data(*certificate_), kSecTrustResultRecoverableTrustFailure) : nullptr);
 }
 
-NSError CurlTransport::CurlExchange::errorOf(CURLcode code) {
+NSError CurlTransport::CurlExchange::errorOf(CURLcode code, CURL* handle) const {
     if (code == CURLE_ABORTED_BY_CALLBACK && body_ && body_->streamError()) return body_->streamError();
     long systemError = 0;
-    curl_easy_getinfo(handle_, CURLINFO_OS_ERRNO, &systemError);
+    curl_easy_getinfo(handle, CURLINFO_OS_ERRNO, &systemError);
     const bool isOffline = systemError == ENETUNREACH || systemError == ENETDOWN;
     auto meaning = [&] {
         switch (code) {
@@ -459,17 +480,20 @@ void CurlTransport::start(const ExchangeRef& exchange) {
     });
 }
 
-/// To the one who has waited longest.
-void CurlTransport::giveUpPlace(const CurlExchange& ended) {
-    const auto server = servers_.find(ended.server);
-    auto& [running, waiting] = server->second;
-    if (waiting.empty()) {
-        if (--running == 0) servers_.erase(server);
+/// To the one who has waited longest, but not at once: when all of them are stopped, none needs to begin before.
+void CurlTransport::giveUpPlace(const std::string& name) {
+    Server& server = servers_[name];
+    if (server.waiting.empty()) {
+        if (--server.running == 0) servers_.erase(name);
         return;
     }
-    const ExchangeRef next = waiting.front();
-    waiting.pop_front();
-    start(next);
+    queue_->async(weakly(this, [this, name] {
+        auto& waiting = servers_[name].waiting;
+        if (waiting.empty()) return giveUpPlace(name);
+        const ExchangeRef next = waiting.front();
+        waiting.pop_front();
+        start(next);
+    }));
 }
 
 /// The library must not be called from inside its callbacks.
@@ -510,7 +534,7 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
             running_.erase(handle);
             curl_multi_remove_handle(multi_, handle);
             exchange->ended(code);
-            giveUpPlace(*exchange);
+            exchange->setHasPlace(false);
             if (idle_.size() < mostIdleHandles)
                 idle_.push_back(handle);
             else

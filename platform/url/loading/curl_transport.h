@@ -27,7 +27,7 @@ private:
     void whenOutside(Job job);
     CURL* takeHandle();
     void start(const ExchangeRef& exchange);
-    void giveUpPlace(const CurlExchange& exchange);
+    void giveUpPlace(const std::string& server);
 
     const QueueRef queue_;
     CURLM* const multi_;
