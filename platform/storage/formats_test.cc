@@ -106,13 +106,18 @@ TEST(PropertyList, NoFileEndsTheProgram) {
     broken[broken.find("key") + 1] = '\0';
     EXPECT_FALSE(valueFromPropertyList(Data(broken)));
     EXPECT_FALSE(valueFromPropertyList(Data(std::string("<plist><dict><key>a") + '\0' + "b</key><true/></dict></plist>")));
-    for (const std::string tag : {"array", "dict"}) {
-        std::string deep = "<plist>";
-        for (int i = 0; i < 300'000; ++i) deep += "<" + tag + ">" + (tag == "dict" ? "<key>k</key><true/><key>k</key>" : "<true/>");
-        deep += "<true/>";
-        for (int i = 0; i < 300'000; ++i) deep += "</" + tag + ">";
-        EXPECT_FALSE(valueFromPropertyList(Data(deep + "</plist>"))) << tag;
-        EXPECT_FALSE(valueFromPropertyList(Data(deep.substr(0, deep.find("</"))))) << tag << ", torn";
+    const std::pair<std::string, std::string> levels[] = {{"<array><true/>", "</array>"},
+                                                          {"<dict><key>k</key><true/><key>k</key>", "</dict>"},
+                                                          {"<array a=\"></array>\">", "</array>"},
+                                                          {"<array><?x \"?></array>\"?>", "</array>"},
+                                                          {"<array><!DOCTYPE x [></array>]>", "</array>"}};
+    for (auto& [begin, end] : levels) {
+        std::string deep = "<plist>", whole;
+        for (int i = 0; i < 300'000; ++i) deep += begin;
+        whole = deep += "<true/>";
+        for (int i = 0; i < 300'000; ++i) whole += end;
+        EXPECT_FALSE(valueFromPropertyList(Data(whole + "</plist>"))) << begin;
+        EXPECT_FALSE(valueFromPropertyList(Data(deep))) << begin << ", torn";
     }
 }
 

@@ -159,34 +159,40 @@ static bool isTame(std::string_view list) {
             at += 1 + size;
         }
         if (at > list.size() || length > list.size()) return false;
+        const uint64_t references = kind == 0xA || kind == 0xC ? length : kind == 0xD ? 2 * length : 0;
         memory += nodeSize + 2 * length;
-        if (memory > mostMemory) return false;
+        if (memory + nodeSize * (open.size() + references) > mostMemory) return false;
         const std::string_view content = list.substr(at, kind == 6 ? 2 * length : length);
         if (kind == 5 && content.find('\0') != std::string_view::npos) return false;  // as a key it would end the program
         for (size_t i = 0; kind == 6 && i + 1 < content.size(); i += 2)
             if (content[i] == 0 && content[i + 1] == 0) return false;
-        const uint64_t references = kind == 0xA || kind == 0xC ? length : kind == 0xD ? 2 * length : 0;
         for (uint64_t i = 0; i < references; ++i) open.emplace_back(number(at + i * referenceSize, referenceSize), depth + 1);
     }
     return true;
 }
 
-/// The same for the other form: the library frees a tree by descending into it, also one that it gives up half way.
+/// The same for the other form: the library frees a tree by descending into it, also one that it gives up half way. It ends a tag elsewhere
+/// than this does where a quote is open or a document type holds declarations, which could hide levels; neither is in any settings list.
 static bool isTameText(std::string_view list) {
     if (list.find('\0') != std::string_view::npos) return false;  // a torn file may end in zeros
-    constexpr std::pair<std::string_view, std::string_view> wordless[] = {{"<!--", "-->"}, {"<![CDATA[", "]]>"}, {"<?", "?>"}, {"<!", ">"}};
+    struct Markup {
+        std::string_view begin, end;
+        bool holdsText;
+    };
+    constexpr Markup kinds[] = {{"<!--", "-->", true}, {"<![CDATA[", "]]>", true}, {"<?", "?>", false}, {"<", ">", false}};
     int depth = 0;
     for (size_t at = list.find('<'); at != std::string_view::npos; at = list.find('<', at)) {
-        const std::string_view rest = list.substr(at);
-        const auto* skipped =
-            std::find_if(std::begin(wordless), std::end(wordless), [&](auto& one) { return rest.starts_with(one.first); });
-        const bool isTag = skipped == std::end(wordless);
-        const std::string_view end = isTag ? ">" : skipped->second;
-        at = list.find(end, at + (isTag ? 1 : skipped->first.size()));
-        if (at == std::string_view::npos) return true;
-        if (isTag && list[at - 1] != '/') depth += rest.starts_with("</") ? -1 : 1;
+        const Markup& kind =
+            *std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return list.substr(at).starts_with(one.begin); });
+        const size_t end = list.find(kind.end, at + (kind.holdsText ? kind.begin.size() : 1));
+        if (end == std::string_view::npos) return true;
+        const std::string_view inside = list.substr(at + 1, end - at - 1);
+        if (!kind.holdsText && (std::count(inside.begin(), inside.end(), '"') % 2 || inside.find('[') != std::string_view::npos))
+            return false;
+        const bool isTag = kind.begin == "<" && !inside.starts_with('!');
+        if (isTag && !inside.ends_with('/')) depth += inside.starts_with('/') ? -1 : 1;
         if (depth > deepest + 2) return false;  // with the list's own tag, and a text's
-        at += end.size();
+        at = end + kind.end.size();
     }
     return true;
 }
