@@ -314,6 +314,7 @@ TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReas
         {"burst", true, true, 10, 0s, true, false, true},
         {"silent", true, true, 10, 25h, false, false, true},
         {"not silent for long", true, true, 10, 23h, false, false, false},
+        {"active tomorrow, by a wrong clock", true, true, 10, -24h, false, false, true},
         {"forced", true, true, 10, 0s, false, true, true},
     };
     for (auto& one : cases) {
@@ -324,7 +325,8 @@ TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReas
         const auto account = *other->identityForSSOIdentity(world.first);
         EXPECT_TRUE(other->assumeResponsibilityForIdentity(account, nullptr));
         if (one.isInterested) { EXPECT_TRUE(other->registerReportingInterestForIdentities({account})); }
-        world.run(one.later);
+        if (one.later < 0s) world.engine.setWallClock(Date::now() + seconds(one.later));
+        world.run(std::max<Duration>(one.later, 0s));
         if (one.bursts) {  // for an account that this application reports
             EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first, world.second}));
             world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.second, true, nullptr);

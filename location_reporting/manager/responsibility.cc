@@ -129,7 +129,7 @@ std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& 
     if (level <= ULRLibraryLevel && !burstRequests().empty())
         return from(&Hits::trackAssumeReportingResponsibilityBurstInProgress, "burst reporting responsibility", "identifying URL scheme");
     const double sinceLastActivity = current.lastActivity.sinceNow();
-    if (sinceLastActivity < -responsibilityAgesOutAfter)
+    if (isTimeAgain(current.lastActivity, responsibilityAgesOutAfter))
         return from(&Hits::trackAssumeReportingResponsibilityFromAgedOutURLScheme, responsibility, "aged out identifying URL scheme",
                     format(" (%0.2f)", sinceLastActivity));
     if (force)

@@ -153,7 +153,7 @@ void ULRBurstManager::updateBurst() {
 }
 
 void ULRBurstManager::burstBeat() {
-    const Date now = Date::now();
+    const Duration now = Process::current().engine.nowWithSleep();
     auto requests = unexpiredBurstRequests();
     if (!burstsStarted_) return clearBurstTaskAndTimer();
     if (!requests.empty() && !powerAllowsBurst()) {
@@ -163,9 +163,11 @@ void ULRBurstManager::burstBeat() {
     if (requests.empty()) trace("%@ ending burst, all bursts complete.");
     if (requests.empty() || burstTask_.isExpired()) return endBurst();
 
-    const double pauseByNextBeat = now - lastReportDate_.value_or(Date::distantPast()) + seconds(burstBeatPeriod);
-    if (std::none_of(requests.begin(), requests.end(), [&](auto& request) { return pauseByNextBeat > request->reportInterval; })) return;
-    lastReportDate_ = now;
+    const auto isDue = [&](auto& request) {
+        return !lastReport_ || now - *lastReport_ + burstBeatPeriod > durationFromSeconds(request->reportInterval);
+    };
+    if (std::none_of(requests.begin(), requests.end(), isDue)) return;
+    lastReport_ = now;
     delegateThread_->performBlock([self = strong(this)] {
         if (const auto listener = self->delegate.lock()) listener->burstReportTriggerFromBurstManager(*self);
     });
@@ -189,7 +191,7 @@ void ULRBurstManager::clearBurstTaskAndTimer() {
     locationManager_->stopUpdatingLocation();
     burstBeatTimer_.stop();
     burstTask_.finish();
-    lastReportDate_.reset();
+    lastReport_.reset();
     std::lock_guard guard(lock_);
     lastLoggedBatteryState_ = UIDeviceBatteryStateUnknown;
     lastLoggedBatteryLevel_ = -1;

@@ -65,7 +65,7 @@ private:
     std::atomic<bool> burstsStarted_ = false;
     ULRHeldTask burstTask_;
     ULRHeldTimer burstBeatTimer_;
-    std::optional<Date> lastReportDate_;
+    std::optional<Duration> lastReport_;  // on the clock that nobody sets
     ULRBurstRequests lastLoggedBurstRequests_;
 
     Lock lock_;  // guards what follows, and changes of the requests; before the cache's

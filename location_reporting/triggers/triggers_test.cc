@@ -334,6 +334,16 @@ TEST(Burst, TriggersAtTheShortestIntervalUntilTheLastRequestExpires) {
     EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u);
 }
 
+TEST(Burst, GoesOnWhenTheClockIsSetBack) {
+    Bursts world;
+    world.manager->startBursts();
+    world.ask(600, 60);
+    world.run(1s);
+    world.engine.setWallClock(Date::now() - 3600);
+    world.run(5min);
+    EXPECT_EQ(world.delegate->triggers.size(), 6u);
+}
+
 TEST(Burst, OutlastsTheProgramButNotTheBattery) {
     const TemporaryFolder folder;
     {
