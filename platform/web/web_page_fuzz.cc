@@ -5,11 +5,6 @@
 
 namespace dulm {
 
-struct NoResources : WebResources {
-    std::shared_ptr<UIImage> picture(const NSURL&) override { return nullptr; }
-    const std::string* styleSheet(const NSURL&) override { return nullptr; }
-};
-
 /// Random bytes are hardly ever a page, so each is also read as a row of pieces that are.
 static std::string pageFrom(std::string_view bytes) {
     static constexpr const char* pieces[] = {"<div>",
@@ -87,7 +82,7 @@ static std::string pageFrom(std::string_view bytes) {
 }
 
 static void show(const std::string& html) {
-    NoResources none;
+    WebResources none;
     const auto document = std::make_shared<WebDocument>(html);
     const auto layout = WebLayout::make(document, NSURL::fromString("https://a.test/"), {320, 480}, none);
     if (!layout) return;

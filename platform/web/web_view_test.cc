@@ -332,6 +332,7 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     for (const std::string& page : {
              repeated("<div>", 500'000),
              repeated("<b></x>", 250'000),
+             repeated("<p a='' b='' c='' d=''>", 80'000),
              repeated("<b>", 3000) + repeated("<p>x", 3000),
              repeated("<table><tr><td>", 90),  // each is laid out several times for the one around it
              repeated("<div style='display:inline-block'>x", 90),
@@ -352,19 +353,44 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
         OlderView web;
         web.page("https://a.test/", "<p>Begin" + page);
         web.page("https://a.test/huge.css", page.find("huge") == page.npos ? "" : repeated("p b{color:red}\n", 600'000));
-        const auto secondsOfWork = [] {
+        const auto secondsOf = [](clockid_t clock) {
             timespec now{};
-            clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+            clock_gettime(clock, &now);
             return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
         };
         const size_t memory = mallinfo2().uordblks;
-        const double begin = secondsOfWork();
+        const double all = secondsOf(CLOCK_PROCESS_CPUTIME_ID), main = secondsOf(CLOCK_THREAD_CPUTIME_ID);
         web.open("https://a.test/");
-        EXPECT_LT(secondsOfWork() - begin, 10) << page.substr(0, 80);  // one or two; a checker makes it more
+        EXPECT_LT(secondsOf(CLOCK_PROCESS_CPUTIME_ID) - all, 60) << page.substr(0, 80);  // one or two; a checker makes it many
+        EXPECT_LT(secondsOf(CLOCK_THREAD_CPUTIME_ID) - main, 1) << page.substr(0, 80);   // far less than what a finger notices
         EXPECT_LT(mallinfo2().uordblks, memory + 200'000'000) << page.substr(0, 80);
         EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin");
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
     }
+}
+
+TEST(OlderWebView, HasABodyHoweverLongTheHead) {
+    SimulatedWorld world;
+    WebDocument page(repeated("<meta>", 300'000) + "<p>x");
+    EXPECT_TRUE(page.head() && page.body());
+}
+
+TEST(OlderWebView, LetsThePhoneGoOnWhileItLaysOut) {
+    RealWorld world;
+    const auto view = make<UIWebView>(CGRect(0, 0, 320, 480));
+    const auto window = make<UIWindow>(UIScreen::mainScreen().bounds());
+    window->addSubview(view);
+    window->makeKeyAndVisible();
+    int turns = 0;
+    const auto timer = mainQueue()->after(
+        1ms, [&] { ++turns; }, 1ms);
+    view->loadHTMLString("<title>Long</title>" + repeated("<p>Some <b>bold</b> words, and <a href=x>links</a>.", 1000));
+    EXPECT_TRUE(world.runUntil([&] { return view->isLoading(); }));
+    turns = 0;
+    EXPECT_TRUE(world.runUntil([&] { return view->stringByEvaluatingJavaScriptFromString("document.title") == "Long"; }));
+    EXPECT_GT(turns, 5);
+    EXPECT_TRUE(world.runUntil([&] { return !view->isLoading(); }));
+    timer->invalidate();
 }
 
 TEST(OlderWebView, ShowsWhatComesAfterALotThatIsNoNesting) {

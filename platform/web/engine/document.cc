@@ -16,7 +16,7 @@ namespace {
 /// The parser's memory. It is let go as a whole: the parser's own way of doing that nests as deeply as the page.
 class ParserMemory {
 public:
-    static constexpr size_t limit = 256 << 20, blockSize = 1 << 20;
+    static constexpr size_t limit = 80 << 20, blockSize = 1 << 20;
     struct Exhausted {};
 
     void* allocate(size_t size) {
@@ -219,18 +219,29 @@ WebDocument::WebDocument(std::string_view html) {
         if (!childOfRoot(part)) insert(*add(part), *root_, root_->children.empty() ? nullptr : root_->children[0]);
 }
 
+WebDocument::WebDocument(const WebDocument& other) : nodes_(other.nodes_), root_(node(other.root_->id)) {
+    for (WebNode& one : nodes_) {
+        if (one.parent) one.parent = node(one.parent->id);
+        for (WebNode*& child : one.children) child = node(child->id);
+    }
+}
+
 WebNode* WebDocument::parse(std::string_view html) {
     const std::string text = withReasonableNesting(html.substr(0, mostBytes));
-    ParserMemory memory;
-    GumboOptions options = kGumboDefaultOptions;
-    options.userdata = &memory;
-    options.allocator = [](void* userdata, size_t size) { return static_cast<ParserMemory*>(userdata)->allocate(size); };
-    options.deallocator = [](void*, void*) {};
-    options.max_errors = 0;
-    const GumboOutput* output;
-    try {
-        output = gumbo_parse_with_options(&options, text.data(), text.size());
-    } catch (const ParserMemory::Exhausted&) { return nullptr; }
+    std::unique_ptr<ParserMemory> memory;
+    const GumboOutput* output = nullptr;
+    for (size_t size = text.size(); !output; size /= 2) {
+        memory = std::make_unique<ParserMemory>();
+        GumboOptions options = kGumboDefaultOptions;
+        options.userdata = memory.get();
+        options.allocator = [](void* userdata, size_t size) { return static_cast<ParserMemory*>(userdata)->allocate(size); };
+        options.deallocator = [](void*, void*) {};
+        options.max_errors = 0;
+        try {
+            output = gumbo_parse_with_options(&options, text.data(), size);
+        } catch (const ParserMemory::Exhausted&) {  // half of it may do
+        }
+    }
 
     struct Work {
         const GumboNode* from;
@@ -245,8 +256,8 @@ WebNode* WebDocument::parse(std::string_view html) {
         const bool isText = from->type == GUMBO_NODE_TEXT || from->type == GUMBO_NODE_WHITESPACE || from->type == GUMBO_NODE_CDATA;
         const bool isElement = from->type == GUMBO_NODE_ELEMENT || from->type == GUMBO_NODE_TEMPLATE;
         if (!isText && !isElement) continue;
+        if (nodes_.size() + 2 >= mostNodes) break;  // a head and a body there must be
         WebNode* node = isText ? add("", from->v.text.text) : add(tagOf(from->v.element));
-        if (!node) break;
         if (into) {
             node->parent = into;
             into->children.push_back(node);

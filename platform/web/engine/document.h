@@ -30,10 +30,10 @@ struct WebNode {
 /// nested too deeply lies side by side.
 class WebDocument {
 public:
-    static constexpr size_t mostBytes = 2 << 20, mostNodes = 200'000, mostLevels = 100;
+    static constexpr size_t mostBytes = 2 << 20, mostNodes = 100'000, mostLevels = 100;
 
     explicit WebDocument(std::string_view html);
-    WebDocument(const WebDocument&) = delete;
+    WebDocument(const WebDocument& other);  // its nodes have the same numbers
 
     WebNode& root() { return *root_; }  // <html>
     WebNode* head() { return childOfRoot("head"); }

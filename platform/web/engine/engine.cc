@@ -11,7 +11,7 @@ namespace dulm {
 
 constexpr double narrowestPage = 240;  // a view that nobody sees has no width
 constexpr size_t mostRefreshesInARow = 10, mostPagesInHistory = 50;
-constexpr Duration longestRefreshDelay = 60s, longestReceiving = 60s;
+constexpr Duration longestRefreshDelay = 60s, longestReceiving = 60s, longestLayout = 30s;
 
 // What the system says of a load that was not allowed, or of what is no page.
 constexpr const char* webErrorDomain = "WebKitErrorDomain";
@@ -166,7 +166,7 @@ void WebEngine::close() {
 
 void WebEngine::viewDidLayOut(const CGRect& bounds) {
     scrollView->setFrame(bounds);
-    if (bounds.width != width_ && pageView_) layOut();
+    if (bounds.width != width_ && pageView_) layOutAgain();
     showVisiblePart();
 }
 
@@ -273,8 +273,8 @@ void WebEngine::start(const LoadRef& load) {
     client_->didMakeProgress(0.1);
     client_->didStart(load->navigation);
     if (load_ != load) return;
-    if (load->html) return commit(*load->html);
-    if (url.absoluteString() == "about:blank") return commit("");
+    if (load->html) return prepare(*load->html);
+    if (url.absoluteString() == "about:blank") return prepare("");
     fetch(load);
 }
 
@@ -300,16 +300,29 @@ void WebEngine::fetched(const NSError& error) {
     fetching_->end();
     const std::string type = load->response ? lowercaseAscii(load->response->MIMEType) : "";
     std::string text = textFromWeb(load->bytes, load->response ? load->response->textEncodingName : "");
-    if (type.starts_with("image/")) return commit("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
+    if (type.starts_with("image/")) return prepare("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
     const bool isPage = type.empty() || type == "text/html" || type == "application/xhtml+xml" || type == "application/octet-stream";
     if (!isPage && !type.starts_with("text/") && type != "application/json")
         return fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This kind of file can't be shown here."));
     const bool isPlain = !isPage || (type == "application/octet-stream" && text.find('<') == text.npos);
-    commit(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
+    prepare(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
+}
+
+/// The old page stays in use meanwhile.
+void WebEngine::prepare(std::string html) {
+    const LoadRef load = load_;
+    load->bytes.clear();
+    const auto page = std::make_shared<const std::string>(std::move(html));
+    layOutElsewhere([page] { return std::make_shared<WebDocument>(*page); }, load->request->URL, std::make_shared<WebResources>(),
+                    [this, load, page](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
+                        if (load_ != load || !client_) return;
+                        if (layout) return commit(*page, document, layout);
+                        fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This page asks for too much."));
+                    });
 }
 
 /// The new page takes the place of the old one.
-void WebEngine::commit(std::string html) {
+void WebEngine::commit(const std::string& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout) {
     const LoadRef load = load_;
     if (!history_.empty()) history_[current_].offset = scrollView->contentOffset();
     enterHistory();
@@ -321,14 +334,16 @@ void WebEngine::commit(std::string html) {
     }
     if (resources_) resources_->end();
     scripts_ = nullptr;
-    layout_ = nullptr;
-    document_ = std::make_shared<WebDocument>(html);
+    layout_ = layout;
+    isLayoutShown_ = false;
+    awaited_ = 0;
+    document_ = document;
     history_[current_].title = document_->title();
     resources_ = make<Resources>(*this, load->request->URL);
     resources_->begin(client_->configuration());
     pageView_ = make<WebPageView>(*document_, static_cast<WebPageView::Owner&>(*this));
     scrollView->insertSubview(pageView_, 0);
-    layOut();
+    showNewResources();
     scrollTo({0, 0});
     if (load->entry)
         scrollView->setContentOffset(history_[current_].offset);
@@ -358,7 +373,7 @@ void WebEngine::enterHistory() {
 }
 
 void WebEngine::finishWhenAllIsThere() {
-    if (!load_ || !load_->hasCommitted || !resources_->areAllThere()) return;
+    if (!load_ || !load_->hasCommitted || !resources_->areAllThere() || awaited_) return;
     mainQueue()->async(weakly(this, [this, load = load_] {
         if (load_ != load || !client_) return;
         load_ = nullptr;
@@ -419,28 +434,66 @@ NSURL WebEngine::addressInSight() const {
 
 // What shows
 
-void WebEngine::layOut() {
-    layout_ = nullptr;
-    showLayout();
+/// When it asks for too much, its text can still be read.
+static std::shared_ptr<WebLayout> layoutOf(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
+                                           WebResources& resources) {
+    if (auto layout = WebLayout::make(document, url, view, resources)) return layout;
+    const auto plain = std::make_shared<WebDocument>("<pre style=\"white-space: pre-wrap\">" +
+                                                     htmlEscaped(document->body()->textContent().substr(0, 100'000)) + "</pre>");
+    return WebLayout::make(plain, url, view, resources);
+}
+
+/// Large pages take a while, and the phone goes on. What never comes to an end is given up: then there is neither document nor layout.
+void WebEngine::layOutElsewhere(std::function<DocumentRef()> makeDocument, const NSURL& url, std::shared_ptr<WebResources> resources,
+                                TakeLayout take) {
+    const auto done = [weak = weak(this), take = std::make_shared<TakeLayout>(std::move(take))](const DocumentRef& document,
+                                                                                                const std::shared_ptr<WebLayout>& layout) {
+        const auto self = weak.lock();
+        if (const auto once = std::exchange(*take, nullptr); self && once) once(document, layout);
+    };
+    mainQueue()->after(longestLayout, [done] { done(nullptr, nullptr); });
+    Process::current().background->async(
+        [main = mainQueue(), makeDocument = std::move(makeDocument), url, resources, view = sizeToFill(), done] {
+            const auto document = makeDocument();
+            main->async([done, document, layout = layoutOf(document, url, view, *resources)] { done(document, layout); });
+        });
+}
+
+/// What shows stays in use meanwhile. What changes while it is under way is seen afterwards.
+void WebEngine::layOutAgain() {
+    if (awaited_) return;
+    const uint64_t number = awaited_ = ++layouts_;
+    const auto copy = std::make_shared<WebDocument>(*document_);
+    layOutElsewhere([copy] { return copy; }, url(), resources_->known(),
+                    [this, number, copy](const DocumentRef&, const std::shared_ptr<WebLayout>& layout) {
+                        const bool counts = awaited_ == number;
+                        if (counts) awaited_ = 0;
+                        if (counts && layout) {
+                            if (layout->page == copy) layout->page = document_;
+                            layout_ = layout;
+                            isLayoutShown_ = false;
+                            showNewResources();
+                        }
+                        finishWhenAllIsThere();
+                    });
+}
+
+CGSize WebEngine::sizeToFill() {
+    width_ = scrollView->bounds().width;
+    return {std::max(width_, narrowestPage), std::max(scrollView->bounds().height, 1.0)};
 }
 
 void WebEngine::showNewResources() {
-    const auto change = layout_ ? layout_->takeNewPictures(*resources_) : WebLayout::Change::TooMuch;
-    if (change == WebLayout::Change::TooMuch) layout_ = nullptr;
+    const auto change = layout_ ? layout_->takeNewPictures(*resources_) : WebLayout::Change::None;
+    if (change == WebLayout::Change::TooMuch || width_ != scrollView->bounds().width) layOutAgain();
     if (change == WebLayout::Change::Places) isLayoutShown_ = false;
     showLayout();
 }
 
+/// For scripts, and after them: they change a page and look at it at once.
 const WebLayout* WebEngine::layout() {
     if (layout_ || !document_) return layout_.get();
-    width_ = scrollView->bounds().width;
-    const CGSize view{std::max(width_, narrowestPage), std::max(scrollView->bounds().height, 1.0)};
-    layout_ = WebLayout::make(document_, url(), view, *resources_);
-    if (!layout_) {  // it asks for too much; its text can still be read
-        const auto plain = std::make_shared<WebDocument>("<pre style=\"white-space: pre-wrap\">" +
-                                                         htmlEscaped(document_->body()->textContent().substr(0, 100'000)) + "</pre>");
-        layout_ = WebLayout::make(plain, url(), view, *resources_);
-    }
+    layout_ = layoutOf(document_, url(), sizeToFill(), *resources_);
     isLayoutShown_ = false;
     return layout_.get();
 }
@@ -500,7 +553,10 @@ Result<Value> WebEngine::evaluateAsText(const std::string& script) {
     return run([&](WebScripts& scripts) { return scripts.evaluateAsText(script); });
 }
 
-void WebEngine::documentDidChange() { layout_ = nullptr; }
+void WebEngine::documentDidChange() {
+    layout_ = nullptr;
+    awaited_ = 0;
+}
 
 std::vector<std::string> WebEngine::messageHandlerNames() const {
     return client_ ? client_->messageHandlerNames() : std::vector<std::string>();

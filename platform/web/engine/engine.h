@@ -8,7 +8,8 @@ namespace dulm {
 
 /// The page inside both kinds of web view: it loads, lays out and draws HTML with its style sheets and pictures, follows links, and sends
 /// forms. A page's own scripts don't run (what it has for browsers without scripts shows), it has no frames, plays nothing, and reaches no
-/// file. Pages are strangers': their size, nesting, pictures, redirects, and the time that each takes are limited.
+/// file. Pages are strangers': their size, nesting, pictures, redirects, and the time that each takes are limited. They are read and laid
+/// out on another thread, while the phone goes on; only what a script has changed is laid out at once.
 ///
 /// The application's scripts (ECMAScript 5) see a small model of the page:
 ///
@@ -105,14 +106,20 @@ private:
     void fetch(const LoadRef& load);
     void receive(const Data& data);
     void fetched(const NSError& error);
-    void commit(std::string html);
+    void prepare(std::string html);
+    void commit(const std::string& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout);
     void enterHistory();
     void finishWhenAllIsThere();
     void refreshLater();
     void fail(const NSError& error);
     void failWithPolicy(const NSURL& url);
     void scrollToFragment(const NSURL& url);
-    void layOut();
+    using DocumentRef = std::shared_ptr<WebDocument>;
+    using TakeLayout = std::function<void(const DocumentRef&, const std::shared_ptr<WebLayout>&)>;
+    void layOutElsewhere(std::function<DocumentRef()> makeDocument, const NSURL& url, std::shared_ptr<WebResources> resources,
+                         TakeLayout take);
+    void layOutAgain();
+    CGSize sizeToFill();
     void showNewResources();
     void showLayout();
     void showVisiblePart();
@@ -147,7 +154,8 @@ private:
     std::shared_ptr<WebDocument> document_;
     std::shared_ptr<Resources> resources_;
     std::unique_ptr<WebScripts> scripts_;
-    std::shared_ptr<WebLayout> layout_;  // null when it has to be made anew
+    std::shared_ptr<WebLayout> layout_;   // null when it has to be made anew
+    uint64_t layouts_ = 0, awaited_ = 0;  // that were made again; which of them is under way, and counts
     std::shared_ptr<WebPageView> pageView_;
     double width_ = 0, keyboardInset_ = 0;
     bool isLayoutShown_ = false;

@@ -51,7 +51,8 @@ struct TooMuchWork {};
 
 /// What one page may hold: everything in it takes memory until the page is gone.
 struct Room {
-    size_t elements = 30'000, texts = 300'000, sheetBytes = 2 << 20, selectors = 40'000, cells = 500'000;
+    size_t texts = 200'000, sheetBytes = 2 << 20, selectors = 40'000, cells = 500'000;
+    static constexpr size_t textsInElement = 6;  // that take as much memory
     static bool take(size_t& left, size_t size) {
         left -= std::min(left, size);
         return left > 0;
@@ -250,7 +251,7 @@ struct PageFont {
 class PageLayout : public WebLayout, public litehtml::document_container {
 public:
     PageLayout(const std::shared_ptr<WebDocument>& page, const NSURL& url, CGSize view, WebResources& resources)
-        : owned_(page), page_(*page), base_(url), view_(view), resources_(&resources) {
+        : WebLayout(page), base_(url), view_(view), resources_(&resources) {
         if (const WebNode* base = page->first([](const WebNode& node) { return node.tag == "base" && node.attribute("href"); }))
             if (const NSURL resolved = url.resolve(*base->attribute("href"))) base_ = resolved;
     }
@@ -265,7 +266,7 @@ public:
 
     Change takeNewPictures(WebResources& resources) override {
         if (!document_ || !document_->root()) return Change::None;
-        if (std::any_of(missingSheets_.begin(), missingSheets_.end(), [&](const NSURL& url) { return resources.styleSheet(url); }))
+        if (std::count_if(missingSheets_.begin(), missingSheets_.end(), [&](const NSURL& url) { return resources.styleSheet(url); }))
             return Change::TooMuch;
         bool isAnyNew = false;
         for (auto& [address, picture] : pictures_)
@@ -317,7 +318,7 @@ public:
         for (const std::string& one : alternatives)
             for (const auto& element : document_->root()->select_all(trim(one)))
                 if (const WebNode* node = nodeOf(*element)) matched.insert(node->id);
-        WebDocument::visit(inside ? const_cast<WebNode&>(*inside) : page_.root(), [&](WebNode& node) {
+        WebDocument::visit(inside ? const_cast<WebNode&>(*inside) : page->root(), [&](WebNode& node) {
             if (matched.contains(node.id)) found.push_back(&node);
             return true;
         });
@@ -328,7 +329,7 @@ public:
         constexpr size_t most = 5000;
         std::vector<Place> all;
         std::unordered_map<const WebNode*, bool> holdText;
-        WebDocument::visit(page_.root(), [&](WebNode& node) {
+        WebDocument::visit(page->root(), [&](WebNode& node) {
             const auto found = elements_.find(node.id);
             if (found == elements_.end() || isHidden(*found->second)) return true;
             litehtml::element& element = *found->second;
@@ -534,11 +535,11 @@ public:
     std::shared_ptr<litehtml::element> create_element(const char* name, const litehtml::string_map& attributes,
                                                       const std::shared_ptr<litehtml::document>& document) override {
         const auto id = attributes.find(idAttribute);
-        WebNode* node = id == attributes.end() ? nullptr : page_.node(uint32_t(integerFromText(id->second)));
+        WebNode* node = id == attributes.end() ? nullptr : page->node(uint32_t(integerFromText(id->second)));
         auto element = makeElement(name, node, document);
         if (node && element) {
             elements_[node->id] = element;
-            nodes_[element.get()] = node;
+            nodes_[element.get()] = node->id;
         }
         return element;
     }
@@ -576,7 +577,7 @@ private:
     /// The page as it stands, with marks by which its elements are known again, and without what never shows.
     std::string htmlForEngine() {
         std::string html = "<!DOCTYPE html>";
-        writeForEngine(page_.root(), html);
+        writeForEngine(page->root(), html);
         return html;
     }
 
@@ -592,7 +593,7 @@ private:
                 html += htmlEscaped(room.takeText(node.text));
             return;
         }
-        if (neverShows.contains(node.tag) || !Room::take(room.elements, 1)) return;
+        if (neverShows.contains(node.tag) || !Room::take(room.texts, Room::textsInElement + node.attributes.size())) return;
         html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
         for (const auto& [name, value] : node.attributes)
             if (name == "colspan" || name == "rowspan")
@@ -612,7 +613,7 @@ private:
 
     WebNode* nodeOf(const litehtml::element& element) const {
         const auto found = nodes_.find(&element);
-        return found == nodes_.end() ? nullptr : found->second;
+        return found == nodes_.end() ? nullptr : page->node(found->second);
     }
 
     static bool isHidden(const litehtml::element& element) {
@@ -679,7 +680,7 @@ private:
 
     const WebNode* controlNamed(std::string_view source) const {
         const std::string_view prefix = controlPicture;
-        return source.starts_with(prefix) ? page_.node(uint32_t(integerFromText(source.substr(prefix.size())))) : nullptr;
+        return source.starts_with(prefix) ? page->node(uint32_t(integerFromText(source.substr(prefix.size())))) : nullptr;
     }
 
     CGSize sizeOfControl(const WebNode& node) const {
@@ -706,8 +707,6 @@ private:
         return {std::min(letters * 9 + 16, most), fieldHeight};
     }
 
-    const std::shared_ptr<WebDocument> owned_;
-    WebDocument& page_;
     NSURL base_;
     const CGSize view_;
     WebResources* resources_;  // while it lays out
@@ -721,7 +720,7 @@ private:
     std::vector<std::unique_ptr<PageFont>> fonts_;
     std::map<std::string, std::shared_ptr<UIImage>> pictures_;
     std::unordered_map<uint32_t, std::shared_ptr<litehtml::element>> elements_;
-    std::unordered_map<const litehtml::element*, WebNode*> nodes_;
+    std::unordered_map<const litehtml::element*, uint32_t> nodes_;
     std::shared_ptr<litehtml::document> document_;
 };
 

@@ -11,12 +11,12 @@ namespace dulm {
 class WebResources {
 public:
     virtual ~WebResources() = default;
-    virtual std::shared_ptr<UIImage> picture(const NSURL& url) = 0;
-    virtual const std::string* styleSheet(const NSURL& url) = 0;
+    virtual std::shared_ptr<UIImage> picture(const NSURL& /*url*/) { return nullptr; }
+    virtual const std::string* styleSheet(const NSURL& /*url*/) { return nullptr; }
 };
 
 /// Places of everything on a page, for one width, and the drawing of it. Points count from the top left of the page. Whoever changes the
-/// document makes a new one.
+/// document makes a new one. Any thread can make it, from a document of its own.
 class WebLayout {
 public:
     static constexpr size_t mostSteps = 30'000'000;  // of the engine: seconds
@@ -24,10 +24,13 @@ public:
     /// Null when a page asks for too much work.
     static std::shared_ptr<WebLayout> make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
                                            WebResources& resources);
+    explicit WebLayout(std::shared_ptr<WebDocument> page) : page(std::move(page)) {}
     virtual ~WebLayout() = default;
+    std::shared_ptr<WebDocument> page;  // whose nodes it tells of: a copy may give way to its original
 
     enum class Change { None, Places, TooMuch };
-    /// Makes room for the pictures that have come since; too much is a style sheet, or more work than a page may ask for.
+    /// Asks for what was missing, and makes room for the pictures that have come since. Too much is a style sheet, or more work than a page
+    /// may ask for.
     virtual Change takeNewPictures(WebResources& resources) = 0;
 
     virtual CGSize size() const = 0;

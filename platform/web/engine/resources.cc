@@ -46,8 +46,32 @@ std::shared_ptr<UIImage> PageResources::picture(const NSURL& url) {
 
 const std::string* PageResources::styleSheet(const NSURL& url) {
     Resource* resource = find(url);
-    if (resource && !std::exchange(resource->isDecoded, true)) resource->bytes = textFromWeb(resource->bytes, resource->letterSet);
-    return resource ? &resource->bytes : nullptr;
+    if (!resource) return nullptr;
+    if (!std::exchange(resource->isDecoded, true))
+        resource->bytes = textFromWeb(std::string_view(resource->bytes).substr(0, WebDocument::mostBytes), resource->letterSet);
+    resource->isSheet = true;
+    return &resource->bytes;
+}
+
+std::shared_ptr<WebResources> PageResources::known() const {
+    struct Known : WebResources {
+        std::map<std::string, std::shared_ptr<UIImage>> pictures;
+        std::map<std::string, std::string> sheets;
+        std::shared_ptr<UIImage> picture(const NSURL& url) override {
+            const auto found = pictures.find(url.absoluteString());
+            return found == pictures.end() ? nullptr : found->second;
+        }
+        const std::string* styleSheet(const NSURL& url) override {
+            const auto found = sheets.find(url.absoluteString());
+            return found == sheets.end() ? nullptr : &found->second;
+        }
+    };
+    const auto known = std::make_shared<Known>();
+    for (const auto& [address, resource] : resources_) {
+        if (resource.isSheet) known->sheets[address] = resource.bytes;
+        if (resource.picture) known->pictures[address] = resource.picture;
+    }
+    return known;
 }
 
 void PageResources::didReceiveData(const Session&, const Task& task, const Data& data) {

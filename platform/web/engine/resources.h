@@ -17,6 +17,7 @@ public:
 
     std::shared_ptr<UIImage> picture(const NSURL& url) override;
     const std::string* styleSheet(const NSURL& url) override;
+    std::shared_ptr<WebResources> known() const;  // what is there by now, for another thread
 
 protected:
     virtual void resourcesCame() = 0;
@@ -25,7 +26,7 @@ private:
     struct Resource {
         std::string bytes, letterSet;
         std::shared_ptr<UIImage> picture;
-        bool isThere = false, isDecoded = false;
+        bool isThere = false, isDecoded = false, isSheet = false;
     };
     Resource* find(const NSURL& url);
     void tellLater();
