@@ -369,6 +369,14 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     }
 }
 
+TEST(OlderWebView, SearchesAPageOnlyForAWhile) {
+    OlderView web;
+    web.page("https://a.test/", repeated("<div>", 90) + "<i>x");
+    web.open("https://a.test/");
+    EXPECT_EQ(web.run("document.querySelectorAll('b div div div div div div div i').length"), "0");
+    EXPECT_EQ(web.run("document.querySelectorAll('div div i').length"), "1");
+}
+
 TEST(OlderWebView, HasABodyHoweverLongTheHead) {
     SimulatedWorld world;
     WebDocument page(repeated("<meta>", 300'000) + "<p>x");

@@ -315,9 +315,13 @@ public:
         std::set<uint32_t> matched;
         litehtml::string_vector alternatives;
         litehtml::split_string(selector, alternatives, ",");
-        for (const std::string& one : alternatives)
-            for (const auto& element : document_->root()->select_all(trim(one)))
-                if (const WebNode* node = nodeOf(*element)) matched.insert(node->id);
+        counter_.steps = 0;
+        try {
+            for (const std::string& one : alternatives)
+                for (const auto& element : document_->root()->select_all(trim(one)))
+                    if (const WebNode* node = nodeOf(*element)) matched.insert(node->id);
+        } catch (const TooMuchWork&) {  // then it finds no more
+        }
         WebDocument::visit(inside ? const_cast<WebNode&>(*inside) : page->root(), [&](WebNode& node) {
             if (matched.contains(node.id)) found.push_back(&node);
             return true;
