@@ -42,10 +42,12 @@ NSError BVKSessionFetcher::statusError(int64_t status) const {
 
 /// What a busy server asks for, in seconds; none when it says nothing, or asks for no wait at all: then the usual rules hold.
 std::optional<double> BVKSessionFetcher::askedInterval() const {
-    const auto text = statusCodeUnsynchronized() == 503 ? responseHeaders().value("Retry-After") : std::nullopt;
+    const HTTPHeaderFields fields = responseHeaders();
+    const auto text = statusCodeUnsynchronized() == 503 ? fields.value("Retry-After") : std::nullopt;
     if (!text) return {};
-    const net::Time date = net::ParseCookieDate(*text);
-    const double wait = date.IsNull() ? double(integerFromText(*text)) : date.ToDate().sinceNow();
+    const net::Time date = net::ParseCookieDate(*text), saidAt = net::ParseCookieDate(fields.value("Date").value_or(""));
+    const Date now = saidAt.IsNull() ? Date::now() : saidAt.ToDate();  // by the server's clock, if it tells: ours may be wrong
+    const double wait = date.IsNull() ? double(integerFromText(*text)) : date.ToDate() - now;
     return wait > 0 ? std::optional(wait) : std::nullopt;
 }
 

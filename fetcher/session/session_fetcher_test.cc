@@ -153,15 +153,19 @@ TEST(SessionFetcher, GivesUpInTheEnd) {
 }
 
 TEST(SessionFetcher, WaitsAsLongAsTheServerAsks) {
-    FetcherFixture f;
-    int requests = 0;
-    f.servers.on("https://quemba.test/", [&](auto&) {
-        return ++requests <= 2 ? ServerAnswer{.status = 503, .fields = {{"Retry-After", "5"}}} : ok();
-    });
-    auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
-    fetcher->setRetryEnabled(true);
-    EXPECT_EQ(f.fetch(fetcher).text(), "fine");
-    EXPECT_THAT(f.waits(), ElementsAre(5, 5));
+    const std::vector<std::pair<std::string, std::string>> ways[] = {
+        {{"Retry-After", "5"}},
+        {{"Date", "Sun, 06 Nov 1994 08:49:37 GMT"}, {"Retry-After", "Sun, 06 Nov 1994 08:49:42 GMT"}},  // our clock is ahead
+    };
+    for (auto& fields : ways) {
+        FetcherFixture f;
+        int requests = 0;
+        f.servers.on("https://quemba.test/", [&](auto&) { return ++requests <= 2 ? ServerAnswer{.status = 503, .fields = fields} : ok(); });
+        auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://quemba.test/");
+        fetcher->setRetryEnabled(true);
+        EXPECT_EQ(f.fetch(fetcher).text(), "fine");
+        EXPECT_THAT(f.waits(), ElementsAre(5, 5));
+    }
 }
 
 TEST(SessionFetcher, TheCallerHasTheLastWordOnARetry) {
