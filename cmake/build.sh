@@ -24,7 +24,7 @@ install_packages() {
         tail -n 20 build/install.log
         exit 1
     fi
-    rm -f build/*/configured_by.json
+    rm -f build/*/CMakeFiles/configured_by.json
 }
 
 # build TARGET... : all but the benchmarks when none is named
@@ -32,10 +32,11 @@ build() {
     install_packages $(cat cmake/packages.txt)
     mkdir -p build
     local folder=build/$preset
-    # Only a new folder, new presets and new packages need this: the build itself notices all else, and that takes seconds less.
-    if ! grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" || ! cmp -s CMakePresets.json "$folder/configured_by.json"; then
+    # Only a new or broken folder, new presets and new packages need this: the build itself notices all else, and that takes seconds less.
+    if ! grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" || [ ! -f "$folder/build.ninja" ] ||
+        ! cmp -s CMakePresets.json "$folder/CMakeFiles/configured_by.json"; then
         cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
-        cp CMakePresets.json "$folder/configured_by.json"
+        cp CMakePresets.json "$folder/CMakeFiles/configured_by.json"
     fi
     local targets=()
     [ $# = 0 ] || targets=(--target "$@")

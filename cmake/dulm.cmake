@@ -124,6 +124,13 @@ add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/resources.stamp
     DEPENDS ${sources} ${CMAKE_BINARY_DIR}/resources.txt ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake VERBATIM)
 add_custom_target(resources DEPENDS ${CMAKE_BINARY_DIR}/resources.stamp)
 
+# Whoever deletes what CMake has written gets it back with the next build.
+function(dulm_restore)
+    file(GLOB_RECURSE written ${CMAKE_BINARY_DIR}/*_batch_*.cc)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${written} ${licences} ${DULM_GENERATED}/messages/all_files.cc
+        ${CMAKE_BINARY_DIR}/precompiled.cc ${CMAKE_BINARY_DIR}/resources.txt ${CMAKE_BINARY_DIR}/uses.txt)
+endfunction()
+
 function(dulm_target name)
     if(name MATCHES "_test$")
         target_precompile_headers(${name} REUSE_FROM precompiled_for_tests)
