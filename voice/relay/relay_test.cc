@@ -234,6 +234,30 @@ TEST_F(Relay, CarriesOutAConfirmedActionAndTellsWhoAsked) {
     EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q", "15=3 1=20 14=q"));
 }
 
+TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
+    speech->words = "remind me to row";
+    signIn(services::secondUser());
+    signIn();
+    ask();
+    replies();
+    const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
+    const Data action = results->structuredResult()->actionV2Array()[0]->data();
+    signIn(services::secondUser());
+    command(15, Bundle().add("10", action));
+    EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q"));
+    signIn();
+    command(15, Bundle().add("10", action));
+    EXPECT_THAT(replies(), ElementsAre("15=1 1=20 14=q"));
+    const auto confirmations = services.get<services::SearchService>()->confirmations;
+    ASSERT_EQ(confirmations.size(), 1U);
+    EXPECT_EQ(confirmations[0].user, services::sampleUser().email);
+
+    signIn(services::secondUser());
+    ask(9, Bundle().add("10", action));
+    run();
+    EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
+}
+
 TEST_F(Relay, KeepsATimelineForTheWatch) {
     command(16, Bundle().add("8", int64_t(77)));
     ask();

@@ -1,12 +1,16 @@
 #include "voice/relay/search_listener.h"
 
+#include "accounts/account.h"
 #include "accounts/auth_service.h"
 #include "fetcher/session/session_fetcher_log.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "platform/storage/user_defaults.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
+
+constexpr const char* searcherKey = "BXELastSearchUserID";
 
 std::shared_ptr<BXRRpcService> BXESearchListener::rpcService() { return BXRWearableService::sharedInstance().rpcService(); }
 
@@ -20,6 +24,17 @@ void BXESearchListener::startRecognitionSessionWithConfig(std::shared_ptr<PNTSes
     session_->startSession();
     outputSessionDebugLogAndClear();
     sessionStartTime_ = Date::now();
+}
+
+static std::string currentUserID() {
+    const auto account = JEUAccount::currentAccount();
+    return account ? account->identityUserID() : "";
+}
+
+void BXESearchListener::rememberWhoAsks() { NSUserDefaults::standardUserDefaults().setObject(currentUserID(), searcherKey); }
+
+bool BXESearchListener::hasCurrentAccountAsked() {
+    return NSUserDefaults::standardUserDefaults().stringForKey(searcherKey).value_or("") == currentUserID();
 }
 
 void BXESearchListener::sendEndOfData() {

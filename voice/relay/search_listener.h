@@ -22,6 +22,11 @@ protected:
     bool sessionIsStarted() const { return session_ && session_->isStarted(); }
     void startRecognitionSessionWithConfig(std::shared_ptr<PNTSessionConfig> config);  // one before it ends unheard
     void sendEndOfData();
+
+    /// What a search offers to do is done for the account that has asked, or not at all, and what was said to it stays with it.
+    static void rememberWhoAsks();
+    static bool hasCurrentAccountAsked();  // the last search, even before a relaunch
+
     void logToSessionDebugLog(const std::string& message);
 
     virtual void currentSessionReceivedResponse(const messages::W6Response& response) = 0;

@@ -14,6 +14,7 @@ void BXETextSearchListener::handleMessageWithRequestId(int32_t, const AppKey& ap
     if (session()) return sendRpcResponse(request, ErrorCode::Busy);
     request_ = request;
     searchResponse_.reset();
+    rememberWhoAsks();
 
     const bool useMetric = valueInBundle(*request.bundle, "use-metric")->valueBoolean();
     const auto type = valueInBundle(*request.bundle, "jxbd");

@@ -150,8 +150,10 @@ void BXEVoiceSearchListener::startRecognitionSession(Purpose purpose, const BFZD
 void BXEVoiceSearchListener::startSearchSession(const BFZDataBundle& request) {
     const auto tokens = serviceInstance<JEUAuthService>();
     const auto token = tokens ? tokens->getValidCachedAuthTokenForScopeIfAvailable(JEUAuthService::veyScope()) : std::nullopt;
+    const auto followedAction = hasCurrentAccountAsked() ? actionInRequest(request) : nullptr;
+    rememberWhoAsks();
     startRecognitionSessionWithConfig(
-        make<BXEVoiceSearchSessionConfig>(textInRequest(request, field::homeVersion), actionInRequest(request), token.value_or("")));
+        make<BXEVoiceSearchSessionConfig>(textInRequest(request, field::homeVersion), followedAction, token.value_or("")));
     if (token) return;
     logToSessionDebugLog("Started search session without vey auth token");
     refreshVeyAuthTokenIfNecessary();
@@ -174,6 +176,7 @@ void BXEVoiceSearchListener::executeActionWithDataBundle(const BFZDataBundle& re
     if (!action) return showActionExecutionResult(ActionResult::Failed, *appKey);
     const auto manager = BXESearchActionsManager::ofCurrentAccount();
     if (!manager) return;
+    if (!hasCurrentAccountAsked()) return showActionExecutionResult(ActionResult::Failed, *appKey);
     manager->executeAction(*action, weakly(this, [this, appKey](const NSError& error) {
         logToSessionDebugLog(error ? "Action execution failed" : "Action execution succeeded");
         showActionExecutionResult(error ? ActionResult::Failed : ActionResult::Succeeded, *appKey);
