@@ -33,11 +33,12 @@ std::shared_ptr<JEUVeyAccountPreferences> JEUVeyAccountPreferences::ofAccount(co
 void JEUVeyAccountPreferences::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
-        if (isOfCurrentAccount()) saveAccountConfigurationIfNeeded();  // from now on the application may be ended without a word
+        saveAccountConfigurationIfNeeded();  // from now on the application may be ended without a word
     });
     for (const char* name : {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange})
         center.addObserver(this, name, nullptr, [this](auto&) {
-            if (isOfCurrentAccount() && (!hasServerConfiguration_ || hasPendingChanges())) fetchSettings();
+            if (!hasServerConfiguration_ || hasPendingChanges()) wantsFetch_ = true;
+            sendNextRequest();
         });
 }
 
@@ -158,6 +159,7 @@ void showPlaceEditError(const NSError& error) {
 }
 
 void JEUVeyAccountPreferences::placeEditWasAnswered(const Response& response) {
+    if (!response && !isOfCurrentAccount()) return takeAnswer(response);  // goes out again once its user is back
     const HXBLocation_Alias alias = placeEdits_.front()->alias();
     placeEdits_.pop_front();
     takeAnswer(response);
@@ -199,7 +201,7 @@ static JEUTarnwellClient::Response withConfiguration(const JEUTarnwellClient::Re
 void JEUVeyAccountPreferences::sendNextRequest() {
     const auto account = account_.lock();
     const bool editsPlace = !placeEdits_.empty();
-    if (!account || changesOnTheirWay_ || (!editsPlace && !wantsFetch_)) return;
+    if (!isOfCurrentAccount() || changesOnTheirWay_ || (!editsPlace && !wantsFetch_)) return;
     wantsFetch_ = false;
     const auto payload = editsPlace ? payloadForPlaceEdit(placeEdits_.front()) : make<HXBRequestPayload>();
     addSettingsQuery(*payload);

@@ -141,6 +141,27 @@ TEST(VeyPreferences, AnAddressGoesOutAtOnceAndIsTakenBackWhenThatFails) {
     EXPECT_THAT(events.take(), testing::Contains("Quemba Vey Data Error | Error editing Frequent Place | Server"));
 }
 
+TEST(VeyPreferences, AnAddressOutlastsAChangeOfAccountBeforeItHasGotThrough) {
+    AssistantWorld world;
+    world.signIn(services::secondUser());
+    world.signIn();
+    const auto& dialogs = RecordedDialog::record();
+    for (const bool isOnItsWay : {false, true}) {
+        const std::string address = isOnItsWay ? "2 Road" : "1 Road";
+        if (isOnItsWay)
+            world.assistantService()->misbehave({.kind = Fault::Refuse});
+        else
+            world.preferences()->fetchSettings();  // for whose answer it waits
+        set(home, address);
+        world.signIn(services::secondUser());
+        EXPECT_NE(world.atServer("home"), Value(address));
+        world.signIn();
+        world.run();
+        EXPECT_EQ(world.atServer("home"), Value(address));
+    }
+    EXPECT_EQ(dialogs.size(), 0u);
+}
+
 TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserReturns) {
     AssistantWorld world;
     world.relaunch();

@@ -81,7 +81,10 @@ static std::string hostOfLastDomainCheck() {
 void JEUSearchDomainManager::checkSearchDomainWithCompletion(Job completion) {
     if (currentCheckSearchDomainFetcher_) currentCheckSearchDomainFetcher_->stopFetching();
     const std::string host = hostOfLastDomainCheck();
-    const auto finish = weakly(this, [this, host, completion](const Result<Response>& last) { finishCheck(last, host, completion); });
+    const auto finish = weakly(this, [this, host, completion, asker = JEUAccount::currentAccount()](const Result<Response>& last) {
+        if (JEUAccount::currentAccount() != asker) return checkSearchDomainWithCompletion(completion);  // each has their own
+        finishCheck(last, host, completion);
+    });
     const auto answered = weakly(this, [this, host, finish = finish](const Result<Response>& first) mutable {
         const bool userIsUnknown = first && JEUAccount::isSignedIn() && (*first)->userIDs.empty();
         if (!userIsUnknown) return finish(first);

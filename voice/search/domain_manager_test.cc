@@ -74,6 +74,20 @@ TEST_F(SearchDomain, SignsInOnceWhenTheServiceDoesNotKnowTheUser) {
     EXPECT_EQ(world.searchService()->report()["checks"], 3);  // the cookie is there now
 }
 
+TEST_F(SearchDomain, IsThatOfTheAccountThatIsCurrentWhenTheAnswerComes) {
+    const auto other = world.signIn(services::secondUser());
+    world.signIn();
+    world.network->on("https://www.quemba.test/searchdomain", [&](auto&) {
+        const bool isLate = JEUAccount::currentAccount() != other;
+        if (isLate) AccountsWorld::manager().updateCurrentAccountWithIdentity(other->identity(), JEUAccountSource::Tests);
+        return ServerAnswer{.body = isLate ? R"({"searchAuthority": "https://de.quemba.test", "userIds": ["1"]})"
+                                           : R"({"searchAuthority": "https://fr.quemba.test", "userIds": ["2"]})"};
+    });
+    EXPECT_THAT(check(), testing::Contains("done"));
+    EXPECT_EQ(other->searchDomainCheckURL().absoluteString(), "https://fr.quemba.test");
+    EXPECT_EQ(manager().quembaSearchDomain(), "https://fr.quemba.test");
+}
+
 TEST_F(SearchDomain, HasOneCheckUnderWay) {
     manager().checkSearchDomainIfNecessary();
     manager().checkSearchDomainIfNecessary();
