@@ -107,6 +107,11 @@ bool JEUAuthorization::primeForRefresh() {
     return held && held->primeForRefresh();
 }
 
+bool JEUAuthorization::replaceRefused(const Request& refused) {
+    const auto held = ssoAuth();
+    return held && held->replaceRefused(refused);
+}
+
 bool JEUAuthorization::canAuthorize() {
     if (const auto held = ssoAuth()) return held->canAuthorize();
     if (identity()) return true;

@@ -26,6 +26,7 @@ public:
     bool isAuthorizedRequest(const Request& request) override;
     std::string userEmail() override;
     bool primeForRefresh() override;
+    bool replaceRefused(const Request& refused) override;
     bool canAuthorize() override;
     bool shouldAuthorizeAllRequests() override;
     void setShouldAuthorizeAllRequests(bool all) override;

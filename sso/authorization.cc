@@ -86,6 +86,11 @@ bool SSOAuthorizationImpl::primeForRefresh() {
     return true;
 }
 
+bool SSOAuthorizationImpl::replaceRefused(const Request& refused) {
+    std::lock_guard guard(lock_);
+    return !isSignedWith(refused, accessToken_) || primeForRefresh();
+}
+
 bool SSOAuthorizationImpl::canAuthorize() {
     const auto identity = SSOIdentityPrivate::of(identity_);
     const auto credentials = identity ? identity->auth() : nullptr;

@@ -35,6 +35,7 @@ public:
     bool isAuthorizedRequest(const Request& request) override { return hasAuthorizationHeader(request); }
     std::string userEmail() override { return identity_ ? identity_->userEmail() : ""; }
     bool primeForRefresh() override;
+    bool replaceRefused(const Request& refused) override;
     bool canAuthorize() override;
     bool shouldAuthorizeAllRequests() override { return read(shouldAuthorizeAllRequests_); }
     void setShouldAuthorizeAllRequests(bool all) override { write(shouldAuthorizeAllRequests_, all); }

@@ -48,5 +48,25 @@ TEST_F(AuthorizedQueries, ThreeWaitForOneRefresh) {
     }
 }
 
+TEST_F(AuthorizedQueries, ARefusedTokenIsReplacedOnceHoweverManyWereSignedWithIt) {
+    const auto signer = service->authorizationForIdentity(signIn(), {"s"});
+    std::vector<std::string> signatures;  // in the order of their first use
+    int refusals = 0, answers = 0;
+    network->on("https://a.test/", [&](const ServerRequest& request) {
+        const std::string signature = request.fields.value("Authorization").value_or("");
+        if (!std::count(signatures.begin(), signatures.end(), signature)) signatures.push_back(signature);
+        return signature == signatures[0] ? ServerAnswer{.status = 401, .delay = 1s * ++refusals} : ServerAnswer();
+    });
+    for (int i = 0; i < 20; ++i) {
+        const auto fetcher = BVKSessionFetcher::fetcherWithURLString("https://a.test/");
+        fetcher->setAuthorizer(signer);
+        fetcher->beginFetchWithCompletionHandler([&](auto&, auto& error) { answers += !error; });
+    }
+    run(5min);
+    EXPECT_EQ(refusals, 20);
+    EXPECT_EQ(answers, 20);
+    EXPECT_EQ(signatures.size(), 2u);
+}
+
 }  // namespace
 }  // namespace dulm

@@ -38,7 +38,8 @@ bool BVKHTTPFetcher::shouldRetryNowForStatus(int64_t status, const NSError& conn
     if (!canSendBodyAgain()) return false;
     bool suggested = false;
     const Settings settings = read(settings_);
-    if (status == 401 && !read(hasAttemptedAuthRefresh_) && mayAuthorize(settings) && settings.authorizer->primeForRefresh()) {
+    if (status == 401 && !read(hasAttemptedAuthRefresh_) && mayAuthorize(settings) &&
+        settings.authorizer->replaceRefused(settings.request)) {
         write(hasAttemptedAuthRefresh_, true);
         settings.request->setValue({}, "Authorization");
         suggested = true;

@@ -22,6 +22,8 @@ public:
 
     /// True when the next authorisation will use fresh credentials, after a server has refused the old ones.
     virtual bool primeForRefresh() { return false; }
+    /// The same for those with which this request was signed; where there are newer ones by now, they stay.
+    virtual bool replaceRefused(const Request& /*refused*/) { return primeForRefresh(); }
     virtual bool canAuthorize() { return true; }
     virtual bool shouldAuthorizeAllRequests() { return false; }
     virtual void setShouldAuthorizeAllRequests(bool) {}

@@ -72,7 +72,7 @@ void BVKSessionFetcher::shouldRetryNow(int64_t status, const NSError& taskError,
     const auto signer = authorizer();
     const auto request = mutableRequest();
     if (status == 401 && signer && request && mayHaveCredentials(request->URL) && !read(hasAttemptedAuthRefresh_) &&
-        signer->primeForRefresh()) {
+        signer->replaceRefused(request)) {
         write(hasAttemptedAuthRefresh_, true);
         request->setValue({}, "Authorization");
         willSignAgain = true;

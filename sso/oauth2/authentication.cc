@@ -128,6 +128,12 @@ bool Authentication::primeForRefresh() {
     return true;
 }
 
+bool Authentication::replaceRefused(const Request& refused) {
+    std::lock_guard guard(queueLock_);
+    const std::string token = authorizationToken();
+    return (!token.empty() && !isSignedWith(refused, token)) || primeForRefresh();
+}
+
 // Getting tokens
 
 bool Authentication::shouldRefreshAccessToken() const {
@@ -178,10 +184,13 @@ NSError Authentication::takeTokenReply(const BVKSessionFetcher& fetcher, const D
     const std::string type = fetcher.responseHeaders().value("Content-Type").value_or("");
     const bool isJSON = type.starts_with("application/json") || type.starts_with("text/javascript");
     if (error) return isJSON ? errorWithJSONBody(error, body) : error;
+    Dictionary reply;  // of a page that somebody has put in between, nothing
     if (isJSON)
-        setKeysForResponseJSONData(body);
-    else if (!body.empty())
-        setKeysForResponseString(body.view());
+        reply = dictionaryWithJSONData(body).value_or(Dictionary());
+    else if (type.starts_with("application/x-www-form-urlencoded"))
+        reply = dictionaryWithResponseString(body.view());
+    for (auto* whose : {"email", "userID", "serviceProvider"}) reply.erase(whose);  // the sign-in has said whose tokens these are
+    setKeysForResponseDictionary(reply);
     return {};
 }
 

@@ -37,6 +37,7 @@ public:
     bool isAuthorizedRequest(const Request& request) override { return hasAuthorizationHeader(request); }
     bool canAuthorize() override { return !refreshToken().empty() || !authorizationToken().empty(); }
     bool primeForRefresh() override;
+    bool replaceRefused(const Request& refused) override;
     bool shouldAuthorizeAllRequests() override { return read(shouldAuthorizeAllRequests_); }  // also those that aren't https
     void setShouldAuthorizeAllRequests(bool all) override { write(shouldAuthorizeAllRequests_, all); }
     std::shared_ptr<BVKSessionFetcherServiceProtocol> fetcherService() override { return read(fetcherService_).lock(); }

@@ -32,6 +32,13 @@ struct OAuth2 : testing::Test {
         return heard;
     }
 
+    int64_t refreshed() {
+        auth->primeForRefresh();
+        const auto heard = authorize(requestTo());
+        world.run(5s);
+        return heard.code();
+    }
+
     SimulatedWorld world;
     ScriptedServer& server = ScriptedServer::install();
     BVKOAuth2Authentication::Ref auth =
@@ -79,7 +86,7 @@ TEST_F(OAuth2, ACodeIsTradedWithTheAddedFields) {
     auth->setAdditionalTokenRequestParameters({{"x", "all"}, {"y", "all"}});
     auth->setAdditionalGrantTypeRequestParameters(
         {{"authorization_code", Dictionary{{"y", "code"}}}, {"refresh_token", Dictionary{{"z", "no"}}}});
-    answer(200, "access_token=a&refresh_token=new", "text/plain");
+    answer(200, "access_token=a&refresh_token=new", "application/x-www-form-urlencoded; charset=utf-8");
     Posted changed(kBVKOAuth2RefreshTokenChanged);
     authorize(requestTo());
     world.run(5s);
@@ -126,6 +133,38 @@ TEST_F(OAuth2, AReplyWithoutTokensChangesNothing) {
     auth->setKeysForResponseJSONData(Data(R"({"refresh_token": null})"));
     EXPECT_TRUE(auth->shouldRefreshAccessToken());
     EXPECT_EQ(auth->refreshToken(), "1/r");
+}
+
+TEST_F(OAuth2, OnlyTokensComeFromTheirServerAndOnlyInItsFormats) {
+    auth->setUserEmail("ada@quemba.test");
+    auth->setUserID("7");
+    const std::string before = auth->persistenceResponseString();
+    const std::string form = "access_token=a&refresh_token=1/s&scope=x&email=b&userID=8&serviceProvider=c";
+    for (auto* type : {"text/html", "text/plain", ""}) {
+        answer(200, form, type);
+        EXPECT_EQ(refreshed(), -1001) << type;
+        EXPECT_EQ(auth->persistenceResponseString(), before) << type;
+    }
+    answer(200, form, "application/x-www-form-urlencoded");
+    EXPECT_EQ(refreshed(), 0);
+    EXPECT_EQ(auth->persistenceResponseString(), "email=ada%40quemba.test&refresh_token=1%2Fs&scope=x&serviceProvider=Quemba&userID=7");
+    answer(200, R"({"access_token": "b", "email": "b", "userID": 8, "serviceProvider": "c"})");
+    EXPECT_EQ(refreshed(), 0);
+    EXPECT_EQ(auth->userEmail() + auth->userID() + auth->serviceProvider(), "ada@quemba.test7Quemba");
+}
+
+TEST_F(OAuth2, ALateRefusalKeepsTheNewerToken) {
+    auth->setKeysForResponseString("access_token=old&expires_in=600");
+    const auto first = requestTo(), second = requestTo();
+    authorize(first);
+    authorize(second);
+    EXPECT_TRUE(auth->replaceRefused(first));
+    authorize(first);
+    world.run(5s);
+    EXPECT_TRUE(auth->replaceRefused(second));
+    EXPECT_EQ(auth->accessToken(), "fresh");
+    EXPECT_TRUE(auth->replaceRefused(first));
+    EXPECT_EQ(auth->accessToken(), "");
 }
 
 TEST_F(OAuth2, TheRefreshStopsWithItsLastRequest) {

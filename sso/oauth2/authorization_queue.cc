@@ -5,8 +5,10 @@
 
 namespace dulm {
 
+constexpr const char* bearer = "Bearer ";
+
 void BVKOAuth2AuthorizationArgs::sign(const std::string& token) const {
-    if (request) request->setValue("Bearer " + token, "Authorization");
+    if (request) request->setValue(bearer + token, "Authorization");
 }
 
 void BVKOAuth2AuthorizationArgs::finish(const NSError& error, const std::shared_ptr<BVKSessionFetcherServiceProtocol>& service) const {
@@ -27,6 +29,10 @@ void AuthorizationQueue::remove(const BVKFetcherAuthorizationProtocol::Request& 
 
 bool hasAuthorizationHeader(const BVKFetcherAuthorizationProtocol::Request& request) {
     return request && !request->valueForHTTPHeaderField("Authorization").value_or("").empty();
+}
+
+bool isSignedWith(const BVKFetcherAuthorizationProtocol::Request& request, const std::string& token) {
+    return request && request->valueForHTTPHeaderField("Authorization") == bearer + token;
 }
 
 void postRefreshFailed(const std::shared_ptr<NSObject>& authorizer, const NSError& error) {

@@ -28,6 +28,7 @@ struct AuthorizationQueue {
 };
 
 bool hasAuthorizationHeader(const BVKFetcherAuthorizationProtocol::Request& request);
+bool isSignedWith(const BVKFetcherAuthorizationProtocol::Request& request, const std::string& token);
 
 /// Posted by an authoriser when the token that requests waited for has come.
 inline constexpr const char* kBVKOAuth2AccessTokenRefreshed = "kBVKOAuth2AccessTokenRefreshed";
