@@ -153,6 +153,7 @@ private:
     void accessTokenRefreshed(const NSNotification& notification);
     void accessTokenRefreshFailed(const NSNotification& notification);
 
+    struct RunningSignIn;
     void followAdvice(const Result<SSOAuthAdvice>& advice, const std::string& email, const UIDelegate& delegate,
                       const SignInCallback& finish);
     void continueAuthenticationForURL(const NSURL& url, const std::shared_ptr<SSOServiceExternalAuthState>& state);
@@ -168,7 +169,7 @@ private:
     Retry savingRefreshTokens_{Retry::disk};                      // that the keychain has refused
     std::map<std::string, std::shared_ptr<SSOAuthorizationImpl>> authorizerCache_;
 
-    bool isSigningInWithController_ = false;  // a sign-in waits for its advice
+    std::weak_ptr<RunningSignIn> waitingForAdvice_;  // until that comes, or the user has left
     std::shared_ptr<SSOServiceExternalAuthState> externalAuthState_;
     std::weak_ptr<SSOServiceExternalAuthState> returnedAuthState_;  // back from the browser, until its code is exchanged
 };

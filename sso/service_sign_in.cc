@@ -41,10 +41,9 @@ void SSOService::reauthenticateIdentity(const SSOIdentity& identity, const UIDel
     reauthenticateUser(identity.userEmail(), delegate, std::move(callback));
 }
 
-namespace {
 /// What all ways to the end of one sign-in share. They refer to it weakly, and the process holds it until then: else its delegate and it
 /// would hold each other when the process ends first.
-struct RunningSignIn : NSObject {
+struct SSOService::RunningSignIn : NSObject {
     RunningSignIn(SSOService::UIDelegate delegate, SSOService::SignInCallback callback)
         : delegate(std::move(delegate)), callback(std::move(callback)) {}
     SSOService::UIDelegate delegate;  // null once it has ended
@@ -61,16 +60,16 @@ struct RunningSignIn : NSObject {
         done(outcome);
     }
 };
-}  // namespace
 
 void SSOService::signInWithUserEmail(const std::string& email, const UIDelegate& delegate, SignInCallback callback) {
     livesOn(mainQueue());
-    if (std::exchange(isSigningInWithController_, true)) {
+    if (const auto other = waitingForAdvice_.lock(); other && !other->hasEnded()) {
         // The delegate hears nothing: it may be showing the first sign-in.
         if (callback) mainQueue()->async([callback] { callback(errorForCancelWithDismissal(false)); });
         return;
     }
     const auto running = make<RunningSignIn>(delegate, std::move(callback));
+    waitingForAdvice_ = running;
     RunningSignIn* const signIn = running.get();
     const SignInCallback finish =
         weakly(this, weakly(signIn, [=, this](const Result<SSOIdentity::Ref>& outcome) { signIn->finish(*this, outcome); }));
@@ -89,14 +88,11 @@ void SSOService::signInWithUserEmail(const std::string& email, const UIDelegate&
     const SSOServiceSignInUIDelegate::ResultHandler handler = weakly(this, weakly(signIn, pageFinished));
     mainQueue()->async(weakly(this, [=, this] { delegate->willBeginSignInWithCallback(*this, handler); }));
 
-    auto follow = weakly(signIn, [=, this](const Result<SSOAuthAdvice>& advice) {
-        const auto told = signIn->delegate;
-        if (told) followAdvice(advice, email, told, finish);
-    });
-    identity->requestAuthAdviceReauthenticating(email, weakly(this, [this, follow](const Result<SSOAuthAdvice>& advice) mutable {
-                                                    isSigningInWithController_ = false;
-                                                    follow(advice);
-                                                }));
+    const auto follow = [=, this](const Result<SSOAuthAdvice>& advice) {
+        waitingForAdvice_.reset();
+        followAdvice(advice, email, signIn->delegate, finish);
+    };
+    identity->requestAuthAdviceReauthenticating(email, weakly(this, weakly(signIn, follow)));
 }
 
 void SSOService::followAdvice(const Result<SSOAuthAdvice>& advice, const std::string& email, const UIDelegate& delegate,

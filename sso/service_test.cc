@@ -363,6 +363,24 @@ TEST_F(SignInService, ForgetsAlsoWhatTheKeychainHasFromBeforeTheServerReplacedIt
     EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
 }
 
+TEST_F(SignInService, WhoLeavesASilentServiceCanBeginAnew) {
+    struct Leaving : PersonSigningIn {
+        using PersonSigningIn::PersonSigningIn;
+        void willBeginSignInWithCallback(SSOService&, ResultHandler handler) override { leave = std::move(handler); }
+        ResultHandler leave;
+    };
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 50s, .path = "/oauth2/v3/authadvice"});
+    const auto person = make<Leaving>(sampleUser().email);
+    const auto left = beginSignIn(person);
+    run(1s);
+    person->leave({}, nullptr, SSOService::errorForCancelWithDismissal(true));
+    EXPECT_EQ(left.code(), -204);
+    const auto next = beginSignIn(make<PersonSigningIn>(sampleUser().email));
+    run(2min);
+    EXPECT_EQ(next.code(), 0);
+    EXPECT_EQ(left.calls(), 1u);
+}
+
 TEST_F(SignInService, ASlowRevocationLeavesTheNextSignInAlone) {
     const auto ada = signIn();
     accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 30s, .path = "/o/oauth2/revoke"});
