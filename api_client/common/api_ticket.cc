@@ -9,6 +9,7 @@ APITicket::APITicket(const std::shared_ptr<APIService>& service)
       APIKey_(service->APIKey()),
       allowInsecureQueries_(service->allowInsecureQueries()),
       ticketProperties_(service->serviceProperties()),
+      authorizer_(service->authorizer()),
       shouldFetchNextPages_(service->shouldFetchNextPages()),
       retryEnabled_(service->isRetryEnabled()),
       maxRetryInterval_(service->maxRetryInterval()) {}
@@ -56,6 +57,7 @@ void APITicket::stopFetch() {
     write(cancelled_, true);
     if (const Fetcher fetcher = objectFetcher()) fetcher->stopFetching();
     write(objectFetcher_, nullptr);
+    write(authorizer_, nullptr);
     write(ticketProperties_, {});
     write(service_, nullptr);
 }

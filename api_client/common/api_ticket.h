@@ -26,6 +26,7 @@ public:
     bool isUploadPaused() const;
 
     std::string APIKey() const { return APIKey_; }
+    APIService::Authorizer authorizer() const { return read(authorizer_); }  // of all pages; null once cancelled
     Dictionary ticketProperties() const { return read(ticketProperties_); }
     bool shouldFetchNextPages() const { return read(shouldFetchNextPages_); }
     void setShouldFetchNextPages(bool fetch) { write(shouldFetchNextPages_, fetch); }
@@ -61,6 +62,7 @@ protected:
 
 private:
     Fetcher objectFetcher_;
+    APIService::Authorizer authorizer_;
     bool cancelled_ = false, shouldFetchNextPages_, retryEnabled_;
     double maxRetryInterval_;
 };

@@ -13,8 +13,8 @@ Value NumberFromJSONString(const Value& value) {
     const char* const end = text->data() + text->size();
     if (text->find('.') != std::string::npos) {
         double real = 0;
-        const bool isNumber = std::from_chars(text->data(), end, real).ec == std::errc() && std::isfinite(real);
-        return isNumber ? Value(real) : value;
+        const auto [rest, error] = std::from_chars(text->data(), end, real);
+        return error == std::errc() && rest == end && std::isfinite(real) ? Value(real) : value;
     }
     if (text->starts_with('-')) return integerFromText(*text);
     uint64_t whole = 0;

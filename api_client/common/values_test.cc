@@ -72,7 +72,8 @@ TEST(DateTimes, FromAMoment) {
 
 TEST(JSONValues, NumbersInTexts) {
     const std::pair<Value, Value> cases[] = {
-        {"-12", -12}, {"12px", 12}, {"1.25", 1.25}, {"18446744073709551615", UINT64_MAX}, {"none", 0}, {"a.b", "a.b"}, {Array(), Array()},
+        {"-12", -12}, {"12px", 12},   {"1.25", 1.25},     {"18446744073709551615", UINT64_MAX},
+        {"none", 0},  {"a.b", "a.b"}, {"1.2.3", "1.2.3"}, {Array(), Array()},
     };
     for (auto& [given, expected] : cases) EXPECT_EQ(NumberFromJSONString(given), expected) << given.description();
 }

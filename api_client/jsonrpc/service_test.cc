@@ -192,6 +192,18 @@ TEST(RPCService, FollowsPagesUpToTwentySeven) {
     }
 }
 
+TEST(RPCService, SignsAllPagesAsTheFirst) {
+    RPCWorld world;
+    world.answer = [&](const ServerRequest& request) {
+        world.service->setAuthorizer(nullptr);  // the account has changed
+        return JSONAnswer(RPCWorld::pageFor(parsedJSON(request.body)));
+    };
+    world.service->setShouldFetchNextPages(true);
+    world.execute(world.list("3"));
+    ASSERT_EQ(world.network.heard().size(), 3u);
+    for (auto& heard : world.network.heard()) EXPECT_EQ(heard.request.fields.value("Authorization"), "Bearer secret-token");
+}
+
 TEST(RPCService, APageThatFailsFailsTheListAndMailIsNeverPaged) {
     RPCWorld world;
     world.service->setShouldFetchNextPages(true);

@@ -48,7 +48,7 @@ void PWXServiceTicket::start(PWXService& service, const Fetch& fetch) {
     if (upload && !upload->slug.empty()) request->setValue(upload->slug, "Slug");
     const Fetcher fetcher = upload ? uploadFetcherWithRequest(request, service.fetcherService(), *upload, service.serviceUploadChunkSize())
                                    : service.fetcherService()->fetcherWithRequest(request);
-    if (!fetch.mayAuthorize) fetcher->setAuthorizer(nullptr);
+    fetcher->setAuthorizer(fetch.mayAuthorize ? authorizer() : nullptr);
     const uint64_t page = pagesFetchedCounter() + 1;
     if (!fetch.comment.empty()) fetcher->setComment(page > 1 ? format("%@ (page %lu)", fetch.comment, page) : fetch.comment);
     fetcher->setBodyData(fetch.body);

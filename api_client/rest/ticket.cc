@@ -12,7 +12,6 @@ PWXDServiceTicket::PWXDServiceTicket(const std::shared_ptr<PWXDService>& service
       callbackQueue_(parameters.callbackQueue ? parameters.callbackQueue : service->callbackQueue()),
       resolver_(parameters.objectClassResolver ? parameters.objectClassResolver : service->objectClassResolver()),
       fetcherService_(service->fetcherService()),
-      authorizer_(service->authorizer()),
       testBlock_(parameters.testBlock ? parameters.testBlock : service->testBlock()) {
     ticketProperties_ = mergedOver(ticketProperties_, parameters.ticketProperties);
     setUploadProgressBlock(parameters.uploadProgressBlock ? parameters.uploadProgressBlock : service->uploadProgressBlock());
@@ -39,7 +38,6 @@ void PWXDServiceTicket::cancelTicket() {
     setExecutingQuery(originalQuery());
     invalidate(originalQuery());
     write(fetcherService_, nullptr);
-    write(authorizer_, nullptr);
     write(testBlock_, nullptr);
 }
 

@@ -27,7 +27,6 @@ public:
     // Null once cancelled.
     std::shared_ptr<PWXDService> service() const;
     std::shared_ptr<BVKSessionFetcherService> fetcherService() const { return read(fetcherService_); }
-    APIService::Authorizer authorizer() const { return read(authorizer_); }
     APIService::Request fetchRequest() const { return read(fetchRequest_); }
     TestBlock testBlock() const { return read(testBlock_); }
 
@@ -74,7 +73,6 @@ private:
     const PWXDObject::Resolver resolver_;
     const Date creationDate_ = Date::now();
     std::shared_ptr<BVKSessionFetcherService> fetcherService_;
-    APIService::Authorizer authorizer_;
     TestBlock testBlock_;
     APIService::Request fetchRequest_;
     bool needsStopNotification_ = false;

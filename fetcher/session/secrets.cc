@@ -75,7 +75,7 @@ std::string withoutSecrets(std::string_view text) {
     return clean;
 }
 
-Value jsonWithoutSecrets(const Value& json) {
+Value jsonWithoutSecrets(const Value& json, bool areParameters) {
     if (auto* text = json.getIf<std::string>()) return withoutSecrets(*text);
     if (auto* list = json.getIf<Array>()) {
         Array clean;
@@ -85,7 +85,8 @@ Value jsonWithoutSecrets(const Value& json) {
     auto* dictionary = json.getIf<Dictionary>();
     if (!dictionary) return json;
     Dictionary clean;
-    for (auto& [key, value] : *dictionary) clean.emplace(key, isSecretName(key, false) ? Value(snip) : jsonWithoutSecrets(value));
+    for (auto& [key, value] : *dictionary)
+        clean.emplace(key, isSecretName(key, areParameters) ? Value(snip) : jsonWithoutSecrets(value, key == "params"));
     return clean;
 }
 

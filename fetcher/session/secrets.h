@@ -10,8 +10,8 @@ inline constexpr const char* kBVKSessionFetcherResponseIsSecretKey = "responseIs
 
 /// In addresses, forms, headers, XML and plain text, by the names of the values.
 std::string withoutSecrets(std::string_view text);
-/// In what a JSON text holds, at any depth.
-Value jsonWithoutSecrets(const Value& json);
+/// In what a JSON text holds, at any depth. The parameters of a call have the names that they would have in an address.
+Value jsonWithoutSecrets(const Value& json, bool areParameters = false);
 /// "Authorization" keeps its scheme: "Bearer _snip_".
 std::string headerValueWithoutSecrets(const std::string& name, const std::string& value);
 

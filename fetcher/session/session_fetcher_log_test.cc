@@ -45,9 +45,10 @@ TEST(FetchLog, CutsSecretsWhereverTheyStand) {
     };
     for (auto& [fields, clean] : headers) EXPECT_EQ(headerValueWithoutSecrets(fields.begin()->first, fields.begin()->second), clean);
 
-    const auto json = valueFromJson(R"({"a":[{"access_token":"xyzzy","url":"/?sid=xyzzy"}],"refresh_token":{"b":"xyzzy"},"key":"kept"})");
+    const auto json = valueFromJson(
+        R"({"a":[{"access_token":"xyzzy","url":"/?sid=xyzzy"}],"refresh_token":{"b":"xyzzy"},"key":"kept","params":{"key":"xyzzy"}})");
     EXPECT_EQ(*jsonFromValue(jsonWithoutSecrets(*json)),
-              R"({"a":[{"access_token":"_snip_","url":"/?sid=_snip_"}],"key":"kept","refresh_token":"_snip_"})");
+              R"({"a":[{"access_token":"_snip_","url":"/?sid=_snip_"}],"key":"kept","params":{"key":"_snip_"},"refresh_token":"_snip_"})");
 }
 
 struct LogFixture {
