@@ -107,7 +107,7 @@ foreach(drawing ${drawings})
     string(REGEX REPLACE "^.*/(resources/.*)\\.svg$" "${CMAKE_BINARY_DIR}/pictures/\\1" picture ${drawing})
     cmake_path(GET picture PARENT_PATH folder)
     file(MAKE_DIRECTORY ${folder})
-    add_custom_command(OUTPUT ${picture}.stamp
+    add_custom_command(OUTPUT ${picture}.stamp ${picture}.png ${picture}@2x.png ${picture}@3x.png
         COMMAND touch ${picture}.stamp
         COMMAND rsvg-convert --output ${picture}.png ${drawing}
         COMMAND rsvg-convert --zoom 2 --output ${picture}@2x.png ${drawing}
@@ -118,9 +118,10 @@ foreach(drawing ${drawings})
 endforeach()
 string(REPLACE ";" "\n" listed "${resources}")
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/resources.txt CONTENT "@listed@" @ONLY)
-add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/resources.stamp
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/resources.stamp ${CMAKE_BINARY_DIR}/resources/stamp
     COMMAND touch ${CMAKE_BINARY_DIR}/resources.stamp
     COMMAND ${CMAKE_COMMAND} -D FILES=${CMAKE_BINARY_DIR}/resources.txt -D INTO=${CMAKE_BINARY_DIR}/resources -P ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake
+    COMMAND cp -p ${CMAKE_BINARY_DIR}/resources.stamp ${CMAKE_BINARY_DIR}/resources/stamp  # so that it goes with them
     DEPENDS ${sources} ${CMAKE_BINARY_DIR}/resources.txt ${CMAKE_SOURCE_DIR}/cmake/join_resources.cmake VERBATIM)
 add_custom_target(resources DEPENDS ${CMAKE_BINARY_DIR}/resources.stamp)
 
