@@ -233,6 +233,7 @@ Result<> NSFileManager::move(const std::string& from, const std::string& to) {
 
 Result<> NSFileManager::remove(const std::string& path) {
     if (Process::currentIsKilled()) return {};
+    if (::unlink(path.c_str()) == 0) return {};  // a file goes also when nothing more can be opened
     std::error_code error;
     const auto removed = fs::remove_all(path, error);
     if (error) return fileError(error.value(), path, true);

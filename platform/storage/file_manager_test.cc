@@ -97,6 +97,8 @@ TEST_F(FileManager, ErrorsNameTheirKind) {
     EXPECT_FALSE(files.list(at("none")));
     EXPECT_TRUE(files.move(at("file"), at("moved")));
     EXPECT_FALSE(files.exists(at("file")));
+    const NoDescriptors nothingOpens;
+    EXPECT_TRUE(files.remove(at("moved")));
 }
 
 TEST_F(FileManager, WalkVisitsHiddenEntriesSkipsOnRequestAndGoesOnAfterErrors) {

@@ -722,7 +722,7 @@ TEST(Cookies, WhatTheDiskRefusesOfTheSharedOnesWaitsForIt) {
         const auto cookies = jar.cookiesForURL(url);
         ASSERT_EQ(NSHTTPCookie::requestHeader(cookies), "a=1");
         jar.deleteCookie(cookies.at(0));
-        nothingOpens.emplace();  // nor can the old file be deleted
+        nothingOpens.emplace();  // the old file can only be deleted
     });
     live([&](auto& jar) { EXPECT_EQ(jar.cookies().size(), 0U) << "somebody has signed out"; });
 }
