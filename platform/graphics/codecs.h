@@ -5,8 +5,12 @@ namespace dulm {
 
 // One source file for each picture format and its library. For image.cc and image_source.cc only.
 
-Result<Bitmap> bitmapFromPng(const Data& data);
-Result<Bitmap> bitmapFromJpeg(const Data& data, UIImageOrientation& orientation);
+inline bool isWithin(size_t mostPixels, double width, double height) {
+    return Bitmap::canBe(width, height) && width * height <= double(mostPixels);
+}
+
+Result<Bitmap> bitmapFromPng(const Data& data, size_t mostPixels);
+Result<Bitmap> bitmapFromJpeg(const Data& data, size_t mostPixels, UIImageOrientation& orientation);
 Result<Bitmap> bitmapFromTiff(const Data& data);
 Result<Data> pngFromBitmap(const Bitmap& bitmap);
 Result<Data> jpegFromBitmap(const Bitmap& bitmap, int percent);
@@ -22,7 +26,7 @@ public:
 
     explicit GifReader(Data data);
     ~GifReader();
-    Result<Bitmap> next();
+    Result<Bitmap> next(size_t mostPixels = Bitmap::mostPixels);
 
 private:
     struct File;

@@ -111,13 +111,13 @@ static void clearPlaceOf(const GifImageDesc& picture, Bitmap& canvas) {
         for (int x = picture.Left; x < std::min(picture.Left + picture.Width, canvas.width); ++x) canvas.at(x, y) = 0;
 }
 
-Result<Bitmap> GifReader::next() {
+Result<Bitmap> GifReader::next(size_t mostPixels) {
     if (!file_->findPicture()) return file_->error();
     const GifFileType& gif = *file_->gif;
     const GifImageDesc& picture = gif.Image;
     if (!picture.ColorMap && !gif.SColorMap) return imageError("it has no colours");
     const int width = std::max(gif.SWidth, picture.Left + picture.Width), height = std::max(gif.SHeight, picture.Top + picture.Height);
-    if (!Bitmap::canBe(width, height) || picture.Width < 1 || picture.Height < 1) return imageError("it is empty or too large");
+    if (!isWithin(mostPixels, width, height) || picture.Width < 1 || picture.Height < 1) return imageError("it is empty or too large");
 
     if (canvas_.pixels.empty()) canvas_ = Bitmap(width, height);
     Bitmap shown = canvas_;

@@ -4,6 +4,7 @@
 
 #include "platform/graphics/codecs.h"
 #include "platform/graphics/context.h"
+#include "platform/graphics/image_within.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
 #include "platform/system/device.h"
@@ -11,11 +12,15 @@
 namespace dulm {
 
 Result<std::shared_ptr<UIImage>> UIImage::imageWithData(const Data& data, double scale) {
+    return imageWithin(Bitmap::mostPixels, data, scale);
+}
+
+Result<std::shared_ptr<UIImage>> imageWithin(size_t mostPixels, const Data& data, double scale) {
     UIImageOrientation orientation = UIImageOrientationUp;
     auto decoded = [&]() -> Result<Bitmap> {
-        if (data.view().starts_with("\x89PNG")) return bitmapFromPng(data);
-        if (data.view().starts_with("\xff\xd8")) return bitmapFromJpeg(data, orientation);
-        if (data.view().starts_with("GIF")) return GifReader(data).next();
+        if (data.view().starts_with("\x89PNG")) return bitmapFromPng(data, mostPixels);
+        if (data.view().starts_with("\xff\xd8")) return bitmapFromJpeg(data, mostPixels, orientation);
+        if (data.view().starts_with("GIF")) return GifReader(data).next(mostPixels);
         if (data.view().starts_with("II*")) return bitmapFromTiff(data);
         return imageError("it is of no known kind");
     }();

@@ -73,7 +73,8 @@ static void limitScans(j_common_ptr jpeg) {
     if (scan > mostScans) ERREXIT1(jpeg, JERR_BAD_SCAN_SCRIPT, scan);
 }
 
-static bool decode(const Data& data, Errors& errors, std::vector<uint8_t>& row, Bitmap& bitmap, UIImageOrientation& orientation) {
+static bool decode(const Data& data, size_t mostPixels, Errors& errors, std::vector<uint8_t>& row, Bitmap& bitmap,
+                   UIImageOrientation& orientation) {
     jpeg_decompress_struct jpeg{};
     jpeg.err = &errors;
     if (setjmp(errors.leave)) {
@@ -87,7 +88,7 @@ static bool decode(const Data& data, Errors& errors, std::vector<uint8_t>& row, 
     jpeg_save_markers(&jpeg, JPEG_APP0 + 1, 0xffff);
     jpeg_mem_src(&jpeg, data.bytes(), data.size());
     jpeg_read_header(&jpeg, true);
-    if (!Bitmap::canBe(jpeg.image_width, jpeg.image_height)) ERREXIT1(&jpeg, JERR_IMAGE_TOO_BIG, JPEG_MAX_DIMENSION);
+    if (!isWithin(mostPixels, jpeg.image_width, jpeg.image_height)) ERREXIT1(&jpeg, JERR_IMAGE_TOO_BIG, JPEG_MAX_DIMENSION);
     orientation = orientationIn(jpeg);
     const bool isInk = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
     jpeg.out_color_space = isInk ? JCS_CMYK : JCS_RGB;
@@ -108,11 +109,11 @@ static bool decode(const Data& data, Errors& errors, std::vector<uint8_t>& row, 
     return true;
 }
 
-Result<Bitmap> bitmapFromJpeg(const Data& data, UIImageOrientation& orientation) {
+Result<Bitmap> bitmapFromJpeg(const Data& data, size_t mostPixels, UIImageOrientation& orientation) {
     Errors errors;
     std::vector<uint8_t> row;
     Bitmap bitmap;
-    if (!decode(data, errors, row, bitmap, orientation)) return imageError(errors.message);
+    if (!decode(data, mostPixels, errors, row, bitmap, orientation)) return imageError(errors.message);
     return bitmap;
 }
 

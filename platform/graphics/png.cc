@@ -11,10 +11,10 @@ struct Png : png_image {
 };
 }  // namespace
 
-Result<Bitmap> bitmapFromPng(const Data& data) {
+Result<Bitmap> bitmapFromPng(const Data& data, size_t mostPixels) {
     Png png;
     if (!png_image_begin_read_from_memory(&png, data.bytes(), data.size())) return imageError(png.message);
-    if (!Bitmap::canBe(png.width, png.height)) return imageError("it is too large");
+    if (!isWithin(mostPixels, png.width, png.height)) return imageError("it is too large");
     png.format = PNG_FORMAT_RGBA;
     std::vector<uint8_t> rgba(PNG_IMAGE_SIZE(png));
     if (!png_image_finish_read(&png, nullptr, rgba.data(), 0, nullptr)) return imageError(png.message);

@@ -448,9 +448,19 @@ TEST(OlderWebView, ReadsPagesInTheirLetterSets) {
     }
 }
 
+const std::string dot("GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+
+TEST(OlderWebView, DecodesNoMorePixelsThanAPageMayHave) {
+    OlderView web;
+    web.page("https://a.test/dot.gif", dot);
+    web.page("https://a.test/huge.gif", dot.substr(0, 6) + "\x70\x17\x70\x17" + dot.substr(10));  // 6000 by 6000, in a few bytes
+    web.page("https://a.test/", "<img src=huge.gif><img src=dot.gif>");
+    web.open("https://a.test/");
+    EXPECT_EQ(web.run("[].map.call(document.querySelectorAll('img'), function(one) { return one.offsetWidth; }).join()"), "0,1");
+}
+
 TEST(OlderWebView, MakesRoomForWhatComesLater) {
     OlderView web;
-    const std::string dot("GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
     std::string page = "<link rel=stylesheet href=late.css><style>img { width: 50px; display: block }</style><div></div>";
     for (int i = 1; i <= 40; ++i) {
         page += format("<img src=/picture%d.gif>", i);

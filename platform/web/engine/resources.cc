@@ -1,6 +1,7 @@
 #include "platform/web/engine/resources.h"
 
 #include "platform/base/text.h"
+#include "platform/graphics/image_within.h"
 #include "platform/text/foreign_text.h"
 
 namespace dulm {
@@ -19,38 +20,29 @@ void PageResources::end() {
     if (auto session = std::exchange(session_, nullptr)) session->invalidateAndCancel();
 }
 
-PageResources::Resource* PageResources::find(const NSURL& url) {
-    const std::string& address = url.absoluteString();
-    if (const auto known = resources_.find(address); known != resources_.end()) return known->second.isThere ? &known->second : nullptr;
+PageResources::Resource* PageResources::find(Kind kind, const NSURL& url) {
+    const Name name{kind, url.absoluteString()};
+    if (const auto known = resources_.find(name); known != resources_.end()) return known->second.isThere ? &known->second : nullptr;
     const bool isFetched = equalIgnoringAsciiCase(url.scheme(), "http") || equalIgnoringAsciiCase(url.scheme(), "https") ||
                            equalIgnoringAsciiCase(url.scheme(), "data");
     if (!isFetched || !session_ || resources_.size() >= most) return nullptr;
-    Resource& resource = resources_[address];
+    resources_[name];
     const auto request = make<NSMutableURLRequest>(url, timeForResources);
     request->mainDocumentURL = page_;
     const auto task = session_->dataTaskWithRequest(request);
-    underWay_[task] = &resource;
+    underWay_[task] = name;
     task->resume();
     return nullptr;
 }
 
 std::shared_ptr<UIImage> PageResources::picture(const NSURL& url) {
-    Resource* resource = find(url);
-    if (!resource) return nullptr;
-    if (!std::exchange(resource->isDecoded, true) && pixels_ < mostPixels) {
-        resource->picture = UIImage::imageWithData(Data(resource->bytes)).valueOr(nullptr);
-        if (resource->picture) pixels_ += resource->picture->size().width * resource->picture->size().height;
-    }
-    return resource->picture;
+    const Resource* resource = find(Picture, url);
+    return resource ? resource->picture : nullptr;
 }
 
 const std::string* PageResources::styleSheet(const NSURL& url) {
-    Resource* resource = find(url);
-    if (!resource) return nullptr;
-    if (!std::exchange(resource->isDecoded, true))
-        resource->bytes = textFromWeb(std::string_view(resource->bytes).substr(0, WebDocument::mostBytes), resource->letterSet);
-    resource->isSheet = true;
-    return &resource->bytes;
+    const Resource* resource = find(StyleSheet, url);
+    return resource ? &resource->bytes : nullptr;
 }
 
 std::shared_ptr<WebResources> PageResources::known() const {
@@ -67,9 +59,9 @@ std::shared_ptr<WebResources> PageResources::known() const {
         }
     };
     const auto known = std::make_shared<Known>();
-    for (const auto& [address, resource] : resources_) {
-        if (resource.isSheet) known->sheets[address] = resource.bytes;
-        if (resource.picture) known->pictures[address] = resource.picture;
+    for (const auto& [name, resource] : resources_) {
+        if (name.first == StyleSheet && resource.isThere) known->sheets[name.second] = resource.bytes;
+        if (resource.picture) known->pictures[name.second] = resource.picture;
     }
     return known;
 }
@@ -79,25 +71,47 @@ void PageResources::didReceiveData(const Session&, const Task& task, const Data&
     if (found == underWay_.end()) return;
     bytes_ += data.size();
     if (bytes_ > mostBytes) return task->cancel();
-    found->second->bytes += data.view();
+    resources_[found->second].bytes += data.view();
 }
 
 void PageResources::didCompleteWithError(const Session&, const Task& task, const NSError& error) {
     const auto found = underWay_.find(task);
     if (found == underWay_.end()) return;
-    Resource& resource = *found->second;
+    const Name name = found->second;
     underWay_.erase(found);
+    Resource& resource = resources_[name];
+    const auto response = task->response();
+    if (error || statusCodeOf(response) >= 400) resource.bytes.clear();
+    if (name.first == Picture) return decode(name);
+    resource.bytes =
+        textFromWeb(std::string_view(resource.bytes).substr(0, WebDocument::mostBytes), response ? response->textEncodingName : "");
     resource.isThere = true;
-    if (const auto response = task->response()) resource.letterSet = response->textEncodingName;
-    if (error || statusCodeOf(task->response()) >= 400) resource.bytes.clear();
     tellLater();
+}
+
+/// On another thread: a photo takes a while.
+void PageResources::decode(const Name& name) {
+    ++decoding_;
+    decoder_->async(
+        [main = mainQueue(), self = weak(this), name, data = Data(std::exchange(resources_[name].bytes, "")), left = pixelsLeft_] {
+            const auto picture = imageWithin(*left, data).valueOr(nullptr);
+            if (picture) *left -= picture->bitmap()->pixels.size();
+            main->async([self, name, picture] {
+                const auto alive = self.lock();
+                if (!alive) return;
+                --alive->decoding_;
+                alive->resources_[name].picture = picture;
+                alive->resources_[name].isThere = true;
+                alive->tellLater();
+            });
+        });
 }
 
 /// Many come one after the other, and laying out takes a while: the more often, the rarer, but what comes last isn't waited for.
 void PageResources::tellLater() {
     const bool isTold = std::exchange(isToldLater_, true);
-    if (isTold && !underWay_.empty()) return;
-    mainQueue()->after(underWay_.empty() ? layoutPause : pause_, weakly(this, [this] {
+    if (isTold && isAnyUnderWay()) return;
+    mainQueue()->after(isAnyUnderWay() ? pause_ : layoutPause, weakly(this, [this] {
                            if (!std::exchange(isToldLater_, false) || !session_) return;
                            pause_ = std::min(2 * pause_, longestLayoutPause);
                            resourcesCame();

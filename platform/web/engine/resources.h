@@ -8,12 +8,12 @@ namespace dulm {
 class PageResources : public NSObject, public WebResources, private NSURLSessionDelegate {
 public:
     static constexpr size_t most = 300, mostBytes = 64 << 20;
-    static constexpr double mostPixels = 50e6;
+    static constexpr size_t mostPixels = 25'000'000;  // of all pictures together: 100 MB
 
     explicit PageResources(NSURL page) : page_(std::move(page)) {}
     void begin(const std::shared_ptr<NSURLSessionConfiguration>& configuration);
     void end();
-    bool areAllThere() const { return underWay_.empty() && !isToldLater_; }
+    bool areAllThere() const { return !isAnyUnderWay() && !isToldLater_; }
 
     std::shared_ptr<UIImage> picture(const NSURL& url) override;
     const std::string* styleSheet(const NSURL& url) override;
@@ -24,22 +24,28 @@ protected:
 
 private:
     struct Resource {
-        std::string bytes, letterSet;
+        std::string bytes;
         std::shared_ptr<UIImage> picture;
-        bool isThere = false, isDecoded = false, isSheet = false;
+        bool isThere = false;
     };
-    Resource* find(const NSURL& url);
+    enum Kind { Picture, StyleSheet };
+    using Name = std::pair<Kind, std::string>;  // and its address
+    Resource* find(Kind kind, const NSURL& url);
+    bool isAnyUnderWay() const { return !underWay_.empty() || decoding_ > 0; }
+    void decode(const Name& name);
     void tellLater();
     void didReceiveData(const Session&, const Task& task, const Data& data) override;
     void didCompleteWithError(const Session&, const Task& task, const NSError& error) override;
 
     const NSURL page_;
     std::shared_ptr<NSURLSession> session_;
-    std::map<std::string, Resource> resources_;
-    std::map<std::shared_ptr<NSURLSessionTask>, Resource*> underWay_;
+    std::map<Name, Resource> resources_;
+    std::map<std::shared_ptr<NSURLSessionTask>, Name> underWay_;
     size_t bytes_ = 0;
-    double pixels_ = 0;
-    Duration pause_ = 100ms;  // before it tells again
+    int decoding_ = 0;
+    const QueueRef decoder_ = Queue::serial("pictures of a page");
+    const std::shared_ptr<size_t> pixelsLeft_ = std::make_shared<size_t>(mostPixels);  // on that queue
+    Duration pause_ = 100ms;                                                           // before it tells again
     bool isToldLater_ = false;
 };
 
