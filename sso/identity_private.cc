@@ -30,6 +30,7 @@ SSOIdentityPrivate::SSOIdentityPrivate(std::shared_ptr<SSOConfiguration> configu
     cachedUserID_ = stored["userID"].string();
     if (!token.empty() && !email.empty() && !cachedUserID_.empty()) {
         auth_->setRefreshToken(token);
+        tokenInKeychain_ = token;
         auth_->setUserEmail(email);
         auth_->setUserID(cachedUserID_);
         restoreLibraryAccessToken();
@@ -58,6 +59,11 @@ std::string SSOIdentityPrivate::userEmail() const {
 std::string SSOIdentityPrivate::refreshToken() const {
     const auto credentials = auth();
     return credentials ? credentials->refreshToken() : "";
+}
+
+bool SSOIdentityPrivate::hasOutlived(const SSOIdentityPrivate& stored) const {
+    const std::string token = stored.refreshToken();
+    return token == tokenInKeychain() && token != refreshToken();
 }
 
 std::string SSOIdentityPrivate::userID() const {

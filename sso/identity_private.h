@@ -41,7 +41,11 @@ public:
     BVKOAuth2Authentication::Ref auth() const { return read(auth_); }  // null once revoked
     void setAuth(BVKOAuth2Authentication::Ref auth);
     std::string refreshToken() const;
-    std::string revokedToken() const { return read(revokedToken_); }  // the last refresh token that `revokeToken` has ended
+    /// The refresh token that the keychain had when it was last read or written.
+    std::string tokenInKeychain() const { return read(tokenInKeychain_); }
+    void setTokenInKeychain(std::string token) { write(tokenInKeychain_, std::move(token)); }
+    /// Whether that is what is stored, and good for nothing any more: the server has replaced or revoked it, and nobody has written since.
+    bool hasOutlived(const SSOIdentityPrivate& stored) const;
     void setUserFullName(std::string name) { write(userFullName_, std::move(name)); }
     void setCanSelect(bool canSelect) { write(canSelect_, canSelect); }
     int64_t displayIndex() const { return read(displayIndex_); }
@@ -91,7 +95,7 @@ private:
     // All guarded by the lock.
     BVKOAuth2Authentication::Ref auth_;
     mutable std::string cachedUserID_;
-    std::string revokedToken_, userFullName_, filterAnnotation_;
+    std::string tokenInKeychain_, userFullName_, filterAnnotation_;
     bool canSelect_ = true;
     int64_t displayIndex_ = noDisplayIndex;
 };

@@ -237,7 +237,6 @@ std::shared_ptr<BVKSessionFetcher> SSOIdentityPrivate::revokeToken(ErrorCallback
     auto finish = [self = strong(this), token, callback](const NSError& error) {
         if (callback) callback(error);
         if (error || self->refreshToken() != token) return;  // the user may have signed in again meanwhile
-        if (!token.empty()) self->write(self->revokedToken_, token);
         self->setAuth(nullptr);
     };
     if (token.empty()) {

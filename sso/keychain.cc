@@ -160,13 +160,16 @@ Result<SSOKeychain::Identities> SSOKeychain::identitiesForConfiguration(const st
     return identities;
 }
 
-Result<> SSOKeychain::writeIdentity(const SSOIdentityPrivate& identity) {
+Result<> SSOKeychain::writeIdentity(SSOIdentityPrivate& identity) {
+    const std::string token = identity.refreshToken();
     auto item = identity.keychainItem();
     if (!item)
         return SSOError::error(SSOErrorCode::NothingToStore, SSOStringID::ErrorKeychain,
                                "Attempted to write an identity with no auth token.");
     item->emplace(kSecAttrService, identityService);
-    return writeSharedKeychain(*item);
+    const auto written = writeSharedKeychain(*item);
+    if (written) identity.setTokenInKeychain(token);
+    return written;
 }
 
 Result<> SSOKeychain::removeIdentity(const SSOIdentity& identity) {

@@ -25,7 +25,7 @@ public:
 
     /// By user ID. That there is none is an error, `errSecItemNotFound`.
     static Result<Identities> identitiesForConfiguration(const std::shared_ptr<SSOConfiguration>& configuration);
-    static Result<> writeIdentity(const SSOIdentityPrivate& identity);
+    static Result<> writeIdentity(SSOIdentityPrivate& identity);
     static Result<> removeIdentity(const SSOIdentity& identity);  // the last one takes the device identifier with it
 
     static Result<> setOptionalData(const Data& data, const std::string& key, const SSOIdentity& identity);

@@ -88,36 +88,17 @@ SSOService::ListChange SSOService::reconcileWith(const List& stored) {
             change.removed.push_back(userID);
             continue;
         }
-        if (listed->hasValidAuth() && isReplacedByServer(*found->second)) {
-            (void)writeIdentity(*listed);  // else the next reading tries again
+        if (listed->hasValidAuth() && listed->hasOutlived(*found->second)) {
+            (void)SSOKeychain::writeIdentity(*listed);  // else the next reading tries again
             continue;
         }
         if (!listed->isEqual(*found->second) || listed->userEmail() != found->second->userEmail())
             listed->setAuth(found->second->auth());  // the same credentials stay the same object: a refresh may be under way
-        refreshTokensInKeychain_[userID] = found->second->refreshToken();
+        listed->setTokenInKeychain(found->second->refreshToken());
     }
-    for (auto& [userID, identity] : stored) {
-        if (!identity->hasValidAuth() || !identities_.emplace(userID, identity).second) continue;
-        refreshTokensInKeychain_[userID] = identity->refreshToken();
-        change.added.push_back(userID);
-    }
+    for (auto& [userID, identity] : stored)
+        if (identity->hasValidAuth() && identities_.emplace(userID, identity).second) change.added.push_back(userID);
     return change;
-}
-
-/// Whether only the listed identity has the new refresh token: the keychain still has the old one, and nobody has written there since.
-bool SSOService::isReplacedByServer(const SSOIdentityPrivate& stored) const {
-    const auto listed = identities_.find(stored.userID());
-    const auto known = refreshTokensInKeychain_.find(stored.userID());
-    const std::string token = stored.refreshToken();
-    return listed != identities_.end() && known != refreshTokensInKeychain_.end() && known->second == token &&
-           listed->second->refreshToken() != token;
-}
-
-Result<> SSOService::writeIdentity(const SSOIdentityPrivate& identity) {
-    const std::string token = identity.refreshToken();
-    const auto written = SSOKeychain::writeIdentity(identity);
-    if (written) refreshTokensInKeychain_[identity.userID()] = token;
-    return written;
 }
 
 void SSOService::postIdentityListChangedNotification(const ListChange& change) {
@@ -200,10 +181,11 @@ std::optional<Date> SSOService::lastUsedDateForIdentity(const SSOIdentity& ident
 Result<SSOIdentity::Ref> SSOService::writeAndAuthorizeIdentity(const Listed& identity) {
     {
         std::lock_guard guard(lock_);  // else a reader could list its own copy of the item first
-        if (const auto written = writeIdentity(*identity); !written) return written.error();
+        if (const auto written = SSOKeychain::writeIdentity(*identity); !written) return written.error();
         identity->writeLibraryAccessToken();
         if (const auto listed = identities_.find(identity->userID()); listed != identities_.end()) {
             listed->second->setAuth(identity->auth());
+            listed->second->setTokenInKeychain(identity->tokenInKeychain());
             return SSOIdentity::Ref(listed->second);
         }
         int64_t lastPlace = 0;
@@ -231,8 +213,7 @@ std::shared_ptr<BVKSessionFetcher> SSOService::forgetIdentity(const SSOIdentity:
     return identity->revokeToken([self = strong(this), identity, token, answer](const NSError& error) {
         if (error) return answer(error);
         ListChange change;
-        // No token: it was revoked before, and then the keychain may have refused to give it up.
-        const auto removed = self->removeRevokedIdentity(*identity, token.empty() ? identity->revokedToken() : token, change);
+        const auto removed = self->removeRevokedIdentity(*identity, token, change);
         self->postIdentityListChangedNotification(change);
         answer(removed.error());
     });
@@ -244,7 +225,7 @@ Result<> SSOService::removeRevokedIdentity(SSOIdentityPrivate& identity, const s
     auto holdsOnlyTheRevoked = [&](const List& list) {
         const auto found = list.find(userID);
         return found != list.end() &&
-               (!found->second->auth() || found->second->refreshToken() == revokedToken || isReplacedByServer(*found->second));
+               (!found->second->auth() || found->second->refreshToken() == revokedToken || identity.hasOutlived(*found->second));
     };
     std::lock_guard guard(lock_);
     const auto stored = storedIdentities();
@@ -353,8 +334,8 @@ void SSOService::saveNewRefreshTokens() {
     setAreIdentitiesStale(true);
     (void)refreshIfStale();
     std::lock_guard guard(lock_);
-    const bool allSaved = std::all_of(identities_.begin(), identities_.end(), [this](auto& entry) {
-        return !entry.second->hasValidAuth() || entry.second->refreshToken() == refreshTokensInKeychain_[entry.first];
+    const bool allSaved = std::all_of(identities_.begin(), identities_.end(), [](auto& entry) {
+        return !entry.second->hasValidAuth() || entry.second->refreshToken() == entry.second->tokenInKeychain();
     });
     if (allSaved) return savingRefreshTokens_.stop();
     savingRefreshTokens_.later(mainQueue(), weakly(this, [this] { saveNewRefreshTokens(); }));
@@ -375,7 +356,7 @@ void SSOService::accessTokenRefreshed(const NSNotification& notification) {
     {
         std::lock_guard guard(lock_);  // else a reader could bring the old address back
         credentials->setUserEmail(email);
-        if (!writeIdentity(*identity)) return;
+        if (!SSOKeychain::writeIdentity(*identity)) return;
     }
     profileSource_->fetchProfileForIdentity(identity, false, nullptr);
 }

@@ -143,8 +143,6 @@ private:
     Result<List> storedIdentities() const;
     Result<> refreshIfStale();
     ListChange reconcileWith(const List& stored);
-    bool isReplacedByServer(const SSOIdentityPrivate& stored) const;
-    Result<> writeIdentity(const SSOIdentityPrivate& identity);
     List snapshot();
     void postIdentityListChangedNotification(const ListChange& change);
     Result<> removeRevokedIdentity(SSOIdentityPrivate& identity, const std::string& revokedToken, ListChange& change);
@@ -165,8 +163,7 @@ private:
 
     Lock lock_;  // guards what follows, up to the sign-in; nobody is called or notified under it
     List identities_;
-    std::map<std::string, std::string> refreshTokensInKeychain_;  // by user ID, as they were last read or written
-    Retry savingRefreshTokens_{Retry::disk};                      // that the keychain has refused
+    Retry savingRefreshTokens_{Retry::disk};  // that the keychain has refused
     std::map<std::string, std::shared_ptr<SSOAuthorizationImpl>> authorizerCache_;
 
     std::weak_ptr<RunningSignIn> waitingForAdvice_;  // until that comes, or the user has left
