@@ -12,6 +12,7 @@ namespace dulm {
 constexpr size_t largestRead = 10000;
 constexpr Duration patience = 10s, extension = 5s;
 constexpr Duration restOfNumbers = 2s;
+constexpr Duration restFromTalk = 100ms;      // between two reads of what nobody wants
 constexpr size_t mostUnwritten = 10'000'000;  // bytes of one stream, as many as wait for the watch at most
 constexpr size_t mostStreams = 200;           // each takes a descriptor, of which the rest of the program needs some, too
 constexpr int64_t usualPriority = 1, urgentPriority = 3;
@@ -122,10 +123,16 @@ void BXRProxyTcpHandler::socketDidReadData(TcpSocket& socket, const Data& data, 
                                Util::buildByteArrayFieldWithName("data", data)});
         sendRpc(*bundle, stream->streamId);
     } else if (!socket.unwrittenBytes()) {
-        if (data.size() > stream->bytesOwed) return socket.disconnect();
+        if (data.size() > stream->bytesOwed) return tireOfTalk(stream);
         stream->bytesOwed -= data.size();
     }
     socket.readData(largestRead, patience, stream->streamId);
+}
+
+/// Who ends a connection with something unread takes back what the server hasn't read yet. So it gets time for that, and is hardly heard.
+void BXRProxyTcpHandler::tireOfTalk(const StreamRef& stream) {
+    if (!stream->lastWriteTime || now() - *stream->lastWriteTime > patience) return stream->socket->disconnect();
+    mainQueue()->after(restFromTalk, [socket = stream->socket, id = stream->streamId] { socket->readData(largestRead, patience, id); });
 }
 
 void BXRProxyTcpHandler::socketDidWriteData(TcpSocket& socket, int64_t) {

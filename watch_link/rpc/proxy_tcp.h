@@ -65,6 +65,7 @@ private:
     void endAfterLoss(BXRTcpStream& stream);
     void endAllStreams();
     void releaseOnceSilent(const StreamRef& stream);
+    void tireOfTalk(const StreamRef& stream);
     void sendTcpCloseOnStreamId(int32_t streamId);
     void sendRpc(const BFZDataBundle& bundle, int32_t streamId);
     static bool proxyPriorityChangeStale(double time);

@@ -138,6 +138,28 @@ TEST(Proxy, WhatTheWatchWroteBeforeItClosedArrives) {
     EXPECT_EQ(opened.closed, 1);
 }
 
+/// Over real sockets: only there, who ends a connection with something unread takes back what the server hasn't read yet.
+TEST(Proxy, AServerThatNeverStopsTalkingGetsTheWholeUpload) {
+    const RealWorld world;
+    RecordedLog::install();
+    const auto air = make<MemoryAir>();
+    BluetoothRadio::setCurrent(air->radio("phone-radio"));
+    BXRWearableService::sharedInstance().initializeIfNecessary();
+    const auto server = make<Server>();
+    server->pause = 1ms;
+    server->onConnect = [](TcpSocket& socket) { socket.writeData(Data(std::string(50'000'000, 'x')), never, 0); };
+    server->listen(0);
+
+    auto& proxy = BXRProxyTcpHandler::sharedInstance();
+    const auto ask = [](Bundle request) { return dataBundleFromData(request.add("streamid", 1).payload()); };
+    proxy.openConnection(*ask(Bundle().add("dstaddr", Data(std::string("\x7f\0\0\1", 4))).add("dstport", server->listener->port)));
+    const std::string upload = noise(1'000'000, 1);
+    proxy.write(*ask(Bundle().add("data", Data(upload))));
+    proxy.closeConnection(*ask(Bundle()));
+    Process::current().run(8s, [&] { return server->ended || server->got.size() == upload.size(); });
+    EXPECT_TRUE(server->got == upload) << server->got.size();
+}
+
 /// The watch hears at once that nothing more comes; what it still writes arrives.
 TEST(Proxy, AServerThatOnlyStopsTalkingGetsTheRestOfAnUpload) {
     ProxyWorld world;
