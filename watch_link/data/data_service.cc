@@ -177,6 +177,12 @@ Result<> BXRDataService::writeCapabilityDataItem(const std::string& capability) 
     return setDataItem(make<BXRDataItemInternal>(path), *appKeyProtoForHvqCoreApp()).error();
 }
 
+/// The watch repeats what it has sent when the link is opened anew, and only then.
+static void reopenLink() {
+    auto& service = BXRWearableService::sharedInstance();
+    if (service.connectionState() == BXRConnectionStateConnected) service.requestReconnection();
+}
+
 void BXRDataService::clearStorage() {
     (void)dataItemStorage_->clearStorage();
     assetStorage_->deleteAssetsWithDigests({assetDigests_.begin(), assetDigests_.end()});
@@ -190,6 +196,7 @@ Result<> BXRDataService::clearItemsFromOldDevice() {
     performGarbageCollection();
     // What went may have been the new watch's, too: let it send everything once more.
     if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+    reopenLink();
     return cleared;
 }
 
@@ -231,11 +238,9 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     return {};
 }
 
-/// The watch repeats what it has sent when the link is opened anew, and only then.
 void BXRDataService::synchroniseAgainLater() {
     synchronisingAgain_.later(mainQueue(), weakly(this, [this] {
-                                  auto& service = BXRWearableService::sharedInstance();
-                                  if (service.connectionState() == BXRConnectionStateConnected) service.requestReconnection();
+                                  reopenLink();
                                   synchroniseAgainLater();
                               }));
 }

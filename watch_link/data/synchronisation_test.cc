@@ -133,6 +133,16 @@ TEST(Synchronisation, ANumberIsNeverGivenTwice) {
     for (int i = 0; i < 12; ++i) EXPECT_TRUE(world.store->phonesItems().contains(world.address("a/" + std::to_string(i)))) << i;
 }
 
+/// Pairing clears what an earlier watch has sent; that may be the same one, with its link still open.
+TEST(Synchronisation, AWatchThatIsPairedOnceMoreSendsItsItemsAgain) {
+    DataWorld world(1);
+    world.atWatch([](auto& store) { store.write("watch_face/one", Data("1")); });
+    world.run(20s);
+    ASSERT_TRUE(world.service().clearItemsFromOldDevice());
+    world.run(20s);
+    EXPECT_TRUE(world.service().dataItemWithAppKey(*appKeyProtoForHomeApp(), world.store->address("watch_face/one"), false));
+}
+
 /// The watch's version holds, wherever the phone's was when the two met.
 TEST(Synchronisation, WhatBothChangeIsTheSameOnBoth) {
     for (const bool apart : {true, false}) {
