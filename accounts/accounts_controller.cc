@@ -93,7 +93,6 @@ bool JEUAccountsController::takeIn(const Value& saved) {
         logError("Accounts is not an array.");
         return false;
     }
-    const bool guestStoodIn = wasUnread_ && !JEUAccount::isSignedIn();
     for (const Value& element : *saved.getIf<Array>()) {
         const auto* members = element.getIf<Dictionary>();
         if (!members) {
@@ -106,8 +105,10 @@ bool JEUAccountsController::takeIn(const Value& saved) {
         std::lock_guard guard(lock_);
         accounts_.push_back(account);
     }
-    if (guestStoodIn && JEUAccount::isSignedIn())
-        mainQueue()->async([] { NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange); });
+    if (wasUnread_)
+        mainQueue()->async([] {  // a guest has stood in; who is current can't be asked here, in the middle of reading
+            if (JEUAccount::isSignedIn()) NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange);
+        });
     return true;
 }
 
