@@ -4,6 +4,7 @@
 #include "accounts/screens/auth_controller.h"
 #include "accounts/screens/testing/screens_world.h"
 #include "accounts/screens/web_view_authorization_handler.h"
+#include "platform/url/shared_cookies.h"
 #include "platform/web/ui_web_view.h"
 
 namespace dulm {
@@ -117,6 +118,44 @@ TEST_F(WebPages, FollowTheCurrentAccountWhateverComesLateForTheFormerOne) {
     run(1min);
     EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
     EXPECT_FALSE(root->presentedViewController()->presentedViewController()) << "nobody is asked to sign in who has just signed out";
+}
+
+TEST_F(WebPages, GoWithTheirUserAlsoWhileASignInPageHasTheJar) {
+    const auto leave = [] { manager().removeCurrentAccountFromSource(JEUAccountSource::Tests); };
+    const auto change = [] { manager().updateCurrentAccountWithIdentity(identityOf(secondUser()), JEUAccountSource::Tests); };
+    const std::pair<const char*, Job> deeds[] = {
+        {"signs out", leave},
+        {"changes", change},
+        {"changes twice", [&] { change(), leave(); }},
+        {"changes and removes the account", [&] { change(), authService().forgetIdentity(identityOf(sampleUser()), {}); }},
+        {"removes the account and changes", [&] { authService().forgetIdentity(identityOf(sampleUser()), {}), change(); }},
+    };
+    for (const bool dies : {false, true}) {
+        for (const auto& [name, deed] : deeds) {
+            SCOPED_TRACE(format("%@%@", name, dies ? ", and the program dies" : ""));
+            signIn(secondUser());
+            signIn(sampleUser());
+            ASSERT_THAT(textOf(homePage), HasSubstr("Hello, " + sampleUser().fullName()));
+            make<JEUAuthController>()->startSwitchAccountWithSource(JEUAccountSource::Settings, [](auto&) {});
+            run(1s);
+            ASSERT_TRUE(tap("Add another account"));
+            run(10s);
+            ASSERT_TRUE(areSharedCookiesLent());
+            deed();
+            if (dies) {
+                run(20ms);
+                view = nullptr;
+                killAndRelaunch();
+                NSURLProtocol::registerClass(NSURLProtocol::classOf<JEUWebViewAuthorizationHandler>());
+            } else {
+                root->dismissViewControllerAnimated(true);
+            }
+            run(30s);
+            EXPECT_FALSE(areSharedCookiesLent());
+            for (const auto& cookie : NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies())
+                EXPECT_NE(accountsService()->userOfSessionCookie(cookie.value()), &sampleUser());
+        }
+    }
 }
 
 struct NewerWebViews : testing::Test, AccountScreensWorld {

@@ -183,21 +183,24 @@ TEST_F(Cookies, ASearchRequestNeverGoesWithTheNextAccountsCookies) {
     const auto search = askWhoAmI(confirmed);
     const auto duringCheck = authorize(checking);
 
-    const auto fetching = signIn()->searchCookieAuthorization();
+    signIn();
     setCookie("adas=1");
     hostSees({sampleUser().id});
     EXPECT_THAT(live(), ElementsAre("adas"));
 
-    const auto duringFetch = authorize(fetching);
-    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 20s, .path = "/accounts/TokenAuth"});
-    hostSees({});
-    const auto bens = signIn(secondUser())->searchCookieAuthorization();
-    authorize(bens);
-    hostSees({secondUser().id}, 1min);
-    EXPECT_TRUE(bens->isAuthorizedRequest(requestTo()));
-    EXPECT_THAT(live(), IsEmpty()) << "Ada's cookies came too late";
-    EXPECT_THAT((std::vector{search->error, duringCheck.error(), duringFetch.error()}),
-                testing::Each(JEUSearchCookieAuthorizationError::invalidAccountError()));
+    std::vector errors{search->error, duringCheck.error()};
+    for (const char* slowPath : {"/accounts/TokenAuth", "/accounts/OAuthLogin"}) {
+        const auto duringFetch = authorize(signIn()->searchCookieAuthorization());
+        accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 20s, .path = slowPath});
+        hostSees({});
+        const auto bens = signIn(secondUser())->searchCookieAuthorization();
+        authorize(bens);
+        hostSees({secondUser().id}, 1min);
+        EXPECT_TRUE(bens->isAuthorizedRequest(requestTo()));
+        EXPECT_THAT(live(), IsEmpty()) << "Ada's cookies came too late";
+        errors.push_back(duringFetch.error());
+    }
+    EXPECT_THAT(errors, testing::Each(JEUSearchCookieAuthorizationError::invalidAccountError()));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "accounts/account.h"
 #include "accounts/auth_service.h"
+#include "accounts/web/search_cookie_authorization.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/web/url_manipulation.h"
 
@@ -26,8 +27,10 @@ void JEUTokenAuthURLAuthorizer::authorizeRequest(const Request& request, ErrorCa
     pendingRequests_.emplace(number, request);
     auto finish = [self = strong(this), number, request, didFinish](const Result<NSURL>& url) {
         if (!self->pendingRequests_.erase(number)) return;
-        if (url) updateWithTokenAuthURL(*request, bxr_URLByAppendingQueryValue(*url, "1", "sarp"));
-        if (didFinish) didFinish(url.error());
+        const auto account = JEUAccount::currentAccount();
+        const bool isCurrent = account && self->identity && account->identityUserID() == self->identity->userID();
+        if (url && isCurrent) updateWithTokenAuthURL(*request, bxr_URLByAppendingQueryValue(*url, "1", "sarp"));
+        if (didFinish) didFinish(url && !isCurrent ? JEUSearchCookieAuthorizationError::invalidAccountError() : url.error());
     };
     serviceInstance<JEUAuthService>()->requestTokenAuthURLForIdentity(identity, request->URL, finish);
 }

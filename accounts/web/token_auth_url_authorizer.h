@@ -10,7 +10,8 @@ bool isTokenAuthURL(const NSURLRequest& request);
 void updateWithTokenAuthURL(NSMutableURLRequest& request, const NSURL& url);
 
 /// For pages that take no bearer token: sends the request by way of the accounts service, which sets the identity's cookies and leads on
-/// to the page. Lives on the main thread.
+/// to the page. A request whose token comes when the identity isn't current any more fails: the cookies would be another's. Lives on the
+/// main thread.
 class JEUTokenAuthURLAuthorizer : public NSObject, public BVKFetcherAuthorizationProtocol {
 public:
     static std::shared_ptr<JEUTokenAuthURLAuthorizer> authorizerForCurrentAccount();  // a new one; null for the guest

@@ -78,14 +78,18 @@ void Owner::emptyCacheOfPages() {
     pagesAreCached_ = net::ViDud::userAgent().has_value();  // else there is no stack
     const std::function<void(int)> emptied = weakly(this, [this, change = ++changes_](int result) {
         if (change != changes_) return;
-        if (result != net::OK) return logError("The pages of the former account are still cached: %d", result);
+        if (result != net::OK) {
+            logError("The pages of the former account are still cached: %d", result);
+            return cacheRetry_.later(mainQueue(), weakly(this, [this] { emptyCacheOfPages(); }));
+        }
+        cacheRetry_.stop();
         pagesAreCached_ = false;
         nowTheyAreTheirs();
     });
     net::ViDud::clearCacheWithCompletionCallback([emptied](int result) { mainQueue()->async([=] { emptied(result); }); });
 }
 
-/// Until then a new launch begins by emptying everything once more.
+/// Until the last of the former owner's has gone, a new launch begins by emptying everything once more.
 void Owner::nowTheyAreTheirs() {
     if (!pagesAreCached_ && !cookiesAreLent_) rememberAboutPages(identityID_, ownerOfPagesKey);
     endFormerSessions();

@@ -30,7 +30,7 @@ private:
     uint64_t changes_ = 0;
     bool pagesAreCached_ = false, cookiesAreLent_ = false;  // the former owner's, still
     std::shared_ptr<BVKSessionFetcher> ending_;             // one of the sessions
-    Retry retry_{Retry::service};
+    Retry retry_{Retry::service}, cacheRetry_{Retry::disk};
 };
 
 }  // namespace dulm

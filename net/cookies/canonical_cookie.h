@@ -13,7 +13,8 @@ struct CookieAccessOptions {
     bool exclude_http_only = true;
     bool include_first_party_only = false;
     QURL first_party_url;
-    Time server_time;  // of the response: corrects the dates of a server whose clock is wrong
+    Time server_time;                       // of the response: corrects the dates of a server whose clock is wrong
+    std::optional<uint64_t> times_emptied;  // the store's, as the request went out: one that was emptied since refuses its cookies
 
     static CookieAccessOptions Everything() { return {.exclude_http_only = false, .include_first_party_only = true}; }
 };

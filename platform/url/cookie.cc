@@ -127,6 +127,13 @@ void NSHTTPCookieStorage::deleteAllCookies() {
     deleteCookies([](auto&) { return true; });
 }
 
+void NSHTTPCookieStorage::storeUnlessEmptiedSince(uint64_t times, const std::vector<NSHTTPCookie>& cookies,
+                                                  const std::function<void()>& store) {
+    if (times != timesEmptied_) return;
+    store();
+    if (times != timesEmptied_) deleteCookies([&](auto& one) { return std::count(cookies.begin(), cookies.end(), one) > 0; });
+}
+
 std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookiesForURL(const NSURL& url) {
     const net::QURL canonical = net::QURL::FromText(url.absoluteString());
     std::vector<NSHTTPCookie> found;

@@ -70,9 +70,10 @@ public:
     /// For who signs out: not even one that the disk doesn't give now comes back.
     virtual void deleteCookies(const Matches& match);
     /// For the next user. Whoever loads something notes `timesEmptied` as the request goes out: what an answer sets is refused once the
-    /// number has changed, for it is meant for the one who asked.
+    /// number has changed, also when that happens while `store` runs, for it is meant for the one who asked.
     void deleteAllCookies();
     uint64_t timesEmptied() const { return timesEmptied_; }
+    void storeUnlessEmptiedSince(uint64_t times, const std::vector<NSHTTPCookie>& cookies, const std::function<void()>& store);
     /// Those that go along with a request: longer paths first, then the older ones.
     virtual std::vector<NSHTTPCookie> cookiesForURL(const NSURL& url);
     virtual void setCookies(const std::vector<NSHTTPCookie>& cookies, const NSURL& url, const NSURL& mainDocumentURL);

@@ -823,6 +823,24 @@ TEST(Cookies, ASiteOrAllOfThemCannotFillTheJar) {
     EXPECT_EQ(jar->cookies().back().name(), "c4999");
 }
 
+TEST(Cookies, AnAnswerThatComesAsTheJarIsEmptiedLeavesNoneForTheNextUser) {
+    struct EmptiedMeanwhile : NSHTTPCookieStorage {  // by another thread
+        void setCookie(const NSHTTPCookie& cookie) override {
+            deleteAllCookies();
+            NSHTTPCookieStorage::setCookie(*NSHTTPCookie::fromSetCookie(NSURL::fromString("https://quemba.test/"), "SID=next"));
+            NSHTTPCookieStorage::setCookie(cookie);
+        }
+    };
+    PlayedFixture f;
+    f.servers.on("https://quemba.test/", always({.fields = {{"Set-Cookie", "a=former"}}}));
+    const auto jar = make<EmptiedMeanwhile>();
+    const auto configuration = NSURLSessionConfiguration::ephemeralSessionConfiguration();
+    configuration->HTTPCookieStorage = jar;
+    f.session = make<NSURLSession>(configuration, f.ear, mainQueue());
+    f.finish(f.session->dataTaskWithRequest(requestTo("https://quemba.test/")));
+    EXPECT_EQ(NSHTTPCookie::requestHeader(jar->cookies()), "SID=next");
+}
+
 // The older way
 
 struct Local : NSURLProtocol {

@@ -84,12 +84,13 @@ void CookieStoreIOS::EmptySystemStorage() {
 
 void CookieStoreIOS::SetCookieFromLine(const QURL& url, const std::string& line, const CookieAccessOptions& options,
                                        std::function<void(bool)> done) {
+    const uint64_t times_emptied = options.times_emptied.value_or(TimesEmptied());
     Dispatch([=, this] { monster_->SetCookieFromLine(url, line, options, RefreshingHooks(done)); },
              [=, this] {
                  const auto server_time = options.server_time.IsNull() ? std::nullopt : std::optional(options.server_time.ToDate());
                  const auto cookie = NSHTTPCookie::fromSetCookie(NSURLFromQURL(url), line, server_time);
                  if (cookie) {
-                     system_->setCookie(*cookie);
+                     system_->storeUnlessEmptiedSince(times_emptied, {*cookie}, [&] { system_->setCookie(*cookie); });
                      creation_times_.Forget(*cookie);  // or one that is set again at once would go behind those set after it
                      if (!cookie->hasExpired()) creation_times_.Record(*cookie, creation_times_.MakeUnique(Time::Now()));
                  }

@@ -74,6 +74,7 @@ void URLRequestHttpJob::StoreNextCookie() {
     CookieAccessOptions options;
     options.exclude_http_only = false;
     options.server_time = response_date_;
+    options.times_emptied = times_store_was_emptied_;
     const bool saves = store && !(request_info_.load_flags & LOAD_DO_NOT_SAVE_COOKIES);
     while (saves && !loop->is_waiting && next_cookie_line_ < response_cookie_lines_.size()) {
         const std::string line = response_cookie_lines_[next_cookie_line_++];

@@ -136,8 +136,9 @@ void URLLoad::exchangeGotHead(ExchangeHead head) {
     if (attempt_.phase != Sending || !session || !receiving) return;
     const auto request = attempt_.request;
     const auto jar = session->configuration->HTTPCookieStorage;
-    if (jar && request->HTTPShouldHandleCookies && jar->timesEmptied() == attempt_.timesJarWasEmptied)
-        if (const auto cookies = cookiesOfHead(head, request->URL); !cookies.empty()) jar->storeCookies(cookies, receiving);
+    if (jar && request->HTTPShouldHandleCookies)
+        if (const auto cookies = cookiesOfHead(head, request->URL); !cookies.empty())
+            jar->storeUnlessEmptiedSince(attempt_.timesJarWasEmptied, cookies, [&] { jar->storeCookies(cookies, receiving); });
 
     HTTPHeaderFields fields;
     for (auto& [name, value] : head.fields) fields.add(name, value);
