@@ -90,7 +90,7 @@ private:
         } state = UnderWay;  // parked: the server made nothing of it, and gets it again after the next launch
         Date start = Date::now();
         ReportCall call = {};
-        RequestRef request = {};
+        std::weak_ptr<ULRRequest> request = {};  // its answer owns this
     };
     using UploadRef = std::shared_ptr<Upload>;
     UploadRef beginUpload(const Identity& identity, bool immediate, const ReportCall& call);

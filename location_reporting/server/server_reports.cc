@@ -58,7 +58,7 @@ void ULRServer::cancelReportsForIdentity(const ULRIdentity& identity) {
     std::vector<RequestRef> requests;
     {
         std::lock_guard guard(lock_);
-        for (auto& upload : std::exchange(uploads_[identity.cacheIdentifier()], {})) requests.push_back(upload->request);
+        for (auto& upload : std::exchange(uploads_[identity.cacheIdentifier()], {})) requests.push_back(upload->request.lock());
     }
     for (auto& request : requests)
         if (request) request->cancel();
