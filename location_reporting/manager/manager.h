@@ -173,7 +173,7 @@ private:
     /// What the server has been asked about an account's switches, and hasn't answered.
     struct Decision {
         enum Switches : unsigned { Reporting = 1, History = 2 } switches;
-        ULRServer::RequestRef request = {};
+        std::weak_ptr<ULRRequest> request = {};  // its answer owns this
     };
     using Ask = ULRServer::RequestRef (ULRServer::*)(const ULRServer::Identity&, ULRServer::SettingsCallback);
     /// Calls off what was asked before about the same switch: the last word counts.

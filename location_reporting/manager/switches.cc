@@ -124,7 +124,7 @@ void ULRManager::decide(const Account& account, Decision::Switches switches, Ask
     };
     std::lock_guard guard(lock_);
     for (auto& earlier : decisions_[userID])
-        if (earlier->request && (earlier->switches & switches)) earlier->request->cancel();
+        if (const auto request = earlier->request.lock(); request && (earlier->switches & switches)) request->cancel();
     decisions_[userID].push_back(decision);
     decision->request = ((*ulrServer_).*ask)(account, weakly(this, done));
 }
