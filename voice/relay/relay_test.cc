@@ -16,15 +16,20 @@
 #include "simulator/watch/apps/apps.h"
 #include "simulator/watch/apps/voice.h"
 #include "voice/relay/testing/relay_world.h"
+#include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 
 namespace dulm {
 namespace {
 
+using testing::AllOf;
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::IsSupersetOf;
 using testing::Not;
 using Bundle = watch::Bundle;
 
@@ -64,6 +69,13 @@ struct Relay : testing::Test, RelayWorld {
     static void type(const std::string& text, const std::string& id) {
         call("/w6textsearch/run_search", Bundle().add("text-query", text).add(callback + "invocation_id", id).payload());
     }
+    /// Asks for a reminder, and has the watch agree to it.
+    void confirm() {
+        ask();
+        replies();
+        const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
+        command(15, Bundle().add("10", results->structuredResult()->actionV2Array()[0]->data()));
+    }
     std::string header(const std::string& name) {
         for (auto&& one : speech->queries.back()->opening->getExtension(messages::DragsetParams::dragsetParams())->headersArray())
             if (one->key() == name) return one->value();
@@ -94,7 +106,7 @@ TEST_F(Relay, TakesASpokenSearchThereAndBack) {
     EXPECT_EQ(speech->queries.back()->samples, 4096U);
     EXPECT_EQ(header("User-Agent"), userAgent + " JXT/1.4.df ");
     EXPECT_EQ(backgroundTasks(), 0U);
-    EXPECT_THAT(events.take(), testing::IsSupersetOf({HasSubstr("W6 TCP Connection Opened"), HasSubstr("W6 TCP Connection Closed")}));
+    EXPECT_THAT(events.take(), IsSupersetOf({HasSubstr("W6 TCP Connection Opened"), HasSubstr("W6 TCP Connection Closed")}));
 }
 
 TEST_F(Relay, WritesDownWhatIsDictatedAlsoWhereOnlyTheWebGetsThrough) {
@@ -181,8 +193,7 @@ TEST_F(Relay, TellsTheServiceWhoAsksButNoLog) {
     ask();
     run();
     const std::string token = query->opening->getExtension(messages::W6UserInfo::userInfo())->authTokenArray()[0]->token();
-    EXPECT_THAT(log->lines(),
-                Contains(testing::AllOf(testing::StartsWith("D "), HasSubstr("Sending final recognition text: tides today"))));
+    EXPECT_THAT(log->lines(), Contains(AllOf(testing::StartsWith("D "), HasSubstr("Sending final recognition text: tides today"))));
     EXPECT_THAT(log->lines(), Not(Contains(testing::AnyOf(HasSubstr(token), HasSubstr(header("Cookie").substr(4))))));
 }
 
@@ -220,11 +231,7 @@ TEST_F(Relay, ATokenThatWasTakenBackFailsOneQueryOnly) {
 TEST_F(Relay, CarriesOutAConfirmedActionAndTellsWhoAsked) {
     speech->words = "remind me to row";
     signIn();
-    ask();
-    replies();
-    const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
-    const Data action = results->structuredResult()->actionV2Array()[0]->data();
-    command(15, Bundle().add("10", action));
+    confirm();
     EXPECT_THAT(replies(), ElementsAre("15=1 1=20 14=q"));
     EXPECT_EQ(last[0].message->rpcRequest()->packageName(), "com.example.asker");
     EXPECT_EQ(services.get<services::SearchService>()->report()["reminders"], Value(Array{"row"}));
@@ -258,6 +265,43 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
 }
 
+TEST_F(Relay, EndsNoQueryWithWhatWasConfirmedBefore) {
+    speech->words = "remind me to row";
+    signIn();
+    confirm();
+    ask();  // a watch that has started anew counts from one again
+    EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("1=20"))), Contains(HasSubstr("1=7"))));
+}
+
+TEST_F(Relay, AnswersTheWatchThatHasAskedByTheNameThatItGaveTheQuery) {
+    ask(9, Bundle().add("14", std::string("query-1")));
+    call("/w6/rpc", Bundle().add("1", 17).payload());
+    EXPECT_THAT(replies(), Each(EndsWith("14=query-1")));
+
+    const auto isPairedWith = [](const char* watch) { BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(watch); };
+    speech->words = "remind me to row";
+    signIn();
+    confirm();
+    isPairedWith("another");
+    EXPECT_THAT(replies(), IsEmpty());
+    ask();
+    type("tides", "q");
+    isPairedWith("a third");
+    EXPECT_THAT(replies(), IsEmpty());
+}
+
+TEST_F(Relay, ShowsNobodyWhatAnotherAccountHasAsked) {
+    signIn(services::secondUser());
+    for (const Duration pause : {0ms, 60ms, 120ms}) {
+        signIn();
+        ask();
+        type("tides", "t");
+        run(pause);
+        signIn(services::secondUser());
+        EXPECT_THAT(replies(), IsSupersetOf({"14=q 1=8 5=2 14=q", "invocation_id=t result=(error-code=-2 successful=no)"}));
+    }
+}
+
 TEST_F(Relay, KeepsATimelineForTheWatch) {
     command(16, Bundle().add("8", int64_t(77)));
     ask();
@@ -282,12 +326,11 @@ TEST_F(Relay, OffersToOpenAQueryOnThePhone) {
     EXPECT_THAT(UIApplication::sharedApplication().openedURLs, ElementsAre(testing::ContainsRegex("/search\\?.*q=high%20water")));
 }
 
-TEST_F(Relay, AnswersEachTypedQueryOnce) {
+TEST_F(Relay, AnswersTheLastTypedQueryOnce) {
     type("first", "a");
     type("second", "b");
-    EXPECT_THAT(replies(), ElementsAre("invocation_id=b result=(error-code=-1 successful=no)",
-                                       "invocation_id=a result=(result-bytes=bytes error-code=0 successful=yes)"));
-    EXPECT_EQ(speech->queries.back()->typed, "first");
+    EXPECT_THAT(replies(), ElementsAre("invocation_id=b result=(result-bytes=bytes error-code=0 successful=yes)"));
+    EXPECT_EQ(speech->queries.back()->typed, "second");
     speech->failsWithCode = 500;
     type("third", "c");
     EXPECT_THAT(replies(), ElementsAre("invocation_id=c result=(error-code=-2 successful=no)"));
@@ -341,12 +384,14 @@ TEST(RelayWithAWatch, GivesUpWhereThePhoneSaysNothing) {
     both.wearerDoes("speak", {}, 1min);
     both.wearerDoes("confirm", {}, 1min);  // nobody is signed in
     EXPECT_EQ(both.voice->report()["state"], "failed");
+}
 
+TEST(RelayWithAWatch, HearsAtOnceThatTheServiceHasHungUp) {
+    RelayAndWatch both(1);
     both.wearerDoes("speak", {}, 600ms);
-    both.speech.server = nullptr;  // which hangs up without a word
-    both.world.run(1min);
-    EXPECT_EQ(both.voice->report()["state"], "failed");
-    EXPECT_TRUE(both.voice->report()["error"].isNull());
+    both.speech.server = nullptr;
+    both.world.run(1s);
+    EXPECT_EQ(both.voice->report()["error"], 2);
 }
 
 }  // namespace

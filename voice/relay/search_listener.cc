@@ -6,6 +6,7 @@
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/storage/user_defaults.h"
+#include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
@@ -20,13 +21,18 @@ std::shared_ptr<BFZDataBundle> BXESearchListener::requestFromData(const Data& da
 }
 
 void BXESearchListener::startRecognitionSessionWithConfig(std::shared_ptr<PNTSessionConfig> config) {
-    if (const auto previous = std::exchange(session_, make<PNTSession>(std::move(config), weak(this)))) previous->disconnect();
+    if (const auto previous = std::exchange(session_, make<PNTSession>(std::move(config), weak(this)))) {
+        previous->stopSession();
+        previous->disconnect();
+    }
     session_->startSession();
     outputSessionDebugLogAndClear();
     sessionStartTime_ = Date::now();
 }
 
-static std::string currentUserID() {
+std::string BXESearchListener::currentWatch() { return BXRSettingsManager::sharedInstance().connectedDeviceUUID().value_or(""); }
+
+std::string BXESearchListener::currentUserID() {
     const auto account = JEUAccount::currentAccount();
     return account ? account->identityUserID() : "";
 }

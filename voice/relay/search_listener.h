@@ -4,8 +4,9 @@
 
 namespace dulm {
 
-/// What the listeners to the watch's spoken and typed queries share: one speech session at a time, and a diary of it. The diary holds
-/// what the user has said, so it is written out only while the fetchers' debugging log is on. Lives on the main thread.
+/// What the listeners to the watch's spoken and typed queries share: one query at a time, its speech session, and a diary of that. A new
+/// query takes the place of the one before, which then answers nobody. The diary holds what the user has said, so it is written out only
+/// while the fetchers' debugging log is on. Lives on the main thread.
 class BXESearchListener : public NSObject, public BXRRPCServiceListener, public PNTSessionDelegate {
 public:
     void sessionDidReceiveResponse(PNTSession& session, const std::shared_ptr<messages::W6Response>& response) override;
@@ -15,12 +16,19 @@ public:
 protected:
     using AppKey = std::shared_ptr<BFZAppKeyProto>;
     static constexpr int32_t queueIdOfSearch = 8;
+    /// Who has asked a query. By the time of its answer the phone may have another watch, which calls its own queries the same, or another
+    /// account.
+    struct Query : NSObject {
+        bool isOfThisWatch() const { return watch == currentWatch(); }
+        bool isOfThisAccount() const { return account == currentUserID(); }
+        const std::string watch = currentWatch(), account = currentUserID();
+    };
     static std::shared_ptr<BXRRpcService> rpcService();                       // null while there is no link
     static std::shared_ptr<BFZDataBundle> requestFromData(const Data& data);  // an empty one for bytes that are none
 
     const std::shared_ptr<PNTSession>& session() const { return session_; }  // null between sessions
     bool sessionIsStarted() const { return session_ && session_->isStarted(); }
-    void startRecognitionSessionWithConfig(std::shared_ptr<PNTSessionConfig> config);  // one before it ends unheard
+    void startRecognitionSessionWithConfig(std::shared_ptr<PNTSessionConfig> config);
     void sendEndOfData();
 
     /// What a search offers to do is done for the account that has asked, or not at all, and what was said to it stays with it.
@@ -34,6 +42,8 @@ protected:
     virtual void currentSessionFinished() = 0;
 
 private:
+    static std::string currentWatch();
+    static std::string currentUserID();
     void outputSessionDebugLogAndClear();
 
     std::shared_ptr<PNTSession> session_;

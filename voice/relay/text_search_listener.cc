@@ -10,17 +10,15 @@ namespace dulm {
 constexpr int32_t unknownSearchType = -1;
 
 void BXETextSearchListener::handleMessageWithRequestId(int32_t, const AppKey& appKey, const std::string&, const Data& data) {
-    const Request request{requestFromData(data), appKey};
-    if (session()) return sendRpcResponse(request, ErrorCode::Busy);
-    request_ = request;
-    searchResponse_.reset();
+    const auto request = requestFromData(data);
+    query_ = make<TypedQuery>(request, appKey);
     rememberWhoAsks();
 
-    const bool useMetric = valueInBundle(*request.bundle, "use-metric")->valueBoolean();
-    const auto type = valueInBundle(*request.bundle, "jxbd");
+    const bool useMetric = valueInBundle(*request, "use-metric")->valueBoolean();
+    const auto type = valueInBundle(*request, "jxbd");
     startRecognitionSessionWithConfig(
         make<BXETextSearchSessionConfig>("", useMetric, type->hasValueInt() ? type->valueInt() : unknownSearchType));
-    sendTessalineQueryW6Request(*request.bundle);
+    sendTessalineQueryW6Request(*request);
     sendEndOfData();
 }
 
@@ -35,19 +33,21 @@ void BXETextSearchListener::sendTessalineQueryW6Request(const BFZDataBundle& req
 
 void BXETextSearchListener::currentSessionReceivedResponse(const messages::W6Response& response) {
     if (const auto event = response.getExistingExtension(messages::TessalineEvent::tessalineEvent()))
-        searchResponse_ = event->tessaline()->data();
+        query_->searchResponse = event->tessaline()->data();
 }
 
 void BXETextSearchListener::currentSessionFinished() {
-    sendRpcResponse(request_, searchResponse_ ? ErrorCode::None : ErrorCode::RecognitionFailed, searchResponse_);
+    sendRpcResponse(query_->searchResponse && query_->isOfThisAccount() ? ErrorCode::None : ErrorCode::RecognitionFailed);
 }
 
-void BXETextSearchListener::sendRpcResponse(const Request& request, ErrorCode code, const std::optional<Data>& result) {
+void BXETextSearchListener::sendRpcResponse(ErrorCode code) {
+    if (!query_->isOfThisWatch()) return;
     const auto answer = make<BFZDataBundle>();
-    if (result) answer->fieldArray().add(BXRDataBundleUtil::buildByteArrayFieldWithName("result-bytes", *result));
+    if (code == ErrorCode::None)
+        answer->fieldArray().add(BXRDataBundleUtil::buildByteArrayFieldWithName("result-bytes", *query_->searchResponse));
     answer->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName("error-code", int32_t(code)));
     if (const auto link = rpcService())
-        link->sendRpcResultForRequest(*request.bundle, *request.appKey, textSearchAction, answer, code == ErrorCode::None, queueIdOfSearch,
+        link->sendRpcResultForRequest(*query_->request, *query_->appKey, textSearchAction, answer, code == ErrorCode::None, queueIdOfSearch,
                                       BXRMessageTypeVoiceSearch);
 }
 

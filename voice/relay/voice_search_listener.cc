@@ -68,6 +68,9 @@ void removeWhatTheWatchCannotShow(messages::KnowledgeResult& knowledge) {
 
 }  // namespace
 
+BXEVoiceSearchListener::SpokenQuery::SpokenQuery(const BFZDataBundle& request, Purpose purpose)
+    : id(valueInBundle(request, field::requestId)->valueString()), purpose(purpose) {}
+
 void BXEVoiceSearchListener::didMake() {
     NSNotificationCenter::defaultCenter().addObserver(this, kJEUTessalineDidReceivePollingRequest, nullptr,
                                                       [](const NSNotification&) { refreshVeyAuthTokenIfNecessary(); });
@@ -83,7 +86,6 @@ void BXEVoiceSearchListener::refreshVeyAuthTokenIfNecessary() {
 
 void BXEVoiceSearchListener::handleMessageWithRequestId(int32_t, const AppKey& appKey, const std::string&, const Data& data) {
     const auto request = requestFromData(data);
-    requestId_ = valueInBundle(*request, field::requestId)->valueString();
     const auto command = BXRDataBundleUtil::extractFieldFromDataBundle(*request, field::kind);
     if (!command) return;
     handleCommand(Command(command->valueInt()), *request, appKey);
@@ -131,15 +133,9 @@ void BXEVoiceSearchListener::handleCommand(Command command, const BFZDataBundle&
 }
 
 void BXEVoiceSearchListener::startRecognitionSession(Purpose purpose, const BFZDataBundle& request) {
-    if (sessionIsStarted()) {
-        logToSessionDebugLog("There is already a session started; sending end of data on that session");
-        outcome_ = Outcome::Answered;  // if that fails, the watch would take the error for the new query's
-        sendEndOfData();
-    }
+    if (sessionIsStarted()) logToSessionDebugLog("There is already a session started; sending end of data on that session");
     beginBackgroundUpdateHold();
-    purpose_ = purpose;
-    outcome_ = Outcome::Open;
-    recognitionText_.clear();
+    query_ = make<SpokenQuery>(request, purpose);
     if (purpose == Purpose::Search)
         startSearchSession(request);
     else
@@ -172,14 +168,18 @@ void BXEVoiceSearchListener::relayAudio(const Data& frames) {
 }
 
 void BXEVoiceSearchListener::executeActionWithDataBundle(const BFZDataBundle& request, const AppKey& appKey) {
+    const auto showResult = [this, confirmed = make<SpokenQuery>(request), last = query_, appKey](ActionResult result) {
+        if (query_ != last) return;  // the wearer has asked something else since
+        sendRpc(*confirmed, {numberField(field::actionResult, result), numberField(field::kind, Reply::ActionResult)}, *appKey);
+    };
     const auto action = actionInRequest(request);
-    if (!action) return showActionExecutionResult(ActionResult::Failed, *appKey);
+    if (!action) return showResult(ActionResult::Failed);
     const auto manager = BXESearchActionsManager::ofCurrentAccount();
     if (!manager) return;
-    if (!hasCurrentAccountAsked()) return showActionExecutionResult(ActionResult::Failed, *appKey);
-    manager->executeAction(*action, weakly(this, [this, appKey](const NSError& error) {
+    if (!hasCurrentAccountAsked()) return showResult(ActionResult::Failed);
+    manager->executeAction(*action, weakly(this, [this, showResult](const NSError& error) {
         logToSessionDebugLog(error ? "Action execution failed" : "Action execution succeeded");
-        showActionExecutionResult(error ? ActionResult::Failed : ActionResult::Succeeded, *appKey);
+        showResult(error ? ActionResult::Failed : ActionResult::Succeeded);
     }));
 }
 
@@ -196,7 +196,7 @@ void BXEVoiceSearchListener::sendLatencyDump(const BFZDataBundle& request, const
 // From the service
 
 void BXEVoiceSearchListener::currentSessionReceivedResponse(const messages::W6Response& response) {
-    if (outcome_ == Outcome::Failed) return;
+    if (query_->outcome == Outcome::Failed) return;
     if (const auto event = response.getExistingExtension(messages::RecognizerEvent::recognizerEvent()))
         return handleRecognizerEvent(*event);
     if (const auto event = response.getExistingExtension(messages::TessalineEvent::tessalineEvent()))
@@ -211,7 +211,7 @@ void BXEVoiceSearchListener::currentSessionFailed() {
 void BXEVoiceSearchListener::handleRecognizerEvent(const messages::RecognizerEvent& event) {
     if (event.endpointerEvent()->eventType() == MBZEndpointerEvent_EventType::EndOfSpeech) {
         logToSessionDebugLog("Received endpoint event from W6");
-        return sendRpc({requestIdField(), numberField(field::kind, Reply::EndOfSpeech)});
+        return sendRpc(*query_, {textField(field::requestId, query_->id), numberField(field::kind, Reply::EndOfSpeech)});
     }
     const auto recognition = event.recognitionEvent();
     if (!recognition->hasEventType())
@@ -222,75 +222,71 @@ void BXEVoiceSearchListener::handleRecognizerEvent(const messages::RecognizerEve
 
 void BXEVoiceSearchListener::handlePartialResult(const MBZRecognitionEvent& event) {
     recordLatency(Latency::ReceivedPartialTranscription);
-    recognitionText_ = stringByAppendingResultToPrefix(event, recognitionText_);
+    query_->recognitionText = stringByAppendingResultToPrefix(event, query_->recognitionText);
     const PNTPartialText partial = partialPartsRankedByStability(event);
-    const std::string stable = recognitionText_ + partial.stable;
+    const std::string stable = query_->recognitionText + partial.stable;
     logToSessionDebugLog(format("Partial rec result - stable: %@; unstable: %@", stable, partial.unstable));
-    sendRpc({numberField(field::kind, Reply::PartialText), textField(field::stableText, stable),
-             textField(field::unstableText, partial.unstable)});
+    sendRpc(*query_, {numberField(field::kind, Reply::PartialText), textField(field::stableText, stable),
+                      textField(field::unstableText, partial.unstable)});
 }
 
 void BXEVoiceSearchListener::handleFinalResult(const MBZRecognitionEvent& event) {
     logToSessionDebugLog("Final recognition result");
     recordLatency(Latency::ReceivedTranscriptionResult);
-    recognitionText_ = stringByAppendingResultToPrefix(event, recognitionText_);
-    if (recognitionText_.empty()) {
+    query_->recognitionText = stringByAppendingResultToPrefix(event, query_->recognitionText);
+    if (query_->recognitionText.empty()) {
         logToSessionDebugLog("No speech detected");
         return sendError(voice_protocol::Error::NoSpeech);
     }
-    logToSessionDebugLog(format("Sending final recognition text: %@", recognitionText_));
-    if (outcome_ != Outcome::Open) return;
-    if (purpose_ == Purpose::Search)
-        return sendRpc({numberField(field::kind, Reply::FinalText), textField(field::stableText, recognitionText_)});
+    logToSessionDebugLog(format("Sending final recognition text: %@", query_->recognitionText));
+    if (query_->outcome != Outcome::Open) return;
+    if (query_->purpose == Purpose::Search)
+        return sendRpc(*query_, {numberField(field::kind, Reply::FinalText), textField(field::stableText, query_->recognitionText)});
 
     std::vector<std::string> alternatives;
     for (auto&& hypothesis : event.result()->hypothesisArray()) alternatives.push_back(hypothesis->text());
-    if (alternatives.empty()) alternatives = {recognitionText_};
-    outcome_ = Outcome::Answered;
-    sendRpc({numberField(field::kind, Reply::FinalTranscription),
-             BXRDataBundleUtil::buildStringArrayFieldWithName(field::alternatives, alternatives)});
+    if (alternatives.empty()) alternatives = {query_->recognitionText};
+    query_->outcome = Outcome::Answered;
+    sendRpc(*query_, {numberField(field::kind, Reply::FinalTranscription),
+                      BXRDataBundleUtil::buildStringArrayFieldWithName(field::alternatives, alternatives)});
     endBackgroundUpdateHold();
 }
 
 void BXEVoiceSearchListener::handleSearchResults(messages::TessalineSearchResponse& results) {
     logToSessionDebugLog("Received search results");
     recordLatency(Latency::ReceivedSearchResult);
+    if (!query_->isOfThisAccount()) return currentSessionFailed();
     results.setSource(messages::TessalineSearchResponse_Source::Tlm);
     const auto structured = results.structuredResult();
     if (structured->hasKnowledgeResult()) removeWhatTheWatchCannotShow(*structured->knowledgeResult());
     const auto manager = structured->actionV2Array().empty() ? nullptr : BXESearchActionsManager::ofCurrentAccount();
     if (manager) manager->processActionFromServer(*structured->actionV2Array()[0]);
 
-    sendRpc({numberField(field::kind, Reply::SearchResults),
-             BXRDataBundleUtil::buildByteArrayFieldWithName(field::searchResponse, results.data())});
-    outcome_ = Outcome::Answered;
+    sendRpc(*query_, {numberField(field::kind, Reply::SearchResults),
+                      BXRDataBundleUtil::buildByteArrayFieldWithName(field::searchResponse, results.data())});
+    query_->outcome = Outcome::Answered;
     endBackgroundUpdateHold();
 }
 
 // To the watch
 
 void BXEVoiceSearchListener::sendError(voice_protocol::Error error) {
-    if (outcome_ != Outcome::Open) return;
-    outcome_ = Outcome::Failed;
+    if (query_->outcome != Outcome::Open) return;
+    query_->outcome = Outcome::Failed;
     if (voiceSearchLatencySession_) voiceSearchLatencySession_->addErrorEventOfType(Latency::TlmError, int32_t(error));
-    sendRpc({requestIdField(), numberField(field::kind, Reply::Error), numberField(field::error, error)});
-}
-
-void BXEVoiceSearchListener::showActionExecutionResult(ActionResult result, const BFZAppKeyProto& appKey) {
-    sendRpc({numberField(field::actionResult, result), numberField(field::kind, Reply::ActionResult)}, appKey);
+    sendRpc(*query_, {textField(field::requestId, query_->id), numberField(field::kind, Reply::Error), numberField(field::error, error)});
 }
 
 // Every reply ends with the request's id; two kinds begin with it, too.
-void BXEVoiceSearchListener::sendRpc(std::vector<Field> fields, const BFZAppKeyProto& appKey) {
-    fields.push_back(requestIdField());
+void BXEVoiceSearchListener::sendRpc(const SpokenQuery& query, std::vector<Field> fields, const BFZAppKeyProto& appKey) {
+    if (!query.isOfThisWatch()) return;
+    fields.push_back(textField(field::requestId, query.id));
     const auto reply = make<BFZDataBundle>();
     reply->setFieldArray(fields);
     if (const auto link = rpcService())
         link->sendMessageWithAppKey(appKey, BXRRpcService::otherNode, voice_protocol::voiceAction, reply->data(), BXRMessageTypeVoiceSearch,
                                     queueIdOfSearch);
 }
-
-BXEVoiceSearchListener::Field BXEVoiceSearchListener::requestIdField() const { return textField(field::requestId, requestId_); }
 
 // Beside the query
 

@@ -17,6 +17,13 @@ private:
     enum class Purpose { Search, Transcription };
     /// The watch hears one end of a query: no error behind its answer, and nothing behind an error.
     enum class Outcome { Open, Answered, Failed };
+    struct SpokenQuery : Query {
+        explicit SpokenQuery(const BFZDataBundle& request, Purpose purpose = Purpose::Search);
+        const std::string id;  // the watch's
+        const Purpose purpose;
+        Outcome outcome = Outcome::Open;
+        std::string recognitionText;  // what the service is sure of
+    };
     using Field = BXRDataBundleUtil::Field;
 
     void didMake() override;
@@ -33,7 +40,7 @@ private:
     // From the service
     void currentSessionReceivedResponse(const messages::W6Response& response) override;
     void currentSessionFailed() override;
-    void currentSessionFinished() override { endBackgroundUpdateHold(); }
+    void currentSessionFinished() override { currentSessionFailed(); }  // for who still waits for an answer
     void handleRecognizerEvent(const messages::RecognizerEvent& event);
     void handlePartialResult(const MBZRecognitionEvent& event);
     void handleFinalResult(const MBZRecognitionEvent& event);
@@ -41,18 +48,13 @@ private:
 
     // To the watch
     void sendError(voice_protocol::Error error);
-    void showActionExecutionResult(voice_protocol::ActionResult result, const BFZAppKeyProto& appKey);
-    void sendRpc(std::vector<Field> fields, const BFZAppKeyProto& appKey = *appKeyProtoForHomeApp());
-    Field requestIdField() const;
+    static void sendRpc(const SpokenQuery& query, std::vector<Field> fields, const BFZAppKeyProto& appKey = *appKeyProtoForHomeApp());
 
     void beginBackgroundUpdateHold();
     void endBackgroundUpdateHold();
     void recordLatency(BXEVoiceLatencySession::Type event);
 
-    std::string requestId_;  // of the watch's last call, whatever that was
-    Purpose purpose_ = Purpose::Search;
-    Outcome outcome_ = Outcome::Open;
-    std::string recognitionText_;  // what the service is sure of
+    std::shared_ptr<SpokenQuery> query_;  // the last
     UIApplication::BackgroundTask backgroundSearchTask_ = UIApplication::UIBackgroundTaskInvalid;
     std::optional<BXEVoiceLatencySession> voiceSearchLatencySession_;
 };
