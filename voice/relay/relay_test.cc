@@ -290,6 +290,16 @@ TEST_F(Relay, AnswersTheWatchThatHasAskedByTheNameThatItGaveTheQuery) {
     EXPECT_THAT(replies(), IsEmpty());
 }
 
+TEST_F(Relay, KnowsItsUserFromTheFirstQueryOnAndHoursLater) {
+    signIn();
+    for (const Duration pause : {Duration(0s), Duration(5h)}) {
+        run(pause);
+        ask();
+        EXPECT_THAT(replies(), Contains(HasSubstr("1=7")));
+        EXPECT_EQ(speech->queries.back()->user, services::sampleUser().email);
+    }
+}
+
 TEST_F(Relay, ShowsNobodyWhatAnotherAccountHasAsked) {
     signIn(services::secondUser());
     for (const Duration pause : {0ms, 60ms, 120ms}) {

@@ -1,6 +1,8 @@
 #include "voice/relay/session_configs.h"
 
+#include "accounts/account.h"
 #include "accounts/auth_service.h"
+#include "foundation/config/service_locator.h"
 #include "messages/actions/dialog_turn_intent.proto.h"
 #include "messages/actions/modular_action.proto.h"
 #include "messages/dialog/client_discourse_context.proto.h"
@@ -13,6 +15,7 @@
 namespace dulm {
 
 constexpr float watchSampleRateHz = 8000;
+constexpr Duration longestWaitForToken = 5s;
 // The key that the speech service asks of HTTP clients: a user default, for whoever has a service with another.
 constexpr const char* speechServiceKeySetting = "kW6SecretKey";
 constexpr const char* usualSpeechServiceKey = "kel_e307-6d5f-b19a-92e7";
@@ -64,6 +67,24 @@ std::optional<std::string> BXEVoiceSearchSessionConfig::discourseContext() const
         context->dialogState()->presentedDialogTurnIntentsArray().add(presented);
     }
     return base64FromBytes(context->data().view(), Base64::webSafe);
+}
+
+void BXEVoiceSearchSessionConfig::prepareInitialRequest(std::function<void(const PNTError&)> ready) {
+    const auto tokens = serviceInstance<JEUAuthService>();
+    const auto user = JEUAccount::currentAccount();
+    if (!veyAuthToken_.empty() || !tokens || !user) return ready({});
+
+    const auto beginWith = [this, self = strong(this), user,
+                            once = std::make_shared<decltype(ready)>(std::move(ready))](std::string token) {
+        const auto ready = std::exchange(*once, nullptr);
+        if (!ready) return;
+        if (JEUAccount::currentAccount() != user) return ready(PNTError::errorWithType(PNTErrorTypeNetwork, "The user has changed."));
+        veyAuthToken_ = std::move(token);
+        ready({});
+    };
+    mainQueue()->after(longestWaitForToken, [beginWith] { beginWith(""); });
+    tokens->getAuthTokenForScope(JEUAuthService::veyScope(),
+                                 [beginWith](const Result<std::string>& token) { beginWith(token ? *token : ""); });
 }
 
 void BXEVoiceSearchSessionConfig::fillCustomHttpHeaders(HTTPHeaderFields& headers) const {

@@ -32,8 +32,8 @@ public:
         : BXESessionConfig(homeVersion), veyAuthToken_(std::move(veyAuthToken)) {}
     std::shared_ptr<messages::W6UserInfo> userInfo() const override;
 
-private:
-    const std::string veyAuthToken_;
+protected:
+    std::string veyAuthToken_;
 };
 
 class BXETextSearchSessionConfig : public BXESearchSessionConfig {
@@ -49,13 +49,15 @@ public:
 
 class BXEVoiceSearchSessionConfig : public BXESearchSessionConfig {
 public:
-    /// With the action, if any, that the query follows on from: "… and make that five o'clock".
+    /// With the action, if any, that the query follows on from: "… and make that five o'clock". Without a token it waits for one, but not
+    /// for long.
     BXEVoiceSearchSessionConfig(const std::optional<std::string>& homeVersion, std::shared_ptr<OBRActionV2> actionV2,
                                 std::string veyAuthToken)
         : BXESearchSessionConfig(homeVersion, std::move(veyAuthToken)), voiceAction_(std::move(actionV2)) {}
 
     std::optional<std::string> serviceType() const override { return "voicesearch-tessaline"; }
     std::optional<std::string> discourseContext() const;
+    void prepareInitialRequest(std::function<void(const PNTError&)> ready) override;
     void fillCustomHttpHeaders(HTTPHeaderFields& headers) const override;
     void fillCustomQueryParameters(Dictionary& parameters) const override { parameters["source"] = "radararizureror"; }
     PBExtensionRegistry protoExtensionRegistry() const override;

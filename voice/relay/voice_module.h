@@ -10,7 +10,7 @@ public:
     void configure() override;
 };
 
-/// Once the current account is known: from then on a token lies ready for the watch's first query.
+/// Once the current account is known: the token that the watch's first query needs is then fetched before it comes.
 void startListeningToQueries();
 
 }  // namespace dulm

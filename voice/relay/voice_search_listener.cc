@@ -1,6 +1,6 @@
 #include "voice/relay/voice_search_listener.h"
 
-#include "accounts/auth_service.h"
+#include "accounts/current_account_manager.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "messages/dialog/dialog_interactions.proto.h"
@@ -72,8 +72,9 @@ BXEVoiceSearchListener::SpokenQuery::SpokenQuery(const BFZDataBundle& request, P
     : id(valueInBundle(request, field::requestId)->valueString()), purpose(purpose) {}
 
 void BXEVoiceSearchListener::didMake() {
-    NSNotificationCenter::defaultCenter().addObserver(this, kJEUTessalineDidReceivePollingRequest, nullptr,
-                                                      [](const NSNotification&) { refreshVeyAuthTokenIfNecessary(); });
+    for (auto* moment : {kJEUTessalineDidReceivePollingRequest, kJEUCurrentAccountDidChange})
+        NSNotificationCenter::defaultCenter().addObserver(this, moment, nullptr,
+                                                          [](const NSNotification&) { refreshVeyAuthTokenIfNecessary(); });
     refreshVeyAuthTokenIfNecessary();
 }
 
@@ -150,9 +151,7 @@ void BXEVoiceSearchListener::startSearchSession(const BFZDataBundle& request) {
     rememberWhoAsks();
     startRecognitionSessionWithConfig(
         make<BXEVoiceSearchSessionConfig>(textInRequest(request, field::homeVersion), followedAction, token.value_or("")));
-    if (token) return;
-    logToSessionDebugLog("Started search session without vey auth token");
-    refreshVeyAuthTokenIfNecessary();
+    if (!token) logToSessionDebugLog("Started search session without vey auth token");
 }
 
 void BXEVoiceSearchListener::relayAudio(const Data& frames) {

@@ -49,7 +49,14 @@ void PNTSession::startSession() {
     if (isStarted_) return logError("Cannot start already-started connection");
     isStarted_ = true;
     connect();
-    sendRequest(config_->initialRequest());
+    config_->prepareInitialRequest(weakly(this, [this](const PNTError& error) { sendInitialRequest(error); }));
+}
+
+void PNTSession::sendInitialRequest(const PNTError& error) {
+    if (error) return disconnectWithError(error);
+    isPrepared_ = true;
+    requestQueue_.insert(requestQueue_.begin(), config_->initialRequest());
+    sendQueuedRequests();
 }
 
 void PNTSession::stopSession() {
@@ -121,7 +128,7 @@ PNTError PNTSession::sendRequest(PNTTransport::Request request) {
 }
 
 PNTError PNTSession::sendQueuedRequests() {
-    if (state_ != State::Connected) return {};
+    if (state_ != State::Connected || !isPrepared_) return {};
     const auto alive = strong(this);
     const auto transport = transport_;
     for (const auto& request : std::exchange(requestQueue_, {})) {

@@ -51,6 +51,7 @@ public:
 private:
     enum class State { Closed, Connecting, Connected };
 
+    void sendInitialRequest(const PNTError& error);
     void startTcpTransport();
     void startHttpTransport();
     void cancelHttpStartDelay();
@@ -66,6 +67,7 @@ private:
 
     State state_ = State::Closed;
     bool isStarted_ = false;
+    bool isPrepared_ = false;  // before that, all requests wait
     std::shared_ptr<PNTTransport> tcpTransport_, httpTransport_;
     std::shared_ptr<PNTTransport> transport_;  // the one of them that has won
     std::shared_ptr<Timer> httpStartDelayTimer_;

@@ -3,6 +3,7 @@
 #include "messages/speech/recognition_context.proto.h"
 #include "messages/speech/recognizer.proto.h"
 #include "messages/speech/w6.proto.h"
+#include "voice/speech/error.h"
 #include "voice/speech/language.h"
 
 namespace dulm {
@@ -24,6 +25,8 @@ public:
     virtual std::shared_ptr<messages::W6ClientInfo> clientInfo() const;
     virtual std::shared_ptr<messages::W6UserInfo> userInfo() const;
     virtual std::shared_ptr<messages::W6Request> initialRequest() const;
+    /// Calls back once `initialRequest` can say all that it should, perhaps at once; with an error, the session ends.
+    virtual void prepareInitialRequest(std::function<void(const PNTError&)> ready) { ready({}); }
     virtual PBExtensionRegistry protoExtensionRegistry() const { return {}; }  // of responses
     virtual std::shared_ptr<PNTSessionLogger> sessionLogger() const { return nullptr; }
 
