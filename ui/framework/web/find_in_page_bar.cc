@@ -183,6 +183,7 @@ void JEUFindInPageView::closeAnimated(bool animated, bool resetQuery, Finished c
         if (resetQuery) {
             searchBar->setText("");
             injector->clearCurrentQuery();
+            isSearching = false;
         }
         if (completion) completion();
     });
@@ -219,6 +220,7 @@ void JEUFindInPageView::actionSearch() {
 
 void JEUFindInPageView::actionDone() {
     injector->removeHighlighting();
+    isSearching = false;
     closeAnimated(true, false);
 }
 

@@ -27,7 +27,7 @@ public:
     void closeAnimated(bool animated, bool resetQuery, Finished completion = {});
     void resetAnimated(bool animated);  // forgets the query, and takes the script out of the page
     void updateZoom() { injector->updateZoom(); }
-    bool isSearching = false;  // the last search found something
+    bool isSearching = false;  // what the last search found is marked in the page
 
     const std::shared_ptr<JEUWebViewFindInPageInjector> injector;
     const std::shared_ptr<UIView> scrim, messageView;

@@ -118,5 +118,18 @@ TEST_F(FindBar, HasArrowsForSeveralMatchesAndAMessageForNone) {
     EXPECT_EQ(bar->searchBar->text(), "");
 }
 
+TEST_F(FindBar, HasArrowsOnlyWhileThereAreMarksToGoTo) {
+    const std::function<void()> ends[] = {[this] { user.tap("Done"); }, [this] { bar->resetAnimated(false); }};
+    for (const auto& end : ends) {
+        search("two");
+        EXPECT_FALSE(bar->nextButton->isHidden());
+        end();
+        world.run(1s);
+        bar->showAnimated(true);
+        world.run(1s);
+        EXPECT_TRUE(bar->nextButton->isHidden());
+    }
+}
+
 }  // namespace
 }  // namespace dulm
