@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "analytics/gateway/testing/recorded_events.h"
 #include "app/screens/home_page.h"
 #include "app/screens/settings/settings_screen.h"
 #include "app/testing/application_world.h"
@@ -45,13 +46,16 @@ TEST(PairingFlow, AWatchThatDoesNotAnswerCanBeTriedAgain) {
     ApplicationWorld world;
     world.addWatch();
     world.launch();
+    RecordedEvents events;
     ASSERT_TRUE(world.sees("watch 3141"));
     world.air->setReachable("watch", false);
     ASSERT_TRUE(world.tap("watch 3141"));
     ASSERT_TRUE(world.sees("Couldn't pair", 100s));
+    EXPECT_THAT(events.take(), testing::Contains("Pairing | Pairing flow completed | Pairing failed"));
     world.air->setReachable("watch", true);
     ASSERT_TRUE(world.tap("Try again"));
     EXPECT_TRUE(world.sees("Connected"));
+    EXPECT_THAT(events.take(), testing::Contains("Pairing | Pairing flow completed | watch"));
 }
 
 TEST(PairingFlow, AlsoAPhoneThatHasAWatchGivesUpOnOneThatDoesNotAnswer) {

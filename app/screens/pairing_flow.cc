@@ -1,5 +1,6 @@
 #include "app/screens/pairing_flow.h"
 
+#include "analytics/gateway/analytics.h"
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
@@ -80,7 +81,9 @@ void JEUPairingFlowViewController::bluetoothPairingDidStartWithDevice(BXRPairing
 
 void JEUPairingFlowViewController::bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) {
     if (step_ == Step::Gone) return;
-    if (device) BXRSettingsManager::sharedInstance().setPairedDeviceID(device->deviceID);
+    auto& settings = BXRSettingsManager::sharedInstance();
+    if (device) settings.setPairedDeviceID(device->deviceID);
+    JEUAnalytics::pairingFlowDidSucceed(settings.pairedDeviceDisplayName().value_or(""));
     leave();
     mainQueue()->async([] { NSNotificationCenter::defaultCenter().post(kJEUPairingFlowDidPairNotification); });
 }
@@ -89,6 +92,7 @@ void JEUPairingFlowViewController::bluetoothPairingDidFailWithDevice(BXRPairingM
     if (step_ != Step::Pairing) return;  // the time of an attempt that was given up
     manager.stopScan();
     step_ = Step::Failed;
+    JEUAnalytics::pairingFlowDidFail();
     setTexts(localizedStringForKey("PAIRING_FAILED_TITLE", "Couldn't pair"),
              localizedStringForKey("PAIRING_FAILED_EXPLANATION", "The watch didn't answer, or pairing was cancelled on it."));
     setRows({raisedButton(localizedStringForKey("PAIRING_RETRY", "Try again"), [this] { retry(); }),
