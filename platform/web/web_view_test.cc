@@ -263,6 +263,19 @@ TEST(OlderWebView, RefusesWhatNoPageMayDo) {
     EXPECT_TRUE(web.user.find("Real"));
 }
 
+TEST(OlderWebView, StaysOnThePageWhereAnAnswerHasNone) {
+    OlderView web;
+    web.page("https://a.test/", "<p>Shop <a href=/add>Add</a>");
+    web.page("https://a.test/add", "", {.status = 204});
+    web.open("https://a.test/");
+    web.listener->take();
+    ASSERT_TRUE(web.user.tap("Add"));
+    web.settle();
+    EXPECT_EQ(web.listener->take(), "may https://a.test/add 0\nstart\nfail 102\n");
+    EXPECT_TRUE(web.user.find("Shop Add"));
+    EXPECT_EQ(web.view->request()->URL.absoluteString(), "https://a.test/");
+}
+
 TEST(OlderWebView, SaysThatAFileCanNotBeShown) {
     OlderView web;
     web.servers.on("https://a.test/", [](auto&) { return ServerAnswer{.fields = {{"Content-Type", "application/pdf"}}, .body = "%PDF"}; });

@@ -81,7 +81,10 @@ std::shared_ptr<UIView> JEUWebViewController::makeNewerWebView(const CGRect& fra
         tell(&JEUWebViewControllerDelegate::didUpdateTitle, std::optional(now), newer_->URL.get().absoluteString());
     });
     newer_->URL.watch(this, [this](auto&, const NSURL& now) {
-        if (now) didStartPageLoad(now);
+        if (!now) return;
+        if (newer_->loading) return didStartPageLoad(now);
+        setCurrentURL(now);  // the page in sight has moved within itself, or nothing has come to take its place
+        isLoadingDistinctPage_ = false;
     });
     // A page that has crashed leaves its scroll view white.
     newer_->webScrollView()->givenBackgroundColor.watch(this, [this](auto&, const std::optional<UIColor>& now) {

@@ -298,6 +298,7 @@ void WebEngine::fetched(const NSError& error) {
     const LoadRef load = load_;
     if (error) return fail(error);
     fetching_->end();
+    if (const int64_t status = statusCodeOf(load->response); status == 204 || status == 205) return failWithPolicy(load->request->URL);
     const std::string type = load->response ? lowercaseAscii(load->response->MIMEType) : "";
     std::string text = textFromWeb(load->bytes, load->response ? load->response->textEncodingName : "");
     if (type.starts_with("image/")) return prepare("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
