@@ -2,11 +2,13 @@
 
 #include "accounts/screens/auth_controller.h"
 #include "accounts/screens/web_view_authorization_handler.h"
+#include "foundation/web/network_errors.h"
 
 namespace dulm {
 
 void JEUAccountWebViewController::didMake() {
     FUEWebViewController::didMake();
+    lostConnection_->delegate = weak(this);
     NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) {
         if (!isViewLoaded()) return;
         if (JEUAccount::isSignedIn()) return reload();
@@ -21,6 +23,17 @@ bool JEUAccountWebViewController::shouldStartLoadWithRequest(UIWebView& webView,
     const bool isLinkOfSomePage = !isProxiedRequest(*request);
     if (!isLinkOfSomePage) JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
     return false;
+}
+
+void JEUAccountWebViewController::webViewDidFinishLoad(UIWebView& webView) {
+    FUEWebViewController::webViewDidFinishLoad(webView);
+    lostConnection_->removeConnectionError();
+}
+
+void JEUAccountWebViewController::showFailure(const NSError& error) {
+    if (isConnectionError(error)) return lostConnection_->showConnectionErrorInView(*webView(), *this);
+    lostConnection_->removeConnectionError();
+    FUEWebViewController::showFailure(error);
 }
 
 }  // namespace dulm

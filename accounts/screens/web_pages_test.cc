@@ -92,6 +92,20 @@ TEST_F(WebPages, LetTheUserChooseWhoGoesOnWhenTheySignOut) {
     EXPECT_THAT(text.value_or("no page"), HasSubstr("Hello, " + sampleUser().fullName()));
 }
 
+TEST_F(WebPages, ComeByThemselvesWhenTheNetworkIsBack) {
+    signIn(sampleUser());
+    setOffline(true);
+    const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(homePage));
+    root->presentViewController(make<FUENavigationController>(screen), true);
+    run(30s);
+    EXPECT_TRUE(user.find("Try again"));
+    setOffline(false);
+    NSNotificationCenter::defaultCenter().post(kJEUNotificationNetworkConnected);
+    run(30s);
+    EXPECT_FALSE(user.find("Try again"));
+    EXPECT_TRUE(screen->webView()->request());
+}
+
 TEST_F(WebPages, AreTakenOnlyOverHTTPSAndOnce) {
     const auto request = make<NSMutableURLRequest>(NSURL::fromString(homePage));
     const auto takes = [](const NSURLRequest& one) { return JEUWebViewAuthorizationHandler::canInitWithRequest(one); };

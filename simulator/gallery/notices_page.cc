@@ -1,4 +1,4 @@
-#include "app/screens/lost_connection/lost_connection_view_controller.h"
+#include "analytics/lost_connection/lost_connection_view_controller.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/gallery/pages.h"
 #include "simulator/gallery/sheet.h"

@@ -1,6 +1,7 @@
 #include "app/screens/browser/browser_screen.h"
 
 #include "foundation/drawing/web_colors.h"
+#include "foundation/web/network_errors.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/base/font_provider.h"
 #include "ui/framework/web/header_colors.h"
@@ -28,6 +29,7 @@ void JEUBrowserScreen::viewDidLoad() {
     view()->addSubview(page_->view());
     page_->didMoveToParentViewController(this);
 
+    lostConnection_->delegate = weak(this);
     failure_ = make<UILabel>();
     failure_->setFont(JEUFontProvider::lightSearchFontOfSize(16));
     failure_->setTextAlignment(NSTextAlignmentCenter);
@@ -109,11 +111,15 @@ void JEUBrowserScreen::didReceiveProgressChange(JEUWebViewController&, double pr
 
 void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError& error) {
     progressBar_->completeAndHide();
+    if (page_->webView()->jeu_URL()) return;  // the page before it still shows
+    if (isConnectionError(error)) return lostConnection_->showConnectionErrorInView(*page_->view(), *this);
+    lostConnection_->removeConnectionError();
     failure_->setText(error.localizedDescription());
-    failure_->setHidden(bool(page_->webView()->jeu_URL()));  // the page before it still shows
+    failure_->setHidden(false);
 }
 
 void JEUBrowserScreen::webViewControllerDidFinishLoad(JEUWebViewController& page) {
+    lostConnection_->removeConnectionError();
     findBar_->updateZoom();
     didUpdateTitle(page, page.currentPageTitle(), page.currentURL().absoluteString());  // nobody tells of one that is as empty as the last
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "analytics/lost_connection/lost_connection_view_controller.h"
 #include "app/screens/browser/web_view_controller.h"
 #include "ui/framework/menu/overflow_menu.h"
 #include "ui/framework/progress/progress_bar.h"
@@ -10,7 +11,7 @@ namespace dulm {
 /// the phone's own browser. Main thread.
 ///
 ///     presentViewController(JEUBrowserScreen::screenWithURL(url), true);
-class JEUBrowserScreen : public JEUViewController, public JEUWebViewControllerDelegate {
+class JEUBrowserScreen : public JEUViewController, public JEUWebViewControllerDelegate, public JEULostConnectionViewControllerDelegate {
 public:
     static std::shared_ptr<UIViewController> screenWithURL(const NSURL& url) { return inNavigation(make<JEUBrowserScreen>(url), url); }
     /// Under a header in the colour of that page.
@@ -29,6 +30,7 @@ public:
     void didReceiveProgressChange(JEUWebViewController&, double progress) override;
     void didFailLoadWithError(JEUWebViewController&, const NSError& error) override;
     void webViewControllerDidFinishLoad(JEUWebViewController&) override;
+    void retryLostConnection(JEULostConnectionViewController&) override { page_->reload(); }
     void webViewControllerWillShowRedirectPromptWithoutContent(JEUWebViewController&) override { progressBar_->completeAndHide(); }
 
 private:
@@ -40,6 +42,8 @@ private:
     std::shared_ptr<JEUWebViewController> page_;
     std::shared_ptr<JEUProgressBar> progressBar_;
     std::shared_ptr<UILabel> failure_;
+    const std::shared_ptr<JEULostConnectionViewController> lostConnection_ =
+        make<JEULostConnectionViewController>(JEULostConnectionViewController::WebPage);
     std::shared_ptr<JEUFindInPageView> findBar_;
     std::shared_ptr<JEUOverflowMenuController> menu_;
 };

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "analytics/gateway/network_monitor.h"
 #include "platform/web/testing/web_user.h"
 #include "ui/framework/base/window.h"
 #include "ui/framework/web/header_colors.h"
@@ -38,8 +39,6 @@ TEST_F(BrowserScreen, FindsTextsOnEachPage) {
         ASSERT_TRUE(choose("Find in page"));
         ASSERT_TRUE(user.type("two\n"));
         settle();
-        user.type("\n");  // the first search may come before the page is ready for it
-        settle();
         EXPECT_TRUE(user.find("Next match"));
         ASSERT_TRUE(user.tap("Done"));
         settle();
@@ -68,6 +67,31 @@ TEST_F(BrowserScreen, SaysWhyThereIsNoPageButNeverOverOne) {
     open("https://a.test/paper");
     EXPECT_FALSE(user.find(reason));
     EXPECT_TRUE(user.find("Untitled"));
+}
+
+TEST_F(BrowserScreen, OffersAnotherTryWhereTheNetworkHasFailed) {
+    servers.failOn("https://a.test/", NSURLErrorNotConnectedToInternet);
+    present("https://a.test/");
+    ASSERT_TRUE(user.tap("Try again"));
+    settle();
+    EXPECT_TRUE(user.find("You are not connected to the internet."));
+    page("https://a.test/", "<p>Here at last");
+    NSNotificationCenter::defaultCenter().post(kJEUNotificationNetworkConnected);
+    settle();
+    EXPECT_TRUE(user.find("Here at last"));
+    EXPECT_FALSE(user.find("Try again"));
+}
+
+TEST_F(BrowserScreen, StaysAsItIsAfterALinkWithoutAPage) {
+    page("https://a.test/", "<title>Shop</title><p><a href=/add>Add</a>");
+    page("https://a.test/add", "", {.status = 204});
+    present("https://a.test/");
+    ASSERT_TRUE(user.tap("Add"));
+    settle();
+    EXPECT_TRUE(user.find("Add"));
+    EXPECT_EQ(screen->title(), "Shop");
+    EXPECT_EQ(screen->page()->currentURL().absoluteString(), "https://a.test/");
+    EXPECT_FALSE(screen->page()->isLoadingDistinctPage());
 }
 
 }  // namespace

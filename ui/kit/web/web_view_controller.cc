@@ -106,10 +106,14 @@ void FUEWebViewController::webViewDidStartLoad(UIWebView&) {
 void FUEWebViewController::didFailLoadWithError(UIWebView&, const NSError& error) {
     updateToolbar();
     if (error.domain() != NSURLErrorDomain || error.code() == NSURLErrorCancelled) return;
-    failure_->setText("This page can't be opened.\n" + error.localizedDescription());
-    failure_->setHidden(webView_->request() != nullptr);  // the page before it still shows
-    toolbar_->setHidden(false);                           // to try again
+    toolbar_->setHidden(false);  // to try again
     view()->setNeedsLayout();
+    if (!webView_->request()) showFailure(error);  // else the page before it still shows
+}
+
+void FUEWebViewController::showFailure(const NSError& error) {
+    failure_->setText("This page can't be opened.\n" + error.localizedDescription());
+    failure_->setHidden(false);
 }
 
 void FUEWebViewController::reload() {

@@ -41,6 +41,9 @@ public:
     void webViewDidFinishLoad(UIWebView&) override { updateToolbar(); }
     void didFailLoadWithError(UIWebView&, const NSError&) override;
 
+protected:
+    virtual void showFailure(const NSError& error);  // in the place of a page
+
 private:
     double coveredByBars() const { return webView_->scrollView()->contentInset().top; }
     void showProgress(double progress);

@@ -1,4 +1,4 @@
-#include "app/screens/lost_connection/lost_connection_view_controller.h"
+#include "analytics/lost_connection/lost_connection_view_controller.h"
 
 #include <gtest/gtest.h>
 

@@ -14,6 +14,11 @@ public:
 
 /// The panel that a screen lays over what it couldn't load for want of a network. It asks for another try when the user taps its button,
 /// and by itself when the network is back. Main thread.
+///
+///     const auto panel = make<JEULostConnectionViewController>(JEULostConnectionViewController::SearchResults);
+///     panel->delegate = weak(this);
+///     panel->showConnectionErrorInView(*content, *this);  // each time that loading fails with an `isConnectionError`
+///     panel->removeConnectionError();                     // each time that it works
 class JEULostConnectionViewController : public JEUViewController {
 public:
     enum Context : int64_t { SearchResults, WebPage };
@@ -38,6 +43,7 @@ protected:
     void didMake() override;
 
 private:
+    bool isShown() { return isViewLoaded() && view()->superview() && view()->alpha() > 0; }
     void addLayout();
     void updateColors();
     void retryButtonAction();

@@ -1,4 +1,4 @@
-#include "app/screens/lost_connection/lost_connection_view_controller.h"
+#include "analytics/lost_connection/lost_connection_view_controller.h"
 
 #include "analytics/gateway/analytics.h"
 #include "analytics/gateway/network_monitor.h"
@@ -84,8 +84,9 @@ void LostConnection::updateColors() {
 // Coming and going
 
 void LostConnection::showConnectionErrorInView(UIView& container, UIViewController& parent) {
-    parent.addChildViewController(strong(this));
     updateLabelText(*label_);
+    if (isShown()) return;
+    parent.addChildViewController(strong(this));
     view()->setFrame(container.bounds());
     view()->setAlpha(0);
     container.addSubview(view());
@@ -97,6 +98,7 @@ void LostConnection::showConnectionErrorInView(UIView& container, UIViewControll
 }
 
 void LostConnection::removeConnectionError() {
+    if (!isShown()) return;
     willMoveToParentViewController(nullptr);
     const auto leave = weakly(this, [this](bool) {
         if (view()->alpha() > 0) return;  // it has been shown again
