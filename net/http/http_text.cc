@@ -184,6 +184,7 @@ bool ByteRange::ResolveAgainstSize(int64_t size) {
     if (size < 0 || std::exchange(is_resolved, true)) return false;
     const bool is_everything = !HasFirst() && !HasLast() && !HasSuffix();
     if (!is_everything && !IsWellFormed()) return false;
+    if (HasSuffix() && size == 0) return false;  // nothing has no end
     if (is_everything || HasSuffix()) {
         first = is_everything ? 0 : size - std::min(suffix_length, size);
         last = size - 1;

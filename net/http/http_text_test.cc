@@ -109,6 +109,7 @@ TEST(HttpText, RangesLieWithinTheResource) {
         EXPECT_EQ(std::pair(range.first, range.last), std::pair(first, last));
         EXPECT_FALSE(range.ResolveAgainstSize(100));  // once is enough
     }
+    EXPECT_FALSE(ByteRange::Suffix(5).ResolveAgainstSize(0));
 }
 
 TEST(HttpText, WeakValidatorsNeedAMinute) {

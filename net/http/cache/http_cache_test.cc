@@ -92,6 +92,14 @@ TEST(HttpCache, DoesWhatLoadFlagsAndHeadersAsk) {
     EXPECT_EQ(CachedFetch(world, {}, LOAD_ONLY_FROM_CACHE).Outcome(), "ERR_CACHE_MISS");
 }
 
+TEST(HttpCache, AnEmptyPageHasNoEnd) {
+    CacheFixture world;
+    world.server.body = "";
+    CachedFetch(world).Outcome();
+    EXPECT_EQ(CachedFetch(world, {{"Range", "bytes=-5"}}).Outcome(), "200 ");
+    EXPECT_EQ(CachedFetch(world, {}, LOAD_ONLY_FROM_CACHE).Outcome(), "200 ");
+}
+
 TEST(HttpCache, StoresNothingThatMustNotBe) {
     const auto is_stored_after = [](const std::function<void(ResourceServer&)>& change) {
         CacheFixture world;
