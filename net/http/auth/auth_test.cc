@@ -332,15 +332,21 @@ TEST(AuthController, GoesOnWithAFreshNonceButNotForEver) {
 }
 
 TEST(AuthController, TakesTwoRoundsForNTLM) {
-    AuthWorld world;
-    world.Start("http://a/");
-    EXPECT_EQ(world.Challenge("NTLM"), "asks for ");
-    world.controller->SupplyCredentials({u"Domain\\User", u"Password"});
-    EXPECT_EQ(world.Sent(), "NTLM " + dulm::base64FromBytes(NtlmToken(std::nullopt)));
-    EXPECT_EQ(world.Challenge("NTLM " + dulm::base64FromBytes(ServerMessage("01020000"))), "goes on");
-    const std::string answer = dulm::bytesFromBase64(world.Sent().substr(5)).value();
-    EXPECT_EQ(answer.substr(64, 20), "D\0o\0m\0a\0i\0n\0U\0s\0e\0r\0"s);
-    EXPECT_EQ(world.Challenge("NTLM"), "asks for ");
+    const std::string greeting = "NTLM " + dulm::base64FromBytes(NtlmToken(std::nullopt));
+    const std::string challenge = "NTLM " + dulm::base64FromBytes(ServerMessage("01020000"));
+    for (const auto& [refusal, outcome] : {std::pair("NTLM"s, "asks for "), std::pair(challenge, "gives up")}) {
+        AuthWorld world;
+        world.Start("http://a/");
+        EXPECT_EQ(world.Challenge("NTLM"), "asks for ");
+        world.controller->SupplyCredentials({u"Domain\\User", u"Password"});
+        for (int connections = 0; connections < 2; connections++) {  // the first is lost after the answer
+            EXPECT_EQ(world.Sent(), greeting);
+            EXPECT_EQ(world.Challenge(challenge), "goes on");
+            const std::string answer = dulm::bytesFromBase64(world.Sent().substr(5)).value();
+            EXPECT_EQ(answer.substr(64, 20), "D\0o\0m\0a\0i\0n\0U\0s\0e\0r\0"s);
+        }
+        EXPECT_EQ(world.Challenge(refusal), outcome);
+    }
 }
 
 TEST(AuthController, LeavesASchemeThatCantWorkAside) {

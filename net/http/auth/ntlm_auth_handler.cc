@@ -28,7 +28,7 @@ bool NtlmAuthHandler::InitFromTokens(const AuthChallengeTokenizer& challenge) {
 AuthorizationResult NtlmAuthHandler::JudgeChallenge(const AuthChallengeTokenizer& challenge) {
     auth_data_.clear();
     if (!HasOwnScheme(challenge)) return AuthorizationResult::kInvalid;
-    auth_data_ = challenge.Base64Parameter();
+    if (!has_answered_) auth_data_ = challenge.Base64Parameter();
     return auth_data_.empty() ? AuthorizationResult::kReject : AuthorizationResult::kAccept;
 }
 
@@ -37,6 +37,7 @@ int NtlmAuthHandler::MakeToken(const AuthCredentials* credentials, const HttpReq
         LogError("Username and password are expected to be non-NULL.");
         return ERR_MISSING_AUTH_CREDENTIALS;
     }
+    if (std::exchange(has_answered_, false)) auth_data_.clear();  // the connection was lost: another one begins with a greeting
     std::optional<std::string> challenge;
     if (!auth_data_.empty()) {
         challenge = dulm::bytesFromBase64(auth_data_);
@@ -44,6 +45,7 @@ int NtlmAuthHandler::MakeToken(const AuthCredentials* credentials, const HttpReq
             LogError("Unexpected problem Base64 decoding.");
             return ERR_UNEXPECTED;
         }
+        has_answered_ = true;
     }
     char client_nonce[kNtlmNonceSize];
     RandBytes(client_nonce, sizeof(client_nonce));

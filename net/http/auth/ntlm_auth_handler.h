@@ -4,6 +4,7 @@
 namespace net {
 
 /// Signs a connection in, not a request, and takes two rounds for it: a greeting brings the server's challenge, and that is answered.
+/// Another challenge after that is a refusal.
 class NtlmAuthHandler : public AuthSchemeHandler {
 public:
     NtlmAuthHandler() : AuthSchemeHandler(AuthScheme::kNTLM, 3, kEncryptsIdentity | kIsConnectionBased) {}
@@ -16,6 +17,7 @@ private:
                   std::string& token) override;
 
     std::string auth_data_;  // the server's challenge, in base64
+    bool has_answered_ = false;
 };
 
 class NtlmAuthHandlerFactory : public AuthSchemeHandlerFactory {
