@@ -87,6 +87,15 @@ TEST(HttpProxyClientSocket, TakesNothingElseForATunnel) {
     }
 }
 
+/// Each value becomes a line of its own. A time that grows with their square would be minutes.
+TEST(HttpProxyClientSocket, ReadsALongRefusal) {
+    std::string values;
+    while (values.size() < 250'000) values += "a,";
+    TunnelWorld world;
+    world.sockets.Next().Expects(kConnect + "\r\n").Sends(kWantsPassword + "Connection: " + values + "\r\n\r\n");
+    EXPECT_EQ(AwaitConnect(world, *world.Socket()), ERR_PROXY_AUTH_REQUESTED);
+}
+
 TEST(HttpProxyClientSocket, CountsBlockedAnswers) {
     TunnelWorld world;
     world.sockets.Next().Expects(kConnect + "\r\n").Sends("HTTP/1.1 502 Bad\r\n\r\n");

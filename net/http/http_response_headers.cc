@@ -45,8 +45,11 @@ void HttpResponseHeaders::ParseRawHeaders(std::string_view input) {
     const size_t lines_begin = raw_text_.size();
     raw_text_ += lines;
     while (!std::string_view(raw_text_).ends_with(std::string_view("\0\0", 2))) raw_text_ += '\0';
+    StoreHeaderLines(lines_begin);
+}
 
-    for (HeaderLinesIterator headers(std::string_view(raw_text_).substr(lines_begin), kLineEnd); headers.Next();)
+void HttpResponseHeaders::StoreHeaderLines(size_t begin) {
+    for (HeaderLinesIterator headers(std::string_view(raw_text_).substr(begin), kLineEnd); headers.Next();)
         StoreHeaderLine(headers.Name(), headers.Value());
 }
 
@@ -323,7 +326,10 @@ void HttpResponseHeaders::DropHeader(std::string_view name) { RebuildWithout(End
 void HttpResponseHeaders::SetStatusLine(std::string_view line) { RebuildWithout(EndedLine(line), {}); }
 
 void HttpResponseHeaders::AppendHeaderLine(std::string_view line) {
-    ParseRawHeaders(raw_text_.substr(0, raw_text_.size() - 1) + EndedLine(line) + '\0');
+    raw_text_.pop_back();
+    const size_t begin = raw_text_.size();
+    raw_text_.append(EndedLine(line)) += '\0';
+    StoreHeaderLines(begin);
 }
 
 /// What describes the body, the connection or this one exchange stays as it was stored.

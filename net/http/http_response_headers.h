@@ -108,6 +108,7 @@ private:
 
     void ParseRawHeaders(std::string_view input);
     void ReadStatusLine(std::string_view line, bool has_headers);
+    void StoreHeaderLines(size_t begin);  // those that stand there in the raw text
     void StoreHeaderLine(std::string_view name, std::string_view value);
     void RebuildWithout(std::string new_text, const HeaderNameSet& names_to_remove);
     void AppendLinesWithout(const HeaderNameSet& names, std::string& text) const;
