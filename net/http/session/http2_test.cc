@@ -121,7 +121,7 @@ TEST(Http2, ReachesAServerThroughATunnelInASession) {
         }
         EXPECT_EQ(fetch.Outcome(), one.outcome);
         EXPECT_EQ(world.sockets.made(), 1u);
-        EXPECT_NE(proxy.all.find(":authority: b\n    :method: CONNECT\n    :path: b:443\n"), std::string::npos) << proxy.all;
+        EXPECT_NE(proxy.all.find(":authority: b:443\n    :method: CONNECT\n"), std::string::npos) << proxy.all;
         EXPECT_EQ(proxy.all.find("/1.1%0D%0AHost:%20b") != std::string::npos, one.outcome == "200 hello") << proxy.all;
     }
 }

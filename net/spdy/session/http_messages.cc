@@ -1,5 +1,7 @@
 #include "net/spdy/session/http_messages.h"
 
+#include <algorithm>
+
 #include "net/base/hosts_and_ports.h"
 #include "net/http/header_logging.h"
 #include "platform/base/text.h"
@@ -8,8 +10,10 @@ namespace net {
 
 namespace {
 
+/// And not the request: for that the protocol has its own ways, and peers refuse these.
 bool DescribesTheConnection(std::string_view name) {
-    return name == "connection" || name == "proxy-connection" || name == "transfer-encoding" || name == "host";
+    constexpr std::string_view kNames[] = {"connection", "host", "keep-alive", "proxy-connection", "te", "transfer-encoding", "upgrade"};
+    return std::find(std::begin(kNames), std::end(kNames), name) != std::end(kNames);
 }
 
 std::string HostAndNamedPort(const QURL& url) {
@@ -24,9 +28,9 @@ void BuildSpdyHeaderBlockFromRequest(const HttpRequestInfo& info, const HttpRequ
                                      SpdyHeaderBlock& block) {
     for (const auto& [name, value] : headers) {
         const std::string lowercase = dulm::lowercaseAscii(name);
-        if (!DescribesTheConnection(lowercase)) AppendSpdyHeaderValue(lowercase, value, block);
+        // What the protocol itself says counts, whatever the caller's headers pretend.
+        if (!lowercase.starts_with(':') && !DescribesTheConnection(lowercase)) AppendSpdyHeaderValue(lowercase, value, block);
     }
-    // What the protocol itself says counts, whatever the caller's headers pretend.
     const QURL& url = info.url;
     const std::string host = HostAndNamedPort(url);
     const std::string endpoint = std::string(url.Part(kHost)) + ":" + std::to_string(url.PortOrSchemeDefault());
@@ -39,15 +43,17 @@ void BuildSpdyHeaderBlockFromRequest(const HttpRequestInfo& info, const HttpRequ
         block["url"] = is_connect ? endpoint : direct ? url.PathAndQuery() : url.SpecWithoutCredentialsAndRef();
         return;
     }
-    if (version >= HTTP2) {
-        block[":authority"] = host;
-    } else {
+    block[":method"] = info.method;
+    if (version < HTTP2) {
         block[":version"] = "HTTP/1.1";
         block[":host"] = host;
+        if (is_connect) block[":path"] = endpoint;
+    } else {
+        block[":authority"] = is_connect ? endpoint : host;
     }
-    block[":method"] = info.method;
-    if (!is_connect) block[":scheme"] = url.Part(kScheme);
-    block[":path"] = is_connect ? endpoint : url.PathAndQuery();
+    if (is_connect) return;
+    block[":scheme"] = url.Part(kScheme);
+    block[":path"] = url.PathAndQuery();
 }
 
 void AppendSpdyHeaderValue(std::string_view name, std::string_view value, SpdyHeaderBlock& block) {

@@ -16,14 +16,19 @@ TEST(SpdyHttpMessages, ARequestBecomesABlockOfEachVersion) {
         std::string block;
     } cases[] = {
         {"GET", "https://u:p@a:81/b?c#d", HTTP2, true, ":authority: a:81\n:method: GET\n:path: /b?c\n:scheme: https\nx: 1%002\n"},
-        {"CONNECT", "https://a", HTTP2, true, ":authority: a\n:method: CONNECT\n:path: a:443\nx: 1%002\n"},
+        {"CONNECT", "https://a", HTTP2, true, ":authority: a:443\n:method: CONNECT\nx: 1%002\n"},
         {"GET", "http://a/", SPDY3, true, ":host: a\n:method: GET\n:path: /\n:scheme: http\n:version: HTTP/1.1\nx: 1%002\n"},
-        {"GET", "http://u:p@a/b#c", SPDY2, false,
-         ":path: evil\nhost: a\nmethod: GET\nscheme: http\nurl: http://a/b\nversion: HTTP/1.1\nx: 1%002\n"},
-        {"GET", "http://a/b", SPDY2, true, ":path: evil\nhost: a\nmethod: GET\nscheme: http\nurl: /b\nversion: HTTP/1.1\nx: 1%002\n"},
+        {"GET", "http://u:p@a/b#c", SPDY2, false, "host: a\nmethod: GET\nscheme: http\nurl: http://a/b\nversion: HTTP/1.1\nx: 1%002\n"},
+        {"GET", "http://a/b", SPDY2, true, "host: a\nmethod: GET\nscheme: http\nurl: /b\nversion: HTTP/1.1\nx: 1%002\n"},
     };
     HttpRequestHeaders headers;
-    for (const auto& [name, value] : {std::pair("X", "1"), {"HOST", "evil"}, {"Connection", "close"}, {":path", "evil"}})
+    for (const auto& [name, value] : {std::pair("X", "1"),
+                                      {"HOST", "evil"},
+                                      {"Connection", "close"},
+                                      {"Keep-Alive", "5"},
+                                      {"Upgrade", "h3"},
+                                      {"TE", "x"},
+                                      {":path", "evil"}})
         headers.PutHeader(name, value);
     for (const auto& one : cases) {
         SpdyHeaderBlock block;
