@@ -9,8 +9,9 @@
 
 namespace net {
 
-/// Long HTTP/2 header blocks are cut into frames of this size, header included.
-constexpr size_t kMaxHeaderFrame = 1024;
+/// Long HTTP/2 header blocks are cut into frames of this size, header included. Every peer takes a payload of 16,384 bytes, and some end a
+/// connection that sends many small ones.
+constexpr size_t kMaxHeaderFrame = 16384;
 
 static void CheckIsSpdy(SpdyMajorVersion version) { Check(SPDY3 >= version, "SPDY3 >= protocol_version()"); }
 static void CheckIsHttp2(SpdyMajorVersion version) { Check(SPDY3 < version, "SPDY3 < protocol_version()"); }

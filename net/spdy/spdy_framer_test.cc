@@ -239,13 +239,14 @@ TEST(SpdyFramer, CutsLongHeaderBlocks) {
         int padding;
         std::vector<size_t> frames;
     };
-    // An uncompressed block has 6 bytes besides a long value.
-    for (const Case& c : {Case{1009, -1, {1024}},
-                          {1010, -1, {1024, 10}},
-                          {1009 + 1015, -1, {1024, 1024}},
-                          {1010 + 1015, -1, {1024, 1024, 10}},
-                          {1008 - 255, 255, {1024}},
-                          {1009 - 255, 255, {1024, 10}}}) {
+    // An uncompressed block has 6 bytes besides a long value. No reader takes one that is much longer than a frame.
+    constexpr size_t kLongestValue = 16370;
+    for (const Case& c : {Case{16369, -1, {16384}},
+                          {16370, -1, {16384, 10}},
+                          {2 * 16369, -1, {16384, 16384}},
+                          {2 * 16369 + 1, -1, {16384, 16384, 10}},
+                          {16368 - 255, 255, {16384}},
+                          {16369 - 255, 255, {16384, 10}}}) {
         SpdyFramer writer(HTTP2), reader(HTTP2);
         writer.set_enable_compression(false);
         SpdyHeadersRecord record;
@@ -253,7 +254,8 @@ TEST(SpdyFramer, CutsLongHeaderBlocks) {
         record.fin = true;
         record.padded = c.padding >= 0;
         record.padding_length = uint8_t(std::max(c.padding, 0));
-        record.header_block = {{"a", std::string(c.value_size, 'x')}};
+        record.header_block = {{"a", std::string(std::min(c.value_size, kLongestValue), 'x')}};
+        if (c.value_size > kLongestValue) record.header_block["b"] = std::string(c.value_size - kLongestValue, 'x');
         const SpdySerializedFrame frame = writer.SerializeFrame(record);
 
         std::vector<size_t> frames;
@@ -263,7 +265,7 @@ TEST(SpdyFramer, CutsLongHeaderBlocks) {
         EXPECT_EQ(frames, c.frames) << c.value_size;
         FrameTextVisitor visitor(&reader);
         reader.ProcessInput(frame.bytes());
-        EXPECT_EQ(visitor.Take(), "HEADERS stream=1 fin\n    a: " + std::string(c.value_size, 'x') + "\n");
+        EXPECT_EQ(visitor.Take(), "HEADERS stream=1 fin\n" + TextFromHeaderBlock(record.header_block, "    "));
     }
 }
 
