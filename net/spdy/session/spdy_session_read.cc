@@ -195,6 +195,7 @@ void SpdySession::OnHeadersFrame(SpdyStreamId stream_id, bool, uint8_t, SpdyStre
     if (active->waiting_for_reply && GetProtocolVersion() < HTTP2) return FailStream(*active, "Was expecting SYN_REPLY, not HEADERS.");
     if ((active->waiting_for_reply || stream.IsReservedRemote()) && IsInformational(headers)) return;  // the response is still to come
     if (std::exchange(active->waiting_for_reply, false) || stream.IsReservedRemote()) return DeliverFirstResponseHeaders(headers, stream);
+    if (fin && GetProtocolVersion() >= HTTP2) return;  // trailers: nobody asks what they say, and the end of the data follows
     stream.OnAdditionalResponseHeadersReceived(headers);
 }
 

@@ -98,6 +98,8 @@ TEST(SpdySession, EndsWhatTheServerGetsWrongAndNoMore) {
         {"RST_STREAM stream=1 status=CANCEL\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", ""},
         {"GOAWAY last=0 status=NO_ERROR\n", "ERR_SPDY_SERVER_REFUSED_STREAM", "", "ERR_SPDY_SERVER_REFUSED_STREAM"},
         {"GOAWAY last=1 status=PROTOCOL_ERROR\n" + ok + "DATA stream=1 fin data=a\n", "200 a", "", "ERR_ABORTED"},
+        {ok + "DATA stream=1 data=a\nHEADERS stream=1 fin\n    a: b\n" + to_2, "200 a", ""},
+        {ok + "HEADERS stream=1 fin\n    :status: 500\n    A: b\n" + to_2, "200 ", ""},
         {"HEADERS stream=1\n    :status: 100\nHEADERS stream=1\n    :status: 103\n    a: b\n" + ok + "DATA stream=1 fin data=a\n" + to_2,
          "200 a", ""},
         {"PING id=7\n" + to_2, "", "PING id=7 ack\n"},
