@@ -35,7 +35,6 @@ public:
     // These may be null.
     void set_debug_visitor(QuicConnectionDebugVisitor* visitor) { debug_visitor_ = visitor; }
     void set_frame_added_observer(FrameAddedObserver* observer) { bundler_.set_observer(observer); }
-    void set_sent_packet_debug_observer(SentPacketDebugObserver* observer) { sent_packets_.set_debug_observer(observer); }
 
     /// Once when the connection starts, and again when both ends have agreed.
     void SetFromConfig(const QuicConfig& config);

@@ -141,9 +141,6 @@ void QuicSentPacketTracker::OnIncomingAck(const AckFrameRecord& ack, QuicTime re
     if (ack.truncated) packets_.ClearAllPreviousRetransmissions();
     if (rtt_updated) AfterRttUpdate(ack.largest_observed);
     ForgetTimerTransmissions();
-    if (debug_observer_) {
-        debug_observer_->OnIncomingAck(ack, receive_time, packets_.largest_observed(), rtt_updated, packets_.GetLeastUnacked());
-    }
 }
 
 bool QuicSentPacketTracker::MaybeUpdateRtt(const AckFrameRecord& ack, QuicTime receive_time) {
@@ -195,7 +192,6 @@ void QuicSentPacketTracker::RecordSpuriousRetransmissions(const std::vector<Quic
         const TransmissionRecord& packet = packets_.GetTransmissionRecord(number);
         counters_->bytes_spuriously_retransmitted += packet.bytes_sent;
         ++counters_->packets_spuriously_retransmitted;
-        if (debug_observer_) debug_observer_->OnSpuriousPacketRetransmission(packet.transmission_type, packet.bytes_sent);
     }
 }
 

@@ -15,14 +15,6 @@ public:
     virtual void OnRttChange() = 0;
 };
 
-class SentPacketDebugObserver {
-public:
-    virtual ~SentPacketDebugObserver() = default;
-    virtual void OnSpuriousPacketRetransmission(TransmissionType type, size_t bytes) = 0;
-    virtual void OnIncomingAck(const AckFrameRecord& ack, QuicTime receive_time, QuicSequenceNumber largest_observed, bool rtt_updated,
-                               QuicSequenceNumber least_unacked) = 0;
-};
-
 /// Remembers what was sent until it has arrived. Tells what has to go out again and why, when to look after it without an ack, and how long
 /// to wait before the next packet. What its alarm does when it rings:
 ///
@@ -35,7 +27,6 @@ public:
                           CongestionControlType congestion_type, LossDetectionType loss_type, bool is_secure);
 
     void set_sending_change_observer(SendingChangeObserver* observer) { sending_change_observer_ = observer; }
-    void set_debug_observer(SentPacketDebugObserver* observer) { debug_observer_ = observer; }
 
     void SetFromConfig(const QuicConfig& config);
     void ResumeNetworkParameters(const CachedNetworkState& state, bool max_bandwidth_resumption);
@@ -120,7 +111,6 @@ private:
     const Perspective perspective_;
     const QuicClock* const clock_;
     QuicConnectionCounters* const counters_;
-    SentPacketDebugObserver* debug_observer_ = nullptr;
     SendingChangeObserver* sending_change_observer_ = nullptr;
 
     const size_t initial_congestion_window_;  // in packets
