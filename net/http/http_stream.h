@@ -21,6 +21,13 @@ struct UploadProgress {
     uint64_t position = 0, size = 0;
 };
 
+/// What is known of a request whose stream has failed.
+enum class RequestFate {
+    kUnknown,    // the server may have carried it out
+    kUntouched,  // it hasn't come so far
+    kWaited,     // nor was it refused: the connection ended before its turn, and had served others
+};
+
 /// Sends one request and reads its response, whatever carries them. Lives on the network thread.
 class HttpStreamBase {
 public:
@@ -41,6 +48,7 @@ public:
     virtual bool IsConnectionReusable() const = 0;
     virtual bool IsSpdyHttpStream() const = 0;
 
+    virtual RequestFate FateOfRequest() const { return RequestFate::kUnknown; }
     virtual int64_t GetTotalReceivedBytes() const = 0;
     virtual UploadProgress GetUploadProgress() const = 0;
     virtual bool GetLoadTimingInfo(LoadTimingInfo& timing) const = 0;

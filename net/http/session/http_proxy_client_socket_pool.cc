@@ -27,7 +27,7 @@ public:
         : ConnectJob(std::move(order), services.net_log), params_(std::move(params)), services_(services) {}
 
     LoadState GetLoadState() const override {
-        if (tunnel_socket_ || is_asking_for_stream_) return LoadState::ESTABLISHING_PROXY_TUNNEL;
+        if (tunnel_socket_) return LoadState::ESTABLISHING_PROXY_TUNNEL;
         return transport_ && !transport_->is_initialized() ? transport_->GetLoadState() : LoadState::IDLE;
     }
     void GetAdditionalErrorState(ClientSocketHandle& handle) override {
@@ -48,8 +48,7 @@ private:
     int JudgeSSLError(int result);
     int DoHttpProxyConnect();
     int DoHttpProxyConnectComplete(int result);
-    int DoSpdyProxyCreateStream(WeakPtr<SpdySession> session);
-    int DoSpdyProxyCreateStreamComplete(int result);
+    int DoSpdyProxyConnect(WeakPtr<SpdySession> session);
 
     CompletionCallback Then(int (HttpProxyConnectJob::*step)(int)) {
         return [this, step](int result) {
@@ -76,15 +75,13 @@ private:
     std::unique_ptr<ClientSocketHandle> transport_;  // until the tunnel socket has it
     std::shared_ptr<HttpResponseInfo> error_response_info_;
     NextProtocol negotiated_protocol_ = kProtocolUnknown;  // with the proxy
-    SpdyStreamRequest spdy_request_;
-    bool is_asking_for_stream_ = false;
     std::unique_ptr<TunnelClientSocket> tunnel_socket_;
 };
 
 int HttpProxyConnectJob::DoConnectToProxy() {
     if (params_->IsHttpsProxy() && params_->tunnel)
         if (const auto session = params_->spdy_session_pool->FindAvailableSession(ProxySessionKey(), net_log()))
-            return DoSpdyProxyCreateStream(session);
+            return DoSpdyProxyConnect(session);
     transport_ = std::make_unique<ClientSocketHandle>();
     const int result = std::visit(
         [this](const auto& params) {
@@ -109,7 +106,7 @@ int HttpProxyConnectJob::DoConnectToProxyComplete(int result) {
     } else {
         session = params_->spdy_session_pool->CreateSessionFromSocket(ProxySessionKey(), std::move(transport_), net_log(), OK, true);
     }
-    return DoSpdyProxyCreateStream(session);
+    return DoSpdyProxyConnect(session);
 }
 
 /// OK when it is to be ignored.
@@ -149,20 +146,15 @@ int HttpProxyConnectJob::DoHttpProxyConnectComplete(int result) {
     return result == ERR_HTTP_1_1_REQUIRED ? int(ERR_PROXY_HTTP_1_1_REQUIRED) : result;
 }
 
-int HttpProxyConnectJob::DoSpdyProxyCreateStream(WeakPtr<SpdySession> session) {
+int HttpProxyConnectJob::DoSpdyProxyConnect(WeakPtr<SpdySession> session) {
     if (!session) return ERR_CONNECTION_CLOSED;
-    is_asking_for_stream_ = true;
-    const int result =
-        spdy_request_.StartRequest(SPDY_BIDIRECTIONAL_STREAM, std::move(session), QURL::FromText("https://" + params_->endpoint.Text()),
-                                   priority(), net_log(), Then(&HttpProxyConnectJob::DoSpdyProxyCreateStreamComplete));
-    return result == ERR_IO_PENDING ? result : DoSpdyProxyCreateStreamComplete(result);
-}
-
-int HttpProxyConnectJob::DoSpdyProxyCreateStreamComplete(int result) {
+    WeakPtr<SpdyStream> stream;
+    int result = session->CreateStream(SPDY_BIDIRECTIONAL_STREAM, QURL::FromText("https://" + params_->endpoint.Text()), priority(),
+                                       net_log(), stream);
     if (result != OK) return result;
-    tunnel_socket_ = std::make_unique<SpdyProxyClientSocket>(spdy_request_.ReleaseStream(), params_->user_agent, params_->endpoint,
-                                                             params_->ProxyHostPortPair(), net_log().source(), params_->auth_cache,
-                                                             params_->auth_handler_factory);
+    tunnel_socket_ =
+        std::make_unique<SpdyProxyClientSocket>(std::move(stream), params_->user_agent, params_->endpoint, params_->ProxyHostPortPair(),
+                                                net_log().source(), params_->auth_cache, params_->auth_handler_factory);
     result = tunnel_socket_->Connect(Then(&HttpProxyConnectJob::DoHttpProxyConnectComplete));
     return result == ERR_IO_PENDING ? result : DoHttpProxyConnectComplete(result);
 }

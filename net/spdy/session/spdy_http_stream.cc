@@ -25,8 +25,8 @@ bool SpdyHttpStream::HasUploadData() const {
 }
 
 int SpdyHttpStream::InitializeStream(const HttpRequestInfo* request, PriorityLevel priority, const BoundNetLog& net_log,
-                                     CompletionCallback callback) {
-    if (!session_) return ERR_CONNECTION_CLOSED;
+                                     CompletionCallback) {
+    if (!session_) return ERR_SPDY_SERVER_REFUSED_STREAM;  // another connection will take it
     request_ = request;
     if (request->method == "GET") {
         WeakPtr<SpdyStream> pushed;
@@ -34,12 +34,9 @@ int SpdyHttpStream::InitializeStream(const HttpRequestInfo* request, PriorityLev
         if (pushed) TakeStream(pushed);
         if (pushed || result != OK) return result;
     }
-    const int result = stream_request_.StartRequest(SPDY_REQUEST_RESPONSE_STREAM, session_, request->url, priority, net_log,
-                                                    weak_.GetWeakPtr().Bind([this, callback = std::move(callback)](int later) {
-                                                        if (later == OK) TakeStream(stream_request_.ReleaseStream());
-                                                        callback(later);
-                                                    }));
-    if (result == OK) TakeStream(stream_request_.ReleaseStream());
+    WeakPtr<SpdyStream> stream;
+    const int result = session_->CreateStream(SPDY_REQUEST_RESPONSE_STREAM, request->url, priority, net_log, stream);
+    if (result == OK) TakeStream(stream);
     return result;
 }
 
@@ -68,6 +65,7 @@ int SpdyHttpStream::SendRequest(const HttpRequestHeaders& headers, HttpResponseI
         stream_->net_log().LogEventWithParameters(NetLogEventType::HTTP_TRANSACTION_HTTP2_SEND_REQUEST_HEADERS,
                                                   [&](NetLogDetailLevel level) { return SpdyHeadersLogParameters(block, level); });
         stream_->SendRequestHeaders(std::move(block), HasUploadData() ? MORE_DATA_TO_SEND : NO_MORE_DATA_TO_SEND);
+        is_request_sent_ = true;
     }
     if (response_headers_status_ == RESPONSE_HEADERS_ARE_COMPLETE) return OK;  // of a push
     callback_ = std::move(callback);
@@ -200,6 +198,11 @@ void SpdyHttpStream::OnClose(int status) {
     if (closed_status_ == OK && DoBufferedReadCallback()) return;
     user_buffer_ = nullptr;
     if (callback_) DoRequestCallback(closed_status_);
+}
+
+RequestFate SpdyHttpStream::FateOfRequest() const {
+    if (is_request_sent_ && closed_status_ != ERR_SPDY_SERVER_REFUSED_STREAM) return RequestFate::kUnknown;
+    return session_ && session_->HasGoneAwayBusy() ? RequestFate::kWaited : RequestFate::kUntouched;
 }
 
 int64_t SpdyHttpStream::GetTotalReceivedBytes() const { return stream_ ? stream_->raw_received_bytes() : closed_received_bytes_; }

@@ -27,6 +27,7 @@ public:
     bool IsConnectionReusable() const override { return false; }  // the session sees to that
     bool IsSpdyHttpStream() const override { return true; }
 
+    RequestFate FateOfRequest() const override;
     int64_t GetTotalReceivedBytes() const override;
     UploadProgress GetUploadProgress() const override;
     bool GetLoadTimingInfo(LoadTimingInfo& timing) const override;
@@ -54,7 +55,6 @@ private:
     const WeakPtr<SpdySession> session_;
     const bool direct_;
     const bool is_reused_;
-    SpdyStreamRequest stream_request_;
     WeakPtr<SpdyStream> stream_;  // until it is closed
 
     // What remains of it then.
@@ -64,6 +64,7 @@ private:
     std::optional<LoadTimingInfo> closed_load_timing_;
 
     const HttpRequestInfo* request_ = nullptr;
+    bool is_request_sent_ = false;                     // or waits for its turn
     HttpResponseInfo* response_ = nullptr;             // the caller's, or the next
     std::unique_ptr<HttpResponseInfo> push_response_;  // of a push that was answered before anybody asked
     SpdyResponseHeadersStatus response_headers_status_ = RESPONSE_HEADERS_ARE_INCOMPLETE;

@@ -253,124 +253,28 @@ DictValue SpdySession::DescribeAsValue() const {
     return info;
 }
 
-// ---- Who asks for a stream
+// ---- The streams
 
-int SpdyStreamRequest::StartRequest(SpdyStreamType type, WeakPtr<SpdySession> session, QURL url, PriorityLevel priority,
-                                    const BoundNetLog& net_log, CompletionCallback callback) {
-    type_ = type;
-    session_ = std::move(session);
-    url_ = std::move(url);
-    priority_ = priority;
-    net_log_ = net_log;
-    callback_ = std::move(callback);
-    WeakPtr<SpdyStream> stream;
-    const int result = session_->TryCreateStream(*this, stream);
-    if (result == ERR_IO_PENDING) return result;
-    Reset();
-    stream_ = std::move(stream);
-    return result;
-}
-
-WeakPtr<SpdyStream> SpdyStreamRequest::ReleaseStream() { return std::exchange(stream_, {}); }
-
-void SpdyStreamRequest::CancelRequest() {
-    if (session_) session_->CancelStreamRequest(*this);
-    Reset();
-    weak_.InvalidateWeakPtrs();
-}
-
-void SpdyStreamRequest::Reset() {
-    session_ = {};
-    stream_ = {};
-    url_ = {};
-    net_log_ = {};
-    callback_ = nullptr;
-}
-
-void SpdyStreamRequest::Complete(int result, WeakPtr<SpdyStream> stream) {
-    const CompletionCallback callback = std::move(callback_);
-    Reset();
-    stream_ = std::move(stream);
-    callback(result);  // which may destroy the request
-}
-
-int SpdySession::CheckCanCreateStream(const QURL& url) {
-    if (availability_ == Availability::kGoingAway) return ERR_SPDY_SERVER_REFUSED_STREAM;  // another connection will take it
-    if (IsDraining()) return ERR_CONNECTION_CLOSED;
-    return CheckSecureAccess(url);
-}
-
-size_t SpdySession::FreeStreamPlaces() const {
-    if (max_concurrent_streams_ == 0) return SIZE_MAX;
-    const size_t open = active_streams_.size() + created_streams_.size() - pushed_stream_count_;
-    return open < max_concurrent_streams_ ? max_concurrent_streams_ - open : 0;
-}
-
-int SpdySession::TryCreateStream(SpdyStreamRequest& request, WeakPtr<SpdyStream>& stream) {
-    if (const int result = CheckCanCreateStream(request.url_); result != OK) return result;
-    if (FreeStreamPlaces() > 0) return CreateStream(request, stream);
-    ++stalled_stream_count_;
-    net_log_.LogEvent(NetLogEventType::HTTP2_SESSION_STALLED_MAX_STREAMS);
-    pending_requests_.at(size_t(request.priority_)).push_back(request.weak_.GetWeakPtr());
-    return ERR_IO_PENDING;
-}
-
-int SpdySession::CreateStream(const SpdyStreamRequest& request, WeakPtr<SpdyStream>& stream) {
+int SpdySession::CreateStream(SpdyStreamType type, const QURL& url, PriorityLevel priority, const BoundNetLog& net_log,
+                              WeakPtr<SpdyStream>& stream) {
+    if (!IsAvailable()) return ERR_SPDY_SERVER_REFUSED_STREAM;  // another connection will take it
+    if (const int result = CheckSecureAccess(url); result != OK) return result;
     const bool is_connected = connection_->socket()->IsConnected();
     kSocketConnected.Add(is_connected);
     if (!is_connected) {
         DrainSession(ERR_CONNECTION_CLOSED, "Tried to create SPDY stream for a closed socket connection.");
-        return ERR_CONNECTION_CLOSED;
+        return ERR_SPDY_SERVER_REFUSED_STREAM;
     }
-    created_streams_.push_back(std::make_unique<SpdyStream>(request.type_, GetWeakPtr(), request.url_, request.priority_,
-                                                            stream_initial_send_window_size_, settings_.stream_max_recv_window_size,
-                                                            request.net_log_));
+    if (!MayOpenStream()) {
+        ++stalled_stream_count_;
+        net_log_.LogEvent(NetLogEventType::HTTP2_SESSION_STALLED_MAX_STREAMS);
+    }
+    created_streams_.push_back(std::make_unique<SpdyStream>(type, GetWeakPtr(), url, priority, stream_initial_send_window_size_,
+                                                            settings_.stream_max_recv_window_size, net_log));
     stream = created_streams_.back()->GetWeakPtr();
-    kPriorityCount.Add(request.priority_);
+    kPriorityCount.Add(priority);
     return OK;
 }
-
-void SpdySession::CancelStreamRequest(SpdyStreamRequest& request) {
-    auto& queue = pending_requests_.at(size_t(request.priority_));
-    std::erase_if(queue, [&](const WeakPtr<SpdyStreamRequest>& one) { return one.get() == &request; });
-}
-
-bool SpdySession::HasPendingRequests() const {
-    return std::any_of(pending_requests_.begin(), pending_requests_.end(), [](const auto& queue) { return !queue.empty(); });
-}
-
-/// Null when nobody waits.
-WeakPtr<SpdyStreamRequest> SpdySession::PopNextPendingRequest() {
-    for (int priority = HIGHEST; priority >= IDLE; --priority) {
-        auto& queue = pending_requests_[size_t(priority)];
-        if (queue.empty()) continue;
-        const WeakPtr<SpdyStreamRequest> request = queue.front();
-        queue.pop_front();
-        return request;
-    }
-    return {};
-}
-
-/// Later, since somebody is just giving up his place. Until then the requests stay in their queues: if the session ends first, it tells
-/// them.
-void SpdySession::ProcessPendingStreamRequests() {
-    if (is_about_to_serve_pending_ || FreeStreamPlaces() == 0 || !HasPendingRequests()) return;
-    is_about_to_serve_pending_ = true;
-    GetCurrentThreadTaskRunner()->PostTask(GetWeakPtr().Bind([this] { ServeNextPendingRequest(); }));
-}
-
-void SpdySession::ServeNextPendingRequest() {
-    is_about_to_serve_pending_ = false;
-    if (FreeStreamPlaces() == 0) return;  // somebody else was faster
-    const WeakPtr<SpdyStreamRequest> request = PopNextPendingRequest();
-    if (!request) return;
-    ProcessPendingStreamRequests();  // there may be places for others, too
-    WeakPtr<SpdyStream> stream;
-    const int result = TryCreateStream(*request, stream);
-    if (request) request->Complete(result, stream);
-}
-
-// ---- The streams
 
 /// Ids have to rise on the wire, so a stream gets its own only when its first frame leaves.
 void SpdySession::ActivateCreatedStream(SpdyStream& stream) {
@@ -385,7 +289,7 @@ void SpdySession::ActivateCreatedStream(SpdyStream& stream) {
     AddActiveStream(std::move(owned));
     if (stream_hi_water_mark_ <= kLastStreamId) return;
     MarkGoingAway();  // out of ids
-    AbandonStreamsAfter(kLastStreamId, ERR_ABORTED);
+    AbandonStreamsAfter(kLastStreamId, ERR_SPDY_SERVER_REFUSED_STREAM);
 }
 
 void SpdySession::AddActiveStream(std::unique_ptr<SpdyStream> stream) {
@@ -468,7 +372,7 @@ void SpdySession::DestroyStream(std::unique_ptr<SpdyStream> stream, int status) 
     write_queue_.DropStreamWrites(*stream);
     stream->OnClose(status);
     stream = nullptr;
-    if (IsAvailable()) ProcessPendingStreamRequests();
+    if (IsAvailable()) MaybePostWriteLoop();  // the next one may have its turn
 }
 
 void SpdySession::LogAbandonedStream(const SpdyStream& stream, int status) {

@@ -47,31 +47,6 @@ struct SpdySessionSettings {
     std::string first_party_domain;  // whose hosts are measured apart; may be empty
 };
 
-/// Asks a session for a stream, and waits while it has too many. Destroying it cancels.
-class SpdyStreamRequest {
-public:
-    ~SpdyStreamRequest() { CancelRequest(); }
-
-    int StartRequest(SpdyStreamType type, WeakPtr<SpdySession> session, QURL url, PriorityLevel priority, const BoundNetLog& net_log,
-                     CompletionCallback callback);
-    WeakPtr<SpdyStream> ReleaseStream();  // after OK
-    void CancelRequest();
-
-private:
-    friend class SpdySession;
-    void Reset();
-    void Complete(int result, WeakPtr<SpdyStream> stream);
-
-    SpdyStreamType type_ = SPDY_BIDIRECTIONAL_STREAM;
-    WeakPtr<SpdySession> session_;
-    WeakPtr<SpdyStream> stream_;
-    QURL url_;
-    PriorityLevel priority_ = IDLE;
-    BoundNetLog net_log_;
-    CompletionCallback callback_;
-    WeakPtrMaker<SpdyStreamRequest> weak_{this};
-};
-
 /// One SPDY or HTTP/2 connection, which many streams share. Belongs to its pool, and may end at any time: others hold it weakly. Lives on
 /// the network thread.
 ///
@@ -103,6 +78,8 @@ public:
                                const std::string& new_host);
     bool MeetsHttp2TransportSecurity() const;
     void CloseSessionOnError(int error, const std::string& description) { DrainSession(error, description); }
+    /// Its headers wait for their turn: the server says how many streams there may be at a time.
+    int CreateStream(SpdyStreamType type, const QURL& url, PriorityLevel priority, const BoundNetLog& net_log, WeakPtr<SpdyStream>& stream);
     /// The stream that the server has pushed for that URL, or none. OK unless nothing can be fetched here.
     int ClaimPushedStream(const QURL& url, WeakPtr<SpdyStream>& stream, const BoundNetLog& net_log);
 
@@ -110,6 +87,8 @@ public:
     bool WasEverUsed() const { return connection_->socket()->HasCarriedData(); }
     bool GetSSLInfo(SSLInfo& info) const { return connection_->socket()->GetSSLInfo(info); }
     bool GetLoadTimingInfo(SpdyStreamId stream_id, LoadTimingInfo& info) const;
+    /// It has gone away, but had taken some requests before: the others have only waited there.
+    bool HasGoneAwayBusy() const { return !IsAvailable() && has_taken_requests_; }
     int GetPeerAddress(IPAndPort& address) const;
     int GetLocalAddress(IPAndPort& address) const;
     SpdyMajorVersion GetProtocolVersion() const { return framer_->protocol_version(); }
@@ -123,9 +102,9 @@ public:
 
     const std::set<SpdySessionKey>& pooling_aliases() const { return pooling_aliases_; }
     void AddPoolingAlias(const SpdySessionKey& key) { pooling_aliases_.insert(key); }
-    bool IsIdle() const { return active_streams_.empty() && created_streams_.empty() && !HasPendingRequests(); }
-    void MarkGoingAway();
-    /// With those that wait for one.
+    bool IsIdle() const { return active_streams_.empty() && created_streams_.empty(); }
+    void MarkGoingAway(bool wants_http11 = false);
+    /// With those that never had their turn: unless we want the end ourselves, they may go over another connection.
     void AbandonStreamsAfter(SpdyStreamId last_good_stream_id, int error);
     void FinishGoingAwayIfIdle();
     /// If there is no answer, the session ends.
@@ -149,7 +128,6 @@ public:
     size_t GetDataFrameMinimumSize() const { return SpdyProtocol::DataFrameHeaderSize(GetProtocolVersion()); }
 
 private:
-    friend class SpdyStreamRequest;
     static constexpr Duration kUnclaimedPushLifetime = std::chrono::seconds(300);
     enum class Availability { kAvailable, kGoingAway, kDraining };
     enum class ReadState { kRead, kReadComplete };
@@ -166,18 +144,11 @@ private:
     };
     using UnclaimedPushedStreams = std::map<QURL, UnclaimedPushedStream>;
 
-    // Streams and who waits for one, in spdy_session.cc.
+    // Streams, in spdy_session.cc.
     void SendInitialFrames();
     void SendSettings(const SpdySettingsMap& settings);
-    int TryCreateStream(SpdyStreamRequest& request, WeakPtr<SpdyStream>& stream);
-    int CreateStream(const SpdyStreamRequest& request, WeakPtr<SpdyStream>& stream);
-    int CheckCanCreateStream(const QURL& url);
-    size_t FreeStreamPlaces() const;
-    void CancelStreamRequest(SpdyStreamRequest& request);
-    bool HasPendingRequests() const;
-    WeakPtr<SpdyStreamRequest> PopNextPendingRequest();
-    void ProcessPendingStreamRequests();
-    void ServeNextPendingRequest();
+    /// Asked at the last moment, since the server may change its mind about what has long been waiting.
+    bool MayOpenStream() const { return active_streams_.size() - pushed_stream_count_ < max_concurrent_streams_; }
     void ActivateCreatedStream(SpdyStream& stream);
     void AddActiveStream(std::unique_ptr<SpdyStream> stream);
     void CloseActiveStreamEntry(ActiveStreams::iterator entry, int status);
@@ -268,19 +239,18 @@ private:
     int certificate_error_ = OK;  // that the connection was accepted with
 
     Availability availability_ = Availability::kAvailable;
+    bool has_taken_requests_ = false;  // as the server says when it goes away
     int error_on_close_ = OK;
 
     // Streams
     SpdyStreamId stream_hi_water_mark_ = 1;  // the next id
     SpdyStreamId last_push_stream_id_ = 0;
-    std::array<std::deque<WeakPtr<SpdyStreamRequest>>, kPriorityLevelCount> pending_requests_;
-    bool is_about_to_serve_pending_ = false;
     ActiveStreams active_streams_;
     UnclaimedPushedStreams unclaimed_pushed_streams_;
     size_t unclaimed_data_size_ = 0;                            // of all of them
-    std::vector<std::unique_ptr<SpdyStream>> created_streams_;  // that have no id yet
+    std::vector<std::unique_ptr<SpdyStream>> created_streams_;  // that wait for their turn, and have no id yet
     size_t pushed_stream_count_ = 0;                            // among the active ones
-    size_t max_concurrent_streams_;                             // 0: as many as anybody likes
+    size_t max_concurrent_streams_;                             // of ours
     TimeTicks next_push_sweep_time_;
 
     // Reading

@@ -46,17 +46,13 @@ std::optional<SpdyGoAwayStatus> GoAwayStatusForError(int error) {
     }
 }
 
-/// Whether the fault lies with the connection: then those that were never sent may have another one.
-bool IsEndOfConnection(int error) {
-    return error == ERR_SPDY_SERVER_REFUSED_STREAM || error == ERR_SPDY_PING_FAILED || error == ERR_CONNECTION_CLOSED ||
-           error == ERR_CONNECTION_RESET || error == ERR_CONNECTION_ABORTED || error == ERR_NETWORK_CHANGED;
-}
-
 }  // namespace
 
 // ---- Going away
 
-void SpdySession::MarkGoingAway() {
+void SpdySession::MarkGoingAway(bool wants_http11) {
+    const auto properties = settings_.http_server_properties.lock();
+    if (wants_http11 && properties) properties->MarkNeedsHttp11(key_.host_port_pair);
     if (!IsAvailable()) return;
     availability_ = Availability::kGoingAway;
     pool_->MakeSessionUnavailable(*this);
@@ -71,17 +67,16 @@ void SpdySession::OnGoAwayFrame(SpdyStreamId last_accepted_stream_id, SpdyGoAway
         parameters.Set("status", int32_t(status));
         return parameters;
     });
-    MarkGoingAway();
-    if (status == SpdyGoAwayStatus::HTTP_1_1_REQUIRED) return DrainSession(ERR_HTTP_1_1_REQUIRED, "HTTP_1_1_REQUIRED for stream.");
-    // A server that only wants to end this connection has done nothing for the streams above: they can have another one.
-    AbandonStreamsAfter(last_accepted_stream_id,
-                        status == SpdyGoAwayStatus::NO_ERROR ? int(ERR_SPDY_SERVER_REFUSED_STREAM) : int(ERR_ABORTED));
+    const bool wants_http11 = status == SpdyGoAwayStatus::HTTP_1_1_REQUIRED;
+    MarkGoingAway(wants_http11);
+    has_taken_requests_ = last_accepted_stream_id > 0 && stream_hi_water_mark_ > 1;
+    // The server has done nothing for the streams above, whatever made it go.
+    AbandonStreamsAfter(last_accepted_stream_id, ERR_SPDY_SERVER_REFUSED_STREAM);
+    if (wants_http11) DrainSession(ERR_HTTP_1_1_REQUIRED, "HTTP_1_1_REQUIRED for stream.");
     FinishGoingAwayIfIdle();
 }
 
 void SpdySession::AbandonStreamsAfter(SpdyStreamId last_good_stream_id, int error) {
-    const int error_for_waiting = IsEndOfConnection(error) ? ERR_SPDY_SERVER_REFUSED_STREAM : ERR_ABORTED;
-    while (const auto request = PopNextPendingRequest()) request->Complete(error_for_waiting, {});
     for (;;) {
         const auto entry = active_streams_.upper_bound(last_good_stream_id);
         if (entry == active_streams_.end()) break;
@@ -89,10 +84,11 @@ void SpdySession::AbandonStreamsAfter(SpdyStreamId last_good_stream_id, int erro
         ++streams_abandoned_count_;
         CloseActiveStreamEntry(entry, error);
     }
+    const int error_for_unsent = error == ERR_ABORTED ? ERR_ABORTED : ERR_SPDY_SERVER_REFUSED_STREAM;
     while (!created_streams_.empty()) {
         const WeakPtr<SpdyStream> stream = created_streams_.front()->GetWeakPtr();
-        LogAbandonedStream(*stream, error);
-        CloseCreatedStream(stream, error);
+        LogAbandonedStream(*stream, error_for_unsent);
+        CloseCreatedStream(stream, error_for_unsent);
     }
     write_queue_.DropWritesAfterStreamId(last_good_stream_id);
 }
@@ -115,8 +111,6 @@ bool SpdySession::CloseOneIdleConnection() {
 void SpdySession::DrainSession(int error, const std::string& description) {
     if (IsDraining()) return;
     MarkGoingAway();
-    const auto properties = settings_.http_server_properties.lock();
-    if (error == ERR_HTTP_1_1_REQUIRED && properties) properties->MarkNeedsHttp11(key_.host_port_pair);
     if (const auto status = GoAwayStatusForError(error)) {
         SpdyGoAwayRecord record;
         record.last_good_stream_id = last_push_stream_id_;

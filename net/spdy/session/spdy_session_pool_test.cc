@@ -115,9 +115,9 @@ TEST(SpdySessionPool, ASessionGivesUpItsSocketToOthersOnlyWhenNobodyNeedsIt) {
 TEST(SpdySessionPool, ASessionOverABadCertificateServesNothingSecure) {
     SpdyWorld world;
     const auto session = world.Open({{"a.test", 443}, ProxyServer::MakeDirect()}, ERR_CERT_DATE_INVALID);
-    SpdyStreamRequest request;
-    EXPECT_EQ(request.StartRequest(SPDY_REQUEST_RESPONSE_STREAM, session, QURL::FromText("http://a.test/"), LOW, {}, nullptr), OK);
-    request.ReleaseStream()->Cancel();
+    WeakPtr<SpdyStream> stream;
+    EXPECT_EQ(session->CreateStream(SPDY_REQUEST_RESPONSE_STREAM, QURL::FromText("http://a.test/"), LOW, {}, stream), OK);
+    stream->Cancel();
     SpdyFetch fetch(session);
     EXPECT_EQ(fetch.outcome, "ERR_SPDY_PROTOCOL_ERROR");
     EXPECT_FALSE(session->IsAvailable());

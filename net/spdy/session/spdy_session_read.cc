@@ -106,7 +106,7 @@ int SpdySession::DoReadComplete(int result) {
     last_activity_time_ = settings_.time_source();
     std::string_view bytes(read_buffer_->data(), size_t(result));
     while (!bytes.empty() && !IsDraining()) bytes.remove_prefix(framer_->ProcessInput(bytes));
-    if (write_queue_.GetSize() >= kMostQueuedWrites)
+    if (write_queue_.GetSize() >= kMostQueuedWrites + created_streams_.size())  // which wait in there, too
         DrainSession(ERR_SPDY_PROTOCOL_ERROR, "The peer reads none of the answers that it asks for.");
     read_state_ = ReadState::kRead;
     return OK;
@@ -165,6 +165,8 @@ void SpdySession::OnRstStreamFrame(SpdyStreamId stream_id, SpdyRstStreamStatus s
         CloseActiveStreamEntry(entry, ERR_SPDY_SERVER_REFUSED_STREAM);
     } else if (status == SpdyRstStreamStatus::HTTP_1_1_REQUIRED) {
         stream.LogStreamError(ERR_HTTP_1_1_REQUIRED, "SPDY session closed because of stream" + with_status);
+        MarkGoingAway(true);
+        CloseActiveStreamEntry(entry, ERR_SPDY_SERVER_REFUSED_STREAM);  // of the others nobody knows what became
         DrainSession(ERR_HTTP_1_1_REQUIRED, "HTTP_1_1_REQUIRED for stream.");
     } else {
         constexpr int kRstStreamForActiveStream = 23;
@@ -272,8 +274,9 @@ void SpdySession::OnSettingEntry(SpdySettingsId id, uint8_t flags, uint32_t valu
 
 void SpdySession::ApplySetting(SpdySettingsId id, uint32_t value) {
     if (id == SpdySettingsId::MAX_CONCURRENT_STREAMS) {
-        max_concurrent_streams_ = std::min<size_t>(value, kMaxConcurrentStreamsLimit);
-        ProcessPendingStreamRequests();
+        const bool is_unlimited = value == 0 && GetProtocolVersion() < HTTP2;
+        max_concurrent_streams_ = is_unlimited ? SIZE_MAX : std::min<size_t>(value, kMaxConcurrentStreamsLimit);
+        MaybePostWriteLoop();
     } else if (id == SpdySettingsId::INITIAL_WINDOW_SIZE) {
         ApplyInitialWindowSize(value);
     } else if (id == SpdySettingsId::HEADER_TABLE_SIZE && GetProtocolVersion() >= HTTP2) {

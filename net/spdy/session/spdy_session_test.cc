@@ -97,7 +97,7 @@ TEST(SpdySession, EndsWhatTheServerGetsWrongAndNoMore) {
         {"RST_STREAM stream=1 status=REFUSED_STREAM\n" + to_2, "ERR_SPDY_SERVER_REFUSED_STREAM", ""},
         {"RST_STREAM stream=1 status=CANCEL\n" + to_2, "ERR_SPDY_PROTOCOL_ERROR", ""},
         {"GOAWAY last=0 status=NO_ERROR\n", "ERR_SPDY_SERVER_REFUSED_STREAM", "", "ERR_SPDY_SERVER_REFUSED_STREAM"},
-        {"GOAWAY last=1 status=PROTOCOL_ERROR\n" + ok + "DATA stream=1 fin data=a\n", "200 a", "", "ERR_ABORTED"},
+        {"GOAWAY last=1 status=PROTOCOL_ERROR\n" + ok + "DATA stream=1 fin data=a\n", "200 a", "", "ERR_SPDY_SERVER_REFUSED_STREAM"},
         {ok + "DATA stream=1 data=a\nHEADERS stream=1 fin\n    a: b\n" + to_2, "200 a", ""},
         {ok + "HEADERS stream=1 fin\n    :status: 500\n    A: b\n" + to_2, "200 ", ""},
         {"HEADERS stream=1\n    :status: 100\nHEADERS stream=1\n    :status: 103\n    a: b\n" + ok + "DATA stream=1 fin data=a\n" + to_2,
@@ -109,8 +109,8 @@ TEST(SpdySession, EndsWhatTheServerGetsWrongAndNoMore) {
          "ERR_SPDY_PROTOCOL_ERROR"},
         {"WINDOW_UPDATE stream=0 delta=0\n", "ERR_SPDY_PROTOCOL_ERROR", "GOAWAY last=0 status=PROTOCOL_ERROR", "ERR_SPDY_PROTOCOL_ERROR"},
         {"PING id=7 ack\n", "ERR_SPDY_PROTOCOL_ERROR", "GOAWAY last=0 status=PROTOCOL_ERROR", "ERR_SPDY_PROTOCOL_ERROR"},
-        {"RST_STREAM stream=1 status=HTTP_1_1_REQUIRED\n", "ERR_HTTP_1_1_REQUIRED", "", "ERR_HTTP_1_1_REQUIRED"},
-        {"GOAWAY last=3 status=HTTP_1_1_REQUIRED\n", "ERR_HTTP_1_1_REQUIRED", "", "ERR_HTTP_1_1_REQUIRED"},
+        {"RST_STREAM stream=1 status=HTTP_1_1_REQUIRED\n", "ERR_SPDY_SERVER_REFUSED_STREAM", "", "ERR_HTTP_1_1_REQUIRED"},
+        {"GOAWAY last=1 status=HTTP_1_1_REQUIRED\n", "ERR_HTTP_1_1_REQUIRED", "", "ERR_SPDY_SERVER_REFUSED_STREAM"},
     };
     for (const auto& one : cases) {
         SpdyWorld world;
@@ -123,7 +123,7 @@ TEST(SpdySession, EndsWhatTheServerGetsWrongAndNoMore) {
         EXPECT_EQ(other.outcome, one.other_outcome) << one.frames;
         const std::string reply = world.Received();
         EXPECT_TRUE(one.reply.empty() ? reply.empty() : reply.starts_with(one.reply)) << one.frames << reply;
-        EXPECT_EQ(world.properties->NeedsHttp11({"a.test", 443}), one.outcome == "ERR_HTTP_1_1_REQUIRED") << one.frames;
+        EXPECT_EQ(world.properties->NeedsHttp11({"a.test", 443}), one.frames.find("HTTP_1_1") != one.frames.npos) << one.frames;
         world.run(20s);
         EXPECT_EQ(bool(session), one.other_outcome == "200 b") << one.frames;
         SetLogListener(nullptr);
@@ -177,9 +177,9 @@ TEST(SpdySession, ARequestThatWaitedForADeadConnectionMayHaveAnother) {
 TEST(SpdySession, KeepsPasswordsOutOfTheLog) {
     SpdyWorld world;
     const auto session = world.Open();
-    SpdyStreamRequest request;
-    request.StartRequest(SPDY_REQUEST_RESPONSE_STREAM, session, QURL::FromText("https://u:secret@a.test/path"), LOW,
-                         BoundNetLog::Create(&world.log, NetLogSourceType::URL_REQUEST), nullptr);
+    WeakPtr<SpdyStream> stream;
+    session->CreateStream(SPDY_REQUEST_RESPONSE_STREAM, QURL::FromText("https://u:secret@a.test/path"), LOW,
+                          BoundNetLog::Create(&world.log, NetLogSourceType::URL_REQUEST), stream);
     session->CloseSessionOnError(ERR_ABORTED, "");
     std::string all;
     for (const auto& entry : world.log.Entries()) all += entry.parameters;
@@ -193,7 +193,9 @@ TEST(SpdySession, TheMostUrgentRequestGetsTheNextPlace) {
     SpdyWorld world;
     const auto session = world.Open();
     world.Send("SETTINGS MAX_CONCURRENT_STREAMS=1\n");
-    SpdyFetch first(session, "/1"), low(session, "/low", LOW), cancelled(session, "/cancelled", HIGHEST), high(session, "/high", HIGHEST);
+    SpdyFetch first(session, "/1");
+    world.Received();
+    SpdyFetch low(session, "/low", LOW), cancelled(session, "/cancelled", HIGHEST), high(session, "/high", HIGHEST);
     cancelled.stream = nullptr;
     world.Received();
     world.server.Answer(1, "one");
@@ -203,11 +205,30 @@ TEST(SpdySession, TheMostUrgentRequestGetsTheNextPlace) {
     world.server.Answer(3, "two");
     EXPECT_TRUE(world.Received().ends_with(":path: /low\n    :scheme: https\n"));
     EXPECT_EQ(first.outcome + high.outcome + low.outcome, "200 one200 two");
-    world.Send("SETTINGS MAX_CONCURRENT_STREAMS=0\n");  // as many as anybody likes
-    std::list<SpdyFetch> many;
-    for (int i = 0; i < 500; ++i) many.emplace_back(session);
-    world.Received();
+}
+
+// Some end the connection of whoever has confirmed a limit and then goes beyond it.
+TEST(SpdySession, ABurstKeepsToALimitThatComesLate) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    world.Send("SETTINGS MAX_CONCURRENT_STREAMS=0\n");
+    std::list<SpdyFetch> fetches;
+    for (int i = 0; i < 50; ++i) fetches.emplace_back(session);
     EXPECT_EQ(world.server.Count("HEADERS"), 0);
+    world.Send("SETTINGS MAX_CONCURRENT_STREAMS=100\n");
+    world.server.Send("SETTINGS MAX_CONCURRENT_STREAMS=7\n");
+    int confirmed = 0, open = 0;
+    for (int answered = 0; answered < 50; ++answered) {
+        std::istringstream lines(world.Received());
+        for (std::string line; std::getline(lines, line);) {
+            confirmed += line == "SETTINGS ack";
+            if (!line.starts_with("HEADERS")) continue;
+            ++open;
+            EXPECT_TRUE(confirmed < 2 || open <= 7) << open;
+        }
+        ASSERT_GT(open--, 0);
+        world.server.Answer(2 * answered + 1, "x");
+    }
 }
 
 // ---- Flow control
@@ -274,11 +295,11 @@ TEST(SpdySession, KeepsAnAnswerThatCameBeforeTheWholeRequest) {
 TEST(SpdySession, ATunnelEndsWhereItsProxyEndsIt) {
     SpdyWorld world;
     const auto session = world.Open();
-    SpdyStreamRequest request;
-    request.StartRequest(SPDY_BIDIRECTIONAL_STREAM, session, QURL::FromText("https://b.test/"), LOW, {}, nullptr);
+    WeakPtr<SpdyStream> stream;
+    session->CreateStream(SPDY_BIDIRECTIONAL_STREAM, QURL::FromText("https://b.test/"), LOW, {}, stream);
     HttpAuthCache auth_cache;
     const auto auth_schemes = AuthSchemeRegistry::CreateDefault();
-    SpdyProxyClientSocket tunnel(request.ReleaseStream(), "", {"b.test", 443}, {"a.test", 443}, {}, &auth_cache, auth_schemes.get());
+    SpdyProxyClientSocket tunnel(stream, "", {"b.test", 443}, {"a.test", 443}, {}, &auth_cache, auth_schemes.get());
     int connected = tunnel.Connect([&](int result) { connected = result; });
     world.run(1ms);
     world.Send("HEADERS stream=1\n    :status: 200\nDATA stream=1 data=last\nDATA stream=1 fin\n");

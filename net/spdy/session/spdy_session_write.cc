@@ -84,10 +84,10 @@ int SpdySession::DoWrite() {
                                         GetWeakPtr().Bind([this](int result) { PumpWriteLoop(result); }));
 }
 
-/// False when the queue is empty. What it takes may turn out to be no frame.
+/// False when nothing may go. What it takes may turn out to be no frame.
 bool SpdySession::TakeNextFrame() {
     SpdyQueuedWrite write;
-    if (!write_queue_.PopNext(write)) return false;
+    if (!write_queue_.PopNext(write, MayOpenStream())) return false;
     if (write.frame_type == SpdyFrameType::SYN_STREAM) {
         if (!write.stream) return true;
         ActivateCreatedStream(*write.stream);

@@ -9,12 +9,16 @@ namespace net {
 
 void SpdyWriteQueue::Push(PriorityLevel priority, SpdyQueuedWrite write) { queues_.at(size_t(priority)).push_back(std::move(write)); }
 
-bool SpdyWriteQueue::PopNext(SpdyQueuedWrite& write) {
-    const auto queue = std::find_if(queues_.rbegin(), queues_.rend(), [](const Queue& one) { return !one.empty(); });
-    if (queue == queues_.rend()) return false;
-    write = std::move(queue->front());
-    queue->pop_front();
-    return true;
+bool SpdyWriteQueue::PopNext(SpdyQueuedWrite& write, bool may_open_stream) {
+    const auto may_go = [=](const SpdyQueuedWrite& one) { return may_open_stream || one.frame_type != SpdyFrameType::SYN_STREAM; };
+    for (auto queue = queues_.rbegin(); queue != queues_.rend(); ++queue) {
+        const auto next = std::find_if(queue->begin(), queue->end(), may_go);
+        if (next == queue->end()) continue;
+        write = std::move(*next);
+        queue->erase(next);
+        return true;
+    }
+    return false;
 }
 
 size_t SpdyWriteQueue::GetSize() const {

@@ -40,7 +40,8 @@ public:
     ~SpdyWriteQueue() { DropAll(); }
 
     void Push(PriorityLevel priority, SpdyQueuedWrite write);
-    bool PopNext(SpdyQueuedWrite& write);  // false, and nothing changes, when there is none
+    /// False, and nothing changes, when there is none. Those that would open a stream may have to wait, and hold nobody else up.
+    bool PopNext(SpdyQueuedWrite& write, bool may_open_stream = true);
     size_t GetSize() const;
     bool IsEmpty() const { return GetSize() == 0; }
 
