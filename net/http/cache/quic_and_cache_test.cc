@@ -126,6 +126,18 @@ TEST(QuicAndCache, AServerThatBreaksEveryRequestOffIsAskedTheUsualWay) {
     EXPECT_TRUE(world.settings.http_server_properties->IsAlternativeBroken(world.service));
 }
 
+TEST(QuicAndCache, ASessionWhosePortIsClosedMakesRoomForTheUsualWay) {
+    QuicStackWorld world;
+    EXPECT_EQ(world.Fetch("/1"), "200 hello");
+    world.server = nullptr;
+    world.tcp_delay = 2s;
+    world.sockets.NextSSL();
+    world.sockets.Next()
+        .Expects("GET / HTTP/1.1\r\nHost: b.test\r\nConnection: keep-alive\r\n\r\n")
+        .Sends("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nusual");
+    EXPECT_EQ(world.Fetch(), "200 usual");
+}
+
 TEST(QuicAndCache, RequestsTakeTheUsualWayWhenQuicFails) {
     const struct {
         const char* what;

@@ -274,10 +274,10 @@ bool QuicHttpClientSession::CanPool(const std::string& host, PrivacyMode privacy
 bool QuicHttpClientSession::MayCreateStreams() const { return IsEncryptionEstablished() && !goaway_received() && connection().connected(); }
 
 int QuicHttpClientSession::TryCreateStream(QuicSessionStreamRequest* request, QuicClientDataStream** stream) {
-    if (!MayCreateStreams()) return ERR_CONNECTION_CLOSED;
+    if (!MayCreateStreams()) return ERR_SPDY_SERVER_REFUSED_STREAM;  // another connection will take it
     if (going_away_) {
         kUnexpectedOpenStreams.Add(kTryCreateStream);
-        return ERR_CONNECTION_CLOSED;
+        return ERR_SPDY_SERVER_REFUSED_STREAM;
     }
     if (GetNumOpenStreams() < max_open_streams()) {
         *stream = CreateOutgoingStream();
@@ -373,7 +373,7 @@ bool QuicHttpClientSession::OnDatagramRead(const SealedPacket& packet, const IPA
 
 void QuicHttpClientSession::OnReadError(int error) {
     kReadError.Add(-error);
-    CloseSessionOnErrorInner(error, QUIC_PACKET_READ_ERROR);
+    CloseSessionOnErrorInner(ERR_QUIC_PROTOCOL_ERROR, QUIC_PACKET_READ_ERROR);  // such as a closed port, which says nothing about TCP
     NotifyOwnerOfSessionClosedLater();
 }
 
@@ -455,7 +455,7 @@ void QuicHttpClientSession::CloseSessionOnErrorInner(int error, QuicErrorCode qu
     RunCallback(error);
     CloseAllStreams(error);
     CloseAllObservers(error);
-    FailStreamRequests(error);
+    FailStreamRequests(error == ERR_ABORTED ? ERR_ABORTED : ERR_SPDY_SERVER_REFUSED_STREAM);
     net_log_.LogEventWithParameters(NetLogEventType::QUIC_SESSION_CLOSE_ON_ERROR, NetLog::MakeIntParameterCallback("net_error", error));
     if (connection().connected()) connection().CloseConnection(quic_error, false);
 }

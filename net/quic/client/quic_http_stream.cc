@@ -27,7 +27,7 @@ QuicHttpStream::~QuicHttpStream() {
 
 int QuicHttpStream::InitializeStream(const HttpRequestInfo* request, PriorityLevel priority, const BoundNetLog& net_log,
                                      CompletionCallback callback) {
-    if (!session_) return ErrorOf(ERR_CONNECTION_CLOSED);
+    if (!session_) return ERR_SPDY_SERVER_REFUSED_STREAM;  // another connection will take it
     net_log.LogEventWithParameters(NetLogEventType::HTTP_STREAM_REQUEST_BOUND_TO_QUIC_SESSION,
                                    session_->net_log().source().MakeParametersCallback());
     if (request->url.HasScheme("https") || request->url.HasScheme("wss")) {
@@ -58,7 +58,7 @@ int QuicHttpStream::SendRequest(const HttpRequestHeaders& headers, HttpResponseI
         session_->GetSSLInfo(info);
         kCookieSentToAccounts.Add(info.channel_id_sent);
     }
-    if (!stream_) return has_given_up_ ? response_status_ : int(ERR_CONNECTION_CLOSED);
+    if (!stream_) return has_given_up_ ? response_status_ : int(ERR_SPDY_SERVER_REFUSED_STREAM);
     stream_->set_priority(SpdyPriorityFromPriorityLevel(priority_));
     request_body_ = request_->upload_data_stream;
     response_ = response;

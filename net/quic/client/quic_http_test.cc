@@ -459,7 +459,7 @@ TEST(QuicHttp, RequestsWaitForTheirStreams) {
     EXPECT_THAT(results, ElementsAre(OK, OK, OK, ERR_IO_PENDING, OK));
     EndSessions(world);
     HttpResponseInfo response;
-    EXPECT_EQ(fetches[2]->stream->SendRequest({}, &response, [](int) {}), ERR_CONNECTION_CLOSED);
+    EXPECT_EQ(fetches[2]->stream->SendRequest({}, &response, [](int) {}), ERR_SPDY_SERVER_REFUSED_STREAM);
 }
 
 // ---- The end of sessions
@@ -492,7 +492,7 @@ TEST(QuicHttp, WhoStillWaitsForAStreamSendsNothingWhenTheSessionEnds) {
     } cases[] = {
         {EndSessions, "ERR_ABORTED", "ERR_ABORTED"},
         {[&](QuicHttpWorld& world) { world.server.OnConnections(close); }, "ERR_QUIC_PROTOCOL_ERROR", "ERR_SPDY_SERVER_REFUSED_STREAM"},
-        {[](QuicHttpWorld& world) { world.notifier.ChangeIPAddress(); }, "ERR_NETWORK_CHANGED", "ERR_NETWORK_CHANGED"},
+        {[](QuicHttpWorld& world) { world.notifier.ChangeIPAddress(); }, "ERR_NETWORK_CHANGED", "ERR_SPDY_SERVER_REFUSED_STREAM"},
     };
     for (const auto& [end, served_outcome, waiting_outcome] : cases) {
         QuicHttpWorld world;
