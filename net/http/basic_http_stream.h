@@ -49,6 +49,7 @@ public:
     bool IsConnectionReusable() const override { return parser().ConnectionReusable(); }
     bool IsSpdyHttpStream() const override { return false; }
 
+    RequestFate FateOfRequest() const override { return parser().IsHeadSent() ? RequestFate::kUnknown : RequestFate::kUntouched; }
     int64_t GetTotalReceivedBytes() const override { return state_.parser() ? parser().BytesReceived() : 0; }
     UploadProgress GetUploadProgress() const override { return parser().GetUploadProgress(); }
     bool GetLoadTimingInfo(LoadTimingInfo& timing) const override;

@@ -44,6 +44,8 @@ public:
     void MarkConnectionReused();
     bool ConnectionReusable() const;
 
+    /// The request's, so that the server may act on it.
+    bool IsHeadSent() const { return header_bytes_ && header_bytes_->BytesConsumed() >= header_length_; }
     int64_t BytesReceived() const { return bytes_received_; }
     UploadProgress GetUploadProgress() const;
     void SslInfo(SSLInfo& info) const;

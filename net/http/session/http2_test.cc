@@ -79,6 +79,77 @@ TEST(Http2, AsksAgainWhatAServerThatGoesAwayHasNotTaken) {
     EXPECT_EQ(outcomes, "200 first\n200 second\n200 second\n");
 }
 
+TEST(Http2, AnOrderNeverArrivesTwice) {
+    const struct {
+        std::string answer;  // to the request
+        std::function<void(Http2World&)> happens;
+        std::string of_post;  // a GET goes out again each time
+    } cases[] = {
+        {"GOAWAY last=1 status=NO_ERROR\n", nullptr, "200 again"},
+        {"GOAWAY last=1 status=PROTOCOL_ERROR\n", nullptr, "200 again"},
+        {"RST_STREAM stream=3 status=REFUSED_STREAM\n", nullptr, "200 again"},
+        {"RST_STREAM stream=3 status=HTTP_1_1_REQUIRED\n", nullptr, "200 again"},
+        {"GOAWAY last=3 status=HTTP_1_1_REQUIRED\n", nullptr, "ERR_HTTP_1_1_REQUIRED"},
+        {"", [](Http2World& world) { world.sockets[0].Closes(); }, "ERR_CONNECTION_CLOSED"},
+        {"", [](Http2World& world) { world.notifier.ChangeIPAddress(); }, "ERR_SPDY_PING_FAILED"},
+        {"", [](Http2World&) {}, "ERR_SPDY_PING_FAILED"},  // after a silence, the request asks whether anybody is there
+    };
+    for (const auto& one : cases)
+        for (const std::string method : {"GET", "POST"}) {
+            Http2World world;
+            world.NextHttp2();
+            const bool wants_http11 = one.answer.find("HTTP_1_1") != one.answer.npos;
+            if (!wants_http11) world.NextHttp2();
+            AnsweringPeer first(world.sockets.Next(), [&](const std::string& stream, const std::string&) {
+                return stream == " stream=1" ? Page(stream, "first") : stream == " stream=3" ? one.answer : Page(stream, "again");
+            });
+            SocketScript& other = world.sockets.Next();
+            std::optional<AnsweringPeer> second;
+            if (wants_http11)
+                other.Sends("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nagain");
+            else
+                second.emplace(other, [](const std::string& stream, const std::string&) { return Page(stream, "again"); });
+            EXPECT_EQ(Fetch(world, GetRequest("https://b/")).Outcome(), "200 first");
+            world.run(11s);
+            Fetch fetch(world);
+            fetch.request = GetRequest("https://b/", method);
+            fetch.result = fetch.transaction->Start(&fetch.request, [&](int result) { fetch.result = result; }, {});
+            world.run(100ms);
+            if (one.happens) one.happens(world);
+            world.run(30s);
+            EXPECT_EQ(fetch.Outcome(), method == "GET" ? "200 again" : one.of_post) << one.answer;
+        }
+}
+
+TEST(Http2, WaitingForATurnIsNoFailedTry) {
+    Http2World world;
+    for (int i = 0; i < 200; ++i) world.NextHttp2();
+    std::list<AnsweringPeer> servers;  // that take two requests each
+    world.sockets.prepare = [&](SocketScript& socket) {
+        servers.emplace_back(socket, [](const std::string& stream, const std::string&) {
+            return stream == " stream=3" ? "GOAWAY last=3 status=NO_ERROR\n" + Page(" stream=1", "x") + Page(stream, "x") : "";
+        });
+    };
+    std::list<Fetch> fetches;
+    for (int i = 0; i < 30; ++i) {
+        Fetch& fetch = fetches.emplace_back(world);
+        fetch.request = GetRequest("https://b/");
+        fetch.result = fetch.transaction->Start(&fetch.request, [&](int result) { fetch.result = result; }, {});
+    }
+    world.run(10s);
+    for (Fetch& fetch : fetches) EXPECT_EQ(fetch.Outcome(), "200 x");
+}
+
+TEST(Http2, AServerThatTakesNothingIsSoonLeftAlone) {
+    Http2World world;
+    for (int i = 0; i < 20; ++i) {
+        world.NextHttp2();
+        SpdyPeer(world.sockets.Next()).Send("GOAWAY last=2147483647 status=NO_ERROR\n");
+    }
+    EXPECT_LT(Fetch(world, GetRequest("https://b/")).result, 0);
+    EXPECT_LE(world.sockets.made(), 4u);
+}
+
 TEST(Http2, SharesNoSessionWithWhoTakesAnyCertificate) {
     for (const char* proxy : {"", "https://10.0.0.9:3128"}) {
         Http2World world(proxy);

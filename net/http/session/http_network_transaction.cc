@@ -324,7 +324,7 @@ int HttpNetworkTransaction::DoCreateStreamComplete(int result) {
     const ConnectionAttempts& attempts = stream_request_->ConnectionAttemptList();
     connection_attempts_.insert(connection_attempts_.end(), attempts.begin(), attempts.end());
     if (request_->url.IsSecureScheme()) RecordFallbackMetrics(result);
-    if (result == ERR_HTTP_1_1_REQUIRED || result == ERR_PROXY_HTTP_1_1_REQUIRED) return ForceHttp11Retry(result);
+    if (result == ERR_HTTP_1_1_REQUIRED || result == ERR_PROXY_HTTP_1_1_REQUIRED) return HandleIoError(result);
 
     if (result == OK) next_state_ = State::kInitStream;
     if (result == ERR_SSL_CLIENT_AUTH_CERT_NEEDED) result = HandleClientCertRequest(result);
@@ -452,13 +452,13 @@ int HttpNetworkTransaction::DoReadHeadersComplete(int result) {
         stream_->GetSSLCertRequestInfo(*response_.client_cert_request);
         return HandleClientCertRequest(result);
     }
-    if (result == ERR_HTTP_1_1_REQUIRED || result == ERR_PROXY_HTTP_1_1_REQUIRED) return ForceHttp11Retry(result);
     const bool ended_within_headers = result == ERR_CONNECTION_CLOSED && response_.headers;
     if (result < 0 && !ended_within_headers) return HandleIoError(result);
 
     const HttpResponseHeaders& headers = *response_.headers;
     const int code = headers.response_code();
-    if (code == 408 && stream_->IsConnectionReused()) {  // the server has closed the connection just when this request came
+    // The server has closed the connection just when this request came. Where requests share one, that is said in other ways.
+    if (code == 408 && stream_->IsConnectionReused() && response_.connection_kind == ConnectionKind::kHTTP1) {
         net_log_.LogEventWithErrorParameter(NetLogEventType::HTTP_TRANSACTION_RESTART_AFTER_ERROR, code);
         ResetConnectionForResend();
         return OK;

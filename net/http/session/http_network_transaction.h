@@ -110,12 +110,12 @@ private:
 
     // When something went wrong: OK when there is another attempt. The TLS settings keep what an attempt has taught, for all later ones.
     int HandleIoError(int error);
+    bool MaySendAgainAfter(int error);
     void GiveUpQuic();
     void ResetConnectionForResend();
     int HandleTlsHandshakeError(int error);
     bool MayLowerTlsVersion(int error) const;
     int HandleClientCertRequest(int error);
-    int ForceHttp11Retry(int error);
     void ForgetClientCertOnError(int error);
     void UseClientCert(X509CertificateRef certificate);
     void RecordFallbackMetrics(int result) const;

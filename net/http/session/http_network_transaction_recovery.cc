@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "net/base/hosts_and_ports.h"
 #include "net/http/session/http_network_transaction.h"
 #include "net/runtime/metrics/histogram_site.h"
@@ -20,12 +22,28 @@ bool IsClientCertificateFailure(int error) {
            error == ERR_SSL_CLIENT_AUTH_CERT_NO_PRIVATE_KEY || error == ERR_SSL_CLIENT_AUTH_SIGNATURE_FAILED;
 }
 
+/// Whether the server ends up the same when it gets the request twice.
+bool IsIdempotent(std::string_view method) {
+    constexpr std::string_view kMethods[] = {"GET", "HEAD", "OPTIONS", "TRACE", "PUT", "DELETE"};
+    return std::find(std::begin(kMethods), std::end(kMethods), method) != std::end(kMethods);
+}
+
 }  // namespace
 
 // ---- A connection that was no good
 
 int HttpNetworkTransaction::HandleIoError(int error) {
     ForgetClientCertOnError(error);
+    if (!MaySendAgainAfter(error)) return error;
+    net_log_.LogEventWithErrorParameter(NetLogEventType::HTTP_TRANSACTION_RESTART_AFTER_ERROR, error);
+    ResetConnectionForResend();
+    return OK;
+}
+
+bool HttpNetworkTransaction::MaySendAgainAfter(int error) {
+    const RequestFate fate = stream_ ? stream_->FateOfRequest() : RequestFate::kUntouched;
+    // An order must not arrive twice.
+    if (response_.headers || (fate == RequestFate::kUnknown && !IsIdempotent(request_->method))) return false;
     switch (error) {
         case ERR_CONNECTION_RESET:
         case ERR_CONNECTION_CLOSED:
@@ -33,24 +51,24 @@ int HttpNetworkTransaction::HandleIoError(int error) {
         case ERR_SOCKET_NOT_CONNECTED:
         case ERR_EMPTY_RESPONSE:
             // A server closes a connection that was idle for too long, also when a request is on its way.
-            if (!stream_->IsConnectionReused() || response_.headers) return error;
+            return stream_->IsConnectionReused();
+        case ERR_HTTP_1_1_REQUIRED:
+            server_ssl_settings_.next_protocols = {kProtocolHTTP11};
             break;
-        case ERR_QUIC_PROTOCOL_ERROR:
-            // The server may have been started anew since the session began. Only what changes nothing there is asked twice.
-            if (response_.headers || (request_->method != "GET" && request_->method != "HEAD")) return error;
+        case ERR_PROXY_HTTP_1_1_REQUIRED:
+            proxy_ssl_settings_.next_protocols = {kProtocolHTTP11};
+            break;
+        case ERR_QUIC_PROTOCOL_ERROR:  // the server may have been started anew since the session began
             if (uncaused_resends_ > 0) GiveUpQuic();
-            [[fallthrough]];
+            break;
+        case ERR_QUIC_HANDSHAKE_FAILED:
         case ERR_SPDY_PING_FAILED:
         case ERR_SPDY_SERVER_REFUSED_STREAM:
-        case ERR_QUIC_HANDSHAKE_FAILED:
-            if (++uncaused_resends_ > kMostUncausedResends) return error;
             break;
         default:
-            return error;
+            return false;
     }
-    net_log_.LogEventWithErrorParameter(NetLogEventType::HTTP_TRANSACTION_RESTART_AFTER_ERROR, error);
-    ResetConnectionForResend();
-    return OK;
+    return fate == RequestFate::kWaited || ++uncaused_resends_ <= kMostUncausedResends;
 }
 
 /// For this server, and a while.
@@ -63,14 +81,9 @@ void HttpNetworkTransaction::GiveUpQuic() {
 void HttpNetworkTransaction::ResetConnectionForResend() {
     if (stream_) stream_->Close(true);
     stream_ = nullptr;
+    response_.headers = nullptr;
     request_headers_.RemoveAll();  // there may have to be a tunnel now
     next_state_ = State::kCreateStream;
-}
-
-int HttpNetworkTransaction::ForceHttp11Retry(int error) {
-    (error == ERR_HTTP_1_1_REQUIRED ? server_ssl_settings_ : proxy_ssl_settings_).next_protocols = {kProtocolHTTP11};
-    ResetConnectionForResend();
-    return OK;
 }
 
 // ---- A server that speaks only old TLS

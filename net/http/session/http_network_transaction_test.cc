@@ -117,6 +117,57 @@ TEST(HttpNetworkTransaction, SendsAgainWhatMetAClosedConnection) {
         }
 }
 
+struct WatchedUpload : UploadDataStream {
+    WatchedUpload() : UploadDataStream(false, 0) {}
+    Closure at_half;
+
+private:
+    int DoInitialize() override {
+        SetTotalSize(40000);
+        return OK;
+    }
+    int DoRead(std::shared_ptr<IOBuffer> buffer, int length) override {
+        if (Position() > 0 && at_half) std::exchange(at_half, nullptr)();
+        length = std::min(length, int(TotalSize() - Position()));
+        std::fill_n(buffer->data(), length, 'x');
+        return length;
+    }
+    void DoReset() override {}
+};
+
+TEST(HttpNetworkTransaction, AnOrderNeverArrivesTwice) {
+    const struct {
+        const char* when;
+        std::function<void(SocketScript&, WatchedUpload&, const std::string& all)> die;
+        std::string of_post, of_put;
+    } cases[] = {
+        {"before it", [](auto& script, auto&, auto&) { script.Closes(); }, "200 hello", "200 hello"},
+        {"at its first byte", [](auto& script, auto&, auto&) { script.write_error = ERR_CONNECTION_RESET; }, "200 hello", "200 hello"},
+        {"within it", [](auto& script, auto& upload, auto&) { upload.at_half = [&] { script.write_error = ERR_CONNECTION_ABORTED; }; },
+         "ERR_CONNECTION_ABORTED", "200 hello"},
+        {"after it", [](auto& script, auto&, auto& all) { script.Expects(all).Closes(); }, "ERR_CONNECTION_CLOSED", "200 hello"},
+        {"after a first sign", [](auto& script, auto&, auto& all) { script.Expects(all).Sends("HTTP/1.1 100 Go on\r\n\r\n").Closes(); },
+         "ERR_EMPTY_RESPONSE", "ERR_EMPTY_RESPONSE"},
+        {"after it was refused", [](auto& script, auto&, auto& all) { script.Expects(all).Sends("HTTP/1.1 408 Late\r\n\r\n").Closes(); },
+         "200 hello", "200 hello"},
+    };
+    for (const auto& one : cases)
+        for (const std::string method : {"POST", "PUT"}) {
+            SessionWorld world;
+            SocketScript& first = world.sockets.Next();
+            first.Expects(kGet).Sends(kHello);
+            Fetch(world, kRequest).Body();
+            const std::string all = method + " / HTTP/1.1\r\nHost: 10.0.0.1\r\nConnection: keep-alive\r\nContent-Length: 40000\r\n\r\n" +
+                                    std::string(40000, 'x');
+            WatchedUpload upload;
+            one.die(first, upload, all);
+            world.sockets.Next().Expects(all).Sends(kHello);
+            HttpRequestInfo request = GetRequest("http://10.0.0.1/", method);
+            request.upload_data_stream = &upload;
+            EXPECT_EQ(Fetch(world, request).Outcome(), method == "POST" ? one.of_post : one.of_put) << one.when;
+        }
+}
+
 TEST(HttpNetworkTransaction, SignsInOnTheSameConnectionIfItCan) {
     const std::string signed_in = "GET / HTTP/1.1\r\nHost: 10.0.0.1\r\nConnection: keep-alive\r\nAuthorization: Basic YTpi\r\n\r\n";
     std::string endless;

@@ -25,6 +25,7 @@ public:
     bool IsConnectionReusable() const override { return false; }  // the session sees to that
     bool IsSpdyHttpStream() const override { return false; }
 
+    RequestFate FateOfRequest() const override { return are_headers_sent_ ? RequestFate::kUnknown : RequestFate::kUntouched; }
     int64_t GetTotalReceivedBytes() const override { return stream_ ? int64_t(stream_->stream_bytes_read()) : closed_received_bytes_; }
     UploadProgress GetUploadProgress() const override;
     bool GetLoadTimingInfo(LoadTimingInfo&) const override { return true; }
