@@ -46,7 +46,7 @@ RealEngine::~RealEngine() {
     {
         Kernel kernel(*this);
         ended_ = true;
-        for (auto* worker : idle_) wake(worker->waiter);
+        for (auto* waiter : idle_) wake(*waiter);
         ringAt({});
     }
     for (auto& thread : threads_) thread.join();
@@ -71,33 +71,39 @@ uint64_t RealEngine::random() {
     return bits;
 }
 
+/// The job goes to whoever is free first: the thread that is woken for it, or one that has just finished another.
 void RealEngine::start(Job body) {
     if (idle_.empty()) {
-        threads_.emplace_back([this, body = std::move(body)]() mutable { work(std::move(body)); });
-        return;
+        threads_.emplace_back([this] { work(); });
+    } else {
+        wake(*idle_.back());  // the last to have worked: what it needs is still near
+        idle_.pop_back();
     }
-    Worker& worker = *idle_.back();  // the last to have worked: what it needs is still near
-    idle_.pop_back();
-    worker.body = std::move(body);
-    wake(worker.waiter);
+    bodies_.push_back(std::move(body));
 }
 
-void RealEngine::work(Job body) {
+void RealEngine::work() {
     const SignalStack signalStack;
     std::thread retiredBefore;
-    while (body) {
-        std::exchange(body, nullptr)();
-        Kernel kernel(*this);
-        if (ended_) return;
-        Worker me;
-        idle_.push_back(&me);
-        if (!wait(me.waiter, now() + retireAfter_)) {
-            std::erase(idle_, &me);
-            retiredBefore = retire();
-        }
-        body = std::move(me.body);
-    }
+    while (Job body = nextBody(retiredBefore)) body();
     if (retiredBefore.joinable()) retiredBefore.join();
+}
+
+/// None when the thread has waited long enough, or the engine ends.
+Job RealEngine::nextBody(std::thread& retiredBefore) {
+    Kernel kernel(*this);
+    while (bodies_.empty()) {
+        if (ended_) return {};
+        Waiter waiter;
+        idle_.push_back(&waiter);
+        if (wait(waiter, now() + retireAfter_)) continue;
+        std::erase(idle_, &waiter);
+        retiredBefore = retire();
+        return {};
+    }
+    Job body = std::move(bodies_.front());
+    bodies_.pop_front();
+    return body;
 }
 
 /// A thread can't join itself: the caller takes the place of the one that retired before it, and gets that one to join.

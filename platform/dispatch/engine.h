@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <list>
 #include <map>
@@ -101,11 +102,8 @@ private:
         Process* owner;
         Job locked;
     };
-    struct Worker {
-        Waiter waiter;
-        Job body;  // none: the engine ends
-    };
-    void work(Job body);
+    void work();
+    Job nextBody(std::thread& retiredBefore);
     std::thread retire();
     void watchClockAndDescriptors();
     void fireAlarms();
@@ -117,7 +115,8 @@ private:
     const Duration retireAfter_;
     std::mutex mutex_;
     std::atomic<int>* toWake_ = nullptr;  // once the lock is free
-    std::vector<Worker*> idle_;
+    std::vector<Waiter*> idle_;
+    std::deque<Job> bodies_;  // for each, a thread was woken or made
     bool ended_ = false;
     const int clock_, events_;  // the system's timer for the first alarm, and what tells of it and of descriptors
     Duration ringsAt_ = never;
