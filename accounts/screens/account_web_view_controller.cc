@@ -25,9 +25,11 @@ bool JEUAccountWebViewController::shouldStartLoadWithRequest(UIWebView& webView,
     return false;
 }
 
-void JEUAccountWebViewController::webViewDidFinishLoad(UIWebView& webView) {
-    FUEWebViewController::webViewDidFinishLoad(webView);
-    lostConnection_->removeConnectionError();
+void JEUAccountWebViewController::loadView() {
+    FUEWebViewController::loadView();
+    webView()->estimatedProgress.watch(this, [this](double, double) {
+        if (webView()->request()) lostConnection_->removeConnectionError();  // its pictures may still be on their way
+    });
 }
 
 void JEUAccountWebViewController::showFailure(const NSError& error) {

@@ -11,7 +11,7 @@ public:
     using FUEWebViewController::FUEWebViewController;
     bool shouldStartLoadWithRequest(UIWebView& webView, const std::shared_ptr<NSURLRequest>& request,
                                     UIWebViewNavigationType type) override;
-    void webViewDidFinishLoad(UIWebView& webView) override;
+    void loadView() override;
     void retryLostConnection(JEULostConnectionViewController&) override { reload(); }
 
 protected:

@@ -107,11 +107,14 @@ void JEUBrowserScreen::didUpdateThemeColor(JEUWebViewController&, const Text& co
     if (understood) cacheThemeColor(*understood, NSURL::fromString(forURLString));  // the next header wears it
 }
 
-void JEUBrowserScreen::didReceiveProgressChange(JEUWebViewController&, double progress) { progressBar_->setProgress(progress); }
+void JEUBrowserScreen::didReceiveProgressChange(JEUWebViewController&, double progress) {
+    progressBar_->setProgress(progress);
+    if (page_->pageInSight()) lostConnection_->removeConnectionError();  // its pictures may still be on their way
+}
 
 void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError& error) {
     progressBar_->completeAndHide();
-    if (page_->webView()->jeu_URL()) return;  // the page before it still shows
+    if (page_->pageInSight()) return;
     if (isConnectionError(error)) return lostConnection_->showConnectionErrorInView(*page_->view(), *this);
     lostConnection_->removeConnectionError();
     failure_->setText(error.localizedDescription());
@@ -119,7 +122,6 @@ void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError
 }
 
 void JEUBrowserScreen::webViewControllerDidFinishLoad(JEUWebViewController& page) {
-    lostConnection_->removeConnectionError();
     findBar_->updateZoom();
     didUpdateTitle(page, page.currentPageTitle(), page.currentURL().absoluteString());  // nobody tells of one that is as empty as the last
 }

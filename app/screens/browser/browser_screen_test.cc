@@ -75,7 +75,8 @@ TEST_F(BrowserScreen, OffersAnotherTryWhereTheNetworkHasFailed) {
     ASSERT_TRUE(user.tap("Try again"));
     settle();
     EXPECT_TRUE(user.find("You are not connected to the internet."));
-    page("https://a.test/", "<p>Here at last");
+    page("https://a.test/", "<p>Here at last<img src=/slow>");
+    page("https://a.test/slow", "", {.staysSilent = true});
     NSNotificationCenter::defaultCenter().post(kJEUNotificationNetworkConnected);
     settle();
     EXPECT_TRUE(user.find("Here at last"));

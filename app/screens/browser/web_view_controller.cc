@@ -231,7 +231,6 @@ bool JEUWebViewController::launchExternally(const NSURL& url) {
     return isTaken;
 }
 
-/// The page that shows, whatever has begun to load.
 NSURL JEUWebViewController::pageInSight() const {
     if (older_) return older_->jeu_URL();
     const auto item = newer_ ? newer_->backForwardList().currentItem : nullptr;

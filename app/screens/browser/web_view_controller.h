@@ -69,6 +69,7 @@ public:
     const NSURL& currentURL() const { return currentURL_; }  // of what shows or has begun to load
     std::string currentURLString() const;                    // to be read, not to be loaded
     const NSURL& previousURL() const { return previousURL_; }
+    NSURL pageInSight() const;  // whatever has begun to load
     std::string currentPageTitle();
     NSURL currentExternalURL();  // for another browser
     bool isLoadingDistinctPage() const { return isLoadingDistinctPage_; }
@@ -115,7 +116,6 @@ private:
     void didStartPageLoad(const NSURL& url);
     bool launchExternally(const NSURL& url);
     bool isCalledFromMakersPage() const;
-    NSURL pageInSight() const;
     void externalURLLauncherWillPrompt();
     void monitorPageInfoChanges();
     void cancelScrollForWebkitBug();
