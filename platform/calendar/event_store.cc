@@ -5,6 +5,8 @@
 #include <set>
 
 #include "platform/storage/file_manager.h"
+#include "platform/storage/folder_watch.h"
+#include "platform/system/notification_center.h"
 #include "platform/text/calendar.h"
 #include "platform/text/foreign_text.h"
 
@@ -158,7 +160,14 @@ std::string withoutLongLines(std::string_view text) {
     return folded;
 }
 
+struct CalendarFolder : NSObject {
+    const std::shared_ptr<FolderWatch> watch =
+        make<FolderWatch>(EKEventStore::folder(), [] { NSNotificationCenter::defaultCenter().post(EKEventStoreChangedNotification); });
+};
+
 }  // namespace
+
+EKEventStore::EKEventStore() { shared<CalendarFolder>(); }
 
 std::string EKEventStore::folder() { return pathAppending(NSFileManager::defaultManager().homeFolder(), "Calendars"); }
 

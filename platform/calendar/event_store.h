@@ -14,12 +14,16 @@ struct EKEvent {
     std::vector<std::string> attendees;  // their names
 };
 
+/// Posted on the main thread once somebody has changed the files. From the first EKEventStore on.
+inline constexpr const char* EKEventStoreChangedNotification = "EKEventStoreChangedNotification";
+
 inline bool startsEarlier(const EKEvent& a, const EKEvent& b) { return a.startDate < b.startDate; }
 
 /// The phone's calendars: the iCalendar files "*.ics" in its folder. Nothing in them repeats more often than daily: such an event
 /// takes place once. May be used on any thread.
 class EKEventStore : public NSObject {
 public:
+    EKEventStore();
     static std::string folder();
     static Permissions::Status authorizationStatus() { return Permissions::current().status(Permissions::Calendar); }
     static void requestAccess(std::function<void(bool granted)> answered) {

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <limits>
 
 #include "platform/dispatch/process.h"
 
@@ -26,19 +27,43 @@ Job Engine::cancelAlarm(Alarm alarm) {
     return node ? std::move(node.mapped().locked) : Job();
 }
 
+Job Engine::unwatch(uint64_t watch) {
+    auto node = watches_.extract(watch);
+    return node ? std::move(node.mapped().locked) : Job();
+}
+
 bool Engine::takeBack(Process* owner, Job& into) {
-    auto mine = std::find_if(alarms_.begin(), alarms_.end(), [&](auto& a) { return a.second.owner == owner; });
-    if (mine == alarms_.end()) return false;
-    into = cancelAlarm(mine->first);
+    const auto isMine = [&](auto& one) { return one.second.owner == owner; };
+    if (const auto alarm = std::find_if(alarms_.begin(), alarms_.end(), isMine); alarm != alarms_.end())
+        into = cancelAlarm(alarm->first);
+    else if (const auto watch = std::find_if(watches_.begin(), watches_.end(), isMine); watch != watches_.end())
+        into = unwatch(watch->first);
+    else
+        return false;
     return true;
+}
+
+const char Engine::forDates = 0;
+
+void Engine::wallClockHasJumped() {
+    std::vector<Alarm> ringing;
+    for (const auto& [alarm, one] : alarms_)
+        if (one.line == &forDates) ringing.push_back(alarm);
+    for (const Alarm& alarm : ringing) cancelAlarm(alarm)();
 }
 
 RealEngine::RealEngine(Duration idleThreadsRetireAfter)
     : retireAfter_(idleThreadsRetireAfter),
       clock_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)),
+      wallClock_(timerfd_create(CLOCK_REALTIME, TFD_CLOEXEC | TFD_NONBLOCK)),
       events_(epoll_create1(EPOLL_CLOEXEC)) {
-    epoll_event ring{EPOLLIN | EPOLLET, {.u64 = uint32_t(clock_)}};
-    if (clock_ < 0 || events_ < 0 || epoll_ctl(events_, EPOLL_CTL_ADD, clock_, &ring)) fail("the system gives no timer");
+    for (const int timer : {clock_, wallClock_}) {
+        epoll_event ring{EPOLLIN | EPOLLET, {.u64 = uint32_t(timer)}};
+        if (timer < 0 || events_ < 0 || epoll_ctl(events_, EPOLL_CTL_ADD, timer, &ring)) fail("the system gives no timer");
+    }
+    // It never rings, but tells when its clock is set or the device has slept.
+    const itimerspec atTheEndOfTime{.it_interval = {}, .it_value = {.tv_sec = std::numeric_limits<time_t>::max(), .tv_nsec = 0}};
+    timerfd_settime(wallClock_, TFD_TIMER_ABSTIME | TFD_TIMER_CANCEL_ON_SET, &atTheEndOfTime, nullptr);
     threads_.emplace_back([this] { watchClockAndDescriptors(); });
 }
 
@@ -51,8 +76,7 @@ RealEngine::~RealEngine() {
     }
     for (auto& thread : threads_) thread.join();
     if (retired_.joinable()) retired_.join();
-    close(events_);
-    close(clock_);
+    for (const int descriptor : {events_, wallClock_, clock_}) close(descriptor);
 }
 
 static Duration clockNow(clockid_t clock) {
@@ -135,6 +159,8 @@ void RealEngine::watchClockAndDescriptors() {
             const int descriptor = int(uint32_t(event.data.u64));
             if (descriptor == clock_)
                 fireAlarms();
+            else if (descriptor == wallClock_)
+                wallClockHasJumped();
             else if (event.data.u64 == tagOfDescriptor(descriptor, watches_))
                 fireWatches(descriptor, event.events);
             else
@@ -209,14 +235,6 @@ Job RealEngine::unwatch(uint64_t watch) {
     if (std::none_of(watches_.begin(), watches_.end(), [&](auto& w) { return w.second.descriptor == descriptor; }))
         epoll_ctl(events_, EPOLL_CTL_DEL, descriptor, nullptr);
     return std::move(node.mapped().locked);
-}
-
-bool RealEngine::takeBack(Process* owner, Job& into) {
-    if (Engine::takeBack(owner, into)) return true;
-    auto mine = std::find_if(watches_.begin(), watches_.end(), [&](auto& w) { return w.second.owner == owner; });
-    if (mine == watches_.end()) return false;
-    into = unwatch(mine->first);
-    return true;
 }
 
 // Threads sleep on their Waiter's number. Whoever wakes one does so after he has let go of the lock, which the other needs at

@@ -52,9 +52,12 @@ public:
     Job cancelAlarm(Alarm alarm);
     /// Calls `locked` once, when the descriptor can be read (or written) without waiting. 0, with `errno`, when it can't be watched.
     virtual uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) = 0;
-    virtual Job unwatch(uint64_t watch) = 0;
+    virtual Job unwatch(uint64_t watch);
     /// Takes back one alarm or watch of a process that ends, with all that it holds.
-    virtual bool takeBack(Process* owner, Job& into);
+    bool takeBack(Process* owner, Job& into);
+
+    /// The line of alarms that are set for a date. They ring early when the wall clock is set or the device has slept.
+    static const char forDates;
 
 protected:
     struct Ringing {
@@ -62,8 +65,18 @@ protected:
         Job locked;
         const void* line;
     };
+    struct Watch {
+        int descriptor;
+        uint32_t events;
+        Process* owner;
+        Job locked;
+    };
+    void wallClockHasJumped();
+
     std::map<Alarm, Ringing> alarms_;
     uint64_t alarmsSet_ = 0;
+    std::map<uint64_t, Watch> watches_;
+    uint64_t watchesSet_ = 0;
 };
 
 struct Kernel {  // the dispatch layer's own short critical sections
@@ -93,15 +106,8 @@ public:
     Alarm setAlarm(Duration at, Process* owner, Job locked, const void* line) override;
     uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) override;
     Job unwatch(uint64_t watch) override;
-    bool takeBack(Process* owner, Job& into) override;
 
 private:
-    struct Watch {
-        int descriptor;
-        uint32_t events;
-        Process* owner;
-        Job locked;
-    };
     void work();
     Job nextBody(std::thread& retiredBefore);
     std::thread retire();
@@ -118,10 +124,9 @@ private:
     std::vector<Waiter*> idle_;
     std::deque<Job> bodies_;  // for each, a thread was woken or made
     bool ended_ = false;
-    const int clock_, events_;  // the system's timer for the first alarm, and what tells of it and of descriptors
+    const int clock_, wallClock_;  // the system's timers: for the first alarm, and for jumps of the wall clock
+    const int events_;             // tells of them and of descriptors
     Duration ringsAt_ = never;
-    std::map<uint64_t, Watch> watches_;
-    uint64_t watchesSet_ = 0;
     std::list<std::thread> threads_;
     std::thread retired_;  // the last one; the next to retire joins it
 };
@@ -145,11 +150,16 @@ public:
     void start(Job body) override { ready_.push_back({nullptr, std::move(body)}); }
     bool wait(Waiter& waiter, Duration deadline) override;
     void wake(Waiter& waiter) override;
-    uint64_t watch(int, bool, Process*, Job) override { fail("a simulated world has no descriptors: use an in-memory pair"); }
-    Job unwatch(uint64_t) override { return {}; }
+    uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) override;
 
-    void setWallClock(Date date) { wallClockAtStart_ = date - seconds(now_ + slept_); }
-    void deviceSleeps(Duration duration) { slept_ += duration; }  // no timer moves meanwhile
+    void setWallClock(Date date) {
+        wallClockAtStart_ = date - seconds(now_ + slept_);
+        wallClockHasJumped();
+    }
+    void deviceSleeps(Duration duration) {  // no timer moves meanwhile
+        slept_ += duration;
+        wallClockHasJumped();
+    }
 
     uint64_t mostJobsAtOneInstant = 2'000'000;  // more are taken for a job that posts itself for ever
     uint64_t trace = 0;                         // a fingerprint of every choice made
@@ -164,6 +174,7 @@ private:
     Job yield(bool idle);
     void give(Thread* next);
     void advance();
+    bool hearOfFiles();
     std::map<Alarm, Ringing>::iterator chooseDueAlarm();
 
     uint64_t seed_;

@@ -7,6 +7,7 @@
 namespace dulm {
 
 constexpr Duration patienceWithSystem = 100ms;  // that gives no more threads
+constexpr Duration pastTheDate = 1ms;           // a date has fewer digits than the timers' clock, and nobody wants to be early
 static std::atomic<uint64_t> queuesMade{0};
 
 Queue::Queue(Kind kind, std::string l, Process& process, QueueRef target)
@@ -247,17 +248,22 @@ void Queue::syncOnLoop(const Job& job) {
 // Timers
 
 std::shared_ptr<Timer> Queue::after(Duration delay, Job job, Duration every) {
-    return timer(delay, std::move(job), every, LoopMode::Common, false);
+    return timer(delay, std::move(job), every, LoopMode::Common, nullptr);
 }
 
-std::shared_ptr<Timer> Queue::afterInOrder(Duration delay, Job job) { return timer(delay, std::move(job), {}, LoopMode::Common, true); }
+std::shared_ptr<Timer> Queue::afterInOrder(Duration delay, Job job) { return timer(delay, std::move(job), {}, LoopMode::Common, this); }
 
-std::shared_ptr<Timer> Queue::timer(Duration delay, Job job, Duration every, LoopMode mode, bool keepsOrder) {
+std::shared_ptr<Timer> Queue::at(Date date, Job job) {
+    const Duration delay = durationFromSeconds(date - process_.engine.wallClock());
+    return timer(std::min(delay, never - pastTheDate) + pastTheDate, std::move(job), {}, LoopMode::Common, &Engine::forDates);
+}
+
+std::shared_ptr<Timer> Queue::timer(Duration delay, Job job, Duration every, LoopMode mode, const void* line) {
     auto timer = make<Timer>();
     timer->queue_ = strong(this);
     timer->mode_ = mode;
     timer->every_ = every;
-    timer->keepsOrder_ = keepsOrder || delay <= Duration(0);
+    timer->line_ = line || delay > Duration(0) ? line : this;
     timer->block_ = std::make_shared<Job>(std::move(job));
     const Duration now = process_.engine.now();
     timer->arm(delay >= never - now ? never : now + std::max(delay, Duration(0)));
@@ -281,7 +287,7 @@ void Timer::arm(Duration at) {
         alarm_.reset();
         posts.enqueue(std::move(item));
     };
-    alarm_ = kernel.engine.setAlarm(at, &queue_->process_, std::move(ring), keepsOrder_ ? queue_.get() : nullptr);
+    alarm_ = kernel.engine.setAlarm(at, &queue_->process_, std::move(ring), line_);
 }
 
 void Timer::fire() {

@@ -29,7 +29,7 @@ private:
     void repeat();
     QueueRef queue_;
     LoopMode mode_ = LoopMode::Common;
-    bool keepsOrder_ = false;
+    const void* line_ = nullptr;
     Duration every_{}, next_{};
     std::shared_ptr<Job> block_;  // guarded by the kernel, like alarm_
     std::optional<Engine::Alarm> alarm_;
@@ -75,6 +75,8 @@ public:
     std::shared_ptr<Timer> after(Duration delay, Job job, Duration every = {});
     /// For what travels on a wire: of the jobs that a serial queue is given this way, none overtakes one that is due with it.
     std::shared_ptr<Timer> afterInOrder(Duration delay, Job job);
+    /// When the wall clock shows that date, or as soon as it is set or the device has slept: what day it is then, only the job can tell.
+    std::shared_ptr<Timer> at(Date date, Job job);
     std::shared_ptr<DescriptorWatch> whenReadable(int descriptor, Job job) { return watch(descriptor, false, std::move(job)); }
     std::shared_ptr<DescriptorWatch> whenWritable(int descriptor, Job job) { return watch(descriptor, true, std::move(job)); }
     bool isCurrent() const;
@@ -104,7 +106,7 @@ private:
     };
     using ItemRef = std::shared_ptr<Item>;
     std::shared_ptr<DescriptorWatch> watch(int descriptor, bool forWriting, Job job);
-    std::shared_ptr<Timer> timer(Duration delay, Job job, Duration every, LoopMode mode, bool keepsOrder);
+    std::shared_ptr<Timer> timer(Duration delay, Job job, Duration every, LoopMode mode, const void* line);
     void post(Job job, LoopMode mode);
     void enqueue(ItemRef item);  // kernel
     void drain(ItemRef first = nullptr);

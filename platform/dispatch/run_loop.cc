@@ -11,7 +11,7 @@ RunLoop& RunLoop::current() { return Thread::current().loop(); }
 void RunLoop::perform(Job job, LoopMode mode) { queue_->post(std::move(job), mode); }
 
 std::shared_ptr<Timer> RunLoop::after(Duration delay, Job job, Duration every, LoopMode mode) {
-    return queue_->timer(delay, std::move(job), every, mode, false);
+    return queue_->timer(delay, std::move(job), every, mode, nullptr);
 }
 
 void RunLoop::performAfterDelay(const std::shared_ptr<NSObject>& target, const void* selector, Duration delay, Job job) {

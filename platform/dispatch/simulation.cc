@@ -1,5 +1,7 @@
 #include <linux/futex.h>
+#include <poll.h>
 #include <sched.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -128,7 +130,25 @@ std::map<Engine::Alarm, Engine::Ringing>::iterator Simulation::chooseDueAlarm() 
     return racing.size() == 1 ? racing.front() : racing[random() % racing.size()];
 }
 
+/// Only what tells of files, which is there as soon as they change: what comes from other programs would come in real time.
+uint64_t Simulation::watch(int descriptor, bool, Process* owner, Job locked) {
+    struct stat about {};
+    if (fstat(descriptor, &about) == 0 && (about.st_mode & S_IFMT)) fail("a simulated world has no sockets: use an in-memory pair");
+    watches_[++watchesSet_] = {descriptor, POLLIN, owner, std::move(locked)};
+    return watchesSet_;
+}
+
+bool Simulation::hearOfFiles() {
+    for (const auto& [id, watch] : watches_)
+        if (pollfd news{watch.descriptor, POLLIN, 0}; poll(&news, 1, 0) > 0) {
+            unwatch(id)();
+            return true;
+        }
+    return false;
+}
+
 void Simulation::advance() {
+    if (hearOfFiles()) return;
     if (alarms_.empty()) fail("everybody waits for somebody, and no timer is set");
     if (const Duration next = alarms_.begin()->first.first; next > now_) {
         now_ = next;

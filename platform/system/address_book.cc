@@ -155,6 +155,7 @@ void ABAddressBook::registerExternalChangeCallback(Job changed) {
     auto& center = NSNotificationCenter::defaultCenter();
     center.removeObserver(this);
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [changed](auto&) { changed(); });
+    watch_ = make<FolderWatch>(folder(), std::move(changed));
 }
 
 }  // namespace dulm

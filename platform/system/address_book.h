@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/base/result.h"
+#include "platform/storage/folder_watch.h"
 #include "platform/system/permissions.h"
 
 namespace dulm {
@@ -26,8 +27,11 @@ public:
     /// Nobody without permission. A file that can't be read is an error, not fewer people.
     Result<std::vector<ABPerson>> allPeople() const;
 
-    /// A user who changes contacts has to leave the application for it: `changed` is called on the main thread when they come back.
+    /// On the main thread: when the files have changed, and when the user comes back, who may have given or taken the permission.
     void registerExternalChangeCallback(Job changed);
+
+private:
+    std::shared_ptr<FolderWatch> watch_;
 };
 
 }  // namespace dulm

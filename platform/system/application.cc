@@ -5,6 +5,8 @@
 #include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/other_applications.h"
+#include "platform/text/calendar.h"
+#include "platform/text/region.h"
 
 namespace dulm {
 
@@ -42,6 +44,9 @@ void UIApplication::tell(void (UIApplicationDelegate::*event)(UIApplication&), c
 void UIApplication::finishLaunching(bool inBackground, Dictionary launchOptions) {
     livesOn(mainQueue());
     Process::current().whenEnding(weakly(this, [this] { terminate(); }));
+    waitForMidnight();
+    NSNotificationCenter::defaultCenter().addObserver(this, NSSystemTimeZoneDidChangeNotification, nullptr,
+                                                      [this](auto&) { mainQueue()->perform(weakly(this, [this] { tellOfNewTime(); })); });
     if (inBackground) state_ = Background;
     if (const auto told = delegate()) {
         told->applicationWillFinishLaunchingWithOptions(*this, launchOptions);
@@ -51,6 +56,17 @@ void UIApplication::finishLaunching(bool inBackground, Dictionary launchOptions)
     if (inBackground) return;
     state_ = Active;
     tell(&UIApplicationDelegate::applicationDidBecomeActive, UIApplicationDidBecomeActiveNotification);
+}
+
+void UIApplication::waitForMidnight() {
+    if (midnight_) midnight_->invalidate();
+    const auto today = NSCalendar::gregorian(NSTimeZone::defaultTimeZone()).rangeOfUnit(NSCalendarUnitDay, Date::now());
+    midnight_ = mainQueue()->at(today.start + today.length, weakly(this, [this] { tellOfNewTime(); }));
+}
+
+void UIApplication::tellOfNewTime() {
+    waitForMidnight();
+    post(UIApplicationSignificantTimeChangeNotification);
 }
 
 void UIApplication::enterBackground() {

@@ -14,6 +14,7 @@ inline constexpr const char* UIApplicationDidEnterBackgroundNotification = "UIAp
 inline constexpr const char* UIApplicationWillEnterForegroundNotification = "UIApplicationWillEnterForegroundNotification";
 inline constexpr const char* UIApplicationDidReceiveMemoryWarningNotification = "UIApplicationDidReceiveMemoryWarningNotification";
 inline constexpr const char* UIApplicationWillTerminateNotification = "UIApplicationWillTerminateNotification";
+/// A new day has begun in the phone's zone, its clock was set, or it is in another zone.
 inline constexpr const char* UIApplicationSignificantTimeChangeNotification = "UIApplicationSignificantTimeChangeNotification";
 inline constexpr const char* UIApplicationDidChangeStatusBarOrientationNotification =
     "UIApplicationDidChangeStatusBarOrientationNotification";
@@ -88,6 +89,8 @@ private:
         Job expirationHandler;
     };
     void tell(void (UIApplicationDelegate::*event)(UIApplication&), const char* notification);
+    void waitForMidnight();
+    void tellOfNewTime();
     void expireTasks();
     std::weak_ptr<UIApplicationDelegate> delegate_;
     std::atomic<State> state_ = Inactive;
@@ -96,7 +99,7 @@ private:
     Lock lock_;
     std::map<BackgroundTask, Task> tasks_;
     BackgroundTask tasksBegun_ = 0;
-    std::shared_ptr<Timer> expiry_;
+    std::shared_ptr<Timer> expiry_, midnight_;
 };
 
 }  // namespace dulm

@@ -6,6 +6,9 @@
 #include "platform/system/bundle.h"
 #include "platform/system/device.h"
 #include "platform/system/notification_center.h"
+#include "platform/text/calendar.h"
+#include "platform/text/date_formatter.h"
+#include "platform/text/region.h"
 
 namespace dulm {
 namespace {
@@ -97,6 +100,31 @@ TEST(Application, BackgroundTasksExpireOnTheMainThread) {
     world.run(2s);
     EXPECT_EQ(expired, 1);
     EXPECT_EQ(application.backgroundTasks(), 0u);
+}
+
+TEST(Application, TellsWhenItMayBeAnotherDay) {
+    SimulatedWorld world;
+    const auto zurich = *NSTimeZone::timeZoneWithName("Europe/Zurich");
+    currentRegion() = Region{.timeZone = zurich.name()};
+    world.engine.setWallClock(NSCalendar::gregorian(zurich).dateFromComponents({.year = 2015, .month = 3, .day = 28, .hour = 20}));
+    UIApplication::sharedApplication().finishLaunching();
+    std::string told;
+    const auto observer = make<Observer>();
+    const auto clock = make<NSDateFormatter>();
+    clock->setDateFormat("d.HH:mm ");
+    NSNotificationCenter::defaultCenter().addObserver(observer.get(), UIApplicationSignificantTimeChangeNotification, nullptr,
+                                                      [&](auto&) { told += clock->stringFromDate(Date::now()); });
+    const auto toldAfter = [&](Duration time) {
+        world.run(time);
+        return std::exchange(told, "");
+    };
+    EXPECT_EQ(toldAfter(50h), "29.00:00 30.00:00 ") << "the first of them has 23 hours";
+    world.engine.deviceSleeps(24h);
+    EXPECT_EQ(toldAfter(1s), "31.23:00 ");
+    world.engine.setWallClock(Date::now() - 48 * 3600);
+    EXPECT_EQ(toldAfter(2h), "29.23:00 30.00:00 ");
+    currentRegion() = Region{.timeZone = "Pacific/Kiritimati"};
+    EXPECT_EQ(toldAfter(13h), "30.13:00 31.00:00 ");
 }
 
 TEST(Assertion, RaisesUnlessTheThreadHasAnotherHandler) {

@@ -3,6 +3,7 @@
 #include <unicode/timezone.h>
 
 #include "platform/dispatch/process.h"
+#include "platform/system/notification_center.h"
 #include "platform/text/icu.h"
 #include "platform/text/time_zone.h"
 
@@ -17,6 +18,14 @@ Region Region::ofThisMachine() {
 
 struct RegionSettings : NSObject {
     Property<Region> region;
+
+    void didMake() override {
+        region.watch(this, [](const Region& old, const Region& now) {
+            auto& center = NSNotificationCenter::defaultCenter();
+            if (old.timeZone != now.timeZone) center.post(NSSystemTimeZoneDidChangeNotification);
+            if (old.locale != now.locale || old.languages != now.languages) center.post(NSCurrentLocaleDidChangeNotification);
+        });
+    }
 };
 
 Property<Region>& currentRegion() { return shared<RegionSettings>().region; }

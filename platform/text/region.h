@@ -18,7 +18,10 @@ struct Region {
 };
 
 /// The record of the running process: `currentRegion() = Region{.locale = "de_CH"}`. Locales, time zones, calendars and
-/// formatters read it whenever they are asked, so that a change by the user counts at once.
+/// formatters read it whenever they are asked, so that a change by the user counts at once. Who has shown or sent what they said hears of
+/// it by these notifications, on the thread that has made the change.
 Property<Region>& currentRegion();
+inline constexpr const char* NSCurrentLocaleDidChangeNotification = "NSCurrentLocaleDidChangeNotification";  // or the languages
+inline constexpr const char* NSSystemTimeZoneDidChangeNotification = "NSSystemTimeZoneDidChangeNotification";
 
 }  // namespace dulm

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/inotify.h>
 #include <sys/signalfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,6 +11,7 @@
 
 #include "platform/base/terminal.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/folder_watch.h"
 #include "platform/storage/json.h"
 #include "platform/system/air.h"
 #include "platform/text/region.h"
@@ -22,16 +22,11 @@ struct ProgramEnd : NSObject {
     std::atomic<int> status{-1};
 };
 
-/// The machine's zone is the phone's, also after a journey: it is a link in that folder.
-static std::shared_ptr<DescriptorWatch> followTimeZone(int changes) {
-    inotify_add_watch(changes, "/etc", IN_CREATE | IN_MOVED_TO | IN_CLOSE_WRITE);
-    return mainQueue()->whenReadable(changes, [changes] {
-        std::array<char, 4096> events;
-        while (read(changes, events.data(), events.size()) > 0) {}
-        Region region = currentRegion();
-        region.timeZone = Region::ofThisMachine().timeZone;
-        if (region != currentRegion().get()) currentRegion() = region;
-    });
+/// The machine's zone is the phone's, also after a journey: it is a link in /etc.
+static void followTimeZone() {
+    Region region = currentRegion();
+    region.timeZone = Region::ofThisMachine().timeZone;
+    if (region != currentRegion().get()) currentRegion() = region;
 }
 
 int runProgram(const std::string& name, const Options& options, const Job& start) {
@@ -40,7 +35,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
     sigprocmask(SIG_BLOCK, &signals, nullptr);  // before there are other threads; they arrive as a descriptor instead
-    const int arriving = signalfd(-1, &signals, SFD_CLOEXEC), changes = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    const int arriving = signalfd(-1, &signals, SFD_CLOEXEC);
 
     RealEngine engine;
     Process process(engine, name);
@@ -51,13 +46,11 @@ int runProgram(const std::string& name, const Options& options, const Job& start
         signalfd_siginfo signal;
         if (read(arriving, &signal, sizeof signal) == sizeof signal) endProgram(0);
     });
-    const auto zone = changes < 0 ? nullptr : followTimeZone(changes);
+    const auto zone = make<FolderWatch>("/etc", followTimeZone);
     start();
     process.run(never, [&] { return end.status >= 0; });
     watch->invalidate();
-    if (zone) zone->invalidate();
     close(arriving);
-    close(changes);
     process.end();
     return end.status;
 }
