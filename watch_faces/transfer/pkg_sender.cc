@@ -12,7 +12,12 @@ namespace dulm {
 constexpr const char* fingerprintField = "fingerprint";
 constexpr const char* forceInstallTimestampField = "last_force_install_timestamp";
 
-bool BXRPkgSender::watchSupportsCompressedPkgs() { return BXRSettingsManager::sharedInstance().homePKGMelviquOrHigher(); }
+/// A reset of the phone may have forgotten the watch's version, and a watch doesn't tell it twice.
+bool BXRPkgSender::watchSupportsCompressedPkgs() {
+    auto& settings = BXRSettingsManager::sharedInstance();
+    settings.reloadWatchInfo();
+    return settings.homePKGMelviquOrHigher();
+}
 
 std::string BXRPkgSender::buildPkgPathWithPackageName(const std::string& packageName) {
     return addressOfPhonesItem("/package_manager/package/" + packageName);

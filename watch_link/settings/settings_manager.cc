@@ -114,6 +114,7 @@ static void updateItemOnWearable(const std::string& item) {
 }
 
 void BXRSettingsManager::updateAllSettingsOnConnection() {
+    reloadWatchInfo();
     std::set<std::string> done;
     for (auto& one : switches)
         if (done.insert(one.item).second) updateItemOnWearable(one.item);
