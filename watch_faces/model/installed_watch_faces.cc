@@ -9,6 +9,8 @@
 
 namespace dulm {
 
+constexpr double activationPatience = 60;  // seconds
+
 static BXRDataItemRecord::Ref currentActivationItem() {
     const auto& data = BXRWearableService::sharedInstance().dataService();
     return data ? data->fetchWatchFaceActivationDataItem() : nullptr;
@@ -33,32 +35,26 @@ NSURL BXRInstalledWatchFace::previewImageURL() const {
     return hostedFileURL(BXRWatchFaceStore::previewsURL(), format("%@/%@/%@.png", shape, package_, activity_));
 }
 
-void BXRInstalledWatchFace::activate() {
-    auto& link = BXRWearableService::sharedInstance();
-    if (link.connectionState() != BXRConnectionStateConnected) return;
-    const auto activation = currentActivationItem();
-    if (activation && watchFaceComponentName(*activation) == componentName()) return;
-    activating_ = true;
-    oldActivationSeqIdAtActivationStart_ = activation ? activation->seqId() : 0;
-    const auto watch = link.queueWriter()->peerConnectedInfo();
-    link.rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), watch ? watch->nodeId() : "",
-                                             format("/watch_face_select/%@/%@", package_, activity_), std::nullopt);
-}
+void BXRInstalledWatchFace::activate() { BXRInstalledWatchFaces::sharedInstance().activate(componentName()); }
+bool BXRInstalledWatchFace::activating() const { return BXRInstalledWatchFaces::sharedInstance().isActivating(componentName()); }
 
 void BXRInstalledWatchFace::activationDataItemDidChange(const BXRDataItemRecord& record) {
-    if (!isWatchFaceActivation(record) || record.seqId() <= oldActivationSeqIdAtActivationStart_) return;
-    activating_ = false;
-    active_ = watchFaceComponentName(record) == componentName();
+    if (isWatchFaceActivation(record)) active_ = watchFaceComponentName(record) == componentName();
 }
 
 // All faces
 
 void BXRInstalledWatchFaces::didMake() {
-    BXRWearableService::sharedInstance().attachToEveryLink(this, [this] { refresh(); });
+    auto& link = BXRWearableService::sharedInstance();
+    link.attachToEveryLink(this, [this, &link] {
+        link.addConnectionListenerForMainQueue(strong(this));
+        refresh();
+    });
 }
 
 void BXRInstalledWatchFaces::refresh() {
     installedWatchFacesByComponentName_.clear();
+    activation_.reset();
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return;
     data->addDataItemListener(strong(this));
@@ -73,6 +69,8 @@ void BXRInstalledWatchFaces::processDataItem(const BXRDataItemRecord& record) {
 }
 
 void BXRInstalledWatchFaces::processActivation(const BXRDataItemRecord& record) {
+    const bool isAnswer = activation_ && record.seqId() > activation_->oldSeqId;
+    if (isAnswer) activation_.reset();
     std::vector<Face> deactivated;
     for (const auto& [name, face] : installedWatchFacesByComponentName_) {
         const bool wasActive = face->active();
@@ -83,6 +81,7 @@ void BXRInstalledWatchFaces::processActivation(const BXRDataItemRecord& record) 
 
     const auto name = watchFaceComponentName(record);
     const Face face = name ? installedWatchFace(*name) : nullptr;
+    if (!face && isAnswer) listeners_.tell([](auto& listener) { listener.watchFaceActivationDidFail(); });
     if (!face) return;
     face->activationDataItemDidChange(record);
     listeners_.tell([&](auto& listener) { listener.watchFaceDidActivate(face); });
@@ -101,11 +100,35 @@ void BXRInstalledWatchFaces::removeWatchFace(const std::string& activity, const 
     listeners_.tell([&](auto& listener) { listener.watchFaceDidUninstall(activity, package); });
 }
 
+void BXRInstalledWatchFaces::activate(const std::string& componentName) {
+    if (BXRWearableService::sharedInstance().connectionState() != BXRConnectionStateConnected) return;
+    const auto shown = currentActivationItem();
+    if (shown && watchFaceComponentName(*shown) == componentName) return;
+    activation_ = {componentName, shown ? shown->seqId() : 0};
+    askForActivation();
+    activationTimeout_.schedule(activationPatience, weakly(this, [this] {
+                                    if (!std::exchange(activation_, std::nullopt)) return;
+                                    listeners_.tell([](auto& listener) { listener.watchFaceActivationDidFail(); });
+                                }));
+}
+
+void BXRInstalledWatchFaces::askForActivation() {
+    if (!activation_) return;
+    const auto& link = BXRWearableService::sharedInstance();
+    const auto watch = link.queueWriter()->peerConnectedInfo();
+    link.rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), watch ? watch->nodeId() : "",
+                                             "/watch_face_select/" + activation_->componentName, std::nullopt);
+}
+
 std::vector<BXRInstalledWatchFaces::Face> BXRInstalledWatchFaces::allInstalledWatchFaces() const {
     std::vector<Face> faces;
     for (const auto& [name, face] : installedWatchFacesByComponentName_) faces.push_back(face);
     std::stable_sort(faces.begin(), faces.end(), [](const Face& a, const Face& b) { return a->title() < b->title(); });
     return faces;
+}
+
+bool BXRInstalledWatchFaces::hasFaceOfPackage(const std::string& package) const {
+    return std::ranges::any_of(installedWatchFacesByComponentName_, [&](const auto& one) { return one.second->package() == package; });
 }
 
 BXRInstalledWatchFaces::Face BXRInstalledWatchFaces::installedWatchFace(const std::string& componentName) {

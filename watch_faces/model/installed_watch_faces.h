@@ -1,4 +1,5 @@
 #pragma once
+#include "foundation/async/pending_call.h"
 #include "watch_faces/model/face_items.h"
 #include "watch_faces/model/watch_face_base.h"
 #include "watch_link/data/data_service.h"
@@ -17,10 +18,11 @@ public:
     const std::string& title() const { return title_; }
     NSURL previewImageURL() const override;
 
-    /// Asks the watch to show this face, if it is connected and shows another. It is `activating` until the watch names any face anew.
+    /// Asks the watch to show this face, if it is connected and shows another. It is `activating` until the watch names any face anew, or
+    /// hasn't for a minute.
     void activate();
     bool active() const { return active_; }
-    bool activating() const { return activating_; }
+    bool activating() const;
     void activationDataItemDidChange(const BXRDataItemRecord& record);
 
 private:
@@ -28,8 +30,7 @@ private:
 
     const std::string package_, activity_, title_;
     std::shared_ptr<UIImage> watchsPreview_;
-    bool active_ = false, activating_ = false;
-    int64_t oldActivationSeqIdAtActivationStart_ = 0;
+    bool active_ = false;
 };
 
 class BXEInstalledWatchFacesListener {
@@ -39,10 +40,11 @@ public:
     virtual void watchFaceDidUninstall(const std::string& /*activity*/, const std::string& /*package*/) {}
     virtual void watchFaceDidDeactivate(const BXRInstalledWatchFace::Ref&) {}  // before the next one is announced
     virtual void watchFaceDidActivate(const BXRInstalledWatchFace::Ref&) {}    // also when it was active already
+    virtual void watchFaceActivationDidFail() {}                               // the watch names none
 };
 
 /// The faces on the watch, but for those that the store hides. Follows the watch's items. Lives on the main thread.
-class BXRInstalledWatchFaces : public NSObject, public BXRDataItemListener {
+class BXRInstalledWatchFaces : public NSObject, public BXRDataItemListener, public BXRConnectionListener {
 public:
     using Face = BXRInstalledWatchFace::Ref;
     static BXRInstalledWatchFaces& sharedInstance() { return shared<BXRInstalledWatchFaces>(); }
@@ -50,15 +52,26 @@ public:
     void addListener(const std::shared_ptr<BXEInstalledWatchFacesListener>& listener) { listeners_.add(listener); }
     void removeListener(const std::shared_ptr<BXEInstalledWatchFacesListener>& listener) { listeners_.remove(listener); }
 
-    std::vector<Face> allInstalledWatchFaces() const;           // by title
+    std::vector<Face> allInstalledWatchFaces() const;  // by title
+    bool hasFaceOfPackage(const std::string& package) const;
     Face installedWatchFace(const std::string& componentName);  // null when there is none
     std::vector<Face> installedWatchFaces(const std::vector<std::string>& componentNames);
 
+    void activate(const std::string& componentName);
+    bool isActivating(const std::string& componentName) const { return activation_ && activation_->componentName == componentName; }
+
     void refresh();  // starts over from the stored items
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override { processDataItem(*record); }
+    void onPeerConnected() override { askForActivation(); }  // once more: a link that breaks swallows what was on its way
 
 private:
+    /// What the user has chosen and the watch doesn't show yet.
+    struct Activation {
+        std::string componentName;
+        int64_t oldSeqId;  // of the watch's item then
+    };
     void didMake() override;
+    void askForActivation();
     void processDataItem(const BXRDataItemRecord& record);
     void processActivation(const BXRDataItemRecord& record);
     void setWatchFaceFromDataItem(const BXRDataItemRecord& record);
@@ -66,6 +79,8 @@ private:
 
     Listeners<BXEInstalledWatchFacesListener> listeners_;
     std::map<std::string, Face> installedWatchFacesByComponentName_;
+    std::optional<Activation> activation_;
+    PendingCall activationTimeout_;
 };
 
 }  // namespace dulm

@@ -21,6 +21,7 @@ struct Ear : NSObject, BXEInstalledWatchFacesListener, BXEFavoriteWatchFacesList
     void watchFaceDidDeactivate(const BXRInstalledWatchFace::Ref& face) override { heard += "off:" + face->componentName() + " "; }
     void watchFaceDidActivate(const BXRInstalledWatchFace::Ref& face) override { heard += "on:" + face->componentName() + " "; }
     void favoriteWatchFacesDidChange(const std::vector<std::string>& names) override { heard += "[" + join(names, " ") + "] "; }
+    void watchFaceActivationDidFail() override { heard += "failed "; }
     std::string take() { return std::exchange(heard, ""); }
     std::string heard;
 };
@@ -90,7 +91,7 @@ TEST(InstalledFaces, AreActivatingUntilTheWatchNamesAFaceAnew) {
     const auto a = faces.installedWatchFace("p/a"), b = faces.installedWatchFace("p/b");
     a->activate();
     b->activate();
-    world.run(1min);
+    world.run(50s);
     EXPECT_THAT(calls, ElementsAre("/watch_face_select/p/b"));
     EXPECT_FALSE(a->activating());
     EXPECT_TRUE(faces.installedWatchFace("p/b")->activating());  // which shows it the old item again
@@ -101,6 +102,30 @@ TEST(InstalledFaces, AreActivatingUntilTheWatchNamesAFaceAnew) {
     world.run(1s);
     b->activate();
     EXPECT_FALSE(b->activating());
+}
+
+TEST(InstalledFaces, AreAskedForAgainAfterALinkThatBreaksButNotForEver) {
+    FaceItemsWorld world;
+    std::vector<std::string> calls;
+    world.watchsStore->onCall = [&](const std::string& action, auto&) {
+        if (action.starts_with("/watch_face")) calls.push_back(action);
+    };
+    world.install("p/a", "a");
+    auto& faces = BXRInstalledWatchFaces::sharedInstance();
+    faces.addListener(world.ear);
+    const auto a = faces.installedWatchFace("p/a");
+    world.setWatchInReach(false);
+    a->activate();  // the phone doesn't know yet
+    EXPECT_TRUE(a->activating());
+    world.run(20s);
+    EXPECT_THAT(calls, IsEmpty());
+    world.setWatchInReach(true);
+    world.run(30s);
+    EXPECT_THAT(calls, ElementsAre("/watch_face_select/p/a"));
+    EXPECT_TRUE(a->activating());
+    world.run(11s);
+    EXPECT_FALSE(a->activating());
+    EXPECT_EQ(world.ear->take(), "failed ");
 }
 
 TEST(FavoriteFaces, AreTheActiveOneAndTheBestRankedOnceTheWatchHasSaidAll) {

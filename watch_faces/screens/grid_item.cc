@@ -76,6 +76,7 @@ void BXEWatchFaceItemButtonView::updateViewWithObject(const std::shared_ptr<NSOb
     followPreview(*item);
     applyShape(*item);
     applyOEMColors(*item);
+    if (item->isInstalledWatchFace() && item->installedWatchFace->activating()) spinner_->startAnimating();
     setNeedsLayout();
 }
 

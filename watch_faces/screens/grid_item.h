@@ -3,6 +3,7 @@
 #include "ui/framework/labels/label.h"
 #include "ui/kit/core/activity_indicator.h"
 #include "ui/kit/rows/content_view.h"
+#include "watch_faces/model/installed_watch_faces.h"
 #include "watch_faces/model/package.h"
 
 namespace dulm {

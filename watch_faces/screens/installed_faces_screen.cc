@@ -7,6 +7,7 @@
 #include "ui/framework/base/pictures.h"
 #include "ui/framework/layout/constraints.h"
 #include "ui/kit/core/icon.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 #include "watch_faces/model/store.h"
 #include "watch_faces/screens/item_screen.h"
 #include "watch_faces/screens/looks.h"
@@ -61,6 +62,12 @@ void BXEInstalledWatchFacesMenuViewController::processUpdatedWatchFace(const BXR
 
 void BXEInstalledWatchFacesMenuViewController::watchFaceDidUninstall(const std::string& activity, const std::string& package) {
     if (pathOfWatchFace(watchFaceComponentName(package, activity))) populateCollectionView();
+}
+
+void BXEInstalledWatchFacesMenuViewController::watchFaceActivationDidFail() {
+    populateCollectionView();
+    FUEHUDManager::showMessage(
+        FUEHUDMessage::messageWithText(localizedStringForKey("ACTIVATION_FAILED", "The watch hasn't switched to the watch face.")));
 }
 
 // The way to the store

@@ -30,6 +30,7 @@ public:
     void watchFaceIsInstalled(const BXRInstalledWatchFace::Ref& face) override { processUpdatedWatchFace(face); }
     void watchFaceDidUninstall(const std::string& activity, const std::string& package) override;
     void watchFaceDidActivate(const BXRInstalledWatchFace::Ref&) override { populateCollectionView(); }
+    void watchFaceActivationDidFail() override;
     void watchFaceWasSelected(const BXRInstalledWatchFace::Ref& face) override { face->activate(); }
     void storeWasDismissed() override { storeViewController_ = nullptr; }
 
