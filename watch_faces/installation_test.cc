@@ -1,7 +1,9 @@
 // From the store to the watch's wrist, and off it again.
 #include <gmock/gmock.h>
 
+#include "platform/url/url_error.h"
 #include "watch_faces/testing/faces_world.h"
+#include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
 namespace {
@@ -10,7 +12,9 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 constexpr auto installed = BXRWatchFaceInstallationStatusInstalled, notInstalled = BXRWatchFaceInstallationStatusNotInstalled,
-               transferring = BXRWatchFaceInstallationStatusTransferring, installing = BXRWatchFaceInstallationStatusInstalling;
+               preparing = BXRWatchFaceInstallationStatusPreparing, downloading = BXRWatchFaceInstallationStatusDownloading,
+               transferring = BXRWatchFaceInstallationStatusTransferring, installing = BXRWatchFaceInstallationStatusInstalling,
+               uninstalling = BXRWatchFaceInstallationStatusUninstalling;
 constexpr const char* dusksFile = "/dulm_ios/watchfaces/packages/test.quemba.faces.dusk.pkg.xz";
 
 /// The store's first package, and what its screen is told: "status:percentage".
@@ -22,6 +26,9 @@ struct Dusk {
     ~Dusk() { package->setProgressListener(nullptr); }
     bool comesTo(BXRWatchFaceInstallationStatus status) {
         return world.runUntil([&] { return package->getInstallationStatus() == status; });
+    }
+    bool staysAt(BXRWatchFaceInstallationStatus status, Duration howLong) {
+        return !world.runUntil([&] { return package->getInstallationStatus() != status; }, howLong);
     }
     int64_t installations() { return world.watchsFaces->report()["installations"][package->packageName()].int64(); }
 
@@ -35,9 +42,9 @@ TEST(FaceInstallation, GoesThroughEveryStatusAndBack) {
     Dusk dusk(world);
     dusk.package->sendToWatch();
     world.run(10min);
-    EXPECT_THAT(dusk.told, ElementsAre("3:0", "2:0", "2:0", "2:0", "4:25", "4:50", "4:75", "4:100", "5:100", "0:100"));
+    EXPECT_THAT(dusk.told, ElementsAre("3:0", "2:0", "2:0", "4:25", "4:50", "4:75", "4:100", "5:100", "0:100"));
     EXPECT_EQ(dusk.installations(), 1);
-    EXPECT_THAT(world.libraryFiles("pkg_asset_"), IsEmpty());
+    EXPECT_THAT(world.libraryFiles("pkg_"), IsEmpty());
     EXPECT_FALSE(BXRInstalledWatchFaces::sharedInstance().installedWatchFace("test.quemba.faces.dusk/Face")->previewImage()->placeholder());
 
     dusk.told.clear();
@@ -50,7 +57,7 @@ TEST(FaceInstallation, GoesThroughEveryStatusAndBack) {
     world.run(10min);
     EXPECT_THAT(dusk.told, ElementsAre("3:0", "2:0", "2:0", "5:100", "0:100"));
     EXPECT_EQ(dusk.installations(), 2);
-    EXPECT_THAT(world.libraryFiles("pkg_asset_"), IsEmpty());
+    EXPECT_THAT(world.libraryFiles("pkg_"), IsEmpty());
 }
 
 TEST(FaceInstallation, SendsNothingOfABadDownload) {
@@ -62,6 +69,7 @@ TEST(FaceInstallation, SendsNothingOfABadDownload) {
         package->sendToWatch();
         world.run(10s);
         EXPECT_EQ(package->getInstallationStatus(), notInstalled) << file;
+        EXPECT_EQ(package->installation()->failedIn(), downloading) << file;
         EXPECT_THAT(world.libraryFiles("pkg_"), IsEmpty()) << file;
     }
 }
@@ -74,14 +82,15 @@ TEST(FaceInstallation, GivesUpOnASilentWatchOnlyWhileItIsConnected) {
     ASSERT_TRUE(dusk.comesTo(installing));
     world.setWatchInReach(false);
     world.run(200s);
+    EXPECT_TRUE(dusk.package->installation()->waitsForWatch());
     world.setWatchInReach(true);
-    world.run(159s);
-    EXPECT_EQ(dusk.package->getInstallationStatus(), installing);
+    EXPECT_TRUE(dusk.staysAt(installing, 159s));
     world.run(2s);
     EXPECT_EQ(dusk.package->getInstallationStatus(), notInstalled);
+    EXPECT_EQ(dusk.package->installation()->failedIn(), installing);
 }
 
-TEST(FaceInstallation, StaysInstalledWhenTheBytesGoAgainAfterALostReceipt) {
+TEST(FaceInstallation, IsOverOnceTheWatchNamesTheFaceThoughItsReceiptIsLost) {
     FacesWorld world;
     Dusk dusk(world);
     world.watchsStore->onAsset = [&, before = world.watchsStore->onAsset](const std::string& digest) {
@@ -92,10 +101,8 @@ TEST(FaceInstallation, StaysInstalledWhenTheBytesGoAgainAfterALostReceipt) {
     world.run(60s);
     ASSERT_EQ(dusk.package->getInstallationStatus(), transferring);
     world.setWatchInReach(true);
-    world.run(1min);  // without waiting three of them for a word that the watch has said
-    EXPECT_EQ(dusk.package->getInstallationStatus(), installed);
-    world.run(10min);
-    EXPECT_EQ(dusk.package->getInstallationStatus(), installed);
+    ASSERT_TRUE(dusk.comesTo(installed));
+    EXPECT_TRUE(dusk.staysAt(installed, 10min));
     EXPECT_EQ(dusk.installations(), 1);
 }
 
@@ -114,31 +121,146 @@ TEST(FaceInstallation, IsOrderedAgainWhenItWasCalledOffWhileItsBytesTravel) {
     EXPECT_EQ(dusk.installations(), 1);
 }
 
-TEST(FaceInstallation, IsTakenUpAfterARestart) {
+TEST(FaceInstallation, CanBeCalledOffAtAnyTimeAlsoJustBeforeAKill) {
+    for (const auto step : {downloading, preparing, transferring, installing})
+        for (const bool isKilled : {false, true}) {
+            SCOPED_TRACE(format("step %d, killed %d", int(step), int(isKilled)));
+            FacesWorld world;
+            std::optional<Dusk> dusk(world);
+            if (step == preparing) world.setWatchInReach(false);
+            if (step == preparing) world.run(5s);
+            dusk->package->sendToWatch();
+            ASSERT_TRUE(dusk->comesTo(step));
+            dusk->package->uninstallFromWatch();
+            EXPECT_EQ(dusk->package->getInstallationStatus(), notInstalled);
+            EXPECT_EQ(dusk->package->installation()->failedIn(), std::nullopt);
+            if (isKilled) {
+                dusk.reset();
+                world.killAndRestartPhone();
+                dusk.emplace(world);
+            }
+            world.setWatchInReach(true);
+            world.run(10min);
+            EXPECT_EQ(dusk->package->getInstallationStatus(), notInstalled);
+            EXPECT_THAT(world.watchsFaces->report()["faces"].getIf<Array>()->size(), 3);
+            EXPECT_THAT(world.libraryFiles("pkg_"), IsEmpty());
+        }
+}
+
+TEST(FaceInstallation, OrderedWhileTheWatchIsAwaySurvivesAKill) {
+    FacesWorld world;
+    world.setWatchInReach(false);
+    world.run(5s);
+    {
+        Dusk dusk(world);
+        dusk.package->sendToWatch();
+        ASSERT_TRUE(dusk.comesTo(preparing));
+        EXPECT_TRUE(dusk.package->installation()->waitsForWatch());
+    }
+    for (int kill = 0; kill < 2; ++kill) {
+        world.killAndRestartPhone();
+        world.run(1min);
+    }
+    Dusk dusk(world);
+    EXPECT_EQ(dusk.package->getInstallationStatus(), preparing);
+    world.setWatchInReach(true);
+    EXPECT_TRUE(dusk.comesTo(installed));
+    EXPECT_EQ(dusk.installations(), 1);
+}
+
+TEST(FaceInstallation, IsTriedAgainAfterARestartWithoutANetwork) {
     FacesWorld world;
     {
         Dusk dusk(world);
         dusk.package->sendToWatch();
-        ASSERT_TRUE(dusk.comesTo(transferring));
+        ASSERT_EQ(dusk.package->getInstallationStatus(), downloading);
     }
     world.killAndRestartPhone();
-    Dusk dusk(world);
+    world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
+    const auto status = [] { return BXRPkgInstallationTransfer::transferOfPackage("test.quemba.faces.dusk")->status(); };
     world.run(10min);
-    EXPECT_THAT(dusk.told, ElementsAre("4:25", "4:50", "4:75", "4:100", "5:100", "0:100"));
+    EXPECT_EQ(status(), downloading);
+    world.killAndRestartPhone();
+    world.run(10min);
+    EXPECT_EQ(status(), installed);
 }
 
-/// A package that is younger than its transfer hears every report after it.
-TEST(FaceInstallation, LetsGoOfAFinishedTransferWhoeverHearsFirst) {
+TEST(FaceInstallation, WaitsForRoomOnTheDisk) {
     FacesWorld world;
-    const auto manifest = *world.askStore()->front()->manifest().getIf<Dictionary>();
-    const auto first = make<BXRWatchFacePackage>(manifest);
-    first->sendToWatch();
-    ASSERT_TRUE(world.runUntil([&] { return first->getInstallationStatus() == transferring; }));
-    const auto younger = make<BXRWatchFacePackage>(manifest);
-    ASSERT_TRUE(world.runUntil([&] { return first->getInstallationStatus() == installing; }));
-    EXPECT_EQ(younger->getInstallationStatus(), installing);
-    const std::string digest = world.libraryFiles("pkg_transfer_").at(0).substr(std::string_view("pkg_transfer_").size());
-    EXPECT_TRUE(std::weak_ptr(BXRPkgInstallationTransfer::installationTransferForDigest(digest)).use_count() == 1);
+    Dusk dusk(world);
+    world.expectComplaint("isn't saved yet");
+    NSFileManager::defaultManager().setWriteFault([](const std::string&) { return ENOSPC; });
+    dusk.package->sendToWatch();
+    world.run(10min);
+    EXPECT_EQ(dusk.package->getInstallationStatus(), downloading);
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    world.run(2min);
+    EXPECT_EQ(dusk.package->getInstallationStatus(), installed);
+    EXPECT_EQ(dusk.installations(), 1);
+}
+
+TEST(FaceInstallation, BelongsToTheWatchForWhichItWasOrdered) {
+    for (const bool isSameWatch : {false, true}) {
+        FacesWorld world;
+        auto& settings = BXRSettingsManager::sharedInstance();
+        const auto watch = settings.connectedDeviceUUID();
+        if (!isSameWatch) settings.setConnectedDeviceUUID("old");
+        world.setWatchInReach(false);
+        world.run(5s);
+        Dusk dusk(world);
+        dusk.package->sendToWatch();
+        ASSERT_TRUE(dusk.comesTo(preparing));
+        settings.setConnectedDeviceUUID(watch);
+        make<BXEWatchFacesReplacement>()->onUnpairedFromOldDevice();
+        EXPECT_EQ(dusk.package->getInstallationStatus(), isSameWatch ? preparing : notInstalled);
+        world.setWatchInReach(true);
+        world.run(10min);
+        EXPECT_EQ(dusk.installations(), isSameWatch);
+        EXPECT_THAT(world.libraryFiles("pkg_"), IsEmpty());
+    }
+}
+
+TEST(FaceInstallation, IsOverWhenPhoneAndWatchBeginAnew) {
+    FacesWorld world;
+    {
+        Dusk dusk(world);
+        dusk.package->sendToWatch();
+        ASSERT_TRUE(dusk.comesTo(installed));
+    }
+    world.restartWatch();
+    world.killAndRestartPhone();
+    Dusk dusk(world);
+    EXPECT_TRUE(dusk.staysAt(installed, 10min));
+    EXPECT_EQ(dusk.installations(), 1);  // of the new watch
+    dusk.package->uninstallFromWatch();
+    EXPECT_TRUE(dusk.comesTo(notInstalled));
+}
+
+TEST(FaceInstallation, WorksAfterAResetThatHasForgottenTheWatch) {
+    FacesWorld world;
+    Dusk dusk(world);
+    NSUserDefaults::standardUserDefaults().removeAllObjects();
+    dusk.package->sendToWatch();
+    EXPECT_TRUE(dusk.comesTo(installed));
+
+    NSUserDefaults::standardUserDefaults().removeAllObjects();
+    world.setWatchInReach(false);
+    world.run(5s);
+    world.setWatchInReach(true);
+    world.run(30s);
+    EXPECT_TRUE(BXRSettingsManager::sharedInstance().homePKGPelmuOrHigher());
+}
+
+TEST(FaceInstallation, LastsAsLongAsThePackageHasAFaceOnTheWatch) {
+    FacesWorld world(FacesWorld::Bare);
+    const auto package = make<BXRWatchFacePackage>(Dictionary{{"package", "p"}});
+    world.atWatch([](auto& store) {
+        for (const char* face : {"watch_face/p/a", "watch_face/p/b"}) store.write(face, Data("x"));
+        store.remove("watch_face/p/a");
+    });
+    EXPECT_EQ(package->getInstallationStatus(), installed);
+    world.atWatch([](auto& store) { store.remove("watch_face/p/b"); });
+    EXPECT_EQ(package->getInstallationStatus(), notInstalled);
 }
 
 TEST(FaceInstallation, GoesOnWhenTheLinkIsBuiltAnew) {
@@ -151,11 +273,13 @@ TEST(FaceInstallation, GoesOnWhenTheLinkIsBuiltAnew) {
     world.setWatchInReach(true);
     EXPECT_TRUE(dusk.comesTo(transferring));
     EXPECT_TRUE(dusk.comesTo(installed));
+    EXPECT_EQ(dusk.installations(), 1);
 }
 
-TEST(FaceInstallation, EndsInstalledOnceOrCanBeSentAgainWhateverHappens) {
-    int sentAgain = 0, cutOnTheWay = 0;
+TEST(FaceInstallation, EndsInstalledOnceWhateverHappens) {
+    int cutOnTheWay = 0;
     for (int seed = 0; seed < seeds(60); ++seed) {
+        SCOPED_TRACE(seed);
         FacesWorld world(FacesWorld::WithFaces, seed);
         std::optional<Dusk> dusk(world);
         world.air->fate = [](auto&) { return randomBelow(200) ? MemoryAir::Arrives : MemoryAir::IsLost; };
@@ -176,21 +300,11 @@ TEST(FaceInstallation, EndsInstalledOnceOrCanBeSentAgainWhateverHappens) {
             world.setWatchInReach(true);
         }
         world.run(15min);
-        EXPECT_THAT(world.libraryFiles("pkg_asset_"), IsEmpty());
-        if (dusk->installations() == 0) {
-            ASSERT_EQ(dusk->package->getInstallationStatus(), notInstalled);
-            dusk->package->sendToWatch();
-            world.run(15min);
-            ++sentAgain;
-        }
         ASSERT_EQ(dusk->installations(), 1);
         ASSERT_EQ(dusk->package->getInstallationStatus(), installed);
-        ASSERT_THAT(world.libraryFiles("pkg_asset_"), IsEmpty());
+        ASSERT_THAT(world.libraryFiles("pkg_"), IsEmpty());
     }
-    if (seeds(60) >= 60) {  // else the mishaps have missed what they are for
-        EXPECT_GT(sentAgain, 0);
-        EXPECT_GT(cutOnTheWay, 0);
-    }
+    if (seeds(60) >= 60) { EXPECT_GT(cutOnTheWay, 0) << "the mishaps have missed what they are for"; }
 }
 
 }  // namespace

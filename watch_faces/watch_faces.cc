@@ -12,11 +12,11 @@ namespace {
 
 class WatchFacesOnTheLink : public NSObject {
     void didMake() override {
-        BXRPkgInstallationTransfer::deleteCachedAssets();  // whoever waited to send them has ended with the last run
         BXRWearableService::sharedInstance().attachToEveryLink(this, [this] {
             hvqCoreUpdater_ = make<BXRHVQCoreUpdater>();
-            BXRWatchFaceStore::sharedInstance();  // its packages take up the transfers of the last run
+            BXRWatchFaceStore::sharedInstance();
         });
+        BXRPkgInstallationTransfer::goOnAfterLaunch();
     }
     std::shared_ptr<BXRHVQCoreUpdater> hvqCoreUpdater_;
 };

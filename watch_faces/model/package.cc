@@ -7,13 +7,10 @@
 #include "watch_faces/hosted_files.h"
 #include "watch_faces/library_files.h"
 #include "watch_faces/model/store.h"
-#include "watch_faces/transfer/pkg_sender.h"
-#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
-constexpr double installationPatience = 180;  // seconds
-constexpr double previewSide = 72;            // points
+constexpr double previewSide = 72;  // points
 constexpr const char* keptPreviewKey = "preview";
 
 void BXRWatchFacePackage::didMake() {
@@ -23,14 +20,15 @@ void BXRWatchFacePackage::didMake() {
     previewImage_.watch(this, [this](auto&, const BXRWatchFacePreviewImage::Ref& preview) {
         if (preview && !preview->placeholder()) keepPreview(*preview);
     });
-
-    auto& link = BXRWearableService::sharedInstance();
-    link.attachToEveryLink(this, [this, &link] { link.dataService()->addAssetProgressListener(strong(this)); });
-    notifyWhatTheWatchSays();
-    BXRInstalledWatchFaces::sharedInstance().addListener(strong(this));
 }
 
 // The manifest
+
+void BXRWatchFacePackage::setManifest(const Value& manifest) {
+    if (manifest == manifest_) return;
+    manifest_ = manifest;
+    fetchPreviewImage();
+}
 
 std::string BXRWatchFacePackage::text(const char* key) const { return textIn(manifest_[key]); }
 
@@ -87,106 +85,9 @@ void BXRWatchFacePackage::keepPreview(const BXRWatchFacePreviewImage& preview) c
     (void)setLibraryDictionary(dictionary, preferenceKey());
 }
 
-// To the watch, and off it
-
 void BXRWatchFacePackage::sendToWatch() {
-    const auto self = strong(this);  // the download outlives the package's place in the store
-    const NSURL url = text("bin").empty() ? NSURL() : BXRWatchFaceStore::packagesURL().resolve(text("bin"));
-    watchHasNamedFace_ = false;
-    notifyStatus(BXRWatchFaceInstallationStatusDownloading, 0);
-    fetchHostedFile(BVKSessionFetcher::fetcherWithURL(url), [self](const Result<Data>& bytes) {
-        if (!bytes) return self->notifyStatus(BXRWatchFaceInstallationStatusNotInstalled, 0);
-        self->notifyStatus(BXRWatchFaceInstallationStatusPreparing, 0);
-        self->follow(BXRPkgInstallationTransfer::startInstallationTransferForPackage(self->packageName(), uint64_t(self->versionNumber()),
-                                                                                     *bytes, self->requiredPermissions()));
-    });
-}
-
-void BXRWatchFacePackage::uninstallFromWatch() {
-    const auto self = strong(this);
-    notifyStatus(BXRWatchFaceInstallationStatusUninstalling, 0);
-    if (!make<BXRPkgSender>()->uninstallPkg(packageName())) notifyWhatTheWatchSays();
-}
-
-void BXRWatchFacePackage::follow(const BXRPkgInstallationTransfer::Ref& transfer) {
-    if (!std::count(activeTransfers_.begin(), activeTransfers_.end(), transfer)) activeTransfers_.push_back(transfer);
-    transfer->addListener(strong(this));
-    installationProgressDidUpdate(transfer);
-}
-
-static BXRWatchFaceInstallationStatus watchFaceInstallationStatusForTransferStatus(BXRPkgTransferStatus status) {
-    switch (status) {
-        case BXRPkgTransferStatusWaiting:
-        case BXRPkgTransferStatusQueued:
-            return BXRWatchFaceInstallationStatusPreparing;
-        case BXRPkgTransferStatusTransferring:
-            return BXRWatchFaceInstallationStatusTransferring;
-        case BXRPkgTransferStatusComplete:
-            return BXRWatchFaceInstallationStatusInstalling;
-        case BXRPkgTransferStatusIdle:
-            break;
-    }
-    return BXRWatchFaceInstallationStatusNotInstalled;
-}
-
-void BXRWatchFacePackage::installationProgressDidUpdate(const BXRPkgInstallationTransfer::Ref& transfer) {
-    const BXRPkgTransferStatus status = transfer->status();
-    if (status == BXRPkgTransferStatusComplete || status == BXRPkgTransferStatusIdle) {
-        transfer->removeListener(strong(this));  // a complete one falls to idle at once, which isn't the watch's word
-        std::erase(activeTransfers_, transfer);
-    }
-    // When the link swallowed the watch's receipt, the face was named before the bytes had gone a second time.
-    if (status == BXRPkgTransferStatusComplete && watchHasNamedFace_) return notifyStatus(BXRWatchFaceInstallationStatusInstalled, 100);
-    notifyStatus(watchFaceInstallationStatusForTransferStatus(status), transfer->transferProgress());
-}
-
-/// Finds a transfer that began before the program was last started.
-void BXRWatchFacePackage::onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) {
-    const auto transfer = BXRPkgInstallationTransfer::installationTransferForDigest(digest, percentage, complete);
-    if (!transfer || transfer->packageName() != packageName()) return;
-    if (transfer->status() == BXRPkgTransferStatusIdle) return;  // it has heard of its end before we did
-    if (!std::count(activeTransfers_.begin(), activeTransfers_.end(), transfer)) follow(transfer);
-}
-
-void BXRWatchFacePackage::watchFaceIsInstalled(const BXRInstalledWatchFace::Ref& face) {
-    if (face->package() != packageName()) return;
-    watchHasNamedFace_ = true;
-    notifyStatus(BXRWatchFaceInstallationStatusInstalled, 100);
-}
-
-void BXRWatchFacePackage::watchFaceDidUninstall(const std::string&, const std::string& package) {
-    if (package != packageName()) return;
-    watchHasNamedFace_ = false;
-    notifyStatus(BXRWatchFaceInstallationStatusNotInstalled, 0);
-}
-
-// The status
-
-void BXRWatchFacePackage::notifyStatus(BXRWatchFaceInstallationStatus status, double progress) {
-    if (status != BXRWatchFaceInstallationStatusInstalling)
-        installationWatchdogTimer_.cancel();
-    else if (status != installationStatus_)
-        resetInstallationWatchdog();
-    installationStatus_ = status;
-    transferProgress_ = progress;
-    if (const ProgressListener listener = transferProgressListener_) listener(status, progress);
-}
-
-void BXRWatchFacePackage::notifyWhatTheWatchSays() {
-    const auto& data = BXRWearableService::sharedInstance().dataService();
-    if (data && !data->fetchWatchFaceDataItemsForPackage(packageName()).empty())
-        notifyStatus(BXRWatchFaceInstallationStatusInstalled, 100);
-    else
-        notifyStatus(BXRWatchFaceInstallationStatusNotInstalled, 0);
-}
-
-void BXRWatchFacePackage::resetInstallationWatchdog() {
-    installationWatchdogTimer_.schedule(installationPatience, weakly(this, [this] { installationWatchdogTimedOut(); }));
-}
-
-void BXRWatchFacePackage::installationWatchdogTimedOut() {
-    if (BXRWearableService::sharedInstance().connectionState() != BXRConnectionStateConnected) return resetInstallationWatchdog();
-    notifyWhatTheWatchSays();  // a face that it had already isn't named again
+    const NSURL file = text("bin").empty() ? NSURL() : BXRWatchFaceStore::packagesURL().resolve(text("bin"));
+    installation_->install(file, uint64_t(versionNumber()), requiredPermissions());
 }
 
 }  // namespace dulm

@@ -75,43 +75,39 @@ void BXRWatchFaceStore::fetchWatchFaceIndexWithCompletionHandler(const Completio
         [completion](const NSError& error) { completion(error); });
 }
 
-static BXRWatchFacePackage::Ref getWatchFaceFromManifest(const Value& manifest) {
-    return isPackageName(manifest["package"]) ? make<BXRWatchFacePackage>(*manifest.getIf<Dictionary>()) : nullptr;
-}
-
 /// No permissions are known here but those that need no asking.
-static bool isPackageDisplayableInUI(const BXRWatchFacePackage& package) {
-    return package.getPermissionsRequiringUserConfirmation().empty();
+static bool isPackageDisplayableInUI(const Value& manifest) {
+    return isPackageName(manifest["package"]) &&
+           std::ranges::all_of(textsIn(manifest["permissions"]), BXRWatchFaceStore::isPermissionWhitelisted);
 }
 
-static std::optional<BXRWatchFaceStore::Packages> getWatchFaceMetaDataFromIndexJSONData(const Data& data) {
+static std::optional<Array> getWatchFaceMetaDataFromIndexJSONData(const Data& data) {
     const auto index = valueFromJsonData(data);
     if (!index) return std::nullopt;
-    BXRWatchFaceStore::Packages packages;
-    const auto add = [&](const Value& manifest) {
-        if (auto package = getWatchFaceFromManifest(manifest); package && isPackageDisplayableInUI(*package)) packages.push_back(package);
-    };
-    if (const auto* manifests = index->getIf<Array>())
-        for (const Value& manifest : *manifests) add(manifest);
+    Array packages;
+    if (const auto* manifests = index->getIf<Array>()) packages = *manifests;
     if (const auto* manifests = index->getIf<Dictionary>())
-        for (const auto& [key, manifest] : *manifests) add(manifest);
+        for (const auto& [key, manifest] : *manifests) packages.push_back(manifest);
+    std::erase_if(packages, [](const Value& manifest) { return !isPackageDisplayableInUI(manifest); });
     return packages;
 }
 
 Result<BXRWatchFaceStore::Packages> BXRWatchFaceStore::takeIndex(const Result<Data>& index) {
     if (!index) return index.error();
-    const auto packages = getWatchFaceMetaDataFromIndexJSONData(*index);
-    if (!packages) return NSError(kBXEWatchFaceStoreErrorDomain, 0);
-    updatePackages(*packages);
+    const auto manifests = getWatchFaceMetaDataFromIndexJSONData(*index);
+    if (!manifests) return NSError(kBXEWatchFaceStoreErrorDomain, 0);
+    updatePackages(*manifests);
     return packagesNewestFirst();
 }
 
-void BXRWatchFaceStore::updatePackages(const Packages& packages) {
+void BXRWatchFaceStore::updatePackages(const Array& manifests) {
     if (!fetchedWatchFacePackagesByName_) fetchedWatchFacePackagesByName_.emplace();
     std::set<std::string> listed;
-    for (const auto& package : packages) {
-        listed.insert(package->packageName());
-        fetchedWatchFacePackagesByName_->try_emplace(package->packageName(), package);
+    for (const Value& manifest : manifests) {
+        const std::string name = textIn(manifest["package"]);
+        if (!listed.insert(name).second) continue;
+        BXRWatchFacePackage::Ref& held = (*fetchedWatchFacePackagesByName_)[name];
+        held ? held->setManifest(manifest) : void(held = make<BXRWatchFacePackage>(*manifest.getIf<Dictionary>()));
     }
     std::erase_if(*fetchedWatchFacePackagesByName_, [&](const auto& held) { return !listed.contains(held.first); });
     lastFetchTime_ = Date::now();

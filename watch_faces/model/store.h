@@ -31,7 +31,7 @@ private:
     void didMake() override { clearState(); }
     void fetchWatchFaceIndexWithCompletionHandler(const Completion& completion);
     Result<Packages> takeIndex(const Result<Data>& index);
-    void updatePackages(const Packages& packages);
+    void updatePackages(const Array& manifests);
     Packages packagesNewestFirst() const;
 
     Date lastFetchTime_;

@@ -61,9 +61,10 @@ TEST(FaceStore, KeepsItsIndexForTwentyMinutesAndItsPackagesForGood) {
     EXPECT_FALSE(world.store.isWatchFaceMetaDataAvailable());
     world.hosts.get<services::WatchPackages>()->misbehave({.status = 403});
     EXPECT_EQ(namesOf(world.askStore()), "com.quemba.HTTPStatus 403");
-    const auto merged = world.askWithIndex(R"([{"package": "a"}, {"package": "c"}])");
+    const auto merged = world.askWithIndex(R"([{"package": "a", "version_code": 2}, {"package": "c"}])");
     EXPECT_EQ(namesOf(merged), "a c");
     EXPECT_EQ(merged->front(), kept);
+    EXPECT_EQ(kept->versionNumber(), 2);
 }
 
 TEST(FaceStore, BeginsAnewWithTheVariantOfANewWatch) {

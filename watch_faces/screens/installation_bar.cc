@@ -45,12 +45,10 @@ void BXEWatchFaceInstallationBarView::didMake() {
 
 // Following the package
 
-/// What to tell a user whose installation has ended there; nothing when none was under way.
-static std::string failureIn(BXRWatchFaceInstallationStatus status) {
+static std::string textOfFailureIn(BXRWatchFaceInstallationStatus status) {
     switch (status) {
         case BXRWatchFaceInstallationStatusDownloading:
             return localizedStringForKey("DOWNLOAD_FAILED", "The watch face can't be downloaded now.");
-        case BXRWatchFaceInstallationStatusPreparing:
         case BXRWatchFaceInstallationStatusTransferring:
             return localizedStringForKey("TRANSFER_FAILED", "The watch face can't be sent to the watch now.");
         case BXRWatchFaceInstallationStatusInstalling:
@@ -61,9 +59,12 @@ static std::string failureIn(BXRWatchFaceInstallationStatus status) {
 }
 
 void BXEWatchFaceInstallationBarView::updateTransferProgress(double percentage, Status status) {
-    const std::string failure = status == BXRWatchFaceInstallationStatusNotInstalled ? failureIn(status_) : "";
-    if (status != status_) configureForState(status);
-    if (!failure.empty()) FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(failure));
+    if (status != status_) {
+        configureForState(status);
+        const auto failedIn = package_->installation()->failedIn();
+        const std::string failure = failedIn ? textOfFailureIn(*failedIn) : "";
+        if (!failure.empty()) FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(failure));
+    }
     if (status == BXRWatchFaceInstallationStatusTransferring) showTransferProgress(percentage);
 }
 

@@ -187,6 +187,20 @@ TEST(StoreScreen, WaitsForASlowStoreAndSurvivesOneThatFails) {
     }
 }
 
+TEST(StoreScreen, AsksAgainWhenItIsOpenedAgain) {
+    ScreensWorld world;
+    world.run(21min);
+    world.delay("packages/index", 10s);
+    world.network->failOn(inStore("packages/index"), NSURLErrorNotConnectedToInternet);
+    world.showInstalled();
+    ASSERT_TRUE(world.tap(storeButton));
+    EXPECT_TRUE(world.sees("Loading…"));
+    ASSERT_TRUE(world.tap("Back"));
+    world.network->on(inStore("packages/index"), always({.body = "[]"}));
+    ASSERT_TRUE(world.tap(storeButton));
+    EXPECT_TRUE(world.sees("Get watch faces"));
+}
+
 TEST(FaceGridItem, ALatePreviewDoesNotLandInACellThatShowsAnotherFace) {
     ScreensWorld world;
     const auto view = make<BXEWatchFaceItemButtonView>();
@@ -231,8 +245,20 @@ TEST(InstallationBar, SweepsWhileItDownloadsAndNoLonger) {
     EXPECT_FALSE(isSweeping());
     EXPECT_TRUE(world.user.find("750 KB / 2 MB"));
     EXPECT_TRUE(world.user.find("38%"));
-    bar->updateTransferProgress(0, BXRWatchFaceInstallationStatusNotInstalled);
-    EXPECT_TRUE(world.sees("The watch face can't be sent to the watch now."));
+}
+
+TEST(InstallationBar, TellsOfWhatHasFailedAndNotOfWhatWasCalledOff) {
+    for (const bool isCalledOff : {false, true}) {
+        ScreensWorld world;
+        world.host("/dulm_ios/watchfaces/packages/odd.pkg", "which the watch can't install");
+        world.showPage({{"bin", "odd.pkg"}});
+        ASSERT_TRUE(world.tap("INSTALL"));
+        ASSERT_TRUE(world.sees("Installing"));
+        if (isCalledOff) BXRPkgInstallationTransfer::transferOfPackage("test.face")->uninstall();
+        world.run(3min);
+        EXPECT_TRUE(world.user.find("INSTALL"));
+        EXPECT_EQ(world.user.find("The watch hasn't installed the watch face.") != nullptr, !isCalledOff);
+    }
 }
 
 TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {

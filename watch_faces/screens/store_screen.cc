@@ -13,19 +13,27 @@ constexpr double storeBarSpeed = 20, storeBarLifetimeSeconds = 20;
 void BXEWatchFaceStoreViewController::viewDidLoad() {
     WatchFaceGridScreen::viewDidLoad();
     collectionView()->setBackgroundColor(makersColorOr(bxr_mainBackgroundColor, 0xEFF0F1));
-    if (!BXRWatchFaceStore::sharedInstance().isWatchFaceMetaDataAvailable()) {
+    setNeedsStatusBarAppearanceUpdate();
+}
+
+void BXEWatchFaceStoreViewController::viewWillAppear(bool animated) {
+    WatchFaceGridScreen::viewWillAppear(animated);
+    const bool isIndexFresh = BXRWatchFaceStore::sharedInstance().isWatchFaceMetaDataAvailable();
+    if (isLoaded_ && isIndexFresh) return;
+    if (!isLoaded_ && !isIndexFresh) {
         setTitle(localizedStringForKey("WATCH_FACE_STORE_LOADING", "Loading…"));
         showProgressBar();
     }
     populateCollectionView();
-    setNeedsStatusBarAppearanceUpdate();
 }
 
 void BXEWatchFaceStoreViewController::showProgressBar() {
-    progressBar_ = make<JEUProgressBar>(JEUProgressBarStyleImage);
-    progressBar_->autoresizesSubviews = false;
-    progressBar_->setFrame({0, FUEDefaultHeaderHeight(), view()->bounds().width, progressBar_->intrinsicContentSize().height});
-    view()->addSubview(progressBar_);
+    if (!progressBar_) {
+        progressBar_ = make<JEUProgressBar>(JEUProgressBarStyleImage);
+        progressBar_->autoresizesSubviews = false;
+        progressBar_->setFrame({0, FUEDefaultHeaderHeight(), view()->bounds().width, progressBar_->intrinsicContentSize().height});
+        view()->addSubview(progressBar_);
+    }
     progressBar_->setHidden(false);
     progressBar_->beginAsymptoticBarProgressWithBarSpeed(storeBarSpeed, storeBarLifetimeSeconds);
 }
@@ -33,6 +41,7 @@ void BXEWatchFaceStoreViewController::showProgressBar() {
 void BXEWatchFaceStoreViewController::populateCollectionView() {
     const auto show = [this](const Result<BXRWatchFaceStore::Packages>& packages) {
         if (!packages) return;
+        isLoaded_ = true;
         setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
         if (progressBar_) progressBar_->completeAndHide();
         showWatchFaces(*packages);

@@ -10,13 +10,15 @@ public:
     virtual void storeWasDismissed() = 0;  // by `doneButtonPressed`, not by the header's way back
 };
 
-/// The packages that the store offers; a tap opens one's page. It asks once, and says "Loading…" until the index has come. Main thread.
+/// The packages that the store offers; a tap opens one's page. It says "Loading…" until the index has come, and
+/// asks for a fresh one whenever it appears. Main thread.
 class BXEWatchFaceStoreViewController : public WatchFaceGridScreen {
 public:
     explicit BXEWatchFaceStoreViewController(std::weak_ptr<BXEWatchFaceStoreViewDelegate> delegate) : delegate_(std::move(delegate)) {}
 
     void doneButtonPressed();
     void viewDidLoad() override;
+    void viewWillAppear(bool animated) override;
     void packageWasSelected(const BXRWatchFacePackage::Ref& package) override;
 
 private:
@@ -25,6 +27,7 @@ private:
 
     const std::weak_ptr<BXEWatchFaceStoreViewDelegate> delegate_;
     std::shared_ptr<JEUProgressBar> progressBar_;  // null when the index was at hand
+    bool isLoaded_ = false;
 };
 
 }  // namespace dulm

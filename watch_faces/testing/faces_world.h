@@ -9,6 +9,7 @@
 #include "simulator/watch/apps/apps.h"
 #include "simulator/watch/apps/faces.h"
 #include "simulator/watch/bundle.h"
+#include "watch_faces/model/installed_watch_faces.h"
 #include "watch_faces/model/store.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/wearable_service.h"
@@ -20,24 +21,13 @@ class FacesWorld : public Witness {
 public:
     enum Watch { WithFaces, Bare };  // a bare watch only keeps items and takes assets
 
-    explicit FacesWorld(Watch kind = WithFaces, uint64_t seed = 1) : Witness(seed), engine(seed) {
-        watchProcess_ = Process::launch(engine, "watch", [this, kind] {
-            BluetoothRadio::setCurrent(air->radio("watch-radio"));
-            watch_ = make<watch::Watch>("watch");
-            watchsStore = make<watch::DataStore>(watch_);
-            if (kind == WithFaces) watch::install(watchsFaces = make<watch::Faces>(watchsStore), *watch_, *watchsStore);
-            watch_->start();
-        });
+    explicit FacesWorld(Watch kind = WithFaces, uint64_t seed = 1) : Witness(seed), engine(seed), kind_(kind) {
+        startWatch();
         startPhone();
         run(5s);
     }
     ~FacesWorld() {
-        watchProcess_->main->sync([this] {
-            watchsFaces = nullptr;
-            watchsStore = nullptr;
-            watch_ = nullptr;
-        });
-        watchProcess_ = nullptr;
+        endWatch();
         phone_.reset();
     }
 
@@ -45,6 +35,11 @@ public:
         phone_->kill();
         phone_.reset();
         startPhone();
+    }
+    /// It has forgotten all.
+    void restartWatch() {
+        endWatch();
+        startWatch();
     }
     void run(Duration duration) { phone_->run(duration); }
     bool runUntil(const std::function<bool()>& holds, Duration atMost = 60s) { return phone_->run(atMost, holds); }
@@ -84,6 +79,23 @@ public:
     std::shared_ptr<watch::Faces> watchsFaces;
 
 private:
+    void startWatch() {
+        watchProcess_ = Process::launch(engine, "watch", [this] {
+            BluetoothRadio::setCurrent(air->radio("watch-radio"));
+            watch_ = make<watch::Watch>("watch");
+            watchsStore = make<watch::DataStore>(watch_);
+            if (kind_ == WithFaces) watch::install(watchsFaces = make<watch::Faces>(watchsStore), *watch_, *watchsStore);
+            watch_->start();
+        });
+    }
+    void endWatch() {
+        watchProcess_->main->sync([this] {
+            watchsFaces = nullptr;
+            watchsStore = nullptr;
+            watch_ = nullptr;
+        });
+        watchProcess_ = nullptr;
+    }
     void startPhone() {
         phone_.emplace(engine, "phone");
         log = RecordedLog::install();
@@ -94,6 +106,7 @@ private:
         BXRWearableService::sharedInstance().initializeIfNecessary();
     }
 
+    const Watch kind_;
     TemporaryFolder home_;
     std::unique_ptr<Process> watchProcess_;
     std::shared_ptr<watch::Watch> watch_;

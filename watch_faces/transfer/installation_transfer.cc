@@ -2,10 +2,13 @@
 
 #include "foundation/config/file_paths.h"
 #include "foundation/logging/log.h"
+#include "platform/storage/kept_file.h"
+#include "platform/url/url_error.h"
 #include "watch_faces/hosted_files.h"
-#include "watch_faces/library_files.h"
+#include "watch_faces/model/installed_watch_faces.h"
 #include "watch_faces/transfer/pkg_sender.h"
 #include "watch_faces/transfer/queue_regulator.h"
+#include "watch_link/settings/settings_manager.h"
 #include "watch_link/transport/util.h"
 #include "watch_link/wearable_service.h"
 
@@ -13,220 +16,314 @@ namespace dulm {
 
 using Transfer = BXRPkgInstallationTransfer;
 
-constexpr const char* transferMetadataPrefix = "pkg_transfer_";
 constexpr const char* cachedPackagePrefix = "pkg_asset_";
+constexpr double installationPatience = 180;  // seconds
 
-namespace {
-struct LiveTransfers : NSObject {
-    std::map<std::string, std::weak_ptr<Transfer>> byDigest;
-};
-}  // namespace
+static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
+static std::string presentWatch() { return BXRSettingsManager::sharedInstance().connectedDeviceUUID().value_or(""); }
 
-static Transfer::Ref existingInstanceForDigest(const std::string& digest) {
-    const auto& live = shared<LiveTransfers>().byDigest;
-    const auto found = live.find(digest);
-    return found == live.end() ? nullptr : found->second.lock();
-}
+// The bytes, which wait in a file for their turn
 
-// Files
-
-static std::string fileSystemPathForCachedAssetWithDigest(const std::string& digest) {
+static std::string pathOfBytes(const std::string& digest) {
     return BXRFilePaths::filePaths().libraryPathWithName(cachedPackagePrefix + digest);
 }
 
-void Transfer::writeMetadataToFilesystem() const {
-    const Dictionary metadata{{"package", packageName_},
-                              {"version", versionNumber_},
-                              {"digest", digest_},
-                              {"permissions", Array(hostGrantedPermissions_.begin(), hostGrantedPermissions_.end())}};
-    if (libraryDictionary(transferMetadataPrefix + digest_) == metadata) return;  // as whenever one is made anew from it
-    if (!setLibraryDictionary(metadata, transferMetadataPrefix + digest_))
-        logError("Failed to write filesystem record for digest %@", digest_);
-}
-
-void Transfer::writeAssetToCache(const Data& data) const {
-    if (!NSFileManager::defaultManager().write(data, fileSystemPathForCachedAssetWithDigest(digest_)))
-        logError("Failed to write filesystem cache for asset with digest %@", digest_);
-}
-
-std::optional<Data> Transfer::loadAssetFromCache() const {
-    const auto data = NSFileManager::defaultManager().read(fileSystemPathForCachedAssetWithDigest(digest_));
-    return data ? std::optional(*data) : std::nullopt;
-}
-
-void Transfer::deleteAssetFromCache() const {
+static void removeFile(const std::string& path) {
     auto& files = NSFileManager::defaultManager();
-    const std::string path = fileSystemPathForCachedAssetWithDigest(digest_);
     if (!files.exists(path)) return;
     if (const auto removed = files.remove(path); !removed) logError("Failed to delete cached asset %@", removed.error());
 }
 
-static void deleteLibraryPathsWithPrefix(const char* prefix) {
-    auto& files = NSFileManager::defaultManager();
-    const std::string folder = BXRFilePaths::filePaths().libraryDir();
-    const auto names = files.list(folder);
-    if (!names) return logError("Failed to list files associated with old device pairing! %@", names.error());
-    for (const std::string& name : *names) {
-        if (!name.starts_with(prefix)) continue;
-        if (const auto removed = files.remove(pathAppending(folder, name)); !removed)
-            logError("Failed to delete file associated with old device pairing! %@", removed.error());
+// All transfers, and what any of them may want to hear of
+
+struct Transfer::All : NSObject, BXRAssetProgressListener, BXRConnectionListener, BXEInstalledWatchFacesListener {
+    void didMake() override {
+        BXRInstalledWatchFaces::sharedInstance().addListener(strong(this));  // made first, it knows the faces first
+        file.read();
+        link().attachToEveryLink(this, [this] {
+            link().dataService()->addAssetProgressListener(strong(this));
+            link().addConnectionListenerForMainQueue(strong(this));
+        });
     }
+
+    const Ref& ofPackage(const std::string& name) {
+        Ref& transfer = byPackage[name];
+        if (!transfer) transfer = make<Transfer>(name);
+        return transfer;
+    }
+    void tellEach(const std::function<void(Transfer&)>& event) {
+        for (const auto& [name, transfer] : std::map(byPackage))
+            if (transfer->order_) event(*transfer);
+    }
+    void goOn() {
+        tellEach([](Transfer& transfer) { transfer.goOn(); });
+        removeStrayFiles();
+    }
+    /// And the notes that former versions kept of their transfers.
+    void removeStrayFiles() {
+        std::set<std::string> wanted;
+        tellEach([&](Transfer& transfer) { wanted.insert(cachedPackagePrefix + transfer.order_->digest); });
+        const std::string folder = BXRFilePaths::filePaths().libraryDir();
+        for (const std::string& name : NSFileManager::defaultManager().list(folder).valueOr({}))
+            if ((name.starts_with(cachedPackagePrefix) || name.starts_with("pkg_transfer_")) && !wanted.contains(name))
+                removeFile(pathAppending(folder, name));
+    }
+
+    void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override {
+        tellEach([&](Transfer& transfer) { transfer.bytesWent(digest, percentage, complete); });
+    }
+    void onPeerConnected() override { tellEach(&Transfer::tell); }
+    void onPeerDisconnected() override { tellEach(&Transfer::tell); }
+    void watchFaceIsInstalled(const BXRInstalledWatchFace::Ref& face) override { ofPackage(face->package())->watchNamesFace(); }
+    void watchFaceDidUninstall(const std::string&, const std::string& package) override { ofPackage(package)->watchRemovedFace(); }
+
+    bool takeIn(const Value& saved) {
+        const auto* orders = saved.getIf<Dictionary>();
+        if (!orders) return false;
+        for (const auto& [name, order] : *orders)
+            if (const Ref& transfer = ofPackage(name); !transfer->order_) transfer->order_ = orderFromValue(order);
+        return true;
+    }
+    Value content() const {
+        Dictionary orders;
+        for (const auto& [name, transfer] : byPackage)
+            if (transfer->order_) orders[name] = valueFromOrder(*transfer->order_);
+        return orders.empty() ? Value() : Value(orders);
+    }
+
+    std::map<std::string, Ref> byPackage;
+    KeptFile file{
+        *this,
+        BXRFilePaths::filePaths().libraryPathWithName("pkg_transfers"),
+        {.takeIn = [this](const Value& saved) { return takeIn(saved); }, .content = [this] { return content(); }, .queue = mainQueue()}};
+};
+
+Value Transfer::valueFromOrder(const Order& order) {
+    return Dictionary{{"step", int64_t(order.step)},
+                      {"watch", order.watch},
+                      {"file", order.file.absoluteString()},
+                      {"version", order.versionNumber},
+                      {"permissions", Array(order.hostGrantedPermissions.begin(), order.hostGrantedPermissions.end())},
+                      {"digest", order.digest}};
 }
 
-void Transfer::deleteCachedAssets() { deleteLibraryPathsWithPrefix(cachedPackagePrefix); }
+std::shared_ptr<Transfer::Order> Transfer::orderFromValue(const Value& value) {
+    const auto permissions = textsIn(value["permissions"]);
+    return std::make_shared<Order>(Order{.step = Status(value["step"].int64()),
+                                         .watch = textIn(value["watch"]),
+                                         .file = NSURL::fromString(textIn(value["file"])),
+                                         .versionNumber = uint64_t(value["version"].int64()),
+                                         .hostGrantedPermissions = {permissions.begin(), permissions.end()},
+                                         .digest = textIn(value["digest"]),
+                                         .isFromBefore = true});
+}
+
+Transfer::Ref Transfer::transferOfPackage(const std::string& packageName) { return shared<All>().ofPackage(packageName); }
+
+void Transfer::goOnAfterLaunch() {
+    auto& all = shared<All>();
+    link().attachToEveryLink(&all, [&all] { all.file.whenRead(weakly(&all, [&all] { all.goOn(); })); });
+}
 
 void Transfer::onUnpairedFromOldDevice() {
-    deleteCachedAssets();
-    deleteLibraryPathsWithPrefix(transferMetadataPrefix);
+    auto& all = shared<All>();
+    all.goOn();  // also with what the very same watch shall have, though it has begun anew
+    for (const auto& [name, transfer] : std::map(all.byPackage)) transfer->tell();  // the faces have changed
 }
 
-// Making and finding
+// What is known
 
-Transfer::BXRPkgInstallationTransfer(std::string digest, std::string packageName, uint64_t versionNumber, Permissions permissions)
-    : digest_(std::move(digest)),
-      packageName_(std::move(packageName)),
-      versionNumber_(versionNumber),
-      hostGrantedPermissions_(std::move(permissions)) {}
+bool Transfer::isInstalled() const { return BXRInstalledWatchFaces::sharedInstance().hasFaceOfPackage(packageName_); }
+bool Transfer::isForPresentWatch() const { return order_->watch.empty() || order_->watch == presentWatch(); }
+bool Transfer::isItemStored() const { return BXRPkgSender::orderedFingerprintForPackageName(packageName_) == order_->digest; }
 
-void Transfer::didMake() {
-    shared<LiveTransfers>().byDigest[digest_] = weak(this);
-    if (isInQueue()) status_ = BXRPkgTransferStatusQueued;
-    auto& link = BXRWearableService::sharedInstance();
-    link.attachToEveryLink(this, [this, &link] { link.dataService()->addAssetProgressListener(strong(this)); });
-}
-
-Transfer::Ref Transfer::newOrExistingInstanceWithDigest(const std::optional<std::string>& digest, const std::optional<Data>& data,
-                                                        const std::string& packageName, uint64_t versionNumber,
-                                                        const Permissions& grantedPermissions) {
-    if (!digest && !data) return nullptr;
-    const std::string key = data ? BXRUtil::computeDigest(*data) : *digest;
-    if (digest && data)
-        logError("Non-nil digest %@ shouldn't be included with data to install package %@ (data digest: %@)", *digest, packageName, key);
-    Ref transfer = existingInstanceForDigest(key);
-    if (!transfer)
-        transfer = make<Transfer>(key, packageName, versionNumber, grantedPermissions);
-    else if (data)
-        transfer->takeOverRequest(packageName, versionNumber, grantedPermissions);
-    else
-        transfer->compareWithRecord(packageName, versionNumber, grantedPermissions);
-    transfer->writeMetadataToFilesystem();
-    if (data && !transfer->isInQueue()) transfer->writeAssetToCache(*data);
-    return transfer;
-}
-
-void Transfer::compareWithRecord(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions) const {
-    if (packageName == packageName_ && versionNumber == versionNumber_ && permissions == hostGrantedPermissions_) return;
-    logError(
-        "Record of digest %@ from the filesystem specified package %@ #%lu, but our own records identify it as %@ #%lu. "
-        "This should never happen!",
-        digest_, packageName, versionNumber, packageName_, versionNumber_);
-}
-
-void Transfer::takeOverRequest(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions) {
-    if (packageName != packageName_ || versionNumber != versionNumber_)
-        logError(
-            "Requested transfer for %@ #%lu with digest %@, but previously tracked transfer of %@ #%lu under the same digest. "
-            "This should never happen!",
-            packageName, versionNumber, digest_, packageName_, versionNumber_);
-    if (isInQueue() && permissions != hostGrantedPermissions_) logWarningOfDuplicateRequestPermissionsChangeTo(permissions);
-    packageName_ = packageName;
-    versionNumber_ = versionNumber;
-    hostGrantedPermissions_ = permissions;
-}
-
-static std::vector<std::string> permissionsOnlyIn(const Transfer::Permissions& these, const Transfer::Permissions& notThose) {
-    std::vector<std::string> only;
-    std::set_difference(these.begin(), these.end(), notThose.begin(), notThose.end(), std::back_inserter(only));
-    return only;
-}
-
-void Transfer::logWarningOfDuplicateRequestPermissionsChangeTo(const Permissions& permissions) const {
-    const auto newlyGranted = permissionsOnlyIn(permissions, hostGrantedPermissions_);
-    const auto ungranted = permissionsOnlyIn(hostGrantedPermissions_, permissions);
-    if (ungranted.empty())
-        logError(
-            "Requested duplicate transfer of digest: %@; the new request grants a different set of permissions from the old transfer, "
-            "but the old transfer might still complete with its original permissions!\nNewly-granted permissions: %@",
-            digest_, newlyGranted);
-    else
-        logError(
-            "Requested duplicate transfer of digest %@; the new request doesn't grant permissions that were already granted for the old "
-            "transfer, but the old transfer might still complete with its original permissions!\nUn-granted permissions: %@\n"
-            "Newly-granted permissions: %@",
-            digest_, ungranted, newlyGranted);
-}
-
-Transfer::Ref Transfer::installationTransferForDigest(const std::string& digest) {
-    if (Ref live = existingInstanceForDigest(digest)) return live;
-    Dictionary metadata = libraryDictionary(transferMetadataPrefix + digest);
-    if (metadata.empty()) return nullptr;
-    const auto permissions = textsIn(metadata["permissions"]);
-    return newOrExistingInstanceWithDigest(digest, std::nullopt, textIn(metadata["package"]), uint64_t(metadata["version"].int64()),
-                                           Permissions(permissions.begin(), permissions.end()));
-}
-
-Transfer::Ref Transfer::installationTransferForDigest(const std::string& digest, double observedPercentage, bool complete) {
-    if (Ref live = existingInstanceForDigest(digest)) return live;
-    const Ref rebuilt = installationTransferForDigest(digest);
-    if (rebuilt) rebuilt->updateProgress(observedPercentage, complete);
-    return rebuilt;
-}
-
-// Sending
-
-Transfer::Ref Transfer::startInstallationTransferForPackage(const std::string& packageName, uint64_t versionNumber, const Data& data,
-                                                            const Permissions& grantedPermissions) {
-    const Ref transfer = newOrExistingInstanceWithDigest(std::nullopt, data, packageName, versionNumber, grantedPermissions);
-    if (transfer->isInQueue()) {
-        // The bytes outlive their item: an uninstall replaces it, a new watch never had it. It takes no turn, for it adds no load.
-        if (BXRPkgSender::orderedFingerprintForPackageName(packageName) != transfer->digest_) (void)transfer->storeItem(data);
-    } else if (transfer->status_ != BXRPkgTransferStatusWaiting) {
-        transfer->commitProgress(0, BXRPkgTransferStatusWaiting);
-        BXRPkgTransportQueueRegulator::enqueueCallbackForTransportQueueReady([transfer] { transfer->enqueueAtTransportLevel(); });
-    }
-    return transfer;
-}
-
-Result<> Transfer::storeItem(const Data& data) const {
-    const std::vector permissions(hostGrantedPermissions_.begin(), hostGrantedPermissions_.end());
-    return make<BXRPkgSender>()->sendPkgWithPermissions(permissions, packageName_, data, true);
+bool Transfer::isWithWatch() const {
+    return order_ &&
+           (order_->step == BXRWatchFaceInstallationStatusTransferring || order_->step == BXRWatchFaceInstallationStatusInstalling);
 }
 
 bool Transfer::isInQueue() const {
-    const auto& transport = BXRWearableService::sharedInstance().assetTransport();
-    return transport && transport->hasOutstandingAssetTransferWithDigest(digest_);
+    const auto& transport = link().assetTransport();
+    return transport && transport->hasOutstandingAssetTransferWithDigest(order_->digest);
 }
 
-void Transfer::enqueueAtTransportLevel() {
-    const auto data = loadAssetFromCache();
-    const bool isStored = data && storeItem(*data);
-    deleteAssetFromCache();
-    if (isInQueue()) return updateProgress(transferProgress_, false);
-    // The data service sends no bytes that it had before. The watch has those, or asks for them: then there will be progress again.
-    if (isStored) return commitProgress(100, BXRPkgTransferStatusComplete);
-    commitProgress(0, BXRPkgTransferStatusIdle);
+Transfer::Status Transfer::status() const {
+    if (!order_) return isInstalled() ? BXRWatchFaceInstallationStatusInstalled : BXRWatchFaceInstallationStatusNotInstalled;
+    if (order_->step == BXRWatchFaceInstallationStatusUninstalling && !isInstalled()) return BXRWatchFaceInstallationStatusNotInstalled;
+    const bool isQueued = order_->step == BXRWatchFaceInstallationStatusTransferring && transferProgress_ == 0;
+    return isQueued ? BXRWatchFaceInstallationStatusPreparing : order_->step;
 }
 
-// Progress
-
-void Transfer::onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) {
-    if (digest == digest_) updateProgress(percentage, complete);
+double Transfer::transferProgress() const {
+    const Status now = status();
+    if (now == BXRWatchFaceInstallationStatusTransferring) return transferProgress_;
+    return now == BXRWatchFaceInstallationStatusInstalling || now == BXRWatchFaceInstallationStatusInstalled ? 100 : 0;
 }
 
-void Transfer::updateProgress(double percentage, bool complete) {
-    if (isInQueue()) return commitProgress(percentage, percentage > 0 ? BXRPkgTransferStatusTransferring : BXRPkgTransferStatusQueued);
-    const BXRPkgTransferStatus ended = complete ? BXRPkgTransferStatusComplete : BXRPkgTransferStatusIdle;
-    commitProgress(complete ? percentage : 0, status_ == BXRPkgTransferStatusWaiting ? status_ : ended);
+bool Transfer::waitsForWatch() const {
+    return order_ && order_->step != BXRWatchFaceInstallationStatusDownloading && status() != BXRWatchFaceInstallationStatusNotInstalled &&
+           link().connectionState() != BXRConnectionStateConnected;
 }
 
-void Transfer::commitProgress(double percentage, BXRPkgTransferStatus status) {
-    const Ref self = strong(this);
-    if (percentage != transferProgress_ || status != status_) {
-        transferProgress_ = percentage;
-        status_ = status;
-        progressListeners_.tell([&](auto& listener) { listener.installationProgressDidUpdate(self); });
+// How it changes
+
+void Transfer::tell() const {
+    if (const ProgressListener listener = progressListener_) listener(status(), transferProgress());
+}
+
+void Transfer::save() const { shared<All>().file.saveChange(); }
+
+/// A callable for this order, and no other: what was called off may still be answered.
+template <class F>
+auto Transfer::whileOrdered(F function) {
+    return weakly(this, [this, order = order_, function = std::move(function)](const auto&... arguments) {
+        if (order == order_) function(arguments...);
+    });
+}
+
+void Transfer::becomes(Status step, double progress) {
+    order_->step = step;
+    transferProgress_ = progress;
+    watchdog_.cancel();
+    if (isWithWatch() || step == BXRWatchFaceInstallationStatusUninstalling)
+        watchdog_.schedule(installationPatience, whileOrdered([this] { watchIsSilent(); }));
+    save();
+    tell();
+}
+
+void Transfer::letGo() {
+    if (const auto fetcher = std::exchange(fetcher_, nullptr)) fetcher->stopFetching();
+    retry_.stop();
+    watchdog_.cancel();
+    if (order_ && !order_->digest.empty()) removeFile(pathOfBytes(order_->digest));
+    order_ = nullptr;
+}
+
+void Transfer::end(std::optional<Status> failedIn) {
+    letGo();
+    failedIn_ = failedIn;
+    save();
+    tell();
+}
+
+void Transfer::goOn() {
+    if (!isForPresentWatch()) return end();
+    order_->isFromBefore = true;
+    switch (order_->step) {
+        case BXRWatchFaceInstallationStatusDownloading:
+            return fetcher_ || retry_.isWaiting() ? void() : download();
+        case BXRWatchFaceInstallationStatusPreparing:
+            return waitForTurn();
+        case BXRWatchFaceInstallationStatusUninstalling:
+            return askWatchToUninstall();
+        default:
+            break;
     }
-    if (status_ == BXRPkgTransferStatusComplete) updateProgress(0, false);
+    if (!isItemStored()) return waitForTurn();
+    if (isInstalled()) return end();
+    becomes(order_->step);
+}
+
+// Installing
+
+void Transfer::install(const NSURL& file, uint64_t versionNumber, const Permissions& grantedPermissions) {
+    const bool isOnItsWay = order_ && order_->step != BXRWatchFaceInstallationStatusUninstalling && isForPresentWatch();
+    if (isOnItsWay) return;
+    letGo();
+    failedIn_.reset();
+    order_ = std::make_shared<Order>(Order{.step = BXRWatchFaceInstallationStatusDownloading,
+                                           .watch = presentWatch(),
+                                           .file = file,
+                                           .versionNumber = versionNumber,
+                                           .hostGrantedPermissions = grantedPermissions});
+    download();
+}
+
+/// Whether the host has answered, or never will.
+static bool isFinal(const NSError& error) {
+    const int64_t code = urlErrorCode(error);
+    return code == 0 || code == NSURLErrorBadServerResponse || code == NSURLErrorUnsupportedURL;
+}
+
+void Transfer::download() {
+    becomes(BXRWatchFaceInstallationStatusDownloading);
+    const auto take = [this](const Result<Data>& bytes) {
+        fetcher_ = nullptr;
+        if (bytes) return takeBytes(*bytes);
+        // Who has just asked for it sees that it fails, and may ask again. Of an older order nobody would notice.
+        if (!order_->isFromBefore || isFinal(bytes.error())) return end(BXRWatchFaceInstallationStatusDownloading);
+        retry_.later(mainQueue(), whileOrdered([this] { download(); }));
+    };
+    fetcher_ = BVKSessionFetcher::fetcherWithURL(order_->file);
+    fetchHostedFile(fetcher_, whileOrdered(take));
+}
+
+void Transfer::takeBytes(const Data& bytes) {
+    order_->digest = BXRUtil::computeDigest(bytes);
+    if (NSFileManager::defaultManager().write(bytes, pathOfBytes(order_->digest))) return waitForTurn();
+    logError("Failed to write filesystem cache for asset with digest %@", order_->digest);
+    retry_.later(mainQueue(), whileOrdered([this, bytes] { takeBytes(bytes); }));
+}
+
+void Transfer::waitForTurn() {
+    becomes(BXRWatchFaceInstallationStatusPreparing);
+    BXRPkgTransportQueueRegulator::enqueueCallbackForTransportQueueReady(
+        weaklyOr(this, false, [this, order = order_] { return order == order_ && handOver(); }));
+}
+
+/// False when there is nothing to send.
+bool Transfer::handOver() {
+    if (order_->step != BXRWatchFaceInstallationStatusPreparing) return false;
+    const auto bytes = NSFileManager::defaultManager().read(pathOfBytes(order_->digest));
+    if (!isForPresentWatch() || !bytes) {
+        isForPresentWatch() ? download() : end();
+        return false;
+    }
+    becomes(BXRWatchFaceInstallationStatusTransferring);  // before the item is stored, or a kill in between would install it twice
+    const std::vector permissions(order_->hostGrantedPermissions.begin(), order_->hostGrantedPermissions.end());
+    if (!make<BXRPkgSender>()->sendPkgWithPermissions(permissions, packageName_, *bytes, true))
+        return true;  // it's stored once there is room
+    removeFile(pathOfBytes(order_->digest));
+    // The data service sends no bytes that it had before. The watch has those, or asks for them: then there will be progress.
+    if (!isInQueue()) bytesArrived();
+    return true;
+}
+
+void Transfer::bytesWent(const std::string& digest, double percentage, bool complete) {
+    if (!isWithWatch() || digest != order_->digest) return;
+    if (complete) return bytesArrived();
+    if (isInQueue()) becomes(BXRWatchFaceInstallationStatusTransferring, percentage);
+}
+
+/// A watch that has the face already doesn't name it again.
+void Transfer::bytesArrived() { isInstalled() ? end() : becomes(BXRWatchFaceInstallationStatusInstalling); }
+
+void Transfer::watchNamesFace() { isWithWatch() ? end() : tell(); }
+
+void Transfer::watchIsSilent() {
+    const bool isItsTurn = link().connectionState() == BXRConnectionStateConnected && !isInQueue() && isItemStored();
+    isItsTurn ? end(order_->step) : becomes(order_->step, transferProgress_);
+}
+
+// Uninstalling
+
+void Transfer::uninstall() {
+    const bool watchMayHaveIt = isInstalled() || isWithWatch();
+    letGo();
+    if (!watchMayHaveIt) return end();
+    failedIn_.reset();
+    order_ = std::make_shared<Order>(Order{.step = BXRWatchFaceInstallationStatusUninstalling, .watch = presentWatch()});
+    askWatchToUninstall();
+}
+
+void Transfer::askWatchToUninstall() {
+    becomes(BXRWatchFaceInstallationStatusUninstalling);
+    (void)make<BXRPkgSender>()->uninstallPkg(packageName_);
+}
+
+void Transfer::watchRemovedFace() {
+    const bool isDone = order_ && order_->step == BXRWatchFaceInstallationStatusUninstalling && !isInstalled();
+    isDone ? end() : tell();
 }
 
 }  // namespace dulm

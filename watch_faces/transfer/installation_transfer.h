@@ -1,91 +1,101 @@
 #pragma once
 #include <set>
 
-#include "watch_link/data/asset_transport.h"
+#include "fetcher/session/session_fetcher.h"
+#include "foundation/async/pending_call.h"
+#include "platform/base/retry.h"
 
 namespace dulm {
 
-class BXRPkgInstallationTransfer;
-
-///     Waiting → Queued → Transferring → Complete → Idle
+///     NotInstalled → Downloading → Preparing → Transferring → Installing → Installed → Uninstalling → NotInstalled
 ///
-/// Waiting leads straight to Complete when the bytes have gone to the watch before, and to Idle when they can't be sent.
-enum BXRPkgTransferStatus : int64_t {
-    BXRPkgTransferStatusIdle = 0,
-    BXRPkgTransferStatusWaiting = 1,  // for the regulator
-    BXRPkgTransferStatusQueued = 2,   // at the asset transport, with no progress yet
-    BXRPkgTransferStatusTransferring = 3,
-    BXRPkgTransferStatusComplete = 4,  // only while the listeners are told
+/// What fails leads back to what the watch says it has.
+enum BXRWatchFaceInstallationStatus : int32_t {
+    BXRWatchFaceInstallationStatusInstalled = 0,
+    BXRWatchFaceInstallationStatusNotInstalled = 1,
+    BXRWatchFaceInstallationStatusPreparing = 2,    // downloaded, and waiting for its turn
+    BXRWatchFaceInstallationStatusDownloading = 3,  // from the store
+    BXRWatchFaceInstallationStatusTransferring = 4,
+    BXRWatchFaceInstallationStatusInstalling = 5,  // the watch has it
+    BXRWatchFaceInstallationStatusUninstalling = 6,
 };
 
-class BXRPkgInstallationTransferProgressListener {
-public:
-    virtual ~BXRPkgInstallationTransferProgressListener() = default;
-    virtual void installationProgressDidUpdate(const std::shared_ptr<BXRPkgInstallationTransfer>& transfer) = 0;
-};
-
-/// One package's way from the phone to the watch; there is one for each digest of bytes. The bytes wait in a file for their turn.
-/// It lives as long as somebody holds it; a small file lets it be made anew, also after a restart. Lives on the main thread.
-class BXRPkgInstallationTransfer : public NSObject, public BXRAssetProgressListener {
+/// A package's way onto the watch and off it, from the user's order to the watch's word: the one place that knows how far it has come. An
+/// order belongs to the watch for which it was given, outlasts the end of the program, and can be called off at any time. There is one
+/// such object for each package's name. Lives on the main thread.
+class BXRPkgInstallationTransfer : public NSObject {
 public:
     using Ref = std::shared_ptr<BXRPkgInstallationTransfer>;
+    using Status = BXRWatchFaceInstallationStatus;
     using Permissions = std::set<std::string>;
+    using ProgressListener = std::function<void(Status status, double percentage)>;
 
-    /// Bytes that are waiting or on their way already aren't sent a second time.
-    static Ref startInstallationTransferForPackage(const std::string& packageName, uint64_t versionNumber, const Data& data,
-                                                   const Permissions& grantedPermissions);
-    static Ref installationTransferForDigest(const std::string& digest);  // null when there never was one
-    /// For who hears a report of progress: one that has to be made anew has missed it, and is told.
-    static Ref installationTransferForDigest(const std::string& digest, double observedPercentage, bool complete);
+    static Ref transferOfPackage(const std::string& packageName);
+    static void goOnAfterLaunch();          // with what was ordered before the program ended
+    static void onUnpairedFromOldDevice();  // forgets what was ordered for it
 
-    /// Sends nothing. With bytes it is a request: they give the digest and are cached, and the rest replaces what a living transfer held.
-    /// Without, it is a record of the past, against which a living transfer is right. Null with neither digest nor bytes.
-    static Ref newOrExistingInstanceWithDigest(const std::optional<std::string>& digest, const std::optional<Data>& preparedToSendData,
-                                               const std::string& packageName, uint64_t versionNumber,
-                                               const Permissions& grantedPermissions);
+    explicit BXRPkgInstallationTransfer(std::string packageName) : packageName_(std::move(packageName)) {}
 
-    static void onUnpairedFromOldDevice();  // deletes the files of all transfers
-    static void deleteCachedAssets();       // only the bytes
+    void install(const NSURL& file, uint64_t versionNumber, const Permissions& grantedPermissions);
+    void uninstall();  // and calls off an installation, however far it has come
 
-    BXRPkgInstallationTransfer(std::string digest, std::string packageName, uint64_t versionNumber, Permissions permissions);
-
-    const std::string& digest() const { return digest_; }
     const std::string& packageName() const { return packageName_; }
-    uint64_t versionNumber() const { return versionNumber_; }
-    const Permissions& hostGrantedPermissions() const { return hostGrantedPermissions_; }
-    BXRPkgTransferStatus status() const { return status_; }
-    double transferProgress() const { return transferProgress_; }  // 0 to 100
-
-    void addListener(const std::shared_ptr<BXRPkgInstallationTransferProgressListener>& listener) { progressListeners_.add(listener); }
-    void removeListener(const std::shared_ptr<BXRPkgInstallationTransferProgressListener>& listener) {
-        progressListeners_.remove(listener);
-    }
-
-    void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
+    Status status() const;
+    double transferProgress() const;  // 0 to 100
+    /// It goes on by itself when the watch is back.
+    bool waitsForWatch() const;
+    /// How far the last order came, if it failed.
+    std::optional<Status> failedIn() const { return failedIn_; }
+    /// Also told when it begins or ceases to wait for the watch.
+    void setProgressListener(ProgressListener listener) { progressListener_ = std::move(listener); }
 
 private:
-    void didMake() override;
-    void takeOverRequest(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions);
-    void compareWithRecord(const std::string& packageName, uint64_t versionNumber, const Permissions& permissions) const;
-    void logWarningOfDuplicateRequestPermissionsChangeTo(const Permissions& permissions) const;
+    struct All;
+    struct Order {
+        Status step;
+        std::string watch;  // empty before the phone knows it: then it's the first that comes
+        NSURL file = {};
+        uint64_t versionNumber = 0;
+        Permissions hostGrantedPermissions = {};
+        std::string digest = {};    // of the bytes, once they are here
+        bool isFromBefore = false;  // not just given
+    };
+    static Value valueFromOrder(const Order& order);
+    static std::shared_ptr<Order> orderFromValue(const Value& value);
+
+    void goOn();
+    void download();
+    void takeBytes(const Data& bytes);
+    void waitForTurn();
+    bool handOver();
+    void bytesWent(const std::string& digest, double percentage, bool complete);
+    void bytesArrived();
+    void askWatchToUninstall();
+    void watchNamesFace();
+    void watchRemovedFace();
+    void watchIsSilent();
+
+    bool isInstalled() const;
+    bool isWithWatch() const;  // which has been asked to install it
+    bool isForPresentWatch() const;
+    bool isItemStored() const;
     bool isInQueue() const;
-    void enqueueAtTransportLevel();
-    Result<> storeItem(const Data& data) const;
-    void updateProgress(double percentage, bool complete);
-    void commitProgress(double percentage, BXRPkgTransferStatus status);
+    template <class F>
+    auto whileOrdered(F function);
+    void becomes(Status step, double progress = 0);
+    void letGo();
+    void end(std::optional<Status> failedIn = std::nullopt);
+    void save() const;
+    void tell() const;
 
-    void writeMetadataToFilesystem() const;
-    void writeAssetToCache(const Data& data) const;
-    std::optional<Data> loadAssetFromCache() const;
-    void deleteAssetFromCache() const;
-
-    const std::string digest_;
-    std::string packageName_;
-    uint64_t versionNumber_;
-    Permissions hostGrantedPermissions_;
-    Listeners<BXRPkgInstallationTransferProgressListener> progressListeners_;
-    BXRPkgTransferStatus status_ = BXRPkgTransferStatusIdle;
+    const std::string packageName_;
+    std::shared_ptr<Order> order_;  // null when there is nothing to do
     double transferProgress_ = 0;
+    std::optional<Status> failedIn_;
+    ProgressListener progressListener_;
+    std::shared_ptr<BVKSessionFetcher> fetcher_;
+    Retry retry_{Retry::disk};
+    PendingCall watchdog_;  // while it is the watch's turn
 };
 
 }  // namespace dulm

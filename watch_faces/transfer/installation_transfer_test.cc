@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "simulator/watch/digest.h"
-#include "watch_faces/library_files.h"
+#include "foundation/config/hosts.h"
 #include "watch_faces/testing/faces_world.h"
 #include "watch_faces/transfer/pkg_sender.h"
 #include "watch_link/messages/data_bundle.h"
@@ -9,16 +8,16 @@
 namespace dulm {
 namespace {
 
-using testing::Contains;
-using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
-using Transfer = BXRPkgInstallationTransfer;
 
 struct PackageWorld : FacesWorld {
     PackageWorld() : FacesWorld(Bare) {}
-    static Transfer::Ref start(const std::string& name, size_t size = 100) {
-        return Transfer::startInstallationTransferForPackage(name, 7, Data(name + std::string(size, 'x')), {"a", "b"});
+    BXRPkgInstallationTransfer::Ref start(const std::string& name, size_t size = 100) {
+        const std::string path = "/dulm_ios/watchfaces/packages/" + name;
+        host(path, name + std::string(size, 'x'));
+        const auto transfer = BXRPkgInstallationTransfer::transferOfPackage(name);
+        transfer->install(NSURL::fromString(hosts::https(hosts::staticFiles, path)), 7, {"a", "b"});
+        return transfer;
     }
     /// The phone's item of that package, as the watch has it.
     std::optional<watch::Item> item(const std::string& name) {
@@ -85,13 +84,15 @@ TEST(PackageTransfer, WaitsForTheWatchAndGoesTenSecondsAfterTheOneBefore) {
     world.setWatchInReach(false);
     world.run(1s);
     const auto first = world.start("a");
-    world.start("b");
-    world.start("a");  // takes no second place in the queue
-    world.start("c");
+    for (const char* name : {"b", "dropped", "a", "c"}) {
+        world.start(name);
+        world.run(1s);
+    }
+    BXRPkgInstallationTransfer::transferOfPackage("dropped")->uninstall();  // and takes no turn
     world.run(1min);
-    EXPECT_EQ(first->status(), BXRPkgTransferStatusWaiting);
+    EXPECT_TRUE(first->waitsForWatch());
     world.setWatchInReach(true);
-    ASSERT_TRUE(world.runUntil([&] { return first->status() != BXRPkgTransferStatusWaiting; }));
+    ASSERT_TRUE(world.runUntil([&] { return world.item("a").has_value(); }));
     world.run(9900ms);
     EXPECT_FALSE(world.item("b"));
     world.engine.setWallClock(Date::now() - 3600);
@@ -106,61 +107,14 @@ TEST(PackageTransfer, WaitsWhileTheTransportIsBusy) {
     PackageWorld world;
     world.air->latency = 100ms;
     const auto large = world.start("large", 524288);
+    world.run(1s);
     const auto small = world.start("small");
     world.run(15s);
-    ASSERT_EQ(large->status(), BXRPkgTransferStatusTransferring);
-    EXPECT_EQ(small->status(), BXRPkgTransferStatusWaiting);
-    ASSERT_TRUE(world.runUntil([&] { return large->status() == BXRPkgTransferStatusIdle; }, 1h));
+    ASSERT_EQ(large->status(), BXRWatchFaceInstallationStatusTransferring);
+    EXPECT_EQ(small->status(), BXRWatchFaceInstallationStatusPreparing);
+    ASSERT_TRUE(world.runUntil([&] { return large->status() == BXRWatchFaceInstallationStatusInstalling; }, 1h));
     world.run(2s);
     EXPECT_TRUE(world.item("small"));
-}
-
-TEST(PackageTransfer, IsNotSentTwiceWhileItIsOnItsWay) {
-    PackageWorld world;
-    const Data bytes(std::string(200'000, 'x'));
-    const auto transfer = Transfer::startInstallationTransferForPackage("p", 1, bytes, {"a", "b"});
-    ASSERT_TRUE(world.runUntil([&] { return transfer->status() == BXRPkgTransferStatusTransferring; }));
-    const int64_t stamp = world.stamp("p");
-    EXPECT_EQ(Transfer::startInstallationTransferForPackage("p", 2, bytes, {"a", "c"}), transfer);
-    EXPECT_EQ(transfer->status(), BXRPkgTransferStatusTransferring);
-    EXPECT_THAT(world.log->lines(), Contains(HasSubstr("previously tracked transfer of p #1 under the same digest")));
-    EXPECT_THAT(world.log->lines(), Contains(HasSubstr("Un-granted permissions: (b)\nNewly-granted permissions: (c)")));
-    world.run(5min);
-    EXPECT_EQ(world.stamp("p"), stamp);
-    EXPECT_THAT(world.libraryFiles("pkg_asset_"), IsEmpty());
-    const std::string digest = watch::digestOf(bytes.view());
-    EXPECT_EQ(libraryDictionary("pkg_transfer_" + digest),
-              (Dictionary{{"package", "p"}, {"version", 2}, {"digest", digest}, {"permissions", Array{"a", "c"}}}));
-}
-
-TEST(PackageTransfer, BelievesItsBytesOverADigestAndItselfOverARecord) {
-    PackageWorld world;
-    const auto transfer = Transfer::newOrExistingInstanceWithDigest("wrong", Data("abc"), "p", 1, {});
-    const std::string digest = watch::digestOf("abc");
-    EXPECT_EQ(transfer->digest(), digest);
-    EXPECT_THAT(world.log->lines(), Contains(HasSubstr("Non-nil digest wrong shouldn't be included")));
-
-    ASSERT_TRUE(setLibraryDictionary({{"package", "q"}}, "pkg_transfer_" + digest));
-    EXPECT_EQ(Transfer::newOrExistingInstanceWithDigest(digest, std::nullopt, "q", 2, {}), transfer);
-    EXPECT_THAT(world.log->lines(), Contains(HasSubstr("specified package q #2, but our own records identify it as p #1")));
-    EXPECT_EQ(libraryDictionary("pkg_transfer_" + digest)["package"], Value("p"));
-}
-
-TEST(PackageTransfer, SendsNothingWithoutItsBytes) {
-    PackageWorld world;
-    NSFileManager::defaultManager().setWriteFault([](const std::string&) { return ENOSPC; });
-    const auto unwritten = world.start("unwritten");
-    NSFileManager::defaultManager().setWriteFault(nullptr);
-    world.run(1s);
-    const auto forTheOldWatch = world.start("old");
-    ASSERT_TRUE(setLibraryDictionary({{"a", 1}}, "pkg_other"));
-    make<BXEWatchFacesReplacement>()->onUnpairedFromOldDevice();
-    EXPECT_THAT(world.libraryFiles("pkg_"), ElementsAre("pkg_other"));
-    world.run(1min);
-    for (const auto& transfer : {unwritten, forTheOldWatch}) {
-        EXPECT_EQ(transfer->status(), BXRPkgTransferStatusIdle);
-        EXPECT_FALSE(world.item(transfer->packageName()));
-    }
 }
 
 }  // namespace

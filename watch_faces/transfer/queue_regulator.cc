@@ -14,7 +14,7 @@ void BXRPkgTransportQueueRegulator::didMake() {
     });
 }
 
-void BXRPkgTransportQueueRegulator::enqueueCallbackForTransportQueueReady(Job callback) {
+void BXRPkgTransportQueueRegulator::enqueueCallbackForTransportQueueReady(std::function<bool()> callback) {
     auto& regulator = sharedInstance();
     regulator.enqueuedCallbacks_.push_back(std::move(callback));
     regulator.reevaluateDequeueReadiness();
@@ -32,14 +32,14 @@ void BXRPkgTransportQueueRegulator::reevaluateDequeueReadiness() {
 
 void BXRPkgTransportQueueRegulator::onReadyToDispatchCallback() {
     if (!isReadyToDispatchCallback()) return;
+    const auto callback = std::move(enqueuedCallbacks_.front());
+    enqueuedCallbacks_.pop_front();
+    if (!callback()) return reevaluateDequeueReadiness();
     const auto endHoldingPeriod = [this] {
         holdingPeriodTimer_ = nullptr;
         reevaluateDequeueReadiness();
     };
     holdingPeriodTimer_ = mainQueue()->after(holdingPeriod, weakly(this, endHoldingPeriod));
-    const Job callback = std::move(enqueuedCallbacks_.front());
-    enqueuedCallbacks_.pop_front();
-    callback();
 }
 
 }  // namespace dulm

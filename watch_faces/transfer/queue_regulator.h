@@ -11,7 +11,8 @@ namespace dulm {
 class BXRPkgTransportQueueRegulator : public NSObject, public BXEAssetTransportBusyListener, public BXRConnectionListener {
 public:
     static BXRPkgTransportQueueRegulator& sharedInstance() { return shared<BXRPkgTransportQueueRegulator>(); }
-    static void enqueueCallbackForTransportQueueReady(Job callback);  // it is always called later
+    /// The callback is always called later. It answers whether it has sent something; if not, the next one's turn comes at once.
+    static void enqueueCallbackForTransportQueueReady(std::function<bool()> callback);
 
     void onAssetTransferBusyState(bool) override { reevaluateDequeueReadiness(); }
     void onPeerConnected() override { reevaluateDequeueReadiness(); }
@@ -22,7 +23,7 @@ private:
     void reevaluateDequeueReadiness();
     void onReadyToDispatchCallback();
 
-    std::deque<Job> enqueuedCallbacks_;
+    std::deque<std::function<bool()>> enqueuedCallbacks_;
     /// The timer alone says when the pause is over: by the wall clock it might fire a moment too early, and the queue would stall.
     std::shared_ptr<Timer> holdingPeriodTimer_;
 };
