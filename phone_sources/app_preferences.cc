@@ -81,7 +81,10 @@ std::string BXRAppPreferences::muteReasonString() const {
 }
 
 void BXRAppPreferences::setMuteReason(uint64_t reason) {
-    if (!isMuted()) return;
+    if (isMuted()) writeMuteReason(reason);
+}
+
+void BXRAppPreferences::writeMuteReason(uint64_t reason) {
     deleteMuteReasons();
     muteReasonDataItemPath_ = ownPath(reasonsKind, bundleId_);
     muteReason_ = reason;
@@ -139,20 +142,23 @@ BXRAppPreferencesUtil::App BXRAppPreferencesUtil::appPreferenceByBundleId(const 
     return app == apps.end() ? nullptr : app->second;
 }
 
-void BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool muted) {
-    if (muted == app.isMuted() || !items()) return;
+NSError BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool muted) {
+    if (muted == app.isMuted() || !items()) return {};
     if (muted) {
         const std::string path = ownPath(mutesKind, app.bundleId());
-        mirrorItem(path, *make<BFZDataBundle>());
-        app.muteDataItemPath_ = path;
-        return;
+        const NSError refused = mirrorItem(path, *make<BFZDataBundle>());
+        if (!refused) app.muteDataItemPath_ = path;
+        return refused;
     }
-    removeMirroredItem(std::string(*app.muteDataItemPath_));  // a screen that hears of it changes the very same object
+    NSError refused = removeMirroredItem(std::string(*app.muteDataItemPath_));  // a screen that hears of it changes the very same object
     for (const auto& record : items()->fetchMutedAppsDataItems()) {
         const std::string path = record->dataItem()->path();
-        if (!record->isDeleted() && isPathForMutedApp(path) && getAppIdFromPath(path) == app.bundleId()) removeMirroredItem(path);
+        if (record->isDeleted() || !isPathForMutedApp(path) || getAppIdFromPath(path) != app.bundleId()) continue;
+        if (const NSError error = removeMirroredItem(path)) refused = error;
     }
-    app.setUnmuted();
+    app.deleteMuteReasons();
+    if (!refused) app.muteDataItemPath_.reset();
+    return refused;
 }
 
 void BXRAppPreferencesUtil::setMutedForAppBundleId(const std::string& id, bool muted) {
@@ -164,7 +170,7 @@ void BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, uint
     const App known = appPreferenceByBundleId(forApp);
     const App app = known ? known : make<BXRAppPreferences>(forApp);
     setMutedForApp(*app, muted);
-    app->setMuteReason(withReason);
+    if (muted) app->writeMuteReason(withReason);
 }
 
 void BXRAppPreferencesUtil::setOtherMailAppsMuted(bool muted) {

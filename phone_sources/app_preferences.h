@@ -26,6 +26,7 @@ public:
 
 private:
     friend struct BXRAppPreferencesUtil;
+    void writeMuteReason(uint64_t reason);
     void deleteMuteReasons();
 
     const std::string bundleId_;
@@ -35,14 +36,14 @@ private:
     uint64_t muteReason_ = NoReason;
 };
 
-/// Blocks applications from notifying the watch, and lets them again. The watch learns of it as of any data item. Does nothing before the
-/// link is brought up. Main thread.
+/// Blocks applications from notifying the watch, and lets them again. The watch learns of it as of any data item. What the disk refuses is
+/// an error, and not done until there is room. Does nothing before the link is brought up. Main thread.
 struct BXRAppPreferencesUtil {
     using App = std::shared_ptr<BXRAppPreferences>;
 
     static std::map<std::string, App> appRecordsByBundleId();               // all that some record names
     static App appPreferenceByBundleId(const std::string& bundleId);        // null when none does
-    static void setMutedForApp(BXRAppPreferences& app, bool muted);         // unmuting removes the watch's own records, too
+    static NSError setMutedForApp(BXRAppPreferences& app, bool muted);      // unmuting removes the watch's own records, too
     static void setMutedForAppBundleId(const std::string& id, bool muted);  // of an application that some record names
     static void setMuted(bool muted, const std::string& forApp, uint64_t withReason);
 

@@ -6,6 +6,7 @@
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/dispatch/testing/world.h"
 #include "watch_link/messages/data_bundle.h"
+#include "watch_link/testing/refusing_disk.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
@@ -78,6 +79,29 @@ TEST_F(AppPreferences, UnblockingLiftsTheMutesOfEveryNodeAndTheReason) {
     EXPECT_THAT(live(), IsEmpty());
     EXPECT_FALSE(app(chat)->isMuted());
     EXPECT_EQ(app(chat)->muteReason(), BXRAppPreferences::NoReason);
+}
+
+TEST(RefusedAppPreferences, AreNotDoneUntilThereIsRoom) {
+    bool isFull = false;
+    RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
+    const auto air = make<MemoryAir>();
+    SimulatedWorld world;
+    BluetoothRadio::setCurrent(air->radio("phone"));
+    BXRWearableService::sharedInstance().initializeIfNecessary();
+    const auto app = make<BXRAppPreferences>(chat);
+    const auto isStored = [] {
+        const auto stored = BXRAppPreferencesUtil::appPreferenceByBundleId(chat);
+        return stored && stored->isMuted();
+    };
+    for (const bool muted : {true, false}) {
+        isFull = true;
+        EXPECT_TRUE(BXRAppPreferencesUtil::setMutedForApp(*app, muted));
+        EXPECT_NE(app->isMuted(), muted);
+        isFull = false;
+        world.run(1min);
+        EXPECT_EQ(isStored(), muted);
+        EXPECT_FALSE(BXRAppPreferencesUtil::setMutedForApp(*app, muted));
+    }
 }
 
 TEST_F(AppPreferences, ANewWatchLearnsOfTheMutesAndTheirReasons) {

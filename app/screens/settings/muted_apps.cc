@@ -7,6 +7,7 @@
 #include "platform_utils/text/localized_quantities.h"
 #include "ui/framework/kit_additions/shortcuts.h"
 #include "ui/kit/core/icon.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 #include "ui/kit/rows/checkbox_row.h"
 #include "ui/kit/web/web_resources.h"
 #include "watch_link/wearable_service.h"
@@ -64,6 +65,12 @@ void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemR
     reloadList();
 }
 
+static void tellIfRefused(const NSError& refused) {
+    if (refused)
+        FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(
+            localizedStringForKey("MUTED_APPS_NOT_SAVED", "The phone can't save this now, and will try again.")));
+}
+
 // Blocked
 
 static void tellSettingsRoot() { NSNotificationCenter::defaultCenter().post(kJEUPrefSettingsControllerNeedsRefreshNotification); }
@@ -116,7 +123,7 @@ void BXEMutedAppsSettingsViewController::finishEditingApps() {
 }
 
 void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
-    BXRAppPreferencesUtil::setMutedForApp(app, false);
+    tellIfRefused(BXRAppPreferencesUtil::setMutedForApp(app, false));
     reloadList();
     tellSettingsRoot();
 }
@@ -167,7 +174,7 @@ void BXEMuteMoreAppsSettingsViewController::viewDidLoad() {
 
 void BXEMuteMoreAppsSettingsViewController::didHitDoneButton() {
     for (const App& app : std::vector(appList()))  // which changes meanwhile
-        if (appsToBlock_.contains(app->bundleId())) BXRAppPreferencesUtil::setMutedForApp(*app, true);
+        if (appsToBlock_.contains(app->bundleId())) tellIfRefused(BXRAppPreferencesUtil::setMutedForApp(*app, true));
     popViewController();
 }
 
