@@ -17,7 +17,7 @@ constexpr size_t mostRecentPlaceSuggestions = 5;
 
 namespace {
 struct SavedAccountField {
-    enum Kind { Text, Address, Session, DataList, Switch };
+    enum Kind { Text, Address, Session, Bytes, DataList, Switch };
     const char *keyPath, *key;
     Kind kind;
 };
@@ -39,6 +39,7 @@ constexpr SavedAccountField savedAccountFields[] = {
     {"searchHistoryPaused", "kAccountSearchHistoryPaused", SavedAccountField::Switch},
     {"hasSeenVeyConsentScreen", "kAccountHasSeenVeyConsentScreen", SavedAccountField::Switch},
     {"hasAnsweredWorldCupIcebreaker", "kAccountHasAnsweredWorldCupIcebreaker", SavedAccountField::Switch},
+    {"unsavedVeySettings", "kAccountUnsavedVeySettings", SavedAccountField::Bytes},
 };
 
 static std::shared_ptr<JEUAccountAssistant> assistantOfAccounts() { return serviceForProtocol<JEUAccountAssistant>(); }
@@ -84,6 +85,8 @@ static Value checkedAccountField(SavedAccountField::Kind kind, const Value& valu
             return value.getIf<std::string>() && NSURL::fromString(value.string()) ? value : Value();
         case SavedAccountField::Session:
             return JEUVeySession::sessionFromDictionary(value) ? value : Value();
+        case SavedAccountField::Bytes:
+            return value.getIf<Data>() ? value : Value();
         case SavedAccountField::Switch:
             return value.boolean();
         case SavedAccountField::DataList:
@@ -307,6 +310,11 @@ std::shared_ptr<JEUVeyAccountPreferencesProtocol> JEUAccount::veyPreferences() {
     veyPreferences_ = preferences;
     preferences->fetchSettings();
     return preferences;
+}
+
+Data JEUAccount::unsavedVeySettings() const {
+    const Value changes = saved(UnsavedVeySettings);
+    return changes.getIf<Data>() ? *changes.getIf<Data>() : Data();
 }
 
 void JEUAccount::setLastUsedVeySession(const std::optional<JEUVeySession>& session) {

@@ -98,6 +98,8 @@ public:
     bool hasAnsweredWorldCupIcebreaker() const { return saved(HasAnsweredWorldCupIcebreaker).boolean(); }
     void setHasAnsweredWorldCupIcebreaker(bool answered) { save(HasAnsweredWorldCupIcebreaker, answered); }
     std::shared_ptr<JEUVeyAccountPreferencesProtocol> veyPreferences();  // null unless opted in
+    Data unsavedVeySettings() const;                                     // what the server hasn't got yet; empty for nothing
+    void setUnsavedVeySettings(const Data& changes) { save(UnsavedVeySettings, changes.empty() ? Value() : Value(changes)); }
     std::optional<JEUVeySession> lastUsedVeySession() const { return JEUVeySession::sessionFromDictionary(saved(LastUsedVeySession)); }
     void setLastUsedVeySession(const std::optional<JEUVeySession>& session);
     std::optional<JEUVeySession> veySessionRefreshedIfNecessary();  // none unless opted in
@@ -135,6 +137,7 @@ private:
         SearchHistoryPaused,
         HasSeenVeyConsentScreen,
         HasAnsweredWorldCupIcebreaker,
+        UnsavedVeySettings,
         FieldCount
     };
 

@@ -47,11 +47,12 @@ TEST_F(Accounts, RememberEverySavedField) {
         ada->setSearchHistoryPaused(true);
         ada->setHasSeenVeyConsentScreen(true);
         ada->setHasAnsweredWorldCupIcebreaker(true);
+        ada->setUnsavedVeySettings(Data("settings"));
         const auto check = make<JEUSearchDomainCheckResponse>(NSURL::fromString("https://s.test/"), std::vector{sampleUser().id});
         NSNotificationCenter::defaultCenter().post(
             kSearchDomainCheckResponseNotification, nullptr,
             {{kSearchDomainCheckResponseUserInfoKey, check}, {kSearchDomainCheckRequestURLHostUserInfoKey, "s.test"}});
-        EXPECT_EQ(changes.count(), 11u);
+        EXPECT_EQ(changes.count(), 12u);
         before = ada->dictionaryRepresentation();
     }
     EXPECT_EQ(before.size(), JEUAccount::persistentKeyPaths().size());

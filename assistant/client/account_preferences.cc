@@ -31,6 +31,7 @@ std::shared_ptr<JEUVeyAccountPreferences> JEUVeyAccountPreferences::ofAccount(co
 }
 
 void JEUVeyAccountPreferences::didMake() {
+    restoreChanges();
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
         saveAccountConfigurationIfNeeded();  // from now on the application may be ended without a word
@@ -64,6 +65,23 @@ void JEUVeyAccountPreferences::setObject(const Value& value, const std::string& 
 void JEUVeyAccountPreferences::record(const HXBTarnwellConfiguration& change) {
     applyConfigurationChanges(change, *configuration_);
     addConfigurationChanges(change, *pendingChanges_);
+    keepChanges();
+}
+
+/// With the account, so that they go when it does.
+void JEUVeyAccountPreferences::keepChanges() const {
+    const auto unsaved = changesOnTheirWay_ ? deepCopyOf(*changesOnTheirWay_) : make<HXBTarnwellConfiguration>();
+    addConfigurationChanges(*pendingChanges_, *unsaved);
+    if (const auto account = account_.lock()) account->setUnsavedVeySettings(unsaved->data());
+}
+
+void JEUVeyAccountPreferences::restoreChanges() {
+    const auto account = account_.lock();
+    if (!account) return;
+    try {
+        pendingChanges_ = parseFromData<HXBTarnwellConfiguration>(account->unsavedVeySettings());
+    } catch (const NSException& damage) { logError("The assistant's unsaved settings can't be read: %@", damage.reason()); }
+    applyConfigurationChanges(*pendingChanges_, *configuration_);
 }
 
 void JEUVeyAccountPreferences::postChangeOfKey(const std::string& key) {
@@ -111,6 +129,7 @@ void JEUVeyAccountPreferences::insertPreference(const Value& preference, const s
                                   change->stockQuotes()->stockDataArray(), isSameStock);
     if (!inserted) return;
     addConfigurationChanges(*change, *pendingChanges_);
+    keepChanges();
     postChangeOfKey(key);
 }
 
@@ -242,6 +261,7 @@ void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
         addConfigurationChanges(*pendingChanges_, *sent);
         pendingChanges_ = sent;
     }
+    keepChanges();
     sendNextRequest();
 }
 

@@ -12,9 +12,9 @@ namespace dulm {
 inline constexpr const char* JEUVeyAccountPreferencesDidChangeNotification = "JEUVeyAccountPreferencesDidChangeNotification";  // fetched
 inline constexpr const char* kJEUVeyConfigurationPendingChangesNotification = "kJEUVeyConfigurationPendingChangesNotification";
 
-/// One account's settings of the assistant, by the keys that begin with `kJEUPrefQuembaVey`. The server keeps them; here they are only in
-/// memory. A change shows at once, and waits for the next request to take it along. Home and work go out by themselves, and are taken
-/// back when that fails.
+/// One account's settings of the assistant, by the keys that begin with `kJEUPrefQuembaVey`. The server keeps them; here, only
+/// what it hasn't got yet outlasts the program. A change shows at once, and waits for the next request to take it along. Home and work go
+/// out by themselves, and are taken back when that fails.
 ///
 /// Only one request about the settings is on its way at a time, so that no change overtakes another and no answer undoes one. What
 /// hasn't got through is tried again when the user leaves the application, returns to it, or returns to this account. Lives on the main
@@ -52,6 +52,8 @@ private:
     bool isOfCurrentAccount() const;
     Array listForKey(const std::string& key) const;
     void record(const HXBTarnwellConfiguration& change);
+    void keepChanges() const;
+    void restoreChanges();
     void postChangeOfKey(const std::string& key);
 
     std::optional<std::string> addressOfPlace(HXBLocation_Alias alias) const;

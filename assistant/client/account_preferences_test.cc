@@ -105,6 +105,22 @@ TEST(VeyPreferences, ChangesAreSavedWhenTheUserLeavesTheApplication) {
     EXPECT_EQ(world.atServer("settings")[weather], Value(false));
 }
 
+TEST(VeyPreferences, ChangesThatTheServerHasNotGotOutlastAKill) {
+    AssistantWorld world;
+    set(weather, false);
+    world.assistantService()->misbehave({.kind = Fault::Refuse});
+    world.preferences()->saveAccountConfigurationIfNeeded();
+    world.run();
+    world.preferences()->insertPreference(stock("A", 1), stocks, 0);
+    world.phone->kill();
+    world.launchAgain();
+    EXPECT_EQ(get(weather), Value(false));
+    world.run();
+    EXPECT_EQ(world.atServer("settings")[weather], Value(false));
+    EXPECT_EQ(world.atServer("stocks"), Value(Array{"A"}));
+    EXPECT_TRUE(JEUAccount::currentAccount()->unsavedVeySettings().empty());
+}
+
 TEST(VeyPreferences, ChangesWaitQuietlyWhileAnotherAccountIsCurrent) {
     AssistantWorld world;
     set(weather, false);
