@@ -265,7 +265,7 @@ int SpdySession::CreateStream(SpdyStreamType type, const QURL& url, PriorityLeve
         DrainSession(ERR_CONNECTION_CLOSED, "Tried to create SPDY stream for a closed socket connection.");
         return ERR_SPDY_SERVER_REFUSED_STREAM;
     }
-    if (!MayOpenStream()) {
+    if (OpenStreamCount() + created_streams_.size() >= max_concurrent_streams_) {
         ++stalled_stream_count_;
         net_log_.LogEvent(NetLogEventType::HTTP2_SESSION_STALLED_MAX_STREAMS);
     }

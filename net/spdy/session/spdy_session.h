@@ -147,8 +147,9 @@ private:
     // Streams, in spdy_session.cc.
     void SendInitialFrames();
     void SendSettings(const SpdySettingsMap& settings);
+    size_t OpenStreamCount() const { return active_streams_.size() - pushed_stream_count_; }  // of ours
     /// Asked at the last moment, since the server may change its mind about what has long been waiting.
-    bool MayOpenStream() const { return active_streams_.size() - pushed_stream_count_ < max_concurrent_streams_; }
+    bool MayOpenStream() const { return OpenStreamCount() < max_concurrent_streams_; }
     void ActivateCreatedStream(SpdyStream& stream);
     void AddActiveStream(std::unique_ptr<SpdyStream> stream);
     void CloseActiveStreamEntry(ActiveStreams::iterator entry, int status);

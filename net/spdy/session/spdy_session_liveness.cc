@@ -128,7 +128,7 @@ void SpdySession::DrainSession(int error, const std::string& description) {
     });
     kClosedOnError.Add(-error);
     kBytesRead.Add(total_bytes_received_);
-    if (error != OK) AbandonStreamsAfter(0, error);
+    AbandonStreamsAfter(error == OK ? kLastStreamId : 0, error);
     MaybePostWriteLoop();  // which writes what is queued, and then asks the pool to destroy the session
     GetCurrentThreadTaskRunner()->PostDelayedTask(GetWeakPtr().Bind([this] { pool_->RemoveUnavailableSession(*this); }), kLongestFarewell);
 }

@@ -156,20 +156,27 @@ TEST(SpdySession, ADeadConnectionEndsItsRequests) {
     }
 }
 
-TEST(SpdySession, ARequestThatWaitedForADeadConnectionMayHaveAnother) {
-    for (const bool is_place_free : {true, false}) {
+TEST(SpdySession, ARequestThatOnlyWaitedMayHaveAnotherConnection) {
+    const struct {
+        std::string last_frames, outcome;
+    } cases[] = {
+        {"PING id=7\n", "ERR_CONNECTION_CLOSED"},
+        {"HEADERS stream=1\n    :status: 200\nDATA stream=1 fin data=last\n", "200 last"},
+        {"RST_STREAM stream=1 status=HTTP_1_1_REQUIRED\n", "ERR_SPDY_SERVER_REFUSED_STREAM"},
+        {"GOAWAY last=1 status=NO_ERROR\nHEADERS stream=1\n    :status: 200\nDATA stream=1 fin data=last\n", "200 last"},
+    };
+    for (const auto& one : cases) {
         SpdyWorld world;
         const auto session = world.Open();
         world.Send("SETTINGS MAX_CONCURRENT_STREAMS=1\n");
         SpdyFetch first(session), waiting(session);
         world.Received();
         world.sockets[0].pace = SocketScript::kAtOnce;  // all is read before anything else happens
-        world.server.Send("PING id=7\n");
-        if (is_place_free) world.server.Answer(1, "last");
+        world.server.Send(one.last_frames);
         world.sockets[0].Closes();
         world.run(1s);
-        EXPECT_EQ(first.outcome, is_place_free ? "200 last" : "ERR_CONNECTION_CLOSED");
-        EXPECT_EQ(waiting.outcome, "ERR_SPDY_SERVER_REFUSED_STREAM");
+        EXPECT_EQ(first.outcome, one.outcome);
+        EXPECT_EQ(waiting.outcome, "ERR_SPDY_SERVER_REFUSED_STREAM") << one.last_frames;
         EXPECT_FALSE(session);
     }
 }
