@@ -105,6 +105,7 @@ TEST_F(Crash, EveryKindLeavesOneReportThatTheNextRunSends) {
         {"bad access", [] { onWorkerThread([] { touch(unmappedAddress); }); }, 1, 1},
         {"overflow of the main stack", [] { descend(0); }, 1, 1},
         {"overflow of a worker's stack", [] { onWorkerThread([] { descend(0); }); }, 1, 1},
+        {"overflow of the stack of a thread that isn't ours", [] { std::thread([] { descend(0); }).join(); }, 1, 1},
         {"write to the reporter", [] { touch(uintptr_t(ShunwickCreate(leastConfiguration))); }, 1, 1},
         {"bad instruction", [] { raise(SIGILL); }, 2, 2},
         {"arithmetic", [] { raise(SIGFPE); }, 3, 3},
@@ -162,6 +163,50 @@ TEST_F(Crash, TheDumpShowsThePlaceAndAllOtherThreads) {
     EXPECT_EQ(utf8FromUtf16(dump.text(program.u32(20))), std::filesystem::read_symlink("/proc/self/exe"));
     EXPECT_LT(counter - program.u64(0), program.u32(8));
     EXPECT_NE(dump.at(program, 76).bytes.substr(4, 16), std::string(16, '\0'));
+}
+
+/// The stack of the thread that has crashed.
+std::string crashedStack(const DumpReader& dump) {
+    const auto threads = dump.stream(3);
+    for (size_t index = 0; index < threads.u32(0); ++index)
+        if (threads.item(index, 48).u32(0) == dump.stream(6).u32(0)) return dump.at(threads.item(index, 48), 32).bytes;
+    return "";
+}
+
+TEST_F(Crash, AnEndlessRecursionShowsWhoCalledWhom) {
+    const Job overflows[] = {[] { descend(0); }, [] { onWorkerThread([] { descend(0); }); },
+                             [] { std::thread([] { descend(0); }).join(); }};
+    for (const Job& overflow : overflows) {
+        std::filesystem::remove_all(home.path + "/Library");
+        ASSERT_EQ(statusOfChild([&] {
+                      startReporter();
+                      overflow();
+                  }),
+                  1);
+        const DumpReader stack{crashedStack({uploaded().at(0).minidump})};
+        int calls = 0;
+        for (size_t at = 0; at + 8 <= stack.bytes.size(); at += 8) calls += stack.u64(at) - reinterpret_cast<uintptr_t>(&descend) < 512;
+        EXPECT_GT(calls, 20);
+    }
+}
+
+TEST_F(Crash, HoweverManyThreadsAreBusyTheReportIsSentWithTheStackThatMatters) {
+    const int status = statusOfChild([] {
+        startReporter();
+        std::atomic<int> busy = 0;
+        const auto work = [&](bool isLast) {
+            volatile char frames[100'000] = {};
+            ++busy;
+            while (!isLast || busy < 300) pollUntil(10, [] { return false; });
+            touch(unmappedAddress + frames[0]);
+        };
+        for (int count = 1; count <= 300; ++count) std::thread(work, count == 300).detach();
+        pollUntil(INT_MAX, [] { return false; });
+    });
+    ASSERT_EQ(status, 1);
+    const auto crashes = uploaded();
+    ASSERT_EQ(crashes.size(), 1U);
+    EXPECT_EQ(crashedStack({crashes[0].minidump}).size(), 32'768U);
 }
 
 TEST_F(Crash, WithoutAReportTheEarlierHandlerGetsTheFault) {

@@ -66,7 +66,7 @@ bool MachExceptionHandler::isInstalled() const { return installedPage.handler ==
 
 void MachExceptionHandler::install() {
     setInstalledHandler(this);
-    SignalStack::giveToThisThread();
+    giveSignalStackToThisThread();
     struct sigaction action {};
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
     for (const int signal : caughtSignals) sigaddset(&action.sa_mask, signal);  // a crash inside a handler is the end
@@ -178,7 +178,7 @@ void MachExceptionHandler::serveRequests() {
 }
 
 bool MachExceptionHandler::writeWithException(const ExceptionInformation& exception, bool exitAfterWrite, bool reportCurrentThread) {
-    const LiveTask task(facts_);
+    const LiveTask task(facts_, exception.thread);
     const ProtectedRegion::Opened opened(home_);
     if (callbacks_.direct) {
         if (callbacks_.direct(callbacks_.context, exception) && exitAfterWrite) _exit(exception.type);

@@ -113,7 +113,7 @@ static void OnUncaughtException(const NSException& exception) {
     const MinidumpName name(directory);
     const auto addresses = returnAddressesOfThrow();
     {
-        const LiveTask task(LiveTask::gatherFacts());
+        const LiveTask task(LiveTask::gatherFacts(), LiveTask::currentThread());
         IosExceptionMinidumpGenerator(task, LiveTask::currentThread(), addresses).write(name.path.data());
     }
 

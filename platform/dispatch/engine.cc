@@ -14,8 +14,6 @@
 
 #include "platform/dispatch/process.h"
 
-#include "platform/dispatch/signal_stack.h"
-
 namespace dulm {
 
 Engine::Alarm Engine::setAlarm(Duration at, Process* owner, Job locked, const void* line) {
@@ -107,7 +105,6 @@ void RealEngine::start(Job body) {
 }
 
 void RealEngine::work() {
-    const SignalStack signalStack;
     std::thread retiredBefore;
     while (Job body = nextBody(retiredBefore)) body();
     if (retiredBefore.joinable()) retiredBefore.join();

@@ -1,13 +1,19 @@
 #include "platform/dispatch/signal_stack.h"
 
+#include <dlfcn.h>
+#include <pthread.h>
 #include <sys/mman.h>
 
+#include <cerrno>
 #include <csignal>
+#include <memory>
+#include <tuple>
 
 namespace dulm {
 
 constexpr size_t signalStackBytes = 128 * 1024;  // takes no memory until it is used
 
+/// Null when the thread has such room already.
 static void* installSignalStack() {
     stack_t present{};
     if (sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE)) return nullptr;
@@ -18,13 +24,49 @@ static void* installSignalStack() {
     return memory;
 }
 
-SignalStack::SignalStack() : memory_(installSignalStack()) {}
+void giveSignalStackToThisThread() { installSignalStack(); }
 
-SignalStack::~SignalStack() {
-    const stack_t none{.ss_flags = SS_DISABLE};
-    if (memory_ && sigaltstack(&none, nullptr) == 0) munmap(memory_, signalStackBytes);
+namespace {
+class SignalStack {
+public:
+    SignalStack() : memory_(installSignalStack()) {}
+    ~SignalStack() {
+        const stack_t none{.ss_flags = SS_DISABLE};
+        if (memory_ && sigaltstack(&none, nullptr) == 0) munmap(memory_, signalStackBytes);
+    }
+    SignalStack(const SignalStack&) = delete;
+
+private:
+    void* const memory_;
+};
+
+struct ThreadStart {
+    void* (*routine)(void*);
+    void* argument;
+};
+}  // namespace
+
+static void* runThreadWithSignalStack(void* given) {
+    const ThreadStart start = *std::unique_ptr<ThreadStart>(static_cast<ThreadStart*>(given));
+    const SignalStack signalStack;
+    return start.routine(start.argument);
 }
 
-void SignalStack::giveToThisThread() { installSignalStack(); }
-
 }  // namespace dulm
+
+extern "C" {
+/// The run-time checkers': they must hear of each thread.
+[[gnu::weak]] decltype(pthread_create) __interceptor_pthread_create;
+
+/// Stands before the system's, also for all libraries.
+[[gnu::visibility("default")]] int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*routine)(void*),
+                                                  void* argument) noexcept {
+    static const auto next = __interceptor_pthread_create ? __interceptor_pthread_create
+                                                          : reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    std::unique_ptr<dulm::ThreadStart> start(new (std::nothrow) dulm::ThreadStart{routine, argument});
+    if (!start) return EAGAIN;
+    const int error = next(thread, attributes, dulm::runThreadWithSignalStack, start.get());
+    if (error == 0) std::ignore = start.release();
+    return error;
+}
+}

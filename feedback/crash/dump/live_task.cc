@@ -20,7 +20,8 @@ namespace dulm::quemba_shunwick {
 constexpr size_t mostSuspendedThreads = 256;
 constexpr int answerMilliseconds = 2'000;
 constexpr int otherDumpMilliseconds = 20'000;
-constexpr uint64_t liveStackBytes = 32 * 1024;  // a whole stack has 8 MB here, and a dump of more than two is never sent
+// A whole stack has 8 MB here, and a dump of more than two is never sent.
+constexpr uint64_t liveStackBytes = 32 * 1024, allLiveStackBytes = 48 * liveStackBytes;
 
 // Facts
 
@@ -50,7 +51,8 @@ TaskFacts LiveTask::gatherFacts() {
             .mostMegahertz = megahertzIn("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq"),
             .megahertz = megahertzIn("/sys/devices/system/cpu/cpu0/cpufreq/scaling_cur_freq"),
             .system = SystemVersion::from(UIDevice::current().systemVersion, kernel.release),
-            .mostStackBytes = liveStackBytes};
+            .mostStackBytes = liveStackBytes,
+            .mostBytesOfAllStacks = allLiveStackBytes};
 }
 
 // Threads
@@ -119,7 +121,7 @@ static void forEachThread(Visit visit) {
     close(folder);
 }
 
-void LiveTask::suspendOtherThreads() {
+void LiveTask::suspendOtherThreads(ThreadId crashed) {
     hasSuspended_ = pollUntil(otherDumpMilliseconds, [] { return !suspension.isTaken.exchange(true); });
     if (!hasSuspended_) return;
     struct sigaction action {};
@@ -129,7 +131,7 @@ void LiveTask::suspendOtherThreads() {
     sigaction(suspendingSignal(), &action, nullptr);  // for good: without it, a late signal would end the process
 
     size_t count = 0;
-    forEachThread([&](ThreadId id) {
+    const auto suspend = [&](ThreadId id) {
         if (count == mostSuspendedThreads) return;
         auto& thread = suspension.threads[count++];
         thread.hasAnswered = false;
@@ -139,6 +141,10 @@ void LiveTask::suspendOtherThreads() {
         getcontext(&here);
         thread.state = stateFromContext(here);
         thread.hasAnswered = true;
+    };
+    if (crashed) suspend(crashed);  // there may be more than we can hold
+    forEachThread([&](ThreadId id) {
+        if (id != crashed) suspend(id);
     });
 
     const auto asked = std::span(suspension.threads).first(count);
@@ -196,8 +202,8 @@ void LiveTask::readMemoryMap() {
     }
 }
 
-LiveTask::LiveTask(const TaskFacts& gathered) : facts_(gathered), memory_(open("/proc/self/mem", O_RDONLY | O_CLOEXEC)) {
-    suspendOtherThreads();
+LiveTask::LiveTask(const TaskFacts& gathered, ThreadId crashed) : facts_(gathered), memory_(open("/proc/self/mem", O_RDONLY | O_CLOEXEC)) {
+    suspendOtherThreads(crashed);
     readMemoryMap();
     facts_.now = uint32_t(time(nullptr));
     rusage usage{};

@@ -16,7 +16,7 @@ public:
     static ThreadState stateFromContext(const ucontext_t& context);
     static int suspendingSignal();
 
-    explicit LiveTask(const TaskFacts& gathered);
+    explicit LiveTask(const TaskFacts& gathered, ThreadId crashed = 0);
     ~LiveTask() override;
 
     const TaskFacts& facts() const override { return facts_; }
@@ -27,7 +27,7 @@ public:
     std::span<const TaskImage> images() const override { return images_.all(); }
 
 private:
-    void suspendOtherThreads();
+    void suspendOtherThreads(ThreadId crashed);
     void readMemoryMap();
     void addMapping(char* line, std::string_view executable);
 

@@ -12,6 +12,7 @@ constexpr uint64_t missingStackMark = 0xDEADBEEF;
 constexpr uint32_t uncaughtExceptionCode = 0xDEADC0DE;
 constexpr uint64_t codeBytesAroundException = 128;
 constexpr uint64_t firstFrameRecord = 8;  // of a made-up stack; 0 would end the walk
+constexpr uint64_t farthestBelowStack = 1 << 20;
 
 MinidumpGenerator::MinidumpGenerator(const TaskSource& task, ThreadId handlerThread)
     : processor_([&]() -> std::optional<Processor> {
@@ -81,7 +82,7 @@ std::optional<ThreadState> MinidumpGenerator::stateOfThread(ThreadId thread) con
 
 std::optional<minidump::Thread> MinidumpGenerator::writeThreadStream(ThreadId thread) {
     const auto state = stateOfThread(thread);
-    const auto stack = state ? writeStack(state->registers[processor_->stackPointer]) : std::nullopt;
+    const auto stack = state ? writeStack(state->registers[processor_->stackPointer], mostStackBytesOf(thread)) : std::nullopt;
     return stack ? finishThread(thread, *stack, *state) : std::nullopt;
 }
 
@@ -113,19 +114,28 @@ std::span<const MemoryRegion> MinidumpGenerator::regionsFrom(uint64_t address) c
     return {holdsIt ? first : regions.end(), regions.end()};
 }
 
-uint64_t MinidumpGenerator::stackSize(uint64_t start) const {
-    const auto regions = regionsFrom(start);
-    if (start == 0 || regions.empty()) return 0;
-    uint64_t end = regions[0].end;
-    for (const MemoryRegion& next : regions.subspan(1)) {
-        if (!regions[0].isStack || !next.isStack || !next.isReadable || next.start != end) break;
-        end = next.end;
-    }
-    return std::min(end - start, task_.facts().mostStackBytes);
+/// All stacks share the room that a dump has for them; that of the crashed thread takes its part first.
+uint64_t MinidumpGenerator::mostStackBytesOf(ThreadId thread) const {
+    const TaskFacts& facts = task_.facts();
+    if (thread == exception_.thread) return facts.mostStackBytes;
+    return std::min(facts.mostStackBytes, (facts.mostBytesOfAllStacks - facts.mostStackBytes) / task_.threads().size());
 }
 
-std::optional<MemoryDescriptor> MinidumpGenerator::writeStack(uint64_t start) {
-    if (const uint64_t size = stackSize(start)) return writeMemory(start, size);
+/// A stack that has overflowed lies above its pointer, behind what can't be read.
+MemoryRegion MinidumpGenerator::stackFrom(uint64_t pointer) const {
+    const auto regions = task_.regions();
+    auto region = std::find_if(regions.begin(), regions.end(), [&](auto& one) { return one.end > pointer && one.isReadable; });
+    if (pointer == 0 || region == regions.end()) return {};
+    MemoryRegion stack{.start = std::max(pointer, region->start), .end = region->end, .isStack = region->isStack};
+    if (stack.start - pointer > farthestBelowStack) return {};
+    while (++region != regions.end() && stack.isStack && region->isStack && region->isReadable && region->start == stack.end)
+        stack.end = region->end;
+    return stack;
+}
+
+std::optional<MemoryDescriptor> MinidumpGenerator::writeStack(uint64_t pointer, uint64_t mostBytes) {
+    const MemoryRegion stack = stackFrom(pointer);
+    if (stack.end != 0) return writeMemory(stack.start, std::min(stack.end - stack.start, mostBytes));
     const auto mark = file_.append(std::array{missingStackMark, missingStackMark});
     return mark ? std::optional(MemoryDescriptor{missingStackMark, *mark}) : std::nullopt;
 }

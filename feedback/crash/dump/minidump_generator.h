@@ -47,9 +47,10 @@ private:
     bool copyIntoList(const minidump::Location& list, size_t index, const Record& record);
     std::optional<ThreadState> stateOfThread(ThreadId thread) const;
     std::span<const MemoryRegion> regionsFrom(uint64_t address) const;
-    uint64_t stackSize(uint64_t start) const;
+    uint64_t mostStackBytesOf(ThreadId thread) const;
+    MemoryRegion stackFrom(uint64_t pointer) const;
     std::optional<MemoryRegion> codeAroundException() const;
-    std::optional<minidump::MemoryDescriptor> writeStack(uint64_t start);
+    std::optional<minidump::MemoryDescriptor> writeStack(uint64_t pointer, uint64_t mostBytes);
     std::optional<minidump::MemoryDescriptor> writeMemory(uint64_t start, uint64_t size);
     Written writeContext(const ThreadState& state);
     std::optional<minidump::Module> writeModule(const TaskImageList::Image& image);

@@ -96,7 +96,7 @@ TEST_F(Minidump, WithoutAnExceptionHasSixStreams) {
 
 TEST_F(Minidump, TakesTheRegistersOfTheMomentOfTheException) {
     ThreadState then;
-    then.registers[sp] = 0x800;
+    then.registers[sp] = programAddress + (1 << 30);
     then.registers[pc] = 0x77;
     const auto dump = written(MinidumpGenerator(task, 9), {exceptionSoftware, 0x10002, 0x55, 7, then});
     EXPECT_EQ(dump.stream(6).u64(24), 0x77U);
@@ -104,6 +104,13 @@ TEST_F(Minidump, TakesTheRegistersOfTheMomentOfTheException) {
     EXPECT_EQ(thread.u64(24), 0xDEADBEEF) << "nothing is mapped at that stack pointer";
     EXPECT_EQ(dump.at(thread, 32).bytes, longs({0xDEADBEEF, 0xDEADBEEF}));
     EXPECT_EQ(dump.stream(5).u32(0), 1U) << "nor is there any code";
+}
+
+TEST_F(Minidump, AnOverflownStackBeginsAboveWhatCantBeRead) {
+    task.states[7].registers[sp] = 0xF00;
+    const auto thread = written(MinidumpGenerator(task, 9)).stream(3).item(0, 48);
+    EXPECT_EQ(thread.u64(24), 0x1000U);
+    EXPECT_EQ(thread.u32(32), 0x14U);
 }
 
 TEST_F(Minidump, AFailedStreamLeavesTheHeaderAndTheStreamsBeforeIt) {

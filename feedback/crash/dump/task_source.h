@@ -68,6 +68,7 @@ struct TaskFacts {
     uint32_t processors = 0, mostMegahertz = 0, megahertz = 0;
     SystemVersion system;
     uint64_t mostStackBytes = UINT32_MAX;  // that are worth keeping, of each thread
+    uint64_t mostBytesOfAllStacks = UINT64_MAX;
 };
 
 /// What the kernel says about a process that stands still. Nothing here may use the heap or take a lock.
