@@ -216,10 +216,10 @@ static std::vector<std::string> pendingReportNames(const ReporterInstance& repor
 }
 
 static std::optional<Dictionary> takeNextReport(const ReporterInstance& reporter) {
-    const auto names = pendingReportNames(reporter);
-    if (names.empty()) return std::nullopt;
     const std::string directory = reporter.value(shunwick_keys::minidumpLocation);
-    auto configuration = Uploader::readConfigurationDataFromFile(pathAppending(directory, names.back()));
+    std::optional<Dictionary> configuration;
+    for (auto names = pendingReportNames(reporter); !configuration && !names.empty(); names.pop_back())
+        configuration = Uploader::readConfigurationDataFromFile(pathAppending(directory, names.back()));
     if (!configuration) return std::nullopt;
 
     // Whatever the file says, it gets no other file read, written or removed than those of this reporter.

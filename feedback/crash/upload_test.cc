@@ -86,7 +86,7 @@ TEST_F(CrashUpload, SpeaksEachServersDialect) {
     EXPECT_EQ(fieldsFor("another"), Parameters{});
 }
 
-TEST_F(CrashUpload, TheAnswerNamesTheDumpButNeverAFileElsewhere) {
+TEST_F(CrashUpload, TheAnswerIsLoggedAndTheDumpGoesOnceTheServerHasIt) {
     const auto digestOf = [](const std::string& text) { return std::pair(ServerAnswer{.body = text}, lowercaseHex(sha1(text))); };
     const std::pair<ServerAnswer, std::string> cases[] = {
         {{.body = " abc\n"}, "abc"},
@@ -97,7 +97,6 @@ TEST_F(CrashUpload, TheAnswerNamesTheDumpButNeverAFileElsewhere) {
         digestOf("../outside"),
         digestOf("two\nlines"),
         digestOf(std::string(129, 'x')),
-        digestOf("Config-again"),
     };
     for (const auto& [answer, id] : cases) {
         network.on(serverURL, [answer = answer](auto&) { return answer; });
@@ -106,7 +105,7 @@ TEST_F(CrashUpload, TheAnswerNamesTheDumpButNeverAFileElsewhere) {
         uploadNext();
         EXPECT_EQ(files.read(folder + "/uploads.log").valueOr({}).string(), id == "ERR" ? "" : format("%d,%@\n", now, id));
         std::ignore = files.remove(folder + "/uploads.log");
-        EXPECT_THAT(takeFiles(), ElementsAre(id + ".dmp"));
+        EXPECT_THAT(takeFiles(), id == "ERR" ? std::vector<std::string>{"ERR.dmp"} : std::vector<std::string>());
     }
 }
 
@@ -129,13 +128,27 @@ TEST_F(CrashUpload, ADamagedConfigurationTouchesNothingOutsideTheFolder) {
     leaveReport("B", {{"MinidumpID", "other"}, {"MinidumpDir", files.cachesFolder()}});
     leaveReport("C", {{"ShunwickURL", NSURL::fileURL(outside).absoluteString()}});
     ASSERT_TRUE(files.write(Data("\xff\xfe"), folder + "/Config-D"));
-    ASSERT_TRUE(files.makeFolder(folder + "/Config-E"));
-    for (int count = 5; count > 0; --count) {
+    for (int count = 4; count > 0; --count) {
         EXPECT_EQ(ShunwickGetCrashReportCount(reporter), count);
         uploadNext();
     }
     EXPECT_EQ(files.read(outside)->string(), "MDMP of somebody else");
     for (const auto& crash : crashes()) EXPECT_EQ(crash.minidump, "MDMP");
+}
+
+TEST_F(CrashUpload, AReportThatCantBeReadNowHoldsNoOtherBackAndIsSentLater) {
+    leaveReport("A");
+    leaveReport("B");
+    const std::string config = folder + "/Config-B", elsewhere = files.temporaryFolder() + "/B";
+    ASSERT_TRUE(files.move(config, elsewhere) && files.makeFolder(config));  // no program can read a folder
+    for (const int sent : {1, 1}) {
+        uploadNext();
+        EXPECT_EQ(crashes().size(), sent);
+        EXPECT_EQ(ShunwickGetCrashReportCount(reporter), 1);
+    }
+    ASSERT_TRUE(files.remove(config) && files.move(elsewhere, config));
+    uploadNext();
+    EXPECT_EQ(crashes().size(), 2);
 }
 
 TEST_F(CrashUpload, NeedsProductVersionAndURLAsTexts) {

@@ -34,11 +34,10 @@ constexpr FieldNames fieldNames[] = {
 
 static void tellOfUploadFault(const std::string& what) { std::fprintf(stderr, "Shunwick Uploader: %s\n", what.c_str()); }
 
-/// Whether an id from outside may become the name of a minidump.
+/// Whether an id from outside may name a minidump, or stand in the log.
 static bool isHarmlessName(const std::string& name) {
     const auto isHarmful = [](char byte) { return byte == '/' || uint8_t(byte) < ' ' || byte == 0x7F; };
-    return name.size() <= longestReportIdBytes && isValidUtf8(name) && std::none_of(name.begin(), name.end(), isHarmful) &&
-           !name.starts_with(reportConfigPrefix);
+    return name.size() <= longestReportIdBytes && isValidUtf8(name) && std::none_of(name.begin(), name.end(), isHarmful);
 }
 
 // Reading
@@ -46,8 +45,9 @@ static bool isHarmlessName(const std::string& name) {
 std::optional<Dictionary> Uploader::readConfigurationDataFromFile(const std::string& path) {
     auto& files = NSFileManager::defaultManager();
     const auto bytes = files.read(path);
-    std::ignore = files.remove(path);  // also one that can't be read: it would stand before all others for good
-    return bytes ? std::optional(reportConfigFromBytes(bytes->view())) : std::nullopt;
+    if (!bytes) return std::nullopt;
+    std::ignore = files.remove(path);
+    return reportConfigFromBytes(bytes->view());
 }
 
 std::optional<Uploader> Uploader::withConfigFile(const std::string& path) {
@@ -153,18 +153,15 @@ void Uploader::uploadData(const Data& data, const std::string& name) const {
 }
 
 void Uploader::handleNetworkResponse(const Result<Data>& answer) const {
-    std::string reportId = "ERR";
-    if (answer) {
-        reportId = trim(answer->view());
-        if (!isHarmlessName(reportId)) reportId = lowercaseHex(sha1(reportId));
-        logUploadWithID(reportId);
-    } else {
+    const std::string minidump = pathInDirectory(parameter(shunwick_keys::minidumpId) + ".dmp");
+    if (!answer) {
         tellOfUploadFault("Send Error: " + answer.error().description());
+        std::rename(minidump.c_str(), pathInDirectory("ERR.dmp").c_str());
+        return;
     }
-    const std::string from = pathInDirectory(parameter(shunwick_keys::minidumpId) + ".dmp");
-    const std::string to = pathInDirectory(reportId + ".dmp");
-    if (std::rename(from.c_str(), to.c_str()) == 0 && answer)
-        logInfo({"Shunwick Uploader: Renamed %s to %s after successful upload", "-[Uploader handleNetworkResponse:withError:]"}, from, to);
+    const std::string reportId = trim(answer->view());
+    logUploadWithID(isHarmlessName(reportId) ? reportId : lowercaseHex(sha1(reportId)));
+    std::ignore = NSFileManager::defaultManager().remove(minidump);  // it holds pieces of memory in the clear
 }
 
 void Uploader::logUploadWithID(const std::string& reportId) const {

@@ -5,11 +5,11 @@
 
 namespace dulm::quemba_shunwick {
 
-/// Sends one crash report, once, and blocks meanwhile. Afterwards its minidump is named after the id that the server has given it, or
-/// "ERR". One that is missing, empty or larger than 2 MiB is dropped.
+/// Sends one crash report, once, and blocks meanwhile. Its minidump goes once the server has it, and is named "ERR" when that failed. One
+/// that is missing, empty or larger than 2 MiB is dropped.
 class Uploader {
 public:
-    /// Removes the file. None when it can't be read; raises when it is something else.
+    /// Removes the file. None when it can't be read now, and stays; raises when it is something else.
     static std::optional<Dictionary> readConfigurationDataFromFile(const std::string& path);
     static std::optional<Uploader> withConfigFile(const std::string& path);
     static std::string clientID();  // the same for all reports of this installation
