@@ -181,6 +181,7 @@ std::shared_ptr<NSURLRequest> DZWBatchingDispatcher::requestForHits(const Batch&
     std::vector<std::string> lines;
     for (const auto& hit : hits)
         if (!exceeds(hit.text.size(), settings_.maxHitSize)) lines.push_back(hit.text);
+    if (lines.empty()) return nullptr;
     const std::string payload = join(lines, "\n");
     if (exceeds(payload.size(), settings_.maxBodySize)) return nullptr;
 

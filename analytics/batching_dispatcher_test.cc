@@ -54,6 +54,7 @@ TEST_F(Dispatcher, DropsWhatIsTooOldOrTooLong) {
     tracker->send(event(std::string(9000, 'x')));
     tracker->send(event("fresh"));
     EXPECT_THAT(deliver(), ElementsAre("fresh"));
+    EXPECT_EQ(requests().size(), 1u);
     EXPECT_EQ(storedHits(), 0);
 }
 
