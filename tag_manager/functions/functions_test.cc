@@ -130,6 +130,39 @@ TEST_F(TagFunctions, AnUnrepeatablePixelFiresOnceInAllLaunches) {
     EXPECT_EQ(world.pixels().description(), "({id = a}, {id = b}, {id = c})");
 }
 
+TEST_F(TagFunctions, AnUnrepeatablePixelThatCameInABurstFiresWhenItComesAgain) {
+    for (int i = 0; i < 60; ++i) TAGDispatcher::instance().sendHitToUrl(world.pixelUrl());
+    for (int time = 0; time < 2; ++time) {
+        tag("_img", {{"url", world.pixelUrl("?id=a")}, {"unrepeatable", "a"}});
+        world.run(5min);
+    }
+    EXPECT_EQ(world.pixels().getIf<Array>()->back()["id"], "a");
+}
+
+TEST(TagPixelsOverSeeds, NoKillLosesOneThatMayFireOnlyOnce) {
+    for (int seed = 0; seed < seeds(300); ++seed) {
+        TagWorld world(seed);
+        const auto fire = [&] {
+            const TAGParameters parameters{{"url", TAGTypes::objectToValue(world.pixelUrl())},
+                                           {"unrepeatable", TAGTypes::objectToValue("x")}};
+            TAGWorkBudget budget;
+            for (const auto& tag : TAGTrackingTags(make<TAGDataLayer>(), nullptr))
+                if (tag.instanceFunctionId == "_img") tag.evaluate({parameters, budget});
+        };
+        mainQueue()->async(fire);
+        std::function<void(int)> killAfter = [&](int steps) {
+            if (steps == 0) return Process::current().kill();
+            Process::current().global->async([&, steps] { killAfter(steps - 1); });
+        };
+        killAfter(seed % 12 + 1);
+        world.relaunch();
+        fire();
+        TAGDispatcher::instance().dispatch();
+        world.run(5s);
+        ASSERT_GE(world.pixels().getIf<Array>()->size(), 1u) << "seed " << seed;  // twice is rare, and the lesser harm
+    }
+}
+
 TEST_F(TagFunctions, ADataLayerWritePushesTheMapsOfAListAndThenClears) {
     tag("_dlw", {{"value", Dictionary{{"w.single", 1}}}, {"clear_data_layer_prefix", TAGTypes::defaultValue()}});
     tag("_dlw", {{"value", Array{Dictionary{{"w.a", 1}, {"w.b", 1}}, 5, Dictionary{{"w.a", 2}}}}, {"clear_data_layer_prefix", "w.b"}});

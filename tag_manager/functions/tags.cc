@@ -1,5 +1,5 @@
 #include "platform/base/text.h"
-#include "platform/dispatch/process.h"
+#include "platform/storage/kept_file.h"
 #include "tag_manager/base/log.h"
 #include "tag_manager/base/property_list_util.h"
 #include "tag_manager/base/value_escape_util.h"
@@ -11,26 +11,48 @@ namespace dulm {
 constexpr const char* firedPixelsFileName = "bvk_img_unrepeatable";
 
 namespace {
-/// The pixels that may fire only once in the life of the installation, and have.
+/// The pixels that may fire only once in the life of the installation, and have. One counts only when its hit is safe on the disk: whatever
+/// ends the program before that, the pixel fires again.
 class FiredPixels : public NSObject {
 public:
-    /// True for the first to ask.
-    bool claim(const std::string& identifier, TAGWorkBudget& budget) {
-        std::lock_guard guard(lock_);
-        if (!identifiers_) {
-            const Value saved = TAGPropertyListUtil::readPropertyList(firedPixelsFileName);
-            identifiers_ = saved.getIf<Dictionary>() ? *saved.getIf<Dictionary>() : Dictionary();
-        }
-        if (identifiers_->contains(identifier)) return false;
-        budget.spendOn(*identifiers_);  // all are written again
-        identifiers_->emplace(identifier, "true");
-        TAGPropertyListUtil::writePropertyListAsync(firedPixelsFileName, *identifiers_);
-        return true;
+    void fire(const std::string& identifier, const std::string& url, TAGWorkBudget& budget) {
+        if (!claim(identifier, budget)) return;
+        TAGDispatcher::instance().sendHitToUrl(url, weakly(this, [this, identifier](bool isStored) { settle(identifier, isStored); }));
     }
 
 private:
+    bool claim(const std::string& identifier, TAGWorkBudget& budget) {
+        file_.read();
+        std::lock_guard guard(lock_);
+        if (fired_.contains(identifier) || onTheirWay_.contains(identifier)) return false;
+        budget.spendOn(fired_);  // all are written again
+        return onTheirWay_.insert(identifier).second;
+    }
+    void settle(const std::string& identifier, bool isStored) {
+        {
+            std::lock_guard guard(lock_);
+            onTheirWay_.erase(identifier);
+            if (!isStored) return;
+            fired_.emplace(identifier, "true");
+        }
+        file_.saveChange();
+    }
+    bool takeIn(const Value& saved) {
+        std::lock_guard guard(lock_);
+        if (const auto* identifiers = saved.getIf<Dictionary>()) fired_.insert(identifiers->begin(), identifiers->end());
+        return saved.getIf<Dictionary>();
+    }
+    Value content() {
+        std::lock_guard guard(lock_);
+        return fired_;
+    }
+
     Lock lock_;
-    std::optional<Dictionary> identifiers_;
+    Dictionary fired_;
+    std::set<std::string> onTheirWay_;
+    KeptFile file_{*this,
+                   TAGPropertyListUtil::plistFilePath(firedPixelsFileName),
+                   {.takeIn = [this](const Value& saved) { return takeIn(saved); }, .content = [this] { return content(); }}};
 };
 }  // namespace
 
@@ -58,8 +80,10 @@ static void TAGArbitraryPixel(TAGDataLayer&, const TAGArguments& arguments) {
     std::optional<std::string> url = arguments.string("url");
     if (const TAGValue additional = arguments["additional_params"]) url = pixelUrlWithParameters(*url, TAGTypes::valueToObject(additional));
     if (!url) return;
-    if (arguments["unrepeatable"] && !shared<FiredPixels>().claim(arguments.string("unrepeatable"), arguments.budget)) return;
-    TAGDispatcher::instance().sendHitToUrl(*url);
+    if (arguments["unrepeatable"])
+        shared<FiredPixels>().fire(arguments.string("unrepeatable"), *url, arguments.budget);
+    else
+        TAGDispatcher::instance().sendHitToUrl(*url);
 }
 
 static void TAGDataLayerWrite(TAGDataLayer& dataLayer, const TAGArguments& arguments) {

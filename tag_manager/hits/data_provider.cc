@@ -30,15 +30,20 @@ void TAGDataProvider::open() {
 
 // Changing
 
-void TAGDataProvider::change(std::function<Result<>()> edit) {
-    TAGDispatchUtil::thread().perform(weakly(this, [this, edit = std::move(edit)] {
-        if (!context_) return;
-        std::ignore = edit();  // nobody could do anything about a failure
-        if (!context_->hasChanges()) return;
-        deleteExcessHits();
-        std::ignore = context_->save();
-        hasHits = context_->count(tagHitTable).valueOr(0) > 0;
+void TAGDataProvider::change(std::function<Result<>()> edit, Stored completion) {
+    TAGDispatchUtil::thread().perform(weakly(this, [this, edit = std::move(edit), completion = std::move(completion)] {
+        const bool isEdited = context_ && edit();
+        const bool isSaved = context_ && save();
+        if (completion) completion(isEdited && isSaved);
     }));
+}
+
+Result<> TAGDataProvider::save() {
+    if (!context_->hasChanges()) return {};
+    deleteExcessHits();
+    auto saved = context_->save();
+    hasHits = context_->count(tagHitTable).valueOr(0) > 0;
+    return saved;
 }
 
 void TAGDataProvider::deleteExcessHits() {
@@ -48,10 +53,11 @@ void TAGDataProvider::deleteExcessHits() {
         std::ignore = context_->removeSelected(tagHitTable, {.orderBy = "timestamp", .limit = count - maxHitCount_});
 }
 
-void TAGDataProvider::addHitWithURLString(std::string url) {
-    change([this, url = std::move(url)] {
+void TAGDataProvider::addHitWithURLString(std::string url, Stored completion) {
+    auto insert = [this, url = std::move(url)] {
         return context_->insert(tagHitTable, {{"dispatchURL", url}, {"timestamp", Date::now()}}).error();
-    });
+    };
+    change(std::move(insert), std::move(completion));
 }
 
 void TAGDataProvider::deleteHits(Hits hits) {

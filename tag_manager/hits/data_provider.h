@@ -18,13 +18,14 @@ class TAGDataProvider : public NSObject {
 public:
     using Hits = std::vector<TAGHit>;
     using Completion = std::function<void(const Hits&)>;
+    using Stored = std::function<void(bool isStored)>;
     static constexpr Duration pauseAfterFailure = 120s;
 
     /// A limit of 0 is none.
     explicit TAGDataProvider(uint64_t maxHitCount = 2000, Duration maxHitAge = 30 * 24h)
         : maxHitCount_(maxHitCount), maxHitAge_(maxHitAge) {}
 
-    void addHitWithURLString(std::string url);
+    void addHitWithURLString(std::string url, Stored completion = nullptr);
     // Oldest first; a limit of 0 is none.
     void fetchHitsWithLimit(uint64_t limit, Completion completion);
     void fetchNotRecentlyAttemptedHitsWithLimit(uint64_t limit, Completion completion);
@@ -37,7 +38,8 @@ public:
 private:
     void didMake() override;
     void open();
-    void change(std::function<Result<>()> edit);
+    void change(std::function<Result<>()> edit, Stored completion = nullptr);
+    Result<> save();
     void deleteExcessHits();
     std::vector<SQLiteTables::Row> rows(const SQLiteTables::Selection& selection);
     Hits fetch(const SQLiteTables::Selection& selection);

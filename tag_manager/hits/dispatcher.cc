@@ -22,15 +22,16 @@ void TAGDispatcher::didMake() {
     TAGDispatchUtil::thread().loop().after(firstTagDispatchAfter, weakly(this, [this] { timerFired(); }));
 }
 
-void TAGDispatcher::sendHitToUrl(std::string url) {
+void TAGDispatcher::sendHitToUrl(std::string url, TAGDataProvider::Stored completion) {
     if (!rateLimiter_.tokenAvailable(Date::now())) {
         if (const auto logger = logger_.get().lock()) logger->warning("Excessive tracking detected and throttled.");
+        if (completion) completion(false);
         return;
     }
     if (const auto wrapper = wrapper_.get())
         url = format("%@?%@=%@", wrapper->url, wrapper->queryParameter, TAGValueEscapeUtil::urlEncode(url));
     TAGLog::verbose("Dispatch url: " + url);
-    store_->addHitWithURLString(std::move(url));
+    store_->addHitWithURLString(std::move(url), std::move(completion));
 }
 
 // The timer
