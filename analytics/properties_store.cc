@@ -1,176 +1,84 @@
 #include "analytics/properties_store.h"
 
+#include <filesystem>
+
+#include "analytics/data_store.h"
 #include "analytics/log.h"
-#include "platform/base/text.h"
-#include "platform/system/notification_center.h"
+#include "analytics/util.h"
+#include "platform/storage/file_manager.h"
 
 namespace dulm {
 
 constexpr const char* propertiesTable = "properties";
-constexpr struct {
-    const char *name, *type;
-} propertiesTableColumns[] = {
-    {"tid", "TEXT PRIMARY KEY NOT NULL"},         {"cid", "TEXT NOT NULL"},
-    {"hit_number", "INTEGER NOT NULL"},           {"last_modified_time_since_1970", "REAL NOT NULL"},
-    {"checked_iad_campaign", "INTEGER NOT NULL"},
-};
 
-/// The pattern is given each column's name and type.
-static std::string listOfPropertyColumns(const char* pattern) {
-    std::vector<std::string> pieces;
-    for (const auto& column : propertiesTableColumns) pieces.push_back(format(pattern, column.name, column.type));
-    return join(pieces, ", ");
+// Name, type, indexed, optional.
+static std::vector<SQLiteTables::Table> propertiesModel() {
+    return {{propertiesTable,
+             {{"tid", SQLiteTables::Text, true, false},
+              {"cid", SQLiteTables::Text, false, false},
+              {"hit_number", SQLiteTables::Integer, false, false},
+              {"last_modified_time_since_1970", SQLiteTables::Real, false, false},
+              {"checked_iad_campaign", SQLiteTables::Integer, false, false}}}};
 }
 
-void DZWAnalyticsPropertiesStore::didMake() {
-    NSNotificationCenter::defaultCenter().addObserver(this, DZWSqlStoreDidOpenDatabaseNotification, nullptr, [this](auto&) {
-        if (!createOrValidatePropertiesTable()) dzw::error("Failed to create table");
-    });
+Result<> DZWAnalyticsPropertiesStore::ensureOpenDatabase() {
+    const std::string path = DZWDataStore::databaseFullPath(fileName);
+    if (file_ && NSFileManager::defaultManager().exists(path)) return {};
+    file_ = nullptr;
+    std::error_code ignored;  // what a backup has brought back may be locked against writing
+    std::filesystem::permissions(path, std::filesystem::perms::owner_write, std::filesystem::perm_options::add, ignored);
+    const auto opened =
+        SQLiteTables::open(path, propertiesModel(), [](auto& error) { dzw::error("The numbers of hits are lost: %@", error); });
+    file_ = opened.valueOr(nullptr);
+    return opened.error();
 }
 
-bool DZWAnalyticsPropertiesStore::createOrValidatePropertiesTable() {
-    if (sqlStore_->tableExists(propertiesTable)) {
-        if (hasValidPropertyColumns()) return true;
-        dzw::error("Columns of %@ table are not valid. Table will be dropped and created new.", propertiesTable);
-        sqlStore_->dropTableWithName(propertiesTable);
+Result<DZWAnalyticsPropertiesStore::Record> DZWAnalyticsPropertiesStore::propertyRecordForTrackingId(const std::string& trackingId) {
+    if (const auto opened = ensureOpenDatabase(); !opened) return opened.error();
+    auto rows = file_->fetch(propertiesTable, {.where = "tid = ?", .arguments = {trackingId}, .limit = 1});
+    if (!rows) return rows.error();
+    return rows->empty() ? Record() : Record(std::move(rows->front()));
+}
+
+Result<> DZWAnalyticsPropertiesStore::upsertPropertyRecord(const Record& record, Dictionary values) {
+    const auto count = file_->count(propertiesTable);
+    if (!count) return count.error();
+    if (*count >= storageLimit) return DZWError::errorWithCode(-1, "Reached properties storage limit");
+    values["last_modified_time_since_1970"] = Date::now().since1970();
+    const NSError error =
+        record ? file_->update(propertiesTable, record->id, values).error() : file_->insert(propertiesTable, values).error();
+    return error ? error : file_->save();
+}
+
+Result<int64_t> DZWAnalyticsPropertiesStore::takeNextHitNumber(const std::string& trackingId, const std::string& clientId) {
+    if (trackingId.empty() || clientId.empty()) return DZWError::errorWithCode(-1, "Received empty tracking id or client id");
+    auto record = propertyRecordForTrackingId(trackingId);
+    if (!record) return record.error();
+    if (*record && (*record)->values["cid"] != clientId) {
+        if (const auto cleared = file_->removeSelected(propertiesTable, {}); !cleared) return cleared.error();
+        *record = std::nullopt;
     }
-    return createPropertiesTable();
-}
-
-bool DZWAnalyticsPropertiesStore::createPropertiesTable() {
-    const std::string sql = format("CREATE TABLE IF NOT EXISTS %@ (%@);", propertiesTable, listOfPropertyColumns("'%@' %@"));
-    if (sqlStore_->executeSql(sql) == SQLiteDone) return true;
-    dzw::error("Failed to create properties database");
-    sqlStore_->closeDatabase();
-    return false;
-}
-
-bool DZWAnalyticsPropertiesStore::hasValidPropertyColumns() {
-    const auto query = sqlStore_->prepareSql(format("PRAGMA table_info('%@');", propertiesTable));
-    if (!query) {
-        dzw::error("Failed to construct 'table info' sql statement");
-        return false;
-    }
-    std::set<std::string> names;
-    while (query->stepRowWithTimeout() == SQLiteRow) names.insert(query->resultStringAtPosition(1).value_or(""));
-    for (const auto& column : propertiesTableColumns) {
-        if (names.contains(column.name)) continue;
-        dzw::error(names.empty() ? "No columns found in properties table" : "Column not found in properties table");
-        return false;
-    }
-    return true;
-}
-
-bool DZWAnalyticsPropertiesStore::isOpen() {
-    const bool open = sqlStore_->ensureOpenDatabase();
-    if (!open) dzw::error("Failed to open database");
-    return open;
+    Dictionary values{{"tid", trackingId}, {"cid", clientId}, {"hit_number", 0}, {"checked_iad_campaign", 0}};
+    if (*record) values = {{"hit_number", (*record)->values["hit_number"].int64() + 1}};
+    const int64_t number = values["hit_number"].int64();
+    if (number > INT32_MAX) return DZWError::errorWithCode(-1, "All hit numbers are used up");
+    const auto written = upsertPropertyRecord(*record, values);
+    return written ? Result<int64_t>(number) : written.error();
 }
 
 std::optional<std::string> DZWAnalyticsPropertiesStore::nextHitNumberForTrackingId(const std::string& trackingId,
                                                                                    const std::string& clientId) {
-    if (trackingId.empty() || clientId.empty()) {
-        dzw::error("Received empty tracking id or client id");
-        return std::nullopt;
-    }
-    auto record = propertyRecordForTrackingId(trackingId);
-    if (record && record->clientId.empty()) {
-        dzw::error("Record is missing client ID");
-    } else if (record && record->clientId != clientId) {
-        clearPropertiesTable();
-        record.reset();
-    }
-    if (record) {
-        if (record->hitNumber < 0) dzw::error("Record has negative hit number");
-        if (record->hitNumber < 0 || record->hitNumber >= INT32_MAX) return std::nullopt;
-        ++record->hitNumber;
-    } else {
-        record = Record{trackingId, clientId};
-    }
-    if (!upsertPropertyRecord(*record)) return std::nullopt;
-    return std::to_string(record->hitNumber);
+    const auto number = takeNextHitNumber(trackingId, clientId);
+    if (number) return std::to_string(*number);
+    dzw::error("A hit goes without a number: %@", number.error());
+    return std::nullopt;
 }
 
 bool DZWAnalyticsPropertiesStore::setCheckedIAdCampaignForTrackingId(const std::string& trackingId) {
-    auto record = propertyRecordForTrackingId(trackingId);
-    if (!record) dzw::error("Attempted to set iAd flag for tracking ID with no record");
-    if (!record || record->checkedIAdCampaign) return false;
-    record->checkedIAdCampaign = true;
-    return upsertPropertyRecord(*record);
+    const auto record = propertyRecordForTrackingId(trackingId);
+    if (!record || !*record) dzw::error("Attempted to set iAd flag for tracking ID with no record");
+    if (!record || !*record || (*record)->values.at("checked_iad_campaign").int64() != 0) return false;
+    return bool(upsertPropertyRecord(*record, {{"checked_iad_campaign", 1}}));
 }
-
-std::optional<DZWAnalyticsPropertiesStore::Record> DZWAnalyticsPropertiesStore::propertyRecordForTrackingId(const std::string& trackingId) {
-    if (trackingId.empty()) dzw::error("Received empty tracking id");
-    if (trackingId.empty() || !isOpen()) return std::nullopt;
-    const std::string sql = format("SELECT * FROM %@ WHERE %@=?", propertiesTable, "tid");
-    const auto query = sqlStore_->statementForQuery(sql);
-    if (!query) {
-        dzw::error("Failed to construct 'select' sql statement");
-        return std::nullopt;
-    }
-    if (query->bindStringAtPosition(1, trackingId) != SQLiteOk) {
-        dzw::error("Failed to bind text '%@' to select statement", trackingId);
-        sqlStore_->removeStatementForQuery(sql);
-        return std::nullopt;
-    }
-    std::optional<Record> record;
-    if (query->stepRowWithTimeout() == SQLiteRow)
-        record = Record{trackingId, query->resultStringAtPosition(1).value_or(""), query->resultLongLongAtPosition(2),
-                        query->resultDoubleAtPosition(3), query->resultLongLongAtPosition(4) != 0};
-    else
-        dzw::info("Record for tracking id %@ not found", trackingId);
-    query->reset();
-    return record;
-}
-
-static bool bindPropertyRecord(BVKSQLiteStatement& upsert, const DZWAnalyticsPropertiesStore::Record& record, double now) {
-    const int codes[] = {upsert.bindStringAtPosition(1, record.trackingId), upsert.bindStringAtPosition(2, record.clientId),
-                         upsert.bindLongLongAtPosition(3, record.hitNumber), upsert.bindDoubleAtPosition(4, now),
-                         upsert.bindLongLongAtPosition(5, record.checkedIAdCampaign)};
-    for (size_t i = 0; i < std::size(codes); ++i) {
-        if (codes[i] == SQLiteOk) continue;
-        dzw::error("Failed to bind parameter %@ to sql statement", propertiesTableColumns[i].name);
-        return false;
-    }
-    return true;
-}
-
-bool DZWAnalyticsPropertiesStore::upsertPropertyRecord(Record& record) {
-    if (!isOpen()) return false;
-    if (isPropertiesTableFull()) {
-        dzw::warning("Reached properties storage limit");
-        return false;
-    }
-    const std::string sql =
-        format("INSERT OR REPLACE INTO %@ (%@) VALUES (%@);", propertiesTable, listOfPropertyColumns("%@"), listOfPropertyColumns("?"));
-    const auto upsert = sqlStore_->statementForQuery(sql);
-    if (!upsert) dzw::error("Failed to construct 'insert/update' sql statement");
-    const double now = Date::now().since1970();
-    if (!upsert || !bindPropertyRecord(*upsert, record, now)) {
-        sqlStore_->removeStatementForQuery(sql);
-        return false;
-    }
-    const bool written = upsert->stepRowWithTimeout() == SQLiteDone;
-    if (written)
-        record.lastModifiedSince1970 = now;
-    else
-        dzw::error("Failed to insert/update hit number: %@", sqlStore_->errorMessage());
-    upsert->reset();
-    return written;
-}
-
-bool DZWAnalyticsPropertiesStore::clearPropertiesTable() {
-    if (!isOpen()) return false;
-    const auto clear = sqlStore_->statementForQuery(format("DELETE FROM %@", propertiesTable));
-    if (!clear) {
-        dzw::error("Failed to construct 'delete' sql statement");
-        return false;
-    }
-    const bool cleared = clear->stepRowWithTimeout() == SQLiteDone;
-    clear->reset();
-    return cleared;
-}
-
-uint64_t DZWAnalyticsPropertiesStore::trackerIdCount() { return sqlStore_->rowCountForTableWithName(propertiesTable); }
 
 }  // namespace dulm

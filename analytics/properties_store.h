@@ -1,38 +1,29 @@
 #pragma once
-#include "analytics/sql_store.h"
+#include "foundation/data/sqlite_tables.h"
+#include "platform/dispatch/process.h"
 
 namespace dulm {
 
 /// Numbers the hits of each tracking id, from run to run, and remembers whether its campaign hit has gone. A new client id begins the
-/// numbering anew for all. Failures are logged. Lives on the library's thread.
+/// numbering anew for all. Its file opens when it is needed, and is made anew when it is damaged or has vanished; while it can't be read or
+/// written, hits go without a number. Lives on the library's thread.
 class DZWAnalyticsPropertiesStore : public NSObject {
 public:
-    static constexpr uint64_t storageLimit = 1000;  // with that many rows nothing is written any more, not even to one of them
+    static constexpr const char* fileName = "quembaanalytics-aux-v4.sql";
+    static constexpr int64_t storageLimit = 1000;  // with that many rows nothing is written any more, not even to one of them
     static DZWAnalyticsPropertiesStore& sharedInstance() { return shared<DZWAnalyticsPropertiesStore>(); }
 
     std::optional<std::string> nextHitNumberForTrackingId(const std::string& trackingId, const std::string& clientId);  // "0" at first
     bool setCheckedIAdCampaignForTrackingId(const std::string& trackingId);  // true only the first time
 
-    struct Record {
-        std::string trackingId, clientId;
-        int64_t hitNumber = 0;
-        double lastModifiedSince1970 = 0;
-        bool checkedIAdCampaign = false;
-    };
-    std::optional<Record> propertyRecordForTrackingId(const std::string& trackingId);
-    bool upsertPropertyRecord(Record& record);  // dates it
-    bool clearPropertiesTable();
-    uint64_t trackerIdCount();
-    bool isPropertiesTableFull() { return trackerIdCount() >= storageLimit; }
-
 private:
-    void didMake() override;
-    bool createOrValidatePropertiesTable();
-    bool createPropertiesTable();
-    bool hasValidPropertyColumns();
-    bool isOpen();
+    using Record = std::optional<SQLiteTables::Row>;
+    Result<> ensureOpenDatabase();
+    Result<Record> propertyRecordForTrackingId(const std::string& trackingId);
+    Result<> upsertPropertyRecord(const Record& record, Dictionary values);
+    Result<int64_t> takeNextHitNumber(const std::string& trackingId, const std::string& clientId);
 
-    const std::shared_ptr<DZWSqlStore> sqlStore_ = strong(&DZWSqlStore::sharedInstance());
+    std::shared_ptr<SQLiteTables> file_;
 };
 
 }  // namespace dulm

@@ -66,24 +66,25 @@ TEST_F(HitStore, KeepsItsClientWhenTheHitsAreDamaged) {
 
 struct HitNumbers : Test {
     SimulatedWorld world;
-    DZWAnalyticsPropertiesStore& store = DZWAnalyticsPropertiesStore::sharedInstance();
-    DZWSqlStore& sql = DZWSqlStore::sharedInstance();
+    const std::string path = DZWDataStore::databaseFullPath(DZWAnalyticsPropertiesStore::fileName);
+    std::shared_ptr<DZWAnalyticsPropertiesStore> store = make<DZWAnalyticsPropertiesStore>();
     std::string next(const std::string& trackingId, const std::string& clientId = "c") {
-        return store.nextHitNumberForTrackingId(trackingId, clientId).value_or("none");
+        return store->nextHitNumberForTrackingId(trackingId, clientId).value_or("none");
     }
+    void change(const std::string& sql) const { EXPECT_EQ((*BVKSQLiteDatabase::databaseWithPath(path))->executeSQL(sql), SQLiteOk) << sql; }
 };
 
 TEST_F(HitNumbers, BeginAnewForAllWithANewClient) {
     EXPECT_THAT((std::vector{next("a"), next("a"), next("b"), next("a", "other"), next("b")}), ElementsAre("0", "1", "0", "0", "0"));
-    EXPECT_FALSE(store.setCheckedIAdCampaignForTrackingId("unknown"));
-    EXPECT_TRUE(store.setCheckedIAdCampaignForTrackingId("b"));
+    EXPECT_FALSE(store->setCheckedIAdCampaignForTrackingId("unknown"));
+    EXPECT_TRUE(store->setCheckedIAdCampaignForTrackingId("b"));
     EXPECT_EQ(next("b"), "1");
-    EXPECT_FALSE(store.setCheckedIAdCampaignForTrackingId("b"));
+    EXPECT_FALSE(store->setCheckedIAdCampaignForTrackingId("b"));
 }
 
 TEST_F(HitNumbers, EndAtTheLargestNumberAndAtAThousandRows) {
-    DZWAnalyticsPropertiesStore::Record record{"it's", "c", INT32_MAX - 1};
-    ASSERT_TRUE(store.upsertPropertyRecord(record));
+    next("it's");
+    change("UPDATE properties SET hit_number = 2147483646");
     EXPECT_EQ(next("it's"), "2147483647");
     EXPECT_EQ(next("it's"), "none");
     for (int i = 1; i < 1000; ++i) ASSERT_EQ(next(std::to_string(i)), "0");
@@ -93,24 +94,35 @@ TEST_F(HitNumbers, EndAtTheLargestNumberAndAtAThousandRows) {
 TEST_F(HitNumbers, SurviveWhatHappensToTheirFile) {
     auto& files = NSFileManager::defaultManager();
     const std::pair<Job, const char*> cases[] = {
-        {[&] { sql.executeSql("ALTER TABLE properties ADD COLUMN extra"); }, "1"},
-        {[&] { sql.executeSql("ALTER TABLE properties DROP COLUMN checked_iad_campaign"); }, "0"},
-        {[&] { (void)files.write(Data(std::string(999, 'x')), sql.databasePath); }, "0"},
+        {[&] { change("ALTER TABLE properties ADD COLUMN extra"); }, "1"},
+        {[&] { change("ALTER TABLE properties DROP COLUMN checked_iad_campaign"); }, "0"},
+        {[&] { (void)files.write(Data(std::string(999, 'x')), path); }, "0"},
+        {[&] { (void)files.remove(path); }, "0"},
     };
     next("a");
     for (const auto& [harm, number] : cases) {
+        store = nullptr;
         harm();
-        sql.closeDatabase();
+        store = make<DZWAnalyticsPropertiesStore>();
         EXPECT_EQ(next("a"), number);
     }
-    ASSERT_TRUE(files.remove(sql.databasePath));
-    EXPECT_EQ(next("a"), "0");
-    sql.closeDatabase();
-    const auto another = *BVKSQLiteDatabase::databaseWithPath(sql.databasePath);
+    ASSERT_TRUE(files.remove(path));
+    EXPECT_EQ(next("a"), "0") << "while it was open";
+
+    const auto another = *BVKSQLiteDatabase::databaseWithPath(path);
     another->executeSQL("BEGIN EXCLUSIVE");
     EXPECT_EQ(next("a"), "none") << "it can't be read now";
     another->rollback();
     EXPECT_EQ(next("a"), "1");
+}
+
+TEST_F(HitNumbers, GoOnInTheTableOfAnEarlierVersion) {
+    change(
+        "CREATE TABLE properties ('tid' TEXT PRIMARY KEY NOT NULL, 'cid' TEXT NOT NULL, 'hit_number' INTEGER NOT NULL, "
+        "'last_modified_time_since_1970' REAL NOT NULL, 'checked_iad_campaign' INTEGER NOT NULL)");
+    change("INSERT INTO properties VALUES ('a', 'c', 7, 0, 1)");
+    EXPECT_THAT((std::vector{next("a"), next("b"), next("a")}), ElementsAre("8", "0", "9"));
+    EXPECT_FALSE(store->setCheckedIAdCampaignForTrackingId("a"));
 }
 
 }  // namespace

@@ -13,12 +13,12 @@ static NSError tablesError(int code, const std::string& description) {
 }
 
 static std::string declarationOfColumn(const SQLiteTables::Column& column) {
-    constexpr const char* types[] = {"TEXT", "INTEGER", "REAL", "BLOB", "BLOB"};
+    constexpr const char* types[] = {"TEXT", "INTEGER", "REAL", "REAL", "BLOB", "BLOB"};
     return format("%@ %@%@", column.name, types[column.type], column.optional ? "" : " NOT NULL");
 }
 
 static std::string clausesOfSelection(const SQLiteTables::Selection& selection) {
-    return format("%@ ORDER BY %@id LIMIT %lld", selection.where.empty() ? "" : "WHERE " + selection.where,
+    return format("%@ ORDER BY %@rowid LIMIT %lld", selection.where.empty() ? "" : "WHERE " + selection.where,
                   selection.orderBy.empty() ? "" : selection.orderBy + ", ", selection.limit ? int64_t(selection.limit) : -1);
 }
 
@@ -70,8 +70,6 @@ Result<> SQLiteTables::complete(const Table& table) {
     const auto present = run("SELECT name FROM pragma_table_info(?)", {table.name});
     if (!present) return present.error();
     auto isPresent = [&](const std::string& column) { return std::count(present->begin(), present->end(), Array{column}) > 0; };
-    if (!present->empty() && !isPresent("id")) return tablesError(SQLITE_SCHEMA, "another program's table " + table.name);
-
     std::vector<std::string> statements;
     if (present->empty()) statements.push_back(format("CREATE TABLE %@ (id INTEGER PRIMARY KEY AUTOINCREMENT)", table.name));
     for (const auto& column : table.columns) {
@@ -108,7 +106,7 @@ Result<Array> SQLiteTables::storedForms(const std::string& table, const Dictiona
 Result<SQLiteTables::RowId> SQLiteTables::insert(const std::string& table, const Dictionary& values) {
     const auto forms = storedForms(table, values);
     if (!forms) return forms.error();
-    std::string names = "id", places = "NULL";
+    std::string names = "rowid", places = "NULL";
     for (const auto& [name, value] : values) {
         names += ", " + name;
         places += ", ?";
@@ -123,17 +121,17 @@ Result<> SQLiteTables::update(const std::string& table, RowId row, const Diction
     forms->push_back(row);
     std::vector<std::string> assignments;
     for (const auto& [name, value] : values) assignments.push_back(name + " = ?");
-    return change(format("UPDATE %@ SET %@ WHERE id = ?", table, join(assignments, ", ")), *forms);
+    return change(format("UPDATE %@ SET %@ WHERE rowid = ?", table, join(assignments, ", ")), *forms);
 }
 
 Result<> SQLiteTables::remove(const std::string& table, const std::vector<RowId>& rows) {
     for (const RowId row : rows)
-        if (auto done = change(format("DELETE FROM %@ WHERE id = ?", table), {row}); !done) return done;
+        if (auto done = change(format("DELETE FROM %@ WHERE rowid = ?", table), {row}); !done) return done;
     return {};
 }
 
 Result<> SQLiteTables::removeSelected(const std::string& table, const Selection& selection) {
-    const auto selected = run(format("SELECT id FROM %@ %@", table, clausesOfSelection(selection)), selection.arguments);
+    const auto selected = run(format("SELECT rowid FROM %@ %@", table, clausesOfSelection(selection)), selection.arguments);
     if (!selected) return selected.error();
     std::vector<RowId> rows;
     for (const auto& row : *selected) rows.push_back(row[0].int64());
@@ -142,7 +140,7 @@ Result<> SQLiteTables::removeSelected(const std::string& table, const Selection&
 
 Result<std::vector<SQLiteTables::Row>> SQLiteTables::fetch(const std::string& table, const Selection& selection) {
     const auto& columns = columnsOf(table);
-    std::string names = "id";
+    std::string names = "rowid";
     for (const auto& column : columns) names += ", " + column.name;
     const auto selected = run(format("SELECT %@ FROM %@ %@", names, table, clausesOfSelection(selection)), selection.arguments);
     if (!selected) return selected.error();

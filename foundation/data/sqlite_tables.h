@@ -12,7 +12,7 @@ namespace dulm {
 /// Names and conditions become SQL as they are, so they are the program's own; values go into `arguments`.
 class SQLiteTables : public NSObject {
 public:
-    enum Type { Text, Integer, Time, Bytes, Archived };  // a Time is a Date; Archived is any Value that can be archived
+    enum Type { Text, Integer, Real, Time, Bytes, Archived };  // a Time is a Date; Archived is any Value that can be archived
     struct Column {
         std::string name;
         Type type;
@@ -35,8 +35,9 @@ public:
         uint64_t limit = 0;   // 0: none
     };
 
-    /// Makes what is missing: the file, a table, an optional column (the rows stay). A file that can't be used is deleted and made
-    /// anew, once; `damaged` is told why. One that is locked, can't be read now or lies on a full disk stays.
+    /// Makes what is missing: the file, a table, an optional column (the rows stay; a table may also have keys of its own). A file that
+    /// can't be used is deleted and made anew, once; `damaged` is told why. One that is locked, can't be read now or lies on a full disk
+    /// stays.
     static Result<std::shared_ptr<SQLiteTables>> open(const std::string& path, const std::vector<Table>& tables,
                                                       const std::function<void(const NSError&)>& damaged = {});
 
