@@ -6,8 +6,8 @@
 
 namespace dulm {
 
-constexpr double mostTrackingCredits = 60;
-constexpr double trackingCreditsPerSecond = 0.5;
+constexpr double mostHitsOfATrackerInABurst = 60;
+constexpr Duration oneMoreHitOfATrackerEvery = 2s;
 
 std::shared_ptr<DZWTracker> DZWTrackerImpl::trackerWithDispatcher(std::shared_ptr<DZWDispatchSender> dispatcher, std::string name) {
     if (dispatcher) return make<DZWTrackerImpl>(std::move(dispatcher), std::move(name));
@@ -16,7 +16,10 @@ std::shared_ptr<DZWTracker> DZWTrackerImpl::trackerWithDispatcher(std::shared_pt
 }
 
 DZWTrackerImpl::DZWTrackerImpl(std::shared_ptr<DZWDispatchSender> dispatcher, std::string name)
-    : dispatcher_(std::move(dispatcher)), name_(std::move(name)), model_(dispatcher_->dataStore()), trackingCredits_(mostTrackingCredits) {}
+    : dispatcher_(std::move(dispatcher)),
+      name_(std::move(name)),
+      rateLimiter_(mostHitsOfATrackerInABurst, oneMoreHitOfATrackerEvery),
+      model_(dispatcher_->dataStore()) {}
 
 void DZWTrackerImpl::set(const std::string& parameterName, const DZWText& value) {
     DZWUsageTracker::trackAction(DZWUsage::TrackerSet);
@@ -55,21 +58,12 @@ void DZWTrackerImpl::dzw_send(const Dictionary& hit) {
     const Value ownType = given == hit.end() ? Value() : given->second;
     if (ownType.string().empty()) dzw::warning("Bad or missing hit type.");
     std::lock_guard guard(lock_);
-    if (ownType != kDZWTransaction && ownType != kDZWItem && shouldRateLimit())
+    if (ownType != kDZWTransaction && ownType != kDZWItem && !rateLimiter_.tokenAvailable(Date::now()))
         return dzw::info("Excessive tracking detected and throttled.");
     const Value type = ownType.isNull() ? model_.valueForKey(kDZWHitType) : ownType;
     if (type.isNull() || type == kDZWAppView || type == kDZWScreenView) DZWTrackerModel::willSendScreenView();
     model_.setValue(DZWUsageTracker::getUsageSequence(), kDZWUsage);
     dispatcher_->queueModel(model_.copyWithOverride(hit));
-}
-
-bool DZWTrackerImpl::shouldRateLimit() {
-    const Date now = Date::now();
-    const double elapsed = std::max(0.0, now - std::exchange(lastTrackTime_, now));
-    trackingCredits_ = std::min(mostTrackingCredits, trackingCredits_ + elapsed * trackingCreditsPerSecond);
-    if (trackingCredits_ < 1) return true;
-    trackingCredits_ -= 1;
-    return false;
 }
 
 }  // namespace dulm

@@ -1,5 +1,6 @@
 #pragma once
 #include "analytics/dispatch_sender.h"
+#include "analytics/rate_limiter.h"
 #include "analytics/tracker.h"
 #include "platform/dispatch/lock.h"
 
@@ -23,14 +24,12 @@ public:
 
 private:
     DZWTrackerModel model() const;
-    bool shouldRateLimit();
 
     const std::shared_ptr<DZWDispatchSender> dispatcher_;
     const std::string name_;
-    mutable Lock lock_;  // guards what follows; the library's thread takes it too, so nobody waits under it
+    DZWRateLimiter rateLimiter_;
+    mutable Lock lock_;  // guards the model; the library's thread takes it too, so nobody waits under it
     DZWTrackerModel model_;
-    double trackingCredits_;
-    Date lastTrackTime_;
 };
 
 }  // namespace dulm

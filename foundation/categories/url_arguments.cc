@@ -35,6 +35,19 @@ std::optional<std::string> bvk_stringByUnescapingFromURLArgument(std::string_vie
     return textFromUtf8(plain);
 }
 
+std::optional<std::string> urlDecode(std::string_view text) {
+    std::string plain;
+    for (size_t i = 0; i < text.size(); ++i) {
+        unsigned char byte = uint8_t(text[i]);
+        if (text[i] == '%') {
+            if (!net::DecodePercentTripletAt(text, i, byte)) return std::nullopt;
+            i += 2;
+        }
+        plain += char(byte);
+    }
+    return textFromUtf8(plain);
+}
+
 Dictionary bvk_dictionaryWithHttpArgumentsString(std::string_view text) {
     Dictionary arguments;
     for (auto& piece : split(text, "&")) {

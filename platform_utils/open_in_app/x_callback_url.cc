@@ -1,6 +1,5 @@
 #include "platform_utils/open_in_app/x_callback_url.h"
 
-#include "net/url/percent_escape.h"
 #include "platform/base/text.h"
 #include "platform/text/unicode.h"
 
@@ -53,19 +52,6 @@ Dictionary xCallbackURL_queryParameters(const NSURL& url) {
         if (!text.empty() && name) parameters.insert_or_assign(*name, piece.size() > 1 ? Value(urlDecode(piece[1])) : Value());
     }
     return parameters;
-}
-
-std::optional<std::string> urlDecode(std::string_view text) {
-    std::string plain;
-    for (size_t i = 0; i < text.size(); ++i) {
-        unsigned char byte = uint8_t(text[i]);
-        if (text[i] == '%') {
-            if (!net::DecodePercentTripletAt(text, i, byte)) return std::nullopt;
-            i += 2;
-        }
-        plain += char(byte);
-    }
-    return textFromUtf8(plain);
 }
 
 }  // namespace dulm

@@ -21,6 +21,5 @@ Dictionary xCallbackURL_queryParameters(const NSURL& url);  // decoded
 Dictionary parseQuery(std::string_view query);              // as they are written; of two with one name the last counts
 
 inline std::string urlEncode(std::string_view text) { return bvk_stringByEscapingForURLArgument(text); }
-std::optional<std::string> urlDecode(std::string_view text);  // "+" stays; none for a wrong escape, and for what isn't UTF-8
 
 }  // namespace dulm

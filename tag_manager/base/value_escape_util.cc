@@ -1,8 +1,6 @@
 #include "tag_manager/base/value_escape_util.h"
 
 #include "foundation/categories/url_arguments.h"
-#include "net/url/percent_escape.h"
-#include "platform/base/text.h"
 #include "tag_manager/base/log.h"
 
 namespace dulm::TAGValueEscapeUtil {
@@ -23,17 +21,6 @@ TAGValue applyEscaping(TAGPValue_Escaping escaping, const TAGValue& value) {
 
 std::string urlEncode(std::string_view text) { return bvk_stringByEscapingForURLArgument(text); }
 
-std::optional<std::string> urlDecode(std::string_view text) {
-    std::string bytes;
-    for (size_t i = 0; i < text.size(); ++i) {
-        unsigned char byte = text[i];
-        if (byte == '%') {
-            if (!net::DecodePercentTripletAt(text, i, byte)) return std::nullopt;
-            i += 2;
-        }
-        bytes += char(byte);
-    }
-    return textFromUtf8(bytes);
-}
+std::optional<std::string> urlDecode(std::string_view text) { return dulm::urlDecode(text); }
 
 }  // namespace dulm::TAGValueEscapeUtil

@@ -1,8 +1,8 @@
 #pragma once
+#include "analytics/rate_limiter.h"
 #include "tag_manager/base/log.h"
 #include "tag_manager/hits/data_provider.h"
 #include "tag_manager/hits/networking.h"
-#include "tag_manager/hits/rate_limiter.h"
 
 namespace dulm {
 
@@ -49,7 +49,7 @@ private:
 
     const std::shared_ptr<TAGDataProvider> store_ = make<TAGDataProvider>();
     const std::shared_ptr<TAGNetworking> network_ = make<TAGNetworking>();
-    TAGRateLimiter rateLimiter_;
+    DZWRateLimiter rateLimiter_;
     Property<Duration> dispatchInterval_;
     Property<std::optional<Wrapper>> wrapper_;
     Property<std::weak_ptr<TAGLogger>> logger_;

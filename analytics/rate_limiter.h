@@ -7,9 +7,9 @@
 namespace dulm {
 
 /// A bucket of tokens that starts full and fills up again at a steady rate. For any thread.
-class TAGRateLimiter {
+class DZWRateLimiter {
 public:
-    TAGRateLimiter(double maxTokens, Duration perToken) : maxTokens_(maxTokens), secondsPerToken_(seconds(perToken)), tokens_(maxTokens) {}
+    DZWRateLimiter(double maxTokens, Duration perToken) : maxTokens_(maxTokens), secondsPerToken_(seconds(perToken)), tokens_(maxTokens) {}
 
     /// Takes one, if there is one.
     bool tokenAvailable(Date now) {
