@@ -215,8 +215,17 @@ std::shared_ptr<BVKSessionFetcher> SSOService::forgetIdentity(const SSOIdentity:
         ListChange change;
         const auto removed = self->removeRevokedIdentity(*identity, token, change);
         self->postIdentityListChangedNotification(change);
+        if (!removed) self->forgetAgainLater(identity, token);
         answer(removed.error());
     });
+}
+
+/// The keychain can't let go of it now. Unless the user signs in again until then.
+void SSOService::forgetAgainLater(const Listed& identity, const std::string& revokedToken) {
+    const Job again = weakly(this, [this, identity, revokedToken] {
+        if (!identity->auth() || identity->refreshToken() == revokedToken) forgetIdentity(identity);
+    });
+    forgettingAgain_.try_emplace(identity->userID(), Retry::disk).first->second.later(mainQueue(), again);
 }
 
 /// Only what still has the revoked token goes: while the server was asked, the user may have signed in again, here or elsewhere.

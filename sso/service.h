@@ -75,8 +75,9 @@ public:
     bool areIdentitiesStale() const { return areIdentitiesStale_ || isOutOfSight(); }
     void setAreIdentitiesStale(bool stale) { areIdentitiesStale_ = stale; }
 
-    /// Revokes the refresh token, then removes the identity from every application; when the server can't be told, nothing changes. The
-    /// callback comes on the main queue, after the notification. The fetcher is there to be stopped, and may be null.
+    /// Revokes the refresh token, then removes the identity from every application; when the server can't be told, nothing changes. What
+    /// the keychain can't remove now is an error, and goes later. The callback comes on the main queue, after the notification. The fetcher
+    /// is there to be stopped, and may be null.
     std::shared_ptr<BVKSessionFetcher> forgetIdentity(const SSOIdentity::Ref& identity, ErrorCallback callback = {});
 
     // Authorisers and tokens. Without an identity the answer is `SSOErrorCode::IdentityMissing`.
@@ -145,6 +146,7 @@ private:
     ListChange reconcileWith(const List& stored);
     List snapshot();
     void postIdentityListChangedNotification(const ListChange& change);
+    void forgetAgainLater(const Listed& identity, const std::string& revokedToken);
     Result<> removeRevokedIdentity(SSOIdentityPrivate& identity, const std::string& revokedToken, ListChange& change);
     void refreshTokenChanged(const NSNotification& notification);
     void saveNewRefreshTokens();
@@ -160,6 +162,7 @@ private:
     const std::shared_ptr<NSDateFormatter> dateFormatter_;
     std::shared_ptr<SSOProfileSource> profileSource_;
     std::atomic<bool> areIdentitiesStale_ = true;
+    std::map<std::string, Retry> forgettingAgain_;  // by user ID; on the main thread
 
     Lock lock_;  // guards what follows, up to the sign-in; nobody is called or notified under it
     List identities_;

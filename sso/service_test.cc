@@ -306,7 +306,7 @@ TEST_F(SignInService, KeepsAnIdentityWhoseTokenCouldNotBeRevoked) {
     EXPECT_EQ(authorize(ada).code(), 0);
 }
 
-TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndCanBeForgottenLater) {
+TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndGoesLater) {
     const auto ada = signIn();
     run();
     NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
@@ -318,11 +318,22 @@ TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndCanBeFo
     EXPECT_EQ(network->heard().size(), sent);
 
     NSFileManager::defaultManager().setWriteFault(nullptr);
-    const auto done = forget(ada);
-    run();
-    EXPECT_EQ(done.code(), 0);
+    run(1min);
     EXPECT_THAT(service->identities(), IsEmpty());
     EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
+}
+
+TEST_F(SignInService, WhoSignsInAgainBeforeTheDiskHasRoomToForgetStays) {
+    const auto ada = signIn();
+    run();
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    forget(ada);
+    run();
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto again = signIn();
+    run(2min);
+    EXPECT_TRUE(service->isValidIdentity(again));
+    EXPECT_EQ(authorize(again).code(), 0);
 }
 
 TEST_F(SignInService, DoesNotClaimToHaveForgottenWhatIsInAKeychainThatCannotBeRead) {
