@@ -3,13 +3,15 @@
 #include "fetcher/session/fetcher_service.h"
 #include "foundation/config/hosts.h"
 #include "messages/feedback/mobile_common.proto.h"
+#include "platform/base/retry.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
 
 namespace dulm {
 
 constexpr uint32_t archiveVersion = 1;
-constexpr double oldestArchiveSeconds = 5'184'000;  // 60 days
+constexpr double oldestArchiveSeconds = 5'184'000;   // 60 days
+constexpr double firstPhoneSeconds = 1'388'534'400;  // since 1970, in 2014: a clock that showed less was wrong
 constexpr std::string_view archiveExtension = ".fbr";
 constexpr Duration nextAttemptAfter = 30s;  // for what is neither on the disk nor sent
 
@@ -18,6 +20,7 @@ namespace {
 struct FeedbackFiles : NSObject {
     const QueueRef queue = Queue::serial("com.quemba.FeedbackKit.FileIO", Process::current().background);
     std::set<std::string> underWay;  // the network often comes and goes in bursts, and each time a new uploader looks at the folder
+    Retry retry{{1min, 6h}};         // a report may be long, and the service may never want it
 };
 }  // namespace
 
@@ -118,10 +121,20 @@ void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
     underWay.insert(pathsToUpload_.front());
     loadArchivedReportAtPath(pathsToUpload_.front(), [self = strong(this)](const Archived& report, const NSError& error) {
         if (error) return self->finishWithReport(report, error.domain() == errorDomain);  // else it can't be read now
+        self->correctDate(report);
         if (Date::now().since1970() - double(report->timestamp()) > oldestArchiveSeconds) return self->finishWithReport(report, true);
         self->uploadArchivedFeedbackReport(
             report, [self](const Archived& sent, const NSError& failure) { self->finishWithReport(sent, !failure); });
     });
+}
+
+/// One that a wrong clock has dated counts as new.
+void FKFeedbackReportUploader::correctDate(const Archived& report) {
+    const double now = Date::now().since1970(), then = double(report->timestamp());
+    if (then >= firstPhoneSeconds && then <= now) return;
+    report->metadata.timestamp = int64_t(now);
+    fileIOSchedulingFunction(
+        [bytes = report->fileContents(), path = *report->path] { std::ignore = NSFileManager::defaultManager().write(bytes, path); });
 }
 
 static NSError readArchiveFile(const Result<Data>& file, FKArchivedFeedbackReport& report) {
@@ -160,7 +173,13 @@ void FKFeedbackReportUploader::uploadArchivedFeedbackReport(const Archived& repo
 }
 
 void FKFeedbackReportUploader::finishWithReport(const Archived& report, bool deleteFile) {
-    if (deleteFile) deleteArchivedReport(report);
+    auto& retry = shared<FeedbackFiles>().retry;
+    if (deleteFile) {
+        deleteArchivedReport(report);
+        if (!retry.isWaiting()) retry.stop();  // the next failure begins with a short pause
+    } else {
+        retry.later(mainQueue(), [self = strong(this)] { self->uploadAllArchivedFeedbackReports(); });
+    }
     std::erase(pathsToUpload_, *report->path);
     shared<FeedbackFiles>().underWay.erase(*report->path);
     dequeueArchivedReportForUpload();

@@ -19,9 +19,9 @@ public:
 void FKDefaultFileIOSchedulingFunction(Job work);
 
 /// Gets reports to the feedback service, also from a phone that is offline or is closed soon after: a report becomes a file first, and the
-/// files are sent one after the other. A file goes when the service has taken it, when it is older than 60 days or can't be read.
-/// Without room for a file the report is sent from memory, where it stays until either works out.
-/// Lives on the main thread, where all handlers run, and keeps itself alive while it works.
+/// files are sent one after the other, again and again. A file goes when the service has taken it, when it is older than 60 days or
+/// damaged. Without room for a file the report is sent from memory, where it stays until either works out. Lives on the main thread, where
+/// all handlers run, and keeps itself alive while it works.
 class FKFeedbackReportUploader : public NSObject {
 public:
     static constexpr const char* errorDomain = "com.quemba.FeedbackKit.FKFeedbackReportUploader";
@@ -54,6 +54,7 @@ public:
 
 private:
     void persistOrUpload(const Archived& report);
+    void correctDate(const Archived& report);
     void finishWithReport(const Archived& report, bool deleteFile);
 
     const std::shared_ptr<BVKSessionFetcherService> fetcherService_;

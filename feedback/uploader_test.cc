@@ -86,22 +86,39 @@ TEST(FeedbackArchive, AReportWrittenOfflineArrivesOnceAfterARestart) {
     }
 }
 
-TEST_F(FeedbackUploader, ARefusedReportIsNotRetriedButStaysAsAFile) {
+TEST_F(FeedbackUploader, ARefusedReportStaysAsAFileAndIsSentLater) {
     refuseOnce();
     const auto report = reportSaying("later");
     const auto now = int64_t(Date::now().since1970());
     uploader()->uploadFeedbackReport(*report);
-    world.run(10min);
+    world.run(50s);
     ASSERT_THAT(archiveFiles(), ElementsAre(std::to_string(now) + ".fbr"));
     const Data file = *NSFileManager::defaultManager().read(archiveFolder() + "/" + archiveFiles()[0]);
     EXPECT_EQ(lowercaseHex(file.view().substr(0, 8)), "1000000001000000");
     EXPECT_EQ(file.subdata(8, 8), Data(&now, 8));
     EXPECT_EQ(file.subdata(16), report->exportProto()->data());
 
-    uploader()->uploadAllArchivedFeedbackReports();
-    world.run(1s);
+    world.run(20s);
     EXPECT_THAT(outcomes->codes, ElementsAre(503, 0));
     EXPECT_THAT(archiveFiles(), IsEmpty());
+}
+
+TEST_F(FeedbackUploader, AReportOfAPhoneWithAWrongClockIsSent) {
+    const Date rightTime = Date::now();
+    for (const Date wrongTime : {Date::since1970(60), rightTime + 1e9}) {
+        world.engine.setWallClock(wrongTime);
+        refuseOnce();
+        uploader()->uploadFeedbackReport(*reportSaying("dated wrongly"));
+        world.run(10s);
+        world.engine.setWallClock(rightTime);
+        ASSERT_THAT(archiveFiles(), SizeIs(1));
+        refuseOnce();
+        world.run(1min);
+        world.engine.setWallClock(rightTime + 5'000'000);
+        world.run(1h);
+        EXPECT_THAT(archiveFiles(), IsEmpty());
+    }
+    EXPECT_THAT(heardBy(services), ElementsAre("dated wrongly", "dated wrongly"));
 }
 
 TEST_F(FeedbackUploader, AReportThatCannotBeArchivedIsSentFromMemoryWithRetries) {
