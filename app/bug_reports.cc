@@ -3,7 +3,10 @@
 #include "app/feedback_synchronizer.h"
 #include "foundation/config/service_locator.h"
 #include "phone_sources/notifications_controller.h"
+#include "platform/system/application.h"
+#include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
+#include "watch_link/data/path.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/wearable_service.h"
 
@@ -25,33 +28,77 @@ static void addAssetToDictionary(FKFeedbackReport::Attachments& files, const BXR
     files[name.empty() ? std::string(fields.assetIndex) + ".png" : name + ".zip"] = *asset->bytes();
 }
 
-static void submitFeedbackReport(const BXRDataItemInternal& item, const std::string& notificationText, bool sendScreenshotOnly) {
-    FKFeedbackReport::Attachments files;
-    if (!sendScreenshotOnly) addAssetToDictionary(files, item, bugReportFields);
-    addAssetToDictionary(files, item, screenshotFields);
-
-    const auto data = BXRWearableService::sharedInstance().dataService();
-    if (data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), item.path())) data->performGarbageCollection();
-
-    auto& synchronizer = BXEFeedbackSynchronizer::sharedInstance();
-    synchronizer.wearableDebugDictionary = std::move(files);
-    synchronizer.sendFeedback(!sendScreenshotOnly);
-    serviceForProtocol<BXRNotificationsController>()->presentNotificationNow(createTextOnlyNotification(notificationText, "send"));
+static bool isBugReportOfTheWatch(const BXRDataItemRecord& record) {
+    if (record.isDeleted() || record.sourceNodeId() == BXRWearableService::sharedInstance().node()->nodeId()) return false;
+    const auto path = BXRPath::pathWithString(record.dataItem()->path());
+    return path && path->app() == "bugreport";
 }
 
-void BugReportUtil::handleBugReportDataItemRecord(const BXRDataItemRecord& record, const BXRPath& path) {
-    const auto item = record.dataItem();
-    const auto pathHas = [text = path.stringValue()](const char* part) { return text.find(part) != std::string::npos; };
-    if (pathHas("/bugreport/bugreport"))
-        submitFeedbackReport(*item, localizedStringForKey("BUGREPORT_READY", "Bug report ready. Swipe to send."), false);
-    else if (pathHas("/bugreport/screenshot"))
-        submitFeedbackReport(*item, "Wearable screenshot ready. Swipe to send.", true);
+/// Null when the item is neither a bug report nor a screenshot.
+static std::shared_ptr<FBKFeedbackViewController> openFormForItem(const BXRDataItemInternal& item) {
+    const bool isReport = item.path().find("/bugreport/bugreport") != std::string::npos;
+    if (!isReport && item.path().find("/bugreport/screenshot") == std::string::npos) return nullptr;
+    FKFeedbackReport::Attachments files;
+    if (isReport) addAssetToDictionary(files, item, bugReportFields);
+    addAssetToDictionary(files, item, screenshotFields);
+    const auto form = BXEFeedbackSynchronizer::sharedInstance().sendFeedback(files, isReport);
+    if (!form) return nullptr;
+    const std::string text = isReport ? localizedStringForKey("BUGREPORT_READY", "Bug report ready. Swipe to send.")
+                                      : "Wearable screenshot ready. Swipe to send.";
+    serviceForProtocol<BXRNotificationsController>()->presentNotificationNow(createTextOnlyNotification(text, "send"));
+    return form;
+}
+
+void BXEQuembaDataServiceListener::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationDidBecomeActiveNotification, nullptr,
+                                                      [this](auto&) { showNextBugReport(); });
 }
 
 void BXEQuembaDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
-    if (record->isDeleted() || record->sourceNodeId() == BXRWearableService::sharedInstance().node()->nodeId()) return;
-    const auto path = BXRPath::pathWithString(record->dataItem()->path());
-    if (path && path->app() == "bugreport") BugReportUtil::handleBugReportDataItemRecord(*record, *path);
+    if (isBugReportOfTheWatch(*record)) showNextBugReport();
+}
+
+void BXEQuembaDataServiceListener::showNextBugReport() {
+    const auto data = BXRWearableService::sharedInstance().dataService();
+    if (!data || form_.lock()) return;
+    for (const auto& record : data->fetchNonDeletedDataItemsContainingPath("/bugreport/")) {
+        if (!isBugReportOfTheWatch(*record)) continue;
+        const auto item = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), record->dataItem()->path(), true);
+        const auto isHere = [](const auto& asset) { return asset.second->bytes().has_value(); };
+        if (!item || !std::all_of(item->assets().begin(), item->assets().end(), isHere)) continue;
+        const auto form = openFormForItem(*item);
+        if (!form) continue;
+        form->delegate = weak(this);
+        form_ = form;
+        path_ = item->path();
+        return;
+    }
+}
+
+bool BXEQuembaDataServiceListener::viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) {
+    bugReportIsDecided();
+    return false;
+}
+
+bool BXEQuembaDataServiceListener::viewControllerDidCancelFeedbackReport(FBKFeedbackViewController&) {
+    bugReportIsDecided();
+    return false;
+}
+
+/// What is sent becomes a file first, on that same queue: only then the item may go.
+void BXEQuembaDataServiceListener::bugReportIsDecided() {
+    FKDefaultFileIOSchedulingFunction([this, self = strong(this), path = path_, form = form_.lock()]() mutable {
+        mainQueue()->async([this, self = std::move(self), path, form = std::move(form)] { removeBugReport(path, form); });
+    });
+}
+
+void BXEQuembaDataServiceListener::removeBugReport(const std::string& path, const std::shared_ptr<UIViewController>& form) {
+    const auto data = BXRWearableService::sharedInstance().dataService();
+    if (!data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), path))
+        return removing_.later(mainQueue(), weakly(this, [this, path, form] { removeBugReport(path, form); }));
+    data->performGarbageCollection();
+    form_.reset();
+    showNextBugReport();
 }
 
 }  // namespace dulm

@@ -1,19 +1,27 @@
 #pragma once
+#include "feedback/screens/form_controller.h"
 #include "watch_link/data/data_service.h"
-#include "watch_link/data/path.h"
 
 namespace dulm {
 
-/// The watch can't send reports itself: it writes them, and screenshots, as data items. This takes the files out of such an item, removes
-/// it, and opens the feedback form with them. Main thread.
-struct BugReportUtil {
-    static void handleBugReportDataItemRecord(const BXRDataItemRecord& record, const BXRPath& path);
-};
-
-/// The application's ear for data items: of the watch's, only bug reports concern it.
-class BXEQuembaDataServiceListener : public NSObject, public BXRDataItemListener {
+/// The application's ear for data items: of the watch's, only bug reports concern it. The watch can't send these itself: it writes them,
+/// and screenshots, as data items. Each opens the feedback form with its files, one after the other, and stays until the user has sent or
+/// declined it: one that the end of the program leaves undecided comes again. Main thread.
+class BXEQuembaDataServiceListener : public NSObject, public BXRDataItemListener, public FBKFeedbackViewControllerDelegate {
 public:
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override;
+
+private:
+    void didMake() override;
+    void showNextBugReport();
+    bool viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) override;
+    bool viewControllerDidCancelFeedbackReport(FBKFeedbackViewController&) override;
+    void bugReportIsDecided();
+    void removeBugReport(const std::string& path, const std::shared_ptr<UIViewController>& form);
+
+    std::weak_ptr<UIViewController> form_;
+    std::string path_;  // of the item that it shows
+    Retry removing_{Retry::disk};
 };
 
 }  // namespace dulm

@@ -2,7 +2,6 @@
 
 #include "accounts/account.h"
 #include "app/application_delegate.h"
-#include "feedback/screens/form_controller.h"
 #include "foundation/logging/logger.h"
 #include "ui/framework/additions/controllers.h"
 #include "ui/framework/additions/screenshot.h"
@@ -19,17 +18,23 @@ static void presentOverEverything(UIViewController& root, const std::shared_ptr<
     if (!transition || !transition->animateAlongsideTransition({}, again)) presenter->presentViewController(controller, true);
 }
 
-void BXEFeedbackSynchronizer::sendFeedback(bool includeLogs) {
+std::shared_ptr<FBKFeedbackViewController> BXEFeedbackSynchronizer::sendFeedback(const FKFeedbackReport::Attachments& wearableFiles,
+                                                                                 bool includeLogs) {
     const auto window = UIScreen::mainScreen().keyWindow();
-    if (!window || !window->rootViewController()) return;  // the watch's files wait for the next report
-    const auto report = feedbackReportFromWearableDebugDictionary(includeLogs);
-    if (includeLogs) setLogContents(*report, true);
+    if (!window || !window->rootViewController()) return nullptr;
+    const auto report = newReport();
+    for (const auto& [name, bytes] : wearableFiles) report->setProductSpecificBinaryData(bytes, name, "application/binary");
+    if (includeLogs)
+        setLogContents(*report, true);
+    else
+        report->logContents.reset();
     const auto form = make<FBKFeedbackViewController>(report, make<FKFeedbackReportUploader>());
     presentOverEverything(*window->rootViewController(), make<FUENavigationController>(form, FUENavigationStyle::defaultStyle()));
+    return form;
 }
 
 void BXEFeedbackSynchronizer::sendAutomatedFeedbackReport() {
-    const auto report = feedbackReportFromWearableDebugDictionary(true);
+    const auto report = newReport();
     setLogContents(*report, true);
     // There is no form that would switch them on.
     report->setShouldIncludeSystemData(true);
@@ -39,18 +44,15 @@ void BXEFeedbackSynchronizer::sendAutomatedFeedbackReport() {
 }
 
 std::shared_ptr<FKFeedbackReport> BXEFeedbackSynchronizer::currentFeedbackReport() {
-    auto report = feedbackReportFromWearableDebugDictionary(true);
+    auto report = newReport();
     setLogContents(*report, false);
     return report;
 }
 
-std::shared_ptr<FKFeedbackReport> BXEFeedbackSynchronizer::feedbackReportFromWearableDebugDictionary(bool includeLogs) {
+std::shared_ptr<FKFeedbackReport> BXEFeedbackSynchronizer::newReport() {
     auto report = make<FKFeedbackReport>();
     if (const auto window = UIScreen::mainScreen().keyWindow()) report->screenshot = screenshot(*window);
     if (const auto account = JEUAccount::currentAccount()) report->userEmail = account->username();
-    if (!includeLogs) report->logContents.reset();
-    for (const auto& [name, bytes] : std::exchange(wearableDebugDictionary, {}))
-        report->setProductSpecificBinaryData(bytes, name, "application/binary");
     return report;
 }
 

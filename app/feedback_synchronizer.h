@@ -1,6 +1,6 @@
 #pragma once
 #include "app/screens/settings/feedback_form.h"
-#include "feedback/report.h"
+#include "feedback/screens/form_controller.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
@@ -11,18 +11,14 @@ class BXEFeedbackSynchronizer : public NSObject, public JEUFeedbackReportSource 
 public:
     static BXEFeedbackSynchronizer& sharedInstance() { return shared<BXEFeedbackSynchronizer>(); }
 
-    /// The watch's files by name. The next report takes them.
-    FKFeedbackReport::Attachments wearableDebugDictionary;
-
-    // These open the form over whatever is on the screen. It closes itself.
-    void sendFeedback(bool includeLogs = true);
-    void sendFeedbackWithScreenshotOnly() { sendFeedback(false); }
+    /// Opens the form over whatever is on the screen; it closes itself. Null without a screen. The watch's files are given by name.
+    std::shared_ptr<FBKFeedbackViewController> sendFeedback(const FKFeedbackReport::Attachments& wearableFiles, bool includeLogs);
 
     void sendAutomatedFeedbackReport();
     std::shared_ptr<FKFeedbackReport> currentFeedbackReport() override;  // with logs, for a screen that has a form of its own
 
 private:
-    std::shared_ptr<FKFeedbackReport> feedbackReportFromWearableDebugDictionary(bool includeLogs);
+    static std::shared_ptr<FKFeedbackReport> newReport();
     static void setLogContents(FKFeedbackReport& report, bool dumpState);
 };
 

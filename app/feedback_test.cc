@@ -81,6 +81,18 @@ TEST_F(AppFeedback, AWatchsBugReportSentOfflineArrivesOnceInTheNextRun) {
     EXPECT_EQ(report->commonData()->userEmail(), services::sampleUser().email);
 }
 
+TEST_F(AppFeedback, AWatchsBugReportIsKeptUntilTheUserHasDecided) {
+    wearerDoes("bugreport", "send");
+    ASSERT_TRUE(sees("Send"));
+    EXPECT_EQ(onWatch("bugreport")["taken"], 0);
+    killAndLaunchAgain();
+    ASSERT_TRUE(tap("Send"));
+    run(1min);
+    EXPECT_EQ(onWatch("bugreport")["taken"], 1);
+    EXPECT_EQ(reports().size(), 1U);
+    EXPECT_FALSE(user.find("Send"));
+}
+
 TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
     watchWrites("dulm://watch/bugreport/other", bothFiles());
     watchWrites("dulm://watch/calendar/bugreport/bugreport", bothFiles());
@@ -90,7 +102,7 @@ TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
     EXPECT_TRUE(isStored("dulm://watch/bugreport/other"));
 
     watchWrites("dulm://watch/bugreport/screenshot/1", bothFiles());
-    watchWrites("dulm://watch/bugreport/bugreport/2", Data("\xff no bundle"));  // its form lies over the first
+    watchWrites("dulm://watch/bugreport/bugreport/2", Data("\xff no bundle"));
     for (int form = 0; form < 2; ++form) {
         run(2s);
         ASSERT_TRUE(user.tap("Send"));
@@ -98,19 +110,22 @@ TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
     run(2s);
     EXPECT_FALSE(user.find("Send"));
     ASSERT_EQ(reports().size(), 2U);
-    EXPECT_THAT(filesOf(*reports()[0]), IsEmpty());
-    EXPECT_THAT(filesOf(*reports()[1]), ElementsAre(Pair("watch_screenshot_asset.png", "asset 0")));
-    EXPECT_FALSE(reports()[1]->commonData()->hasUserEmail());
-    EXPECT_FALSE(reports()[1]->mobileData()->systemData()->hasSystemLog());
+    EXPECT_THAT(filesOf(*reports()[0]), ElementsAre(Pair("watch_screenshot_asset.png", "asset 0")));
+    EXPECT_FALSE(reports()[0]->commonData()->hasUserEmail());
+    EXPECT_FALSE(reports()[0]->mobileData()->systemData()->hasSystemLog());
+    EXPECT_THAT(filesOf(*reports()[1]), IsEmpty());
 }
 
-TEST_F(AppFeedback, NoReportIsLostWhileAnotherFormComesOrGoes) {
+TEST_F(AppFeedback, ReportsComeOneAfterTheOtherAndNoneIsLost) {
     const auto watchReports = [](const std::string& name) {
         const auto bundle = watch::Bundle().add("bugreport_name", name).addAssetIndex("watch_bugreport_asset", 1).payload();
         watchWrites("dulm://watch/bugreport/bugreport/" + name, bundle);
     };
     for (const char* name : {"a", "b", "c"}) watchReports(name);  // as after a day out of reach
     run(5s);
+    const auto form = UIScreen::mainScreen().keyWindow()->rootViewController()->presentedViewController();
+    ASSERT_TRUE(form);
+    EXPECT_FALSE(form->presentedViewController());
     ASSERT_TRUE(user.tap("Send"));
     watchReports("d");
     while (sees("Send", 5s)) ASSERT_TRUE(user.tap("Send"));
