@@ -7,9 +7,11 @@
 
 #include <algorithm>
 
+#include "net/cert/chain_search.h"
+#include "net/cert/decoded_certificate.h"
 #include "net/cert/nss_http_client.h"
 #include "net/cert/trust_anchors.h"
-#include "net/crypto/nss_pointers.h"
+#include "net/crypto/nss_certificates.h"
 #include "net/crypto/nss_util.h"
 #include "platform/system/security.h"
 
@@ -61,38 +63,7 @@ int CertVerifyProcNSS::MapNSSErrorToNetError(int nss_error) {
 
 namespace {
 
-/// NSS knows no two certificates of the same issuer and number: null while it holds another one.
-NSSCertificate KnownToNSS(std::string_view der) {
-    SECItem item = NSSItemOver(der, siDERCertBuffer);
-    return NSSCertificate(CERT_NewTempCertificate(CERT_GetDefaultCertDB(), &item, nullptr, PR_FALSE, PR_TRUE));
-}
-
-NSSCertificateList ListForNSS(const std::vector<X509CertificateRef>& certificates) {
-    if (certificates.empty()) return nullptr;
-    NSSCertificateList list(CERT_NewCertList());
-    for (const X509CertificateRef& certificate : certificates)
-        if (NSSCertificate known = KnownToNSS(*certificate->cert_handle())) CERT_AddCertToListTail(list.get(), known.release());
-    return list;
-}
-
-bool IsBuiltInRoot(const CERTCertificate* root) {
-    return root && root->slot && std::string_view(PK11_GetSlotName(root->slot)) == "NSS Builtin Objects";
-}
-
-/// A chain that NSS has built, from the leaf up to the root that is trusted.
-struct BuiltChain {
-    NSSCertificateList list;
-    NSSCertificate trust_anchor;
-
-    std::vector<const CERTCertificate*> AllCertificates() const {
-        std::vector<const CERTCertificate*> all;
-        if (list)
-            for (const CERTCertListNode* node = CERT_LIST_HEAD(list); !CERT_LIST_END(node, list); node = CERT_LIST_NEXT(node))
-                all.push_back(node->cert);
-        if (trust_anchor) all.push_back(trust_anchor.get());
-        return all;
-    }
-};
+using Chain = std::vector<CertificateHandle>;  // from the leaf to the root that is trusted
 
 using CertificatePolicies = NSSPointer<CERTCertificatePolicies, CERT_DestroyCertificatePoliciesExtension>;
 
@@ -112,18 +83,16 @@ SECOidTag FirstPolicy(CERTCertificate* certificate) {
     return first.oid != SEC_OID_UNKNOWN ? first.oid : RegisterOIDWithNSS(first.policyID, "a certificate policy");
 }
 
-SECOidTag FirstEVPolicy(CERTCertificate* certificate, const EVRootCAMetadata& ev_roots) {
-    const CertificatePolicies policies = GetCertificatePolicies(certificate);
+SECOidTag FirstEVPolicy(const std::string& der, const EVRootCAMetadata& ev_roots) {
+    const CertificatePolicies policies = GetCertificatePolicies(DecodedCertificate(der).get());
     for (CERTPolicyInfo** policy = policies ? policies->policyInfos : nullptr; policy && *policy; ++policy)
         if ((*policy)->oid != SEC_OID_UNKNOWN && ev_roots.IsEVPolicy((*policy)->oid)) return (*policy)->oid;
     return SEC_OID_UNKNOWN;
 }
 
-/// What to ask NSS about a leaf.
+/// What to ask NSS about a chain that is known to be good.
 struct PKIXQuestion {
-    CERTCertificate* leaf;
-    const CERTCertList* anchors;  // besides those that NSS trusts; or null
-    bool may_fetch;
+    const Chain& chain;
     bool checks_revocation = false;
     bool fails_without_revocation_news = false;
     SECOidTag policy = SEC_OID_UNKNOWN;  // under which the chain must be valid; unknown: any
@@ -154,100 +123,59 @@ struct RevocationFlags {
     RevocationFlags(const RevocationFlags&) = delete;
 };
 
-/// A call of NSS, to which parameters can be added. On success it fills the chain.
-class PKIXCall {
-public:
-    explicit PKIXCall(const PKIXQuestion& question) : question_(question), revocation_(question) {
-        Add(cert_pi_revocationFlags).pointer.revocation = &revocation_.flags;
-        if (question.policy != SEC_OID_UNKNOWN) AddPolicy(question.policy);
-        if (question.anchors) {
-            Add(cert_pi_trustAnchors).pointer.chain = question.anchors;
-            Add(cert_pi_useOnlyTrustAnchors).scalar.b = PR_FALSE;
-        }
-        Add(cert_pi_date).scalar.time = BaseTimeToPRTime(Time::Now());  // else NSS looks at a clock of its own
-    }
-    void AddPolicy(SECOidTag policy) {
-        policy_ = policy;
-        CERTValParamInValue& value = Add(cert_pi_policyOID);
-        value.array.oids = &policy_;
-        value.arraySize = 1;
-    }
-    void AddFetchingOfIssuers() { Add(cert_pi_useAIACertFetch).scalar.b = PR_TRUE; }
+/// 0, or what speaks against the chain.
+int AskNSS(const PKIXQuestion& question) {
+    const CommonNSSCertificates common(question.chain);
+    if (!common.IsComplete()) return SEC_ERROR_REUSED_ISSUER_AND_SERIAL;
+    const NSSCertificateList anchors(CERT_NewCertList());
+    CERT_AddCertToListTail(anchors.get(), CERT_DupCertificate(common.root()));
 
-    /// 0, or why there is no such chain.
-    int Run(BuiltChain& chain) {
-        std::vector<CERTValInParam> input = input_;
-        input.push_back({cert_pi_end, {}});
-        CERTValOutParam output[] = {{cert_po_certList, {}}, {cert_po_trustAnchor, {}}, {cert_po_end, {}}};
+    const RevocationFlags revocation(question);
+    SECOidTag policy = question.policy;
+    const auto verify = [&] {
+        std::vector<CERTValInParam> input;
+        const auto add = [&](CERTValParamInType type) -> CERTValParamInValue& {
+            return input.emplace_back(CERTValInParam{type, {}}).value;
+        };
+        add(cert_pi_revocationFlags).pointer.revocation = &revocation.flags;
+        if (policy != SEC_OID_UNKNOWN) {
+            CERTValParamInValue& value = add(cert_pi_policyOID);
+            value.array.oids = &policy;
+            value.arraySize = 1;
+        }
+        add(cert_pi_trustAnchors).pointer.chain = anchors.get();
+        add(cert_pi_useOnlyTrustAnchors).scalar.b = PR_FALSE;
+        add(cert_pi_date).scalar.time = BaseTimeToPRTime(Time::Now());  // else NSS looks at a clock of its own
+        add(cert_pi_end);
+        CERTValOutParam output[] = {{cert_po_end, {}}};
         int error = 0;
-        if (CERT_PKIXVerifyCert(question_.leaf, certificateUsageSSLServer, input.data(), output, nullptr) != SECSuccess) {
+        if (CERT_PKIXVerifyCert(common.leaf(), certificateUsageSSLServer, input.data(), output, nullptr) != SECSuccess) {
             error = PORT_GetError();
             if (error == 0) error = SEC_ERROR_LIBRARY_FAILURE;  // a failure without a reason is still one
         }
-        chain.list.reset(output[0].value.pointer.chain);
-        chain.trust_anchor.reset(output[1].value.pointer.cert);
         RethrowFromNSSCallbacks();
         return error;
-    }
-
-private:
-    CERTValParamInValue& Add(CERTValParamInType type) { return input_.emplace_back(CERTValInParam{type, {}}).value; }
-
-    const PKIXQuestion& question_;
-    const RevocationFlags revocation_;
-    SECOidTag policy_ = SEC_OID_UNKNOWN;
-    std::vector<CERTValInParam> input_;
-};
-
-/// Whether another answer could still come of it, after issuers were fetched in vain.
-bool IsWorthAnotherTry(int nss_error) {
-    switch (nss_error) {
-        case SEC_ERROR_INVALID_ARGS:
-        case SEC_ERROR_UNKNOWN_AIA_LOCATION_TYPE:
-        case SEC_ERROR_BAD_HTTP_RESPONSE:
-        case SEC_ERROR_BAD_LDAP_RESPONSE:
-        case SEC_ERROR_BAD_INFO_ACCESS_LOCATION:
-            return false;
-        default:
-            return nss_error >= SEC_ERROR_BASE && nss_error < SEC_ERROR_BASE + 1000;
-    }
-}
-
-/// 0 for a chain that holds; else NSS's reason why there is none.
-int RunPKIXVerification(const PKIXQuestion& question, BuiltChain& chain) {
-    PKIXCall call(question);
-    int error = call.Run(chain);
-
-    if (question.may_fetch && (error == SEC_ERROR_BAD_SIGNATURE || error == SEC_ERROR_UNKNOWN_ISSUER)) {
-        call.AddFetchingOfIssuers();
-        const int later_error = call.Run(chain);
-        if (later_error != 0 && !IsWorthAnotherTry(later_error)) return error;
-        error = later_error;
-    }
+    };
+    const int error = verify();
 
     // Some authorities demand that a policy is named; then the leaf's own will do.
-    if (question.policy == SEC_OID_UNKNOWN && error == SEC_ERROR_POLICY_VALIDATION_FAILED) {
-        if (const SECOidTag policy = FirstPolicy(question.leaf); policy != SEC_OID_UNKNOWN) {
-            call.AddPolicy(policy);
-            if (call.Run(chain) == 0) return 0;
-        }
-    }
-    return error;
+    if (error != SEC_ERROR_POLICY_VALIDATION_FAILED || policy != SEC_OID_UNKNOWN) return error;
+    policy = FirstPolicy(common.leaf());
+    return policy != SEC_OID_UNKNOWN && verify() == 0 ? 0 : error;
 }
 
 enum CRLSetChainResult { kChainIsFine, kChainIsRevoked, kChainIsUndecided };
 
-CRLSetChainResult CheckChainAgainstCRLSet(const BuiltChain& chain, const CRLSet* crl_set) {
+CRLSetChainResult CheckChainAgainstCRLSet(const Chain& chain, const CRLSet* crl_set) {
     if (!crl_set) return kChainIsUndecided;
-    std::vector<const CERTCertificate*> certificates = chain.AllCertificates();
-    std::reverse(certificates.begin(), certificates.end());  // from the root, as issuers come before what they issue
     std::string issuer_key;
     bool is_covered = false;
-    for (const CERTCertificate* certificate : certificates) {
-        const std::string key = dulm::sha256(BytesOfNSSItem(certificate->derPublicKey));
+    for (auto certificate = chain.rbegin(); certificate != chain.rend(); ++certificate) {  // issuers come before what they issue
+        DecodedCertificate fields(**certificate);
+        const std::string key = dulm::sha256(fields.SubjectPublicKeyInfo());
         CRLSet::Result result = crl_set->CheckSPKI(key);
         if (result != CRLSet::REVOKED && !issuer_key.empty())
-            result = crl_set->CheckSerial(BytesOfNSSItem(certificate->serialNumber), issuer_key);
+            result = crl_set->CheckSerial(BytesOfNSSItem(fields->serialNumber), issuer_key);
         if (result == CRLSet::REVOKED) return kChainIsRevoked;
         is_covered = result == CRLSet::NOT_REVOKED;
         issuer_key = key;
@@ -277,32 +205,18 @@ void NoteSignatureAlgorithm(const CERTCertificate& certificate, CertificateVerif
     }
 }
 
-/// The list may end in a root that is the trust anchor once more, in another certificate for the same key.
-bool IsRootAgain(const CERTCertificate* certificate, const CERTCertificate* next) {
-    return certificate->isRoot && next && BytesOfNSSItem(certificate->derPublicKey) == BytesOfNSSItem(next->derPublicKey);
-}
-
-void DescribeChain(const BuiltChain& chain, const std::vector<X509CertificateRef>& additional_trust_anchors,
-                   CertificateVerifyResult* result) {
-    const CERTCertificate* const root = chain.trust_anchor.get();
-    result->is_issued_by_known_root = IsBuiltInRoot(root);
+void DescribeChain(const Chain& chain, const std::vector<X509CertificateRef>& additional_trust_anchors, CertificateVerifyResult* result) {
+    result->is_issued_by_known_root = IsBuiltInRoot(*chain.back());
     result->is_issued_by_additional_trust_anchor =
-        root && std::any_of(additional_trust_anchors.begin(), additional_trust_anchors.end(),
-                            [&](const X509CertificateRef& anchor) { return *anchor->cert_handle() == BytesOfNSSItem(root->derCert); });
-
-    const std::vector<const CERTCertificate*> all = chain.AllCertificates();
-    std::vector<CertificateHandle> handles;
-    for (size_t i = 0; i < all.size(); ++i) {
-        const std::string_view key = BytesOfNSSItem(all[i]->derPublicKey);
-        result->public_key_hashes.push_back({HASH_VALUE_SHA1, dulm::sha1(key)});
-        result->public_key_hashes.push_back({HASH_VALUE_SHA256, dulm::sha256(key)});
-
-        const bool is_anchor = root && i + 1 == all.size();
-        if (i > 0 && !is_anchor && IsRootAgain(all[i], i + 1 < all.size() ? all[i + 1] : nullptr)) continue;
-        if (!is_anchor) NoteSignatureAlgorithm(*all[i], result);
-        handles.push_back(CreateCertificateHandle(BytesOfNSSItem(all[i]->derCert)));
+        std::any_of(additional_trust_anchors.begin(), additional_trust_anchors.end(),
+                    [&](const X509CertificateRef& anchor) { return *anchor->cert_handle() == *chain.back(); });
+    for (const CertificateHandle& certificate : chain) {
+        DecodedCertificate fields(*certificate);
+        result->public_key_hashes.push_back({HASH_VALUE_SHA1, dulm::sha1(fields.SubjectPublicKeyInfo())});
+        result->public_key_hashes.push_back({HASH_VALUE_SHA256, dulm::sha256(fields.SubjectPublicKeyInfo())});
+        if (certificate != chain.back()) NoteSignatureAlgorithm(*fields.get(), result);  // nobody looks at a root's own signature
     }
-    if (X509CertificateRef built = X509Certificate::CreateFromHandles(std::move(handles))) result->verified_cert = std::move(built);
+    result->verified_cert = X509Certificate::CreateFromHandles(chain);
 }
 
 /// The error that the caller gets for NSS's; it goes into the status, too.
@@ -315,13 +229,6 @@ int Refuse(int nss_error, const std::string& host, CertStatus& status) {
     return found ? NetErrorFromCertStatus(status) : error;
 }
 
-/// Whether there is also a chain under the question's policy, to a root that may vouch for it.
-bool HasExtendedValidation(const PKIXQuestion& question, const CRLSet* crl_set, const EVRootCAMetadata& ev_roots) {
-    BuiltChain chain;
-    return RunPKIXVerification(question, chain) == 0 && chain.trust_anchor && CheckChainAgainstCRLSet(chain, crl_set) != kChainIsRevoked &&
-           ev_roots.RootHasEVPolicy(dulm::sha1(BytesOfNSSItem(chain.trust_anchor->derCert)), question.policy);
-}
-
 }  // namespace
 
 int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const std::string& host, const std::string&, int flags,
@@ -330,42 +237,38 @@ int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const 
     RegisterNSSHttpClient();
     TrustAuthoritiesOfMachine();
     CertStatus& status = result->cert_status;
-    const NSSCertificate leaf = KnownToNSS(*certificate.cert_handle());
-    if (!leaf) {
-        status |= CERT_STATUS_INVALID;
-        return ERR_CERT_INVALID;
-    }
-    std::vector<NSSCertificate> intermediates;  // it is enough that NSS knows them
-    for (const CertificateHandle& intermediate : certificate.intermediate_ca_certs()) intermediates.push_back(KnownToNSS(*intermediate));
-
     if (!certificate.MatchesHost(host, result->common_name_fallback_used)) status |= CERT_STATUS_COMMON_NAME_INVALID;
-    if (CERT_CheckCertValidTimes(leaf.get(), BaseTimeToPRTime(Time::Now()), PR_TRUE) != secCertTimeValid)
-        status |= CERT_STATUS_DATE_INVALID;
+    if (!IsValidNow(*certificate.cert_handle())) status |= CERT_STATUS_DATE_INVALID;
 
-    const NSSCertificateList anchors = ListForNSS(additional_trust_anchors);
     const bool may_fetch = flags & CERT_VERIFY_NETWORK_FETCH;
-    const bool checks_revocation = may_fetch && flags & CERT_VERIFY_REVOCATION;
-    if (checks_revocation) status |= CERT_STATUS_REV_CHECKING_ENABLED;
-    PKIXQuestion question{leaf.get(), anchors.get(), may_fetch, checks_revocation};
-    BuiltChain chain;
-    int nss_error = RunPKIXVerification(question, chain);
-    if (nss_error == 0 && flags & CERT_VERIFY_LOCAL_ANCHOR_REVOCATION && !IsBuiltInRoot(chain.trust_anchor.get())) {
-        status |= CERT_STATUS_REV_CHECKING_ENABLED;
-        question.checks_revocation = question.fails_without_revocation_news = true;
-        nss_error = RunPKIXVerification(question, chain);
-    }
-    if (nss_error != 0) return Refuse(nss_error, host, status);
-
+    ChainSources sources{
+        .sent = certificate.intermediate_ca_certs(),
+        .trusted = [&](std::string_view name) { return FindTrustedAuthorities(name, additional_trust_anchors); },
+        .is_distrusted = IsDistrustedByNSS,
+    };
+    if (may_fetch) sources.download = [&](const std::string& url) { return DownloadCertificates(url, result->lacks_an_answer); };
+    const auto [chain, search_error] = FindChain(certificate.cert_handle(), sources);
+    if (search_error != 0) return Refuse(search_error, host, status);
     DescribeChain(chain, additional_trust_anchors, result);
+
+    const bool checks_revocation = may_fetch && flags & CERT_VERIFY_REVOCATION;
+    const bool demands_news = flags & CERT_VERIFY_LOCAL_ANCHOR_REVOCATION && !result->is_issued_by_known_root;
+    if (checks_revocation || demands_news) {
+        status |= CERT_STATUS_REV_CHECKING_ENABLED;
+        const int nss_error = AskNSS({chain, true, demands_news});
+        const bool is_revoked = nss_error == SEC_ERROR_REVOKED_CERTIFICATE, lacks_news = nss_error != 0 && !is_revoked;
+        result->lacks_an_answer = lacks_news && demands_news;
+        if (is_revoked || result->lacks_an_answer) return Refuse(nss_error, host, status);
+    }
     const CRLSetChainResult crl_result = CheckChainAgainstCRLSet(chain, crl_set);
     if (crl_result == kChainIsRevoked) return Refuse(SEC_ERROR_REVOKED_CERTIFICATE, host, status);
     if (status & CERT_STATUS_ALL_ERRORS) return NetErrorFromCertStatus(status);
 
-    const SECOidTag ev_policy = flags & CERT_VERIFY_EV ? FirstEVPolicy(leaf.get(), ev_roots_) : SEC_OID_UNKNOWN;
+    const SECOidTag ev_policy = flags & CERT_VERIFY_EV ? FirstEVPolicy(*chain.front(), ev_roots_) : SEC_OID_UNKNOWN;
     if (ev_policy == SEC_OID_UNKNOWN) return OK;
     const bool checks_ev = checks_revocation || (may_fetch && flags & CERT_VERIFY_EV_REVOCATION && crl_result != kChainIsFine);
     if (checks_ev) status |= CERT_STATUS_REV_CHECKING_ENABLED;
-    if (HasExtendedValidation({leaf.get(), anchors.get(), may_fetch, checks_ev, true, ev_policy}, crl_set, ev_roots_))
+    if (ev_roots_.RootHasEVPolicy(dulm::sha1(*chain.back()), ev_policy) && AskNSS({chain, checks_ev, true, ev_policy}) == 0)
         status |= CERT_STATUS_IS_EV;
     return OK;
 }

@@ -15,6 +15,7 @@ struct CertificateVerifyResult {
     bool is_issued_by_known_root = false;
     bool is_issued_by_additional_trust_anchor = false;
     bool common_name_fallback_used = false;  // the certificate names no host but in its subject
+    bool lacks_an_answer = false;            // nobody answered a question that could have changed it; later somebody may
 };
 
 /// For the event log.

@@ -13,6 +13,11 @@ DecodedCertificate::DecodedCertificate(std::string_view der) : arena_((Initializ
                 SEC_QuickDERDecodeItem(arena_.get(), &fields_, SEC_ASN1_GET(SEC_SignedCertificateTemplate), &fields_.derCert) == SECSuccess;
 }
 
+bool IsValidNow(const std::string& der) {
+    DecodedCertificate fields(der);
+    return fields && CERT_CheckCertValidTimes(fields.get(), BaseTimeToPRTime(Time::Now()), PR_TRUE) == secCertTimeValid;
+}
+
 static std::string TextOfNSS(char* text) {  // and frees it
     const std::string copy = text ? text : "";
     PORT_Free(text);

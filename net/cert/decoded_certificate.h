@@ -22,6 +22,7 @@ private:
     bool is_valid_ = false;
 };
 
+bool IsValidNow(const std::string& der);  // but for a day, by which a clock may be wrong
 CertificatePrincipal ParseCertPrincipal(const CERTName& name);
 Time ParseCertDate(const SECItem& der_time);  // no time at all for what is none
 SubjectAltNames GetNSSSubjectAltName(CERTCertificate* certificate);

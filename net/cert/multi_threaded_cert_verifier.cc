@@ -118,7 +118,8 @@ private:
         if (is_first) kFirstJobLatency.AddTime(latency);
 
         // Those who asked get their answer, but nobody else does after the trust has changed.
-        if (key_.trust_generation == verifier_->trust_generation_) verifier_->cache_.Put(key_, answer);
+        const bool may_change_soon = answer.error != OK && answer.result.lacks_an_answer;
+        if (key_.trust_generation == verifier_->trust_generation_ && !may_change_soon) verifier_->cache_.Put(key_, answer);
         verifier_ = nullptr;
         while (!requests.empty()) {
             WaitingRequest* const request = requests.front();

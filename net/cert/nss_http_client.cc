@@ -25,6 +25,7 @@ using dulm::lowercaseAscii;
 constexpr Duration kLongestWait = 15s;
 constexpr size_t kReadSize = 4096;
 constexpr size_t kLargestBody = 32 << 20;  // where NSS names no limit; revocation lists are the largest
+constexpr size_t kLargestCertificates = 64 << 10;
 constexpr int kNoResponse = -1;
 constexpr int kLoadFlags = LOAD_DISABLE_CACHE | LOAD_DO_NOT_SAVE_COOKIES | LOAD_DO_NOT_SEND_COOKIES;
 constexpr LogSeverity kVerbose = LogSeverity(-1);
@@ -406,6 +407,27 @@ void RethrowFromNSSCallbacks() {
 void EnsureNSSHttpIOInit() {
     OCSPIOLoop::Get().StartUsing();
     RegisterNSSHttpClient();
+}
+
+std::vector<CertificateHandle> DownloadCertificates(const std::string& url, bool& lacks_an_answer) {
+    const QURL address = QURL::FromText(url);
+    if (!address.HasScheme("http")) return {};
+    const auto session = std::make_shared<OCSPRequestSession>(address, "GET", kLongestWait);
+    const Time start = Time::Now();
+    session->Start(kLargestCertificates);
+    const bool has_response = session->Wait();
+    RecordMetrics(*session, has_response, Time::Now() - start);
+    if (!has_response || session->response_code >= 500) lacks_an_answer = true;
+    std::vector<CertificateHandle> certificates;
+    if (!has_response || session->data.size() > kLargestCertificates) return certificates;
+    const auto take = [](void* taken, SECItem** items, int count) {
+        for (int i = 0; i < count; ++i)
+            if (CertificateHandle handle = CreateCertificateHandle(BytesOfNSSItem(*items[i])))
+                static_cast<std::vector<CertificateHandle>*>(taken)->push_back(std::move(handle));
+        return SECSuccess;
+    };
+    CERT_DecodeCertPackage(session->data.data(), int(session->data.size()), take, &certificates);
+    return certificates;
 }
 
 void SetOCSPRequestContext(CertificateFetcher* fetcher) {

@@ -114,6 +114,22 @@ TEST(NSSHttpClient, GivesUpWhereNothingGoodComes) {
     }
 }
 
+TEST(NSSHttpClient, AsksAgainWhoeverWasAwayForAMoment) {
+    const struct {
+        Answer first;
+        int second_verdict;
+    } cases[] = {{{.error = ERR_CONNECTION_REFUSED}, OK}, {{.code = 503}, OK}, {{.code = 404}, ERR_CERT_AUTHORITY_INVALID}};
+    for (const auto& [first, second_verdict] : cases) {
+        FetchWorld world;
+        const MissingIntermediate missing(world);
+        const X509CertificateRef chain = MakeTestChain({missing.leaf});
+        world.fetcher.answer = [&](const Question&) { return first; };
+        EXPECT_EQ(world.Verify(chain, "a.test", CERT_VERIFY_NETWORK_FETCH), ERR_CERT_AUTHORITY_INVALID);
+        world.fetcher.answer = [&](const Question&) { return Answer{.body = missing.intermediate.DER()}; };
+        EXPECT_EQ(world.Verify(chain, "a.test", CERT_VERIFY_NETWORK_FETCH), second_verdict);
+    }
+}
+
 TEST(NSSHttpClient, LetsGoOfThreadsWhoseProcessEnds) {
     for (int seed = 0; seed < dulm::seeds(20); ++seed) {
         FetchWorld world(seed);
@@ -126,7 +142,24 @@ TEST(NSSHttpClient, LetsGoOfThreadsWhoseProcessEnds) {
     }
 }
 
-/// What an authority's responder says of the certificate that it is asked about.
+/// What an authority says of a certificate.
+std::string SayOCSP(OCSP_CERTID* certificate, const TestCertificate& authority, bool is_revoked) {
+    const std::shared_ptr<OCSP_BASICRESP> basic(OCSP_BASICRESP_new(), OCSP_BASICRESP_free);
+    const auto time = [](Duration from_now) {
+        return std::shared_ptr<ASN1_TIME>(ASN1_TIME_set(nullptr, (Time::Now() + from_now).ToUnixSeconds()), ASN1_TIME_free);
+    };
+    OCSP_basic_add1_status(basic.get(), certificate, is_revoked ? V_OCSP_CERTSTATUS_REVOKED : V_OCSP_CERTSTATUS_GOOD,
+                           OCSP_REVOKED_STATUS_KEYCOMPROMISE, time(-2h).get(), time(-1h).get(), time(24h).get());
+    OCSP_basic_sign(basic.get(), authority.certificate.get(), authority.key.get(), EVP_sha256(), nullptr, 0);
+    const std::shared_ptr<OCSP_RESPONSE> response(OCSP_response_create(OCSP_RESPONSE_STATUS_SUCCESSFUL, basic.get()), OCSP_RESPONSE_free);
+    uint8_t* out = nullptr;
+    const int size = i2d_OCSP_RESPONSE(response.get(), &out);
+    const std::string text(reinterpret_cast<char*>(out), size_t(size));
+    OPENSSL_free(out);
+    return text;
+}
+
+/// What its responder answers.
 std::string AnswerOCSP(const Question& question, const TestCertificate& authority, bool is_revoked) {
     std::string der = question.body;
     if (question.method == "GET") {
@@ -136,20 +169,7 @@ std::string AnswerOCSP(const Question& question, const TestCertificate& authorit
     const auto* bytes = reinterpret_cast<const uint8_t*>(der.data());
     const std::shared_ptr<OCSP_REQUEST> request(d2i_OCSP_REQUEST(nullptr, &bytes, long(der.size())), OCSP_REQUEST_free);
     if (!request) return "<html>What?</html>";
-    const std::shared_ptr<OCSP_BASICRESP> basic(OCSP_BASICRESP_new(), OCSP_BASICRESP_free);
-    const auto time = [](Duration from_now) {
-        return std::shared_ptr<ASN1_TIME>(ASN1_TIME_set(nullptr, (Time::Now() + from_now).ToUnixSeconds()), ASN1_TIME_free);
-    };
-    OCSP_basic_add1_status(basic.get(), const_cast<OCSP_CERTID*>(OCSP_onereq_get0_id(OCSP_request_onereq_get0(request.get(), 0))),
-                           is_revoked ? V_OCSP_CERTSTATUS_REVOKED : V_OCSP_CERTSTATUS_GOOD, OCSP_REVOKED_STATUS_KEYCOMPROMISE,
-                           time(-2h).get(), time(-1h).get(), time(24h).get());
-    OCSP_basic_sign(basic.get(), authority.certificate.get(), authority.key.get(), EVP_sha256(), nullptr, 0);
-    const std::shared_ptr<OCSP_RESPONSE> response(OCSP_response_create(OCSP_RESPONSE_STATUS_SUCCESSFUL, basic.get()), OCSP_RESPONSE_free);
-    uint8_t* out = nullptr;
-    const int size = i2d_OCSP_RESPONSE(response.get(), &out);
-    const std::string text(reinterpret_cast<char*>(out), size_t(size));
-    OPENSSL_free(out);
-    return text;
+    return SayOCSP(OCSP_onereq_get0_id(OCSP_request_onereq_get0(request.get(), 0)), authority, is_revoked);
 }
 
 TEST(NSSHttpClient, AsksWhetherACertificateIsRevoked) {

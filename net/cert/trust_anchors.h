@@ -1,9 +1,14 @@
 #pragma once
 #include "net/cert/x509_certificate.h"
 
-// Whom to trust besides the roots that are built into NSS.
+// Whom to trust, and what NSS thinks of whom. Certificates and names are in DER form.
 
 namespace net {
+
+/// Those of that name: of the given ones, and of those that NSS trusts.
+std::vector<CertificateHandle> FindTrustedAuthorities(std::string_view name, const std::vector<X509CertificateRef>& more);
+bool IsDistrustedByNSS(const std::string& der);  // it has got into the wrong hands
+bool IsBuiltInRoot(const std::string& der);
 
 /// What the platform's settings name.
 std::vector<X509CertificateRef> GetAnchorsOfSettings();

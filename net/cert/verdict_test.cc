@@ -2,6 +2,8 @@
 #include <openssl/evp.h>
 #include <openssl/x509v3.h>
 
+#include <numeric>
+
 #include "net/cert/cert_verify_proc_nss.h"
 #include "net/cert/multi_threaded_cert_verifier.h"
 #include "net/cert/testing/test_certificates.h"
@@ -68,7 +70,8 @@ TEST(Verdict, FitsTheChain) {
         {"not for servers", sent({.extensions = {names[0], {NID_ext_key_usage, "clientAuth"}}}), "a.test", ERR_CERT_INVALID,
          CERT_STATUS_INVALID},
         {"weak key", sent({.key = MakeTestRSAKey(1000)}), "a.test", ERR_CERT_WEAK_KEY, CERT_STATUS_WEAK_KEY},
-        {"outside its authority's names", by(constrained, {}), "a.test", ERR_CERT_AUTHORITY_INVALID, CERT_STATUS_AUTHORITY_INVALID},
+        {"outside its authority's names", by(constrained, {}), "a.test", ERR_CERT_NAME_CONSTRAINT_VIOLATION,
+         CERT_STATUS_NAME_CONSTRAINT_VIOLATION},
         {"signed with MD5", by(rsa_root, {.digest = EVP_md5()}), "a.test", ERR_CERT_WEAK_SIGNATURE_ALGORITHM,
          CERT_STATUS_WEAK_SIGNATURE_ALGORITHM},
         {"signed with SHA-1", by(rsa_root, {.digest = EVP_sha1()}), "a.test", OK, CERT_STATUS_SHA1_SIGNATURE_PRESENT},
@@ -81,6 +84,78 @@ TEST(Verdict, FitsTheChain) {
                   NetErrorShortName(c.verdict));
         EXPECT_EQ(result.cert_status, c.status);
     }
+}
+
+/// Servers also send what is of no use, in any order, and what other servers send is nobody else's business.
+TEST(Verdict, FindsTheGoodWay) {
+    VerdictWorld world;
+    const TestCertificate stranger = MakeTestAuthority("Verdict stranger");
+    const auto authority = [](const std::string& name, const TestCertificate& issuer, TestCertificateOrder order = {}) {
+        order.common_name = name;
+        order.extensions.insert(order.extensions.end(),
+                                {{NID_basic_constraints, "critical,CA:TRUE"}, {NID_subject_key_identifier, "hash"}});
+        return MakeTestCertificate(order, &issuer);
+    };
+    // Authorities of the same name, and most of the same key.
+    const std::string name = "Verdict twin";
+    const TestCertificate good = authority(name, world.root, {.serial = "1"});
+    const auto again = [&](const TestCertificate& issuer, TestCertificateOrder order = {}) {
+        order.key = good.key;
+        return authority(name, issuer, order);
+    };
+    const TestCertificate forged_root = MakeTestCertificate(
+        {.common_name = world.anchors[0]->subject().common_name, .extensions = {{NID_basic_constraints, "critical,CA:TRUE"}}});
+    const TestCertificate forged = authority(name, forged_root, {.serial = "1"});
+    const TestCertificate of_a_careless_root = authority("Verdict same number", world.root, {.serial = "1"});
+    const TestCertificate expired = again(world.root, {.valid_from = -48h, .valid_to = -1h});
+    const TestCertificate crossed = again(stranger);
+    const TestCertificate for_clients = again(world.root, {.extensions = {{NID_ext_key_usage, "clientAuth"}}});
+    const TestCertificate for_both = again(world.root, {.extensions = {{NID_ext_key_usage, "clientAuth,serverAuth"}}});
+    const TestCertificate leaf = MakeTestServerCertificate("a.test", good);
+
+    const struct {
+        const char* what;
+        std::vector<TestCertificate> authorities;
+        int verdict = OK;
+    } cases[] = {
+        {"nothing but the forged twin", {forged}, ERR_CERT_AUTHORITY_INVALID},
+        {"alone", {good}},
+        {"the forged twin, too", {good, forged}},
+        {"expired, too", {good, expired}},
+        {"signed across, too", {good, crossed, stranger}},
+        {"for clients only", {for_clients}, ERR_CERT_AUTHORITY_INVALID},
+        {"for clients only, too", {for_clients, good}},
+        {"for both", {for_both}},
+        {"everything", {good, expired, for_clients, of_a_careless_root, world.root}},
+    };
+    for (const auto& [what, authorities, verdict] : cases) {
+        std::vector<int> order(authorities.size());
+        std::iota(order.begin(), order.end(), 0);
+        do {
+            std::vector<TestCertificate> sent{leaf};
+            for (const int i : order) sent.push_back(authorities[size_t(i)]);
+            EXPECT_EQ(NetErrorShortName(world.Verify(MakeTestChain(sent), "a.test")), NetErrorShortName(verdict)) << what;
+        } while (std::next_permutation(order.begin(), order.end()));
+    }
+    const TestCertificate other = MakeTestServerCertificate("b.test", of_a_careless_root);
+    EXPECT_EQ(world.Verify(MakeTestChain({other, of_a_careless_root}), "b.test"), OK);
+}
+
+/// Each name would have to be compared with each constraint, which takes minutes.
+TEST(Verdict, ComparesNoNamesForStrangers) {
+    VerdictWorld world;
+    std::string names = "DNS:a.test", constraints = "excluded;DNS:b.test";
+    for (int i = 0; i < 20'000; ++i) {
+        names += ",DNS:" + std::to_string(i);
+        constraints += ",excluded;DNS:" + std::to_string(i) + "x";
+    }
+    const TestCertificate stranger = MakeTestAuthority("Verdict stranger");
+    const TestCertificate constrained = MakeTestCertificate(
+        {.common_name = "Verdict many", .extensions = {{NID_basic_constraints, "critical,CA:TRUE"}, {NID_name_constraints, constraints}}},
+        &stranger);
+    const TestCertificate leaf =
+        MakeTestCertificate({.common_name = "A server", .extensions = {{NID_subject_alt_name, names}}}, &constrained);
+    EXPECT_EQ(world.Verify(MakeTestChain({leaf, constrained}), "a.test"), ERR_CERT_AUTHORITY_INVALID);
 }
 
 TEST(Verdict, DescribesTheChain) {

@@ -8,6 +8,7 @@
 
 #include <memory>
 
+#include "net/crypto/nss_certificates.h"
 #include "net/runtime/logging.h"
 
 namespace net {
@@ -29,6 +30,7 @@ static void LoadRootCerts() {
 
 static void InitializeNSS() {
     EnsureNSPRInit();
+    KeepNSSCertificatesApart();
     if (!NSS_VersionCheck(kOldestNSS))
         LogRecord(kLogFatal)
             << "NSS_VersionCheck(\"" << kOldestNSS << "\") failed. NSS >= " << kOldestNSS

@@ -111,6 +111,24 @@ TEST(SSLClientSocket, AcceptsOnlyWhatIsGoodOnThisMachine) {
     AcceptsOnlyWhatIsGood(world);
 }
 
+/// It sends a forged twin of the other's intermediate along: of the same name, issuer and number.
+TEST(SSLClientSocket, NoServerChangesTheVerdictOnAnother) {
+    SocketWorld world;
+    const std::vector<std::pair<int, std::string>> authority{{NID_basic_constraints, "critical,CA:TRUE"}};
+    const auto make = [&](const char* name, const TestCertificate* issuer) {
+        return MakeTestCertificate({.common_name = name, .extensions = authority, .serial = "7"}, issuer);
+    };
+    const TestCertificate root = make("The root of both", nullptr), intermediate = make("The intermediate", &root);
+    const TestCertificate forged_root = make("The root of both", nullptr), forged = make("The intermediate", &forged_root);
+    dulm::NetworkSettings::current().trustAuthority(root.PEM());
+    TLSTestServer liar({.chain = {MakeTestServerCertificate("liar.test", root), forged}});
+    TLSTestServer good({.chain = {MakeTestServerCertificate("good.test", intermediate), intermediate}});
+    VerifyingClient with_liar, with_good, with_liar_again;
+    EXPECT_EQ(with_liar.Connect(world, liar, "liar.test"), OK);
+    EXPECT_EQ(with_good.Connect(world, good), OK);
+    EXPECT_EQ(with_liar_again.Connect(world, liar, "liar.test"), OK);
+}
+
 /// A server whose certificate is judged by the test.
 struct TLSWorld : SocketWorld {
     explicit TLSWorld(int seed = 0) : SocketWorld(seed) { client.context.cert_verifier = &verifier; }

@@ -37,7 +37,8 @@ struct TestCertificateOrder {
 TestCertificate MakeTestCertificate(const TestCertificateOrder& order, const TestCertificate* issuer = nullptr);
 std::shared_ptr<EVP_PKEY> MakeTestRSAKey(size_t bits);
 
-// An authority, and a server's certificate for one host. The authority gets a number, for NSS remembers those of other worlds.
+// An authority, and a server's certificate for one host. The authority gets a number, for NSS remembers whom
+// other worlds trust.
 TestCertificate MakeTestAuthority(const std::string& name, const TestCertificate* issuer = nullptr,
                                   std::shared_ptr<EVP_PKEY> key = nullptr);
 TestCertificate MakeTestServerCertificate(const std::string& host, const TestCertificate& issuer);
