@@ -10,6 +10,7 @@
 #include "net/cert/chain_search.h"
 #include "net/cert/decoded_certificate.h"
 #include "net/cert/nss_http_client.h"
+#include "net/cert/ocsp_response.h"
 #include "net/cert/trust_anchors.h"
 #include "net/crypto/nss_certificates.h"
 #include "net/crypto/nss_util.h"
@@ -231,8 +232,8 @@ int Refuse(int nss_error, const std::string& host, CertStatus& status) {
 
 }  // namespace
 
-int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const std::string& host, const std::string&, int flags,
-                                      const CRLSet* crl_set, const std::vector<X509CertificateRef>& additional_trust_anchors,
+int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const std::string& host, const std::string& ocsp_response,
+                                      int flags, const CRLSet* crl_set, const std::vector<X509CertificateRef>& additional_trust_anchors,
                                       CertificateVerifyResult* result) const {
     RegisterNSSHttpClient();
     TrustAuthoritiesOfMachine();
@@ -250,6 +251,8 @@ int CertVerifyProcNSS::VerifyInternal(const X509Certificate& certificate, const 
     const auto [chain, search_error] = FindChain(certificate.cert_handle(), sources);
     if (search_error != 0) return Refuse(search_error, host, status);
     DescribeChain(chain, additional_trust_anchors, result);
+    if (!ocsp_response.empty() && chain.size() > 1 && IsRevokedByOCSPResponse(ocsp_response, *chain[0], *chain[1]))
+        return Refuse(SEC_ERROR_REVOKED_CERTIFICATE, host, status);
 
     const bool checks_revocation = may_fetch && flags & CERT_VERIFY_REVOCATION;
     const bool demands_news = flags & CERT_VERIFY_LOCAL_ANCHOR_REVOCATION && !result->is_issued_by_known_root;

@@ -12,7 +12,7 @@ public:
         : CertVerifyProc(std::move(policy)), ev_roots_(ev_roots) {}
 
     bool AcceptsExtraTrustAnchors() const override { return true; }
-    bool SupportsOCSPStapling() const override { return false; }
+    bool SupportsOCSPStapling() const override { return true; }
 
     /// Of a verification. What a connection's errors mean is told elsewhere.
     static int MapNSSErrorToNetError(int nss_error);

@@ -172,6 +172,26 @@ std::string AnswerOCSP(const Question& question, const TestCertificate& authorit
     return SayOCSP(OCSP_onereq_get0_id(OCSP_request_onereq_get0(request.get(), 0)), authority, is_revoked);
 }
 
+TEST(NSSHttpClient, HeedsWhatTheServerPassesOn) {
+    PresentWorld world;
+    const TestCertificate root = MakeTestAuthority("Stapling root"), intermediate = MakeTestAuthority("Stapling", &root);
+    const TestCertificate stranger = MakeTestAuthority("Stapling stranger");
+    const struct {
+        const TestCertificate& signer;
+        bool is_revoked;
+        int verdict;
+    } cases[] = {{intermediate, false, OK}, {stranger, true, OK}, {intermediate, true, ERR_CERT_REVOKED}};
+    for (const auto& [signer, is_revoked, verdict] : cases) {
+        const TestCertificate leaf = MakeTestServerCertificate("a.test", intermediate);
+        const std::shared_ptr<OCSP_CERTID> id(OCSP_cert_to_id(EVP_sha1(), leaf.certificate.get(), intermediate.certificate.get()),
+                                              OCSP_CERTID_free);
+        CertificateVerifyResult result;
+        EXPECT_EQ(CertVerifyProcNSS().Verify(MakeTestChain({leaf, intermediate}), "a.test", SayOCSP(id.get(), signer, is_revoked), 0,
+                                             nullptr, {MakeTestChain({root})}, &result),
+                  verdict);
+    }
+}
+
 TEST(NSSHttpClient, AsksWhetherACertificateIsRevoked) {
     for (const bool is_revoked : {false, true}) {
         for (const bool names_responder : {false, true}) {
