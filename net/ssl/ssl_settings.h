@@ -34,7 +34,6 @@ struct SSLSettings {
     bool version_fallback = false;           // a second try, with a lower maximum
     uint16_t fallback_min_version = kTLS11;  // the least such maximum
     std::vector<uint16_t> disabled_cipher_suites;
-    bool allow_deprecated_ciphers = false;
     bool require_ecdhe = false;
 
     // Extensions

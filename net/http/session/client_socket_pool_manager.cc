@@ -138,7 +138,6 @@ std::string GroupName(const ConnectionOrder& order, const HostPortPair& endpoint
             Check(ssl.max_version >= kTLS10 && ssl.max_version <= kTLS12, "ssl.max_version");
             prefix = "ssl(max:3." + std::to_string(ssl.max_version & 0xFF) + ")/";
         }
-        if (ssl.allow_deprecated_ciphers) prefix += "deprecatedciphers/";
         name.insert(0, prefix);
     }
     name.insert(0, AcceptedBadCerts(order));

@@ -13,7 +13,6 @@ constexpr int kMostUncausedResends = 3;
 const HistogramSite kFallbackVersion = HistogramSite::Linear("Net.ConnectionUsedSSLVersionFallback2", 1, 4, 5);
 const HistogramSite kFirstPartyFallbackVersion = HistogramSite::Linear("Net.QuembaConnectionUsedSSLVersionFallback2", 1, 4, 5);
 const HistogramSite kFirstPartyInappropriate = HistogramSite::Boolean("Net.QuembaConnectionInappropriateFallback");
-const HistogramSite kDeprecatedCiphers = HistogramSite::Boolean("Net.ConnectionUsedSSLDeprecatedCipherFallback2");
 const HistogramSite kFallbackErrorCode = HistogramSite::Sparse("Net.SSLFallbackErrorCode");
 const HistogramSite kFallbackFailureState = HistogramSite::Linear("Net.SSLFallbackFailureState", 1, 7, 8);
 
@@ -108,31 +107,20 @@ int HttpNetworkTransaction::HandleTlsHandshakeError(int error) {
     ForgetClientCertOnError(error);
     if (error == ERR_SSL_INAPPROPRIATE_FALLBACK) return fallback_error_;  // the server could do better: the first error counts
 
-    const bool may_be_ciphers =
-        error == ERR_SSL_VERSION_OR_CIPHER_MISMATCH || error == ERR_CONNECTION_RESET || error == ERR_CONNECTION_CLOSED;
-    const bool allows_old_ciphers = may_be_ciphers && !server_ssl_settings_.allow_deprecated_ciphers;
-    if (!allows_old_ciphers && !MayLowerTlsVersion(error)) return error;
-
-    const auto describe = [&](NetLogDetailLevel) {
+    if (!MayLowerTlsVersion(error)) return error;
+    net_log_.LogEventWithParameters(NetLogEventType::SSL_VERSION_FALLBACK, [&](NetLogDetailLevel) {
         DictValue parameters;
         parameters.Set("host_and_port", FormatUrlHostAndPort(request_->url));
         parameters.Set("net_error", error);
-        if (allows_old_ciphers) return parameters;
         parameters.Set("ssl_failure_state", ssl_failure_state_);
         parameters.Set("version_before", int(server_ssl_settings_.max_version));
         parameters.Set("version_after", server_ssl_settings_.max_version - 1);
         return parameters;
-    };
-    net_log_.LogEventWithParameters(allows_old_ciphers ? NetLogEventType::SSL_CIPHER_FALLBACK : NetLogEventType::SSL_VERSION_FALLBACK,
-                                    describe);
-    if (allows_old_ciphers) {
-        server_ssl_settings_.allow_deprecated_ciphers = true;
-    } else {
-        fallback_error_ = error;
-        fallback_failure_state_ = ssl_failure_state_;
-        --server_ssl_settings_.max_version;
-        server_ssl_settings_.version_fallback = true;
-    }
+    });
+    fallback_error_ = error;
+    fallback_failure_state_ = ssl_failure_state_;
+    --server_ssl_settings_.max_version;
+    server_ssl_settings_.version_fallback = true;
     ResetConnectionForResend();
     return OK;
 }
@@ -147,7 +135,6 @@ void HttpNetworkTransaction::RecordFallbackMetrics(int result) const {
     const int version = !used.version_fallback ? 0 : used.max_version == kTLS10 ? 2 : used.max_version == kTLS11 ? 3 : 0;
     kFallbackVersion.Add(version);
     if (is_first_party) kFirstPartyFallbackVersion.Add(version);
-    kDeprecatedCiphers.Add(used.allow_deprecated_ciphers);
     if (!used.version_fallback) return;
     kFallbackErrorCode.Add(-fallback_error_);
     kFallbackFailureState.Add(fallback_failure_state_);

@@ -353,11 +353,11 @@ TEST(HttpNetworkTransaction, TriesOlderTLSAsFarAsItMay) {
     const struct {
         uint16_t min_version;
         std::vector<int> errors;  // of the handshakes, the last one again and again
-        std::string tried;        // the highest version, and "*" with old ciphers
+        std::string tried;        // the highest version, in turn
         int result;
     } cases[] = {
-        {kTLS10, {ERR_CONNECTION_RESET}, "303 303* 302* 301*", ERR_CONNECTION_RESET},
-        {kTLS12, {ERR_CONNECTION_RESET}, "303 303*", ERR_CONNECTION_RESET},
+        {kTLS10, {ERR_CONNECTION_RESET}, "303 302 301", ERR_CONNECTION_RESET},
+        {kTLS12, {ERR_CONNECTION_RESET}, "303", ERR_CONNECTION_RESET},
         {kTLS10, {ERR_SSL_PROTOCOL_ERROR, ERR_SSL_INAPPROPRIATE_FALLBACK}, "303 302", ERR_SSL_PROTOCOL_ERROR},
         {kTLS10, {ERR_CONNECTION_REFUSED}, "303", ERR_CONNECTION_REFUSED},
         {kTLS10, {ERR_SSL_PROTOCOL_ERROR, OK}, "303 302", OK},
@@ -378,7 +378,7 @@ TEST(HttpNetworkTransaction, TriesOlderTLSAsFarAsItMay) {
             const SSLSettings& used = world.sockets.ssl(i).settings;
             char text[8];
             std::snprintf(text, sizeof text, "%x", used.max_version);
-            tried += (i ? " " : "") + std::string(text) + (used.allow_deprecated_ciphers ? "*" : "");
+            tried += (i ? " " : "") + std::string(text);
         }
         EXPECT_EQ(tried, one.tried);
     }

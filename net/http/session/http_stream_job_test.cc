@@ -179,10 +179,9 @@ TEST(ClientSocketPoolManager, GroupsConnectionsByAllThatMakesThemDiffer) {
          [](auto& world, auto&) {
              SSLSettings settings;
              settings.max_version = kTLS11;
-             settings.allow_deprecated_ciphers = true;
              world.settings.ssl_config_service = std::make_shared<DefaultSSLSettingsService>(settings);
          },
-         "ssl(max:3.2)/deprecatedciphers/b:443"},
+         "ssl(max:3.2)/b:443"},
     };
     for (const auto& one : cases) {
         SessionWorld world(one.proxies);

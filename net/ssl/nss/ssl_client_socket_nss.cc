@@ -140,7 +140,6 @@ int SSLClientSocketNSS::ChooseVersionsAndCiphers(PRFileDesc* tls_fd) const {
     ssl::ForEachImplementedCipherSuite([&](const SSLCipherSuiteInfo& suite) {
         const auto& disabled = settings_.disabled_cipher_suites;
         if ((settings_.require_ecdhe && std::string_view(suite.keaTypeName) != "ECDHE") ||
-            (!settings_.allow_deprecated_ciphers && suite.symCipher == ssl_calg_rc4) ||
             std::find(disabled.begin(), disabled.end(), suite.cipherSuite) != disabled.end())
             SSL_CipherPrefSet(tls_fd, suite.cipherSuite, PR_FALSE);
     });
@@ -153,7 +152,7 @@ static std::string SessionKey(const HostPortPair& host_and_port, const std::stri
     if (settings.max_version == kTLS10) version = "tls1";
     if (settings.max_version == kTLS11) version = "tls1.1";
     if (settings.max_version == kTLS12) version = "tls1.2";
-    return host_and_port.Text() + "/" + shard + "/" + version + "/" + (settings.allow_deprecated_ciphers ? "deprecated" : "");
+    return host_and_port.Text() + "/" + shard + "/" + version;
 }
 
 int SSLClientSocketNSS::SetSessionPeer(PRFileDesc* tls_fd) const {

@@ -28,9 +28,9 @@ namespace net::ssl {
 
 static bool IsOfferedByDefault(const SSLCipherSuiteInfo& suite) {
     return suite.effectiveKeyBits >= 80 && suite.symCipher != ssl_calg_camellia && suite.symCipher != ssl_calg_seed &&
-           suite.authAlgorithm != ssl_auth_dsa && (suite.symCipher != ssl_calg_3des || suite.keaType == ssl_kea_rsa) &&
-           suite.macAlgorithm != ssl_hmac_sha256 && suite.macAlgorithm != ssl_hmac_sha384 && !suite.nonStandard &&
-           std::string_view(suite.keaTypeName) != "ECDH";
+           suite.symCipher != ssl_calg_rc4 && suite.authAlgorithm != ssl_auth_dsa &&
+           (suite.symCipher != ssl_calg_3des || suite.keaType == ssl_kea_rsa) && suite.macAlgorithm != ssl_hmac_sha256 &&
+           suite.macAlgorithm != ssl_hmac_sha384 && !suite.nonStandard && std::string_view(suite.keaTypeName) != "ECDH";
 }
 
 /// Without help from the processor, AES is slow and leaks through its timing.
