@@ -119,14 +119,14 @@ TEST(NSSHttpClient, AsksAgainWhoeverWasAwayForAMoment) {
         Answer first;
         int second_verdict;
     } cases[] = {{{.error = ERR_CONNECTION_REFUSED}, OK}, {{.code = 503}, OK}, {{.code = 404}, ERR_CERT_AUTHORITY_INVALID}};
-    for (const auto& [first, second_verdict] : cases) {
+    for (const auto& one : cases) {
         FetchWorld world;
         const MissingIntermediate missing(world);
         const X509CertificateRef chain = MakeTestChain({missing.leaf});
-        world.fetcher.answer = [&](const Question&) { return first; };
+        world.fetcher.answer = [&](const Question&) { return one.first; };
         EXPECT_EQ(world.Verify(chain, "a.test", CERT_VERIFY_NETWORK_FETCH), ERR_CERT_AUTHORITY_INVALID);
         world.fetcher.answer = [&](const Question&) { return Answer{.body = missing.intermediate.DER()}; };
-        EXPECT_EQ(world.Verify(chain, "a.test", CERT_VERIFY_NETWORK_FETCH), second_verdict);
+        EXPECT_EQ(world.Verify(chain, "a.test", CERT_VERIFY_NETWORK_FETCH), one.second_verdict);
     }
 }
 
