@@ -41,69 +41,80 @@ std::string valueOfField(const WebNode& node) {
     }
     if (node.tag == "option") return node.attributeOr("value", withoutExtraSpace(node.textContent()));
     if (node.tag != "select") return node.attributeOr("value", typeOf(node) == "checkbox" || typeOf(node) == "radio" ? "on" : "");
-    for (const WebNode* option : optionsOf(const_cast<WebNode&>(node)))
-        if (isFieldChosen(*option)) return valueOfField(*option);
-    return "";
+    const auto chosen = chosenOptionsOf(node);
+    return chosen.empty() ? "" : valueOfField(*chosen[0]);
+}
+
+/// A list that drops down always shows one: the first, unless the page or the user names another.
+std::vector<WebNode*> chosenOptionsOf(const WebNode& select) {
+    auto options = optionsOf(const_cast<WebNode&>(select));
+    WebNode* first = options.empty() ? nullptr : options[0];
+    std::erase_if(options, [](const WebNode* one) { return !one->isChosen.value_or(one->attribute("selected") != nullptr); });
+    if (options.empty() && first && !select.attribute("multiple")) options.push_back(first);
+    return options;
 }
 
 bool isFieldChosen(const WebNode& node) {
     if (node.isChosen) return *node.isChosen;
     if (node.tag != "option") return node.attribute("checked") != nullptr;
-    if (node.attribute("selected")) return true;
-    // A list that drops down always shows one: the first, unless the page or the user names another.
     const WebNode* select = node.parent;
     while (select && select->tag != "select") select = select->parent;
-    if (!select || select->attribute("multiple")) return false;
-    const auto options = optionsOf(const_cast<WebNode&>(*select));
-    const bool anyNamed = std::any_of(options.begin(), options.end(), [](const WebNode* option) {
-        return option->isChosen.value_or(option->attribute("selected") != nullptr);
-    });
-    return !anyNamed && options.front() == &node;
+    const auto chosen = select ? chosenOptionsOf(*select) : std::vector<WebNode*>();
+    return std::find(chosen.begin(), chosen.end(), &node) != chosen.end();
 }
 
-void chooseRadio(WebDocument& page, WebNode& node) {
-    const WebNode* form = formOf(page, node);
-    const std::string name = node.attributeOr("name");
-    WebDocument::visit(page.root(), [&](WebNode& other) {
-        if (other.tag == "input" && typeOf(other) == "radio" && other.attributeOr("name") == name && formOf(page, other) == form)
-            other.isChosen = false;
-        return true;
-    });
-    node.isChosen = true;
-}
-
-WebNode* formOf(WebDocument& page, const WebNode& control) {
-    if (const std::string* id = control.attribute("form"))
-        return page.first([&](const WebNode& node) { return node.tag == "form" && node.attributeOr("id") == *id; });
+static WebNode* formAround(const WebNode& control, WebNode* lastBefore) {
     for (WebNode* above = control.parent; above; above = above->parent)
         if (above->tag == "form") return above;
     // A form that begins between the rows of a table is over at once, as far as the tree goes; what comes after it is meant to be in it.
+    return lastBefore && lastBefore->children.empty() ? lastBefore : nullptr;
+}
+
+static WebNode* formNamed(WebDocument& page, const std::string& id) {
+    return page.first([&](const WebNode& node) { return node.tag == "form" && node.attributeOr("id") == id; });
+}
+
+WebNode* formOf(WebDocument& page, const WebNode& control) {
+    if (const std::string* id = control.attribute("form")) return formNamed(page, *id);
     WebNode* last = nullptr;
     WebDocument::visit(page.root(), [&](WebNode& node) {
         if (node.tag == "form") last = &node;
         return &node != &control;
     });
-    return last && last->children.empty() ? last : nullptr;
+    return formAround(control, last);
 }
 
-static std::vector<WebNode*> controlsOf(WebDocument& page, const WebNode& form) {
+/// In one go: a page may have thousands. No form: those that belong to none.
+static std::vector<WebNode*> controlsOf(WebDocument& page, const WebNode* form) {
+    const std::string id = form ? form->attributeOr("id") : "";
+    const bool goesByItsName = form && formNamed(page, id) == form;
     std::vector<WebNode*> controls;
+    WebNode* last = nullptr;
     WebDocument::visit(page.root(), [&](WebNode& node) {
-        const bool isControl = node.tag == "input" || isWebControl(node);
-        if (isControl && formOf(page, node) == &form) controls.push_back(&node);
+        if (node.tag == "form") last = &node;
+        if (node.tag != "input" && !isWebControl(node)) return true;
+        const std::string* wanted = node.attribute("form");
+        if (wanted ? goesByItsName && *wanted == id : formAround(node, last) == form) controls.push_back(&node);
         return true;
     });
     return controls;
 }
 
+void chooseRadio(WebDocument& page, WebNode& node) {
+    const std::string name = node.attributeOr("name");
+    for (WebNode* other : controlsOf(page, formOf(page, node)))
+        if (other->tag == "input" && typeOf(*other) == "radio" && other->attributeOr("name") == name) other->isChosen = false;
+    node.isChosen = true;
+}
+
 WebNode* submitterOf(WebDocument& page, const WebNode& form) {
-    for (WebNode* control : controlsOf(page, form))
+    for (WebNode* control : controlsOf(page, &form))
         if (isSubmitter(*control)) return control;
     return nullptr;
 }
 
 void resetForm(WebDocument& page, const WebNode& form) {
-    for (WebNode* control : controlsOf(page, form)) {
+    for (WebNode* control : controlsOf(page, &form)) {
         control->enteredValue.reset();
         control->isChosen.reset();
         for (WebNode* option : optionsOf(*control)) option->isChosen.reset();
@@ -112,7 +123,7 @@ void resetForm(WebDocument& page, const WebNode& form) {
 
 static FormFields fieldsOf(WebDocument& page, const WebNode& form, const WebNode* submitter) {
     FormFields fields;
-    for (WebNode* control : controlsOf(page, form)) {
+    for (WebNode* control : controlsOf(page, &form)) {
         const std::string name = control->attributeOr("name"), type = typeOf(*control);
         if (isSwitchedOff(*control)) continue;
         if (type == "image" && control == submitter) {
@@ -127,8 +138,8 @@ static FormFields fieldsOf(WebDocument& page, const WebNode& form, const WebNode
             fields.emplace_back(name, valueOfField(*control));
             continue;
         }
-        for (const WebNode* option : optionsOf(*control))
-            if (isFieldChosen(*option) && !isSwitchedOff(*option)) fields.emplace_back(name, valueOfField(*option));
+        for (const WebNode* option : chosenOptionsOf(*control))
+            if (!isSwitchedOff(*option)) fields.emplace_back(name, valueOfField(*option));
     }
     return fields;
 }

@@ -10,6 +10,7 @@ std::string valueOfField(const WebNode& node);
 bool isFieldChosen(const WebNode& node);             // a checkbox, a radio button, an option
 void chooseRadio(WebDocument& page, WebNode& node);  // and no other of its group
 std::vector<WebNode*> optionsOf(WebNode& select);
+std::vector<WebNode*> chosenOptionsOf(const WebNode& select);
 void resetForm(WebDocument& page, const WebNode& form);
 
 /// The form that a control belongs to; null when there is none.
