@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/base/property.h"
 #include "platform/url/request.h"
-#include "platform/web/web_scroll_view.h"
+#include "platform/web/engine/web_scroll_view.h"
 
 namespace dulm {
 

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 
+#include <ctime>
+
 #include "platform/web/engine/layout.h"
 #include "platform/web/testing/web_user.h"
 #include "platform/web/ui_web_view.h"
@@ -337,11 +339,55 @@ TEST(OlderWebView, EndsWhatIsStoppedOrReplacedAsCancelled) {
     EXPECT_TRUE(web.user.find("Fast"));
 }
 
+const std::string dot("GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+
+/// In a few bytes.
+std::string pictureOf(int width, int height) {
+    const char size[] = {char(width), char(width >> 8), char(height), char(height >> 8)};
+    return dot.substr(0, 6) + std::string(size, 4) + dot.substr(10);
+}
+
+/// A phone whose time is real: it tries its pages first.
+struct RealView : RealWorld {
+    ScriptedServer& servers = ScriptedServer::install();
+    std::shared_ptr<UIWebView> view = make<UIWebView>(CGRect(0, 0, 320, 480));
+    std::shared_ptr<UIWindow> window = make<UIWindow>(UIScreen::mainScreen().bounds());
+    RealView() {
+        window->addSubview(view);
+        window->makeKeyAndVisible();
+    }
+    /// For how many seconds the phone answers no touch, at most. Others' work doesn't count.
+    double open(const std::string& html) {
+        timespec last{};
+        double longest = 0;
+        const auto turn = [&] {
+            timespec now{};
+            clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+            longest = std::max(longest, double(now.tv_sec - last.tv_sec) + double(now.tv_nsec - last.tv_nsec) / 1e9);
+            last = now;
+        };
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &last);
+        view->loadHTMLString(html);
+        for (const bool isLoading : {true, false}) EXPECT_TRUE(runUntil([&] { return turn(), view->isLoading() == isLoading; }));
+        for (double y = 0; y < 3000; y += 500) {  // it is also drawn
+            view->scrollView()->setContentOffset({0, y});
+            CGContext context(view->bounds().size());
+            view->layer()->renderInContext(context);
+            turn();
+        }
+        return longest;
+    }
+    std::string run(const std::string& script) { return view->stringByEvaluatingJavaScriptFromString(script).value_or("(none)"); }
+};
+
 TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     std::string floats;
     for (int i = 0; i < 4000; ++i)
         floats +=
             format("<div style='float:%@;width:%dpx;height:%dpx'></div>x ", i % 2 ? "left" : "right", i * 37 % 150 + 20, i * 91 % 200);
+    RealView web;
+    web.servers.on("https://a.test/huge.css", always({.body = repeated("p b{color:red}\n", 600'000)}));
+    web.servers.on("https://a.test/photo.gif", always({.fields = {{"Content-Type", "image/gif"}}, .body = pictureOf(5000, 4000)}));
     for (const std::string& page : {
              repeated("<div>", 500'000),
              repeated("<b></x>", 250'000),
@@ -352,9 +398,9 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
              "<style>" + repeated("div p b i{color:red}", 20'000) + "</style>" + repeated("<i>x</i>", 20'000),
              "<style>b div div div div div div x{color:red}</style>" + repeated("<div>", 90) + "<x>x",
              "<style>b~i~i~i~i~i{color:red}</style>" + repeated("<i>x</i>", 3000),
-             "<style>i:nth-child(2n+1){color:red}</style>" + repeated("<i>x</i>", 29'000),
+             "<style>" + repeated("i:nth-child(2n+1){color:red}", 50) + "</style>" + repeated("<i>x</i>", 29'000),
              "<style>" + repeated("a,", 1'000'000),
-             std::string("<link rel=stylesheet href=/huge.css>"),
+             std::string("<link rel=stylesheet href=https://a.test/huge.css>"),
              repeated("word ", 400'000),
              repeated("a ", 1'000'000),
              repeated("x", 2'000'000),
@@ -362,20 +408,15 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
              "<table>" + repeated("<tr><td rowspan=1000000 colspan=1000>x", 1000),
              "<table><tr>" + repeated("<td>", 5000) + repeated("<tr><td>", 5000),
              floats,
+             repeated("<div style='position:absolute;top:0;width:4000px;height:500px;background:rgba(1,2,3,0.01)'></div>", 3000),
+             repeated("<img style='position:absolute;top:0' width=300 height=300 src=https://a.test/photo.gif>", 100),
+             repeated("<div>x<b>y</b>", 95) + repeated("some words ", 90'000),
+             repeated("<label for=a><input id=x>", 10'000),
+             "<form>" + repeated("<input type=radio name=a>", 10'000),
+             "<select>" + repeated("<option>a", 30'000),
          }) {
-        OlderView web;
-        web.page("https://a.test/", "<p>Begin" + page);
-        web.page("https://a.test/huge.css", page.find("huge") == page.npos ? "" : repeated("p b{color:red}\n", 600'000));
-        const auto secondsOf = [](clockid_t clock) {
-            timespec now{};
-            clock_gettime(clock, &now);
-            return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
-        };
         const size_t memory = mallinfo2().uordblks;
-        const double all = secondsOf(CLOCK_PROCESS_CPUTIME_ID), main = secondsOf(CLOCK_THREAD_CPUTIME_ID);
-        web.open("https://a.test/");
-        EXPECT_LT(secondsOf(CLOCK_PROCESS_CPUTIME_ID) - all, 60) << page.substr(0, 80);  // one or two; a checker makes it many
-        EXPECT_LT(secondsOf(CLOCK_THREAD_CPUTIME_ID) - main, 1) << page.substr(0, 80);   // far less than what a finger notices
+        EXPECT_LT(web.open("<p>Begin" + page), 1) << page.substr(0, 80);  // less than a tenth, where nothing checks the program
         EXPECT_LT(mallinfo2().uordblks, memory + 200'000'000) << page.substr(0, 80);
         EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin");
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
@@ -397,21 +438,27 @@ TEST(OlderWebView, HasABodyHoweverLongTheHead) {
 }
 
 TEST(OlderWebView, LetsThePhoneGoOnWhileItLaysOut) {
-    RealWorld world;
-    const auto view = make<UIWebView>(CGRect(0, 0, 320, 480));
-    const auto window = make<UIWindow>(UIScreen::mainScreen().bounds());
-    window->addSubview(view);
-    window->makeKeyAndVisible();
+    RealView web;
     int turns = 0;
     const auto timer = mainQueue()->after(
         1ms, [&] { ++turns; }, 1ms);
-    view->loadHTMLString("<title>Long</title>" + repeated("<p>Some <b>bold</b> words, and <a href=x>links</a>.", 1000));
-    EXPECT_TRUE(world.runUntil([&] { return view->isLoading(); }));
+    web.view->loadHTMLString("<title>Long</title>" + repeated("<p>Some <b>bold</b> words, and <a href=x>links</a>.", 1000));
+    EXPECT_TRUE(web.runUntil([&] { return web.view->isLoading(); }));
     turns = 0;
-    EXPECT_TRUE(world.runUntil([&] { return view->stringByEvaluatingJavaScriptFromString("document.title") == "Long"; }));
+    EXPECT_TRUE(web.runUntil([&] { return web.view->stringByEvaluatingJavaScriptFromString("document.title") == "Long"; }));
     EXPECT_GT(turns, 5);
-    EXPECT_TRUE(world.runUntil([&] { return !view->isLoading(); }));
+    EXPECT_TRUE(web.runUntil([&] { return !web.view->isLoading(); }));
     timer->invalidate();
+}
+
+TEST(OlderWebView, LetsThePhoneGoOnAfterAScriptHasChangedALongPage) {
+    RealView web;
+    web.open(repeated("<p>word", 20'000));
+    const auto height = [&] { return web.view->scrollView()->contentSize().height; };
+    const double before = height();
+    web.run("var added = document.createElement('div'); added.style.height = '5000px'; document.body.appendChild(added)");
+    EXPECT_EQ(height(), before);
+    EXPECT_TRUE(web.runUntil([&] { return height() > before + 4000; }));
 }
 
 TEST(OlderWebView, ShowsWhatComesAfterALotThatIsNoNesting) {
@@ -461,12 +508,10 @@ TEST(OlderWebView, ReadsPagesInTheirLetterSets) {
     }
 }
 
-const std::string dot("GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
-
 TEST(OlderWebView, DecodesNoMorePixelsThanAPageMayHave) {
     OlderView web;
     web.page("https://a.test/dot.gif", dot);
-    web.page("https://a.test/huge.gif", dot.substr(0, 6) + "\x70\x17\x70\x17" + dot.substr(10));  // 6000 by 6000, in a few bytes
+    web.page("https://a.test/huge.gif", pictureOf(6000, 6000));
     web.page("https://a.test/", "<img src=huge.gif><img src=dot.gif>");
     web.open("https://a.test/");
     EXPECT_EQ(web.run("[].map.call(document.querySelectorAll('img'), function(one) { return one.offsetWidth; }).join()"), "0,1");
@@ -502,13 +547,14 @@ TEST(OlderWebView, LaysOutAPageOnceForAllItsPictures) {
     Coming resources;
     const auto page = std::make_shared<WebDocument>("<link rel=stylesheet href=a.css><img src=a.png>");
     const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, resources);
-    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::None);
+    EXPECT_FALSE(layout->askForMissing(resources));
     resources.some = make<UIImage>(std::make_shared<Bitmap>(200, 700));
-    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::Places);
-    EXPECT_GT(layout->size().height, 700);
-    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::None);
+    EXPECT_TRUE(layout->askForMissing(resources));
+    const auto next = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, resources);
+    EXPECT_GT(next->size().height, 700);
+    EXPECT_FALSE(next->askForMissing(resources));
     resources.sheet = "p { color: red }";
-    EXPECT_EQ(layout->takeNewPictures(resources), WebLayout::Change::TooMuch);
+    EXPECT_TRUE(next->askForMissing(resources));
 }
 
 TEST(OlderWebView, MayBeTakenAwayAtAnyMoment) {

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/web/web_scroll_view.h"
+#include "platform/web/engine/web_scroll_view.h"
 #include "platform/web/wk_navigation.h"
 
 namespace dulm {

@@ -39,6 +39,7 @@ public:
     WebNode* head() { return childOfRoot("head"); }
     WebNode* body() { return childOfRoot("body"); }
     WebNode* node(uint32_t id) { return id < nodes_.size() ? &nodes_[id] : nullptr; }
+    size_t size() const { return nodes_.size(); }
     std::string title();
 
     WebNode* add(std::string tag, std::string text = "");                        // no part of the page yet; null when there are too many

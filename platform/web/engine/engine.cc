@@ -11,7 +11,7 @@ namespace dulm {
 
 constexpr double narrowestPage = 240;  // a view that nobody sees has no width
 constexpr size_t mostRefreshesInARow = 10, mostPagesInHistory = 50;
-constexpr Duration longestRefreshDelay = 60s, longestReceiving = 60s, longestLayout = 30s;
+constexpr Duration longestRefreshDelay = 60s, longestReceiving = 60s, longestLayout = 30s, longestOnMainThread = 100ms;
 
 // What the system says of a load that was not allowed, or of what is no page.
 constexpr const char* webErrorDomain = "WebKitErrorDomain";
@@ -145,6 +145,7 @@ private:
 // The owner
 
 void WebEngine::didMake() {
+    idleTrial_ = make<PageTrial>();
     scrollView->setBackgroundColor(UIColor::whiteColor());
     scrollView->alwaysBounceVertical = true;
     scrollView->watchContentOffset(this, [this](CGPoint, CGPoint) { showVisiblePart(); });
@@ -153,15 +154,26 @@ void WebEngine::didMake() {
     center.addObserver(this, UIKeyboardWillHideNotification, nullptr, [this](auto&) { keyboardMoves(1e9); });
 }
 
-WebEngine::~WebEngine() { close(); }
+WebEngine::~WebEngine() {
+    close();
+    letGo();
+}
 
 void WebEngine::close() {
     client_ = nullptr;
     asking_ = load_ = nullptr;
     if (fetching_) fetching_->end();
+    if (const auto trial = trial_.lock()) trial->end();
     if (resources_) resources_->end();
     if (pageView_) pageView_->close();
     pageView_ = nullptr;
+}
+
+/// A large page takes a while to go, too, so it goes elsewhere.
+void WebEngine::letGo() {
+    pageView_ = nullptr;
+    scripts_ = nullptr;
+    Process::current().background->async([layout = std::exchange(layout_, nullptr), document = std::exchange(document_, nullptr)] {});
 }
 
 void WebEngine::viewDidLayOut(const CGRect& bounds) {
@@ -314,31 +326,33 @@ void WebEngine::prepare(std::string html) {
     const LoadRef load = load_;
     load->bytes.clear();
     const auto page = std::make_shared<const std::string>(std::move(html));
-    layOutElsewhere([page] { return std::make_shared<WebDocument>(*page); }, load->request->URL, std::make_shared<WebResources>(),
-                    [this, load, page](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
-                        if (load_ != load || !client_) return;
-                        if (layout) return commit(*page, document, layout);
-                        fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This page asks for too much."));
-                    });
+    trial_ = layOutElsewhere(page, nullptr, load->request->URL, std::make_shared<KnownResources>(),
+                             [this, load, page](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
+                                 if (load_ != load || !client_) return;
+                                 trial_.reset();
+                                 if (layout) return commit(page, document, layout);
+                                 fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This page asks for too much."));
+                             });
 }
 
 /// The new page takes the place of the old one.
-void WebEngine::commit(const std::string& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout) {
+void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout) {
     const LoadRef load = load_;
     if (!history_.empty()) history_[current_].offset = scrollView->contentOffset();
     enterHistory();
-    if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
+    if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = *html;
     if (pageView_) {
         pageView_->endEditing(true);
         pageView_->close();
         pageView_->removeFromSuperview();
     }
     if (resources_) resources_->end();
-    scripts_ = nullptr;
+    letGo();
     layout_ = layout;
     isLayoutShown_ = false;
     awaited_ = 0;
     document_ = document;
+    html_ = html;
     history_[current_].title = document_->title();
     resources_ = make<Resources>(*this, load->request->URL);
     resources_->begin(client_->configuration());
@@ -414,6 +428,7 @@ void WebEngine::stop() {
 void WebEngine::fail(const NSError& error) {
     const LoadRef load = std::exchange(load_, nullptr);
     if (fetching_ && !load->hasCommitted) fetching_->end();
+    if (const auto trial = trial_.lock()) trial->end();
     if (load->hasCommitted) resources_->end();
     if (!client_) return;
     client_->didMakeProgress(1);
@@ -435,42 +450,59 @@ NSURL WebEngine::addressInSight() const {
 
 // What shows
 
-/// When it asks for too much, its text can still be read.
-static std::shared_ptr<WebLayout> layoutOf(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
-                                           WebResources& resources) {
-    if (auto layout = WebLayout::make(document, url, view, resources)) return layout;
-    const auto plain = std::make_shared<WebDocument>("<pre style=\"white-space: pre-wrap\">" +
-                                                     htmlEscaped(document->body()->textContent().substr(0, 100'000)) + "</pre>");
+/// Of a page that asks for too much: its text can still be read.
+static std::shared_ptr<WebLayout> plainLayoutOf(WebDocument& document, const NSURL& url, CGSize view, WebResources& resources) {
+    constexpr size_t mostShown = 100'000;
+    std::string text;
+    WebDocument::visit(*document.body(), [&](const WebNode& node) {
+        if (node.isText() && node.parent->tag != "style" && node.parent->tag != "script") text += node.text;
+        return text.size() < mostShown;
+    });
+    const auto plain =
+        std::make_shared<WebDocument>("<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text.substr(0, mostShown)) + "</pre>");
     return WebLayout::make(plain, url, view, resources);
 }
 
-/// Large pages take a while, and the phone goes on. What never comes to an end is given up: then there is neither document nor layout.
-void WebEngine::layOutElsewhere(std::function<DocumentRef()> makeDocument, const NSURL& url, std::shared_ptr<WebResources> resources,
-                                TakeLayout take) {
+/// Large pages take a while, and the phone goes on. What never comes to an end, or breaks the engine, does so in a trial. When not even the
+/// text can be read, there is neither document nor layout.
+std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const DocumentRef& document, const NSURL& url,
+                                                      const std::shared_ptr<KnownResources>& resources, TakeLayout take) {
+    const auto trial = idleTrial_ ? std::exchange(idleTrial_, nullptr) : make<PageTrial>();
     const auto done = [weak = weak(this), take = std::make_shared<TakeLayout>(std::move(take))](const DocumentRef& document,
                                                                                                 const std::shared_ptr<WebLayout>& layout) {
         const auto self = weak.lock();
         if (const auto once = std::exchange(*take, nullptr); self && once) once(document, layout);
     };
     mainQueue()->after(longestLayout, [done] { done(nullptr, nullptr); });
-    Process::current().background->async(
-        [main = mainQueue(), makeDocument = std::move(makeDocument), url, resources, view = sizeToFill(), done] {
-            const auto document = makeDocument();
-            main->async([done, document, layout = layoutOf(document, url, view, *resources)] { done(document, layout); });
+    trial->queue->async([=, main = mainQueue(), self = weak(this), view = sizeToFill()] {
+        const PageTrial::Page page{document ? WebDocument::contentOf(document->root()) : *html, url, view, resources};
+        trial->run(page, [=, trial = weak(trial.get())](PageTrial::Outcome outcome) {
+            main->async([self, trial = trial.lock()] {
+                if (const auto alive = self.lock()) alive->idleTrial_ = trial;
+            });
+            if (outcome == PageTrial::NotReadable) return main->async([done] { done(nullptr, nullptr); });
+            Process::current().background->async([=] {
+                const auto read = document ? document : std::make_shared<WebDocument>(*html);
+                auto layout = outcome == PageTrial::Readable ? nullptr : WebLayout::make(read, url, view, *resources);
+                if (!layout) layout = plainLayoutOf(*read, url, view, *resources);
+                main->async([done, read, layout] { done(read, layout); });
+            });
         });
+    });
+    return trial;
 }
 
-/// What shows stays in use meanwhile. What changes while it is under way is seen afterwards.
+/// What shows stays in use meanwhile, and also when the page now asks for too much. What changes while it is under way is seen afterwards.
 void WebEngine::layOutAgain() {
     if (awaited_) return;
     const uint64_t number = awaited_ = ++layouts_;
-    const auto copy = std::make_shared<WebDocument>(*document_);
-    layOutElsewhere([copy] { return copy; }, url(), resources_->known(),
-                    [this, number, copy](const DocumentRef&, const std::shared_ptr<WebLayout>& layout) {
+    const auto changed = html_ ? nullptr : std::make_shared<WebDocument>(*document_);
+    layOutElsewhere(html_, changed, url(), resources_->known(),
+                    [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
                         const bool counts = awaited_ == number;
                         if (counts) awaited_ = 0;
-                        if (counts && layout) {
-                            if (layout->page == copy) layout->page = document_;
+                        if (counts && layout && layout->page == document) {
+                            layout->page = document_;
                             layout_ = layout;
                             isLayoutShown_ = false;
                             showNewResources();
@@ -485,16 +517,16 @@ CGSize WebEngine::sizeToFill() {
 }
 
 void WebEngine::showNewResources() {
-    const auto change = layout_ ? layout_->takeNewPictures(*resources_) : WebLayout::Change::None;
-    if (change == WebLayout::Change::TooMuch || width_ != scrollView->bounds().width) layOutAgain();
-    if (change == WebLayout::Change::Places) isLayoutShown_ = false;
+    const bool isAnyNew = layout_ && layout_->askForMissing(*resources_);
+    if (isAnyNew || width_ != scrollView->bounds().width) layOutAgain();
     showLayout();
 }
 
-/// For scripts, and after them: they change a page and look at it at once.
+/// For scripts, and after them: they change a page and look at it at once. Where that would take long, they see it as it was.
 const WebLayout* WebEngine::layout() {
     if (layout_ || !document_) return layout_.get();
-    layout_ = layoutOf(document_, url(), sizeToFill(), *resources_);
+    layout_ = WebLayout::make(document_, url(), sizeToFill(), *resources_);
+    if (!layout_) layout_ = plainLayoutOf(*document_, url(), sizeToFill(), *resources_);
     isLayoutShown_ = false;
     return layout_.get();
 }
@@ -542,6 +574,7 @@ Result<Value> WebEngine::run(F evaluate) {
         return NSError(ScriptContext::errorDomain, ScriptContext::Threw, {{NSError::localizedDescriptionKey, "There is no page yet."}});
     if (!scripts_) scripts_ = std::make_unique<WebScripts>(static_cast<WebScripts::Page&>(*this));
     const auto result = evaluate(*scripts_);
+    if (std::exchange(isLayoutOutdated_, false)) layOutAgain();
     showLayout();
     if (pageView_) pageView_->fieldsDidChange();
     return result;
@@ -555,8 +588,10 @@ Result<Value> WebEngine::evaluateAsText(const std::string& script) {
 }
 
 void WebEngine::documentDidChange() {
-    layout_ = nullptr;
+    html_ = nullptr;
     awaited_ = 0;
+    isLayoutOutdated_ = layout_ && layout_->took > longestOnMainThread;
+    if (!isLayoutOutdated_) layout_ = nullptr;
 }
 
 std::vector<std::string> WebEngine::messageHandlerNames() const {

@@ -1,15 +1,16 @@
 #pragma once
 #include "platform/url/session.h"
+#include "platform/web/engine/page_trial.h"
 #include "platform/web/engine/page_view.h"
 #include "platform/web/engine/scripts.h"
-#include "platform/web/web_scroll_view.h"
+#include "platform/web/engine/web_scroll_view.h"
 
 namespace dulm {
 
 /// The page inside both kinds of web view: it loads, lays out and draws HTML with its style sheets and pictures, follows links, and sends
 /// forms. A page's own scripts don't run (what it has for browsers without scripts shows), it has no frames, plays nothing, and reaches no
-/// file. Pages are strangers': their size, nesting, pictures, redirects, and the time that each takes are limited. They are read and laid
-/// out on another thread, while the phone goes on; only what a script has changed is laid out at once.
+/// file. Pages are strangers': their size, nesting, pictures, redirects, and the time that each takes are limited. A `PageTrial` lays each
+/// out first, and then another thread, while the phone goes on; only what a script has changed is laid out at once, where that is quick.
 ///
 /// The application's scripts (ECMAScript 5) see a small model of the page:
 ///
@@ -107,7 +108,9 @@ private:
     void receive(const Data& data);
     void fetched(const NSError& error);
     void prepare(std::string html);
-    void commit(const std::string& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout);
+    using TextRef = std::shared_ptr<const std::string>;
+    void commit(const TextRef& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout);
+    void letGo();
     void enterHistory();
     void finishWhenAllIsThere();
     void refreshLater();
@@ -116,8 +119,8 @@ private:
     void scrollToFragment(const NSURL& url);
     using DocumentRef = std::shared_ptr<WebDocument>;
     using TakeLayout = std::function<void(const DocumentRef&, const std::shared_ptr<WebLayout>&)>;
-    void layOutElsewhere(std::function<DocumentRef()> makeDocument, const NSURL& url, std::shared_ptr<WebResources> resources,
-                         TakeLayout take);
+    std::shared_ptr<PageTrial> layOutElsewhere(const TextRef& html, const DocumentRef& document, const NSURL& url,
+                                               const std::shared_ptr<KnownResources>& resources, TakeLayout take);
     void layOutAgain();
     CGSize sizeToFill();
     void showNewResources();
@@ -151,14 +154,17 @@ private:
     std::shared_ptr<Fetching> fetching_;
     size_t refreshesInARow_ = 0;
 
+    std::shared_ptr<PageTrial> idleTrial_;
+    std::weak_ptr<PageTrial> trial_;  // of the page that is under way
     std::shared_ptr<WebDocument> document_;
+    TextRef html_;  // of the document; null once a script may have changed that
     std::shared_ptr<Resources> resources_;
     std::unique_ptr<WebScripts> scripts_;
-    std::shared_ptr<WebLayout> layout_;   // null when it has to be made anew
+    std::shared_ptr<WebLayout> layout_;   // null when it has to be made anew, at once
     uint64_t layouts_ = 0, awaited_ = 0;  // that were made again; which of them is under way, and counts
     std::shared_ptr<WebPageView> pageView_;
     double width_ = 0, keyboardInset_ = 0;
-    bool isLayoutShown_ = false;
+    bool isLayoutShown_ = false, isLayoutOutdated_ = false;
 };
 
 }  // namespace dulm

@@ -32,6 +32,8 @@ namespace dulm {
 
 constexpr double standardPageFontSize = 16, buttonPadding = 12, checkSide = 22, fieldHeight = 32, smallestPageFont = 4,
                  largestPageFont = 200;
+// The main thread draws, and takes no longer than a tenth of a second for a part of a page.
+constexpr size_t mostStepsToDraw = 2'000'000, stepsOfLetter = 100, pointsInStep = 12, pixelsInStep = 20;
 constexpr const char *idAttribute = "dulm-id", *controlPicture = "dulm-control:";
 
 bool isWebControl(const WebNode& node) {
@@ -51,7 +53,7 @@ struct TooMuchWork {};
 
 /// What one page may hold: everything in it takes memory until the page is gone.
 struct Room {
-    size_t texts = 200'000, sheetBytes = 2 << 20, selectors = 40'000, cells = 500'000;
+    size_t texts = 200'000, sheetBytes = 2 << 20, selectors = 40'000;
     static constexpr size_t textsInElement = 6;  // that take as much memory
     static bool take(size_t& left, size_t size) {
         left -= std::min(left, size);
@@ -118,35 +120,10 @@ public:
         }
         finish();
     }
-    void apply_stylesheet(const litehtml::css& sheet) override {
-        counter_.add(2 * sheet.selectors().size());
-        Base::apply_stylesheet(sheet);
-    }
     using Base::select;
     int select(const litehtml::css_selector& selector, bool withPseudo) override {
         counter_.add(2);
         return Base::select(selector, withPseudo);
-    }
-    bool is_nth_child(const litehtml::element::ptr& child, int step, int first, bool ofType) const override {
-        counter_.add(1 + this->m_children.size() / 4);
-        return Base::is_nth_child(child, step, first, ofType);
-    }
-    bool is_nth_last_child(const litehtml::element::ptr& child, int step, int first, bool ofType) const override {
-        counter_.add(1 + this->m_children.size() / 4);
-        return Base::is_nth_last_child(child, step, first, ofType);
-    }
-    // Floating boxes are looked through for every line.
-    int get_line_left(int y) override { return addFloats(), Base::get_line_left(y); }
-    int get_line_right(int y, int right) override { return addFloats(), Base::get_line_right(y, right); }
-    void get_line_left_right(int y, int width, int& left, int& right) override {
-        addFloats();
-        Base::get_line_left_right(y, width, left, right);
-    }
-    int find_next_line_top(int top, int width, int right) override { return addFloats(), Base::find_next_line_top(top, width, right); }
-    void init() override {
-        const auto display = this->get_display();
-        if (display == litehtml::display_table || display == litehtml::display_inline_table) addTable();
-        Base::init();
     }
     void draw_children(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip, litehtml::draw_flag flag, int z) override {
         counter_.add(1 + this->m_children.size());
@@ -161,29 +138,6 @@ public:
     }
 
 private:
-    void addFloats() { counter_.add(1 + (this->m_floats_left.size() + this->m_floats_right.size()) / 16); }
-
-    /// A table is as wide as its widest row everywhere, and each cell looks whether one of those above reaches down to it.
-    void addTable() {
-        litehtml::go_inside_table inside;
-        litehtml::table_rows_selector isRow;
-        litehtml::table_cells_selector isCell;
-        litehtml::elements_iterator rows(this->shared_from_this(), &inside, &isRow);
-        size_t count = 0, widest = 0, reachingDown = 0;
-        for (auto row = rows.next(false); row; row = rows.next(false), ++count) {
-            litehtml::elements_iterator cells(row, &inside, &isCell);
-            size_t columns = 0;
-            for (auto cell = cells.next(false); cell; cell = cells.next(false)) {
-                const auto span = size_t(std::max<int64_t>(integerFromText(cell->get_attr("colspan", "1")), 1));
-                columns += span;
-                if (integerFromText(cell->get_attr("rowspan", "1")) > 1) reachingDown += span;
-            }
-            widest = std::max(widest, columns);
-        }
-        const size_t cells = count * (widest + reachingDown);
-        counter_.add(Room::take(counter_.room.cells, cells) ? count * cells / 16 : WebLayout::mostSteps);
-    }
-
     bool beginsRight() const {
         for (const litehtml::element* above = this; above; above = above->parent().get())
             if (const char* direction = above->get_attr("dir")) return equalIgnoringAsciiCase(direction, "rtl");
@@ -260,23 +214,19 @@ public:
         styles_.load_master_stylesheet(pageStyles);
         const std::string html = htmlForEngine();
         document_ = litehtml::document::createFromUTF8(html.c_str(), this, &styles_);
-        if (document_ && document_->root()) placeAll();
+        if (document_ && document_->root()) {
+            document_->render(int(view_.width));
+            size_ = {double(document_->width()), double(document_->height())};
+        }
         resources_ = nullptr;
     }
 
-    Change takeNewPictures(WebResources& resources) override {
-        if (!document_ || !document_->root()) return Change::None;
-        if (std::count_if(missingSheets_.begin(), missingSheets_.end(), [&](const NSURL& url) { return resources.styleSheet(url); }))
-            return Change::TooMuch;
-        bool isAnyNew = false;
-        for (auto& [address, picture] : pictures_)
-            if (!picture && (picture = resources.picture(NSURL::fromString(address)))) isAnyNew = true;
-        if (!isAnyNew) return Change::None;
-        counter_.steps = 0;
-        try {
-            placeAll();
-        } catch (const TooMuchWork&) { return Change::TooMuch; }
-        return Change::Places;
+    bool askForMissing(WebResources& resources) override {
+        bool hasAnyCome = false;
+        for (const NSURL& url : missingSheets_) hasAnyCome = resources.styleSheet(url) || hasAnyCome;
+        for (const auto& [address, picture] : pictures_)
+            if (!picture) hasAnyCome = resources.picture(NSURL::fromString(address)) || hasAnyCome;
+        return hasAnyCome;
     }
 
     // What the page's owner asks
@@ -288,8 +238,9 @@ public:
         if (!document_ || !document_->root()) return;
         const litehtml::position clip(int(std::floor(part.x)), int(std::floor(part.y)), int(std::ceil(part.width)) + 1,
                                       int(std::ceil(part.height)) + 1);
-        counter_.steps = 0;
+        counter_.steps = mostSteps - mostStepsToDraw;
         sheet_ = &context;
+        part_ = part;
         try {
             document_->draw(reinterpret_cast<litehtml::uint_ptr>(&context), 0, 0, &clip);
         } catch (const TooMuchWork&) {  // this part stays as far as it got
@@ -298,6 +249,7 @@ public:
     }
 
     std::vector<CGRect> placesOf(const WebNode& node) const override {
+        if (node.id >= nodesThen_ && node.parent) return placesOf(*node.parent);
         const auto found = elements_.find(node.id);
         return found == elements_.end() ? std::vector<CGRect>() : placesOf(*found->second);
     }
@@ -330,7 +282,8 @@ public:
     }
 
     std::vector<Place> places() const override {
-        constexpr size_t most = 5000;
+        constexpr size_t most = 5000, viewsOfControl = 10;  // which take as long
+        size_t views = 0;
         std::vector<Place> all;
         std::unordered_map<const WebNode*, bool> holdText;
         WebDocument::visit(page->root(), [&](WebNode& node) {
@@ -349,8 +302,14 @@ public:
             if (place.rects.empty()) return true;
             place.textColor = colorFrom(element.get_color("color", true, litehtml::web_color(0, 0, 0)));
             place.fontSize = element.get_font_size();
+            if (node.tag == "img")
+                place.text = node.attributeOr("alt");
+            else if (place.kind != Place::Control)
+                gatherText(node, place.kind, holdText, place.text);
+            place.rects.resize(std::min(place.rects.size(), most - views));
+            views += place.kind == Place::Control ? viewsOfControl : place.rects.size();
             all.push_back(std::move(place));
-            return all.size() < most;
+            return views < most;
         });
         return all;
     }
@@ -385,6 +344,7 @@ public:
         auto& context = *reinterpret_cast<CGContext*>(sheet);
         const UIColor ink = colorFrom(color);
         const CGRect rect = mirrored(place);
+        if (!addDrawing(rect, std::strlen(text))) return;
         constexpr double spare = 100;  // so that rounding never breaks a word
         const double spareOnLeft = beginsRightToLeft(text) ? spare : 0;
         context.drawText(NSAttributedString(text, {.font = in.font, .foregroundColor = ink}),
@@ -447,7 +407,7 @@ public:
     void draw_background(litehtml::uint_ptr sheet, const litehtml::background_paint& paint) override {
         auto& context = *reinterpret_cast<CGContext*>(sheet);
         const CGRect clip = rectFrom(paint.clip_box);
-        if (clip.isEmpty()) return;
+        if (!addDrawing(clip)) return;
         if (paint.color.alpha)
             context.fill(roundedPath(rectFrom(paint.border_box).intersection(clip), paint.border_radius), colorFrom(paint.color));
         const auto shown = paint.image.empty() ? nullptr : picture(paint.image.c_str(), paint.baseurl.c_str());
@@ -466,14 +426,17 @@ public:
         const double rows = alongY ? std::ceil((clip.maxY() - top) / tile.height) : 1;
         if (columns * rows <= mostTiles)
             for (int row = 0; row < int(rows); ++row)
-                for (int column = 0; column < int(columns); ++column)
+                for (int column = 0; column < int(columns); ++column) {
+                    counter_.add(shown->bitmap()->pixels.size() / pixelsInStep);
                     context.drawImage(*shown, CGRect({left + column * tile.width, top + row * tile.height}, tile));
+                }
         context.restoreState();
     }
 
     void draw_borders(litehtml::uint_ptr sheet, const litehtml::borders& borders, const litehtml::position& place, bool) override {
         auto& context = *reinterpret_cast<CGContext*>(sheet);
         const CGRect box = rectFrom(place);
+        if (!addDrawing(box)) return;
         const auto shows = [](const litehtml::border& side) { return side.width > 0 && side.style > litehtml::border_style_hidden; };
         const auto &left = borders.left, &right = borders.right, &top = borders.top, &bottom = borders.bottom;
         if (borders.radius.top_left_x > 0 && shows(left) && left.width == top.width && left.width == right.width &&
@@ -549,9 +512,12 @@ public:
     }
 
 private:
-    void placeAll() {
-        document_->render(int(view_.width));
-        size_ = {double(document_->width()), double(document_->height())};
+    /// False when none of it shows.
+    bool addDrawing(const CGRect& rect, size_t letters = 1) {
+        const CGRect shown = rect.intersection(part_);
+        if (shown.isEmpty()) return false;
+        counter_.add(letters * stepsOfLetter + size_t(shown.width * shown.height) / pointsInStep);
+        return true;
     }
     CGRect mirrored(const litehtml::position& place) const {
         CGRect rect = rectFrom(place);
@@ -638,6 +604,12 @@ private:
                });
     }
 
+    static void gatherText(const WebNode& node, Place::Kind kind, std::unordered_map<const WebNode*, bool>& holdText, std::string& text) {
+        text += node.text;
+        for (const WebNode* child : node.children)
+            if (kind == Place::Text ? !holdsText(*child, holdText) : child->tag != "label") gatherText(*child, kind, holdText, text);
+    }
+
     static std::vector<CGRect> placesOf(litehtml::element& element) {
         const auto display = element.get_display();
         if (display != litehtml::display_inline || element.is_replaced()) {
@@ -713,11 +685,13 @@ private:
 
     NSURL base_;
     const CGSize view_;
+    const size_t nodesThen_ = page->size();
     WebResources* resources_;  // while it lays out
     mutable WorkCounter counter_;
     int sheets_ = 0;
     std::vector<NSURL> missingSheets_;
     CGContext* sheet_ = nullptr;  // while it draws
+    CGRect part_;                 // that it draws
     int clips_ = 0;
     CGSize size_;
     litehtml::context styles_;
@@ -732,10 +706,12 @@ private:
 
 std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
                                            WebResources& resources) {
+    const Duration begin = Process::current().engine.now();
     auto layout = std::make_shared<PageLayout>(document, url, view, resources);
     try {
         layout->layOut();
     } catch (const TooMuchWork&) { return nullptr; }
+    layout->took = Process::current().engine.now() - begin;
     return layout;
 }
 

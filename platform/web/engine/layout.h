@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 
+#include "platform/dispatch/process.h"
 #include "platform/graphics/context.h"
 #include "platform/url/url.h"
 #include "platform/web/engine/document.h"
@@ -27,17 +28,17 @@ public:
     explicit WebLayout(std::shared_ptr<WebDocument> page) : page(std::move(page)) {}
     virtual ~WebLayout() = default;
     std::shared_ptr<WebDocument> page;  // whose nodes it tells of: a copy may give way to its original
+    Duration took{};                    // to make it
 
-    enum class Change { None, Places, TooMuch };
-    /// Asks for what was missing, and makes room for the pictures that have come since. Too much is a style sheet, or more work than a page
-    /// may ask for.
-    virtual Change takeNewPictures(WebResources& resources) = 0;
+    /// True when some of it has come since: a new layout shows it.
+    virtual bool askForMissing(WebResources& resources) = 0;
 
     virtual CGSize size() const = 0;
     virtual void draw(CGContext& context, const CGRect& part) = 0;  // the page's place is the context's
 
-    virtual std::vector<CGRect> placesOf(const WebNode& node) const = 0;  // one a line for what runs along with a text
-    virtual WebNode* nodeAt(CGPoint point) const = 0;                     // the front-most element
+    /// One a line for what runs along with a text. What has come since is where its parent is.
+    virtual std::vector<CGRect> placesOf(const WebNode& node) const = 0;
+    virtual WebNode* nodeAt(CGPoint point) const = 0;  // the front-most element
     virtual std::vector<WebNode*> select(const std::string& selector, const WebNode* inside = nullptr) const = 0;
 
     /// What takes a finger or holds a text, in the order of the page.
@@ -45,6 +46,7 @@ public:
         enum Kind { Text, Link, Label, Control } kind;
         WebNode* node;
         std::vector<CGRect> rects;  // none is empty
+        std::string text;           // without that of texts inside that are places of their own
         UIColor textColor = UIColor::blackColor();
         double fontSize = 16;
     };

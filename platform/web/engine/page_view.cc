@@ -9,9 +9,10 @@
 
 namespace dulm {
 
-constexpr double tileHeight = 512, fieldMargin = 8;
+constexpr CGSize tileSize{1024, 512};
+constexpr double fieldMargin = 8;
 
-/// A strip of the page.
+/// A part of the page.
 class WebPageView::Tile : public UIView {
 public:
     Tile(const CGRect& frame, std::shared_ptr<WebLayout> layout) : UIView(frame), layout_(std::move(layout)) {
@@ -125,7 +126,7 @@ std::shared_ptr<UIViewController> controllerAround(const UIView& view) {
 
 void WebPageView::show(std::shared_ptr<WebLayout> layout) {
     layout_ = std::move(layout);
-    for (auto& [number, tile] : std::exchange(tiles_, {})) tile->removeFromSuperview();
+    for (auto& [place, tile] : std::exchange(tiles_, {})) tile->removeFromSuperview();
     for (auto& place : std::exchange(places_, {})) place->removeFromSuperview();
     if (!layout_) return;
     const auto places = layout_->places();
@@ -133,8 +134,7 @@ void WebPageView::show(std::shared_ptr<WebLayout> layout) {
     for (const bool links : {false, true})
         for (const WebLayout::Place& place : places) {
             if (place.kind == WebLayout::Place::Control || links == (place.kind == WebLayout::Place::Text)) continue;
-            const std::string text =
-                place.node->tag == "img" ? place.node->attributeOr("alt") : withoutExtraSpace(place.node->textContent());
+            const std::string text = withoutExtraSpace(place.text);
             if (!links) {
                 CGRect around = place.rects[0];
                 for (const CGRect& rect : place.rects) around = around.unionWith(rect);
@@ -156,22 +156,25 @@ void WebPageView::show(std::shared_ptr<WebLayout> layout) {
 
 void WebPageView::showPart(const CGRect& part) {
     if (!layout_) return;
-    const auto last = int64_t(std::ceil(std::min(part.maxY(), layout_->size().height) / tileHeight));
-    const auto first = int64_t(std::max(part.y, 0.0) / tileHeight);
-    for (auto tile = tiles_.begin(); tile != tiles_.end();) {
-        const bool isFar = tile->first < first - 1 || tile->first > last;
-        if (isFar) tile->second->removeFromSuperview();
-        tile = isFar ? tiles_.erase(tile) : std::next(tile);
-    }
-    for (int64_t number = first; number < last; ++number) {
-        auto& tile = tiles_[number];
-        if (tile) continue;
-        const double top = double(number) * tileHeight;
-        constexpr double widest = 4096;
-        tile = make<Tile>(CGRect(0, top, std::min(layout_->size().width, widest), std::min(tileHeight, layout_->size().height - top)),
-                          layout_);
-        insertSubview(tile, 0);
-    }
+    const CGSize page = layout_->size();
+    const auto first = [](double from, double side) { return int64_t(std::max(from, 0.0) / side); };
+    const auto end = [](double to, double side) { return int64_t(std::ceil(to / side)); };
+    const int64_t left = first(part.x, tileSize.width), right = end(std::min(part.maxX(), page.width), tileSize.width);
+    const int64_t top = first(part.y, tileSize.height), bottom = end(std::min(part.maxY(), page.height), tileSize.height);
+    std::erase_if(tiles_, [&](const auto& tile) {
+        const auto [row, column] = tile.first;
+        const bool isFar = row < top - 1 || row > bottom || column < left - 1 || column > right;
+        if (isFar) tile.second->removeFromSuperview();
+        return isFar;
+    });
+    for (int64_t row = top; row < bottom; ++row)
+        for (int64_t column = left; column < right; ++column) {
+            auto& tile = tiles_[{row, column}];
+            if (tile) continue;
+            const CGRect whole({double(column) * tileSize.width, double(row) * tileSize.height}, tileSize);
+            tile = make<Tile>(whole.intersection({0, 0, page.width, page.height}), layout_);
+            insertSubview(tile, 0);
+        }
 }
 
 void WebPageView::close() {
@@ -182,6 +185,12 @@ void WebPageView::close() {
 // Controls
 
 void WebPageView::placeControls(const std::vector<WebLayout::Place>& places) {
+    labels_.clear();
+    WebDocument::visit(document_->root(), [&](WebNode& node) {
+        const std::string* named = node.tag == "label" ? node.attribute("for") : nullptr;
+        if (named && !named->empty()) labels_.emplace(*named, &node);
+        return true;
+    });
     auto before = std::exchange(controls_, {});
     for (const WebLayout::Place& place : places) {
         if (place.kind != WebLayout::Place::Control) continue;
@@ -209,9 +218,8 @@ void WebPageView::placeControls(const std::vector<WebLayout::Place>& places) {
 
 std::string WebPageView::nameOf(const WebNode& control) const {
     if (const std::string* name = control.attribute("aria-label")) return *name;
-    const std::string id = control.attributeOr("id");
-    const WebNode* label =
-        id.empty() ? nullptr : document_->first([&](const WebNode& node) { return node.tag == "label" && node.attributeOr("for") == id; });
+    const auto known = labels_.find(control.attributeOr("id"));
+    const WebNode* label = known == labels_.end() ? nullptr : known->second;
     for (const WebNode* above = control.parent; above && !label; above = above->parent)
         if (above->tag == "label") label = above;
     if (label) return withoutExtraSpace(label->textContent());
@@ -285,8 +293,7 @@ void WebPageView::showState(WebNode& node, UIView& control) {
     if (auto* area = dynamic_cast<WebTextArea*>(&control); area && area->text() != valueOfField(node)) area->setText(valueOfField(node));
     if (node.tag != "select") return;
     std::vector<std::string> chosen;
-    for (const WebNode* option : optionsOf(node))
-        if (isFieldChosen(*option)) chosen.push_back(withoutExtraSpace(option->textContent()));
+    for (const WebNode* option : chosenOptionsOf(node)) chosen.push_back(withoutExtraSpace(option->textContent()));
     const std::string text = join(chosen, ", ");
     static_cast<UIButton&>(control).setTitle(text + " \u25BE", UIControlStateNormal);
     control.setAccessibilityValue(text);

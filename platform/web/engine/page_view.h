@@ -39,9 +39,10 @@ private:
     WebDocument* document_;
     Owner* owner_;
     std::shared_ptr<WebLayout> layout_;
-    std::map<int64_t, std::shared_ptr<UIView>> tiles_;      // by their number from the top
-    std::vector<std::shared_ptr<UIView>> places_;           // links and texts
-    std::map<uint32_t, std::shared_ptr<UIView>> controls_;  // by node
+    std::map<std::pair<int64_t, int64_t>, std::shared_ptr<UIView>> tiles_;  // by row and column
+    std::vector<std::shared_ptr<UIView>> places_;                           // links and texts
+    std::map<uint32_t, std::shared_ptr<UIView>> controls_;                  // by node
+    std::map<std::string, const WebNode*> labels_;                          // by the names of their fields
 };
 
 }  // namespace dulm

@@ -1,5 +1,7 @@
 #include "platform/web/engine/resources.h"
 
+#include <cmath>
+
 #include "platform/base/text.h"
 #include "platform/graphics/image_within.h"
 #include "platform/text/foreign_text.h"
@@ -45,20 +47,8 @@ const std::string* PageResources::styleSheet(const NSURL& url) {
     return resource ? &resource->bytes : nullptr;
 }
 
-std::shared_ptr<WebResources> PageResources::known() const {
-    struct Known : WebResources {
-        std::map<std::string, std::shared_ptr<UIImage>> pictures;
-        std::map<std::string, std::string> sheets;
-        std::shared_ptr<UIImage> picture(const NSURL& url) override {
-            const auto found = pictures.find(url.absoluteString());
-            return found == pictures.end() ? nullptr : found->second;
-        }
-        const std::string* styleSheet(const NSURL& url) override {
-            const auto found = sheets.find(url.absoluteString());
-            return found == sheets.end() ? nullptr : &found->second;
-        }
-    };
-    const auto known = std::make_shared<Known>();
+std::shared_ptr<KnownResources> PageResources::known() const {
+    const auto known = std::make_shared<KnownResources>();
     for (const auto& [name, resource] : resources_) {
         if (name.first == StyleSheet && resource.isThere) known->sheets[name.second] = resource.bytes;
         if (resource.picture) known->pictures[name.second] = resource.picture;
@@ -83,10 +73,18 @@ void PageResources::didCompleteWithError(const Session&, const Task& task, const
     const auto response = task->response();
     if (error || statusCodeOf(response) >= 400) resource.bytes.clear();
     if (name.first == Picture) return decode(name);
-    resource.bytes =
-        textFromWeb(std::string_view(resource.bytes).substr(0, WebDocument::mostBytes), response ? response->textEncodingName : "");
+    resource.bytes = textFromWeb(std::string_view(resource.bytes).substr(0, std::min(WebDocument::mostBytes, sheetBytesLeft_)),
+                                 response ? response->textEncodingName : "");
+    sheetBytesLeft_ -= std::min(sheetBytesLeft_, resource.bytes.size());
     resource.isThere = true;
     tellLater();
+}
+
+/// In the same size, a photo with more pixels than the screen only takes longer to draw.
+static std::shared_ptr<UIImage> withoutSparePixels(const std::shared_ptr<UIImage>& picture) {
+    constexpr double most = 2'000'000;
+    const double pixels = picture ? double(picture->bitmap()->pixels.size()) : 0;
+    return pixels > most ? picture->imageScaledToSize(picture->size(), std::sqrt(most / pixels)) : picture;
 }
 
 /// On another thread: a photo takes a while.
@@ -94,8 +92,8 @@ void PageResources::decode(const Name& name) {
     ++decoding_;
     decoder_->async(
         [main = mainQueue(), self = weak(this), name, data = Data(std::exchange(resources_[name].bytes, "")), left = pixelsLeft_] {
-            const auto picture = imageWithin(*left, data).valueOr(nullptr);
-            if (picture) *left -= picture->bitmap()->pixels.size();
+            const auto picture = withoutSparePixels(imageWithin(*left, data).valueOr(nullptr));
+            if (picture) *left -= std::min(*left, picture->bitmap()->pixels.size());
             main->async([self, name, picture] {
                 const auto alive = self.lock();
                 if (!alive) return;

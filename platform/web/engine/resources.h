@@ -1,6 +1,6 @@
 #pragma once
 #include "platform/url/session.h"
-#include "platform/web/engine/layout.h"
+#include "platform/web/engine/page_trial.h"
 
 namespace dulm {
 
@@ -17,7 +17,7 @@ public:
 
     std::shared_ptr<UIImage> picture(const NSURL& url) override;
     const std::string* styleSheet(const NSURL& url) override;
-    std::shared_ptr<WebResources> known() const;  // what is there by now, for another thread
+    std::shared_ptr<KnownResources> known() const;
 
 protected:
     virtual void resourcesCame() = 0;
@@ -41,7 +41,7 @@ private:
     std::shared_ptr<NSURLSession> session_;
     std::map<Name, Resource> resources_;
     std::map<std::shared_ptr<NSURLSessionTask>, Name> underWay_;
-    size_t bytes_ = 0;
+    size_t bytes_ = 0, sheetBytesLeft_ = 4 * WebDocument::mostBytes;
     int decoding_ = 0;
     const QueueRef decoder_ = Queue::serial("pictures of a page");
     const std::shared_ptr<size_t> pixelsLeft_ = std::make_shared<size_t>(mostPixels);  // on that queue

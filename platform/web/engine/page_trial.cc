@@ -1,0 +1,127 @@
+#include "platform/web/engine/page_trial.h"
+
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "platform/storage/property_list.h"
+
+namespace dulm {
+
+std::shared_ptr<UIImage> KnownResources::picture(const NSURL& url) {
+    const auto found = pictures.find(url.absoluteString());
+    return found == pictures.end() ? nullptr : found->second;
+}
+
+const std::string* KnownResources::styleSheet(const NSURL& url) {
+    const auto found = sheets.find(url.absoluteString());
+    return found == sheets.end() ? nullptr : &found->second;
+}
+
+Data PageTrial::Page::bytes() const {
+    Dictionary sheets, pictures;
+    for (const auto& [address, sheet] : resources->sheets) sheets[address] = Data(sheet);
+    for (const auto& [address, picture] : resources->pictures)
+        pictures[address] = Dictionary{{"width", picture->size().width}, {"height", picture->size().height}};
+    return propertyListFromValue(Dictionary{{"html", Data(html)},
+                                            {"url", url.absoluteString()},
+                                            {"width", view.width},
+                                            {"height", view.height},
+                                            {"sheets", sheets},
+                                            {"pictures", pictures}})
+        .valueOr({});
+}
+
+PageTrial::Page PageTrial::Page::fromBytes(const Data& bytes) {
+    const Value all = valueFromPropertyList(bytes).valueOr({});
+    const auto resources = std::make_shared<KnownResources>();
+    for (const auto& [address, sheet] : *all["sheets"].getIf<Dictionary>()) resources->sheets[address] = sheet.getIf<Data>()->string();
+    for (const auto& [address, size] : *all["pictures"].getIf<Dictionary>()) {
+        const auto sized = std::make_shared<Bitmap>();  // nobody will look at it
+        sized->width = int(size["width"].int64());
+        sized->height = int(size["height"].int64());
+        resources->pictures[address] = make<UIImage>(sized);
+    }
+    return {all["html"].getIf<Data>()->string(),
+            NSURL::fromString(all["url"].string()),
+            {all["width"].real(), all["height"].real()},
+            resources};
+}
+
+void PageTrial::didMake() {
+    if (!Process::current().engine.simulated()) queue->async(weakly(this, [this] { start(); }));
+}
+
+void PageTrial::start() {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends)) return;
+    std::error_code none;
+    std::string program = std::filesystem::read_symlink("/proc/self/exe", none).parent_path() / "page-trial";
+    char* words[] = {program.data(), nullptr};
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, ends[1], STDIN_FILENO);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    const bool runs = posix_spawn(&program_, program.c_str(), &files, nullptr, words, environ) == 0;
+    posix_spawn_file_actions_destroy(&files);
+    close(ends[1]);
+    if (runs) {
+        line_ = ends[0];
+        return;
+    }
+    close(ends[0]);
+    complain("\"" + program + "\" can't be started: pages are laid out without a trial.");
+}
+
+void PageTrial::stop() {
+    if (line_ < 0) return;
+    close(std::exchange(line_, -1));
+    kill(program_, SIGKILL);
+    waitpid(program_, nullptr, 0);
+}
+
+PageTrial::~PageTrial() { stop(); }
+
+void PageTrial::end() {
+    queue->async(weakly(this, [this] {
+        if (std::exchange(done_, nullptr)) shutdown(line_, SHUT_RDWR);
+    }));
+}
+
+void PageTrial::run(const Page& page, std::function<void(Outcome)> done) {
+    if (line_ < 0) return done(NotTried);
+    done_ = std::move(done);
+    reached_ = NotTried;
+    const Data bytes = page.bytes();
+    const std::string length = std::to_string(bytes.size()) + "\n";
+    for (const std::string_view part : {std::string_view(length), bytes.view()})
+        for (size_t sent = 0; sent < part.size();) {
+            const ssize_t count = send(line_, part.data() + sent, part.size() - sent, MSG_NOSIGNAL);
+            if (count <= 0) break;  // it will be heard that the program has gone
+            sent += size_t(count);
+        }
+    hearing_ = queue->whenReadable(line_, [self = strong(this)] { self->hear(); });
+}
+
+/// Each stage is told of when it is reached. 0 says that there is no further one, and so does the end of the program.
+void PageTrial::hear() {
+    uint8_t stage = NotTried;
+    const ssize_t count = recv(line_, &stage, 1, MSG_DONTWAIT);
+    if (count < 0 && (errno == EAGAIN || errno == EINTR)) return;
+    if (count > 0 && stage != NotTried) {
+        reached_ = Outcome(stage);
+        return;
+    }
+    hearing_->invalidate();
+    const auto done = std::exchange(done_, nullptr);
+    if (count <= 0) stop();
+    if (!done) return;
+    if (line_ < 0) start();
+    done(reached_);
+}
+
+}  // namespace dulm

@@ -1,0 +1,82 @@
+// Reads and lays out the pages that come over the standard input, and answers how far each got. See platform/web/engine/page_trial.h.
+#include <poll.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <ctime>
+#include <fstream>
+
+#include "platform/web/engine/page_trial.h"
+#include "platform/web/engine/page_view.h"
+
+namespace dulm {
+
+constexpr Duration longestTrial = 5s, longestShowing = 250ms;  // of a processor; the phone shows a page on its main thread
+constexpr size_t mostMemory = 200 << 20;
+
+static std::atomic<int> pagesDone = 0;
+
+static struct Nobody : WebPageView::Owner {
+    void follow(WebNode&) override {}
+    void pressButton(WebNode&) override {}
+    void pressReturn(WebNode&) override {}
+} nobody;
+
+static void tell(PageTrial::Outcome reached) { (void)!write(STDIN_FILENO, &reached, 1); }
+
+static size_t memoryInUse() {
+    size_t whole = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> whole >> resident;
+    return resident * size_t(sysconf(_SC_PAGESIZE));
+}
+
+/// Ends the program when a page takes too much, or when nobody waits for it any more.
+static void watch(int page, size_t memoryAtFirst, std::clock_t timeAtFirst) {
+    const auto takesTooMuch = [&] {
+        return memoryInUse() > memoryAtFirst + mostMemory || (std::clock() - timeAtFirst) / CLOCKS_PER_SEC >= longestTrial / 1s;
+    };
+    pollfd asker{STDIN_FILENO, 0, 0};
+    while (poll(&asker, 1, 10) == 0 && !takesTooMuch())
+        if (pagesDone != page) return;
+    if (pagesDone == page) _exit(1);
+}
+
+static void tryPage(const PageTrial::Page& page) {
+    tell(PageTrial::NotReadable);
+    const auto document = std::make_shared<WebDocument>(page.html);
+    tell(PageTrial::Readable);
+    const auto layout = WebLayout::make(document, page.url, page.view, *page.resources);
+    if (!layout) return;
+    const auto view = make<WebPageView>(*document, nobody);
+    const std::clock_t begin = std::clock();
+    view->show(layout);
+    if ((std::clock() - begin) / (CLOCKS_PER_SEC / 1000) < longestShowing / 1ms) tell(PageTrial::LaidOut);
+}
+
+static void tryPages() {
+    KnownResources nothing;  // the first layout looks for the fonts
+    WebLayout::make(std::make_shared<WebDocument>("<b>x</b><i>x</i><tt>x"), NSURL::fromString("about:blank"), {320, 480}, nothing);
+    size_t length = 0;
+    while (std::scanf("%zu", &length) == 1 && std::getchar() == '\n') {
+        std::string bytes(length, '\0');
+        if (std::fread(bytes.data(), 1, length, stdin) < length) return;
+        Process::current().background->async(
+            [page = int(pagesDone), memory = memoryInUse(), time = std::clock()] { watch(page, memory, time); });
+        tryPage(PageTrial::Page::fromBytes(Data(std::move(bytes))));
+        ++pagesDone;
+        tell(PageTrial::NotTried);
+    }
+}
+
+}  // namespace dulm
+
+int main() {
+    const rlimit none{};
+    setrlimit(RLIMIT_CORE, &none);
+    dulm::RealEngine engine;
+    dulm::Process process(engine, "page trial");
+    dulm::tryPages();
+    _exit(0);
+}
