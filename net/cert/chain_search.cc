@@ -47,19 +47,32 @@ int NSSErrorOf(int error, bool is_of_authority) {
         case X509_V_ERR_PERMITTED_VIOLATION:
         case X509_V_ERR_EXCLUDED_VIOLATION:
             return SEC_ERROR_CERT_NOT_IN_NAME_SPACE;
-        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:  // the names fit, but not what the certificates say of each other's keys
-        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
-            return SEC_ERROR_UNKNOWN_ISSUER;
         default:
             return SEC_ERROR_CERT_NOT_VALID;
     }
 }
 
-/// A root is trusted as it is, whatever its certificate says of its purpose.
+bool ServesEveryPurpose(X509* certificate) {
+    return X509_get_extension_flags(certificate) & EXFLAG_XKUSAGE && X509_get_extended_key_usage(certificate) & XKU_ANYEKU;
+}
+
+/// A root is trusted as it is, whatever its certificate says. Of other authorities, OpenSSL wants to hear that they are for servers.
 int JudgeFault(int is_good, X509_STORE_CTX* context) {
     const int error = X509_STORE_CTX_get_error(context), depth = X509_STORE_CTX_get_error_depth(context);
-    const bool is_root = depth > 0 && depth == sk_X509_num(X509_STORE_CTX_get0_chain(context)) - 1;
-    return is_good || (is_root && (error == X509_V_ERR_INVALID_PURPOSE || error == X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION));
+    if (is_good || depth == 0) return is_good;
+    const bool is_root = depth == sk_X509_num(X509_STORE_CTX_get0_chain(context)) - 1;
+    if (error == X509_V_ERR_INVALID_PURPOSE) return is_root || ServesEveryPurpose(X509_STORE_CTX_get_current_cert(context));
+    return is_root && error == X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION;
+}
+
+bool IsNamedAsIssuer(const X509* authority, const X509* certificate) {
+    return X509_NAME_cmp(X509_get_subject_name(authority), X509_get_issuer_name(certificate)) == 0;
+}
+
+/// Nothing else decides: what a certificate says of its issuer's key and number may be of an earlier one.
+int HasSigned(X509_STORE_CTX*, X509* certificate, X509* authority) {
+    EVP_PKEY* const key = X509_get0_pubkey(authority);
+    return key && IsNamedAsIssuer(authority, certificate) && X509_verify(certificate, key) == 1;
 }
 
 /// Goes up from the leaf, one signature at a time, and back where a way ends.
@@ -130,11 +143,9 @@ private:
 
     bool HasSignedLast(const Link& authority) {
         X509* const last = way_.back()->x509.get();
-        if (!authority.x509 || X509_NAME_cmp(X509_get_subject_name(authority.x509.get()), X509_get_issuer_name(last)) != 0) return false;
-        if (signatures_left_ == 0) return false;
+        if (!authority.x509 || !IsNamedAsIssuer(authority.x509.get(), last) || signatures_left_ == 0) return false;
         --signatures_left_;
-        EVP_PKEY* const key = X509_get0_pubkey(authority.x509.get());
-        return key && X509_verify(last, key) == 1;
+        return HasSigned(nullptr, last, authority.x509.get());
     }
 
     /// 0, or what is wrong with the way to the end.
@@ -147,8 +158,9 @@ private:
         sk_X509_push(trusted.get(), end_->x509.get());
         const X509Store store(X509_STORE_new());
         const OpenSSLPointer<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new());
-        if (!store || !context || !X509_STORE_CTX_init(context.get(), store.get(), leaf_.x509.get(), links.get()))
-            return SEC_ERROR_NO_MEMORY;
+        if (!store || !context) return SEC_ERROR_NO_MEMORY;
+        X509_STORE_set_check_issued(store.get(), HasSigned);
+        if (!X509_STORE_CTX_init(context.get(), store.get(), leaf_.x509.get(), links.get())) return SEC_ERROR_NO_MEMORY;
         X509_STORE_CTX_set0_trusted_stack(context.get(), trusted.get());
         X509_STORE_CTX_set_verify_cb(context.get(), JudgeFault);
         X509_VERIFY_PARAM* const rules = X509_STORE_CTX_get0_param(context.get());

@@ -111,7 +111,11 @@ TEST(Verdict, FindsTheGoodWay) {
     const TestCertificate crossed = again(stranger);
     const TestCertificate for_clients = again(world.root, {.extensions = {{NID_ext_key_usage, "clientAuth"}}});
     const TestCertificate for_both = again(world.root, {.extensions = {{NID_ext_key_usage, "clientAuth,serverAuth"}}});
-    const TestCertificate leaf = MakeTestServerCertificate("a.test", good);
+    const TestCertificate for_all = again(world.root, {.extensions = {{NID_ext_key_usage, "clientAuth,anyExtendedKeyUsage"}}});
+    // It names the number of its issuer's certificate, which others of the same key don't have.
+    const TestCertificate leaf = MakeTestCertificate(
+        {.common_name = "A server", .extensions = {{NID_subject_alt_name, "DNS:a.test"}, {NID_authority_key_identifier, "issuer:always"}}},
+        &good);
 
     const struct {
         const char* what;
@@ -126,7 +130,8 @@ TEST(Verdict, FindsTheGoodWay) {
         {"for clients only", {for_clients}, ERR_CERT_AUTHORITY_INVALID},
         {"for clients only, too", {for_clients, good}},
         {"for both", {for_both}},
-        {"everything", {good, expired, for_clients, of_a_careless_root, world.root}},
+        {"for everything", {for_all}},
+        {"all that there is", {good, expired, for_clients, of_a_careless_root, world.root}},
     };
     for (const auto& [what, authorities, verdict] : cases) {
         std::vector<int> order(authorities.size());
