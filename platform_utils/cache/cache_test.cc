@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/property_list.h"
@@ -191,6 +193,27 @@ TEST(PersistentCaches, AreWholeAtWhateverWriteTheProgramIsKilled) {
         EXPECT_TRUE(NSFileManager::defaultManager().remove(home));
     }
     EXPECT_GT(entriesFound, 20u);
+}
+
+TEST(PersistentCaches, KeepToTheirLimitHoweverOftenTheProgramIsKilled) {
+    const std::string home = makeTemporaryFolder();
+    for (int kill = 0; kill < 5; ++kill) {
+        SimulatedWorld world;
+        NSFileManager::defaultManager().setHomeFolder(home);
+        const auto cache = VRNPersistentCache::sharedCacheWithName("test");
+        cache->setDiskCapacity(100);
+        uint64_t size = 0;
+        const std::string folder = VRNPersistentCache::persistentCachePathWithName("test");
+        for (auto& name : *NSFileManager::defaultManager().list(folder))
+            if (name != "metadata" && name != "capacity") size += NSFileManager::defaultManager().read(pathAppending(folder, name))->size();
+        EXPECT_EQ(size, cache->currentDiskUsage());
+        EXPECT_EQ(size, kill == 0 ? 0u : 40u);
+        if (kill == 0) cache->storeCachedData(bytes(40), "kept");
+        world.run(20s);
+        for (const char* key : {"a", "b"}) cache->storeCachedData(bytes(30), key);
+        world.phone.kill();
+    }
+    EXPECT_TRUE(std::filesystem::remove_all(home));
 }
 
 TEST_F(PersistentCache, IsWholeWhateverWriteFails) {

@@ -66,7 +66,9 @@ std::shared_ptr<VRNPersistentCache> VRNPersistentCache::sharedCacheWithName(cons
     auto& caches = shared<SharedPersistentCaches>();
     std::lock_guard guard(caches.lock);
     auto& cache = caches.byName[name];
-    if (!cache) cache = make<VRNPersistentCache>(makeCacheFolder(name));
+    if (cache) return cache;
+    cache = make<VRNPersistentCache>(makeCacheFolder(name));
+    cache->removeStrayFiles();
     return cache;
 }
 
@@ -373,6 +375,15 @@ void VRNPersistentCache::saveMetaDataToDisk() {
 /// The files that a list names are read and deleted: a damaged one must not lead to any but the cache's own.
 static bool isDataFileName(const std::string& name) {
     return !name.empty() && name.find_first_not_of("0123456789ABCDEF-") == std::string::npos;
+}
+
+/// Of a program that was killed before it had saved its list. For who has the folder to himself.
+void VRNPersistentCache::removeStrayFiles() const {
+    std::set<std::string> listed;
+    for (auto& [key, record] : records_) listed.insert(record.fileName);
+    for (auto& name : NSFileManager::defaultManager().list(path_).valueOr({}))
+        if (isDataFileName(name) && !listed.contains(name))
+            std::ignore = NSFileManager::defaultManager().remove(pathAppending(path_, name));
 }
 
 void VRNPersistentCache::readMetaDataFromDisk() {

@@ -24,7 +24,8 @@ struct VRNPersistentCacheMetaData {
 ///
 /// The folder holds a file for each entry, the list of them ("metadata") and the settings ("capacity"). The list is saved 15 seconds after
 /// a change, and when the application leaves. A file is written before a list names it, and deleted only after a list without it has been
-/// written: whenever the program is killed, the list names no file that isn't there.
+/// written: whenever the program is killed, the list names no file that isn't there. One that no list names is deleted by the next program
+/// that shares the cache.
 class VRNPersistentCache : public NSObject, public VRNCache {
 public:
     enum RetentionPolicy : uint64_t { LeastRecentlyAccessed = 0, LeastRecentlyStored = 1 };
@@ -91,6 +92,7 @@ private:
     void markMetaDataAsDirty();
     void saveMetaDataToDisk();
     void readMetaDataFromDisk();
+    void removeStrayFiles() const;
     void saveCapacitiesToDisk();
     void readCapacitiesFromDisk();
 
