@@ -1,5 +1,8 @@
 #include "platform_utils/images/image_download.h"
 
+#include "platform/graphics/image_within.h"
+#include "platform_utils/images/network_image_fetcher.h"
+
 namespace dulm {
 
 void beginImageDownload(const std::shared_ptr<BVKSessionFetcher>& fetcher, BVKSessionFetcher::CompletionHandler completion) {
@@ -12,7 +15,18 @@ void beginImageDownload(const std::shared_ptr<BVKSessionFetcher>& fetcher, BVKSe
         running->stopFetching();
         finishOnce(Data(), NSError());
     }));
+    fetcher->setCallbackQueue(VRNNetworkImageFetcher::sharedDispatchQueue());
     fetcher->beginFetchWithCompletionHandler(finishOnce);
+}
+
+std::shared_ptr<UIImage> imageForPlace(const Data& data, CGSize pixels) {
+    constexpr size_t mostPixels = 16'000'000;
+    const auto image = imageWithin(mostPixels, data).valueOr(nullptr);
+    if (!image) return nullptr;
+    const CGSize own = image->size();
+    const double ratio = std::min(pixels.width / own.width, pixels.height / own.height);
+    if (ratio >= 1) return image;
+    return image->imageScaledToSize({std::max(1.0, std::round(ratio * own.width)), std::max(1.0, std::round(ratio * own.height))}, 1);
 }
 
 }  // namespace dulm

@@ -257,6 +257,13 @@ TEST(ImageFetchingRaces, HandlersComeOnTheAskingThreadAtMostOnce) {
     }
 }
 
+TEST(ImagesForPlaces, AreNoLargerThanTheirPlaceAndKeepTheirShape) {
+    const std::tuple<CGSize, CGSize, std::string> cases[] = {
+        {{800, 400}, {240, 240}, "240x120"}, {{4, 2}, {240, 240}, "4x2"}, {{800, 1}, {80, 80}, "80x1"}, {{5000, 4000}, {240, 240}, "0"}};
+    for (auto& [size, place, expected] : cases)
+        EXPECT_EQ(outcome(imageForPlace(Data(png(int(size.width), int(size.height))), place)), expected);
+}
+
 struct NetworkImage : testing::Test {
     NetworkImage() {
         NSNotificationCenter::defaultCenter().addObserver(std::nullopt, nullptr, nullptr, [this](const NSNotification& note) {
@@ -297,15 +304,15 @@ TEST_F(NetworkImage, IsFetchedOnceAndFoundByTheNextOfTheSameSize) {
 TEST_F(NetworkImage, IsScaledDownButNeverUp) {
     const std::tuple<const char*, CGSize, const char*> cases[] = {
         {"good", {100, 100}, "100x50"}, {"good", {1000, 1000}, "400x200"}, {"good", {100, 0}, "400x200"}, {"thin", {100, 100}, "100x1"}};
-    for (const bool elsewhere : {false, true}) {
+    for (const bool isTransparent : {false, true}) {
         for (auto [name, size, expected] : cases) {
             const auto picture = make<VRNNetworkImage>(onServer(name), NSURL());
             picture->maxFullimageSize = size;
-            picture->allowResizeAsynchronously = picture->allowTransparentResize = elsewhere;
+            picture->allowTransparentResize = isTransparent;
             picture->fetchFullImage();
             EXPECT_EQ(postedSoon(), Texts{"FullImageFetchDidSucceed"});
             EXPECT_EQ(outcome(picture->fullImage()), expected);
-            EXPECT_EQ(picture->fullImage()->bitmap()->at(0, 0), !elsewhere && size == CGSize({100, 100}) ? 0xff000000 : 0);
+            EXPECT_EQ(picture->fullImage()->bitmap()->at(0, 0), !isTransparent && size == CGSize({100, 100}) ? 0xff000000 : 0);
         }
     }
 }

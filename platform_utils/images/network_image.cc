@@ -159,35 +159,6 @@ void VRNNetworkImage::takeFromCache(Picture& picture) {
 
 // Fetching
 
-bool VRNNetworkImage::fetch(Picture& picture) {
-    livesOn(mainQueue());
-    if (imageOf(picture)) {
-        sendNotification(picture.didSucceed);
-        return false;
-    }
-    if (picture.fetcher) return false;
-    const NSURL url = picture.url();
-    if (!url || (picture.hasFailed && !allowFetchRetriesForFailures)) {
-        sendNotification(picture.didFail, networkImageErrorWithCode(url ? VRNNetworkImageErrorFailedBefore : VRNNetworkImageErrorNoURL));
-        return false;
-    }
-    picture.fetcher = fetcherWithURLRequest(picture.request);
-    picture.fetcher->setCommentWithFormat(picture.comment, lastPathComponent(url.path()));
-    if (&picture == &thumbnail_ && equalIgnoringAsciiCase(url.scheme(), "data")) picture.fetcher->setAllowLocalhostRequest(true);
-    beginImageDownload(picture.fetcher, weakly(this, [this, &picture](auto& data, auto& error) { fetchDidFinish(picture, data, error); }));
-    return true;
-}
-
-std::shared_ptr<BVKSessionFetcher> VRNNetworkImage::fetcherWithURLRequest(const Request& request) const {
-    const auto service = fetcherService ? fetcherService : defaultHTTPFetcherService();
-    auto fetcher = service->fetcherWithRequest(request);
-    fetcher->setCallbackQueue(mainQueue());
-    if (fetcherService && mayStayInsecure(*request)) fetcher->setAllowedInsecureSchemes({"http"});
-    if (!fetcherService && authorizer && service == fallbackHTTPFetcherService()) fetcher->setAuthorizer(authorizer);
-    if (cookieStorageMethod != -1) fetcher->setCookieStorageMethod(cookieStorageMethod);
-    return fetcher;
-}
-
 /// Never enlarged. On any thread.
 static std::shared_ptr<UIImage> resampleImage(std::shared_ptr<UIImage> image, CGSize maxSize, bool keepsTransparency) {
     if (maxSize.isEmpty()) return image;
@@ -203,21 +174,53 @@ static std::shared_ptr<UIImage> resampleImage(std::shared_ptr<UIImage> image, CG
     return scaled ? scaled : image;
 }
 
-void VRNNetworkImage::fetchDidFinish(Picture& picture, const std::optional<Data>& data, const NSError& error) {
+bool VRNNetworkImage::fetch(Picture& picture) {
+    livesOn(mainQueue());
+    if (imageOf(picture)) {
+        sendNotification(picture.didSucceed);
+        return false;
+    }
+    if (picture.fetcher) return false;
+    const NSURL url = picture.url();
+    if (!url || (picture.hasFailed && !allowFetchRetriesForFailures)) {
+        sendNotification(picture.didFail, networkImageErrorWithCode(url ? VRNNetworkImageErrorFailedBefore : VRNNetworkImageErrorNoURL));
+        return false;
+    }
+    picture.fetcher = fetcherWithURLRequest(picture.request);
+    picture.fetcher->setCommentWithFormat(picture.comment, lastPathComponent(url.path()));
+    if (&picture == &thumbnail_ && equalIgnoringAsciiCase(url.scheme(), "data")) picture.fetcher->setAllowLocalhostRequest(true);
+    const auto decode = [self = weak(this), &picture, main = mainQueue(), scale = UIDevice::current().screenScale,
+                         maxSize = picture.maxSize,
+                         transparent = allowTransparentResize](const std::optional<Data>& data, const NSError& error) {
+        auto image = data && !error ? UIImage::imageWithData(*data, scale).valueOr(nullptr) : nullptr;
+        if (image) image = resampleImage(std::move(image), maxSize, transparent);
+        main->async([self, &picture, image, data, error, maxSize] {
+            if (const auto alive = self.lock()) alive->fetchDidFinish(picture, image, data, error, maxSize);
+        });
+    };
+    beginImageDownload(picture.fetcher, decode);
+    return true;
+}
+
+std::shared_ptr<BVKSessionFetcher> VRNNetworkImage::fetcherWithURLRequest(const Request& request) const {
+    const auto service = fetcherService ? fetcherService : defaultHTTPFetcherService();
+    auto fetcher = service->fetcherWithRequest(request);
+    if (fetcherService && mayStayInsecure(*request)) fetcher->setAllowedInsecureSchemes({"http"});
+    if (!fetcherService && authorizer && service == fallbackHTTPFetcherService()) fetcher->setAuthorizer(authorizer);
+    if (cookieStorageMethod != -1) fetcher->setCookieStorageMethod(cookieStorageMethod);
+    return fetcher;
+}
+
+void VRNNetworkImage::fetchDidFinish(Picture& picture, std::shared_ptr<UIImage> image, const std::optional<Data>& data,
+                                     const NSError& error, CGSize maxSize) {
     picture.fetcher = nullptr;
-    const auto image = data && !error ? imageForScreen(*data) : nullptr;
     if (!image) {
         picture.hasFailed = true;
         if (!error) picture.image = nullptr;
         return sendNotification(picture.didFail, error ? error : imageCreationErrorWithData(data));
     }
     if (&picture == &full_) rawImageData_ = data;
-    const CGSize maxSize = picture.maxSize;
-    if (!allowResizeAsynchronously) return keep(picture, resampleImage(image, maxSize, allowTransparentResize), *data, maxSize);
-    Process::current().global->async([self = strong(this), &picture, image, data, maxSize, transparent = allowTransparentResize]() mutable {
-        const auto scaled = resampleImage(image, maxSize, transparent);
-        mainQueue()->async([self = std::move(self), &picture, scaled, data, maxSize] { self->keep(picture, scaled, *data, maxSize); });
-    });
+    keep(picture, std::move(image), *data, maxSize);
 }
 
 /// A picture of its own size is kept as its bytes, which take less room.

@@ -99,7 +99,6 @@ public:
     CGSize maxFullimageSize, maxThumbnailSize;                    // points; a larger picture is scaled down. Zero: as it comes
     bool loadImageImmediately = false;                            // else notifications wait until the loop is idle
     bool allowFetchRetriesForFailures = false;
-    bool allowResizeAsynchronously = false;
     bool allowTransparentResize = false;
 
 protected:
@@ -123,7 +122,8 @@ private:
     void takeFromCache(Picture& picture);
     bool fetch(Picture& picture);
     std::shared_ptr<BVKSessionFetcher> fetcherWithURLRequest(const Request& request) const;
-    void fetchDidFinish(Picture& picture, const std::optional<Data>& data, const NSError& error);
+    void fetchDidFinish(Picture& picture, std::shared_ptr<UIImage> image, const std::optional<Data>& data, const NSError& error,
+                        CGSize maxSize);
     void keep(Picture& picture, std::shared_ptr<UIImage> image, const Data& data, CGSize maxSize);
     void sendNotification(const char* name, const NSError& error = {});
 

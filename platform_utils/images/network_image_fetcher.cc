@@ -76,7 +76,6 @@ bool VRNNetworkImageFetcher::fetchImageURL(const NSURL& url, std::shared_ptr<NSO
     fetch->owner = std::move(owner);
     fetch->handler = std::move(handler);
     fetch->download = fetcherService->fetcherWithURL(url);
-    fetch->download->setCallbackQueue(sharedDispatchQueue());
     fetch->download->setAuthorizer(std::move(authorizer));
     fetch->download->setRetryEnabled(retryEnabled);
     Process::current().hold(fetch);
