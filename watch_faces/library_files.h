@@ -1,4 +1,6 @@
 #pragma once
+#include <set>
+
 #include "platform/base/result.h"
 
 namespace dulm {
@@ -7,5 +9,7 @@ namespace dulm {
 
 Dictionary libraryDictionary(const std::string& name);  // empty when the file is missing or can't be read
 Result<> setLibraryDictionary(const Dictionary& dictionary, const std::string& name);
+/// All whose names begin so, but for those to keep.
+void removeLibraryFiles(const std::string& prefix, const std::set<std::string>& kept = {});
 
 }  // namespace dulm

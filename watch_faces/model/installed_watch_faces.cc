@@ -18,17 +18,23 @@ static BXRDataItemRecord::Ref currentActivationItem() {
 
 // One face
 
-BXRInstalledWatchFace::BXRInstalledWatchFace(const BXRDataItemRecord& dataItem)
+BXRInstalledWatchFace::BXRInstalledWatchFace(const BXRDataItemRecord& dataItem, const Ref& former)
     : package_(watchFacePackageName(dataItem).value_or("")),
       activity_(watchFaceActivityName(dataItem).value_or("")),
       title_(installedWatchFaceTitle(dataItem).value_or("")) {
     const auto activation = currentActivationItem();
     active_ = activation && watchFaceComponentName(*activation) == componentName();
-    if (const auto asset = installedWatchFacePreviewAsset(dataItem); asset && asset->bytes())
-        watchsPreview_ = UIImage::imageWithData(*asset->bytes()).valueOr(nullptr);
+    if (const auto asset = installedWatchFacePreviewAsset(dataItem)) {
+        digestOfWatchsPreview_ = asset->digest();
+        watchsPreview_ = asset->bytes();
+    }
+    if (former && former->digestOfWatchsPreview_ == digestOfWatchsPreview_) setPreviewImage(former->previewImage());
 }
 
-void BXRInstalledWatchFace::didMake() { initializePreviewImageWithCachedImageOrFetch(std::move(watchsPreview_)); }
+void BXRInstalledWatchFace::didMake() {
+    const auto picture = std::exchange(watchsPreview_, std::nullopt);
+    if (!previewImage() || previewImage()->placeholder()) initializePreviewImageWithCachedImageOrFetch(picture);
+}
 
 NSURL BXRInstalledWatchFace::previewImageURL() const {
     const char* shape = BXRSettingsManager::sharedInstance().currentDeviceIsCircular() ? "round" : "square";
@@ -90,8 +96,8 @@ void BXRInstalledWatchFaces::processActivation(const BXRDataItemRecord& record) 
 void BXRInstalledWatchFaces::setWatchFaceFromDataItem(const BXRDataItemRecord& record) {
     const std::string name = *watchFaceComponentName(record);
     if (BXRWatchFaceStore::isComponentBlacklisted(name)) return;
-    const Face face = make<BXRInstalledWatchFace>(record);
-    installedWatchFacesByComponentName_[name] = face;
+    Face& held = installedWatchFacesByComponentName_[name];
+    const Face face = held = make<BXRInstalledWatchFace>(record, held);
     listeners_.tell([&](auto& listener) { listener.watchFaceIsInstalled(face); });
 }
 

@@ -10,7 +10,8 @@ namespace dulm {
 class BXRInstalledWatchFace : public BXRWatchFaceBase {
 public:
     using Ref = std::shared_ptr<BXRInstalledWatchFace>;
-    explicit BXRInstalledWatchFace(const BXRDataItemRecord& dataItem);
+    /// With the same picture, it takes over the preview of the object that it replaces.
+    explicit BXRInstalledWatchFace(const BXRDataItemRecord& dataItem, const Ref& former = nullptr);
 
     const std::string& package() const { return package_; }
     const std::string& activity() const { return activity_; }
@@ -29,7 +30,8 @@ private:
     void didMake() override;
 
     const std::string package_, activity_, title_;
-    std::shared_ptr<UIImage> watchsPreview_;
+    std::string digestOfWatchsPreview_;  // empty when it has sent none
+    std::optional<Data> watchsPreview_;  // until it's being decoded
     bool active_ = false;
 };
 

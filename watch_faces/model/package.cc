@@ -4,6 +4,7 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/ui/window.h"
 #include "platform_utils/images/image_service_url.h"
+#include "platform_utils/images/network_image_fetcher.h"
 #include "watch_faces/hosted_files.h"
 #include "watch_faces/library_files.h"
 #include "watch_faces/model/store.h"
@@ -16,10 +17,7 @@ constexpr const char* keptPreviewKey = "preview";
 void BXRWatchFacePackage::didMake() {
     const Value kept = libraryDictionary(preferenceKey())[keptPreviewKey];
     const auto* png = kept.getIf<Data>();
-    initializePreviewImageWithCachedImageOrFetch(png ? UIImage::imageWithData(*png).valueOr(nullptr) : nullptr);
-    previewImage_.watch(this, [this](auto&, const BXRWatchFacePreviewImage::Ref& preview) {
-        if (preview && !preview->placeholder()) keepPreview(*preview);
-    });
+    initializePreviewImageWithCachedImageOrFetch(png ? std::optional(*png) : std::nullopt);
 }
 
 // The manifest
@@ -75,14 +73,20 @@ NSURL BXRWatchFacePackage::previewImageURL() const {
     return DOKUURLRequestingDimensions(url, {side, side});
 }
 
-// The kept preview
+void BXRWatchFacePackage::didFetchPreviewImage(const std::shared_ptr<UIImage>& image) {
+    VRNNetworkImageFetcher::dispatchAsync([image, file = preferenceKey()] {
+        const auto png = image->pngRepresentation();
+        Dictionary dictionary = libraryDictionary(file);
+        if (!png || dictionary[keptPreviewKey] == Value(*png)) return;
+        dictionary[keptPreviewKey] = *png;
+        (void)setLibraryDictionary(dictionary, file);
+    });
+}
 
-void BXRWatchFacePackage::keepPreview(const BXRWatchFacePreviewImage& preview) const {
-    const auto png = preview.image()->pngRepresentation();
-    Dictionary dictionary = libraryDictionary(preferenceKey());
-    if (!png || dictionary[keptPreviewKey] == Value(*png)) return;
-    dictionary[keptPreviewKey] = *png;
-    (void)setLibraryDictionary(dictionary, preferenceKey());
+void BXRWatchFacePackage::keepPreviewsOnlyOf(const std::set<std::string>& packageNames) {
+    std::set<std::string> files;
+    for (const std::string& name : packageNames) files.insert(keptPreviewPrefix + name);
+    removeLibraryFiles(keptPreviewPrefix, files);
 }
 
 void BXRWatchFacePackage::sendToWatch() {

@@ -10,6 +10,7 @@ namespace dulm {
 class BXRWatchFacePackage : public BXRWatchFaceBase {
 public:
     using Ref = std::shared_ptr<BXRWatchFacePackage>;
+    static void keepPreviewsOnlyOf(const std::set<std::string>& packageNames);
     static NSURL URLForWatchFaceAsset(const NSURL& url);  // in the developers' store, where that is switched on
 
     explicit BXRWatchFacePackage(Dictionary manifest) : manifest_(std::move(manifest)) {}
@@ -51,8 +52,9 @@ private:
     std::string text(const char* key) const;
 
     // The last real preview is kept in a file, so that the store is never grey twice.
-    std::string preferenceKey() const { return "WATCHFACE_" + packageName(); }
-    void keepPreview(const BXRWatchFacePreviewImage& preview) const;
+    static constexpr const char* keptPreviewPrefix = "WATCHFACE_";
+    std::string preferenceKey() const { return keptPreviewPrefix + packageName(); }
+    void didFetchPreviewImage(const std::shared_ptr<UIImage>& image) override;
 
     Value manifest_;
     const BXRPkgInstallationTransfer::Ref installation_ = BXRPkgInstallationTransfer::transferOfPackage(packageName());

@@ -110,6 +110,7 @@ void BXRWatchFaceStore::updatePackages(const Array& manifests) {
         held ? held->setManifest(manifest) : void(held = make<BXRWatchFacePackage>(*manifest.getIf<Dictionary>()));
     }
     std::erase_if(*fetchedWatchFacePackagesByName_, [&](const auto& held) { return !listed.contains(held.first); });
+    BXRWatchFacePackage::keepPreviewsOnlyOf(listed);
     lastFetchTime_ = Date::now();
 }
 

@@ -133,12 +133,17 @@ TEST(FacePackage, IsGreyUntilItsPreviewHasComeOnce) {
     world.run(10s);
     EXPECT_EQ(package->previewImage()->image()->bitmap()->at(99, 99), 0xffd6d6d6);
 
-    world.host("/dulm_ios/watchfaces/previews/p.png", UIImage(std::make_shared<Bitmap>(3, 4)).pngRepresentation()->string());
+    world.host("/dulm_ios/watchfaces/previews/p.png", UIImage(std::make_shared<Bitmap>(3000, 4000)).pngRepresentation()->string());
     ASSERT_TRUE(world.askStore());
     world.run(10s);
     EXPECT_THAT(placeholders, ElementsAre(true, false));
     EXPECT_THAT(world.libraryFiles("WATCHFACE_p"), SizeIs(1));
-    EXPECT_EQ(make<BXRWatchFacePackage>(Dictionary{{"package", "p"}})->previewImage()->image()->size(), (CGSize{3, 4}));
+    const auto next = make<BXRWatchFacePackage>(Dictionary{{"package", "p"}});
+    world.run(1s);
+    EXPECT_EQ(next->previewImage()->image()->size(), (CGSize{120, 160})) << "as large as the screens show it";
+
+    ASSERT_TRUE(world.askWithIndex(R"([{"package": "q"}])"));
+    EXPECT_THAT(world.libraryFiles("WATCHFACE_p"), SizeIs(0));
 }
 
 struct FrameEar : NSObject, BXEWatchFaceFrameImageListener {

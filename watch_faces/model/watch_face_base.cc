@@ -2,12 +2,15 @@
 
 #include "foundation/drawing/web_colors.h"
 #include "platform/graphics/context.h"
+#include "platform/system/device.h"
+#include "platform_utils/images/image_download.h"
 #include "platform_utils/images/network_image_fetcher.h"
 
 namespace dulm {
 
 constexpr CGSize placeholderSize{100, 100};
 constexpr uint32_t placeholderColor = 0xD6D6D6;
+constexpr CGSize largestPreviewSize{80, 80};  // on any screen, in points
 
 static std::shared_ptr<UIImage> UIImageForPlaceholder() {
     CGContext context(placeholderSize);
@@ -22,10 +25,16 @@ BXRWatchFacePreviewImage::Ref BXRWatchFacePreviewImage::placeholderImage() {
     return shared<Placeholder>().preview;
 }
 
-std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName) {
+static CGSize inPixels(CGSize points) {
+    const double scale = UIDevice::current().screenScale;
+    return {points.width * scale, points.height * scale};
+}
+
+std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName, CGSize shownAt) {
     auto fetcher = make<VRNNetworkImageFetcher>(cacheName);
     fetcher->retryEnabled = true;
     fetcher->shouldValidateImageData = true;
+    if (!shownAt.isEmpty()) fetcher->imageClass = [pixels = inPixels(shownAt)](const Data& data) { return imageForPlace(data, pixels); };
     return fetcher;
 }
 
@@ -33,19 +42,25 @@ Stream<BXRWatchFacePreviewImage::Ref> BXRWatchFaceBase::previewImageStream() {
     return Stream<BXRWatchFacePreviewImage::Ref>::observing(strong(this), previewImage_);
 }
 
-void BXRWatchFaceBase::initializePreviewImageWithCachedImageOrFetch(std::shared_ptr<UIImage> image) {
-    if (image) return setPreviewImage(make<BXRWatchFacePreviewImage>(std::move(image), false));
+void BXRWatchFaceBase::initializePreviewImageWithCachedImageOrFetch(const std::optional<Data>& picture) {
     setPreviewImage(BXRWatchFacePreviewImage::placeholderImage());
-    fetchPreviewImage();
+    if (!picture) return fetchPreviewImage();
+    const auto show = [this](std::shared_ptr<UIImage> image) { image ? showPreviewImage(std::move(image)) : fetchPreviewImage(); };
+    VRNNetworkImageFetcher::dispatchAsync(
+        [bytes = *picture, pixels = inPixels(largestPreviewSize), main = mainQueue(), show = weakly(this, show)] {
+            main->async([show, image = imageForPlace(bytes, pixels)]() mutable { show(image); });
+        });
 }
 
 void BXRWatchFaceBase::fetchPreviewImage() {
     const NSURL url = previewImageURL();
     if (!url || previewImageFetcher_) return;
-    previewImageFetcher_ = makeWatchFaceImageFetcher(watchFacePreviewsCacheName);
+    previewImageFetcher_ = makeWatchFaceImageFetcher(watchFacePreviewsCacheName, largestPreviewSize);
     const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError& error) {
-        if (image && !error) setPreviewImage(make<BXRWatchFacePreviewImage>(image, false));
         previewImageFetcher_ = nullptr;
+        if (!image || error) return;
+        showPreviewImage(image);
+        didFetchPreviewImage(image);
     };
     previewImageFetcher_->fetchImageURL(url, nullptr, weakly(this, show));
 }

@@ -34,17 +34,21 @@ public:
     void fetchPreviewImage();  // also when there is a real one already; a failure leaves what is there
 
 protected:
-    void initializePreviewImageWithCachedImageOrFetch(std::shared_ptr<UIImage> image);
-
-    Property<BXRWatchFacePreviewImage::Ref> previewImage_;
+    /// Grey until the picture is decoded, or else fetched.
+    void initializePreviewImageWithCachedImageOrFetch(const std::optional<Data>& picture);
+    virtual void didFetchPreviewImage(const std::shared_ptr<UIImage>&) {}
 
 private:
+    void showPreviewImage(std::shared_ptr<UIImage> image) { setPreviewImage(make<BXRWatchFacePreviewImage>(std::move(image), false)); }
+
+    Property<BXRWatchFacePreviewImage::Ref> previewImage_;
     std::shared_ptr<VRNNetworkImageFetcher> previewImageFetcher_;  // while a fetch runs
 };
 
 inline constexpr const char* watchFacePreviewsCacheName = "TessalineWatchFaces";
 
-/// One that tries again, and takes only pictures that arrived whole.
-std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName);
+/// One that tries again, and takes only pictures that arrived whole. Given the size in points at which they are shown, it makes larger ones
+/// smaller.
+std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName, CGSize shownAt = {});
 
 }  // namespace dulm

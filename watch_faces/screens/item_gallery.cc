@@ -4,6 +4,7 @@
 #include "platform/text/strings_table.h"
 #include "platform_utils/images/network_image_fetcher.h"
 #include "ui/framework/base/geometry.h"
+#include "watch_faces/screens/looks.h"
 
 namespace dulm {
 
@@ -82,7 +83,8 @@ std::shared_ptr<UIImage> BXEWatchFaceStoreItemGalleryViewController::imageForURL
         collectionView()->reloadData();
         scrollToInitialItemIfNecessary();
     };
-    makeWatchFaceImageFetcher(watchFacePreviewsCacheName)->fetchImageURL(NSURL::fromString(url), nullptr, weakly(this, show));
+    const CGSize shownAt{longestSideOfScreen(), fullScreen_ ? longestSideOfScreen() : fixedHeight_};
+    makeWatchFaceImageFetcher(watchFacePreviewsCacheName, shownAt)->fetchImageURL(NSURL::fromString(url), nullptr, weakly(this, show));
     return nullptr;
 }
 

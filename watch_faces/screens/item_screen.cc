@@ -4,7 +4,7 @@
 #include "platform/base/text.h"
 #include "platform/ui/gradient_layer.h"
 #include "platform/ui/scroll_view.h"
-#include "platform/url/connection.h"
+#include "platform_utils/images/network_image_fetcher.h"
 #include "ui/framework/base/geometry.h"
 #include "ui/framework/layout/constraints.h"
 #include "watch_faces/screens/installation_bar.h"
@@ -93,35 +93,6 @@ void BXEWatchFaceTitleBarView::didMake() {
 
 // The banner
 
-constexpr size_t mostBytesOfBanner = 8'000'000;
-
-namespace {
-
-/// Gathers and decodes a picture on its connection's queue, and shows it on the main queue. Any host may be named, and send without end.
-class BannerDownload : public NSObject, public NSURLConnectionDelegate {
-public:
-    using Show = std::function<void(const std::shared_ptr<UIImage>&)>;
-    explicit BannerDownload(Show show) : show_(std::move(show)) {}
-
-    void didReceiveResponse(const Connection& connection, const std::shared_ptr<NSURLResponse>& response) override {
-        if (statusCodeOf(response) >= 400) connection->cancel();
-    }
-    void didReceiveData(const Connection& connection, const Data& data) override {
-        if (bytes_.size() + data.size() > mostBytesOfBanner) return connection->cancel();
-        bytes_ += data.view();
-    }
-    void connectionDidFinishLoading(const Connection&) override {
-        if (const auto image = UIImage::imageWithData(Data(std::move(bytes_))).valueOr(nullptr))
-            mainQueue()->async([show = show_, image] { show(image); });
-    }
-
-private:
-    const Show show_;
-    std::string bytes_;
-};
-
-}  // namespace
-
 BXEWatchFacePromoBannerView::BXEWatchFacePromoBannerView(NSURL imageURL) : imageURL_(std::move(imageURL)) {
     const auto fading = make<CAGradientLayer>();
     fading->setColors({UIColor::colorWithWhite(0, 0.3), UIColor::colorWithWhite(0, 0)});
@@ -144,15 +115,13 @@ void BXEWatchFacePromoBannerView::didMake() {
 }
 
 void BXEWatchFacePromoBannerView::asynchronouslyLoadBanner() {
-    const std::string scheme = lowercaseAscii(imageURL_.scheme());
-    if (scheme != "http" && scheme != "https") return;
-    const auto show = [this](const std::shared_ptr<UIImage>& image) {
+    if (!equalIgnoringAsciiCase(imageURL_.scheme(), "https")) return;
+    const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError&) {
+        if (!image) return;
         bannerImageView_->setImage(image);
         setNeedsLayout();
     };
-    const auto connection = make<NSURLConnection>(make<NSMutableURLRequest>(imageURL_), make<BannerDownload>(weakly(this, show)));
-    connection->setDelegateQueue(Queue::serial("banner"));
-    connection->start();
+    makeWatchFaceImageFetcher("", {longestSideOfScreen(), longestSideOfScreen()})->fetchImageURL(imageURL_, nullptr, weakly(this, show));
 }
 
 void BXEWatchFacePromoBannerView::layoutSubviews() {

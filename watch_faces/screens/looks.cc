@@ -1,6 +1,7 @@
 #include "watch_faces/screens/looks.h"
 
 #include "foundation/drawing/web_colors.h"
+#include "platform/ui/window.h"
 #include "ui/kit/core/icon.h"
 
 namespace dulm {
@@ -18,6 +19,11 @@ FUENavigationStyleRef makersNavigationStyle() {
 std::shared_ptr<UIBarButtonItem> itemForMakersHeader(int32_t iconType, UIAction action) {
     const bool isLight = makersStatusBarStyle() == UIStatusBarStyleLightContent;
     return BWLIcon::barButtonItemWithType(iconType, isLight ? UIColor::whiteColor() : UIColor::blackColor(), std::move(action));
+}
+
+double longestSideOfScreen() {
+    const CGRect screen = UIScreen::mainScreen().bounds();
+    return std::max(screen.width, screen.height);
 }
 
 }  // namespace dulm

@@ -17,6 +17,8 @@ inline UIStatusBarStyle makersStatusBarStyle() { return bxr_statusBarStyle(NSUse
 FUENavigationStyleRef makersNavigationStyle();
 std::shared_ptr<UIBarButtonItem> itemForMakersHeader(int32_t iconType, UIAction action);  // white or black, like the status bar
 
+double longestSideOfScreen();  // however the phone is held
+
 template <class Label = BXRLabel>
 std::shared_ptr<Label> watchFaceLabel(const std::string& text, const UIFont& font, const UIColor& color) {
     const auto label = make<Label>();

@@ -5,6 +5,7 @@
 #include "platform/storage/kept_file.h"
 #include "platform/url/url_error.h"
 #include "watch_faces/hosted_files.h"
+#include "watch_faces/library_files.h"
 #include "watch_faces/model/installed_watch_faces.h"
 #include "watch_faces/transfer/pkg_sender.h"
 #include "watch_faces/transfer/queue_regulator.h"
@@ -59,14 +60,11 @@ struct Transfer::All : NSObject, BXRAssetProgressListener, BXRConnectionListener
         tellEach([](Transfer& transfer) { transfer.goOn(); });
         removeStrayFiles();
     }
-    /// And the notes that former versions kept of their transfers.
     void removeStrayFiles() {
         std::set<std::string> wanted;
         tellEach([&](Transfer& transfer) { wanted.insert(cachedPackagePrefix + transfer.order_->digest); });
-        const std::string folder = BXRFilePaths::filePaths().libraryDir();
-        for (const std::string& name : NSFileManager::defaultManager().list(folder).valueOr({}))
-            if ((name.starts_with(cachedPackagePrefix) || name.starts_with("pkg_transfer_")) && !wanted.contains(name))
-                removeFile(pathAppending(folder, name));
+        removeLibraryFiles(cachedPackagePrefix, wanted);
+        removeLibraryFiles("pkg_transfer_");  // notes of former versions
     }
 
     void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override {
