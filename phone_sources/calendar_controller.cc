@@ -4,20 +4,24 @@
 #include "api_client/apis/services.h"
 #include "foundation/categories/calendar_days.h"
 #include "foundation/config/flags.h"
+#include "foundation/config/reachability.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "platform/base/encoding.h"
 #include "platform/calendar/event_store.h"
+#include "platform/system/application.h"
 #include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/security.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
 constexpr size_t eventNameBytes = 8;
+constexpr double secondsBetweenConnections = 60;
 constexpr const char* ownerOfEventsKey = "BXEOwnerOfEventsOnWatch";
 
 void BXECalendarSource::didMake() {
@@ -25,12 +29,30 @@ void BXECalendarSource::didMake() {
         if (Value(change.userInfo)[kJEUPref] == kJEUPrefTessalineCalendarNotifications)
             mainQueue()->async(weakly(this, [this] { startAfresh(); }));
     });
+    NSNotificationCenter::defaultCenter().addObserver(this, kVRNReachabilityChangedNotification, nullptr, [this](auto&) {
+        if (retry_.isWaiting()) fetchCalendarEventsIfNecessary();
+    });
+    fetchAfter(UIApplicationSignificantTimeChangeNotification);
+    fetchAfter(UIApplicationWillEnterForegroundNotification);
+    auto& link = BXRWearableService::sharedInstance();
+    link.attachToEveryLink(this, [this, &link] { link.addConnectionListenerForMainQueue(strong(this)); });
+}
+
+void BXECalendarSource::fetchAfter(const char* notification) {
+    NSNotificationCenter::defaultCenter().addObserver(this, notification, nullptr, [this](auto&) { fetchCalendarEventsIfNecessary(); });
+}
+
+/// At the edge of its reach, a watch does so all the time.
+void BXECalendarSource::onPeerConnected() {
+    const double delay = isTimeAgain(lastFetch_, secondsBetweenConnections) ? 0 : secondsBetweenConnections;
+    afterConnection_.schedule(delay, weakly(this, [this] { fetchCalendarEventsIfNecessary(); }));
 }
 
 void BXECalendarSource::takeEventsBack() const { mirrorItems(area_, {}); }
 
 void BXECalendarSource::startAfresh() {
     ++fetches_;
+    retry_.stop();
     takeEventsBack();
     fetchCalendarEventsIfNecessary();
 }
@@ -39,6 +61,7 @@ void BXECalendarSource::fetchCalendarEventsIfNecessary() {
     const int64_t chosen = BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64();
     if (chosen != int64_t(choice_) || !BXRPairingManager::isPairedToTessalineDevice()) return;
     const Date now = Date::now();
+    lastFetch_ = now;
     const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, now);
     fetch(now, today.start + today.length, weakly(this, [this, number = ++fetches_](const Result<Events>& events) {
               if (number == fetches_) send(events);
@@ -61,14 +84,23 @@ static Data payloadOfEvent(const WatchEvent& event) {
     return bundle->data();
 }
 
-void BXECalendarSource::send(const Result<Events>& events) const {
-    if (!events) return logError("The watch keeps the events that it has in %@: %@", area_, events.error().localizedDescription());
+void BXECalendarSource::send(const Result<Events>& events) {
+    if (!events) {
+        logError("The watch keeps the events that it has in %@: %@", area_, events.error().localizedDescription());
+        return retry_.later(mainQueue(), weakly(this, [this] { fetchCalendarEventsIfNecessary(); }));
+    }
+    retry_.stop();
     std::map<std::string, Data> payloads;
     for (const WatchEvent& event : *events) payloads[itemNameOfEvent(event)] = payloadOfEvent(event);
     mirrorItems(area_, payloads);
 }
 
 // The phone's calendars
+
+void BXEAppleCalendarController::didMake() {
+    BXECalendarSource::didMake();
+    fetchAfter(EKEventStoreChangedNotification);
+}
 
 static Result<std::vector<WatchEvent>> eventsOnThePhone(Date start, Date end) {
     const auto stored = make<EKEventStore>()->eventsMatching(start, end);

@@ -1,5 +1,8 @@
 #pragma once
+#include "foundation/async/pending_call.h"
 #include "platform/base/result.h"
+#include "platform/base/retry.h"
+#include "watch_link/transport/connection_listener.h"
 
 namespace dulm {
 
@@ -14,10 +17,12 @@ struct WatchEvent {
 };
 
 /// Keeps the events from now to midnight on the watch while the user has chosen this calendar, and takes them back when the choice or the
-/// account changes. Lives on the main thread.
-class BXECalendarSource : public NSObject {
+/// account changes. It looks anew when a day begins, when the phone's clock, zone or calendars change, and when the user or the watch comes
+/// back. Lives on the main thread.
+class BXECalendarSource : public NSObject, public BXRConnectionListener {
 public:
-    void fetchCalendarEventsIfNecessary();  // when it is the chosen one and a watch is paired
+    void fetchCalendarEventsIfNecessary();  // when it is the chosen one and a watch is paired; until it works
+    void onPeerConnected() override;
 
 protected:
     using Events = std::vector<WatchEvent>;
@@ -25,15 +30,19 @@ protected:
     BXECalendarSource(CalendarChoice choice, const char* area) : choice_(choice), area_(area) {}
     void didMake() override;
     virtual void fetch(Date start, Date end, Fetched fetched) = 0;
+    void fetchAfter(const char* notification);
     void startAfresh();
     void takeEventsBack() const;
 
 private:
-    void send(const Result<Events>& events) const;
+    void send(const Result<Events>& events);
 
     const CalendarChoice choice_;
     const std::string area_;
     uint64_t fetches_ = 0;  // only the last one's answer counts
+    std::optional<Date> lastFetch_;
+    PendingCall afterConnection_;
+    Retry retry_{Retry::service};
 };
 
 /// The calendars on the phone.
@@ -42,6 +51,7 @@ public:
     BXEAppleCalendarController() : BXECalendarSource(CalendarChoice::Phone, "/calendar/phone/") {}
 
 private:
+    void didMake() override;
     void fetch(Date start, Date end, Fetched fetched) override;
 };
 

@@ -51,7 +51,11 @@ void BXEContactsController::syncContactsIfNecessary() {
 void BXEContactsController::synchronise() {
     const auto send = weakly(this, [this, number = ++readings_](const Result<ContactRecords>& records) {
         if (number != readings_) return;
-        if (!records) return logError("The watch keeps the contacts that it has: %@", records.error().localizedDescription());
+        if (!records) {
+            logError("The watch keeps the contacts that it has: %@", records.error().localizedDescription());
+            return retry_.later(mainQueue(), weakly(this, [this] { synchronise(); }));
+        }
+        retry_.stop();
         mirrorItems("/contacts2/contact/", *records);
     });
     Process::current().background->async([book = addressBook_, send] {

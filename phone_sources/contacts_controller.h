@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/retry.h"
 #include "platform/system/address_book.h"
 
 namespace dulm {
@@ -13,6 +14,7 @@ private:
 
     const std::shared_ptr<ABAddressBook> addressBook_ = make<ABAddressBook>();
     uint64_t readings_ = 0;  // only the last one counts
+    Retry retry_{Retry::disk};
 };
 
 }  // namespace dulm

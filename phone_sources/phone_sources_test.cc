@@ -11,6 +11,8 @@
 #include "platform/calendar/event_store.h"
 #include "platform/storage/json.h"
 #include "platform/storage/testing/limits.h"
+#include "platform/text/calendar.h"
+#include "platform/text/region.h"
 #include "simulator/services/calendar_service.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
@@ -86,6 +88,86 @@ TEST_F(PhoneSources, OnlyTheChosenCalendarIsOnTheWatch) {
     EXPECT_THAT(titles(), IsEmpty());
 }
 
+/// Whatever makes it another day, or another calendar, the watch has what is still to come today.
+TEST_F(PhoneSources, TheWatchHasTodaysEventsOnEveryDay) {
+    const auto event = [](const std::string& lines) { return "BEGIN:VCALENDAR\nBEGIN:VEVENT\n" + lines + "\nEND:VEVENT\nEND:VCALENDAR\n"; };
+    const auto zurich = *NSTimeZone::timeZoneWithName("Europe/Zurich");
+    currentRegion() = Region{.timeZone = zurich.name()};
+    const auto noonOf = [&](int day) {  // the 25th has 25 hours
+        return NSCalendar::gregorian(zurich).dateFromComponents({.year = 2015, .month = 10, .day = day, .hour = 12});
+    };
+    world.engine.setWallClock(noonOf(23));
+    keep(EKEventStore::folder(), "a.ics", event("UID:a\nDTSTART:20151023T230000\nDTEND:20151024T010000\nSUMMARY:Party"));
+    for (const char* day : {"23", "24", "25", "26"})
+        keep(EKEventStore::folder(), std::string(day) + ".ics",
+             event(format("UID:%@\nDTSTART:201510%@T230000\nDTEND:201510%@T233000\nSUMMARY:Late on the %@th", day, day, day, day)));
+    UIApplication::sharedApplication().finishLaunching();
+    const auto calendar = make<BXEAppleCalendarController>();
+    calendar->fetchCalendarEventsIfNecessary();
+    world.run();
+    EXPECT_THAT(titles(), UnorderedElementsAre("Party", "Late on the 23th"));
+    world.run(12h);
+    EXPECT_THAT(titles(), UnorderedElementsAre("Party", "Late on the 24th")) << "the one that goes on past midnight";
+    world.run(24h);
+    EXPECT_THAT(titles(), ElementsAre("Late on the 25th"));
+    world.run(24h - 1min);  // still the 25th
+    EXPECT_THAT(titles(), ElementsAre("Late on the 25th"));
+    world.run(2h);
+    EXPECT_THAT(titles(), ElementsAre("Late on the 26th"));
+
+    world.engine.setWallClock(noonOf(24));
+    world.run();
+    EXPECT_THAT(titles(), ElementsAre("Late on the 24th"));
+    currentRegion() = Region{.timeZone = "Pacific/Kiritimati"};  // where it is the 25th
+    world.run();
+    EXPECT_THAT(titles(), ElementsAre("Late on the 25th"));
+    keep(EKEventStore::folder(), "new.ics", event("UID:n\nDTSTART:20151025T220000\nSUMMARY:New"));
+    world.run();
+    EXPECT_THAT(titles(), UnorderedElementsAre("Late on the 25th", "New"));
+}
+
+TEST_F(PhoneSources, TheAccountsEventsComeAgainWithTheUserAndTheWatch) {
+    const auto calendar = make<BXECalendarController>();
+    world.signIn();
+    choose(CalendarChoice::Account);
+    auto listsSentAfter = [&, before = int64_t(0)](Duration time) mutable {
+        world.run(time);
+        const int64_t all = world.services.get<services::CalendarService>()->report()["listsSent"].int64();
+        return all - std::exchange(before, all);
+    };
+    EXPECT_GT(listsSentAfter(2min), 0);
+    UIApplication::sharedApplication().enterBackground();
+    EXPECT_EQ(listsSentAfter(2min), 0);
+    UIApplication::sharedApplication().enterForeground();
+    EXPECT_EQ(listsSentAfter(2min), 1);
+
+    auto& link = BXRWearableService::sharedInstance();
+    const auto connect = [&] {
+        link.setConnecting();
+        link.setConnected();
+    };
+    connect();
+    EXPECT_EQ(listsSentAfter(2min), 1);
+    for (int i = 0; i < 300; ++i) {  // at the edge of its reach
+        link.setDisconnected();
+        connect();
+        world.run(1s);
+    }
+    EXPECT_LE(listsSentAfter(2min), 7);
+}
+
+TEST_F(PhoneSources, EventsThatTheServiceRefusesDuringAChangeOfAccountComeLater) {
+    const auto calendar = make<BXECalendarController>();
+    world.signIn(services::secondUser());
+    choose(CalendarChoice::Account);
+    EXPECT_THAT(titles(), IsEmpty());
+    misbehave({.times = 8});
+    world.signIn();
+    EXPECT_THAT(titles(), IsEmpty());
+    world.run(1h);
+    EXPECT_THAT(titles(), Contains("Bike to work"));
+}
+
 TEST_F(PhoneSources, AnAnswerThatIsNoneLeavesTheEventsAlone) {
     const auto calendar = make<BXECalendarController>();
     world.signIn();
@@ -141,11 +223,16 @@ TEST_F(PhoneSources, TheWatchFollowsTheAddressBook) {
     world.run();
     EXPECT_THAT(contacts(), UnorderedElementsAre("1:Mira Lind 2:1 2:2 3:m@x.test ", "1:Okafor 2:3 "));
 
+    keep(ABAddressBook::folder(), "b.vcf", card("FN:Ben\nTEL:5"));
+    world.run();
+    EXPECT_THAT(contacts(), Contains("1:Ben 2:5 "));
+
     const auto comeBack = [&] {
         UIApplication::sharedApplication().enterBackground();
         UIApplication::sharedApplication().enterForeground();
         world.run();
     };
+    ASSERT_TRUE(NSFileManager::defaultManager().remove(ABAddressBook::folder() + "/b.vcf"));
     keep(ABAddressBook::folder(), "a.vcf", mira);
     comeBack();
     EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Mira")));
