@@ -5,7 +5,9 @@
 #include "foundation/logging/app_version.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
+#include "platform/system/application.h"
 #include "platform/system/notification_center.h"
+#include "platform/text/region.h"
 #include "platform/text/time_zone.h"
 #include "watch_link/data/data_service.h"
 #include "watch_link/data/mirrored_items.h"
@@ -136,7 +138,11 @@ void BXRSettingsManager::didMake() {
     });
     observe(kJEUTessalineDidReceivePollingRequest, [this](auto&) { sendRequestForTimeSyncRequest(); });
     observe(kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification, [this](auto&) { updateGeneralSettingsOnWearable(); });
-    observe("NSCurrentLocaleDidChangeNotification", [this](auto&) { updateGeneralSettingsOnWearable(); });
+    observe(NSCurrentLocaleDidChangeNotification, [this](auto&) { updateGeneralSettingsOnWearable(); });
+    observe(UIApplicationSignificantTimeChangeNotification, [this](auto&) {
+        updateGeneralSettingsOnWearable();
+        sendRequestForTimeSyncRequest();
+    });
 }
 
 // The time

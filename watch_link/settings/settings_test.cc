@@ -2,6 +2,8 @@
 
 #include "messages/link/rpc_request.proto.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/application.h"
+#include "platform/text/region.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/phone_world.h"
 #include "watch_link/testing/refusing_disk.h"
@@ -43,6 +45,26 @@ TEST(Settings, GoToTheWatchWhenThePhonesChange) {
     SettingsWorld::change("kJEUPrefTessalineTiltToWake", true);
     const std::string tilt = world.address("settings/" + std::string(package) + "TILT_TO_WAKE/watch");
     EXPECT_TRUE(valueInBundle(*world.written(tilt), "settings.TILT_TO_WAKE")->valueBoolean());
+}
+
+TEST(Settings, FollowAJourney) {
+    SettingsWorld world;
+    UIApplication::sharedApplication().finishLaunching();
+    const std::string general = world.address("settings/" + std::string(package) + "SETTINGS/watch");
+    for (const Region& region : {Region{.locale = "de_CH", .languages = {"de"}}, Region{.locale = "de_CH", .timeZone = "Asia/Tokyo"}}) {
+        currentRegion() = region;
+        const auto settings = world.written(general);
+        EXPECT_EQ(valueInBundle(*settings, "settings.TIME_ZONE")->valueString(), region.timeZone);
+        EXPECT_EQ(valueInBundle(*settings, "settings.locale.LANGUAGE")->valueString(), region.languages[0]);
+        EXPECT_TRUE(valueInBundle(*settings, "settings.IS_24_HOUR")->valueBoolean());
+    }
+    world.outbox->take();
+    world.engine.setWallClock(Date::now() + 3600);
+    world.run(1s);
+    const auto sent = world.outbox->take();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(bxr_descriptionArray(*dataBundleFromData(sent[0].message->rpcRequest()->data_p()))[0], "settings.COMMAND: 0")
+        << "asks for the watch's time, to tell it the phone's";
 }
 
 TEST(Settings, ThatTheDiskRefusesGoToTheWatchLater) {
