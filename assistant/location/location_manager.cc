@@ -123,7 +123,7 @@ void JEULocationManager::setEnabled(bool enabled) {
     livesOn(mainQueue());
     if (std::exchange(enabled_, enabled) == enabled) return;
     if (enabled) {
-        startUpdates();
+        if (UIApplication::sharedApplication().applicationState() != UIApplication::Background) startUpdates();
         setLocationReportingFromAccount(JEUAccount::currentAccount());
     } else {
         vrnLocationManager_->setEnabled(false);
@@ -176,7 +176,7 @@ void JEULocationManager::optUserIn() {
 }
 
 void JEULocationManager::reportLocation(const std::shared_ptr<CLLocation>& fix) {
-    if (!locationReportingEnabled_ || !isAlwaysOn()) return;
+    if (!mayReportLocation()) return;
     offerLocationToWatch(fix);
     locationReporter->reportLocation(fix);
 }

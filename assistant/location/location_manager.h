@@ -38,12 +38,13 @@ public:
     void requestLocationAuthorization();
 
     bool isEnabled() const { return enabled_; }
-    void setEnabled(bool enabled);  // it enables itself when the user allows location always
+    void setEnabled(bool enabled);  // it enables itself when the user allows location always; in the background it only remembers that
     double desiredAccuracy() const { return desiredAccuracy_; }
     void setDesiredAccuracy(double meters);
 
     bool isLocationReportingEnabled() const { return locationReportingEnabled_; }
     void setLocationReportingEnabled(bool enabled) { locationReportingEnabled_ = enabled; }
+    bool mayReportLocation() const { return locationReportingEnabled_ && isAlwaysOn(); }  // also to the watch
     void optUserIn();
     void reportLocation(const std::shared_ptr<CLLocation>& fix);
 

@@ -79,6 +79,27 @@ TEST(LocationManager, RestsInTheBackgroundWhileItsFixGrowsOld) {
     EXPECT_TRUE(manager().hasFreshLocation());
 }
 
+TEST(LocationManager, BeginsOnlyInFrontOfTheUser) {
+    for (const bool isAllowedLater : {false, true}) {
+        SimulatedWorld world;
+        application().finishLaunching(true);  // the watch has started it
+        const auto isLocating = [] {
+            const auto all = service().managers();
+            return std::any_of(all.begin(), all.end(), [](auto& one) { return one->activities().updates; });
+        };
+        if (!isAllowedLater) service().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+        manager().setEnabled(!isAllowedLater);
+        world.run(1s);
+        service().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+        for (int i = 0; i < 200; ++i) {
+            world.run(1s);
+            ASSERT_FALSE(isLocating());
+        }
+        application().enterForeground();
+        EXPECT_TRUE(isLocating());
+    }
+}
+
 TEST(LocationManager, TurnsOnTheSatellitesOnceAndOnlyForAPoorFix) {
     for (const double accuracy : {300, 301}) {
         SimulatedWorld world;
