@@ -1,5 +1,6 @@
 #pragma once
 #include "foundation/async/typed_promise.h"
+#include "foundation/config/preference_keys.h"
 #include "messages/link/data_bundle.proto.h"
 #include "platform/storage/user_defaults.h"
 #include "watch_link/data/path.h"
@@ -20,7 +21,7 @@ public:
                                 *pairedDeviceDisplayNameKey = "kJEUPrefTessalinePairedDeviceDisplayName",
                                 *pairedDeviceInternalNameKey = "kJEUPrefTessalinePairedDeviceInternalName";
     static constexpr const char* keysOfPairedWatch[] = {connectedDeviceUUIDKey, pairedDeviceIDKey, pairedDeviceDisplayNameKey,
-                                                        pairedDeviceInternalNameKey};
+                                                        pairedDeviceInternalNameKey, kJEUPrefWatchWantsLocationUpdates};
     std::optional<std::string> connectedDeviceUUID() const { return text(connectedDeviceUUIDKey); }
     void setConnectedDeviceUUID(const std::optional<std::string>& uuid) { setText(uuid, connectedDeviceUUIDKey); }
     std::optional<std::string> pairedDeviceID() const { return text(pairedDeviceIDKey); }
