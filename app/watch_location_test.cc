@@ -29,6 +29,13 @@ TEST(ApplicationLocation, TheWatchHearsOfItWhileTheUserAgreesAlsoAfterAKill) {
     JEUAccount::currentAccount()->setOptedInToVey(true);
     EXPECT_TRUE(watchHearsWhereThePhoneIs(world));
 
+    application().enterBackground();
+    EXPECT_FALSE(watchHearsWhereThePhoneIs(world));
+    const size_t before = fixesOnWatch(world);
+    world.wearerDoes("location", "ask");
+    world.run(5s);
+    EXPECT_EQ(fixesOnWatch(world), before + 2) << "the last one that is known, and a new one";
+
     world.phone->kill();
     world.restartPhone();
     LocationService::current().moveTo(somewhere);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "assistant/location/location_manager.h"
 #include "foundation/config/user_preferences.h"
 #include "messages/link/connect.proto.h"
 #include "watch_link/transport/wire_processor.h"
@@ -15,6 +16,7 @@ constexpr const char* locationRequestsAction = "com/quemba/brisken/location/fuse
 constexpr const char* locationsAction = "com/quemba/brisken/location/fused/wearable/LOCATIONS";
 constexpr double staleAfterSeconds = 120;
 constexpr double secondsBetweenSentFixes = 20;
+constexpr double secondsForAFix = 4, goodEnoughInMeters = 100;  // the wearer is waiting
 
 static void sendFieldToWatch(const BFZAppKeyProto& appKey, const char* action, const BXRDataBundleUtil::Field& field) {
     const auto bundle = make<BFZDataBundle>();
@@ -22,6 +24,16 @@ static void sendFieldToWatch(const BFZAppKeyProto& appKey, const char* action, c
     const auto& link = BXRWearableService::sharedInstance();
     const auto watch = link.wireProcessor()->connectOfPeer();
     link.rpcService()->sendMessageWithAppKey(appKey, watch ? watch->nodeId() : "", action, bundle->data());
+}
+
+void BXRFusedLocationProvider::didMake() {
+    locationService_->timeoutInterval = secondsForAFix;
+    locationService_->shortCircuitAccuracy = goodEnoughInMeters;
+    // The dates of these fixes may be another clock's: beside them, no new one would seem new.
+    NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationSignificantTimeChangeNotification, nullptr, [this](auto&) {
+        lastKnownLocation_ = nullptr;
+        lastLocationTimeReported_.reset();
+    });
 }
 
 void BXRFusedLocationProvider::handleMessageWithRequestId(int32_t, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
@@ -40,8 +52,8 @@ void BXRFusedLocationProvider::handleLocationRequests(const Data& data) {
     BXRUserPreferences::defaultUserPreferences().setValue(wanted ? 1 : 0, kJEUPrefWatchWantsLocationUpdates);
     if (!wanted) return;
     if (lastKnownLocation_) sendLocationIfConnected(*lastKnownLocation_);
-    // Nobody takes this retrieval's fix: it only wakes the location service for those who listen to it.
-    if (lastKnownLocationIsStale()) locationService_->retrieveLocationWithCompletion(nullptr);
+    if (!lastKnownLocationIsStale() || !JEULocationManager::sharedLocationManager().mayReportLocation()) return;
+    locationService_->retrieveLocationWithCompletion([](auto&, auto&) {});  // it offers the fix to the watch itself
 }
 
 void BXRFusedLocationProvider::maybeSendLocationToWatch(const std::shared_ptr<CLLocation>& fix) {
@@ -61,6 +73,7 @@ bool BXRFusedLocationProvider::lastLocationTimeReportedTooCloseToNewLocationTime
 
 void BXRFusedLocationProvider::sendLocationIfConnected(const CLLocation& fix) {
     if (BXRWearableService::sharedInstance().connectionState() != BXRConnectionStateConnected) return;
+    if (!JEULocationManager::sharedLocationManager().mayReportLocation()) return;
     lastLocationTimeReported_ = fix.timestamp;
     const auto list = BXRDataBundleUtil::buildDataBundleArrayListFieldWithName("LOCATION_LIST", {buildDataBundleForLocation(fix)});
     sendFieldToWatch(*appKeyProtoForHvqCoreApp(), locationsAction, list);

@@ -5,7 +5,8 @@
 namespace dulm {
 
 /// Tells the watch where the phone is, for as long as the watch has requests for that: at most one fix for every 20 seconds, and the last
-/// known one whenever it asks anew. The watch's wish outlives the program. The link makes and owns it. Lives on the main thread.
+/// known one whenever it asks anew, or a new one within five seconds if that is old. Only what may be reported goes there. The watch's wish
+/// outlives the program, but not its pairing. The link makes and owns it. Lives on the main thread.
 class BXRFusedLocationProvider : public NSObject, public BXRLocationRequestListener {
 public:
     void handleMessageWithRequestId(int32_t requestId, const std::shared_ptr<BFZAppKeyProto>& appKey, const std::string& action,
@@ -15,6 +16,7 @@ public:
     static std::shared_ptr<BFZDataBundle> buildDataBundleForLocation(const CLLocation& fix);
 
 private:
+    void didMake() override;
     void handleCapabilityQueryWithAppKey(const BFZAppKeyProto& appKey);
     void handleLocationRequests(const Data& data);
     bool lastKnownLocationIsStale() const;

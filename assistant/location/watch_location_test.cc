@@ -10,6 +10,7 @@
 #include "platform/system/device.h"
 #include "simulator/watch/apps/apps.h"
 #include "simulator/watch/apps/location.h"
+#include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 
 namespace dulm {
@@ -24,6 +25,7 @@ struct LocatedWatch : LinkWorld {
         void configure() override { bindProtocol<BXRLocationRequestListener, BXRFusedLocationProvider>(); }
     };
     LocatedWatch() {
+        UIApplication::sharedApplication().finishLaunching(true);  // so that only the watch wakes the location service
         BXRServiceLocator::sharedInstance().configureWithModules({make<Module>()});
         service.setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
         onWatch = [this](auto&) {
@@ -35,6 +37,7 @@ struct LocatedWatch : LinkWorld {
         };
         open();
         EXPECT_TRUE(runUntil([this] { return isConnected(); }));
+        manager.setLocationReportingEnabled(true);
     }
     void wearer(const char* deed) {
         atWatch([this, deed] { app->act(deed, {}); });
@@ -62,6 +65,7 @@ struct LocatedWatch : LinkWorld {
     }
 
     LocationService& service = LocationService::current();
+    JEULocationManager& manager = JEULocationManager::sharedLocationManager();
     const Date began = Date(std::floor(Date::now().sinceReferenceDate()));
     watch::Location* app = nullptr;
     size_t seen = 0;
@@ -73,8 +77,7 @@ TEST(WatchLocation, TheWatchFollowsAWalk) {
     Track track;
     for (int second = 0; second <= 600; second += 10) track.push_back({coordinateFrom(start, second * 1.5), double(second)});
     world.service.replay(track);
-    JEULocationManager::sharedLocationManager().setEnabled(true);
-    JEULocationManager::sharedLocationManager().setLocationReportingEnabled(true);
+    UIApplication::sharedApplication().enterForeground();
     world.run(400s);
 
     const Array fixes = world.fixes();
@@ -101,18 +104,40 @@ TEST(WatchLocation, FixesGoOutWhileWantedAndTwentySecondsApart) {
     EXPECT_THAT(world.times(), IsEmpty());
 }
 
-TEST(WatchLocation, ARequestWakesTheServiceOnlyWithoutARecentFix) {
+TEST(WatchLocation, WhoAsksHasANewFixWithinFiveSeconds) {
     LocatedWatch world;
-    world.service.moveTo(start);
+    world.service.moveTo(start, 200);  // so poor that the phone tries for a better one as long as it may
     world.offer(0);
     world.wearer("ask");
-    EXPECT_FALSE(world.isLocating());
+    EXPECT_FALSE(world.isLocating()) << "there is a recent one";
+    EXPECT_THAT(world.times(), ElementsAre(0));
     world.run(120s);
     world.wearer("ask");
     EXPECT_TRUE(world.isLocating());
-    world.run(10s);
+    world.run(1s);
+    EXPECT_THAT(world.times(), ElementsAre(0, testing::Gt(120)));
     EXPECT_FALSE(world.isLocating());
-    EXPECT_THAT(world.times(), ElementsAre(0, 0));
+
+    world.engine.setWallClock(Date::now() - 24 * 3600);
+    world.wearer("ask");
+    world.run(1s);
+    EXPECT_THAT(world.times(), ElementsAre(testing::Lt(0)));
+}
+
+TEST(WatchLocation, OnlyTheWatchThatHasAskedHearsOfItAndOnlyWhatTheUserShares) {
+    LocatedWatch world;
+    world.wearer("ask");
+    world.offer(0);
+    EXPECT_THAT(world.times(), ElementsAre(0));
+    BXRSettingsManager::sharedInstance().clearPreviousTessalineDeviceInformation();  // as another watch is paired
+    world.offer(30);
+    EXPECT_THAT(world.times(), IsEmpty());
+
+    world.manager.setLocationReportingEnabled(false);
+    world.run(120s);
+    world.wearer("ask");
+    EXPECT_FALSE(world.isLocating());
+    EXPECT_THAT(world.times(), IsEmpty());
 }
 
 TEST(WatchLocation, ARequestThatIsGarbageEndsTheWish) {
