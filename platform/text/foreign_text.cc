@@ -28,15 +28,16 @@ std::string textFromUtf8OrLatin1(std::string_view bytes) {
 /// Empty when it says nothing: nobody knows it, or it has no letters beyond ASCII. Pages mean more letters by some names than the standard.
 static std::string letterSetByWebName(const std::string& name) {
     static const std::map<std::string, std::string, std::less<>> means{
-        {"iso-8859-1", "windows-1252"}, {"us-ascii", ""},           {"iso-8859-9", "windows-1254"},
-        {"gb2312", "gb18030"},          {"gbk", "gb18030"},         {"shift_jis", "windows-31j"},
-        {"euc-kr", "windows-949"},      {"tis-620", "windows-874"}, {"utf-16", "utf-16le"}};
+        {"iso-8859-1", "windows-1252"}, {"us-ascii", ""},      {"iso-8859-9", "windows-1254"}, {"gb2312", "gb18030"},
+        {"gb_2312-80", "gb18030"},      {"gbk", "gb18030"},    {"shift_jis", "windows-31j"},   {"euc-kr", "windows-949"},
+        {"tis-620", "windows-874"},     {"utf-16", "utf-16le"}};
     UErrorCode status = U_ZERO_ERROR;
     const char* standard = ucnv_getStandardName(name.c_str(), "MIME", &status);
     const std::string known = lowercaseAscii(standard ? standard : name);
     const auto found = means.find(known);
     const std::string result = found == means.end() ? known : found->second;
-    return ucnv_countAliases(result.c_str(), &status) > 0 ? result : "";
+    if (ucnv_countAliases(result.c_str(), &status) > 0) return result;
+    return known.starts_with("x-") ? letterSetByWebName(known.substr(2)) : "";  // as sets were named before they had a name
 }
 
 static std::string declaredLetterSet(std::string_view bytes) {
