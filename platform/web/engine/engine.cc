@@ -522,7 +522,8 @@ void WebEngine::showNewResources() {
     showLayout();
 }
 
-/// For scripts, and after them: they change a page and look at it at once. Where that would take long, they see it as it was.
+/// For scripts, and after them: they change a page and look at it at once. Where that would take long, they see it as it was, and where
+/// only its text can be shown, that.
 const WebLayout* WebEngine::layout() {
     if (layout_ || !document_) return layout_.get();
     layout_ = WebLayout::make(document_, url(), sizeToFill(), *resources_);
@@ -590,7 +591,7 @@ Result<Value> WebEngine::evaluateAsText(const std::string& script) {
 void WebEngine::documentDidChange() {
     html_ = nullptr;
     awaited_ = 0;
-    isLayoutOutdated_ = layout_ && layout_->took > longestOnMainThread;
+    isLayoutOutdated_ = layout_ && (layout_->page != document_ || layout_->took > longestOnMainThread);
     if (!isLayoutOutdated_) layout_ = nullptr;
 }
 

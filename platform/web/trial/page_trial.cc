@@ -49,9 +49,14 @@ static void tryPage(const PageTrial::Page& page) {
     tell(PageTrial::Readable);
     const auto layout = WebLayout::make(document, page.url, page.view, *page.resources);
     if (!layout) return;
+    const CGRect screen({}, page.view);
     const auto view = make<WebPageView>(*document, nobody);
+    view->setFrame(screen);
     const std::clock_t begin = std::clock();
     view->show(layout);
+    view->showPart(screen);
+    CGContext sheet(page.view);
+    view->layer()->renderInContext(sheet);
     if ((std::clock() - begin) / (CLOCKS_PER_SEC / 1000) < longestShowing / 1ms) tell(PageTrial::LaidOut);
 }
 
