@@ -125,19 +125,30 @@ TEST(HttpCache, ForgetsWhatARequestHasChanged) {
         const char* method;
         int status;
         bool is_kept;
-    } cases[] = {{"POST", 200, false}, {"POST", 500, true}, {"PUT", 204, false}, {"DELETE", 200, false}, {"DELETE", 403, true}};
+        bool has_body = true;
+        int load_flags = 0;
+    } cases[] = {{"POST", 200, false},   {"POST", 500, true},
+                 {"PUT", 204, false},    {"PUT", 200, false, false},
+                 {"PATCH", 200, false},  {"PATCH", 409, true},
+                 {"DELETE", 200, false}, {"DELETE", 403, true},
+                 {"OPTIONS", 200, true}, {"POST", 303, false, true, LOAD_DISABLE_CACHE}};
     for (const auto& one : cases) {
-        CacheFixture world;
-        CachedFetch(world).Outcome();
-        world.server.answer_otherwise = [&](const HttpRequestInfo&) {
-            return ScriptedReply{"HTTP/1.1 " + std::to_string(one.status) + " So", ""};
-        };
-        ChunkedUpload upload({"x"});
-        CachedFetch change(world, {}, 0, one.method);
-        change.request.upload_data_stream = &upload;
-        EXPECT_EQ(change.Outcome(), std::to_string(one.status) + " ");
-        EXPECT_EQ(CachedFetch(world, {}, LOAD_ONLY_FROM_CACHE).Outcome(), one.is_kept ? "200 0123456789" : "ERR_CACHE_MISS")
-            << one.method << one.status;
+        for (const bool is_being_loaded : {false, true}) {
+            SCOPED_TRACE(one.method + std::to_string(one.status) + std::to_string(is_being_loaded));
+            CacheFixture world;
+            CachedFetch load(world);
+            load.Finish();
+            if (!is_being_loaded) load.Read(100), load.Read(100);
+            world.server.answer_otherwise = [&](const HttpRequestInfo&) {
+                return ScriptedReply{"HTTP/1.1 " + std::to_string(one.status) + " So", ""};
+            };
+            ChunkedUpload upload({"x"});
+            CachedFetch change(world, {}, one.load_flags, one.method);
+            if (one.has_body) change.request.upload_data_stream = &upload;
+            EXPECT_EQ(change.Outcome(), std::to_string(one.status) + " ");
+            if (is_being_loaded) { EXPECT_EQ(load.Read(100) + load.Read(100), "0123456789"); }
+            EXPECT_EQ(CachedFetch(world, {}, LOAD_ONLY_FROM_CACHE).Outcome(), one.is_kept ? "200 0123456789" : "ERR_CACHE_MISS");
+        }
     }
 }
 

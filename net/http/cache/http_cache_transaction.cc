@@ -184,10 +184,8 @@ int HttpCache::Transaction::DoGetBackendComplete(int result) {
 
 bool HttpCache::Transaction::IsPassedThrough() const {
     if (!cache_->backend_ || effective_load_flags_ & LOAD_DISABLE_CACHE) return true;
-    const std::string& method = request_.method;
-    if (method == "GET" || method == "HEAD" || method == "DELETE") return false;
-    if (!request_.upload_data_stream) return true;
-    return method != "PUT" && (method != "POST" || request_.upload_data_stream->Identifier() == 0);
+    if (request_.method == "GET" || request_.method == "HEAD") return false;
+    return request_.method != "POST" || !request_.upload_data_stream || request_.upload_data_stream->Identifier() == 0;
 }
 
 HttpCache::Transaction::Mode HttpCache::Transaction::ChooseMode() {
@@ -200,8 +198,6 @@ HttpCache::Transaction::Mode HttpCache::Transaction::ChooseMode() {
         mode = kWrite;
     if (has_external_validators_) mode = mode == kRead ? kNone : kUpdate;
 
-    const bool changes_resource = request_.method == "PUT" || request_.method == "DELETE";  // the entry is only invalidated
-    if (changes_resource && mode != kWrite && mode != kReadWrite) return kNone;
     if (request_.method == "HEAD" && mode == kWrite) return kNone;
     return mode;
 }
@@ -231,8 +227,7 @@ int HttpCache::Transaction::DoOpenEntryComplete(int result) {
     if (result == OK) return GoOn(&Transaction::DoAddToEntry);
     if (result == ERR_CACHE_RACE) return GoOn(&Transaction::DoInitEntry);
     if (mode_ == kRead) return ERR_CACHE_MISS;
-    const bool stores_nothing = request_.method == "PUT" || request_.method == "DELETE" || request_.method == "HEAD";
-    if (stores_nothing || mode_ == kUpdate) return SendWithoutCache();
+    if (request_.method == "HEAD" || mode_ == kUpdate) return SendWithoutCache();
     mode_ = kWrite;
     return GoOn(&Transaction::DoCreateEntry);
 }
@@ -461,14 +456,11 @@ int HttpCache::Transaction::HandleAuthChallenge() {
     return ERR_CACHE_AUTH_FAILURE_AFTER_READ;
 }
 
-/// A request that has changed the resource makes what is stored of it worthless.
+/// A request that may have changed the resource makes what is stored of it worthless, also if it asked for nothing from the cache itself.
 void HttpCache::Transaction::InvalidateAfterChange(int response_code) {
-    const bool is_done = IsSuccessOrRedirect(response_code);
-    if (mode_ == kWrite && (request_.method == "PUT" || request_.method == "DELETE")) {
-        if (is_done) cache_->Doom(*entry_);
-        LeaveEntry(true);
-    }
-    if (is_done && request_.method == "POST" && !(effective_load_flags_ & LOAD_DISABLE_CACHE)) cache_->DoomEntryForUrl(request_.url);
+    constexpr std::string_view kHarmlessMethods[] = {"GET", "HEAD", "OPTIONS", "TRACE"};
+    const bool is_harmless = std::ranges::find(kHarmlessMethods, request_.method) != std::end(kHarmlessMethods);
+    if (!is_harmless && IsSuccessOrRedirect(response_code)) cache_->DoomEntryForUrl(request_.url);
 }
 
 int HttpCache::Transaction::DoUpdateCachedResponse(int) {

@@ -94,7 +94,6 @@ bool HttpCache::Transaction::MatchesVary() const {
 
 HttpResponseHeaders::ValidationNeed HttpCache::Transaction::RequiresValidation() {
     using Need = HttpResponseHeaders::ValidationNeed;
-    if (request_.method == "PUT" || request_.method == "DELETE") return Need::kSynchronous;  // it has to reach the server
     const HttpResponseHeaders& headers = *response_.headers;
     const Time now = Time::Now();
     if (!MatchesVary()) {
@@ -160,7 +159,6 @@ int HttpCache::Transaction::BeginCacheValidation() {
 /// Makes it a question whether the stored response is still good. False when there is nothing to ask by.
 bool HttpCache::Transaction::ConditionalizeRequest() {
     const HttpResponseHeaders& stored = *response_.headers;
-    if (request_.method == "PUT" || request_.method == "DELETE") return false;
     if (stored.response_code() != 200 && stored.response_code() != 206) return false;
     std::string etag, last_modified;
     if (stored.http_version() > HttpVersion::k1_0) stored.FirstHeaderValue("etag", etag);
