@@ -269,8 +269,8 @@ HttpResponseHeaders::FreshnessWindow HttpResponseHeaders::ComputeFreshness(Time 
 
     Time date = response_time, expires, last_modified;
     HeaderDate(date);
-    if (HeaderExpires(expires)) {
-        window.freshness = std::max(expires - date, Duration());
+    if (HasHeaderNamed("expires")) {  // with what is no date, such as the common "0", it has expired
+        if (HeaderExpires(expires)) window.freshness = std::max(expires - date, Duration());
         return window;
     }
     const bool may_be_guessed = response_code_ == 200 || response_code_ == 203 || response_code_ == 206;

@@ -133,6 +133,8 @@ TEST(HttpResponseHeaders, TellsForHowLongItIsFresh) {
         {200, "Cache-Control: max-age=9223372036854775", Duration::Max(), 0s},
         {200, date + hour_after + ten_days_before, 1h, 0s},
         {200, date + hour_before + ten_days_before, 0s, 0s},
+        {200, date + "Expires: 0|" + ten_days_before, 0s, 0s},
+        {301, "Expires: -1", 0s, 0s},
         {200, date + ten_days_before, 24h, 0s},
         {200, date + ten_days_before + "Cache-Control: must-revalidate", 0s, 0s},
         {404, date + ten_days_before, 0s, 0s},
