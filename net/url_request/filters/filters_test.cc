@@ -51,7 +51,11 @@ TEST(ContentFilter, UndoesCodingsInPiecesOfAnySize) {
     } cases[] = {
         {{kGzip}, Compressed(text, kGzipFormat), text},
         {{kGzip}, with_fields, text},
-        {{kGzip}, Compressed(text, kGzipFormat) + "more", text + "more"},
+        {{kGzip}, Compressed(text, kGzipFormat) + "more\x1F", text + "more\x1F"},
+        {{kGzip},
+         Compressed(text, kGzipFormat) + with_fields + Compressed("", kGzipFormat) + Compressed("end", kGzipFormat),
+         text + text + "end"},
+        {{kGzip}, Compressed(text, kGzipFormat) + "\x1F\x8B\x07", text + "failed"},
         {{kDeflate}, Compressed(text, kZlibFormat), text},
         {{kDeflate}, bare, text},
         {{kGzip, kDeflate}, Compressed(Compressed(text, kGzipFormat), kZlibFormat), text},

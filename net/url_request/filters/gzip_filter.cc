@@ -2,6 +2,7 @@
 
 namespace net {
 
+constexpr uint8_t kFirstMagicByte = 0x1F;
 constexpr uint8_t kHasChecksum = 0x02, kHasExtra = 0x04, kHasName = 0x08, kHasComment = 0x10;
 constexpr uint32_t kTimeAndSystemSize = 6;
 constexpr size_t kTrailerSize = 8;      // a checksum and the length, which nobody verifies
@@ -46,7 +47,7 @@ bool GzipHeaderReader::TakeByte(uint8_t byte) {
     bool is_last = true;
     switch (field_) {
         case kMagic1:
-            if (byte != 0x1F) return false;
+            if (byte != kFirstMagicByte) return false;
             break;
         case kMagic2:
             if (byte != 0x8B) return false;
@@ -101,6 +102,8 @@ ContentFilterStatus GzipContentFilter::DecodeInto(char* output, int& length) {
             return may_lack_zlib_header_ ? InflateFirst(output, length) : Inflate(output, length);
         case State::kTrailer:
             SkipTrailer();
+            BeginWhatFollows();
+            if (state_ == State::kHeader) return ReadHeader(output, length);
             return CopyThrough(output, length);
         case State::kPassingThrough:
             return CopyThrough(output, length);
@@ -182,6 +185,16 @@ void GzipContentFilter::SkipTrailer() {
     const size_t count = std::min(kTrailerSize - trailer_bytes_skipped_, input_.size());
     input_.remove_prefix(count);
     trailer_bytes_skipped_ += count;
+}
+
+/// A gzip body may be several, one after the other. Anything else is handed out as it is.
+void GzipContentFilter::BeginWhatFollows() {
+    if (input_.empty()) return;
+    const bool is_member = type() != ContentFilterType::kDeflate && uint8_t(input_.front()) == kFirstMagicByte;
+    state_ = is_member ? State::kHeader : State::kPassingThrough;
+    header_ = {};
+    trailer_bytes_skipped_ = 0;
+    inflateReset(&stream_);
 }
 
 }  // namespace net

@@ -41,6 +41,7 @@ private:
     ContentFilterStatus Inflate(char* output, int& length);
     bool PrimeZlibHeader();
     void SkipTrailer();
+    void BeginWhatFollows();
 
     State state_;
     z_stream stream_{};
