@@ -5,9 +5,20 @@
 
 namespace net {
 
+/// The name and password in an address.
+static std::string_view UserInfoOf(std::string_view address) {
+    const size_t slashes = address.find("//");
+    if (slashes == address.npos) return {};
+    address.remove_prefix(slashes + 2);
+    address = address.substr(0, address.find_first_of("/?#"));
+    const size_t at = address.rfind('@');
+    return address.substr(0, at == address.npos ? 0 : at);
+}
+
 /// A view into the value, or empty.
 static std::string_view SensitivePartOfHeader(std::string_view name, std::string_view value) {
     if (IsAnyOfIgnoringCase(name, {"set-cookie", "set-cookie2", "cookie", "authorization", "proxy-authorization"})) return value;
+    if (IsAnyOfIgnoringCase(name, {"location", "content-location", "refresh", "referer"})) return UserInfoOf(value);
     if (!IsAnyOfIgnoringCase(name, {"www-authenticate", "proxy-authenticate"})) return {};
     // Only schemes of several rounds have secrets in their challenges, and those are base64, which has no commas.
     const AuthChallengeTokenizer challenge(value);

@@ -16,6 +16,8 @@ TEST(HeaderLogging, HidesSecretsUnlessTheyAreAskedFor) {
         {"WWW-Authenticate", "NTLM", "NTLM"},
         {"Proxy-Authenticate", "NTLM , Negotiate", "NTLM , Negotiate"},
         {"Cookies", "a=b", "a=b"},
+        {"Location", "https://me:p@ss@a.test/@b", "https://[7 bytes were stripped]@a.test/@b"},
+        {"Location", "/a@b", "/a@b"},
     };
     for (const auto& [name, value, shown] : cases) {
         EXPECT_EQ(StripSensitiveHeaderValueForLog(NetLogDetailLevel::Default(), name, value), shown);
