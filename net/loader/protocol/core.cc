@@ -12,7 +12,6 @@
 #include "net/url_request/url_request_context.h"
 #include "platform/dispatch/run_loop.h"
 #include "platform/system/network_settings.h"
-#include "platform/url/cookie.h"
 #include "platform/url/url_error.h"
 
 namespace net {
@@ -106,11 +105,6 @@ int HttpProtocolHandlerCore::LoadFlagsOfRequest() const {
     const QURL& url = net_request_->Url();
     if (dulm::NetworkSettings::current().destination(url.HostWithoutBrackets(), uint16_t(url.PortOrSchemeDefault())))
         flags |= LOAD_BYPASS_PROXY;
-    // The cache knows answers by their URLs: what one account is shown must not be there for the next.
-    const bool has_cookies =
-        request_->HTTPShouldHandleCookies && !dulm::NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookiesForURL(request_->URL).empty();
-    const bool is_personal = has_cookies || net_request_->extra_headers().HasHeader("Authorization");
-    if (is_personal && request_->cachePolicy != dulm::NSURLRequest::ReturnCacheDataDontLoad) flags |= LOAD_DISABLE_CACHE;
     switch (request_->cachePolicy) {
         case dulm::NSURLRequest::ReloadIgnoringLocalCacheData:
             return flags | LOAD_DISABLE_CACHE;

@@ -145,7 +145,11 @@ void URLRequestHttpJob::MaybeStartTransactionInternal(int result) {
 }
 
 void URLRequestHttpJob::StartTransactionInternal() {
-    if (network_delegate()) network_delegate()->RunSendHeadersHook(request(), request_info_.extra_headers);
+    const HttpRequestHeaders& headers = request_info_.extra_headers;
+    if (network_delegate()) network_delegate()->RunSendHeadersHook(request(), headers);
+    // The cache knows answers by their URLs: what one account is shown must not be there for the next.
+    const bool is_personal = headers.HasHeader("Cookie") || headers.HasHeader("Authorization");
+    if (is_personal && !(request_info_.load_flags & LOAD_ONLY_FROM_CACHE)) request_info_.load_flags |= LOAD_DISABLE_CACHE;
     const auto callback = [this](int result) { TransactionStarted(result); };
     int result;
     if (transaction_) {
