@@ -1,5 +1,5 @@
 #pragma once
-#include "fetcher/connection/cookie_storage.h"
+#include "platform/url/cookie.h"
 
 namespace dulm {
 
@@ -54,10 +54,10 @@ public:
     uint64_t memoryCapacity() { return cache_->memoryCapacity(); }
     void setMemoryCapacity(uint64_t bytes) { cache_->setMemoryCapacity(bytes); }
     void clearETaggedDataCache() { cache_->removeAllCachedResponses(); }
-    void removeAllCookies() { cookieStorage->removeAllCookies(); }
+    void removeAllCookies() { cookieStorage->deleteAllCookies(); }
     void clearHistory();
 
-    const std::shared_ptr<BVKCookieStorage> cookieStorage = make<BVKCookieStorage>();
+    const std::shared_ptr<NSHTTPCookieStorage> cookieStorage = make<NSHTTPCookieStorage>();
 
 private:
     const std::shared_ptr<BVKURLCache> cache_;

@@ -10,15 +10,14 @@
 
 namespace dulm {
 
-constexpr int mostTriesOfACredential = 3;
 constexpr double longestRetryIntervalOfGet = 60, longestRetryIntervalOfOthers = 600;  // seconds
 
 struct BVKHTTPFetcher::ClassState : NSObject {
-    const std::shared_ptr<BVKCookieStorage> cookies = make<BVKCookieStorage>();
+    const std::shared_ptr<NSHTTPCookieStorage> cookies = make<NSHTTPCookieStorage>();
     std::atomic<uint32_t> downloads{0};
 };
 
-BVKCookieStorage& BVKHTTPFetcher::staticCookieStorage() { return *shared<ClassState>().cookies; }
+NSHTTPCookieStorage& BVKHTTPFetcher::staticCookieStorage() { return *shared<ClassState>().cookies; }
 
 std::shared_ptr<BVKHTTPFetcher> BVKHTTPFetcher::fetcherWithRequest(const std::shared_ptr<NSURLRequest>& request) {
     return make<BVKHTTPFetcher>(request);
@@ -210,7 +209,7 @@ void BVKHTTPFetcher::setFetchHistory(std::shared_ptr<BVKHTTPFetchHistory> histor
     if (hasHistory || cookieStorageMethod() == HistoryCookies) setCookieStorageMethod(hasHistory ? HistoryCookies : StaticCookies);
 }
 
-std::shared_ptr<BVKCookieStorage> BVKHTTPFetcher::cookieStorage() const {
+std::shared_ptr<NSHTTPCookieStorage> BVKHTTPFetcher::cookieStorage() const {
     const auto history = fetchHistory();
     switch (cookieStorageMethod()) {
         case StaticCookies:
@@ -237,7 +236,7 @@ void BVKHTTPFetcher::addCookiesToRequest(NSMutableURLRequest& request) {
 void BVKHTTPFetcher::handleCookiesForResponse(const std::shared_ptr<NSURLResponse>& response) {
     const auto jar = cookieStorage();
     const auto answer = std::dynamic_pointer_cast<NSHTTPURLResponse>(response);
-    if (jar && answer) jar->setCookies(NSHTTPCookie::fromResponseHeaderFields(answer->allHeaderFields, answer->URL));
+    if (jar && answer) jar->setCookies(NSHTTPCookie::fromResponseHeaderFields(answer->allHeaderFields, answer->URL), answer->URL, {});
 }
 
 // What the connection reports

@@ -58,7 +58,7 @@ public:
     static std::shared_ptr<BVKHTTPFetcher> fetcherWithURL(const NSURL& url);
     static std::shared_ptr<BVKHTTPFetcher> fetcherWithURLString(const std::string& url);
     explicit BVKHTTPFetcher(const std::shared_ptr<NSURLRequest>& request = nullptr);
-    static BVKCookieStorage& staticCookieStorage();  // for all fetchers without a history
+    static NSHTTPCookieStorage& staticCookieStorage();  // for all fetchers without a history
 
     // The fetch
 
@@ -195,7 +195,7 @@ private:
 
     void addCookiesToRequest(NSMutableURLRequest& request);
     void handleCookiesForResponse(const std::shared_ptr<NSURLResponse>& response);
-    std::shared_ptr<BVKCookieStorage> cookieStorage() const;
+    std::shared_ptr<NSHTTPCookieStorage> cookieStorage() const;
 
     void invokeCallbacks(const std::optional<Data>& data, const NSError& error);
     void releaseCallbacks();

@@ -303,42 +303,6 @@ TEST(URLCache, ForgetsTheLeastUsedButNotWhatIsReserved) {
     EXPECT_EQ(cache->totalDataSize(), 0);
 }
 
-TEST(CookieStorage, WhatAServerSetsComesBackToIt) {
-    SimulatedWorld world;
-    for (const char* text : {"http://bank.test/private/", "http://bank.test/a%20b/c", "http://localhost/x/"}) {
-        auto jar = make<BVKCookieStorage>();
-        const NSURL url = NSURL::fromString(text);
-        const std::string folder(url.absoluteString(), url.absoluteString().find('/', 7));
-        jar->setCookies({*NSHTTPCookie::fromSetCookie(url, "a=b; path=" + folder)});
-        EXPECT_EQ(jar->cookiesForURL(url).size(), 1u) << text;
-    }
-}
-
-TEST(CookieStorage, ServesADomainAndItsHosts) {
-    SimulatedWorld world;
-    const struct {
-        const char *domain, *path;
-        bool isSecure;
-        const char* url;
-        bool isServed;
-    } cases[]{
-        {"bank.test", "/", false, "https://bank.test/", true},      {"Bank.test", "/", false, "https://www.BANK.test/", true},
-        {".bank.test", "/", false, "https://bank.test/", true},     {"bank.test", "/", false, "https://evilbank.test/", false},
-        {"www.bank.test", "/", false, "https://bank.test/", false}, {"bank.test", "/", true, "http://bank.test/", false},
-        {"bank.test", "/a", false, "https://bank.test/a/b", true},  {"bank.test", "/a", false, "https://bank.test/b", false},
-        {"localhost.local", "/", false, "http://localhost/", true},
-    };
-    for (auto& c : cases) {
-        auto jar = make<BVKCookieStorage>();
-        Dictionary properties{{"Name", "a"}, {"Value", "1"}, {"Domain", c.domain}, {"Path", c.path}, {"Secure", c.isSecure ? "TRUE" : ""}};
-        jar->setCookies({*NSHTTPCookie::fromProperties(properties)});
-        EXPECT_EQ(jar->cookiesForURL(NSURL::fromString(c.url)).size(), c.isServed) << c.domain << " " << c.url;
-        properties["Expires"] = Date::now() - 1;
-        jar->setCookies({*NSHTTPCookie::fromProperties(properties)});
-        EXPECT_TRUE(jar->cookiesForURL(NSURL::fromString(c.url)).empty());
-    }
-}
-
 TEST(HTTPFetcher, KeepsCookiesWhereItIsTold) {
     for (int64_t method = 0; method < 4; ++method) {
         SCOPED_TRACE(method);
@@ -358,6 +322,15 @@ TEST(HTTPFetcher, KeepsCookiesWhereItIsTold) {
         EXPECT_EQ(history->cookieStorage->cookiesForURL(url).size(), method == 1);
         EXPECT_EQ(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().size(), method == 2);
     }
+}
+
+TEST(HTTPFetcher, GivesCookiesOnlyToWhomTheyAreFor) {
+    ConnectionFixture f;
+    f.servers.on("https://", always({.fields = {{"Set-Cookie", "inbox=1; Path=/mail"}}}));
+    for (const char* url :
+         {"https://quemba.test/mail/", "https://quemba.test/mail", "https://quemba.test/mailing", "https://a.quemba.test/mail"})
+        f.fetch(url);
+    EXPECT_THAT(f.heard("Cookie"), ElementsAre("-", "inbox=1", "-", "-"));
 }
 
 // The service

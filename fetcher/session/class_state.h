@@ -1,6 +1,5 @@
 #pragma once
 #include "fetcher/session/files.h"
-#include "fetcher/session/session_cookie_storage.h"
 #include "fetcher/session/session_fetcher.h"
 
 namespace dulm {
@@ -19,7 +18,7 @@ struct BVKSessionFetcher::ClassState : NSObject {
         return logging;
     }
     Lock trustEvaluation;  // one certificate at a time
-    const std::shared_ptr<BVKSessionCookieStorage> cookieStorage = make<BVKSessionCookieStorage>();
+    const std::shared_ptr<NSHTTPCookieStorage> cookieStorage = make<NSHTTPCookieStorage>();
 };
 
 }  // namespace dulm

@@ -5,6 +5,8 @@ namespace dulm {
 
 class BVKSessionFetcherServiceProtocol;
 
+inline constexpr int mostTriesOfACredential = 3;  // when a server or proxy asks for a password
+
 /// Signs requests, usually by setting their "Authorization". Fetchers ask before each try; every operation may be called on
 /// any thread.
 class BVKFetcherAuthorizationProtocol {

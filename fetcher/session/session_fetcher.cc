@@ -533,7 +533,7 @@ HTTPHeaderFields BVKSessionFetcher::responseHeaders() const {
 void BVKSessionFetcher::setCookieStorageMethod(int64_t method) {
     if (method == 1) return;
     setCookieStorage(method == 2   ? NSHTTPCookieStorage::sharedHTTPCookieStorage()
-                     : method == 3 ? make<BVKSessionCookieStorage>()
+                     : method == 3 ? make<NSHTTPCookieStorage>()
                                    : std::shared_ptr<NSHTTPCookieStorage>());
 }
 

@@ -6,8 +6,6 @@
 
 namespace dulm {
 
-constexpr int mostTriesOfACredential = 3;
-
 void BVKSessionFetcher::willPerformHTTPRedirection(const Session&, const Task& task, const std::shared_ptr<NSHTTPURLResponse>& response,
                                                    const std::shared_ptr<NSURLRequest>& newRequest, const RedirectCompletion& completion) {
     setSessionTask(task);
