@@ -62,49 +62,62 @@ std::string NSHTTPCookie::requestHeader(const std::vector<NSHTTPCookie>& cookies
 
 // The jar
 
-// As in the network stack's own store. Whoever has more loses the oldest.
+// As in the network stack's own store. Whoever has more loses some.
 constexpr size_t mostOfASite = 180, keptOfASite = 150, mostInAll = 3300, keptInAll = 3000;
+constexpr size_t newcomers = 30;  // that stay in any case: a sign-in sets several at once
 
 constexpr double longestUnnoticed = 30 * 24 * 3600;  // a program in use notices sooner that a cookie's date has passed
 
-static void makeRoomForSite(std::vector<NSHTTPCookie>& cookies, const std::string& domain) {
-    const auto isOfSite = [site = net::InMemoryCookieStore::KeyForDomain(domain)](const NSHTTPCookie& cookie) {
-        const std::string& own = cookie.domain();
-        return own == site || (own.ends_with(site) && own[own.size() - site.size() - 1] == '.');
-    };
-    const auto count = size_t(std::count_if(cookies.begin(), cookies.end(), isOfSite));
-    if (count <= mostOfASite) return;
-    std::erase_if(cookies,
-                  [&, surplus = count - keptOfASite](auto& cookie) mutable { return surplus > 0 && isOfSite(cookie) && surplus--; });
+/// Those go that weren't sent for longest. Many always go out together, and a login among them: it is hidden from pages, or older than what
+/// has piled up since.
+void NSHTTPCookieStorage::makeRoom(const Matches& isMeant, size_t most, size_t kept) {
+    std::vector<const Kept*> candidates;
+    for (const Kept& one : cookies_)
+        if (isMeant(one.cookie)) candidates.push_back(&one);
+    if (candidates.size() <= most) return;
+    const size_t surplus = candidates.size() - kept;
+    candidates.resize(candidates.size() - newcomers);
+    std::reverse(candidates.begin(), candidates.end());
+    std::stable_sort(candidates.begin(), candidates.end(), [](const Kept* a, const Kept* b) {
+        return std::pair(a->lastSent, a->cookie.isHTTPOnly()) < std::pair(b->lastSent, b->cookie.isHTTPOnly());
+    });
+    const std::set<const Kept*> gone(candidates.begin(), candidates.begin() + ptrdiff_t(surplus));
+    std::erase_if(cookies_, [&](const Kept& one) { return gone.contains(&one); });
 }
 
-void addNewestCookie(std::vector<NSHTTPCookie>& jar, const NSHTTPCookie& cookie) {
-    jar.push_back(cookie);
-    makeRoomForSite(jar, cookie.domain());
-    if (jar.size() > mostInAll) jar.erase(jar.begin(), jar.end() - keptInAll);
+void NSHTTPCookieStorage::add(const NSHTTPCookie& cookie) {
+    cookies_.push_back({cookie, requests_});
+    const auto isOfSite = [site = net::InMemoryCookieStore::KeyForDomain(cookie.domain())](const NSHTTPCookie& one) {
+        const std::string& own = one.domain();
+        return own == site || (own.ends_with(site) && own[own.size() - site.size() - 1] == '.');
+    };
+    makeRoom(isOfSite, mostOfASite, keptOfASite);
+    if (cookies_.size() > mostInAll) makeRoom([](auto&) { return true; }, mostInAll, keptInAll);
 }
 
 std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookies() {
     std::lock_guard guard(lock_);
-    return cookies_;
+    std::vector<NSHTTPCookie> all;
+    for (const Kept& one : cookies_) all.push_back(one.cookie);
+    return all;
 }
 
 void NSHTTPCookieStorage::setCookie(const NSHTTPCookie& cookie) {
+    if (cookieAcceptPolicy() == AcceptNever) return;
+    if (cookie.hasExpired()) return deleteCookie(cookie);
     std::lock_guard guard(lock_);
-    if (policy_ == AcceptNever) return;
-    const auto old = std::find_if(cookies_.begin(), cookies_.end(), [&](auto& one) { return one.isNamesakeOf(cookie); });
-    if (cookie.hasExpired()) {
-        if (old != cookies_.end()) cookies_.erase(old);
-    } else if (old != cookies_.end()) {
-        *old = cookie;
-    } else {
-        addNewestCookie(cookies_, cookie);
-    }
+    const auto old = std::find_if(cookies_.begin(), cookies_.end(), [&](auto& one) { return one.cookie.isNamesakeOf(cookie); });
+    if (old != cookies_.end())
+        old->cookie = cookie;
+    else
+        add(cookie);
 }
 
-void NSHTTPCookieStorage::deleteCookie(const NSHTTPCookie& cookie) {
+void NSHTTPCookieStorage::deleteCookie(const NSHTTPCookie& cookie) { remove(cookie); }
+
+bool NSHTTPCookieStorage::remove(const NSHTTPCookie& cookie) {
     std::lock_guard guard(lock_);
-    std::erase_if(cookies_, [&](auto& one) { return one.isNamesakeOf(cookie); });
+    return std::erase_if(cookies_, [&](auto& one) { return one.cookie.isNamesakeOf(cookie); }) > 0;
 }
 
 void NSHTTPCookieStorage::deleteCookies(const Matches& match) {
@@ -114,8 +127,11 @@ void NSHTTPCookieStorage::deleteCookies(const Matches& match) {
 
 void NSHTTPCookieStorage::addOlderCookies(std::vector<NSHTTPCookie> older) {
     std::lock_guard guard(lock_);
-    for (const NSHTTPCookie& cookie : cookies_) std::erase_if(older, [&](auto& one) { return one.isNamesakeOf(cookie); });
-    cookies_.insert(cookies_.begin(), older.begin(), older.end());
+    for (const Kept& newer : cookies_) std::erase_if(older, [&](auto& one) { return one.isNamesakeOf(newer.cookie); });
+    std::vector<Kept> all;
+    for (NSHTTPCookie& cookie : older) all.push_back({std::move(cookie)});
+    std::move(cookies_.begin(), cookies_.end(), std::back_inserter(all));
+    cookies_ = std::move(all);
 }
 
 bool NSHTTPCookieStorage::isOver(const NSHTTPCookie& cookie) {
@@ -138,12 +154,15 @@ std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookiesForURL(const NSURL& url) {
     const net::QURL canonical = net::QURL::FromText(url.absoluteString());
     std::vector<NSHTTPCookie> found;
     std::lock_guard guard(lock_);
-    std::erase_if(cookies_, isOver);
-    for (auto& cookie : cookies_) {
+    std::erase_if(cookies_, [](const Kept& one) { return isOver(one.cookie); });
+    ++requests_;
+    for (auto& [cookie, lastSent] : cookies_) {
         if (cookie.hasExpired()) continue;
         const bool applies = net::CookieDomainMatches(cookie.domain(), canonical.Part(net::kHost)) &&
                              net::CookiePathMatches(cookie.path(), canonical.Part(net::kPath));
-        if (applies && (canonical.IsSecureScheme() || !cookie.isSecure())) found.push_back(cookie);
+        if (!applies || (cookie.isSecure() && !canonical.IsSecureScheme())) continue;
+        lastSent = requests_;
+        found.push_back(cookie);
     }
     std::stable_sort(found.begin(), found.end(), [](auto& a, auto& b) { return a.path().size() > b.path().size(); });
     return found;

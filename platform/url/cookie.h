@@ -49,11 +49,9 @@ private:
     Dictionary properties_;
 };
 
-/// For jars of any kind, which have their oldest cookies first. Where a site, or all of them, would have too many, the oldest go.
-void addNewestCookie(std::vector<NSHTTPCookie>& jar, const NSHTTPCookie& cookie);
-
 /// A jar of cookies. Whoever loads URLs asks it before every request and gives it the cookies of every response; a class of
-/// one's own may stand in for it. Everything may be called on any thread. This one keeps its cookies in memory.
+/// one's own may stand in for it. Everything may be called on any thread. This one keeps its cookies in memory, so many of each site and in
+/// all.
 class NSHTTPCookieStorage : public NSObject {
 public:
     enum AcceptPolicy : uint64_t { AcceptAlways = 0, AcceptNever = 1, AcceptOnlyFromMainDocumentDomain = 2 };
@@ -89,10 +87,19 @@ protected:
     static bool isOver(const NSHTTPCookie& cookie);
     /// Before all others, but for those whose namesakes are there.
     void addOlderCookies(std::vector<NSHTTPCookie> cookies);
+    bool remove(const NSHTTPCookie& cookie);  // false when there was none
 
 private:
+    struct Kept {
+        NSHTTPCookie cookie;
+        uint64_t lastSent = 0;  // with which of the requests; or after which it came
+    };
+    void add(const NSHTTPCookie& cookie);
+    void makeRoom(const Matches& isMeant, size_t most, size_t kept);
+
     Lock lock_;
-    std::vector<NSHTTPCookie> cookies_;  // the oldest first
+    std::vector<Kept> cookies_;  // the oldest first
+    uint64_t requests_ = 0;      // for which somebody has asked
     AcceptPolicy policy_ = AcceptAlways;
     std::atomic<uint64_t> timesEmptied_ = 0;
 };

@@ -817,10 +817,36 @@ TEST(Cookies, ASiteOrAllOfThemCannotFillTheJar) {
     for (int i = 0; i < 181; ++i) set(i % 2 ? "a.b.test" : "b.test", i);
     EXPECT_EQ(jar->cookies().size(), 151U);
     EXPECT_EQ(jar->cookies()[0].domain(), "quemba.test");
-    EXPECT_EQ(jar->cookies()[1].name(), "c31");
+    EXPECT_EQ(jar->cookies().back().name(), "c180");
     for (int i = 0; i < 5000; ++i) set("s" + std::to_string(i) + ".test", i);
     EXPECT_LE(jar->cookies().size(), 3300U);
     EXPECT_EQ(jar->cookies().back().name(), "c4999");
+}
+
+TEST(Cookies, ALoginStaysHoweverManyASiteSets) {
+    SimulatedWorld world;
+    const auto jar = make<NSHTTPCookieStorage>();
+    const NSURL page = NSURL::fromString("https://www.quemba.test/"), photo = NSURL::fromString("https://photos.quemba.test/1");
+    const auto set = [&](const NSURL& url, const std::string& line) { jar->setCookie(*NSHTTPCookie::fromSetCookie(url, line)); };
+    const auto isThere = [&](const std::string& name) {
+        return std::ranges::any_of(jar->cookiesForURL(page), [&](auto& cookie) { return cookie.name() == name; });
+    };
+    set(page, "first=1; Domain=quemba.test");
+    for (const auto& [host, prefix] : {std::pair(page, "seen"), std::pair(photo, "photo")})
+        for (int i = 0; i < 500; ++i) {
+            jar->cookiesForURL(host);
+            set(host, prefix + std::to_string(i) + "=1");
+        }
+    EXPECT_TRUE(isThere("first"));
+    set(page, "second=1; HttpOnly; Domain=quemba.test");
+    for (int i = 0; i < 500; ++i) {
+        jar->cookiesForURL(page);
+        set(page, "later" + std::to_string(i) + "=1; Domain=quemba.test");
+    }
+    EXPECT_TRUE(isThere("second"));
+    for (int i = 0; i < 500; ++i) set(page, "atonce" + std::to_string(i) + "=1; Domain=quemba.test");
+    EXPECT_TRUE(isThere("second"));
+    EXPECT_TRUE(isThere("atonce499"));
 }
 
 TEST(Cookies, AnAnswerThatComesAsTheJarIsEmptiedLeavesNoneForTheNextUser) {
