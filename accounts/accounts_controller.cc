@@ -19,7 +19,7 @@ JEUAccountsController::JEUAccountsController(const std::string& filename)
     : file_(*this, BXRFilePaths::filePaths().libraryPathWithName(filename),
             {.takeIn = [this](const Value& saved) { return takeIn(saved); },
              .content = [this] { return savedAccounts(); },
-             .didWrite = [this] { didWrite(); },
+             .didSave = [this] { didSave(); },
              .format = {FileFormat::propertyList.encode, decodedAccounts},
              .queue = mainQueue()}) {}
 
@@ -82,7 +82,7 @@ Value JEUAccountsController::savedAccounts() const {
     return list;
 }
 
-void JEUAccountsController::didWrite() const {
+void JEUAccountsController::didSave() const {
     // It is read while the phone is locked.
     const auto changed = NSFileManager::defaultManager().setProtection(file_.path, NSFileProtectionNone);
     if (!changed) logError("Error updating attributes of %@: %@", file_.path, changed.error());

@@ -36,7 +36,7 @@ private:
     JEUAccount::Ref firstAccountWith(std::string (JEUAccount::*field)() const, const std::string& text) const;
     Value savedAccounts() const;
     bool takeIn(const Value& saved);
-    void didWrite() const;
+    void didSave() const;
 
     std::vector<JEUAccount::Ref> accounts_;
     bool wasUnread_ = false;

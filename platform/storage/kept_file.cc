@@ -85,8 +85,8 @@ bool KeptFile::save() {
             return false;
         }
         onDisk_ = std::move(content);
-        if (functions_.didWrite) functions_.didWrite();
     }
+    if (functions_.didSave) functions_.didSave();
     saved_ = changes;
     retry_.stop();
     return true;

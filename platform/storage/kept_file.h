@@ -35,7 +35,7 @@ public:
         std::function<Value()> content;
         /// Whether the old content must go at once, even if the disk refuses the new.
         std::function<bool(const Value& old)> mustGo = nullptr;
-        std::function<void()> didWrite = nullptr;
+        std::function<void()> didSave = nullptr;  // the disk has what `content` gave last
         FileFormat format = FileFormat::propertyList;
         QueueRef queue = nullptr;  // for what isn't done at once; without one, somewhere in the background
     };

@@ -776,8 +776,12 @@ TEST(Cookies, AFullDiskCostsTheSharedOnesOnlyWhenSomebodySignsOut) {
     };
     live("a=1; Max-Age=100000", false);
     live("b=1; Max-Age=100000", true);
+    EXPECT_EQ(live("a=2; Max-Age=100000", true), "a=1");
+    EXPECT_EQ(live("b=; Max-Age=0", true), "a=1") << "it was only renewed";
     EXPECT_EQ(live("a=; Max-Age=0", true), "a=1");
-    EXPECT_EQ(live("c=1", false), "");
+    EXPECT_EQ(live("a=3; Max-Age=100000", false), "");
+    EXPECT_EQ(live("a=; Max-Age=100000", true), "a=3");
+    EXPECT_EQ(live("c=1", false), "") << "that is how some sites sign out";
 }
 
 TEST(Cookies, AMinuteWithADateFarAheadCostsNone) {

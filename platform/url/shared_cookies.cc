@@ -26,6 +26,7 @@ public:
                 {.takeIn = [this](const Value& saved) { return takeIn(saved); },
                  .content = [this] { return notes(); },
                  .mustGo = [this](const Value& old) { return holdsOneThatIsGone(old); },
+                 .didSave = [this] { forgetWhatWasGone(); },
                  .format = sealedPropertyList()}) {}
 
     Cookies cookies() override {
@@ -37,20 +38,23 @@ public:
         return NSHTTPCookieStorage::cookiesForURL(url);
     }
     void setCookie(const NSHTTPCookie& cookie) override {
-        if (cookie.hasExpired()) noteGone(cookie);
+        if (cookie.value().empty()) noteGone(cookie);  // a way of signing out
         NSHTTPCookieStorage::setCookie(cookie);
         file_.changed();
     }
     void deleteCookie(const NSHTTPCookie& cookie) override {
-        noteGone(cookie);
-        NSHTTPCookieStorage::deleteCookie(cookie);
+        if (!file_.read()) noteGone(cookie);  // it may be there
+        if (remove(cookie)) noteGone(cookie);
         file_.changed();
     }
     void deleteCookies(const Matches& match) override {
         if (!file_.read()) file_.forget();  // rather none than those of somebody who has signed out
         {
             std::lock_guard guard(lock_);
-            if (lent_) std::erase_if(*lent_, match);
+            if (lent_) {
+                std::copy_if(lent_->begin(), lent_->end(), std::back_inserter(gone_), match);
+                std::erase_if(*lent_, match);
+            }
         }
         NSHTTPCookieStorage::deleteCookies(match);
         file_.changed();
@@ -82,7 +86,7 @@ private:
         if (!saved.getIf<Array>()) return false;
         Cookies older = cookiesFrom(*saved.getIf<Array>());
         std::lock_guard guard(lock_);
-        for (const NSHTTPCookie& gone : goneUnread_) std::erase_if(older, [&](auto& one) { return one.isNamesakeOf(gone); });
+        for (const NSHTTPCookie& gone : gone_) std::erase_if(older, [&](auto& one) { return one.isNamesakeOf(gone); });
         if (lent_)
             lent_->insert(lent_->begin(), older.begin(), older.end());
         else
@@ -91,9 +95,12 @@ private:
     }
 
     void noteGone(const NSHTTPCookie& cookie) {
-        if (file_.read()) return;
         std::lock_guard guard(lock_);
-        if (!lent_) goneUnread_.push_back(cookie);
+        if (!lent_) gone_.push_back(cookie);
+    }
+    void forgetWhatWasGone() {
+        std::lock_guard guard(lock_);
+        gone_.erase(gone_.begin(), gone_.begin() + ptrdiff_t(std::exchange(goneInNotes_, 0)));
     }
 
     Cookies ownCookies() {
@@ -102,6 +109,10 @@ private:
     }
 
     Value notes() {
+        {
+            std::lock_guard guard(lock_);
+            goneInNotes_ = gone_.size();
+        }
         Array notes;
         for (const NSHTTPCookie& cookie : ownCookies()) {
             if (!cookie.expiresDate() || isOver(cookie)) continue;
@@ -113,17 +124,19 @@ private:
         return notes;
     }
 
-    /// Then somebody may have signed out.
+    /// Then somebody may have signed out. One that was only renewed, or had to make room, is better than none.
     bool holdsOneThatIsGone(const Value& old) {
-        const Cookies now = ownCookies(), before = cookiesFrom(*old.getIf<Array>());
+        const Cookies before = cookiesFrom(*old.getIf<Array>());
+        std::lock_guard guard(lock_);
         return std::any_of(before.begin(), before.end(), [&](const NSHTTPCookie& cookie) {
-            const auto isSame = [&](auto& one) { return one.isNamesakeOf(cookie) && one.value() == cookie.value(); };
-            return !cookie.hasExpired() && std::none_of(now.begin(), now.end(), isSame);
+            const auto isNamesake = [&](auto& one) { return one.isNamesakeOf(cookie); };
+            return !cookie.hasExpired() && std::any_of(gone_.begin(), gone_.end(), isNamesake);
         });
     }
 
-    Lock lock_;  // guards the next two
-    Cookies goneUnread_;
+    Lock lock_;                    // guards the next three
+    Cookies gone_;                 // since the file was written last, or unread
+    size_t goneInNotes_ = 0;       // of these, what the notes that are to be written take account of
     std::optional<Cookies> lent_;  // what the disk has, while the cookies in the jar aren't ours
     KeptFile file_;
 };
