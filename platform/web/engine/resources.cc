@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "platform/base/text.h"
-#include "platform/graphics/image_within.h"
 #include "platform/text/foreign_text.h"
 
 namespace dulm {
@@ -19,6 +18,7 @@ void PageResources::begin(const std::shared_ptr<NSURLSessionConfiguration>& conf
 
 void PageResources::end() {
     underWay_.clear();
+    pixelsLeft_ = nullptr;
     if (auto session = std::exchange(session_, nullptr)) session->invalidateAndCancel();
 }
 
@@ -90,19 +90,20 @@ static std::shared_ptr<UIImage> withoutSparePixels(const std::shared_ptr<UIImage
 /// On another thread: a photo takes a while.
 void PageResources::decode(const Name& name) {
     ++decoding_;
-    decoder_->async(
-        [main = mainQueue(), self = weak(this), name, data = Data(std::exchange(resources_[name].bytes, "")), left = pixelsLeft_] {
-            const auto picture = withoutSparePixels(imageWithin(*left, data).valueOr(nullptr));
-            if (picture) *left -= std::min(*left, picture->bitmap()->pixels.size());
-            main->async([self, name, picture] {
-                const auto alive = self.lock();
-                if (!alive) return;
-                --alive->decoding_;
-                alive->resources_[name].picture = picture;
-                alive->resources_[name].isThere = true;
-                alive->tellLater();
-            });
+    decoder_->async([main = mainQueue(), self = weak(this), name, data = Data(std::exchange(resources_[name].bytes, "")),
+                     pixelsLeft = std::weak_ptr(pixelsLeft_)] {
+        const auto left = pixelsLeft.lock();
+        const auto picture = left ? withoutSparePixels(imageWithin(*left, data).valueOr(nullptr)) : nullptr;
+        if (picture) *left -= std::min(*left, picture->bitmap()->pixels.size());
+        main->async([self, name, picture] {
+            const auto alive = self.lock();
+            if (!alive) return;
+            --alive->decoding_;
+            alive->resources_[name].picture = picture;
+            alive->resources_[name].isThere = true;
+            alive->tellLater();
         });
+    });
 }
 
 /// Many come one after the other, and laying out takes a while: the more often, the rarer, but what comes last isn't waited for.

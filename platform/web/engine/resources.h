@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/graphics/image_within.h"
 #include "platform/url/session.h"
 #include "platform/web/engine/page_trial.h"
 
@@ -8,7 +9,6 @@ namespace dulm {
 class PageResources : public NSObject, public WebResources, private NSURLSessionDelegate {
 public:
     static constexpr size_t most = 300, mostBytes = 64 << 20;
-    static constexpr size_t mostPixels = 25'000'000;  // of all pictures together: 100 MB
 
     explicit PageResources(NSURL page) : page_(std::move(page)) {}
     void begin(const std::shared_ptr<NSURLSessionConfiguration>& configuration);
@@ -44,7 +44,7 @@ private:
     size_t bytes_ = 0, sheetBytesLeft_ = 4 * WebDocument::mostBytes;
     int decoding_ = 0;
     const QueueRef decoder_ = Queue::serial("pictures of a page");
-    const std::shared_ptr<size_t> pixelsLeft_ = std::make_shared<size_t>(mostPixels);  // on that queue
+    std::shared_ptr<size_t> pixelsLeft_ = std::make_shared<size_t>(mostPixelsOfPage);  // on that queue; null after the end
     Duration pause_ = 100ms;                                                           // before it tells again
     bool isToldLater_ = false;
 };
