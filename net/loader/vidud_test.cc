@@ -169,6 +169,7 @@ TEST(Stack, PicturesInWebpComeAsOnesThatThePhoneShows) {
     std::mt19937 random(1);
     const std::string picture = webp::WrapLossyInRiff(webp::WriteLossy({.width = 64, .height = 64, .detail = 0}, random), "");
     StackWorld world([&](const ServerRequest& request) {
+        if (request.target == "/missing") return ServerAnswer{.status = 404, .fields = {{"Content-Type", "image/webp"}}};
         return ServerAnswer{.status = request.target == "/part" ? 206 : 200,
                             .fields = {{"content-type", "Image/WebP"}, {"X-Own", "kept"}},
                             .body = request.target == "/broken" ? picture.substr(0, picture.size() / 2) : picture};
@@ -180,6 +181,7 @@ TEST(Stack, PicturesInWebpComeAsOnesThatThePhoneShows) {
     EXPECT_EQ(fields.value("X-Own"), "kept");
     EXPECT_EQ(world.Load("https://a.test/broken"), std::to_string(dulm::NSURLErrorCannotDecodeContentData));
     EXPECT_EQ(world.Load(RequestTo("https://a.test/", "HEAD")), "200 image/webp ");
+    EXPECT_EQ(world.Load("https://a.test/missing"), "404 image/webp ");
     EXPECT_EQ(world.Load("https://a.test/part"), "206 image/webp " + picture);
 }
 

@@ -3,14 +3,14 @@
 #include <new>
 
 #include "net/runtime/metrics/histogram_site.h"
-#include "platform/graphics/image.h"
+#include "net/webp/decode.h"
+#include "platform/graphics/image_within.h"
 
 namespace net::webp_transcode {
 
 using webp::DecodeStatus;
 
-constexpr int32_t kLargestSide = 16384;  // only animations claim more
-constexpr int kMostPixelsAsTiff = 4096;
+constexpr size_t kMostPixelsAsTiff = 4096;
 constexpr double kJpegQuality = 0.85;
 constexpr uint32_t kBitsPerSampleAt = 194, kResolutionAt = 202, kTiffHeaderSize = 210;
 
@@ -60,73 +60,41 @@ static void WriteTiffHeader(uint32_t width, uint32_t height, bool has_alpha, uin
     put(1, 4);
 }
 
-void WebpDecoder::FeedData(const dulm::Data& data) {
+static dulm::Data TiffFile(const dulm::Bitmap& bitmap, bool has_alpha) {
+    std::string file(kTiffHeaderSize, 0);
+    WriteTiffHeader(uint32_t(bitmap.width), uint32_t(bitmap.height), has_alpha, reinterpret_cast<uint8_t*>(file.data()));
+    for (const uint32_t pixel : bitmap.pixels)
+        for (const int shift : {16, 8, 0, 24})
+            if (shift != 24 || has_alpha) file += char(pixel >> shift);
+    return dulm::Data(std::move(file));
+}
+
+static std::shared_ptr<const dulm::Bitmap> Decode(std::span<const uint8_t> file, webp::DecoderConfig& config) {
+    const webp::ImageFeatures& features = config.features;
+    if (webp::ReadImageFeatures(file, config.features) != DecodeStatus::kOk) return nullptr;
+    if (double(features.width) * features.height > double(dulm::mostPixelsOfPage)) return nullptr;
+    auto bitmap = std::make_shared<dulm::Bitmap>(features.width, features.height);
+    config.output.color_mode = webp::kModeBgraPremultiplied;  // a bitmap's numbers, as they lie in memory
+    config.output.caller_memory = true;
+    config.output.rgba = {reinterpret_cast<uint8_t*>(bitmap->pixels.data()), features.width * 4, bitmap->pixels.size() * 4};
+    return webp::DecodePicture(file, config) == DecodeStatus::kOk ? bitmap : nullptr;
+}
+
+std::optional<TranscodedPicture> Transcode(std::span<const uint8_t> file, const std::function<bool()>& is_wanted) {
     try {
-        if (state_ == kAwaitingHeader) return ReadHeader(data);
-        if (state_ == kDecoding) Decode({data.bytes(), data.size()});
-    } catch (const std::bad_alloc&) {
-        EndOfInput();  // a small file can be a large picture, and that is copied on its way out
-    }
-}
-
-void WebpDecoder::EndOfInput() {
-    if (state_ != kFinished) Finish(false);
-}
-
-void WebpDecoder::ReadHeader(const dulm::Data& data) {
-    input_buffer_.insert(input_buffer_.end(), data.begin(), data.end());
-    const DecodeStatus status = webp::ReadImageFeatures(input_buffer_, config_.features, &chunks_);
-    if (status == DecodeStatus::kNeedMoreData) return;
-    if (status != DecodeStatus::kOk || !PrepareOutput()) return Finish(false);
-    state_ = kDecoding;
-    incremental_decoder_.emplace(config_.output);
-    Decode(std::exchange(input_buffer_, {}));
-}
-
-/// The memory is only promised here: it isn't touched before rows are decoded into it.
-bool WebpDecoder::PrepareOutput() {
-    const webp::ImageFeatures& features = config_.features;
-    if (std::max(features.width, features.height) > kLargestSide || !dulm::Bitmap::canBe(features.width, features.height)) return false;
-    webp::OutputBuffer& output = config_.output;
-    output.color_mode = features.alpha_present ? webp::kModeRgbaPremultiplied : webp::kModeRgb;
-    const int32_t stride = webp::BytesPerPixel(output.color_mode) * features.width;
-    const uint64_t pixel_bytes = uint64_t(stride) * features.height;
-    output_buffer_ = webp::AllocateArray<uint8_t>(kTiffHeaderSize + pixel_bytes);
-    if (!output_buffer_) return false;
-    WriteTiffHeader(features.width, features.height, features.alpha_present, output_buffer_.get());
-    output.caller_memory = true;
-    output.rgba = {output_buffer_.get() + kTiffHeaderSize, stride, pixel_bytes};
-    return true;
-}
-
-void WebpDecoder::Decode(std::span<const uint8_t> piece) {
-    const DecodeStatus status = incremental_decoder_->AppendToDecoder(piece);
-    if (status != DecodeStatus::kPaused) Finish(status == DecodeStatus::kOk && Send());
-}
-
-bool WebpDecoder::Send() {
-    const auto area = incremental_decoder_->GetDecodedRgb();
-    if (!area) return false;
-    dulm::Result<dulm::Data> file = dulm::Data(std::exchange(output_buffer_, nullptr).get(), kTiffHeaderSize + config_.output.rgba.size);
-    TranscodedFormat format = kTiff;
-    if (area->width * area->height > kMostPixelsAsTiff) {
-        const auto image = dulm::UIImage::imageWithData(*file);
-        if (!image) return false;
-        format = config_.features.alpha_present ? kPng : kJpeg;
-        file = format == kPng ? (*image)->pngRepresentation() : (*image)->jpegRepresentation(kJpegQuality);
-        if (!file) return false;
-    }
-    kDecodedImageFormat.Add(format);
-    delegate_->SetImageFeatures(file->size(), format);
-    delegate_->OnDataDecoded(*file);
-    return true;
-}
-
-void WebpDecoder::Finish(bool success) {
-    state_ = kFinished;
-    incremental_decoder_.reset();
-    output_buffer_.reset();
-    delegate_->OnFinishedDecoding(success);
+        webp::DecoderConfig config;
+        const auto bitmap = Decode(file, config);
+        if (!bitmap || !is_wanted()) return std::nullopt;
+        const bool has_alpha = config.features.alpha_present, is_small = bitmap->pixels.size() <= kMostPixelsAsTiff;
+        const TranscodedFormat format = is_small ? kTiff : has_alpha ? kPng : kJpeg;
+        const dulm::UIImage image(bitmap);
+        const auto transcoded = is_small    ? dulm::Result(TiffFile(*bitmap, has_alpha))
+                                : has_alpha ? image.pngRepresentation(/*quickly=*/true)
+                                            : image.jpegRepresentation(kJpegQuality);
+        if (!transcoded) return std::nullopt;
+        kDecodedImageFormat.Add(format);
+        return TranscodedPicture{format, *transcoded};
+    } catch (const std::bad_alloc&) { return std::nullopt; }  // a small file can be a large picture
 }
 
 }  // namespace net::webp_transcode

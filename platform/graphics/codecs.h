@@ -12,7 +12,7 @@ inline bool isWithin(size_t mostPixels, double width, double height) {
 Result<Bitmap> bitmapFromPng(const Data& data, size_t mostPixels);
 Result<Bitmap> bitmapFromJpeg(const Data& data, size_t mostPixels, UIImageOrientation& orientation);
 Result<Bitmap> bitmapFromTiff(const Data& data);
-Result<Data> pngFromBitmap(const Bitmap& bitmap);
+Result<Data> pngFromBitmap(const Bitmap& bitmap, bool quickly);
 Result<Data> jpegFromBitmap(const Bitmap& bitmap, int percent);
 
 /// Goes through a GIF from picture to picture. Each is painted over what the ones before it have left.

@@ -102,7 +102,7 @@ std::shared_ptr<const Bitmap> UIImage::upright() const {
     return imageScaledToSize(size(), scale_)->bitmap();
 }
 
-Result<Data> UIImage::pngRepresentation() const { return pngFromBitmap(*upright()); }
+Result<Data> UIImage::pngRepresentation(bool quickly) const { return pngFromBitmap(*upright(), quickly); }
 Result<Data> UIImage::jpegRepresentation(double quality) const {
     return jpegFromBitmap(*upright(), int(std::clamp(quality, 0.0, 1.0) * 100 + 0.5));
 }

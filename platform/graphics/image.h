@@ -77,8 +77,8 @@ public:
     std::shared_ptr<UIImage> imageScaledToSize(CGSize size, double scale) const;  // null for an empty size
     std::shared_ptr<UIImage> imageWithTintColor(const UIColor& color) const;      // its shape in that colour
 
-    Result<Data> pngRepresentation() const;
-    Result<Data> jpegRepresentation(double quality) const;  // 0 to 1; what is transparent becomes white
+    Result<Data> pngRepresentation(bool quickly = false) const;  // quickly: for somebody who reads it at once, and larger
+    Result<Data> jpegRepresentation(double quality) const;       // 0 to 1; what is transparent becomes white
 
 private:
     struct Traits {

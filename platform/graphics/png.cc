@@ -25,7 +25,7 @@ Result<Bitmap> bitmapFromPng(const Data& data, size_t mostPixels) {
     return bitmap;
 }
 
-Result<Data> pngFromBitmap(const Bitmap& bitmap) {
+Result<Data> pngFromBitmap(const Bitmap& bitmap, bool quickly) {
     std::vector<uint8_t> rgba;
     rgba.reserve(bitmap.pixels.size() * 4);
     for (const uint32_t pixel : bitmap.pixels) {
@@ -38,6 +38,7 @@ Result<Data> pngFromBitmap(const Bitmap& bitmap) {
     png.width = unsigned(bitmap.width);
     png.height = unsigned(bitmap.height);
     png.format = PNG_FORMAT_RGBA;
+    if (quickly) png.flags = PNG_IMAGE_FLAG_FAST;
     png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(png);
     std::string file(size, '\0');
     if (!png_image_write_to_memory(&png, file.data(), &size, 0, rgba.data(), 0, nullptr)) return imageError(png.message);
