@@ -93,8 +93,18 @@ GzipContentFilter::GzipContentFilter(ContentFilterType type)
     state_ = !is_ready ? State::kFailed : is_zlib ? State::kInflating : State::kHeader;
 }
 
+/// Where a member ends, another may follow: no output there doesn't mean that the body is at its end.
 ContentFilterStatus GzipContentFilter::DecodeInto(char* output, int& length) {
     if (length <= 0) return ContentFilterStatus::kFailed;
+    for (const int capacity = length;; length = capacity) {
+        const ContentFilterStatus status = DecodeMember(output, length);
+        if (status != ContentFilterStatus::kFinished || type() == ContentFilterType::kDeflate) return status;
+        if (!HasPendingInput()) return ContentFilterStatus::kWantsInput;
+        if (length > 0) return ContentFilterStatus::kReady;
+    }
+}
+
+ContentFilterStatus GzipContentFilter::DecodeMember(char* output, int& length) {
     switch (state_) {
         case State::kHeader:
             return ReadHeader(output, length);
@@ -118,7 +128,7 @@ ContentFilterStatus GzipContentFilter::ReadHeader(char* output, int& length) {
     const GzipHeaderReader::Result result = header_.Consume(rest);
     if (result == GzipHeaderReader::kInvalid) {
         state_ = may_pass_through_ ? State::kPassingThrough : State::kFailed;
-        return DecodeInto(output, length);
+        return DecodeMember(output, length);
     }
     input_ = rest;
     may_pass_through_ = false;  // part of it is gone
@@ -141,7 +151,7 @@ ContentFilterStatus GzipContentFilter::InflateFirst(char* output, int& length) {
     if (status != ContentFilterStatus::kFailed) return status;
     length = capacity;
     state_ = PrimeZlibHeader() ? State::kInflating : State::kFailed;
-    return DecodeInto(output, length);
+    return DecodeMember(output, length);
 }
 
 /// As if the two bytes had been there.

@@ -36,6 +36,7 @@ protected:
 private:
     enum class State { kHeader, kInflating, kTrailer, kPassingThrough, kFailed };
 
+    ContentFilterStatus DecodeMember(char* output, int& length);
     ContentFilterStatus ReadHeader(char* output, int& length);
     ContentFilterStatus InflateFirst(char* output, int& length);
     ContentFilterStatus Inflate(char* output, int& length);

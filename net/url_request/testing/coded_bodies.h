@@ -34,7 +34,9 @@ inline std::string Decoded(ContentFilter& filter, std::string_view body, size_t 
         }
         do {
             int length = output_size;
-            if (filter.ReadDecoded(buffer.data(), length) == ContentFilterStatus::kFailed) return output + "failed";
+            const ContentFilterStatus status = filter.ReadDecoded(buffer.data(), length);
+            if (status == ContentFilterStatus::kFailed) return output + "failed";
+            if (length == 0 && !was_full && status != ContentFilterStatus::kWantsInput) return output;  // a request takes that for the end
             output.append(buffer, 0, size_t(length));
             was_full = length == output_size;
         } while (was_full || filter.HasPendingInput());
