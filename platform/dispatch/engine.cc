@@ -44,6 +44,7 @@ bool Engine::takeBack(Process* owner, Job& into) {
 const char Engine::forDates = 0;
 
 void Engine::wallClockHasJumped() {
+    Unseen unseen;
     std::vector<Alarm> ringing;
     for (const auto& [alarm, one] : alarms_)
         if (one.line == &forDates) ringing.push_back(alarm);
