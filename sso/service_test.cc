@@ -50,6 +50,16 @@ struct SignInService : testing::Test, SSOWorld {
         NSFileManager::defaultManager().setWriteFault(nullptr);
         return identity;
     }
+    /// The server has revoked it, and the keychain still has it.
+    SSOIdentity::Ref signInAndForgetOnAFullDisk() {
+        const auto identity = signIn();
+        run();
+        NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+        forget(identity);
+        run();
+        NSFileManager::defaultManager().setWriteFault(nullptr);
+        return identity;
+    }
     static std::string refreshTokenInKeychain() {
         return SSOIdentityPrivate::of(anotherService()->identityForUserID(sampleUser().id))->refreshToken();
     }
@@ -324,12 +334,7 @@ TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndGoesLat
 }
 
 TEST_F(SignInService, WhoSignsInAgainBeforeTheDiskHasRoomToForgetStays) {
-    const auto ada = signIn();
-    run();
-    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
-    forget(ada);
-    run();
-    NSFileManager::defaultManager().setWriteFault(nullptr);
+    signInAndForgetOnAFullDisk();
     const auto again = signIn();
     run(2min);
     EXPECT_TRUE(service->isValidIdentity(again));
@@ -353,12 +358,7 @@ TEST_F(SignInService, DoesNotClaimToHaveForgottenWhatIsInAKeychainThatCannotBeRe
 }
 
 TEST_F(SignInService, ForgettingAgainLeavesWhatAnotherApplicationHasStoredSince) {
-    const auto ada = signIn();
-    run();
-    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
-    forget(ada);
-    run();
-    NSFileManager::defaultManager().setWriteFault(nullptr);
+    const auto ada = signInAndForgetOnAFullDisk();
     const auto elsewhere = PhoneWithServices::signIn(*anotherService(), sampleUser());
 
     forget(ada);
