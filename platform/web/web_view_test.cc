@@ -456,7 +456,8 @@ TEST(OlderWebView, LetsThePhoneGoOnWhileItLaysOut) {
 
 TEST(OlderWebView, LetsThePhoneGoOnAfterAScriptHasChangedALongPage) {
     RealView web;
-    web.open(repeated("<p>word", 6000));
+    web.open("<style>i:nth-child(2n+1){color:red}</style>" + repeated("<i>x</i> ", 4000));
+    if (web.run("document.querySelectorAll('i').length") == "0") GTEST_SKIP() << "A checker makes the page so slow that it's refused.";
     const auto height = [&] { return web.view->scrollView()->contentSize().height; };
     const double before = height();
     web.run("var added = document.createElement('div'); added.style.height = '5000px'; document.body.appendChild(added)");

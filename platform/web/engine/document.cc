@@ -24,7 +24,7 @@ public:
         if (size > left_) {
             const size_t block = std::max(size, blockSize);
             if ((total_ += block) > limit) throw Exhausted();
-            blocks_.push_back(std::make_unique<char[]>(block));
+            blocks_.push_back(std::make_unique_for_overwrite<char[]>(block));
             next_ = blocks_.back().get();
             left_ = block;
         }

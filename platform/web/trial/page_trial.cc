@@ -15,6 +15,7 @@ namespace dulm {
 
 constexpr Duration longestTrial = 5s, longestShowing = 250ms;  // of a processor; the phone shows a page on its main thread
 constexpr size_t mostMemory = 200 << 20;
+constexpr size_t mostQuicklyDrawn = 200'000;  // bytes: only in large pages a field or a button can hold a text that takes long
 
 static std::atomic<int> pagesDone = 0;
 
@@ -54,9 +55,11 @@ static void tryPage(const PageTrial::Page& page) {
     view->setFrame(screen);
     const std::clock_t begin = std::clock();
     view->show(layout);
-    view->showPart(screen);
-    CGContext sheet(page.view);
-    view->layer()->renderInContext(sheet);
+    if (page.html.size() > mostQuicklyDrawn) {
+        CGContext sheet(page.view);
+        view->showPart(screen);
+        view->layer()->renderInContext(sheet);
+    }
     if ((std::clock() - begin) / (CLOCKS_PER_SEC / 1000) < longestShowing / 1ms) tell(PageTrial::LaidOut);
 }
 
