@@ -455,6 +455,9 @@ TEST(OlderWebView, LetsThePhoneGoOnWhileItLaysOut) {
 }
 
 TEST(OlderWebView, LetsThePhoneGoOnAfterAScriptHasChangedALongPage) {
+#ifdef DULM_THREAD_CHECKER
+    GTEST_SKIP() << "It makes everything so slow that the changed page is refused.";
+#endif
     RealView web;
     web.open("<style>i:nth-child(2n+1){color:red}</style>" + repeated("<i>x</i> ", 4000));
     if (web.run("document.querySelectorAll('i').length") == "0") GTEST_SKIP() << "A checker makes the page so slow that it's refused.";
