@@ -265,12 +265,21 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
 }
 
-TEST_F(Relay, EndsNoQueryWithWhatWasConfirmedBefore) {
+TEST_F(Relay, AnswersOnlyWhatWasAskedLastForAWatchThatStartsAnewCountsFromOneAgain) {
     speech->words = "remind me to row";
     signIn();
     confirm();
-    ask();  // a watch that has started anew counts from one again
+    ask();
     EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("1=20"))), Contains(HasSubstr("1=7"))));
+    confirm();
+    type("tides", "q");
+    EXPECT_THAT(replies(), ElementsAre(HasSubstr("invocation_id=q")));
+    ask();
+    type("tides", "q");
+    EXPECT_THAT(replies(), ElementsAre(HasSubstr("invocation_id=q")));
+    type("tides", "q");
+    ask();
+    EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("invocation_id"))), Contains(HasSubstr("1=7"))));
 }
 
 TEST_F(Relay, AnswersTheWatchThatHasAskedByTheNameThatItGaveTheQuery) {
@@ -302,14 +311,14 @@ TEST_F(Relay, KnowsItsUserFromTheFirstQueryOnAndHoursLater) {
 
 TEST_F(Relay, ShowsNobodyWhatAnotherAccountHasAsked) {
     signIn(services::secondUser());
-    for (const Duration pause : {0ms, 60ms, 120ms}) {
-        signIn();
-        ask();
-        type("tides", "t");
-        run(pause);
-        signIn(services::secondUser());
-        EXPECT_THAT(replies(), IsSupersetOf({"14=q 1=8 5=2 14=q", "invocation_id=t result=(error-code=-2 successful=no)"}));
-    }
+    for (const Duration pause : {0ms, 60ms, 120ms})
+        for (const bool isTyped : {false, true}) {
+            signIn();
+            isTyped ? type("tides", "t") : ask();
+            run(pause);
+            signIn(services::secondUser());
+            EXPECT_THAT(replies(), Contains(isTyped ? "invocation_id=t result=(error-code=-2 successful=no)" : "14=q 1=8 5=2 14=q"));
+        }
 }
 
 TEST_F(Relay, KeepsATimelineForTheWatch) {

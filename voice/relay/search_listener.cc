@@ -30,6 +30,13 @@ void BXESearchListener::startRecognitionSessionWithConfig(std::shared_ptr<PNTSes
     sessionStartTime_ = Date::now();
 }
 
+uint64_t& BXESearchListener::numberOfQueries() {
+    struct Count : NSObject {
+        uint64_t queries = 0;
+    };
+    return shared<Count>().queries;
+}
+
 std::string BXESearchListener::currentWatch() { return BXRSettingsManager::sharedInstance().connectedDeviceUUID().value_or(""); }
 
 std::string BXESearchListener::currentUserID() {

@@ -16,11 +16,12 @@ public:
 protected:
     using AppKey = std::shared_ptr<BFZAppKeyProto>;
     static constexpr int32_t queueIdOfSearch = 8;
-    /// Who has asked a query. By the time of its answer the phone may have another watch, which calls its own queries the same, or another
-    /// account.
+    /// Who has asked a query. By the time of its answer the phone may have another watch, or another account. The watch may have asked
+    /// something else, aloud or in writing, and perhaps calls it the same: when it starts anew, it counts from one again.
     struct Query : NSObject {
-        bool isOfThisWatch() const { return watch == currentWatch(); }
+        bool isAwaited() const { return number == numberOfQueries() && watch == currentWatch(); }
         bool isOfThisAccount() const { return account == currentUserID(); }
+        const uint64_t number = ++numberOfQueries();
         const std::string watch = currentWatch(), account = currentUserID();
     };
     static std::shared_ptr<BXRRpcService> rpcService();                       // null while there is no link
@@ -42,6 +43,7 @@ protected:
     virtual void currentSessionFinished() = 0;
 
 private:
+    static uint64_t& numberOfQueries();
     static std::string currentWatch();
     static std::string currentUserID();
     void outputSessionDebugLogAndClear();

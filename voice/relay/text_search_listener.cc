@@ -41,7 +41,7 @@ void BXETextSearchListener::currentSessionFinished() {
 }
 
 void BXETextSearchListener::sendRpcResponse(ErrorCode code) {
-    if (!query_->isOfThisWatch()) return;
+    if (!query_->isAwaited()) return;
     const auto answer = make<BFZDataBundle>();
     if (code == ErrorCode::None)
         answer->fieldArray().add(BXRDataBundleUtil::buildByteArrayFieldWithName("result-bytes", *query_->searchResponse));

@@ -167,8 +167,7 @@ void BXEVoiceSearchListener::relayAudio(const Data& frames) {
 }
 
 void BXEVoiceSearchListener::executeActionWithDataBundle(const BFZDataBundle& request, const AppKey& appKey) {
-    const auto showResult = [this, confirmed = make<SpokenQuery>(request), last = query_, appKey](ActionResult result) {
-        if (query_ != last) return;  // the wearer has asked something else since
+    const auto showResult = [confirmed = make<SpokenQuery>(request), appKey](ActionResult result) {
         sendRpc(*confirmed, {numberField(field::actionResult, result), numberField(field::kind, Reply::ActionResult)}, *appKey);
     };
     const auto action = actionInRequest(request);
@@ -278,7 +277,7 @@ void BXEVoiceSearchListener::sendError(voice_protocol::Error error) {
 
 // Every reply ends with the request's id; two kinds begin with it, too.
 void BXEVoiceSearchListener::sendRpc(const SpokenQuery& query, std::vector<Field> fields, const BFZAppKeyProto& appKey) {
-    if (!query.isOfThisWatch()) return;
+    if (!query.isAwaited()) return;
     fields.push_back(textField(field::requestId, query.id));
     const auto reply = make<BFZDataBundle>();
     reply->setFieldArray(fields);
