@@ -398,10 +398,12 @@ TEST(RelayWithAWatch, HearsItsHumOverALinkAndARoughNetwork) {
     }
 }
 
-TEST(RelayWithAWatch, GivesUpWhereThePhoneSaysNothing) {
+TEST(RelayWithAWatch, HearsAtOnceThatNothingIsDoneForAGuest) {
     RelayAndWatch both(1);
+    both.speech->words = "remind me to row";
     both.wearerDoes("speak", {}, 1min);
-    both.wearerDoes("confirm", {}, 1min);  // nobody is signed in
+    ASSERT_EQ(both.voice->report()["offers"], true);
+    both.wearerDoes("confirm", {}, 1s);
     EXPECT_EQ(both.voice->report()["state"], "failed");
 }
 

@@ -171,10 +171,8 @@ void BXEVoiceSearchListener::executeActionWithDataBundle(const BFZDataBundle& re
         sendRpc(*confirmed, {numberField(field::actionResult, result), numberField(field::kind, Reply::ActionResult)}, *appKey);
     };
     const auto action = actionInRequest(request);
-    if (!action) return showResult(ActionResult::Failed);
     const auto manager = BXESearchActionsManager::ofCurrentAccount();
-    if (!manager) return;
-    if (!hasCurrentAccountAsked()) return showResult(ActionResult::Failed);
+    if (!action || !manager || !hasCurrentAccountAsked()) return showResult(ActionResult::Failed);
     manager->executeAction(*action, weakly(this, [this, showResult](const NSError& error) {
         logToSessionDebugLog(error ? "Action execution failed" : "Action execution succeeded");
         showResult(error ? ActionResult::Failed : ActionResult::Succeeded);

@@ -40,7 +40,7 @@ void Voice::begin() {
     awaitAnswer("asking");
 }
 
-// The phone says nothing when the service is silent, or when a guest confirms an action.
+// The phone says nothing when the service is silent.
 void Voice::awaitAnswer(const char* state) {
     shown_["state"] = state;
     if (patience_) patience_->invalidate();
