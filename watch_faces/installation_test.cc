@@ -185,6 +185,21 @@ TEST(FaceInstallation, IsTriedAgainAfterARestartWithoutANetwork) {
     EXPECT_EQ(status(), installed);
 }
 
+TEST(FaceInstallation, IsTriedAgainWhenTheHostHasTroubleAfterARestart) {
+    FacesWorld world;
+    {
+        Dusk dusk(world);
+        dusk.package->sendToWatch();
+        ASSERT_EQ(dusk.package->getInstallationStatus(), downloading);
+    }
+    world.killAndRestartPhone();
+    world.network->on("https://", always({.status = 503}));
+    world.run(10min);
+    world.network->on("https://", [&](const ServerRequest& request) { return world.hosts.answer(request); });
+    world.run(10min);
+    EXPECT_EQ(BXRPkgInstallationTransfer::transferOfPackage("test.quemba.faces.dusk")->status(), installed);
+}
+
 TEST(FaceInstallation, WaitsForRoomOnTheDisk) {
     FacesWorld world;
     Dusk dusk(world);

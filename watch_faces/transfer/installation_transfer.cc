@@ -239,6 +239,7 @@ void Transfer::install(const NSURL& file, uint64_t versionNumber, const Permissi
 
 /// Whether the host has answered, or never will.
 static bool isFinal(const NSError& error) {
+    if (BVKSessionFetcher::isRetryError(error)) return false;  // a host that is busy or being repaired
     const int64_t code = urlErrorCode(error);
     return code == 0 || code == NSURLErrorBadServerResponse || code == NSURLErrorUnsupportedURL;
 }
