@@ -4,6 +4,7 @@
 #include "platform/url/url_error.h"
 #include "watch_faces/testing/faces_world.h"
 #include "watch_link/settings/settings_manager.h"
+#include "watch_link/testing/refusing_disk.h"
 
 namespace dulm {
 namespace {
@@ -198,6 +199,32 @@ TEST(FaceInstallation, IsTriedAgainWhenTheHostHasTroubleAfterARestart) {
     world.network->on("https://", [&](const ServerRequest& request) { return world.hosts.answer(request); });
     world.run(10min);
     EXPECT_EQ(BXRPkgInstallationTransfer::transferOfPackage("test.quemba.faces.dusk")->status(), installed);
+}
+
+/// The phone's item has asked for the same bytes since the first time.
+TEST(FaceInstallation, BringsBackAFaceThatWasRemovedOnTheWatchThoughTheProgramDiesInTheMiddle) {
+    bool diesAtNextItem = false;
+    RefusingDisk disk([&](auto&) {
+        if (std::exchange(diesAtNextItem, false)) Process::current().kill();
+        return Process::currentIsKilled() ? EIO : 0;
+    });
+    FacesWorld world;
+    world.run(1min);
+    {
+        Dusk dusk(world);
+        dusk.package->sendToWatch();
+        ASSERT_TRUE(dusk.comesTo(installed));
+        world.atWatch([](auto& store) { store.remove("watch_face/test.quemba.faces.dusk/Face"); });
+        ASSERT_EQ(dusk.package->getInstallationStatus(), notInstalled);
+        diesAtNextItem = true;
+        dusk.package->sendToWatch();
+        world.run(1min);
+        ASSERT_TRUE(Process::currentIsKilled());
+    }
+    world.killAndRestartPhone();
+    Dusk dusk(world);
+    EXPECT_TRUE(dusk.comesTo(installed));
+    EXPECT_EQ(dusk.installations(), 2);
 }
 
 TEST(FaceInstallation, WaitsForRoomOnTheDisk) {

@@ -102,7 +102,8 @@ Value Transfer::valueFromOrder(const Order& order) {
                       {"file", order.file.absoluteString()},
                       {"version", order.versionNumber},
                       {"permissions", Array(order.hostGrantedPermissions.begin(), order.hostGrantedPermissions.end())},
-                      {"digest", order.digest}};
+                      {"digest", order.digest},
+                      {"formerStamp", order.formerStamp}};
 }
 
 std::shared_ptr<Transfer::Order> Transfer::orderFromValue(const Value& value) {
@@ -113,6 +114,7 @@ std::shared_ptr<Transfer::Order> Transfer::orderFromValue(const Value& value) {
                                          .versionNumber = uint64_t(value["version"].int64()),
                                          .hostGrantedPermissions = {permissions.begin(), permissions.end()},
                                          .digest = textIn(value["digest"]),
+                                         .formerStamp = value["formerStamp"].int64(),
                                          .isFromBefore = true});
 }
 
@@ -133,7 +135,11 @@ void Transfer::onUnpairedFromOldDevice() {
 
 bool Transfer::isInstalled() const { return BXRInstalledWatchFaces::sharedInstance().hasFaceOfPackage(packageName_); }
 bool Transfer::isForPresentWatch() const { return order_->watch.empty() || order_->watch == presentWatch(); }
-bool Transfer::isItemStored() const { return BXRPkgSender::orderedFingerprintForPackageName(packageName_) == order_->digest; }
+
+bool Transfer::isItemStored() const {
+    const auto ordered = BXRPkgSender::orderedForPackageName(packageName_);
+    return ordered.fingerprint == order_->digest && (order_->digest.empty() || ordered.forceInstallTimestamp != order_->formerStamp);
+}
 
 bool Transfer::isWithWatch() const {
     return order_ &&
@@ -278,6 +284,7 @@ bool Transfer::handOver() {
         isForPresentWatch() ? download() : end();
         return false;
     }
+    order_->formerStamp = BXRPkgSender::orderedForPackageName(packageName_).forceInstallTimestamp;
     becomes(BXRWatchFaceInstallationStatusTransferring);  // before the item is stored, or a kill in between would install it twice
     const std::vector permissions(order_->hostGrantedPermissions.begin(), order_->hostGrantedPermissions.end());
     if (!make<BXRPkgSender>()->sendPkgWithPermissions(permissions, packageName_, *bytes, true))

@@ -58,6 +58,7 @@ private:
         uint64_t versionNumber = 0;
         Permissions hostGrantedPermissions = {};
         std::string digest = {};    // of the bytes, once they are here
+        int64_t formerStamp = 0;    // of an item that may have asked for the same bytes before
         bool isFromBefore = false;  // not just given
     };
     static Value valueFromOrder(const Order& order);

@@ -75,9 +75,10 @@ static BXRDataBundleUtil::Bundle storedPkgDataBundle(const std::string& packageN
     return item ? item->dataBundle() : nullptr;
 }
 
-std::string BXRPkgSender::orderedFingerprintForPackageName(const std::string& packageName) {
+BXRPkgSender::Ordered BXRPkgSender::orderedForPackageName(const std::string& packageName) {
     const auto stored = storedPkgDataBundle(packageName);
-    return stored ? valueInBundle(*stored, fingerprintField)->valueString() : "";
+    if (!stored) return {};
+    return {valueInBundle(*stored, fingerprintField)->valueString(), valueInBundle(*stored, forceInstallTimestampField)->valueLong()};
 }
 
 int64_t BXRPkgSender::getForceInstallTimestampForPackageName(const std::string& packageName, bool forceInstall) const {

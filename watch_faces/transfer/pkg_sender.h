@@ -29,8 +29,12 @@ public:
     Result<> sendPkgWithPermissions(const std::vector<std::string>& permissions, const std::string& packageName, const Data& pkgData,
                                     bool forceInstall, bool forceSend = false);
     Result<> uninstallPkg(const std::string& packageName);
-    /// The digest of the bytes that the package's item asks the watch to install; empty when it asks for none.
-    static std::string orderedFingerprintForPackageName(const std::string& packageName);
+    /// What the package's item asks the watch to install: the digest of the bytes, and the time stamp. Neither, when it asks for nothing.
+    struct Ordered {
+        std::string fingerprint;
+        int64_t forceInstallTimestamp = 0;
+    };
+    static Ordered orderedForPackageName(const std::string& packageName);
 
 private:
     int64_t getForceInstallTimestampForPackageName(const std::string& packageName, bool forceInstall) const;
