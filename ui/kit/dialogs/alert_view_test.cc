@@ -181,6 +181,15 @@ TEST_F(Alert, StacksAndSaysSo) {
     EXPECT_EQ(told, (Log{"will add A", "did add A", "will add B", "did add B", "will remove B over A", "will remove A", "did remove A"}));
 }
 
+TEST_F(Alert, NobodyNoticesThatOneBelowGoes) {
+    const auto lower = shown(question("A")), upper = shown(question("B"));
+    lower->dismiss();
+    world.run(20ms);
+    EXPECT_EQ(upper->dialogView()->layer()->presentationLayer()->opacity(), 1);
+    EXPECT_TRUE(user.tap("Yes"));
+    EXPECT_EQ(log, (Log{"A closed", "action", "B closed"}));
+}
+
 TEST_F(Alert, OneThatComesWhileAnotherFadesGivesTheKeyWindowBack) {
     shown(question())->dismiss();
     world.run(100ms);

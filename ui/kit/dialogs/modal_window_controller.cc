@@ -54,14 +54,17 @@ void FUEModalWindowViewController::presentModal(const std::shared_ptr<FUEModalVi
 
 void FUEModalWindowViewController::dismissModal(const std::shared_ptr<FUEModalView>& modal, const UIView::Changes& animations,
                                                 UIView::Completion completion) {
+    const bool wasOnTop = modal == topModal();
     std::erase(modalStack_, modal);
     const auto next = topModal();
     const Dictionary info = next ? Dictionary{{kFUEModalWindowControllerWillRemoveNextModalKey, next}} : Dictionary();
     NSNotificationCenter::defaultCenter().post(kFUEModalWindowControllerWillRemoveModalNotification, modal, info);
     if (next) {
         modal->removeFromSuperview();
-        dimmingBackgroundView_->setAlpha(next->shouldDimBackground() ? modalDimmingAlpha : 0);
-        next->revealDialog();
+        if (wasOnTop) {
+            dimmingBackgroundView_->setAlpha(next->shouldDimBackground() ? modalDimmingAlpha : 0);
+            next->revealDialog();
+        }
         return completion(true);
     }
 
