@@ -106,8 +106,7 @@ std::optional<CGSize> BWLCollectionViewController::collectionViewReferenceSizeFo
 // Taps
 
 bool BWLCollectionViewController::collectionViewShouldHighlightItem(UICollectionView&, const NSIndexPath& path) {
-    const auto text = std::dynamic_pointer_cast<FUETextContentViewObject>(model_->itemAtIndexPath(path));
-    return !text || text->enabled;
+    return fue_isRowEnabled(model_->itemAtIndexPath(path).get());
 }
 
 void BWLCollectionViewController::collectionViewDidSelectItem(UICollectionView& view, const NSIndexPath& path) {

@@ -108,10 +108,12 @@ bool FUETextContentView::shouldLayoutForRTLSettingFromObject(const NSObject& obj
     return !text || text->shouldLayoutForRTL;
 }
 
-bool FUETextContentView::enabledFromObject(const NSObject& object) const {
-    const auto* text = asTextObject(object);
+bool fue_isRowEnabled(const NSObject* row) {
+    const auto* text = dynamic_cast<const FUETextContentViewObject*>(row);
     return !text || text->enabled;
 }
+
+bool FUETextContentView::enabledFromObject(const NSObject& object) const { return fue_isRowEnabled(&object); }
 
 std::optional<UIColor> FUETextContentView::textColorFromObject(const NSObject& object) const {
     const auto* text = asTextObject(object);

@@ -44,6 +44,9 @@ private:
     std::optional<UIEdgeInsets> padding_;
 };
 
+/// Rows of other kinds can't be disabled.
+bool fue_isRowEnabled(const NSObject* row);
+
 /// Has its row laid out again when its text changes.
 class FUETextContentViewLabel : public UILabel {
 public:

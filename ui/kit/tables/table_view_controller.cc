@@ -1,6 +1,7 @@
 #include "ui/kit/tables/table_view_controller.h"
 
 #include "ui/kit/rows/section_header_row.h"
+#include "ui/kit/rows/text_row.h"
 
 namespace dulm {
 
@@ -127,6 +128,10 @@ std::shared_ptr<UIView> FUETableViewController::tableViewViewForHeader(UITableVi
     const auto header = cellStyle->tableViewViewForContentViewObject(*tableView_, make<FUESectionHeaderContentViewObject>(title), section);
     keeping->registerHeaderView(header, section);
     return header;
+}
+
+bool FUETableViewController::tableViewShouldHighlightRow(UITableView&, const NSIndexPath& path) {
+    return !model_ || fue_isRowEnabled(model_->objectAtIndexPath(path).get());
 }
 
 void FUETableViewController::tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) {

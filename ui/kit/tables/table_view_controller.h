@@ -64,6 +64,7 @@ public:
     std::optional<double> tableViewHeightForFooter(UITableView& table, size_t section) override;
     std::shared_ptr<UIView> tableViewViewForHeader(UITableView& table, size_t section) override;
     std::shared_ptr<UIView> tableViewViewForFooter(UITableView&, size_t) override { return make<UIView>(); }
+    bool tableViewShouldHighlightRow(UITableView& table, const NSIndexPath& path) override;  // not a disabled one
     void tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) override;
 
     bool scrollViewShouldScrollToTop(UIScrollView& view) override;

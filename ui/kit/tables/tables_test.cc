@@ -115,6 +115,23 @@ TEST_F(CardTables, RowsHeadersAndFootersHaveRoomForTheCardsEdges) {
     EXPECT_EQ(table->rectForRowAtIndexPath(at(0, 0)).y, 62);
 }
 
+TEST_F(CardTables, ADisabledRowDoesNothing) {
+    Texts done;
+    const auto acting = [&](const std::string& title) {
+        const auto made = row(title);
+        actions->attachTapAction(made, [&done, title](auto&, auto&) {
+            done.push_back(title);
+            return true;
+        });
+        return made;
+    };
+    const auto disabled = acting("b");
+    disabled->enabled = false;
+    show({acting("a"), disabled});
+    for (const size_t row : {0, 1}) user.tap(*cell(0, row));
+    EXPECT_EQ(done, Texts{"a"});
+}
+
 TEST_F(CardTables, CardsKeepFurtherFromTheSidesOfAWideTablet) {
     UIDevice::current().idiom = UIDevice::Pad;
     const auto inset = [](double width, UITableViewStyle style) {
