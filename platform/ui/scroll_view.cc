@@ -82,6 +82,19 @@ void UIScrollView::setContentInset(const UIEdgeInsets& inset) {
     pullBackIn();
 }
 
+void UIScrollView::setRoomForBar(const RoomForBar& room) {
+    const RoomForBar old = std::exchange(roomForBar_, room);  // first: whoever hears of the new inset may ask
+    scrollIndicatorInsets.top += room.indicators - old.indicators;
+    if (room.content == old.content) return;
+    UIEdgeInsets inset = contentInset_;
+    inset.top += room.content - old.content;
+    setContentInset(inset);
+}
+
+void UIScrollView::didMoveToWindow() {
+    if (window() && roomForBar_.owner.expired()) setRoomForBar({});
+}
+
 /// A finger that lets go brings it back anyway.
 void UIScrollView::pullBackIn() {
     shrankWhileGliding_ = glide_ != nullptr;

@@ -50,6 +50,14 @@ public:
     const UIEdgeInsets& contentInset() const { return contentInset_; }
     virtual void setContentInset(const UIEdgeInsets& inset);
     UIEdgeInsets scrollIndicatorInsets;
+    /// What of both insets' tops is for the bar that lies over the content. The next bar takes the room over. Without one, it is given back
+    /// when the view is shown again after its owner has gone.
+    struct RoomForBar {
+        std::weak_ptr<const NSObject> owner;
+        double content = 0, indicators = 0;
+    };
+    const RoomForBar& roomForBar() const { return roomForBar_; }
+    void setRoomForBar(const RoomForBar& room);
     void scrollRectToVisible(const CGRect& rect, bool animated);
     void scrollToTop();  // the status bar has been tapped
     void flashScrollIndicators();
@@ -64,6 +72,7 @@ public:
 
     bool gestureRecognizerShouldBegin(UIGestureRecognizer& recognizer) override;
     void layoutSubviews() override;
+    void didMoveToWindow() override;
 
 protected:
     void didMake() override;
@@ -88,6 +97,7 @@ private:
     Property<CGPoint> offset_;
     CGSize contentSize_;
     UIEdgeInsets contentInset_;
+    RoomForBar roomForBar_;
     const std::shared_ptr<UIPanGestureRecognizer> pan_;
     CGPoint draggedFrom_;
     bool dragging_ = false, decelerating_ = false, stoppedByFinger_ = false;

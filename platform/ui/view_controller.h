@@ -159,7 +159,6 @@ private:
     const std::shared_ptr<UINavigationItem> navigationItem_ = make<UINavigationItem>();
     unsigned extendedEdges_ = UIRectEdgeAll;
     bool adjustsInsets_ = true, editing_ = false;
-    double insetForBars_ = 0;  // that its scroll view has been given
 };
 
 }  // namespace dulm

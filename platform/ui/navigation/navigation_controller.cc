@@ -276,14 +276,9 @@ void UINavigationController::place(UIViewController& child) {
     const auto childView = child.view();  // loading it may change what it wants
     const CGRect frame = frameForChild(child);
     childView->setFrame(frame);
-    const auto scrollView = foremostScrollView(childView);
-    const double wanted = child.automaticallyAdjustsScrollViewInsets() ? std::max(bottomOfBars() - frame.y, 0.0) : 0;
-    if (!scrollView || wanted == child.insetForBars_) return;
-    const double more = wanted - std::exchange(child.insetForBars_, wanted);
-    UIEdgeInsets inset = scrollView->contentInset();
-    inset.top += more;
-    scrollView->setContentInset(inset);
-    scrollView->scrollIndicatorInsets.top += more;
+    const auto scrollView = child.automaticallyAdjustsScrollViewInsets() ? foremostScrollView(childView) : nullptr;
+    const double under = std::max(bottomOfBars() - frame.y, 0.0);
+    if (scrollView) scrollView->setRoomForBar({weak(&child), under, under});
 }
 
 void UINavigationController::handleEdgePan() {

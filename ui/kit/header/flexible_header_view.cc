@@ -85,25 +85,16 @@ void NRVFlexibleHeaderView::stopForwardingTouchEventsForView(const std::shared_p
 // Room in scroll views
 
 /// Content that rests at its top goes along, and the header may hear of that before this returns.
-void NRVFlexibleHeaderView::injectTopInset(UIScrollView& scrollView, double inset) {
-    UIEdgeInsets insets = scrollView.contentInset();
-    insets.top += inset - std::exchange(trackedScrollViews_[weak(&scrollView)].injectedTopContentInset, inset);
-    scrollView.setContentInset(insets);
-}
-
-void NRVFlexibleHeaderView::removeInsetsFromScrollView(UIScrollView& scrollView) {
-    injectTopInset(scrollView, 0);
-    scrollView.scrollIndicatorInsets.top -= trackedScrollViews_[weak(&scrollView)].injectedTopScrollIndicatorInset;
-    trackedScrollViews_.erase(weak(&scrollView));
+void NRVFlexibleHeaderView::takeRoomIn(UIScrollView& scrollView) {
+    scrollView.setRoomForBar({weak(this), maximumHeight(), scrollView.roomForBar().indicators});
 }
 
 void NRVFlexibleHeaderView::setTrackingScrollView(const std::shared_ptr<UIScrollView>& scrollView) {
     const auto old = trackingScrollView();
     if (scrollView == old) return;
     trackingScrollView_ = {};  // meanwhile nobody's scrolling counts
-    std::erase_if(trackedScrollViews_, [](auto& tracked) { return tracked.first.expired(); });
-    if (old && !sharedWithManyScrollViews) removeInsetsFromScrollView(*old);
-    if (scrollView && !hasInsetIn(*scrollView)) injectTopInset(*scrollView, maximumHeight());
+    if (old && !sharedWithManyScrollViews && hasRoomIn(*old)) old->setRoomForBar({});
+    if (scrollView && !hasRoomIn(*scrollView)) takeRoomIn(*scrollView);
     trackingScrollView_ = scrollView;
     state_.forgetMovement();
 
@@ -117,13 +108,13 @@ void NRVFlexibleHeaderView::setTrackingScrollView(const std::shared_ptr<UIScroll
 
 void NRVFlexibleHeaderView::trackingScrollWillChangeToScrollView(UIScrollView& next) {
     CGPoint offset = next.contentOffset();
-    if (!hasInsetIn(next)) {
-        injectTopInset(next, maximumHeight());
-        offset.y -= maximumHeight();
+    if (!hasRoomIn(next)) {
+        offset.y -= maximumHeight() - next.roomForBar().content;
+        takeRoomIn(next);
     }
     const auto current = readScrollView();
     if (state_.accumulator >= state_.accumulatorMax())
-        offset.y = std::max(offset.y, trackedScrollViews_[weak(&next)].injectedTopContentInset - next.contentInset().top);
+        offset.y = std::max(offset.y, next.roomForBar().content - next.contentInset().top);
     else if (current && current->contentOffset().y <= 0 && offset.y <= 0)
         offset.y = current->contentOffset().y;
     next.setContentOffset(offset);
@@ -156,7 +147,8 @@ void NRVFlexibleHeaderView::setMinimumHeight(double height) {
 void NRVFlexibleHeaderView::setMaximumHeight(double height) {
     if (std::exchange(state_.maximumHeight, height) == height) return;
     state_.minimumHeight = std::min(minimumHeight(), height);
-    if (const auto scrollView = trackingScrollView(); scrollView && !sharedWithManyScrollViews) injectTopInset(*scrollView, height);
+    if (const auto scrollView = trackingScrollView(); scrollView && !sharedWithManyScrollViews && hasRoomIn(*scrollView))
+        takeRoomIn(*scrollView);
     updateLayout();
 }
 
@@ -201,7 +193,7 @@ std::shared_ptr<UIScrollView> NRVFlexibleHeaderView::readScrollView() {
     state_.scroll = {};
     if (!scrollView) return nullptr;
     state_.scroll = {.offset = scrollView->contentOffset().y,
-                     .rawTopInset = scrollView->contentInset().top - trackedScrollViews_[scrollView].injectedTopContentInset,
+                     .rawTopInset = scrollView->contentInset().top - scrollView->roomForBar().content,
                      .bottomInset = scrollView->contentInset().bottom,
                      .contentHeight = scrollView->contentSize().height,
                      .viewHeight = scrollView->bounds().height,
@@ -257,9 +249,7 @@ void NRVFlexibleHeaderView::accumulatorDidChange() {
     if (intensityDidChange_) intensityDidChange_(shadowLayer_, shadowIntensity_);
 
     if (const bool isGone = state_.shift() >= minimumHeight(); isGone != isHidden()) setHidden(isGone);
-    const double showing = bounds().height - state_.shift();
-    scrollView->scrollIndicatorInsets.top +=
-        showing - std::exchange(trackedScrollViews_[scrollView].injectedTopScrollIndicatorInset, showing);
+    if (hasRoomIn(*scrollView)) scrollView->setRoomForBar({weak(this), scrollView->roomForBar().content, bounds().height - state_.shift()});
 }
 
 // Coming to rest

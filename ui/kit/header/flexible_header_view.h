@@ -100,13 +100,8 @@ protected:
     void didMake() override;
 
 private:
-    /// What the header has added to a scroll view's top insets.
-    struct ScrollViewInfo {
-        double injectedTopContentInset = 0, injectedTopScrollIndicatorInset = 0;
-    };
-    void injectTopInset(UIScrollView& scrollView, double inset);
-    void removeInsetsFromScrollView(UIScrollView& scrollView);
-    bool hasInsetIn(UIScrollView& scrollView) const { return trackedScrollViews_.contains(weak(&scrollView)); }
+    bool hasRoomIn(const UIScrollView& scrollView) const { return scrollView.roomForBar().owner.lock().get() == this; }
+    void takeRoomIn(UIScrollView& scrollView);
 
     std::shared_ptr<UIScrollView> readScrollView();  // into the state
     double projectedHeaderBottomEdge(const UIScrollView& scrollView) const;
@@ -121,7 +116,6 @@ private:
     NRVFlexibleHeaderState state_;
     NRVFlexibleHeaderState::Phase phase_;
     std::weak_ptr<UIScrollView> trackingScrollView_;
-    std::map<std::weak_ptr<UIScrollView>, ScrollViewInfo, std::owner_less<>> trackedScrollViews_;  // only looked up
     std::vector<std::weak_ptr<UIView>> forwardingViews_;
     std::shared_ptr<CADisplayLink> settling_;
     bool interfaceOrientationIsChanging_ = false, ignoresOffsets_ = false;

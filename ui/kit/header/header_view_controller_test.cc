@@ -106,6 +106,21 @@ TEST_F(HeaderContainer, NewContentLeavesNothingOfTheOld) {
     EXPECT_TRUE(user.find("Second"));
 }
 
+TEST_F(HeaderContainer, ContentStartsAtTheSamePlaceUnderEachNewHeaderAndAtTheTopWithoutOne) {
+    const auto& scroll = content->scroll;
+    show(container);
+    for (const double height : {100.0, 200.0, 120.0}) {  // the first takes it from a header that is still there
+        content->config().maximumHeight = height;
+        show(FUEHeaderViewControllerForContent(content));
+        EXPECT_EQ(scroll->contentInset().top, height);
+        EXPECT_EQ(scroll->contentOffset().y, -height);
+        EXPECT_EQ(scroll->scrollIndicatorInsets.top, height);
+    }
+    show(content);
+    EXPECT_EQ(scroll->contentInset().top, 0);
+    EXPECT_EQ(scroll->scrollIndicatorInsets.top, 0);
+}
+
 TEST_F(HeaderContainer, AHeaderThatHasLeftComesBackWhenItsScrollViewGoes) {
     content->config().behavior = NRVFlexibleHeaderShiftOffscreenHidingStatusBar;
     const auto next = make<Content>("Second");

@@ -10,12 +10,6 @@ namespace dulm {
 
 constexpr double insetChangeDuration = 0.3F;
 
-/// How much of a scroll view's top inset is for a header. It stays with the view, which may be wrapped again.
-static double& fue_adjustedScrollViewTopInset(UIScrollView& scrollView) {
-    static constexpr char key = 0;
-    return *static_cast<double*>(scrollView.attachment(&key, [] { return std::make_shared<double>(0); }).get());
-}
-
 static bool isBackButtonItem(const UINavigationItem::Item& item) { return std::dynamic_pointer_cast<FUEBackButtonItem>(item) != nullptr; }
 
 static FUENavigationStyle ownStyleOr(UIViewController& screen, const FUENavigationStyle& given) {
@@ -236,16 +230,15 @@ void FUEThickNavigationChildController::adjustScrollViewInsets(UIScrollView& scr
                                                                const std::optional<UIEdgeInsets>& indicatorInsets) {
     if (!viewController_->isViewLoaded() || !viewController_->wantsScrollViewInsetsAdjusted()) return;
     const double share = isHeaderViewHidden() ? 0 : style().computedHeaderMaximumHeight();
-    const double more = share - std::exchange(fue_adjustedScrollViewTopInset(scrollView), share);
-    if (indicatorInsets) scrollView.scrollIndicatorInsets = *indicatorInsets;
-    scrollView.scrollIndicatorInsets.top += indicatorInsets ? share : more;
-    if (more == 0) return;
-
+    const UIScrollView::RoomForBar before = scrollView.roomForBar();
+    if (indicatorInsets) {
+        scrollView.scrollIndicatorInsets = *indicatorInsets;
+        scrollView.scrollIndicatorInsets.top += before.indicators;
+    }
     const CGPoint offset = scrollView.contentOffset();
-    UIEdgeInsets inset = scrollView.contentInset();
-    inset.top += more;
-    scrollView.setContentInset(inset);
-    if (offset.y < more) scrollView.setContentOffset({offset.x, offset.y - more});
+    scrollView.setRoomForBar({viewController_, share, share});
+    const double more = share - before.content;
+    if (more != 0 && offset.y < more) scrollView.setContentOffset({offset.x, offset.y - more});
 }
 
 }  // namespace dulm
