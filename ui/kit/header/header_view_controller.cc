@@ -2,6 +2,7 @@
 
 #include "foundation/logging/log.h"
 #include "platform/ui/restoration.h"
+#include "ui/kit/core/kit_functions.h"
 #include "ui/kit/core/view_additions.h"
 
 namespace dulm {
@@ -195,8 +196,9 @@ void FUEHeaderViewController::layoutFloatingActionButton() {
     const std::shared_ptr<UIView> carrier = isBorrowed ? headerView() : view();
     if (floatingActionButton_->superview() != carrier) carrier->addSubview(floatingActionButton_);
     const CGRect header = isBorrowed ? headerView()->bounds() : headerView()->frame();
-    floatingActionButton_->setCenter(
-        {header.maxX() - floatingActionButton_->bounds().width / 2 - floatingActionButtonMargin_, header.maxY()});
+    const double fromEdge = floatingActionButton_->bounds().width / 2 + floatingActionButtonMargin_;
+    const bool isMirrored = FUEIsRunningiOS9OrLater() && FUEIsRTLLayout();  // as the title is
+    floatingActionButton_->setCenter({isMirrored ? header.x + fromEdge : header.maxX() - fromEdge, header.maxY()});
 }
 
 void FUEHeaderViewController::flexibleHeaderViewControllerFrameDidChange(NRVFlexibleHeaderViewController&, NRVFlexibleHeaderView& header) {

@@ -7,6 +7,7 @@
 #include "platform/ui/restoration.h"
 #include "platform/ui/testing/user.h"
 #include "ui/kit/core/resources.h"
+#include "ui/kit/core/testing/right_to_left.h"
 
 namespace dulm {
 namespace {
@@ -138,6 +139,14 @@ TEST_F(HeaderContainer, AHeaderThatHasLeftComesBackWhenItsScrollViewGoes) {
         EXPECT_FALSE(container->headerView()->isHidden() || UIScreen::mainScreen().isStatusBarHidden()) << &change - changes;
         EXPECT_EQ(container->headerView()->frame(), CGRect(0, 0, width, 76)) << &change - changes;
     }
+}
+
+TEST_F(HeaderContainer, FromRightToLeftTheButtonLeavesTheTitleAlone) {
+    readFromRightToLeft();
+    const auto button = BWLButton::floatingButton();
+    content->config().floatingActionButton = button;
+    show(container);
+    EXPECT_GT(user.find("First")->accessibilityFrame().x, button->accessibilityFrame().maxX());
 }
 
 TEST_F(HeaderContainer, TheButtonStaysOverAHeaderThatATransitionBorrows) {
