@@ -41,7 +41,7 @@ void FUETransition::animationEnded(bool completed) {
     if (!context_) return;  // cut short before it began
     transitionDidComplete(completed);
     layoutDestinationHeaderView();
-    reparentOrRemoveIncomingTransitioningViews();
+    reparentOrRemoveIncomingTransitioningViews(completed);
     notifySide(source_, &FUETransitioning::transitionDidRemoveTransitioningView);
     notifySide(destination_, &FUETransitioning::transitionDidAddTransitioningView);
     notifyTransitioningViewsTransitionDidComplete(completed);

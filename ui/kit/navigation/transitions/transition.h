@@ -96,7 +96,7 @@ private:
     void loadTransitioningViewStates();
     void addTransitioningViewState(const std::string& key, FUETransitioning& lender, FUETransitioning& taker);
     void reparentOutgoingTransitioningViews();
-    void reparentOrRemoveIncomingTransitioningViews();
+    void reparentOrRemoveIncomingTransitioningViews(bool completed);
     bool shouldReparentTransitioningViewsWithState(const FUETransitioningViewState& state);
     void notifySide(const Side& side, ViewNotice notice);
     void notifyTransitioningViewsPrepareTransition();

@@ -98,6 +98,28 @@ struct ForeignLeader : UIPercentDrivenInteractiveTransition, UINavigationControl
     }
 };
 
+TEST(KitTransition, AScreenThatDidNotComeKeepsNoCopy) {
+    Calls calls;
+    NavigationWorld world;
+    const auto lower = make<Participant>("a", calls);
+    lower->keepsCopy = true;
+    world.show(lower);
+    usePlainTransitions(*world.navigation);
+    world.navigation->pushViewController(make<Participant>("b", calls), false);
+    world.settle();
+    const size_t before = lower->scroll->subviews().size();
+    const auto leader = make<ForeignLeader>();
+    world.navigation->setDelegate(leader);
+    world.navigation->popViewControllerAnimated(true);
+    world.settle();
+    ASSERT_TRUE(lower->arriving);
+    leader->updateInteractiveTransition(0.5);
+    leader->cancelInteractiveTransition();
+    world.settle();
+    EXPECT_EQ(world.stack(), "ab");
+    EXPECT_EQ(lower->scroll->subviews().size(), before);
+}
+
 TEST(KitTransition, CleansUpAfterALeaderOfAnotherKind) {
     NavigationWorld world;
     world.show(make<TestScreen>("a"));

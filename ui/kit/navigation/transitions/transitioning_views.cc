@@ -60,10 +60,11 @@ void FUETransition::transitioningViewPerformTransition(UIView& copy, const FUETr
     copy.setBounds(containerBounds);
 }
 
-void FUETransition::reparentOrRemoveIncomingTransitioningViews() {
+/// They stay only on a screen that has arrived.
+void FUETransition::reparentOrRemoveIncomingTransitioningViews(bool completed) {
     for (auto& state : states_) {
         const auto &copy = state.transitioningView, &home = state.destinationLayout.superview;
-        const bool stays = shouldReparentTransitioningViewsWithState(state) && home;
+        const bool stays = completed && shouldReparentTransitioningViewsWithState(state) && home;
         copy->removeFromSuperview();
         if (!stays) continue;
         copy->setCenter(containerView_->convertPointToView(copy->center(), home.get()));
