@@ -31,6 +31,7 @@ struct Host : NSObject, FUESideViewProfileDataSource, FUESideViewItemDataSource,
                                                     std::function<void(bool)> completion) override {
         heard += "switch to " + profile->sideViewProfileID + std::to_string(index) + ";";
         answer = std::move(completion);
+        if (onRequest) onRequest();
         if (accepts) answer(true);
     }
     void sideViewControllerDidFinishSwitchingProfile(Controller&) override { heard += "finished;"; }
@@ -50,6 +51,7 @@ struct Host : NSObject, FUESideViewProfileDataSource, FUESideViewItemDataSource,
     std::set<size_t> selectedRows;
     bool accepts = true;
     std::function<void(bool)> answer;
+    Job onRequest;
     std::string heard;
 };
 
@@ -105,6 +107,16 @@ TEST_F(SideView, ShowsANewAccountThatIsSelectedBeforeItIsAnnounced) {
     side->numberOfProfilesChangedForProfileDataSource(*host);
     world.run(1s);
     EXPECT_EQ(avatars(), "C 16 64;A 208 40;B 264 40;");
+}
+
+TEST_F(SideView, ForgetsTheOldPicturesWhenAccountsAreAnnouncedWhileItAsksToSwitch) {
+    show(3);
+    host->onRequest = [&] { side->numberOfProfilesChangedForProfileDataSource(*host); };
+    tap("B, B@x, ");
+    EXPECT_EQ(avatars(), "B 16 64;C 208 40;A 264 40;");
+    const auto& views = content().carouselView->subviews();
+    EXPECT_EQ(std::count_if(views.begin(), views.end(), [](auto& view) { return dynamic_cast<FUESideViewAvatarView*>(view.get()); }), 3);
+    EXPECT_EQ(host->heard, "switch to B1;finished;");
 }
 
 TEST_F(SideView, TurnsToTheAccountThatIsTapped) {

@@ -148,8 +148,11 @@ void FUESideViewCarouselView::removeItemsOutOfSight() {
     removeItem(itemsByLocation_.back());
 }
 
-/// A finger that drags the old ones has nothing in its hand any more.
+/// A finger or an animation that moves the old ones has nothing in its hand any more.
 void FUESideViewCarouselView::rebuildItems() {
+    ++animations_;
+    rebuildsAfterDrag_ = false;
+    for (Item& item : std::exchange(leavingItems_, {})) removeItem(item);
     for (Item& item : itemsByLocation_) removeItem(item);
     panTransitions_.clear();
     panZone_ = NoZone;
@@ -232,11 +235,11 @@ void FUESideViewCarouselView::performTransitions(const Transitions& transitions,
     if (selected && select(selected->profile)) {
         announceSelection();
         if (told) told->carouselViewDidSelectProfile(*this, selectedProfile_, selectedProfileIndex_);
-        if (animation != animations_) return;  // whoever was told has sent them elsewhere
     }
     animateWithDuration(
         duration, 0, UIViewAnimationOptionCurveEaseOut,
         [&] {
+            if (animation != animations_) return;  // whoever was told has sent them elsewhere, or made new ones
             for (const auto& one : transitions) one.tween(complete);
         },
         weakly(this, [this, animation, tells = told != nullptr](bool) {
