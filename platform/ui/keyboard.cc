@@ -65,6 +65,13 @@ void UIKeyboard::update() {
                        }));
 }
 
+bool UIKeyboard::press(UIEditKey key) {
+    const auto responder = UIResponder::firstResponder();
+    auto* input = inputThatTakesKeys(responder.get());
+    if (input) input->pressKey(key);
+    return input;
+}
+
 bool UIKeyboard::type(const std::string& text) {
     for (size_t at = 0; at < text.size();) {
         const auto responder = UIResponder::firstResponder();  // a key may change it

@@ -15,6 +15,7 @@ public:
     CGRect frame() const;  // of its keys, on the screen; below it while the keyboard is hidden
     /// What the user types: character by character, "\n" for the return key and "\b" to delete. False when nobody takes it.
     bool type(const std::string& text);
+    bool press(UIEditKey key);
 
     /// While the first responder changes.
     class Pause {

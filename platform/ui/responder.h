@@ -83,6 +83,9 @@ private:
     bool mustResign_ = false;
 };
 
+/// Keys that type nothing. The phone's own keyboard has none of them, others do.
+enum class UIEditKey { Left, Right, Up, Down, Home, End, Delete };
+
 /// A first responder that takes text.
 class UIKeyInput {
 public:
@@ -90,6 +93,7 @@ public:
     virtual void insertText(const std::string& text) = 0;  // "\n" is the return key
     virtual void deleteBackward() = 0;
     virtual bool hasText() const = 0;
+    virtual void pressKey(UIEditKey) {}
     virtual bool wantsKeyboard() const { return true; }  // false: it is only read
 };
 

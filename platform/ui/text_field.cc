@@ -72,14 +72,12 @@ bool UITextField::resignFirstResponder() {
     return true;
 }
 
-/// The first tap puts the caret at the end, the next ones where they are.
 void UITextField::touchesEnded(const UITouches& touches, const UIEvent& event) {
     const bool tapped = isTracking() && pointInside(touches.front()->locationInView(this), &event);
     UIControl::touchesEnded(touches, event);
     if (!tapped) return;
-    if (isEditing()) return editor().placeCaretNear(touches.front()->locationInView(&editor()));
-    setSelectedRange({text().size(), 0});
-    becomeFirstResponder();
+    const CGPoint point = touches.front()->locationInView(&editor());  // before a long text slides to its end
+    if (becomeFirstResponder()) editor().placeCaretNear(point);
 }
 
 // Layout

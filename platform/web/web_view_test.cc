@@ -3,6 +3,7 @@
 
 #include <ctime>
 
+#include "platform/ui/text_field.h"
 #include "platform/web/engine/layout.h"
 #include "platform/web/testing/web_user.h"
 #include "platform/web/ui_web_view.h"
@@ -116,6 +117,20 @@ TEST(OlderWebView, SendsForms) {
         EXPECT_TRUE(web.user.find("Thanks"));
         EXPECT_EQ(web.listener->take(), "may " + c.url + " 1\nstart\nfinish\n");
         for (const std::string& part : c.body) EXPECT_THAT(web.lastBodySentTo("https://a.test/post"), testing::HasSubstr(part));
+    }
+}
+
+TEST(OlderWebView, ATapPlacesTheCaretInAField) {
+    OlderView web;
+    web.page("https://a.test/", "<form><label>Name <input value=abcdef></label></form>");
+    web.open("https://a.test/");
+    const auto field = std::dynamic_pointer_cast<UITextField>(web.user.find("Name"));
+    ASSERT_TRUE(field);
+    for (int taps = 1; taps <= 2; ++taps) {
+        web.user.tap(field->convertPointToView({12, field->bounds().height / 2}, nullptr));
+        web.settle();
+        EXPECT_TRUE(field->isEditing());
+        EXPECT_LT(field->selectedRange().location, 3u) << taps;
     }
 }
 

@@ -156,6 +156,18 @@ void PhoneWindow::handleButton(const XButtonEvent& event) {
     }
 }
 
+static std::optional<UIEditKey> editKey(KeySym key) {
+    constexpr struct {
+        KeySym key, onPad;
+        UIEditKey means;
+    } keys[] = {{XK_Left, XK_KP_Left, UIEditKey::Left},      {XK_Right, XK_KP_Right, UIEditKey::Right}, {XK_Up, XK_KP_Up, UIEditKey::Up},
+                {XK_Down, XK_KP_Down, UIEditKey::Down},      {XK_Home, XK_KP_Home, UIEditKey::Home},    {XK_End, XK_KP_End, UIEditKey::End},
+                {XK_Delete, XK_KP_Delete, UIEditKey::Delete}};
+    for (const auto& one : keys)
+        if (key == one.key || key == one.onPad) return one.means;
+    return std::nullopt;
+}
+
 void PhoneWindow::handleKey(XKeyEvent& event) {
     char bytes[64];
     KeySym key = NoSymbol;
@@ -172,6 +184,10 @@ void PhoneWindow::handleKey(XKeyEvent& event) {
         UIKeyboard::current().type("\n");
     else if (key == XK_BackSpace)
         UIKeyboard::current().type("\b");
+    else if (const auto pressed = editKey(key))
+        UIKeyboard::current().press(*pressed);
+    else if (const auto typedIn = UIResponder::firstResponder(); typedIn && event.state & ControlMask && (key == XK_a || key == XK_A))
+        typedIn->selectAll(nullptr);
     else if (isPrintable)
         UIKeyboard::current().type(text);
 }

@@ -94,6 +94,28 @@ void UITextEditor::setSelection(NSRange range) {
     if (UIView* owner = superviewOrNull()) owner->setNeedsLayout();
 }
 
+size_t UITextEditor::besideCaret(bool after) const {
+    const auto starts = characterStarts();
+    if (after) return selection_.end() == starts.back() ? starts.back() : *std::upper_bound(starts.begin(), starts.end(), selection_.end());
+    return selection_.location == 0 ? 0 : *(std::lower_bound(starts.begin(), starts.end(), selection_.location) - 1);
+}
+
+void UITextEditor::press(UIEditKey key) {
+    if (key == UIEditKey::Delete) return deleteCharacter(true);
+    UIMenuController::sharedMenuController().setMenuVisible(false);
+    const CGRect caret = caretRect();
+    const bool isMirrored = beginsRightToLeft(text_.string());
+    constexpr double farAway = 1e6;
+    const double lineStart = isMirrored ? farAway : -farAway;
+    if (key == UIEditKey::Up) return placeCaretNear({caret.x, caret.y - 1});
+    if (key == UIEditKey::Down) return placeCaretNear({caret.x, caret.maxY() + 1});
+    if (key == UIEditKey::Home) return placeCaretNear({lineStart, caret.center().y});
+    if (key == UIEditKey::End) return placeCaretNear({-lineStart, caret.center().y});
+    const bool after = (key == UIEditKey::Right) != isMirrored;
+    const size_t edge = after ? selection_.end() : selection_.location;
+    setSelection({selection_.length ? edge : besideCaret(after), 0});
+}
+
 void UITextEditor::placeCaretNear(CGPoint point) {
     const size_t index = geometry().indexNearest(point);
     setSelection({secure_ ? characterStarts()[index / secretDot.size()] : index, 0});
@@ -129,15 +151,13 @@ bool UITextEditor::replace(NSRange range, std::string with) {
     return true;
 }
 
-void UITextEditor::deleteBackward() {
-    if (selection_.end() == 0) return;
+void UITextEditor::deleteCharacter(bool afterCaret) {
     NSRange range = selection_;
     if (!range.length) {
-        const auto starts = characterStarts();
-        const size_t start = *(std::lower_bound(starts.begin(), starts.end(), range.location) - 1);
-        range = {start, range.location - start};
+        const auto [from, to] = std::minmax({range.location, besideCaret(afterCaret)});
+        range = {from, to - from};
     }
-    replace(range, "");
+    if (range.length) replace(range, "");
 }
 
 bool UITextEditor::canPerform(UIEditAction action, bool isEditable) const {

@@ -32,7 +32,8 @@ public:
     void setEditing(bool editing);
 
     bool replace(NSRange range, std::string with);  // false when it isn't allowed
-    void deleteBackward();
+    void deleteCharacter(bool afterCaret);          // or what is selected
+    void press(UIEditKey key);
     bool canPerform(UIEditAction action, bool isEditable) const;
     void perform(UIEditAction action);
 
@@ -50,6 +51,7 @@ private:
     NSAttributedString shown() const;
     std::vector<size_t> characterStarts() const;
     size_t shownIndex(size_t index) const;
+    size_t besideCaret(bool after) const;  // one character further
     void textDidChange();
 
     const bool hasOneLine_;

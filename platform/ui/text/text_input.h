@@ -78,8 +78,9 @@ public:
         accessory_ = std::move(view);
     }
     void insertText(const std::string& text) override { editor_->replace(editor_->selection(), text); }
-    void deleteBackward() override { editor_->deleteBackward(); }
+    void deleteBackward() override { editor_->deleteCharacter(false); }
     bool hasText() const override { return !text().empty(); }
+    void pressKey(UIEditKey key) override { editor_->press(key); }
 
     bool canPerformAction(UIEditAction action) const override { return editor_->canPerform(action, wantsKeyboard()); }
     void cut(NSObject*) override { perform(UIEditAction::Cut); }

@@ -73,6 +73,46 @@ TEST_F(TextInput, TypingGoesWhereTheCaretIsAndTakesWholeCharacters) {
     EXPECT_EQ(changes, 3);
 }
 
+TEST_F(TextInput, KeysMoveTheCaretAndDeleteAfterIt) {
+    using enum UIEditKey;
+    const struct {
+        const char* text;
+        std::vector<UIEditKey> keys;
+        const char* typed;
+    } cases[] = {
+        {"abc", {Left}, "ab|c"},
+        {"abc", {Left, Left, Right}, "ab|c"},
+        {"abc", {Right}, "abc|"},
+        {"ae\u0301b", {Left, Left}, "a|e\u0301b"},
+        {"abc", {Home, Left}, "|abc"},
+        {"abc", {Home, End}, "abc|"},
+        {"abc", {Home, Delete}, "|bc"},
+        {"abc", {Delete}, "abc|"},
+        {"abcd\nab\nabcd", {Left, Up}, "abcd\nab|\nabcd"},
+        {"abcd\nab\nabcd", {Up, Home, Up}, "|abcd\nab\nabcd"},
+        {"abcd\nab\nabcd", {Up, Up, End, Left, Down, Down}, "abcd\nab\nab|cd"},
+        {"\u05D0\u05D1", {Right}, "\u05D0|\u05D1"},  // which runs to the left
+    };
+    for (const auto& one : cases) {
+        const auto view = add<UITextView>(one.text);
+        view->becomeFirstResponder();
+        for (const UIEditKey key : one.keys) UIKeyboard::current().press(key);
+        user.type("|");
+        EXPECT_EQ(view->text(), one.typed);
+    }
+    const auto field = add<UITextField>("abc");
+    field->becomeFirstResponder();
+    field->selectAll(nullptr);
+    UIKeyboard::current().press(Left);
+    user.type("x");
+    field->selectAll(nullptr);
+    EXPECT_EQ(field->selectedRange(), NSRange(0, 4));
+    UIKeyboard::current().press(Delete);
+    EXPECT_EQ(field->text(), "");
+    field->resignFirstResponder();
+    EXPECT_FALSE(UIKeyboard::current().press(Left));
+}
+
 TEST_F(TextInput, ALongLineSlidesSoThatTheCaretShowsBetweenTheSideViews) {
     const auto field = add<UITextField>("");
     field->setLeftView(make<UIView>(CGRect(0, 0, 20, 20)));

@@ -59,6 +59,11 @@ void UITextView::touchesEnded(const UITouches& touches, const UIEvent& event) {
         UIApplication::sharedApplication().openURL(link->url);
 }
 
+void UITextView::pressKey(UIEditKey key) {
+    UITextInput::pressKey(key);
+    reveal(editor().caretRect());
+}
+
 /// The editor is only as high as the view, and goes along with it: a long text is never drawn as a whole.
 void UITextView::layOutText() {
     const double width = std::max(bounds().width - contentInset().left - contentInset().right, 0.0);

@@ -38,6 +38,7 @@ public:
     bool resignFirstResponder() override;
     void touchesBegan(const UITouches&, const UIEvent&) override {}
     void touchesEnded(const UITouches& touches, const UIEvent& event) override;
+    void pressKey(UIEditKey key) override;
     void layoutSubviews() override;
     CGSize sizeThatFits(CGSize size) const override;
     CGSize intrinsicContentSize() const override;  // none while it may scroll
