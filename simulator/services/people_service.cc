@@ -1,7 +1,8 @@
 #include "simulator/services/people_service.h"
 
 #include "foundation/config/hosts.h"
-#include "platform/graphics/image.h"
+#include "platform/graphics/context.h"
+#include "platform/text/unicode.h"
 #include "simulator/services/accounts_service.h"
 
 namespace dulm::services {
@@ -39,21 +40,33 @@ ServerAnswer PeopleService::profile(const Request& request) {
     return jsonAnswer(200, profile);
 }
 
-/// "/people/ID/EDITION/s80-c/photo.png" or "…/w640-h360/cover.png": a plain colour, which differs with user and edition.
+static void drawInitial(CGContext& sheet, const std::string& name, double side) {
+    const UIFont font = UIFont::systemFontOfSize(side / 2);
+    const NSAttributedString initial(
+        std::string(composedCharacterAt(name, 0).in(name)),
+        {.font = font, .foregroundColor = UIColor::whiteColor(), .paragraphStyle = NSParagraphStyle{.alignment = NSTextAlignmentCenter}});
+    sheet.drawText(initial, {0, (side - font.lineHeight()) / 2, side, font.lineHeight()});
+}
+
+/// "/people/ID/EDITION/s80-c/photo.png" or "…/w640-h360/cover.png": a colour, which differs with user and edition, and on it the user's
+/// initial, if it is a photo.
 ServerAnswer PeopleService::picture(const Request& request) {
     const auto parts = split(request.path, "/");
-    if (parts.size() < 5 || !findUser(parts[2])) return textAnswer(404, "There is no such picture.");
+    const User* user = parts.size() < 5 ? nullptr : findUser(parts[2]);
+    if (!user) return textAnswer(404, "There is no such picture.");
     int width = 96;
     int height = width;
     if (std::sscanf(parts[4].c_str(), "s%5d-c", &width) == 1) height = width;
     std::sscanf(parts[4].c_str(), "w%5d-h%5d", &width, &height);
     if (std::min(width, height) < 1 || std::max(width, height) > largestPictureSide) return textAnswer(400, "Not in that size.");
 
-    const auto bitmap = std::make_shared<Bitmap>(width, height);
-    const uint32_t colour = (parts[2] == sampleUser().id ? 0xff3f7f00 : 0xffbf5f00) | uint8_t(integerFromText(parts[3]) * 96);
-    std::fill(bitmap->pixels.begin(), bitmap->pixels.end(), colour);
+    CGContext sheet({double(width), double(height)});
+    const double blue = uint8_t(integerFromText(parts[3]) * 96) / 255.0;
+    const bool isFirst = user == &sampleUser();
+    sheet.fill({0, 0, double(width), double(height)}, UIColor::colorWithRed(isFirst ? 0.25 : 0.75, isFirst ? 0.5 : 0.37, blue));
+    if (parts.back() == "photo.png") drawInitial(sheet, user->givenName, width);
     ++picturesSent_;
-    return textAnswer(200, make<UIImage>(bitmap)->pngRepresentation()->string(), "image/png");
+    return textAnswer(200, sheet.image()->pngRepresentation()->string(), "image/png");
 }
 
 Value PeopleService::report() const { return Dictionary{{"profiles", profilesSent_}, {"pictures", picturesSent_}}; }

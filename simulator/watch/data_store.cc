@@ -15,8 +15,12 @@ constexpr size_t sliceSize = 51200;
 
 /// The watch's names, and the colours that its maker wants for the phone's screens.
 static Bundle makersSetup() {
-    constexpr std::pair<const char*, uint32_t> makersColors[] = {
-        {"header_background_color", 0xff0f3a5f}, {"header_font_color", 0xffffffff}, {"main_button_color", 0xff4ca9df}};
+    constexpr std::pair<const char*, uint32_t> makersColors[] = {{"header_background_color", 0xff0f3a5f},
+                                                                 {"header_font_color", 0xffffffff},
+                                                                 {"main_button_color", 0xff1b6fa8},
+                                                                 {"main_foreground_color", 0xff000000},
+                                                                 {"watchface_title_watch_name_color", 0xff313131},
+                                                                 {"primary_module_action_text_color", 0xff1b6fa8}};
     Bundle colors;
     for (const auto& [name, argb] : makersColors) colors.add(name, int32_t(argb));
     return Bundle()
