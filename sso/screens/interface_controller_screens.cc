@@ -108,6 +108,7 @@ void SSOInterfaceController::removeLoadingShield() {
 
 void SSOInterfaceController::showAlertView(const FUEAlertView::Ref& alert) {
     if (visibleAlertView_ == alert) return;
+    removeLoadingShield();  // nobody waits any more, and the screen is dimmed already
     dismissAlertView();
     visibleAlertView_ = alert;
     alert->delegate = weak(this);

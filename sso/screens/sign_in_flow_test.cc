@@ -2,6 +2,7 @@
 
 #include "sso/screens/interface_controller.h"
 #include "sso/screens/testing/screens_world.h"
+#include "sso/screens/views.h"
 #include "ui/kit/dialogs/modal_window_controller.h"
 #include "ui/kit/navigation/navigation_controller.h"
 
@@ -81,6 +82,21 @@ TEST_F(SignInFlow, EndsOnceAndCleanlyWhereverItIsBrokenOff) {
             if (wasOnItsWay) service->forgetIdentity(heard.value());
             run(5s);
         }
+}
+
+TEST_F(SignInFlow, NothingWaitsBehindADialogThatTellsOfAnError) {
+    const std::function<bool(const UIView&)> isShieldedIn = [&](const UIView& view) {
+        const auto& inside = view.subviews();
+        return dynamic_cast<const SSOActivityShieldView*>(&view) ||
+               std::any_of(inside.begin(), inside.end(), [&](auto& one) { return isShieldedIn(*one); });
+    };
+    setOffline(true);
+    const Heard<SSOIdentity::Ref> heard;
+    const auto driver = make<Driver>(service);
+    driver->startSignIn(heard);
+    run(1min);
+    ASSERT_TRUE(user.find("OK"));
+    EXPECT_FALSE(isShieldedIn(*window));
 }
 
 TEST_F(SignInFlow, SwitchesAddsAndGoesOnWithoutAnAccount) {

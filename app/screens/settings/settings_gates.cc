@@ -101,7 +101,10 @@ bool JEUSettingsViewController::mayOpenReminders() {
 // The account
 
 void JEUSettingsViewController::accountButtonTapped() {
-    const auto done = weakly(this, [this](const NSError&) { popBackToHere(); });
+    const auto done = weakly(this, [this](const NSError&) {
+        popBackToHere();
+        deselectTappedRow();
+    });
     if (JEUAccount::isSignedIn())
         authController().startSwitchAccountWithSource(JEUAccountSource::HomePage, done);
     else

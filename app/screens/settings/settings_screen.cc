@@ -251,9 +251,13 @@ void JEUSettingsViewController::handleTapOnPref(const Dictionary& entry, int64_t
                                                                  idOfEntry(entry).value_or(""), localizedInfoString(entry).value_or("")));
     } else if (shouldDrillDownIntoPref(entry)) {
         drillDownIntoPref(entry);
-    } else if (const auto selected = tableView()->indexPathForSelectedRow()) {
-        tableView()->deselectRowAtIndexPath(*selected, true);
+    } else {
+        deselectTappedRow();
     }
+}
+
+void JEUSettingsViewController::deselectTappedRow() {
+    if (const auto selected = tableView()->indexPathForSelectedRow()) tableView()->deselectRowAtIndexPath(*selected, true);
 }
 
 void JEUSettingsViewController::drillDownIntoPref(const Dictionary& entry) {

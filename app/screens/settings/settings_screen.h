@@ -74,6 +74,7 @@ private:
     void dismissConsentPopup(JEUVeyConsentViewController& screen);
     void accountButtonTapped();
     void popBackToHere();
+    void deselectTappedRow();  // which has led nowhere
 
     Array preferences_;
     std::vector<std::vector<Dictionary>> entriesOfRows_;  // as they show now
