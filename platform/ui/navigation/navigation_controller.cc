@@ -237,6 +237,7 @@ void UINavigationController::viewDidAppear(bool animated) {
 void UINavigationController::viewWillLayoutSubviews() {
     const double top = heightUnderStatusBar(*view()), height = UINavigationBar::standardHeight;
     bar_->setFrame({0, barIsHidden_ ? -height - 1 : top, view()->bounds().width, height});
+    bar_->setAlpha(barIsHidden_ ? 0 : 1);  // or it would show above a stack that slides down the screen
     bar_->setNeedsLayout();
     bar_->accessibilityElementsHidden = barIsHidden_;
     if (appearance_ != Gone) showTopAtOnce();

@@ -235,6 +235,7 @@ TEST_F(Navigation, MakesRoomForItsBar) {
     EXPECT_EQ(room(), std::pair(64, 0));
     navigation->setNavigationBarHidden(true);
     EXPECT_EQ(room(), std::pair(0, 20));
+    EXPECT_EQ(navigation->navigationBar()->alpha(), 0) << "it lies above the view, and the view may slide down";
     UIScreen::mainScreen().setStatusBarHidden(true);
     EXPECT_EQ(room(), std::pair(0, 0));
 }
