@@ -86,7 +86,7 @@ public:
         if (!leaf_.x509) return {{}, SEC_ERROR_BAD_DER};
         if (sources_.is_distrusted(*leaf_.handle)) return {{}, SEC_ERROR_UNTRUSTED_CERT};
         bool is_found = GoOn();
-        if (!is_found && error_ == 0 && sources_.download) {
+        if (!is_found && sources_.download) {
             downloads_left_ = kMostDownloads;
             signatures_left_ = kMostSignatures;
             is_found = GoOn();

@@ -88,6 +88,21 @@ TEST(NSSHttpClient, FetchesAMissingIntermediate) {
     }
 }
 
+TEST(NSSHttpClient, FetchesWhatHasReplacedAnOutdatedIntermediate) {
+    FetchWorld world;
+    const MissingIntermediate missing(world);
+    const TestCertificate outdated = MakeTestCertificate({.common_name = MakeTestChain({missing.intermediate})->subject().common_name,
+                                                          .extensions = {{NID_basic_constraints, "critical,CA:TRUE"}},
+                                                          .valid_from = -48h,
+                                                          .valid_to = -1h,
+                                                          .key = missing.intermediate.key},
+                                                         &world.root);
+    world.fetcher.answer = [&](const Question&) { return Answer{.body = missing.intermediate.DER()}; };
+    const X509CertificateRef chain = MakeTestChain({missing.leaf, outdated});
+    EXPECT_EQ(world.Verify(chain, "a.test", 0), ERR_CERT_DATE_INVALID);
+    EXPECT_EQ(world.Verify(chain, "a.test", CERT_VERIFY_NETWORK_FETCH), OK);
+}
+
 TEST(NSSHttpClient, GivesUpWhereNothingGoodComes) {
     const struct {
         const char* what;
