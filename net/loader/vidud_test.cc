@@ -1,6 +1,6 @@
 #include "net/loader/vidud.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/stat.h>
 
 #include "net/base/net_errors.h"
@@ -135,16 +135,22 @@ TEST(Stack, TellsWhyALoadFailed) {
     const dulm::HTTPServer strange(TellBack, {.authority = dulm::CertificateAuthority()});
     dulm::NetworkSettings::current().lead("strange.test", 443, {"10.0.0.1", strange.port()});
     dulm::NetworkSettings::current().lead("nobody.test", 80, {"10.0.0.1", 9});
-    const std::tuple<RequestRef, int, int> cases[] = {
-        {RequestTo("https://a.test/"), dulm::NSURLErrorCannotConnectToHost, ERR_EMPTY_RESPONSE},
-        {RequestTo("http://nobody.test/"), dulm::NSURLErrorCannotConnectToHost, ERR_CONNECTION_REFUSED},
+    const std::string unanswered = "The connection broke off before the server had answered.";
+    const struct {
+        RequestRef request;
+        int code, net_error;
+        std::string text = "";
+    } cases[] = {
+        {RequestTo("https://a.test/", "POST", "an order"), dulm::NSURLErrorCannotConnectToHost, ERR_EMPTY_RESPONSE, unanswered},
+        {RequestTo("http://nobody.test/"), dulm::NSURLErrorCannotConnectToHost, ERR_CONNECTION_REFUSED, "Could not connect to the server."},
         {RequestTo("https://strange.test/"), dulm::NSURLErrorCancelled, ERR_BLOCKED_BY_CLIENT},
         {RequestTo("https://a.test/", "GET /secret HTTP/1.1\r\n\r\nGET"), dulm::NSURLErrorBadURL, ERR_INVALID_URL},
         {RequestTo("https://a.test:99999/"), dulm::NSURLErrorBadURL, ERR_INVALID_URL},
         {RequestTo("ftp://a.test/"), dulm::NSURLErrorUnsupportedURL, 0},
     };
-    for (const auto& [request, code, net_error] : cases) {
+    for (const auto& [request, code, net_error, text] : cases) {
         EXPECT_EQ(world.Load(request), std::to_string(code)) << request->URL.absoluteString();
+        EXPECT_THAT(world.error.localizedDescription(), testing::HasSubstr(text));
         const dulm::Value details = world.error.userInfo();
         EXPECT_EQ(details[dulm::NSURLErrorFailingURLStringErrorKey].string(), request->URL.absoluteString());
         const auto* below = details[dulm::NSError::underlyingErrorKey].getIf<dulm::NSError>();

@@ -4,8 +4,23 @@
 
 namespace net {
 
+/// Empty where the system's own words fit. An order that was sent may have arrived: whoever reads of no connection sends it again.
+static const char* TextForUser(int net_error) {
+    switch (net_error) {
+        case ERR_CONNECTION_CLOSED:
+        case ERR_CONNECTION_ABORTED:
+        case ERR_EMPTY_RESPONSE:
+        case ERR_SPDY_PING_FAILED:
+        case ERR_SPDY_PROTOCOL_ERROR:
+        case ERR_QUIC_PROTOCOL_ERROR:
+            return "The connection broke off before the server had answered.";
+        default:
+            return "";
+    }
+}
+
 dulm::NSError MakeNetworkNSError(int64_t system_code, int net_error, const std::string& url, Time creation_time) {
-    return dulm::urlError(dulm::NSURLError(system_code), {}, "",
+    return dulm::urlError(dulm::NSURLError(system_code), {}, TextForUser(net_error),
                           {{dulm::NSURLErrorFailingURLStringErrorKey, url},
                            {"CreationDate", creation_time.ToDate()},
                            {dulm::NSError::underlyingErrorKey, dulm::NSError("net", net_error)}});
