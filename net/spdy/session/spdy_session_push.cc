@@ -138,7 +138,7 @@ void SpdySession::SweepUnclaimedPushedStreams() {
 
 int SpdySession::ClaimPushedStream(const QURL& url, WeakPtr<SpdyStream>& stream, const BoundNetLog& net_log) {
     stream = {};
-    if (IsDraining()) return ERR_CONNECTION_CLOSED;
+    if (IsDraining()) return ERR_SPDY_SERVER_REFUSED_STREAM;  // another connection will take it
     if (const int result = CheckSecureAccess(url); result != OK) return result;
     const auto unclaimed = unclaimed_pushed_streams_.find(url);
     if (unclaimed == unclaimed_pushed_streams_.end()) return OK;

@@ -181,6 +181,31 @@ TEST(SpdySession, ARequestThatOnlyWaitedMayHaveAnotherConnection) {
     }
 }
 
+TEST(SpdySession, ARequestThatComesTooLateMayHaveAnotherConnection) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    world.sockets[0].write_error = ERR_IO_PENDING;  // the farewell is still on its way
+    world.Send("GOAWAY last=0 status=NO_ERROR\n");
+    ASSERT_TRUE(session);
+    SpdyFetch late(session);
+    EXPECT_EQ(late.outcome, "ERR_SPDY_SERVER_REFUSED_STREAM");
+}
+
+/// A server that closes its end at once, while more requests come, makes our next write fail.
+TEST(SpdySession, WhatTheServerSaidBeforeItHungUpCounts) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch answered(session);
+    world.Received();
+    world.sockets[0].write_error = ERR_CONNECTION_RESET;
+    SpdyFetch unread(session);
+    world.run(10ms);
+    world.Send("HEADERS stream=1\n    :status: 200\nDATA stream=1 fin data=a\nGOAWAY last=1 status=NO_ERROR\n");
+    EXPECT_EQ(answered.outcome, "200 a");
+    EXPECT_EQ(unread.outcome, "ERR_SPDY_SERVER_REFUSED_STREAM");
+    EXPECT_FALSE(session);
+}
+
 TEST(SpdySession, KeepsPasswordsOutOfTheLog) {
     SpdyWorld world;
     const auto session = world.Open();
