@@ -53,6 +53,18 @@ TEST(Memio, TellsWhatNSSWaitsForAndHowItEnded) {
     EXPECT_EQ(PR_GetError(), PR_CONNECT_RESET_ERROR);
 }
 
+TEST(Memio, WhatCameBeforeAWriteFailedIsRead) {
+    const std::unique_ptr<PRFileDesc, PRStatus (*)(PRFileDesc*)> layer(CreateMemioLayer(100, 5), PR_Close);
+    MemioState& state = MemioStateOf(layer.get());
+    state.CommitSent(PR_CONNECT_RESET_ERROR);
+    char buffer[10];
+    EXPECT_EQ(PR_Read(layer.get(), buffer, 10), -1);
+    EXPECT_EQ(PR_GetError(), PR_WOULD_BLOCK_ERROR);
+    std::copy_n("four", 4, state.ReceiveSpace().data());
+    state.CommitReceived(4);
+    EXPECT_EQ(PR_Read(layer.get(), buffer, 10), 4);
+}
+
 TEST(SSLLibrary, OffersFirstWhatTheProcessorIsGoodAt) {
     using testing::ElementsAre;
     const auto first = [](bool has_avx, bool has_aesni) {

@@ -218,6 +218,7 @@ private:
     int DoWrite();
     bool TakeNextFrame();
     void DoWriteComplete(int result);
+    void ReadOnAfterWriteError(int error);
     void ForgetInFlightWrite();
     void ResumeStalledStreams();
     void DecreaseSendWindowSize(int32_t delta);
@@ -268,6 +269,7 @@ private:
     SpdyFrameType in_flight_write_frame_type_ = SpdyFrameType::DATA;
     size_t in_flight_write_frame_size_ = 0;
     WeakPtr<SpdyStream> in_flight_write_stream_;
+    bool has_write_failed_ = false;
 
     // Flow control
     FlowControlState flow_control_state_ = FLOW_CONTROL_NONE;

@@ -10,6 +10,7 @@ namespace net {
 namespace {
 
 constexpr int32_t kMaxWindowSize = INT32_MAX;
+constexpr Duration kLastWords = std::chrono::seconds(1);                // for which a connection is still read that can't be written to
 constexpr int kInvalidWindowUpdate = 27, kReceiveWindowViolation = 28;  // in the histogram of protocol errors
 
 const HistogramSite kStreamState = HistogramSite::Enumeration("Net.SpdyFrameStreamFlowControlState", 2);
@@ -80,6 +81,7 @@ int SpdySession::DoWrite() {
         return ERR_IO_PENDING;
     }
     write_state_ = WriteState::kWriteComplete;
+    if (has_write_failed_) return int(in_flight_write_->GetRemainingSize());  // nobody hears it
     return connection_->socket()->Write(in_flight_write_->GetIOBufferForRemainingData(), int(in_flight_write_->GetRemainingSize()),
                                         GetWeakPtr().Bind([this](int result) { PumpWriteLoop(result); }));
 }
@@ -110,13 +112,23 @@ void SpdySession::DoWriteComplete(int result) {
     write_state_ = WriteState::kWrite;
     if (result == 0) result = ERR_CONNECTION_CLOSED;  // a socket that takes nothing never will
     if (result < 0) {
-        ForgetInFlightWrite();
-        return DrainSession(result, "Write error");
+        ReadOnAfterWriteError(result);
+        if (!in_flight_write_) return;
+        result = int(in_flight_write_->GetRemainingSize());
     }
     in_flight_write_->Consume(size_t(result));
     if (in_flight_write_->GetRemainingSize() > 0) return;
     if (in_flight_write_stream_) in_flight_write_stream_->OnFrameWriteComplete(in_flight_write_frame_type_, in_flight_write_frame_size_);
     ForgetInFlightWrite();
+}
+
+/// Whoever hangs up may have answered before, or said which requests he hasn't touched.
+void SpdySession::ReadOnAfterWriteError(int error) {
+    has_write_failed_ = true;
+    GetCurrentThreadTaskRunner()->PostDelayedTask(GetWeakPtr().Bind([this, error] { DrainSession(error, "Write error"); }), kLastWords);
+    MarkGoingAway();
+    AbandonStreamsAfter(kLastStreamId, ERR_SPDY_SERVER_REFUSED_STREAM);
+    FinishGoingAwayIfIdle();
 }
 
 void SpdySession::ForgetInFlightWrite() {

@@ -50,11 +50,7 @@ PRInt32 MemioState::Receive(char* buffer, PRInt32 length) {
     wanted_read_length_ = 0;
     if (count > 0 || end_of_stream_) return count;
     wanted_read_length_ = length;
-    for (const PRErrorCode error : {received_.sticky_error, to_send_.sticky_error, PRErrorCode(PR_WOULD_BLOCK_ERROR)})
-        if (error != 0) {
-            PR_SetError(error, 0);
-            break;
-        }
+    PR_SetError(received_.sticky_error != 0 ? received_.sticky_error : PR_WOULD_BLOCK_ERROR, 0);
     return -1;
 }
 

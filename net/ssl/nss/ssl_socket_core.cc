@@ -264,8 +264,7 @@ bool SSLSocketCore::PumpTransport() {
 int SSLSocketCore::BufferSend() {
     if (transport_write_busy_) return ERR_IO_PENDING;
     const auto [error, first, second] = nss_bufs_->PendingSend();
-    if (error != 0) return ERR_ABORTED;
-    if (first.empty()) return OK;
+    if (error != 0 || first.empty()) return OK;
     std::string bytes(first);
     bytes += second;
     const int length = int(bytes.size());
