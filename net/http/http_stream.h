@@ -25,7 +25,7 @@ struct UploadProgress {
 enum class RequestFate {
     kUnknown,    // the server may have carried it out
     kUntouched,  // it hasn't come so far
-    kWaited,     // nor was it refused: the connection ended before its turn, and had served others
+    kWaited,     // nor was it refused: the connection ended before its turn, as old ones do
 };
 
 /// Sends one request and reads its response, whatever carries them. Lives on the network thread.

@@ -140,6 +140,19 @@ TEST(Http2, WaitingForATurnIsNoFailedTry) {
     for (Fetch& fetch : fetches) EXPECT_EQ(fetch.Outcome(), "200 x");
 }
 
+/// Such as those that a server accepted before it was started anew.
+TEST(Http2, ASpareConnectionThatTheServerGivesUpIsNoFailedTry) {
+    Http2World world;
+    for (int i = 0; i < 6; ++i) world.NextHttp2();
+    for (int i = 0; i < 5; ++i) SpdyPeer(world.sockets.Next()).Send("GOAWAY last=0 status=NO_ERROR\n");
+    AnsweringPeer anew(world.sockets.Next(), [](const std::string& stream, const std::string&) { return Page(stream, "x"); });
+    world.session().http_stream_factory().Preconnect(5, GetRequest("https://b/"), LOW, world.settings.ssl_config_service->GetSSLSettings(),
+                                                     {});
+    world.run(1s);
+    EXPECT_EQ(world.sockets.made(), 5u);
+    EXPECT_EQ(Fetch(world, GetRequest("https://b/")).Outcome(), "200 x");
+}
+
 TEST(Http2, AServerThatTakesNothingIsSoonLeftAlone) {
     Http2World world;
     for (int i = 0; i < 20; ++i) {

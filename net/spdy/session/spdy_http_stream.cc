@@ -202,7 +202,7 @@ void SpdyHttpStream::OnClose(int status) {
 
 RequestFate SpdyHttpStream::FateOfRequest() const {
     if (is_request_sent_ && closed_status_ != ERR_SPDY_SERVER_REFUSED_STREAM) return RequestFate::kUnknown;
-    return session_ && session_->HasGoneAwayBusy() ? RequestFate::kWaited : RequestFate::kUntouched;
+    return session_ && session_->HasOnlyKeptWaiting() ? RequestFate::kWaited : RequestFate::kUntouched;
 }
 
 int64_t SpdyHttpStream::GetTotalReceivedBytes() const { return stream_ ? stream_->raw_received_bytes() : closed_received_bytes_; }

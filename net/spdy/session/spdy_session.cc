@@ -206,9 +206,7 @@ bool SpdySession::MeetsHttp2TransportSecurity() const {
            IsStrongCipherSuite(CipherSuiteOfConnectionStatus(info.connection_status));
 }
 
-bool SpdySession::IsReused() const {
-    return framer_->frames_received() > 0 || connection_->reuse_type() == ClientSocketHandle::UNUSED_IDLE;
-}
+bool SpdySession::IsReused() const { return framer_->frames_received() > 0 || WasIdleBefore(); }
 
 bool SpdySession::GetLoadTimingInfo(SpdyStreamId stream_id, LoadTimingInfo& info) const {
     return connection_->FillLoadTimingInfo(stream_id != 1, info);

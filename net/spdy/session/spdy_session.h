@@ -87,8 +87,8 @@ public:
     bool WasEverUsed() const { return connection_->socket()->HasCarriedData(); }
     bool GetSSLInfo(SSLInfo& info) const { return connection_->socket()->GetSSLInfo(info); }
     bool GetLoadTimingInfo(SpdyStreamId stream_id, LoadTimingInfo& info) const;
-    /// It has gone away, but had taken some requests before: the others have only waited there.
-    bool HasGoneAwayBusy() const { return !IsAvailable() && has_taken_requests_; }
+    /// It has gone away, and what still waited there hasn't been refused: it had taken other requests, or had stood idle before the first.
+    bool HasOnlyKeptWaiting() const { return !IsAvailable() && (has_taken_requests_ || WasIdleBefore()); }
     int GetPeerAddress(IPAndPort& address) const;
     int GetLocalAddress(IPAndPort& address) const;
     SpdyMajorVersion GetProtocolVersion() const { return framer_->protocol_version(); }
@@ -156,6 +156,8 @@ private:
     void DestroyStream(std::unique_ptr<SpdyStream> stream, int status);
     void LogAbandonedStream(const SpdyStream& stream, int status);
     void RecordHistograms() const;
+
+    bool WasIdleBefore() const { return connection_->reuse_type() == ClientSocketHandle::UNUSED_IDLE; }
 
     // The end, and whether it has come, in spdy_session_liveness.cc.
     bool IsDraining() const { return availability_ == Availability::kDraining; }
