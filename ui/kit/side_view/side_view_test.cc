@@ -111,11 +111,14 @@ TEST_F(SideView, ShowsANewAccountThatIsSelectedBeforeItIsAnnounced) {
 
 TEST_F(SideView, ForgetsTheOldPicturesWhenAccountsAreAnnouncedWhileItAsksToSwitch) {
     show(3);
+    host->accepts = false;
     host->onRequest = [&] { side->numberOfProfilesChangedForProfileDataSource(*host); };
     tap("B, B@x, ");
-    EXPECT_EQ(avatars(), "B 16 64;C 208 40;A 264 40;");
     const auto& views = content().carouselView->subviews();
     EXPECT_EQ(std::count_if(views.begin(), views.end(), [](auto& view) { return dynamic_cast<FUESideViewAvatarView*>(view.get()); }), 3);
+    host->answer(true);
+    world.run(1s);
+    EXPECT_EQ(avatars(), "B 16 64;C 208 40;A 264 40;");
     EXPECT_EQ(host->heard, "switch to B1;finished;");
 }
 
