@@ -153,13 +153,15 @@ void BXRHVQCoreUpdater::updateHVQCoreIfNecessaryForMetadata(const Data& json, co
     });
 }
 
-/// Keeps the updater alive. After a failure the next poll checks again, however soon it comes.
+/// Keeps the updater alive. After a failure, or with another watch, the next poll checks again, however soon it comes.
 void BXRHVQCoreUpdater::fetchDataAtURLSpec(const std::string& urlSpec, std::function<void(const Data&)> fetched) {
-    fetchHostedFile(fetcherService_->fetcherWithURLString(urlSpec), [self = strong(this), urlSpec, fetched](const Result<Data>& data) {
-        if (data) return fetched(*data);
-        logError("Error fetching data: %@ for request: %@ #hvqcore", data.error(), urlSpec);
+    const auto presentWatch = [] { return BXRSettingsManager::sharedInstance().connectedDeviceUUID(); };
+    const auto take = [self = strong(this), urlSpec, fetched, presentWatch, watch = presentWatch()](const Result<Data>& data) {
+        if (data && watch == presentWatch()) return fetched(*data);
+        if (!data) logError("Error fetching data: %@ for request: %@ #hvqcore", data.error(), urlSpec);
         setUpdaterPreference(true, kJEUPrefTessalineShouldForceHVQCoreCheck);
-    });
+    };
+    fetchHostedFile(fetcherService_->fetcherWithURLString(urlSpec), take);
 }
 
 void BXRHVQCoreUpdater::sendHVQCorePkg(const Data& pkgData, const std::vector<std::string>& permissions, const std::string& packageName) {

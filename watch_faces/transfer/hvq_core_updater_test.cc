@@ -126,6 +126,17 @@ TEST(ServicesUpdate, SendsNothingDoubtful) {
     EXPECT_THAT(world.watchsStore->assets(), IsEmpty());
 }
 
+TEST(ServicesUpdate, ThatWasFetchedForTheOldWatchStaysAwayFromTheNewOne) {
+    UpdateWorld world;
+    world.offer(R"({"package_id": "p", "version_code": 101, "rollout_percentage": 100})");
+    EXPECT_EQ(world.fetchedBy([&] {
+        make<BXRHVQCoreUpdater>()->updateHVQCoreIfNecessaryWithTimeChecks(false, false, false, Date::now());
+        BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("new");
+    }),
+              "metadata.json ");
+    EXPECT_TRUE(BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineShouldForceHVQCoreCheck).boolean());
+}
+
 TEST(ServicesUpdate, IsRolledOutToItsShareOfPhones) {
     UpdateWorld world;
     const auto isReached = [&](int percentage) {
