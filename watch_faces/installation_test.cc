@@ -3,7 +3,6 @@
 
 #include "platform/url/url_error.h"
 #include "watch_faces/testing/faces_world.h"
-#include "watch_link/data/mirrored_items.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/refusing_disk.h"
 
@@ -261,26 +260,6 @@ TEST(FaceInstallation, BelongsToTheWatchForWhichItWasOrdered) {
         EXPECT_EQ(dusk.installations(), isSameWatch);
         EXPECT_THAT(world.libraryFiles("pkg_"), IsEmpty());
     }
-}
-
-TEST(FaceInstallation, GoesToNoOtherWatchOnceThereIsRoomOnTheDisk) {
-    FacesWorld world;
-    world.allowComplaint("No space left on device");
-    Dusk dusk(world);
-    NSFileManager::defaultManager().setWriteFault(
-        [](const std::string& path) { return path.find("assets") == std::string::npos ? 0 : ENOSPC; });
-    dusk.package->sendToWatch();
-    world.run(20s);
-    ASSERT_EQ(dusk.package->getInstallationStatus(), preparing);
-    auto& settings = BXRSettingsManager::sharedInstance();
-    const auto watch = settings.connectedDeviceUUID();
-    settings.setConnectedDeviceUUID("another");
-    writeRefusedItems();
-    make<BXEWatchFacesReplacement>()->onUnpairedFromOldDevice();
-    settings.setConnectedDeviceUUID(watch);  // the simulated one plays both
-    NSFileManager::defaultManager().setWriteFault(nullptr);
-    world.run(10min);
-    EXPECT_EQ(dusk.installations(), 0);
 }
 
 TEST(FaceInstallation, IsOverWhenPhoneAndWatchBeginAnew) {

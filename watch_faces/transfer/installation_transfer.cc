@@ -9,7 +9,6 @@
 #include "watch_faces/model/installed_watch_faces.h"
 #include "watch_faces/transfer/pkg_sender.h"
 #include "watch_faces/transfer/queue_regulator.h"
-#include "watch_link/data/mirrored_items.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/transport/util.h"
 #include "watch_link/wearable_service.h"
@@ -211,14 +210,8 @@ void Transfer::end(std::optional<Status> failedIn) {
     tell();
 }
 
-/// Its item may still wait for room on the disk, and would come to the present watch.
-void Transfer::endForFormerWatch() {
-    if (isWithWatch()) removeMirroredItem(BXRPkgSender::buildPkgPathWithPackageName(packageName_));
-    end();
-}
-
 void Transfer::goOn() {
-    if (!isForPresentWatch()) return endForFormerWatch();
+    if (!isForPresentWatch()) return end();
     order_->isFromBefore = true;
     switch (order_->step) {
         case BXRWatchFaceInstallationStatusDownloading:

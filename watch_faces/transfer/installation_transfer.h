@@ -64,7 +64,6 @@ private:
     static Value valueFromOrder(const Order& order);
     static std::shared_ptr<Order> orderFromValue(const Value& value);
 
-    void endForFormerWatch();
     void goOn();
     void download();
     void takeBytes(const Data& bytes);

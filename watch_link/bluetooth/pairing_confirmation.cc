@@ -94,6 +94,7 @@ void BXRPeripheralController::doPostPairingTasks() {
     if (!BXRWearableService::sharedInstance().dataService()->clearItemsFromOldDevice())
         return retry.later(mainQueue(), weakly(this, [this] { doPostPairingTasks(); }));
     retry.stop();
+    forgetRefusedItems("/package_manager/");  // the disk may have room for small changes, but still none for a package
     const auto replacement = serviceForProtocol<BXRWatchReplacementListener>();
     if (replacement) {
         replacement->refreshInstalledWatchFaces();

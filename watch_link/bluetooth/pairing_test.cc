@@ -6,10 +6,12 @@
 #include "simulator/watch/pairing.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/bluetooth/watch_replacement.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/testing/refusing_disk.h"
+#include "watch_link/transport/util.h"
 
 namespace dulm {
 namespace {
@@ -171,17 +173,21 @@ TEST(Pairing, TheNewWatchGetsNothingOfTheOldOnes) {
     RefusingDisk disk([&](const std::string& what) { return what == "data items" ? error : 0; });
     PairingWorld world;
     BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("old watch");
-    bool isToldOfFace = false;
+    bool hearsOfOldOnes = false;
     world.onWatch = [&, pair = world.onWatch](auto& watch) {
         pair(watch);
         const auto store = make<watch::DataStore>(strong(&watch));
-        store->onItem = [&](const std::string& path, auto&) { isToldOfFace |= path.find("watch_face") != path.npos; };
+        store->onItem = [&](const std::string& path, auto&) { hearsOfOldOnes |= path.find("/old") != path.npos; };
         world.watchParts.push_back(store);
     };
     world.open();
     auto& link = BXRWearableService::sharedInstance();
     const auto old = make<BXRDataItemInternal>("dulm://" + link.node()->nodeId() + "/watch_face/old");
     ASSERT_TRUE(link.dataService()->setDataItem(old, *appKeyProtoForHomeApp()));
+    NSFileManager::defaultManager().setWriteFault([](auto& path) { return path.find("/assets/") == path.npos ? 0 : ENOSPC; });
+    const auto package = make<BXRDataItemInternal>(addressOfPhonesItem("/package_manager/package/old"));
+    package->putAssetWithKey("0", make<BXRAsset>(Data("its bytes"), BXRUtil::computeDigest(Data("its bytes"))));
+    EXPECT_TRUE(mirrorItem(package));
     world.run(5s);
     error = ENOSPC;
     world.manager->pairDeviceWithID("1A2B");
@@ -191,7 +197,9 @@ TEST(Pairing, TheNewWatchGetsNothingOfTheOldOnes) {
     error = 0;
     world.run(3min);
     EXPECT_EQ(world.application->replacement->log, "installed favourite store packages frame ");
-    EXPECT_FALSE(isToldOfFace);
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    world.run(3min);
+    EXPECT_FALSE(hearsOfOldOnes);
     EXPECT_TRUE(world.fitnessSetting());
 }
 

@@ -39,6 +39,10 @@ void writeRefusedItems() {
     for (auto& [path, write] : std::exchange(shared<RefusedItems>().writes, {})) writeNowOrLater(path, write);
 }
 
+void forgetRefusedItems(const std::string& area) {
+    std::erase_if(shared<RefusedItems>().writes, [&](const auto& one) { return one.first.starts_with(addressOfPhonesItem(area)); });
+}
+
 // Items
 
 NSError mirrorItem(const BXRDataItemInternal::Ref& item) {

@@ -17,7 +17,8 @@ NSError removeMirroredItem(const std::string& path);
 /// Makes the phone's items below `area` ("/contacts2/contact/") just these, by the last part of their path.
 void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads);
 
-void writeRefusedItems();  // now
+void writeRefusedItems();                          // now
+void forgetRefusedItems(const std::string& area);  // which nobody shall have any more
 
 /// "dulm://1a2b3c4d/fitness/settings" for "/fitness/settings". The calls above take either.
 std::string addressOfPhonesItem(const std::string& path);
