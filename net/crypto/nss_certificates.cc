@@ -28,7 +28,11 @@ static CERTCertificate* MakeCertificateApart(SECItem* der) {
     return made ? CERT_DupCertificate(made.get()) : nullptr;  // only that completes it
 }
 
-void KeepNSSCertificatesApart() { FindCommonFunction(); }
+void KeepNSSCertificatesApart() {
+    FindCommonFunction();
+    const bool is_ours = dlsym(RTLD_DEFAULT, "CERT_NewTempCertificate") == reinterpret_cast<void*>(CERT_NewTempCertificate);
+    Check(is_ours, "NSS comes to this program's CERT_NewTempCertificate");  // else it was linked so that libraries can't see it
+}
 
 NSSCertificate MakeCommonNSSCertificate(std::string_view der) {
     InitializeNSSOnce();
