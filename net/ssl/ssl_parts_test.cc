@@ -49,14 +49,13 @@ TEST(Memio, TellsWhatNSSWaitsForAndHowItEnded) {
     EXPECT_EQ(state.PendingSend().first, "too ");
     state.CommitSent(PR_CONNECT_RESET_ERROR);
     EXPECT_EQ(state.PendingSend().error, PR_CONNECT_RESET_ERROR);
-    EXPECT_EQ(PR_Write(layer.get(), "x", 1), -1);
-    EXPECT_EQ(PR_GetError(), PR_CONNECT_RESET_ERROR);
 }
 
 TEST(Memio, WhatCameBeforeAWriteFailedIsRead) {
     const std::unique_ptr<PRFileDesc, PRStatus (*)(PRFileDesc*)> layer(CreateMemioLayer(100, 5), PR_Close);
     MemioState& state = MemioStateOf(layer.get());
     state.CommitSent(PR_CONNECT_RESET_ERROR);
+    EXPECT_EQ(PR_Write(layer.get(), "what is left", 12), 12) << "else NSS reads nothing more";
     char buffer[10];
     EXPECT_EQ(PR_Read(layer.get(), buffer, 10), -1);
     EXPECT_EQ(PR_GetError(), PR_WOULD_BLOCK_ERROR);

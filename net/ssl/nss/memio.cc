@@ -54,10 +54,11 @@ PRInt32 MemioState::Receive(char* buffer, PRInt32 length) {
     return -1;
 }
 
+/// NSS reads nothing more until it has sent what is left. So after an error it believes that it has; whoever writes asks PendingSend.
 PRInt32 MemioState::Send(const char* buffer, PRInt32 length) {
-    const int count = to_send_.sticky_error == 0 ? to_send_.Put(buffer, length) : 0;
+    const int count = to_send_.sticky_error != 0 ? length : to_send_.Put(buffer, length);
     if (count > 0) return count;
-    PR_SetError(to_send_.sticky_error != 0 ? to_send_.sticky_error : PR_WOULD_BLOCK_ERROR, 0);
+    PR_SetError(PR_WOULD_BLOCK_ERROR, 0);
     return -1;
 }
 

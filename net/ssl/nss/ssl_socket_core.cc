@@ -459,8 +459,9 @@ int SSLSocketCore::DoPayloadRead() {
 
 int SSLSocketCore::DoPayloadWrite() {
     const int buffered = nss_bufs_->ReceivedBytes();
-    const int count = PR_Write(tls_fd_, pending_write_.buffer->data(), pending_write_.length);
-    const int nss_error = count < 0 ? PR_GetError() : 0;
+    const PRErrorCode transport_error = nss_bufs_->PendingSend().error;
+    const int count = transport_error ? -1 : PR_Write(tls_fd_, pending_write_.buffer->data(), pending_write_.length);
+    const int nss_error = transport_error ? transport_error : count < 0 ? PR_GetError() : 0;
     if (nss_bufs_->ReceivedBytes() != buffered) TellBufferedBytes();  // a renegotiation took some
     if (count >= 0) {
         LogBytes(NetLogEventType::SSL_SOCKET_BYTES_SENT, pending_write_.buffer, count);
