@@ -1,4 +1,5 @@
 // Real crashes, each in a child process.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <malloc.h>
 #include <sys/ptrace.h>
@@ -50,6 +51,20 @@ void lowerLimit(decltype(RLIMIT_CORE) resource, rlim_t most) {
     getrlimit(resource, &limit);
     limit.rlim_cur = std::min(limit.rlim_cur, most);
     setrlimit(resource, &limit);
+}
+
+void overflowAtTheEnd() {
+    struct Last {
+        ~Last() { descend(0); }
+    };
+    thread_local const Last last;
+    std::ignore = &last;
+}
+
+void crashWithoutFreeDescriptors() {
+    lowerLimit(RLIMIT_NOFILE, 64);
+    while (open("/dev/null", O_RDONLY) >= 0) {}
+    touch(unmappedAddress);
 }
 
 struct Crash : testing::Test {
@@ -106,6 +121,8 @@ TEST_F(Crash, EveryKindLeavesOneReportThatTheNextRunSends) {
         {"overflow of the main stack", [] { descend(0); }, 1, 1},
         {"overflow of a worker's stack", [] { onWorkerThread([] { descend(0); }); }, 1, 1},
         {"overflow of the stack of a thread that isn't ours", [] { std::thread([] { descend(0); }).join(); }, 1, 1},
+        {"overflow while a thread ends", [] { std::thread(overflowAtTheEnd).join(); }, 1, 1},
+        {"no file descriptor left", crashWithoutFreeDescriptors, 1, 1},
         {"write to the reporter", [] { touch(uintptr_t(ShunwickCreate(leastConfiguration))); }, 1, 1},
         {"bad instruction", [] { raise(SIGILL); }, 2, 2},
         {"arithmetic", [] { raise(SIGFPE); }, 3, 3},

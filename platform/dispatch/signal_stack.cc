@@ -48,7 +48,7 @@ struct ThreadStart {
 
 static void* runThreadWithSignalStack(void* given) {
     const ThreadStart start = *std::unique_ptr<ThreadStart>(static_cast<ThreadStart*>(given));
-    const SignalStack signalStack;
+    thread_local const SignalStack signalStack;  // the thread's first, so that it outlasts the destructors of all others
     return start.routine(start.argument);
 }
 

@@ -202,7 +202,15 @@ void LiveTask::readMemoryMap() {
     }
 }
 
-LiveTask::LiveTask(const TaskFacts& gathered, ThreadId crashed) : facts_(gathered), memory_(open("/proc/self/mem", O_RDONLY | O_CLOEXEC)) {
+static int openOwnMemory() {
+    rlimit descriptors{};  // it may have crashed because none were left
+    getrlimit(RLIMIT_NOFILE, &descriptors);
+    descriptors.rlim_cur = descriptors.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &descriptors);
+    return open("/proc/self/mem", O_RDONLY | O_CLOEXEC);
+}
+
+LiveTask::LiveTask(const TaskFacts& gathered, ThreadId crashed) : facts_(gathered), memory_(openOwnMemory()) {
     suspendOtherThreads(crashed);
     readMemoryMap();
     facts_.now = uint32_t(time(nullptr));
