@@ -23,6 +23,7 @@
 namespace dulm::quemba_shunwick {
 
 constexpr size_t masterRegionBytes = 64, reporterRegionBytes = 4096;
+constexpr double leftoversLastSeconds = 24 * 3600;  // for whoever wants to look at one
 
 /// All that a crash needs, in memory that the crash can't have spoilt.
 class ReporterInstance {
@@ -215,6 +216,20 @@ static std::vector<std::string> pendingReportNames(const ReporterInstance& repor
     return names;
 }
 
+/// Dumps that were written by halves, or that the server didn't get, hold pieces of memory in the clear. While reports wait, any may be
+/// theirs.
+static void removeOldLeftovers(const ReporterInstance& reporter) {
+    auto& files = NSFileManager::defaultManager();
+    const std::string directory = reporter.value(shunwick_keys::minidumpLocation);
+    if (!pendingReportNames(reporter).empty()) return;
+    for (const std::string& name : files.list(directory).valueOr({})) {
+        const std::string path = pathAppending(directory, name);
+        const auto attributes = files.attributes(path);
+        if (name.ends_with(".dmp") && attributes && isTimeAgain(attributes->modified, leftoversLastSeconds))
+            std::ignore = files.remove(path);
+    }
+}
+
 static std::optional<Dictionary> takeNextReport(const ReporterInstance& reporter) {
     const std::string directory = reporter.value(shunwick_keys::minidumpLocation);
     std::optional<Dictionary> configuration;
@@ -260,7 +275,9 @@ bool ShunwickStandsAside() {
 }
 
 ShunwickRef ShunwickCreate(const Dictionary& configuration) {
-    return guarded([&] { return quemba_shunwick::createReporter(configuration); });
+    const ShunwickRef ref = guarded([&] { return quemba_shunwick::createReporter(configuration); });
+    if (ref) guarded([&] { quemba_shunwick::removeOldLeftovers(*ref); });
+    return ref;
 }
 
 void ShunwickRelease(ShunwickRef ref) {

@@ -25,7 +25,8 @@ struct CrashUpload : testing::Test {
     NSFileManager& files = NSFileManager::defaultManager();
     const std::string folder = files.cachesFolder() + "/Shunwick";
     QuembaShunwickController& controller = QuembaShunwickController::sharedInstance();
-    const ShunwickRef reporter = ShunwickCreate({{"CFBundleName", "a"}, {"CFBundleVersion", "1"}, {"ShunwickURL", serverURL}});
+    const Dictionary configuration{{"CFBundleName", "a"}, {"CFBundleVersion", "1"}, {"ShunwickURL", serverURL}};
+    const ShunwickRef reporter = ShunwickCreate(configuration);
 
     void leaveReport(const std::string& id, Parameters config = {}, const std::string& minidump = "MDMP") {
         config.merge(Parameters{{"MinidumpDir", folder},
@@ -107,6 +108,20 @@ TEST_F(CrashUpload, TheAnswerIsLoggedAndTheDumpGoesOnceTheServerHasIt) {
         std::ignore = files.remove(folder + "/uploads.log");
         EXPECT_THAT(takeFiles(), id == "ERR" ? std::vector<std::string>{"ERR.dmp"} : std::vector<std::string>());
     }
+}
+
+TEST_F(CrashUpload, DumpsThatNoReportNamesAnyMoreStayForADay) {
+    const auto filesAfterAStart = [&] {
+        ShunwickRelease(ShunwickCreate(configuration));
+        return *files.list(folder);
+    };
+    leaveReport("waiting");
+    ASSERT_TRUE(files.write(Data("MDMP"), folder + "/half.dmp"));
+    world.run(25h);
+    EXPECT_THAT(filesAfterAStart(), ElementsAre("Config-waiting", "half.dmp", "waiting.dmp"));
+    uploadNext();
+    ASSERT_TRUE(files.write(Data("MDMP"), folder + "/new.dmp"));
+    EXPECT_THAT(filesAfterAStart(), ElementsAre("new.dmp", "uploads.log"));
 }
 
 TEST_F(CrashUpload, DropsADumpThatIsEmptyOrTooLarge) {
