@@ -70,7 +70,7 @@ void BXEQuembaDataServiceListener::showNextBugReport() {
         if (!form) continue;
         form->delegate = weak(this);
         form_ = form;
-        path_ = item->path();
+        shown_ = record->dataItem();
         return;
     }
 }
@@ -87,15 +87,18 @@ bool BXEQuembaDataServiceListener::viewControllerDidCancelFeedbackReport(FBKFeed
 
 /// What is sent becomes a file first, on that same queue: only then the item may go.
 void BXEQuembaDataServiceListener::bugReportIsDecided() {
-    FKDefaultFileIOSchedulingFunction([this, self = strong(this), path = path_, form = form_.lock()]() mutable {
-        mainQueue()->async([this, self = std::move(self), path, form = std::move(form)] { removeBugReport(path, form); });
+    FKDefaultFileIOSchedulingFunction([this, self = strong(this), decided = shown_, form = form_.lock()]() mutable {
+        mainQueue()->async([this, self = std::move(self), decided, form = std::move(form)] { removeBugReport(decided, form); });
     });
 }
 
-void BXEQuembaDataServiceListener::removeBugReport(const std::string& path, const std::shared_ptr<UIViewController>& form) {
+/// What the watch has written there since then is another report.
+void BXEQuembaDataServiceListener::removeBugReport(const BXRDataItemInternal::Ref& decided, const std::shared_ptr<UIViewController>& form) {
     const auto data = BXRWearableService::sharedInstance().dataService();
-    if (!data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), path))
-        return removing_.later(mainQueue(), weakly(this, [this, path, form] { removeBugReport(path, form); }));
+    const auto present = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), decided->path(), false);
+    const bool isRewritten = present && !equal(present, decided);
+    if (!isRewritten && !data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), decided->path()))
+        return removing_.later(mainQueue(), weakly(this, [this, decided, form] { removeBugReport(decided, form); }));
     data->performGarbageCollection();
     form_.reset();
     showNextBugReport();

@@ -17,10 +17,10 @@ private:
     bool viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) override;
     bool viewControllerDidCancelFeedbackReport(FBKFeedbackViewController&) override;
     void bugReportIsDecided();
-    void removeBugReport(const std::string& path, const std::shared_ptr<UIViewController>& form);
+    void removeBugReport(const BXRDataItemInternal::Ref& decided, const std::shared_ptr<UIViewController>& form);
 
     std::weak_ptr<UIViewController> form_;
-    std::string path_;  // of the item that it shows
+    BXRDataItemInternal::Ref shown_;  // in that form
     Retry removing_{Retry::disk};
 };
 

@@ -135,6 +135,21 @@ TEST_F(AppFeedback, ReportsComeOneAfterTheOtherAndNoneIsLost) {
     EXPECT_THAT(names, testing::UnorderedElementsAre("a.zip", "b.zip", "c.zip", "d.zip"));
 }
 
+TEST_F(AppFeedback, AReportThatTheWatchRewritesWhileItsFormIsOpenComesAnew) {
+    for (const char* name : {"old", "new"}) {
+        watchWrites("dulm://watch/bugreport/bugreport",
+                    watch::Bundle().add("bugreport_name", std::string(name)).addAssetIndex("watch_bugreport_asset", 1).payload());
+        run(2s);
+    }
+    for (const char* name : {"old.zip", "new.zip"}) {
+        ASSERT_TRUE(tap("Send"));
+        run(5s);
+        EXPECT_THAT(filesOf(*reports().back()), ElementsAre(Pair(name, "asset 1")));
+    }
+    EXPECT_FALSE(user.find("Send"));
+    EXPECT_FALSE(isStored("dulm://watch/bugreport/bugreport"));
+}
+
 TEST_F(AppFeedback, AnAutomatedReportHasTheLogs) {
     logError("something odd");
     BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
