@@ -222,10 +222,15 @@ std::shared_ptr<BVKSessionFetcher> SSOService::forgetIdentity(const SSOIdentity:
 
 /// The keychain can't let go of it now. Unless the user signs in again until then.
 void SSOService::forgetAgainLater(const Listed& identity, const std::string& revokedToken) {
-    const Job again = weakly(this, [this, identity, revokedToken] {
-        if (!identity->auth() || identity->refreshToken() == revokedToken) forgetIdentity(identity);
+    const ErrorCallback answered = weakly(this, [this, identity, revokedToken](const NSError& error) {
+        if (error) forgetAgainLater(identity, revokedToken);
     });
-    forgettingAgain_.try_emplace(identity->userID(), Retry::disk).first->second.later(mainQueue(), again);
+    const Job again = weakly(this, [this, identity, revokedToken, answered] {
+        if (!identity->auth() || identity->refreshToken() == revokedToken) forgetIdentity(identity, answered);
+    });
+    Retry& retry = forgettingAgain_.try_emplace(identity->userID(), Retry::disk).first->second;
+    retry.stop();  // what waits may be for an earlier sign-in
+    retry.later(mainQueue(), again);
 }
 
 /// Only what still has the revoked token goes: while the server was asked, the user may have signed in again, here or elsewhere.

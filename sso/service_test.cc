@@ -16,6 +16,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Key;
 using testing::Not;
+using testing::SizeIs;
 
 struct SignInService : testing::Test, SSOWorld {
     Heard<SSOIdentity::Ref> beginSignIn(const std::shared_ptr<PersonSigningIn>& person, const std::string& expectedEmail = "") {
@@ -339,6 +340,27 @@ TEST_F(SignInService, WhoSignsInAgainBeforeTheDiskHasRoomToForgetStays) {
     run(2min);
     EXPECT_TRUE(service->isValidIdentity(again));
     EXPECT_EQ(authorize(again).code(), 0);
+}
+
+TEST_F(SignInService, WhoSignedInAgainAndOutAgainOnAFullDiskGoesAllTheSame) {
+    signInAndForgetOnAFullDisk();
+    signInAndForgetOnAFullDisk();
+    service->setAreIdentitiesStale(true);  // as when the application comes back to the front
+    EXPECT_THAT(service->identities(), SizeIs(1));
+    run(2min);
+    EXPECT_THAT(service->identities(), IsEmpty());
+    EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
+}
+
+TEST_F(SignInService, WhatAFullDiskKeptGoesAlsoAfterATimeWithoutNetwork) {
+    signInAndForgetOnAFullDisk();
+    service->setAreIdentitiesStale(true);
+    EXPECT_THAT(service->identities(), SizeIs(1));
+    network->failOn(hosts::https(hosts::accounts), NSURLErrorNotConnectedToInternet);
+    run(10min);
+    network = &reach(services);
+    run(10min);
+    EXPECT_THAT(service->identities(), IsEmpty());
 }
 
 TEST_F(SignInService, DoesNotClaimToHaveForgottenWhatIsInAKeychainThatCannotBeRead) {
