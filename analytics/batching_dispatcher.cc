@@ -7,6 +7,7 @@
 #include "analytics/properties_store.h"
 #include "analytics/thread.h"
 #include "platform/base/text.h"
+#include "platform/base/unset_clock.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
@@ -156,6 +157,8 @@ std::vector<DZWHit> DZWBatchingDispatcher::nextPendingHits() {
             dzw::error("Failed to load pending hits: %@", hits.error());
             return {};
         }
+        for (DZWHit& hit : *hits)  // what was stored before the clock was set counts as new; what can't be read is older still
+            if (hit.timestamp >= Date::since1970(0) && hit.timestamp < firstLikelyDate) hit.timestamp = Date::now();
         std::vector<DZWHit> stale;
         std::copy_if(hits->begin(), hits->end(), std::back_inserter(stale), [&](auto& hit) { return hit.timestamp <= cutOff; });
         if (stale.empty()) return std::move(*hits);

@@ -58,6 +58,17 @@ TEST_F(Dispatcher, DropsWhatIsTooOldOrTooLong) {
     EXPECT_EQ(storedHits(), 0);
 }
 
+TEST_F(Dispatcher, WhatAPhoneStoresBeforeItsClockIsSetCountsAsNew) {
+    const Date now = Date::now();
+    world.engine.setWallClock(Date::since1970(60));
+    sendEvents(1);
+    world.run(1s);
+    world.engine.setWallClock(now);
+    const auto waited = deliver("qt");  // in milliseconds
+    ASSERT_EQ(waited.size(), 1u);
+    EXPECT_LT(std::stod("0" + waited[0]), 60'000);
+}
+
 TEST_F(Dispatcher, SendsOneByOneForAnHourAfterABatchWasRefused) {
     service()->takesBatches = false;
     sendEvents(3);

@@ -4,14 +4,14 @@
 #include "foundation/config/hosts.h"
 #include "messages/feedback/mobile_common.proto.h"
 #include "platform/base/retry.h"
+#include "platform/base/unset_clock.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
 
 namespace dulm {
 
 constexpr uint32_t archiveVersion = 1;
-constexpr double oldestArchiveSeconds = 5'184'000;   // 60 days
-constexpr double firstPhoneSeconds = 1'388'534'400;  // since 1970, in 2014: a clock that showed less was wrong
+constexpr double oldestArchiveSeconds = 5'184'000;  // 60 days
 constexpr std::string_view archiveExtension = ".fbr";
 constexpr Duration nextAttemptAfter = 30s;  // for what is neither on the disk nor sent
 
@@ -130,9 +130,9 @@ void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
 
 /// One that a wrong clock has dated counts as new.
 void FKFeedbackReportUploader::correctDate(const Archived& report) {
-    const double now = Date::now().since1970(), then = double(report->timestamp());
-    if (then >= firstPhoneSeconds && then <= now) return;
-    report->metadata.timestamp = int64_t(now);
+    const Date now = Date::now(), then = Date::since1970(double(report->timestamp()));
+    if (then >= firstLikelyDate && then <= now) return;
+    report->metadata.timestamp = int64_t(now.since1970());
     fileIOSchedulingFunction(
         [bytes = report->fileContents(), path = *report->path] { std::ignore = NSFileManager::defaultManager().write(bytes, path); });
 }

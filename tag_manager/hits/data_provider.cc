@@ -1,5 +1,6 @@
 #include "tag_manager/hits/data_provider.h"
 
+#include "platform/base/unset_clock.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
@@ -47,7 +48,10 @@ Result<> TAGDataProvider::save() {
 }
 
 void TAGDataProvider::deleteExcessHits() {
-    if (maxHitAge_ != 0s) std::ignore = context_->removeSelected(tagHitTable, {"timestamp <= ?", {Date::now() - seconds(maxHitAge_)}});
+    if (maxHitAge_ != 0s) {
+        const Date lastTooOld = Date::now() - seconds(maxHitAge_);
+        std::ignore = context_->removeSelected(tagHitTable, {"timestamp BETWEEN ? AND ?", {firstLikelyDate, lastTooOld}});
+    }
     const uint64_t count = context_->count(tagHitTable).valueOr(0);
     if (maxHitCount_ != 0 && count > maxHitCount_)
         std::ignore = context_->removeSelected(tagHitTable, {.orderBy = "timestamp", .limit = count - maxHitCount_});
@@ -89,7 +93,8 @@ TAGDataProvider::Hits TAGDataProvider::fetch(const SQLiteTables::Selection& sele
     Hits hits;
     for (const auto& row : rows(selection)) {
         const auto* firstFailure = row.values.at("dispatchTime").getIf<Date>();
-        hits.push_back({row.id, row.values.at("dispatchURL").string(), firstFailure ? std::optional(*firstFailure) : std::nullopt});
+        const bool isKnown = firstFailure && *firstFailure >= firstLikelyDate;
+        hits.push_back({row.id, row.values.at("dispatchURL").string(), isKnown ? std::optional(*firstFailure) : std::nullopt});
     }
     hasHits = !hits.empty();
     return hits;

@@ -82,6 +82,18 @@ TEST_F(TagHits, AFailedHitNeedntWaitForTheDateOfAClockThatWasAhead) {
     EXPECT_EQ(arrived(), 1u);
 }
 
+TEST_F(TagHits, WhatAPhoneStoresBeforeItsClockIsSetIsNotTooOld) {
+    const Date now = Date::now();
+    world.services->get<TagPixels>()->misbehave({.times = 2});
+    world.setClock(Date::since1970(60));
+    send();
+    world.run(5s);
+    world.setClock(now);
+    send();
+    world.run(15min);
+    EXPECT_EQ(arrived(), 2u);
+}
+
 TEST_F(TagHits, ADispatchWithACompletionSendsOneHit) {
     using enum TAGDispatchResult;
     TAGDispatcher::instance().setDispatchInterval(0s);
