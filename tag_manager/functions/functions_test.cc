@@ -139,7 +139,7 @@ TEST_F(TagFunctions, AnUnrepeatablePixelThatCameInABurstFiresWhenItComesAgain) {
     EXPECT_EQ(world.pixels().getIf<Array>()->back()["id"], "a");
 }
 
-TEST(TagPixelsOverSeeds, NoKillLosesOneThatMayFireOnlyOnce) {
+TEST(TagPixelsOverSeeds, NoKillLosesOrDoublesOneThatMayFireOnlyOnce) {
     for (int seed = 0; seed < seeds(300); ++seed) {
         TagWorld world(seed);
         const auto fire = [&] {
@@ -159,7 +159,7 @@ TEST(TagPixelsOverSeeds, NoKillLosesOneThatMayFireOnlyOnce) {
         fire();
         TAGDispatcher::instance().dispatch();
         world.run(5s);
-        ASSERT_GE(world.pixels().getIf<Array>()->size(), 1u) << "seed " << seed;  // twice is rare, and the lesser harm
+        ASSERT_EQ(world.pixels().getIf<Array>()->size(), 1u) << "seed " << seed;
     }
 }
 

@@ -12,12 +12,13 @@ constexpr const char* firedPixelsFileName = "bvk_img_unrepeatable";
 
 namespace {
 /// The pixels that may fire only once in the life of the installation, and have. One counts only when its hit is safe on the disk: whatever
-/// ends the program before that, the pixel fires again.
+/// ends the program before that, the pixel fires again, and finds the hit if that still waits.
 class FiredPixels : public NSObject {
 public:
     void fire(const std::string& identifier, const std::string& url, TAGWorkBudget& budget) {
         if (!claim(identifier, budget)) return;
-        TAGDispatcher::instance().sendHitToUrl(url, weakly(this, [this, identifier](bool isStored) { settle(identifier, isStored); }));
+        const auto stored = weakly(this, [this, identifier](bool isStored) { settle(identifier, isStored); });
+        TAGDispatcher::instance().sendHitToUrl(url, identifier, stored);
     }
 
 private:

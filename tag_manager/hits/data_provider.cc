@@ -24,7 +24,8 @@ void TAGDataProvider::open() {
                                     {.name = "timestamp", .type = SQLiteTables::Time, .indexed = true, .optional = false},
                                     {.name = "dispatchTime", .type = SQLiteTables::Time, .indexed = true},
                                     {.name = "retryCount", .type = SQLiteTables::Integer},  // never used
-                                    {.name = "lastDispatchTime", .type = SQLiteTables::Time, .indexed = true}}};
+                                    {.name = "lastDispatchTime", .type = SQLiteTables::Time, .indexed = true},
+                                    {.name = "name", .type = SQLiteTables::Text}}};
     context_ = SQLiteTables::open(pathAppending(NSFileManager::defaultManager().libraryFolder(), "BVK.sql"), {hits}).valueOr(nullptr);
     hasHits = true;
 }
@@ -57,9 +58,10 @@ void TAGDataProvider::deleteExcessHits() {
         std::ignore = context_->removeSelected(tagHitTable, {.orderBy = "timestamp", .limit = count - maxHitCount_});
 }
 
-void TAGDataProvider::addHitWithURLString(std::string url, Stored completion) {
-    auto insert = [this, url = std::move(url)] {
-        return context_->insert(tagHitTable, {{"dispatchURL", url}, {"timestamp", Date::now()}}).error();
+void TAGDataProvider::addHitWithURLString(std::string url, std::string name, Stored completion) {
+    auto insert = [this, url = std::move(url), name = std::move(name)]() -> Result<> {
+        if (!name.empty() && !rows({.where = "name = ?", .arguments = {name}, .limit = 1}).empty()) return {};
+        return context_->insert(tagHitTable, {{"dispatchURL", url}, {"timestamp", Date::now()}, {"name", name}}).error();
     };
     change(std::move(insert), std::move(completion));
 }

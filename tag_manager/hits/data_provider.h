@@ -25,7 +25,8 @@ public:
     explicit TAGDataProvider(uint64_t maxHitCount = 2000, Duration maxHitAge = 30 * 24h)
         : maxHitCount_(maxHitCount), maxHitAge_(maxHitAge) {}
 
-    void addHitWithURLString(std::string url, Stored completion = nullptr);
+    /// While one with that name waits, there is no second one; an empty name is none.
+    void addHitWithURLString(std::string url, std::string name = "", Stored completion = nullptr);
     // Oldest first; a limit of 0 is none.
     void fetchHitsWithLimit(uint64_t limit, Completion completion);
     void fetchNotRecentlyAttemptedHitsWithLimit(uint64_t limit, Completion completion);

@@ -22,7 +22,7 @@ void TAGDispatcher::didMake() {
     TAGDispatchUtil::thread().loop().after(firstTagDispatchAfter, weakly(this, [this] { timerFired(); }));
 }
 
-void TAGDispatcher::sendHitToUrl(std::string url, TAGDataProvider::Stored completion) {
+void TAGDispatcher::sendHitToUrl(std::string url, std::string name, TAGDataProvider::Stored completion) {
     if (!rateLimiter_.tokenAvailable(Date::now())) {
         if (const auto logger = logger_.get().lock()) logger->warning("Excessive tracking detected and throttled.");
         if (completion) completion(false);
@@ -31,7 +31,7 @@ void TAGDispatcher::sendHitToUrl(std::string url, TAGDataProvider::Stored comple
     if (const auto wrapper = wrapper_.get())
         url = format("%@?%@=%@", wrapper->url, wrapper->queryParameter, TAGValueEscapeUtil::urlEncode(url));
     TAGLog::verbose("Dispatch url: " + url);
-    store_->addHitWithURLString(std::move(url), std::move(completion));
+    store_->addHitWithURLString(std::move(url), std::move(name), std::move(completion));
 }
 
 // The timer

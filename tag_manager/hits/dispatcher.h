@@ -21,8 +21,9 @@ public:
     static TAGDispatcher& instance() { return shared<TAGDispatcher>(); }
     TAGDispatcher();
 
-    /// Stores the hit. After a burst of sixty, only one in two seconds is taken. The completion hears whether it is safe on the disk.
-    void sendHitToUrl(std::string url, TAGDataProvider::Stored completion = nullptr);
+    /// Stores the hit. After a burst of sixty, only one in two seconds is taken. While one with that name waits, there is no second one.
+    /// The completion hears whether it is safe on the disk.
+    void sendHitToUrl(std::string url, std::string name = "", TAGDataProvider::Stored completion = nullptr);
 
     void dispatch() { dispatchWithCallback(nullptr); }  // up to forty hits
     void dispatchWithCallback(Completion completion);   // one hit
