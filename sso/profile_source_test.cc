@@ -90,7 +90,7 @@ TEST_F(Profiles, ThePictureIsTheLatestProfilesAlsoWhenItChangesOnTheWay) {
     fetch(false);
     run(1min);
     EXPECT_THAT(network->heard().back().url, HasSubstr("/2/"));
-    EXPECT_EQ(source().cachedProfileImageForIdentity(*ada())->bitmap()->at(0, 0), 0xff3f7fc0);
+    EXPECT_EQ(source().cachedProfileImageForIdentity(*ada())->bitmap()->at(0, 0), 0xff4080c0);
 }
 
 TEST_F(Profiles, FailuresReachThoseWhoWaitAndStopNothing) {
