@@ -69,6 +69,12 @@ bool IsNamedAsIssuer(const X509* authority, const X509* certificate) {
     return X509_NAME_cmp(X509_get_subject_name(authority), X509_get_issuer_name(certificate)) == 0;
 }
 
+/// By whichever of its certificates.
+bool IsSameAuthority(const X509* one, const X509* other) {
+    return X509_NAME_cmp(X509_get_subject_name(one), X509_get_subject_name(other)) == 0 &&
+           EVP_PKEY_eq(X509_get0_pubkey(one), X509_get0_pubkey(other)) == 1;
+}
+
 /// Nothing else decides: what a certificate says of its issuer's key and number may be of an earlier one.
 int HasSigned(X509_STORE_CTX*, X509* certificate, X509* authority) {
     EVP_PKEY* const key = X509_get0_pubkey(authority);
@@ -121,7 +127,8 @@ private:
     }
 
     bool GoOnWith(const Link& authority) {
-        if (std::count(way_.begin(), way_.end(), &authority) || !HasSignedLast(authority)) return false;
+        const auto is_circle = [&](const Link* link) { return IsSameAuthority(link->x509.get(), authority.x509.get()); };
+        if (!authority.x509 || std::any_of(way_.begin(), way_.end(), is_circle) || !HasSignedLast(authority)) return false;
         if (sources_.is_distrusted(*authority.handle)) {
             error_ = SEC_ERROR_UNTRUSTED_ISSUER;
             return false;

@@ -146,6 +146,22 @@ TEST(Verdict, FindsTheGoodWay) {
     EXPECT_EQ(world.Verify(MakeTestChain({other, of_a_careless_root}), "b.test"), OK);
 }
 
+/// Authorities that vouch for each other, as several states' do.
+TEST(Verdict, IsNotLostAmongAuthoritiesInACircle) {
+    VerdictWorld world;
+    const TestCertificate good = MakeTestAuthority("Verdict good", &world.root), other = MakeTestAuthority("Verdict other", &good);
+    const auto again = [](const TestCertificate& of, const TestCertificate& issuer) {
+        return MakeTestCertificate({.common_name = MakeTestChain({of})->subject().common_name,
+                                    .extensions = {{NID_basic_constraints, "critical,CA:TRUE,pathlen:1"}},
+                                    .key = of.key},
+                                   &issuer);
+    };
+    std::vector<TestCertificate> sent{MakeTestServerCertificate("a.test", other)};
+    for (int i = 0; i < 4; ++i) sent.push_back(again(good, other)), sent.push_back(again(other, good));
+    sent.push_back(good);
+    EXPECT_EQ(world.Verify(MakeTestChain(sent), "a.test"), OK);
+}
+
 /// Each name would have to be compared with each constraint, which takes minutes.
 TEST(Verdict, ComparesNoNamesForStrangers) {
     VerdictWorld world;
