@@ -165,16 +165,20 @@ void BXRAppPreferencesUtil::setMutedForAppBundleId(const std::string& id, bool m
     if (const App app = appPreferenceByBundleId(id)) setMutedForApp(*app, muted);
 }
 
-void BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, uint64_t withReason) {
-    if (!items()) return;
+NSError BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, uint64_t withReason) {
+    if (!items()) return {};
     const App known = appPreferenceByBundleId(forApp);
     const App app = known ? known : make<BXRAppPreferences>(forApp);
-    setMutedForApp(*app, muted);
+    const NSError refused = setMutedForApp(*app, muted);
     if (muted) app->writeMuteReason(withReason);
+    return refused;
 }
 
-void BXRAppPreferencesUtil::setOtherMailAppsMuted(bool muted) {
-    for (const char* app : otherMailApps) setMuted(muted, app, BXRAppPreferences::BecauseOfRichMailCards);
+NSError BXRAppPreferencesUtil::setOtherMailAppsMuted(bool muted) {
+    NSError refused;
+    for (const char* app : otherMailApps)
+        if (const NSError error = setMuted(muted, app, BXRAppPreferences::BecauseOfRichMailCards)) refused = error;
+    return refused;
 }
 
 }  // namespace dulm

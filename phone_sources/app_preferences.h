@@ -45,10 +45,10 @@ struct BXRAppPreferencesUtil {
     static App appPreferenceByBundleId(const std::string& bundleId);        // null when none does
     static NSError setMutedForApp(BXRAppPreferences& app, bool muted);      // unmuting removes the watch's own records, too
     static void setMutedForAppBundleId(const std::string& id, bool muted);  // of an application that some record names
-    static void setMuted(bool muted, const std::string& forApp, uint64_t withReason);
+    static NSError setMuted(bool muted, const std::string& forApp, uint64_t withReason);
 
     /// The phone's other mail applications, whose mail would come to the watch twice beside rich mail cards.
-    static void setOtherMailAppsMuted(bool muted);
+    static NSError setOtherMailAppsMuted(bool muted);
 
     static bool isPathForMutedApp(const std::string& path);
     static bool isPathForNotificationTimeTrackerRecord(const std::string& path);

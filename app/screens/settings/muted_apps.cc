@@ -65,7 +65,7 @@ void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemR
     reloadList();
 }
 
-static void tellIfRefused(const NSError& refused) {
+void tellIfBlockingWasRefused(const NSError& refused) {
     if (refused)
         FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(
             localizedStringForKey("MUTED_APPS_NOT_SAVED", "The phone can't save this now, and will try again.")));
@@ -123,7 +123,7 @@ void BXEMutedAppsSettingsViewController::finishEditingApps() {
 }
 
 void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
-    tellIfRefused(BXRAppPreferencesUtil::setMutedForApp(app, false));
+    tellIfBlockingWasRefused(BXRAppPreferencesUtil::setMutedForApp(app, false));
     reloadList();
     tellSettingsRoot();
 }
@@ -174,7 +174,7 @@ void BXEMuteMoreAppsSettingsViewController::viewDidLoad() {
 
 void BXEMuteMoreAppsSettingsViewController::didHitDoneButton() {
     for (const App& app : std::vector(appList()))  // which changes meanwhile
-        if (appsToBlock_.contains(app->bundleId())) tellIfRefused(BXRAppPreferencesUtil::setMutedForApp(*app, true));
+        if (appsToBlock_.contains(app->bundleId())) tellIfBlockingWasRefused(BXRAppPreferencesUtil::setMutedForApp(*app, true));
     popViewController();
 }
 

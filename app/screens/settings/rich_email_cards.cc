@@ -1,6 +1,7 @@
 #include "app/screens/settings/rich_email_cards.h"
 
 #include "accounts/current_account_manager.h"
+#include "app/screens/settings/muted_apps.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "phone_sources/app_preferences.h"
@@ -46,7 +47,7 @@ bool BXERichEmailCardsViewController::blockOtherEmailCardsEnabled() const {
 }
 
 void BXERichEmailCardsViewController::setBlockOtherEmailCardsEnabled(bool enabled) {
-    BXRAppPreferencesUtil::setOtherMailAppsMuted(enabled);
+    tellIfBlockingWasRefused(BXRAppPreferencesUtil::setOtherMailAppsMuted(enabled));
     preferences().setValue(enabled, kJEUPrefTessalineBlockOtherEmailCards);
 }
 

@@ -5,6 +5,7 @@
 #include "app/screens/settings/muted_apps.h"
 #include "app/screens/settings/testing/settings_world.h"
 #include "phone_sources/app_preferences.h"
+#include "watch_link/testing/refusing_disk.h"
 
 namespace dulm {
 namespace {
@@ -180,6 +181,8 @@ TEST(CalendarCards, OnlyTheChoicesChoose) {
 }
 
 TEST(RichMailCards, BlockTheOtherMailApplications) {
+    bool isFull = false;
+    RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
     SettingsWorld world;
     world.showAll();
     ASSERT_TRUE(world.tap("Rich mail cards"));
@@ -187,6 +190,10 @@ TEST(RichMailCards, BlockTheOtherMailApplications) {
     ASSERT_TRUE(world.flip("Rich Zirpo cards"));
     ASSERT_TRUE(world.flip("Block other email app cards"));
     for (const char* app : {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"}) EXPECT_TRUE(isMuted(app));
+    isFull = true;
+    ASSERT_TRUE(world.flip("Block other email app cards"));
+    EXPECT_TRUE(world.user.find("The phone can't save this now, and will try again."));
+    isFull = false;
     SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     world.run();
     EXPECT_FALSE(SettingsWorld::preferences().valueForKey(kJEUPrefTessalineZirpoNotifications).boolean());
