@@ -159,6 +159,8 @@ TEST(FaceInstallation, OrderedWhileTheWatchIsAwaySurvivesAKill) {
         EXPECT_TRUE(dusk.package->installation()->waitsForWatch());
     }
     for (int kill = 0; kill < 2; ++kill) {
+        BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(std::nullopt);  // it learns that anew
+        world.run(1s);
         world.killAndRestartPhone();
         world.run(1min);
     }

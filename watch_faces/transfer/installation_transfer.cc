@@ -134,7 +134,12 @@ void Transfer::onUnpairedFromOldDevice() {
 // What is known
 
 bool Transfer::isInstalled() const { return BXRInstalledWatchFaces::sharedInstance().hasFaceOfPackage(packageName_); }
-bool Transfer::isForPresentWatch() const { return order_->watch.empty() || order_->watch == presentWatch(); }
+
+/// Also while the phone doesn't know its watch: the order's turn comes only when there is one.
+bool Transfer::isForPresentWatch() const {
+    const std::string present = presentWatch();
+    return order_->watch.empty() || present.empty() || order_->watch == present;
+}
 
 bool Transfer::isItemStored() const {
     const auto ordered = BXRPkgSender::orderedForPackageName(packageName_);
