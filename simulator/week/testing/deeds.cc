@@ -8,6 +8,7 @@
 #include "simulator/services/search_service.h"
 #include "simulator/week/testing/life.h"
 #include "ui/kit/controls/testing/switches.h"
+#include "watch_faces/transfer/installation_transfer.h"
 
 namespace dulm {
 
@@ -33,10 +34,15 @@ static bool changesFacesOfStore(Life& life) {
     if (!life.eventually([&] { return life.user.find("INSTALL") || life.user.find("UNINSTALL"); })) return false;
     life.takeBack("the face Dusk");
     const bool installs = life.user.find("INSTALL") != nullptr;
-    const bool done =
-        installs ? life.tap("INSTALL") && life.sees("UNINSTALL", 2min) : life.does({"UNINSTALL", "OK"}) && life.sees("INSTALL");
-    if (done) life.promise("the face Dusk", [&life, installs] { return contains(life.onWatch("faces")["faces"], "Dusk") == installs; });
-    return done;
+    const auto isOnItsWay = [] {
+        const auto status = BXRPkgInstallationTransfer::transferOfPackage("test.quemba.faces.dusk")->status();
+        return status != BXRWatchFaceInstallationStatusNotInstalled && status != BXRWatchFaceInstallationStatusDownloading;
+    };
+    const bool isPromised =
+        installs ? life.tap("INSTALL") && life.eventually(isOnItsWay) : life.does({"UNINSTALL", "OK"}) && life.sees("INSTALL");
+    if (isPromised)
+        life.promise("the face Dusk", [&life, installs] { return contains(life.onWatch("faces")["faces"], "Dusk") == installs; });
+    return isPromised && (!installs || life.sees("UNINSTALL", 2min));
 }
 
 /// Whether the watch comes to that state, and not to another.
