@@ -265,7 +265,7 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
 }
 
-TEST_F(Relay, AnswersOnlyWhatWasAskedLastForAWatchThatStartsAnewCountsFromOneAgain) {
+TEST_F(Relay, AnswersOnlyTheLastOfWhatIsCalledTheSameForAWatchThatStartsAnewCountsFromOneAgain) {
     speech->words = "remind me to row";
     signIn();
     confirm();
@@ -280,6 +280,9 @@ TEST_F(Relay, AnswersOnlyWhatWasAskedLastForAWatchThatStartsAnewCountsFromOneAga
     type("tides", "q");
     ask();
     EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("invocation_id"))), Contains(HasSubstr("1=7"))));
+    type("tides", "another");
+    ask();
+    EXPECT_THAT(replies(), AllOf(Contains(HasSubstr("invocation_id=another")), Contains(HasSubstr("1=7"))));
 }
 
 TEST_F(Relay, AnswersTheWatchThatHasAskedByTheNameThatItGaveTheQuery) {
@@ -311,14 +314,14 @@ TEST_F(Relay, KnowsItsUserFromTheFirstQueryOnAndHoursLater) {
 
 TEST_F(Relay, ShowsNobodyWhatAnotherAccountHasAsked) {
     signIn(services::secondUser());
-    for (const Duration pause : {0ms, 60ms, 120ms})
-        for (const bool isTyped : {false, true}) {
-            signIn();
-            isTyped ? type("tides", "t") : ask();
-            run(pause);
-            signIn(services::secondUser());
-            EXPECT_THAT(replies(), Contains(isTyped ? "invocation_id=t result=(error-code=-2 successful=no)" : "14=q 1=8 5=2 14=q"));
-        }
+    for (const Duration pause : {0ms, 60ms, 120ms}) {
+        signIn();
+        ask();
+        type("tides", "t");
+        run(pause);
+        signIn(services::secondUser());
+        EXPECT_THAT(replies(), IsSupersetOf({"14=q 1=8 5=2 14=q", "invocation_id=t result=(error-code=-2 successful=no)"}));
+    }
 }
 
 TEST_F(Relay, KeepsATimelineForTheWatch) {

@@ -30,11 +30,20 @@ void BXESearchListener::startRecognitionSessionWithConfig(std::shared_ptr<PNTSes
     sessionStartTime_ = Date::now();
 }
 
-uint64_t& BXESearchListener::numberOfQueries() {
-    struct Count : NSObject {
-        uint64_t queries = 0;
-    };
-    return shared<Count>().queries;
+namespace {
+struct LastQuery : NSObject {
+    std::string id;
+    uint64_t number = 0;
+};
+}  // namespace
+
+BXESearchListener::Query::Query(std::string name) : id(std::move(name)), number(++shared<LastQuery>().number) {
+    shared<LastQuery>().id = id;
+}
+
+bool BXESearchListener::Query::isAwaited() const {
+    const auto& last = shared<LastQuery>();
+    return watch == currentWatch() && (number == last.number || id != last.id);
 }
 
 std::string BXESearchListener::currentWatch() { return BXRSettingsManager::sharedInstance().connectedDeviceUUID().value_or(""); }

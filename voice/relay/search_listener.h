@@ -16,13 +16,15 @@ public:
 protected:
     using AppKey = std::shared_ptr<BFZAppKeyProto>;
     static constexpr int32_t queueIdOfSearch = 8;
-    /// Who has asked a query. By the time of its answer the phone may have another watch, or another account. The watch may have asked
-    /// something else, aloud or in writing, and perhaps calls it the same: when it starts anew, it counts from one again.
+    /// Who has asked a query. By the time of its answer the phone may have another watch, or another account. Or the watch has started
+    /// anew, counts from one again, and calls something else the same, be it spoken or typed.
     struct Query : NSObject {
-        bool isAwaited() const { return number == numberOfQueries() && watch == currentWatch(); }
+        explicit Query(std::string id);
+        bool isAwaited() const;
         bool isOfThisAccount() const { return account == currentUserID(); }
-        const uint64_t number = ++numberOfQueries();
+        const std::string id;  // the watch's
         const std::string watch = currentWatch(), account = currentUserID();
+        const uint64_t number;  // the phone's
     };
     static std::shared_ptr<BXRRpcService> rpcService();                       // null while there is no link
     static std::shared_ptr<BFZDataBundle> requestFromData(const Data& data);  // an empty one for bytes that are none
@@ -43,7 +45,6 @@ protected:
     virtual void currentSessionFinished() = 0;
 
 private:
-    static uint64_t& numberOfQueries();
     static std::string currentWatch();
     static std::string currentUserID();
     void outputSessionDebugLogAndClear();

@@ -13,7 +13,10 @@ public:
 private:
     enum class ErrorCode : int32_t { None = 0, RecognitionFailed = -2 };
     struct TypedQuery : Query {
-        TypedQuery(std::shared_ptr<BFZDataBundle> request, AppKey appKey) : request(std::move(request)), appKey(std::move(appKey)) {}
+        TypedQuery(std::shared_ptr<BFZDataBundle> request, AppKey appKey)
+            : Query(valueInBundle(*request, BXRDataBundleUtil::invocationIdField)->valueString()),
+              request(std::move(request)),
+              appKey(std::move(appKey)) {}
         const std::shared_ptr<BFZDataBundle> request;
         const AppKey appKey;
         std::optional<Data> searchResponse;  // the last

@@ -69,7 +69,7 @@ void removeWhatTheWatchCannotShow(messages::KnowledgeResult& knowledge) {
 }  // namespace
 
 BXEVoiceSearchListener::SpokenQuery::SpokenQuery(const BFZDataBundle& request, Purpose purpose)
-    : id(valueInBundle(request, field::requestId)->valueString()), purpose(purpose) {}
+    : Query(valueInBundle(request, field::requestId)->valueString()), purpose(purpose) {}
 
 void BXEVoiceSearchListener::didMake() {
     for (auto* moment : {kJEUTessalineDidReceivePollingRequest, kJEUCurrentAccountDidChange})

@@ -19,7 +19,6 @@ private:
     enum class Outcome { Open, Answered, Failed };
     struct SpokenQuery : Query {
         explicit SpokenQuery(const BFZDataBundle& request, Purpose purpose = Purpose::Search);
-        const std::string id;  // the watch's
         const Purpose purpose;
         Outcome outcome = Outcome::Open;
         std::string recognitionText;  // what the service is sure of
