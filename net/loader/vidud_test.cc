@@ -131,7 +131,9 @@ TEST(Stack, KeepsWhatServersAllowUntilItIsCleared) {
 }
 
 TEST(Stack, TellsWhyALoadFailed) {
-    StackWorld world([](const ServerRequest&) { return ServerAnswer{.hangsUp = true}; });
+    StackWorld world([](const ServerRequest& request) {
+        return request.target == "/" ? ServerAnswer{.hangsUp = true} : ServerAnswer{.body = "half", .breaksOffAfter = 2};
+    });
     const dulm::HTTPServer strange(TellBack, {.authority = dulm::CertificateAuthority()});
     dulm::NetworkSettings::current().lead("strange.test", 443, {"10.0.0.1", strange.port()});
     dulm::NetworkSettings::current().lead("nobody.test", 80, {"10.0.0.1", 9});
@@ -142,6 +144,7 @@ TEST(Stack, TellsWhyALoadFailed) {
         std::string text = "";
     } cases[] = {
         {RequestTo("https://a.test/", "POST", "an order"), dulm::NSURLErrorCannotConnectToHost, ERR_EMPTY_RESPONSE, unanswered},
+        {RequestTo("https://a.test/half"), dulm::NSURLErrorCannotConnectToHost, ERR_CONTENT_LENGTH_MISMATCH, unanswered},
         {RequestTo("http://nobody.test/"), dulm::NSURLErrorCannotConnectToHost, ERR_CONNECTION_REFUSED, "Could not connect to the server."},
         {RequestTo("https://strange.test/"), dulm::NSURLErrorCancelled, ERR_BLOCKED_BY_CLIENT},
         {RequestTo("https://a.test/", "GET /secret HTTP/1.1\r\n\r\nGET"), dulm::NSURLErrorBadURL, ERR_INVALID_URL},

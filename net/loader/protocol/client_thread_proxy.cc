@@ -5,7 +5,7 @@
 namespace net {
 
 /// Empty where the system's own words fit. An order that was sent may have arrived: whoever reads of no connection sends it again.
-static const char* TextForUser(int net_error) {
+static std::string TextForUser(int net_error) {
     switch (net_error) {
         case ERR_CONNECTION_CLOSED:
         case ERR_CONNECTION_ABORTED:
@@ -13,7 +13,15 @@ static const char* TextForUser(int net_error) {
         case ERR_SPDY_PING_FAILED:
         case ERR_SPDY_PROTOCOL_ERROR:
         case ERR_QUIC_PROTOCOL_ERROR:
+        case ERR_RESPONSE_HEADERS_TRUNCATED:
+        case ERR_CONTENT_LENGTH_MISMATCH:
+        case ERR_INCOMPLETE_CHUNKED_ENCODING:
             return "The connection broke off before the server had answered.";
+        case ERR_INVALID_RESPONSE:
+        case ERR_INVALID_CHUNKED_ENCODING:
+        case ERR_RESPONSE_HEADERS_TOO_BIG:
+        case ERR_CONTENT_DECODING_FAILED:
+            return dulm::urlError(dulm::NSURLErrorBadServerResponse).localizedDescription();
         default:
             return "";
     }
