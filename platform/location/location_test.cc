@@ -262,6 +262,17 @@ TEST_F(Location, ATrackIsReplayedInItsOwnTime) {
     EXPECT_TRUE(found[1].stationary);
 }
 
+TEST(Track, IsWalkedBetweenDistantPoints) {
+    const Track walked = withSteps({{{10, 179}, 0, 100}, {{20, -179}, 20, 200}, {{20, -179}, 21}, {{21, -179}, 1e9}});
+    ASSERT_EQ(walked.size(), 1u + 10 + 1 + 1000);
+    EXPECT_EQ(walked[5].seconds, 10);
+    EXPECT_EQ(walked[5].elevation, 150);
+    EXPECT_NEAR(walked[5].coordinate.latitude, 15, 1e-9);
+    EXPECT_NEAR(std::abs(walked[5].coordinate.longitude), 180, 1e-9);
+    EXPECT_EQ(walked[10].coordinate.longitude, -179);
+    EXPECT_EQ(walked.back().seconds, 1e9);
+}
+
 TEST(Track, WhatIsNoTrackIsAnError) {
     for (std::string text :
          {"", "no", "<gpx/>", "<gpx><wpt lat='1' lon='2'>", "<gpx><wpt lat='91' lon='2'/></gpx>", "<gpx><wpt lat='1'/></gpx>",

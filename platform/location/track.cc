@@ -12,7 +12,8 @@
 
 namespace dulm {
 
-constexpr double walkingMetersPerSecond = 1.4;
+constexpr double walkingMetersPerSecond = 1.4, secondsOfStep = 2;
+constexpr double mostSteps = 1000;  // between two points
 
 static NSError trackError(const std::string& why) {
     return NSError("NSCocoaErrorDomain", 259, {{NSError::localizedDescriptionKey, "The track can't be read: " + why}});
@@ -103,6 +104,29 @@ Result<Track> trackFromGPX(const Data& gpx) {
         if (!points.empty()) return trackFromPoints(points);
     }
     return trackError("it has no points");
+}
+
+static TrackPoint pointBetween(const TrackPoint& from, const TrackPoint& to, double part) {
+    const auto between = [part](double a, double b) { return a + (b - a) * part; };
+    const double eastward = std::remainder(to.coordinate.longitude - from.coordinate.longitude, 360);  // the short way round
+    TrackPoint point{
+        {between(from.coordinate.latitude, to.coordinate.latitude), std::remainder(from.coordinate.longitude + eastward * part, 360)},
+        between(from.seconds, to.seconds)};
+    if (from.elevation && to.elevation) point.elevation = between(*from.elevation, *to.elevation);
+    return point;
+}
+
+Track withSteps(const Track& track) {
+    Track walked;
+    for (const TrackPoint& point : track) {
+        if (!walked.empty()) {
+            const TrackPoint from = walked.back();
+            const double steps = std::min(std::ceil((point.seconds - from.seconds) / secondsOfStep), mostSteps);
+            for (double step = 1; step < steps; ++step) walked.push_back(pointBetween(from, point, step / steps));
+        }
+        walked.push_back(point);
+    }
+    return walked;
 }
 
 }  // namespace dulm

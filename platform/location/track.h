@@ -14,4 +14,7 @@ using Track = std::vector<TrackPoint>;
 /// without points, or with one that is no place on earth, is an error.
 Result<Track> trackFromGPX(const Data& gpx);
 
+/// The same way and times, with points on the straight lines between distant ones: whoever follows it moves, and doesn't jump.
+Track withSteps(const Track& track);
+
 }  // namespace dulm
