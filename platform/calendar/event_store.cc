@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "platform/base/format.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/folder_watch.h"
 #include "platform/system/notification_center.h"
@@ -160,12 +161,31 @@ std::string withoutLongLines(std::string_view text) {
     return folded;
 }
 
+using CalendarFile = std::unique_ptr<icalcomponent, void (*)(icalcomponent*)>;
+
+CalendarFile calendarFileFrom(const Data& bytes) {
+    return {icalparser_parse_string(withoutLongLines(withoutByteOrderMark(bytes.view())).c_str()), icalcomponent_free};
+}
+
 struct CalendarFolder : NSObject {
     const std::shared_ptr<FolderWatch> watch =
         make<FolderWatch>(EKEventStore::folder(), [] { NSNotificationCenter::defaultCenter().post(EKEventStoreChangedNotification); });
 };
 
 }  // namespace
+
+std::string faultOfCalendarFile(const Data& bytes) {
+    const CalendarFile file = calendarFileFrom(bytes);
+    bool isCalendar = false;
+    size_t timeless = 0;
+    for (icalcomponent* calendar : file ? calendarsOf(file.get()) : std::vector<icalcomponent*>()) {
+        isCalendar |= icalcomponent_isa(calendar) == ICAL_VCALENDAR_COMPONENT;
+        for (icalcomponent* event : partsOf(calendar, ICAL_VEVENT_COMPONENT))
+            timeless += size_t(icaltime_is_null_time(icalcomponent_get_dtstart(event)));
+    }
+    if (!isCalendar) return "holds no calendar";
+    return timeless > 0 ? format("%tu of its events have no time that can be read", timeless) : "";
+}
 
 EKEventStore::EKEventStore() { shared<CalendarFolder>(); }
 
@@ -179,8 +199,7 @@ Result<std::vector<EKEvent>> EKEventStore::eventsMatching(Date start, Date end) 
     start = std::clamp(start, Date::since1970(0), Date::distantFuture());
     end = std::clamp(end, start, start + longestPeriod);
     for (const auto& [name, bytes] : *files) {
-        const std::string text = withoutLongLines(withoutByteOrderMark(bytes.view()));
-        const std::unique_ptr<icalcomponent, void (*)(icalcomponent*)> file(icalparser_parse_string(text.c_str()), icalcomponent_free);
+        const CalendarFile file = calendarFileFrom(bytes);
         if (!file) continue;
         for (icalcomponent* calendar : calendarsOf(file.get())) addEventsOf(calendar, name, start, end, found);
     }

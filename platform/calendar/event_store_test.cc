@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/base/text.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
 #include "platform/text/calendar.h"
@@ -113,6 +114,18 @@ TEST_F(EventStoreTest, ALongLineCostsNoMoreThanManyShortOnes) {
 TEST_F(EventStoreTest, AFileThatIsNoCalendarHasNoEvents) {
     keep("\xff\xfe BEGIN:VEVENT");
     EXPECT_TRUE(events().empty());
+}
+
+TEST(CalendarFile, SaysWhyItsEventsDontShow) {
+    const auto faultOf = [](const std::string& times) {
+        std::string events;
+        for (const std::string& time : split(times, " ")) events += "BEGIN:VEVENT\n" + time + "\nEND:VEVENT\n";
+        return faultOfCalendarFile(Data("BEGIN:VCALENDAR\n" + events + "END:VCALENDAR\n"));
+    };
+    EXPECT_EQ(faultOf("DTSTART:20210313T090000 DTSTART;VALUE=DATE:20210313"), "");
+    EXPECT_EQ(faultOf("DTSTART:20210313T090000 DTSTART:noon SUMMARY:Tea"), "2 of its events have no time that can be read");
+    for (const char* text : {"", "no", "BEGIN:VEVENT\nEND:VEVENT\n"})
+        EXPECT_EQ(faultOfCalendarFile(Data(std::string(text))), "holds no calendar") << text;
 }
 
 }  // namespace
