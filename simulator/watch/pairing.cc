@@ -18,8 +18,10 @@ void Pairing::didMake() {
     show();
 }
 
+std::string Pairing::name() const { return watch_->name + " " + uppercaseHex(id_); }
+
 void Pairing::show() {
-    RadioAdvertisement advertisement{watch_->name + " " + uppercaseHex(id_)};
+    RadioAdvertisement advertisement{name()};
     advertisement.manufacturerData = Data(manufacturerData());
     BluetoothRadio::current()->advertise(advertisement);
 }

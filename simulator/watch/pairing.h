@@ -10,8 +10,9 @@ class Pairing : public NSObject, public PhoneChoice, public BluetoothRadioListen
 public:
     /// Before the watch is started. The id is told apart from other watches nearby by two bytes.
     Pairing(std::shared_ptr<Watch> watch, std::string id) : watch_(std::move(watch)), id_(std::move(id)) {}
-    void cancel();  // the wearer has given up
-    void show();    // once more, after the radio was off
+    std::string name() const;  // as phones list it
+    void cancel();             // the wearer has given up
+    void show();               // once more, after the radio was off
 
     std::function<void()> onPaired;
 
