@@ -122,8 +122,7 @@ std::string NSFileManager::homeFolder() {
     std::lock_guard guard(mutex_);
     if (home_.empty() && throwaway_) home_ = throwawayFolder_ = makeTemporaryFolder();
     if (home_.empty()) {
-        const std::string data = environmentVariable("XDG_DATA_HOME").value_or("");
-        home_ = (data.starts_with('/') ? data : userHome() + "/.local/share") + "/dulm";
+        home_ = usualHomeFolder();
         removeAbandonedWrites(home_);
     }
     return home_;

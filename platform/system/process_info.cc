@@ -33,6 +33,11 @@ std::string userHome() {
     return found ? found->pw_dir : "";
 }
 
+std::string usualHomeFolder() {
+    const std::string data = environmentVariable("XDG_DATA_HOME").value_or("");
+    return (data.starts_with('/') ? data : userHome() + "/.local/share") + "/dulm";
+}
+
 std::vector<std::string> callStackSymbols() {
     void* frames[64];
     const int count = backtrace(frames, 64);

@@ -8,7 +8,8 @@ namespace dulm {
 std::string processName();  // "dulm", whatever the file is called: it stands in every log line
 int processId();
 int userId();
-std::string userHome();  // $HOME, or what the system's list of users says; empty for somebody without one
+std::string userHome();         // $HOME, or what the system's list of users says; empty for somebody without one
+std::string usualHomeFolder();  // of this program's files, among the user's data, as $XDG_DATA_HOME and $HOME say
 size_t pageSize();
 std::optional<std::string> environmentVariable(const std::string& name);
 

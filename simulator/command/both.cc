@@ -133,6 +133,10 @@ private:
         if (child < 0) fail("can't start " + name_);
         if (child > 0) return child;
         std::signal(SIGTERM, SIG_DFL);
+        sigset_t untilItListens;
+        sigemptyset(&untilItListens);
+        sigaddset(&untilItListens, SIGTERM);
+        sigprocmask(SIG_BLOCK, &untilItListens, nullptr);
         prctl(PR_SET_PDEATHSIG, SIGTERM);
         dup2(input, STDIN_FILENO);
         dup2(output, STDOUT_FILENO);
@@ -261,7 +265,7 @@ private:
             for (const Part* part : {&phone_, &watch_}) part->press(key);
         }
         const bool windowWasClosed = phone_.status == 0 && !phoneWasStopped_;
-        const bool phoneIsGoneForGood = !phone_.isRunning() && (!takesKeys_ || windowWasClosed);
+        const bool phoneIsGoneForGood = !phone_.isRunning() && (!takesKeys_ || windowWasClosed || phone_.status == cantStart);
         failed_ = phoneIsGoneForGood && phone_.status != 0;
         if (key == 'q' || phoneIsGoneForGood) end();
     }

@@ -35,3 +35,20 @@ touch "$place/file"
 DULM_AIR=$place/file start --home "$place/home"
 wait $command && fail "it runs without a place to meet"
 grep -q "can't meet" "$place/said" && ! grep -q "crashed" "$place/said" || fail "it doesn't say why phone and watch can't meet"
+
+unset DULM_AIR
+export XDG_RUNTIME_DIR=$place
+start --home "$place/home"
+untilItSays "connected to watch"
+mv "$place/said" "$place/said by the first"
+start --home "$place/other" --join "$place/home"
+untilItSays "answering on this machine already"
+kill $command
+wait $command
+start --home "$place/other"
+untilItSays "connected to watch"
+[[ $(ls "$place"/dulm/*/services.json | wc -l) == 2 ]] || fail "two homes share their services"
+
+start --home "$place/third" --track "$place/file"
+wait $command && fail "a track that can't be read counts as success"
+grep -q "can't be read" "$place/said" && ! grep -q "crashed" "$place/said" || fail "it doesn't say that the track can't be read"

@@ -1,5 +1,7 @@
 #include <cstdio>
+#include <map>
 
+#include "platform/base/terminal.h"
 #include "platform/storage/file_manager.h"
 #include "simulator/command/program.h"
 #include "simulator/gallery/gallery.h"
@@ -13,7 +15,8 @@ static const char* usage = R"(dulm: the phone side of a smartwatch
   dulm gallery      all that screens are made of, in a window
 
   --once            takes a tour through all that the phone does and ends, with status 0 if all of it worked
-  --home FOLDER     keeps all files there
+  --home FOLDER     keeps all files there, and has a watch and services of its own
+  --join FOLDER     shares the watch and the services of that other home
   --track FILE      moves the phone along that GPX track, in place of a short walk
   --log             shows the phone's log, too
   --screenshot FOLDER
@@ -26,33 +29,38 @@ static bool keepPicturesOfGallery(const std::string& folder) {
     return bool(saved);
 }
 
-static int explain(bool wasAsked) {
-    std::fputs(usage, wasAsked ? stdout : stderr);
-    return wasAsked ? 0 : 2;
+static int refuse(const std::string& why) {
+    std::fprintf(stderr, "dulm: %s; --help tells what it can do\n", dulm::forTerminal(why).c_str());
+    return 2;
 }
 
 int main(int count, char** arguments) {
     dulm::Options options;
     std::string part;
     bool showLog = false;
+    const std::map<std::string, std::optional<std::string>*> named{
+        {"--home", &options.home}, {"--join", &options.join}, {"--track", &options.track}, {"--screenshot", &options.screenshots}};
     for (int i = 1; i < count; ++i) {
         const std::string word = arguments[i];
-        if (word == "--once")
+        if (word == "--once") {
             options.once = true;
-        else if (word == "--log")
+        } else if (word == "--log") {
             showLog = true;
-        else if (word == "--home" && i + 1 < count)
-            options.home = arguments[++i];
-        else if (word == "--track" && i + 1 < count)
-            options.track = arguments[++i];
-        else if (word == "--screenshot" && i + 1 < count)
-            options.screenshots = arguments[++i];
-        else if (part.empty() && (word == "phone" || word == "watch" || word == "services" || word == "gallery"))
+        } else if (const auto option = named.find(word); option != named.end()) {
+            if (++i == count) return refuse(word + " needs a name after it");
+            *option->second = arguments[i];
+        } else if (part.empty() && (word == "phone" || word == "watch" || word == "services" || word == "gallery")) {
             part = word;
-        else
-            return explain(word == "--help");
+        } else if (word == "--help") {
+            std::fputs(usage, stdout);
+            return 0;
+        } else {
+            return refuse("there is no \"" + word + '"');
+        }
     }
     if (options.screenshots) options.once = true;
+    if (!options.join && part.empty()) options.join = options.home;
+    if (options.join) dulm::meetAtHome(*options.join);
     if (part == "phone") return dulm::runPhone(options);
     if (part == "gallery") return dulm::runGallery(options);
     if (part == "watch") return dulm::runWatch(options);

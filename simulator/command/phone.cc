@@ -56,7 +56,7 @@ static bool setOutOnTrack(const std::optional<std::string>& chosen) {
     const auto gpx = NSFileManager::defaultManager().read(path);
     const auto track = gpx ? trackFromGPX(*gpx) : gpx.error();
     if (track)
-        LocationService::current().replay(*track);
+        LocationService::current().replay(withSteps(*track));
     else
         say(path + ": " + track.error().localizedDescription());
     return bool(track);
@@ -128,13 +128,14 @@ static void showPhone() {
 
 int runPhone(const Options& options) {
     return runProgram("phone", options, [&] {
-        if (!occupyHome() || !setOutOnTrack(options.track)) return endProgram(1);
+        if (!occupyHome() || !setOutOnTrack(options.track)) return endProgram(cantStart);
         giveSample("Home.ics", EKEventStore::folder());
         giveSample("Friends.vcf", ABAddressBook::folder());
         leadPhoneToServices();
         trustConfigurationOfServices();
         launchApplication();
         showSystemWindows();
+        reportOnOwnFiles();
         reportOnTheLink();
         reportOnOpenedAddresses(!options.once);
 

@@ -8,12 +8,16 @@
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 
+#include "platform/base/encoding.h"
 #include "platform/base/terminal.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/folder_watch.h"
 #include "platform/storage/json.h"
 #include "platform/system/air.h"
+#include "platform/system/process_info.h"
+#include "platform/system/security.h"
 #include "platform/text/region.h"
 
 namespace dulm {
@@ -63,6 +67,12 @@ void endProgram(int status) {
 
 bool programIsEnding() { return shared<ProgramEnd>().status >= 0; }
 
+/// And stays so for others until the process ends.
+static bool isFree(const std::string& folder) {
+    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;  // some disks know no locks
+}
+
 bool occupyHome() {
     if (const auto air = airOfThisUser(); !air) {
         say(air.error().localizedDescription());
@@ -74,10 +84,24 @@ bool occupyHome() {
         say(made.error().localizedDescription());
         return false;
     }
-    const int folder = open(home.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);       // never closed
-    if (flock(folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return true;  // some disks know no locks
+    if (isFree(home)) return true;
     say("another one is already running in " + home + "; end it, or choose another --home");
     return false;
+}
+
+bool occupyAir() { return isFree(airOfThisUser().valueOr("")); }
+
+void meetAtHome(const std::string& home) {
+    const auto placeOf = [](const std::string& folder) {
+        std::error_code none;
+        std::string place = std::filesystem::weakly_canonical(std::filesystem::absolute(folder, none), none).string();
+        while (place.ends_with('/')) place.pop_back();  // only a folder that doesn't exist yet keeps it
+        return place;
+    };
+    const auto air = airOfThisUser();
+    if (!air || environmentVariable("DULM_AIR") || placeOf(home) == placeOf(usualHomeFolder())) return;
+    const std::string name = lowercaseHex(sha1(placeOf(home)).substr(0, 6));  // a short one: the sockets' names have little room
+    setenv("DULM_AIR", pathAppending(*air, name).c_str(), 1);
 }
 
 void say(const std::string& what) {

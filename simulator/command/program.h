@@ -10,6 +10,7 @@ namespace dulm {
 struct Options {
     bool once = false;                       // take the tour, and end
     std::optional<std::string> home;         // where files are kept, in place of the user's own folder
+    std::optional<std::string> join;         // the home whose phone, watch and services are met
     std::optional<std::string> track;        // a GPX file along which the phone moves, in place of a short walk
     std::optional<std::string> screenshots;  // the folder for pictures of what the tour sees
 };
@@ -21,6 +22,10 @@ bool programIsEnding();
 /// Until the process ends, in whichever way. False, and it says why, when another one lives there: two would spoil each other's files; or
 /// when the folder where the three meet isn't the user's own.
 bool occupyHome();
+/// The same for services: other phones would lose theirs.
+bool occupyAir();
+/// Before a program is run: phone, watch and services find only those of that home. Where $DULM_AIR is set, all meet there.
+void meetAtHome(const std::string& home);
 void say(const std::string& what);                             // a line in plain words
 void note(const std::string& what);                            // a line that only --log shows
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
@@ -30,7 +35,10 @@ bool leaveNote(const std::string& name, const Value& note);  // says why when it
 Value noteOf(const std::string& name);                       // null when there is none
 
 inline constexpr uint16_t wearersPort = 7;  // at `ownAddress`, on the tour: there its wearer is played
+inline constexpr int cantStart = 2;         // the phone's exit status when another start wouldn't help
 inline constexpr const char* servicesAreAnswering = "answering on this machine";  // their first words, once they can be found
+
+void reportOnOwnFiles();  // own_files.cc: of the phone's calendars and contacts, which it can't read; now and when they change
 
 int runPhone(const Options& options);               // phone.cc
 int runGallery(const Options& options);             // phone.cc

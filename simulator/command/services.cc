@@ -69,6 +69,10 @@ static void publishConfiguration(SignedConfig& maker, services::StaticFiles& fil
 int runServices(const Options& options) {
     return runProgram("services", {.home = options.home}, [] {
         if (!occupyHome()) return endProgram(1);
+        if (!occupyAir()) {
+            say(std::string(servicesAreAnswering) + " already, beside another phone; these aren't needed");
+            return endProgram(0);
+        }
         Network::setCurrent(make<OwnNetwork>());
         auto& running = shared<RunningServices>();
         running.all.onEvent = say;

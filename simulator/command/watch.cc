@@ -80,6 +80,7 @@ int runWatch(const Options& options) {
         if (options.once) running.playWearerOverHTTP();
         whenKeyIsPressed([&running](char key) { running.press(key); });
         running.watch->start();
+        say("switched on; a phone that looks for a watch lists it as \"" + running.pairing->name() + '"');
     });
 }
 

@@ -1,0 +1,52 @@
+// Calendars and contacts that the phone's user has put there: what can't be read would be missing without a word.
+
+#include <set>
+
+#include "platform/base/format.h"
+#include "platform/base/text.h"
+#include "platform/calendar/event_store.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/address_book.h"
+#include "platform/system/notification_center.h"
+#include "simulator/command/program.h"
+
+namespace dulm {
+
+static std::string faultOfContacts(const Data& file) {
+    const std::string text = lowercaseAscii(file.string());
+    size_t begun = 0;
+    for (size_t at = 0; (at = text.find("begin:vcard", at)) != std::string::npos; ++at) ++begun;
+    if (begun == 0) return "holds no vCard";
+    const size_t people = peopleOfVCards(file.view()).size();
+    return people < begun ? format("%tu of its %tu vCards can't be read", begun - people, begun) : "";
+}
+
+namespace {
+struct OwnFiles : NSObject {
+    const std::shared_ptr<ABAddressBook> contacts = make<ABAddressBook>();
+    std::set<std::string> said;
+
+    void look(const std::string& folder, const char* kind, std::string (*faultOf)(const Data&)) {
+        const auto files = readFilesOfKind(folder, kind);
+        if (!files) return say(files.error().localizedDescription());
+        for (const auto& [name, bytes] : *files) {
+            const std::string path = pathAppending(folder, name), fault = faultOf(bytes);
+            std::erase_if(said, [&](const std::string& line) { return fault.empty() && line.starts_with(path + ": "); });
+            if (!fault.empty() && said.insert(path + ": " + fault).second) say(path + ": " + fault);
+        }
+    }
+    void lookAtCalendars() { look(EKEventStore::folder(), "ics", faultOfCalendarFile); }
+    void lookAtContacts() { look(ABAddressBook::folder(), "vcf", faultOfContacts); }
+};
+}  // namespace
+
+void reportOnOwnFiles() {
+    auto& own = shared<OwnFiles>();
+    own.lookAtCalendars();
+    own.lookAtContacts();
+    NSNotificationCenter::defaultCenter().addObserver(&own, EKEventStoreChangedNotification, nullptr,
+                                                      [&own](auto&) { own.lookAtCalendars(); });
+    own.contacts->registerExternalChangeCallback([&own] { own.lookAtContacts(); });
+}
+
+}  // namespace dulm
