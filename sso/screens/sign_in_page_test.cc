@@ -116,6 +116,21 @@ TEST_F(SignInPage, AnInsecureStrangerIsNamedAndChangesNothing) {
     EXPECT_TRUE(ends.empty());
 }
 
+TEST_F(SignInPage, SaysWhenTheNextPageCantBeReached) {
+    show(hosts::https(hosts::accounts, "/password"));
+    const auto next = [this] {
+        EXPECT_TRUE(tap("Go"));
+        run(2s);
+    };
+    const std::string before = address();
+    network->failOn("https://", NSURLErrorCannotConnectToHost);
+    next();
+    EXPECT_TRUE(user.find(ssoText(SSOStringID::ErrorNetworkError)));
+    EXPECT_FALSE(page->activityIndicator()->isAnimating());
+    EXPECT_TRUE(ends.empty());
+    EXPECT_EQ(address(), before);
+}
+
 TEST_F(SignInPage, ASpinnerShowsOnlyForWhatTakesLong) {
     const auto spinner = make<SSOSignInActivityIndicator>();
     spinner->increment();

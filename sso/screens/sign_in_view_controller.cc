@@ -4,9 +4,9 @@
 #include "foundation/web/url_classification.h"
 #include "platform/url/url_error.h"
 #include "sso/resources.h"
+#include "sso/screens/account_errors.h"
 #include "sso/screens/fast_setup_view_controller.h"
 #include "ui/kit/core/kit_functions.h"
-#include "ui/kit/dialogs/alert_view.h"
 
 namespace dulm {
 
@@ -118,6 +118,10 @@ void SSOSignInViewController::didFailLoadWithError(UIWebView& webView, const NSE
     alert->setSubtitle(format(ssoText(SSOStringID::AppTransportSecurityErrorMessage), host));
     alert->show();
     announceStop(Stop::Failed);  // the page before it stays
+}
+
+void SSOSignInViewController::nextPageFailed(const NSError& error) {
+    if (error.domain() == NSURLErrorDomain) alertViewForError(error, SSOStringID::ErrorUnableToAddAccount)->show();
 }
 
 }  // namespace dulm

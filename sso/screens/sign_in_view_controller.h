@@ -42,6 +42,7 @@ public:
 protected:
     void didMake() override;
     std::shared_ptr<BVKOAuth2SignIn> makeSignIn(BVKOAuth2SignIn::Delegate delegate) override;
+    void nextPageFailed(const NSError& error) override;
     const std::shared_ptr<SSOConfiguration> configuration_;
 
 private:

@@ -219,8 +219,8 @@ void BVKOAuth2ViewControllerTouch::didFailLoadWithError(UIWebView&, const NSErro
     announceStop(Stop::Failed);
     if (!hasAppeared_)
         RunLoop::current().after(delayOfEarlyEnd, weakly(this, [this, error] { signIn_->loadFailedWithError(error); }));
-    else if (error.domain() != NSURLErrorDomain || error.code() != NSURLErrorCancelled)
-        signIn_->loadFailedWithError(error);
+    else if ((error.domain() != NSURLErrorDomain || error.code() != NSURLErrorCancelled) && !signIn_->loadFailedWithError(error))
+        nextPageFailed(error);
 }
 
 void BVKOAuth2ViewControllerTouch::announceStart() {

@@ -63,7 +63,8 @@ protected:
     void didMake() override;
     virtual std::shared_ptr<BVKOAuth2SignIn> makeSignIn(BVKOAuth2SignIn::Delegate delegate);
     enum class Stop { Finished, Failed, Cancelled };
-    void announceStop(Stop kind);  // of a load that was announced; else nothing
+    void announceStop(Stop kind);                   // of a load that was announced; else nothing
+    virtual void nextPageFailed(const NSError&) {}  // the one before it stays, and the user may try again
 
 private:
     using Cookies = std::vector<NSHTTPCookie>;
