@@ -59,21 +59,38 @@ static std::string textOfFailureIn(BXRWatchFaceInstallationStatus status) {
 }
 
 void BXEWatchFaceInstallationBarView::updateTransferProgress(double percentage, Status status) {
-    if (status != status_) {
+    if (status != status_ || waitsForWatch_ != package_->installation()->waitsForWatch()) {
         configureForState(status);
         const auto failedIn = package_->installation()->failedIn();
         const std::string failure = failedIn ? textOfFailureIn(*failedIn) : "";
         if (!failure.empty()) FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(failure));
     }
-    if (status == BXRWatchFaceInstallationStatusTransferring) showTransferProgress(percentage);
+    if (status == BXRWatchFaceInstallationStatusTransferring && !waitsForWatch_) showTransferProgress(percentage);
 }
 
 void BXEWatchFaceInstallationBarView::configureForState(Status status) {
     status_ = status;
-    swapSubviewsForState(status);
-    styleSubviewsForState(status);
+    waitsForWatch_ = package_->installation()->waitsForWatch();
+    if (waitsForWatch_) {
+        showThatItWaits();
+    } else {
+        swapSubviewsForState(status);
+        styleSubviewsForState(status);
+    }
     if (!shouldShowIndeterminateProgress()) progressBarFilledView_->layer()->removeAllAnimations();
     setNeedsLayout();
+}
+
+void BXEWatchFaceInstallationBarView::showThatItWaits() {
+    installingUninstallingLabel_->setText(localizedStringForKey("WAITING_FOR_WATCH_LABEL", "Waiting for the watch"));
+    const bool canBeCalledOff = status_ != BXRWatchFaceInstallationStatusUninstalling;
+    if (!canBeCalledOff) return swapSubviewsForState(status_);
+    installUninstallButton_->setTitle(localizedStringForKey("CANCEL_INSTALLATION_BUTTON_LABEL", "CANCEL"), UIControlStateNormal);
+    showOnly(
+        {installingUninstallingLabel_, installUninstallButton_},
+        {"installingUninstallingLabel.left = super.left", "installingUninstallingLabel.centerY = installUninstallButton.centerY",
+         "installUninstallButton.right = super.right", "installUninstallButton.top = super.top",
+         "installUninstallButton.width = installUninstallButtonWidth", "installUninstallButton.height = installUninstallButtonHeight"});
 }
 
 void BXEWatchFaceInstallationBarView::swapSubviewsForState(Status status) {
@@ -156,7 +173,8 @@ void BXEWatchFaceInstallationBarView::layoutSubviews() {
 }
 
 bool BXEWatchFaceInstallationBarView::shouldShowIndeterminateProgress() const {
-    return status_ == BXRWatchFaceInstallationStatusPreparing || status_ == BXRWatchFaceInstallationStatusDownloading;
+    const bool hasNoMeasure = status_ == BXRWatchFaceInstallationStatusPreparing || status_ == BXRWatchFaceInstallationStatusDownloading;
+    return hasNoMeasure && !waitsForWatch_;
 }
 
 void BXEWatchFaceInstallationBarView::showIndeterminateProgress() {
@@ -176,6 +194,7 @@ void BXEWatchFaceInstallationBarView::showIndeterminateProgress() {
 // The button
 
 void BXEWatchFaceInstallationBarView::userDidSelectInstallUninstallButton() {
+    if (waitsForWatch_) return package_->uninstallFromWatch();
     if (status_ == BXRWatchFaceInstallationStatusInstalled) return confirmUninstallation();
     package_->sendToWatch();
 }

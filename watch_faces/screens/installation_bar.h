@@ -6,7 +6,8 @@
 namespace dulm {
 
 /// Installs a package on the watch or removes it, and shows the way there: a sweep while it is downloaded, a filling bar while it goes to
-/// the watch, and a word until the watch has spoken. A package tells only the last bar that was made for it. Main thread.
+/// the watch, and a word until the watch has spoken. While the watch is away it says so, and an installation can be called off. A package
+/// tells only the last bar that was made for it. Main thread.
 class BXEWatchFaceInstallationBarView : public UIView {
 public:
     using Status = BXRWatchFaceInstallationStatus;
@@ -19,6 +20,7 @@ public:
 private:
     void didMake() override;
     void configureForState(Status status);
+    void showThatItWaits();
     void swapSubviewsForState(Status status);
     void showOnly(const std::vector<std::shared_ptr<UIView>>& views, const std::vector<std::string>& equations);
     void styleSubviewsForState(Status status);
@@ -33,6 +35,7 @@ private:
     const std::shared_ptr<UIView> progressBarView_ = make<UIView>(), progressBarFilledView_ = make<UIView>();
     const std::shared_ptr<BXRLabel> progressBarLeftLabel_, progressBarRightLabel_, installingUninstallingLabel_;
     Status status_ = BXRWatchFaceInstallationStatusNotInstalled;
+    bool waitsForWatch_ = false;
     bool showingIndeterminateProgress_ = false;
 };
 

@@ -175,16 +175,48 @@ TEST(StoreScreen, WaitsForASlowStoreAndSurvivesOneThatFails) {
         const std::weak_ptr left = world.show<BXEWatchFaceStoreViewController>(std::weak_ptr<BXEWatchFaceStoreViewDelegate>());
         const auto screen = world.show<BXEWatchFaceStoreViewController>(std::weak_ptr<BXEWatchFaceStoreViewDelegate>());
         EXPECT_TRUE(left.expired());  // before its answer
-        EXPECT_TRUE(world.user.find("Loading…"));
-        EXPECT_EQ(world.sees("Dusk"), !fails);
-        EXPECT_EQ(screen->title(), fails ? "Loading…" : "Get watch faces");
-        world.run(2s);
-        EXPECT_TRUE(screen->view()->subviews().back()->isHidden());  // the bar
+        EXPECT_TRUE(world.user.find(fails ? "Try again" : "Loading…"));
+        EXPECT_TRUE(world.sees(fails ? "Try again" : "Dusk"));
+        EXPECT_EQ(screen->title(), "Get watch faces");
 
         EXPECT_EQ(screen->collectionView()->backgroundColor(), bxr_colorFromRGB(0xEFF0F1, 1));
         world.importCustomizations();
         EXPECT_EQ(screen->collectionView()->backgroundColor(), bxr_colorFromRGB(0xF8F8F8, 1));
     }
+}
+
+TEST(StoreScreen, SaysThatItCantReachTheStoreAndRecoversByItself) {
+    for (const bool isSilent : {false, true}) {
+        ScreensWorld world;
+        world.run(21min);
+        if (isSilent)
+            world.delay("packages/index", 10min);
+        else
+            world.network->failOn(inStore("packages/index"), NSURLErrorCannotConnectToHost);
+        world.showInstalled();
+        ASSERT_TRUE(world.tap(storeButton));
+        ASSERT_TRUE(world.sees("Try again"));
+        world.run(3min);
+        world.network->on(inStore("packages/index"),
+                          always({.body = R"([{"package": "a", "label": "A"}, {"package": "b", "label": "B"}])"}));
+        EXPECT_TRUE(world.runUntil([&] { return world.user.find("A") && !world.user.find("Try again"); }, 5min)) << isSilent;
+    }
+}
+
+TEST(StoreScreen, AnInstallationThatWaitsForTheWatchSaysSoAndCanBeCalledOff) {
+    ScreensWorld world;
+    world.showInstalled();
+    for (const char* name : {storeButton, "Rings"}) ASSERT_TRUE(world.tap(name)) << name;
+    world.setWatchInReach(false);
+    world.run(30s);
+    ASSERT_TRUE(world.tap("INSTALL"));
+    ASSERT_TRUE(world.sees("Waiting for the watch"));
+    ASSERT_TRUE(world.tap("CANCEL"));
+    EXPECT_TRUE(world.sees("INSTALL"));
+    ASSERT_TRUE(world.tap("INSTALL"));
+    ASSERT_TRUE(world.sees("Waiting for the watch"));
+    world.setWatchInReach(true);
+    EXPECT_TRUE(world.sees("UNINSTALL"));
 }
 
 TEST(StoreScreen, AsksAgainWhenItIsOpenedAgain) {
@@ -194,7 +226,7 @@ TEST(StoreScreen, AsksAgainWhenItIsOpenedAgain) {
     world.network->failOn(inStore("packages/index"), NSURLErrorNotConnectedToInternet);
     world.showInstalled();
     ASSERT_TRUE(world.tap(storeButton));
-    EXPECT_TRUE(world.sees("Loading…"));
+    EXPECT_TRUE(world.sees("Try again"));
     ASSERT_TRUE(world.tap("Back"));
     world.network->on(inStore("packages/index"), always({.body = "[]"}));
     ASSERT_TRUE(world.tap(storeButton));

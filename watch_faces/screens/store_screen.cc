@@ -8,7 +8,7 @@
 
 namespace dulm {
 
-constexpr double storeBarSpeed = 20, storeBarLifetimeSeconds = 20;
+constexpr double storeBarSpeed = 20, storeBarLifetimeSeconds = 20;  // for which a slow store is waited for, too
 
 void BXEWatchFaceStoreViewController::viewDidLoad() {
     WatchFaceGridScreen::viewDidLoad();
@@ -23,8 +23,19 @@ void BXEWatchFaceStoreViewController::viewWillAppear(bool animated) {
     if (!isLoaded_ && !isIndexFresh) {
         setTitle(localizedStringForKey("WATCH_FACE_STORE_LOADING", "Loading…"));
         showProgressBar();
+        patience_.schedule(storeBarLifetimeSeconds, weakly(this, [this] { showLostConnection(); }));
     }
     populateCollectionView();
+}
+
+void BXEWatchFaceStoreViewController::viewWillDisappear(bool animated) {
+    WatchFaceGridScreen::viewWillDisappear(animated);
+    stopWaiting();
+}
+
+void BXEWatchFaceStoreViewController::stopWaiting() {
+    patience_.cancel();
+    retry_.stop();
 }
 
 void BXEWatchFaceStoreViewController::showProgressBar() {
@@ -40,13 +51,26 @@ void BXEWatchFaceStoreViewController::showProgressBar() {
 
 void BXEWatchFaceStoreViewController::populateCollectionView() {
     const auto show = [this](const Result<BXRWatchFaceStore::Packages>& packages) {
-        if (!packages) return;
+        if (!packages) return showLostConnection();
         isLoaded_ = true;
+        stopWaiting();
+        lostConnection_->removeConnectionError();
         setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
         if (progressBar_) progressBar_->completeAndHide();
         showWatchFaces(*packages);
     };
     BXRWatchFaceStore::sharedInstance().fetchHostedWatchFaceMetaDataWithCompletionHandler(weakly(this, show));
+}
+
+/// The faces of an earlier time stay.
+void BXEWatchFaceStoreViewController::showLostConnection() {
+    if (isLoaded_ || !view()->window()) return;
+    patience_.cancel();
+    if (progressBar_) progressBar_->completeAndHide();
+    setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
+    lostConnection_->delegate = weak(this);
+    lostConnection_->showConnectionErrorInView(*view(), *this);
+    retry_.later(mainQueue(), weakly(this, [this] { populateCollectionView(); }));
 }
 
 void BXEWatchFaceStoreViewController::packageWasSelected(const BXRWatchFacePackage::Ref& package) {

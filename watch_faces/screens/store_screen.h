@@ -1,4 +1,7 @@
 #pragma once
+#include "analytics/lost_connection/lost_connection_view_controller.h"
+#include "foundation/async/pending_call.h"
+#include "platform/base/retry.h"
 #include "ui/framework/progress/progress_bar.h"
 #include "watch_faces/screens/grid_screen.h"
 
@@ -11,22 +14,30 @@ public:
 };
 
 /// The packages that the store offers; a tap opens one's page. It says "Loading…" until the index has come, and
-/// asks for a fresh one whenever it appears. Main thread.
-class BXEWatchFaceStoreViewController : public WatchFaceGridScreen {
+/// asks for a fresh one whenever it appears. While the store can't be reached it says so, and tries again. Main thread.
+class BXEWatchFaceStoreViewController : public WatchFaceGridScreen, public JEULostConnectionViewControllerDelegate {
 public:
     explicit BXEWatchFaceStoreViewController(std::weak_ptr<BXEWatchFaceStoreViewDelegate> delegate) : delegate_(std::move(delegate)) {}
 
     void doneButtonPressed();
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
+    void viewWillDisappear(bool animated) override;
+    void retryLostConnection(JEULostConnectionViewController&) override { populateCollectionView(); }
     void packageWasSelected(const BXRWatchFacePackage::Ref& package) override;
 
 private:
     void showProgressBar();
     void populateCollectionView();
+    void showLostConnection();
+    void stopWaiting();
 
     const std::weak_ptr<BXEWatchFaceStoreViewDelegate> delegate_;
     std::shared_ptr<JEUProgressBar> progressBar_;  // null when the index was at hand
+    const std::shared_ptr<JEULostConnectionViewController> lostConnection_ =
+        make<JEULostConnectionViewController>(JEULostConnectionViewController::SearchResults);
+    PendingCall patience_;
+    Retry retry_{{5s, 20s}};  // somebody is looking
     bool isLoaded_ = false;
 };
 
