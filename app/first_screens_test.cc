@@ -50,6 +50,7 @@ TEST(PairingFlow, AWatchThatDoesNotAnswerCanBeTriedAgain) {
     ASSERT_TRUE(world.sees("watch 3141"));
     world.air->setReachable("watch", false);
     ASSERT_TRUE(world.tap("watch 3141"));
+    EXPECT_TRUE(world.sees("watch 3141 doesn't answer. Is it switched on, and near?"));
     ASSERT_TRUE(world.sees("Couldn't pair", 100s));
     EXPECT_THAT(events.take(), testing::Contains("Pairing | Pairing flow completed | Pairing failed"));
     world.air->setReachable("watch", true);

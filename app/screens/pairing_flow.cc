@@ -9,6 +9,8 @@
 
 namespace dulm {
 
+constexpr double secondsUntilSilenceIsExplained = 10;  // a pairing takes two
+
 void JEUPairingFlowViewController::viewDidLoad() {
     HeroScreen::viewDidLoad();
     BXRWearableService& link = BXRWearableService::sharedInstance();
@@ -77,6 +79,12 @@ void JEUPairingFlowViewController::bluetoothPairingDidStartWithDevice(BXRPairing
     step_ = Step::Pairing;
     setTexts(localizedStringForKey("PAIRING_UNDERWAY_TITLE", "Pairing…"), device->displayName);
     setRows({spinner_, flatButton(localizedStringForKey("PAIRING_OTHER", "Choose another watch"), [this] { chooseAnew(); })});
+    const auto explain = [this, name = device->displayName] {
+        if (step_ == Step::Pairing)
+            setTexts(localizedStringForKey("PAIRING_UNDERWAY_TITLE", "Pairing…"),
+                     format(localizedStringForKey("PAIRING_SILENT_EXPLANATION", "%@ doesn't answer. Is it switched on, and near?"), name));
+    };
+    silence_.schedule(secondsUntilSilenceIsExplained, weakly(this, explain));
 }
 
 void JEUPairingFlowViewController::bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) {

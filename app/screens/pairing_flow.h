@@ -1,5 +1,6 @@
 #pragma once
 #include "app/screens/hero_screen.h"
+#include "foundation/async/pending_call.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/transport/connection_listener.h"
 
@@ -44,6 +45,7 @@ private:
     const bool hadWatch_ = BXRPairingManager::isPairedToTessalineDevice();
     Views watches_;
     const std::shared_ptr<UIView> spinner_ = spinner();
+    PendingCall silence_;  // of the watch that is being paired
 };
 
 }  // namespace dulm
