@@ -13,6 +13,7 @@
 
 namespace dulm {
 
+constexpr double mostSecondsForLicenses = 300;
 constexpr const char* licenseRequest = "/license/request/open_source_license";
 constexpr const char *licenseFolder = "license", *licenseName = "open_source_licence";  // spelled in two ways, by the watch too
 
@@ -41,25 +42,35 @@ BXEOssLicensesViewController::BXEOssLicensesViewController(const Dictionary&) {
 
 void BXEOssLicensesViewController::viewWillAppear(bool animated) {
     FUEWebViewController::viewWillAppear(animated);
+    isComplete_ = false;
+    link().addConnectionListenerForMainQueue(strong(this));
     showOpenSourceLicenses();
 }
 
 void BXEOssLicensesViewController::viewWillDisappear(bool animated) {
     FUEWebViewController::viewWillDisappear(animated);
+    patience_.cancel();
+    link().removeConnectionListenerForMainQueue(strong(this));
     if (const auto items = link().dataService()) items->removeDataItemListener(strong(this));
 }
 
 void BXEOssLicensesViewController::showOpenSourceLicenses() {
-    if (link().connectionState() != BXRConnectionStateConnected)
-        return showMessage(localizedStringForKey("OPEN_SOURCE_LICENSES_DISCONNECTED",
-                                                 "Unable to load open source licenses. Make sure the phone and watch are connected."));
+    if (isComplete_) return;  // whoever reads them needs no watch
+    patience_.cancel();
+    if (link().connectionState() != BXRConnectionStateConnected) return showThatTheyDontCome();
     link().dataService()->addDataItemListener(strong(this));
     const auto item = openSourceDataItem();
     if (item && licensesInItem(*item)) return renderLicensesOfWatch(*item);
     showMessage(localizedStringForKey("OPEN_SOURCE_LICENSES_LOADING", "Loading. Please be patient. This can take a few minutes..."));
+    patience_.schedule(mostSecondsForLicenses, weakly(this, [this] { showThatTheyDontCome(); }));
     if (!item)
         link().rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, licenseRequest,
                                                    make<BFZDataBundle>()->data());
+}
+
+void BXEOssLicensesViewController::showThatTheyDontCome() {
+    showMessage(localizedStringForKey("OPEN_SOURCE_LICENSES_DISCONNECTED",
+                                      "Unable to load open source licenses. Make sure the phone and watch are connected."));
 }
 
 void BXEOssLicensesViewController::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
@@ -78,6 +89,8 @@ void BXEOssLicensesViewController::renderLicensesOfWatch(const BXRDataItemIntern
     const auto path = tessalineBundleLoader()->pathForResourceNamed("oss_ios_licenses.txt");
     const auto own = NSFileManager::defaultManager().read(path.value_or(""));
     if (!own) return logError("Error reading iOS licenses");
+    isComplete_ = true;
+    patience_.cancel();
     loadHTMLString(format("<html><head><style type=\"text/css\">body{font-size:150%%}</style></head><body>%@<br><br><br>%@</body></html>",
                           textOfLicenses(licensesInItem(item).value_or(Data())), own->view()));
 }
