@@ -72,6 +72,17 @@ void BXEInstalledWatchFacesMenuViewController::watchFaceActivationDidFail() {
 
 // The way to the store
 
+/// Messages leave the button free.
+void BXEInstalledWatchFacesMenuViewController::viewWillAppear(bool animated) {
+    WatchFaceGridScreen::viewWillAppear(animated);
+    FUEHUDManager::setBottomOffset(openStoreButton_->superview() ? storeButtonHeight : 0);
+}
+
+void BXEInstalledWatchFacesMenuViewController::viewWillDisappear(bool animated) {
+    WatchFaceGridScreen::viewWillDisappear(animated);
+    FUEHUDManager::setBottomOffset(0);
+}
+
 void BXEInstalledWatchFacesMenuViewController::makeStoreButton() {
     BWLButton& button = *openStoreButton_;
     const auto arrow = tessalineImageNamed("ic_comp_white_arrow.png");
@@ -133,6 +144,7 @@ void BXEInstalledWatchFacesMenuViewController::doneButtonPressed() {
     const auto navigation = navigationController();
     const auto home = navigation ? navigation->parentViewController() : nullptr;
     if (!home) return;  // it is on its way out already
+    FUEHUDManager::setBottomOffset(0);
     navigation->willMoveToParentViewController(nullptr);
     navigation->removeFromParentViewController();
     home->setNeedsStatusBarAppearanceUpdate();

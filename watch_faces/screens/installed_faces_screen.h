@@ -26,6 +26,8 @@ public:
     void doneButtonPressed();
 
     void viewDidLoad() override;
+    void viewWillAppear(bool animated) override;
+    void viewWillDisappear(bool animated) override;
     bool accessibilityPerformEscape() override;
     void watchFaceIsInstalled(const BXRInstalledWatchFace::Ref& face) override { processUpdatedWatchFace(face); }
     void watchFaceDidUninstall(const std::string& activity, const std::string& package) override;

@@ -104,6 +104,7 @@ TEST(InstalledFacesScreen, ATapSpinsUntilTheWatchShowsTheFaceAndNotWithoutAWatch
     ASSERT_TRUE(world.tap("Plain"));
     EXPECT_FALSE(world.item("Plain")->spinner()->isAnimating());
     EXPECT_TRUE(world.sees("The watch isn't connected."));
+    EXPECT_TRUE(world.user.canReach(storeButton));
 }
 
 TEST(InstalledFacesScreen, FollowsTheMakersWishes) {
