@@ -54,7 +54,7 @@ void SSOAccountManagerViewController::updateModel() {
         row->setAccessibilityTraits(UIAccessibilityTraitButton);
         rows.emplace_back(row);
     }
-    rows.emplace_back(SSOActionContentViewObject::addAccountRow());
+    rows.emplace_back(SSOActionContentViewObject::addAccountRow(orderedIdentities_.empty()));
     setModel(make<BWLCollectionViewModel>(rows, weak(this)));
 }
 

@@ -166,7 +166,7 @@ void SSOAccountSelectorViewController::updateModel() {
     for (const auto& identity : orderedIdentities_) rows.emplace_back(modelObjectForIdentity(identity));
     if (!removing_) {
         if (isInBottomSheet()) rows.emplace_back("");
-        rows.emplace_back(addAccountRow_ = SSOActionContentViewObject::addAccountRow());
+        rows.emplace_back(addAccountRow_ = SSOActionContentViewObject::addAccountRow(orderedIdentities_.empty()));
         if (shouldReplaceManageButtonWithAccountManagerOption() && !disableAccountManagement)
             rows.emplace_back(manageAccountsRow_ = SSOActionContentViewObject::manageAccountsRow());
         if (!requiresSignIn()) {
@@ -247,7 +247,7 @@ void SSOAccountSelectorViewController::takeActionRowsOut() {
 
 void SSOAccountSelectorViewController::putActionRowsBack() {
     if (!addAccountRow_) {
-        addAccountRow_ = SSOActionContentViewObject::addAccountRow();
+        addAccountRow_ = SSOActionContentViewObject::addAccountRow(orderedIdentities_.empty());
         collectionView()->insertItemsAtIndexPaths(model()->addItem(addAccountRow_, 0));
     }
     if (!requiresSignIn() && !signOutRow_) {

@@ -189,8 +189,9 @@ static std::shared_ptr<SSOActionContentViewObject> actionRow(BWLIconType icon, S
     return row;
 }
 
-std::shared_ptr<SSOActionContentViewObject> SSOActionContentViewObject::addAccountRow() {
-    return actionRow(BWLIconAdd, SSOStringID::ButtonAddAnotherAccount, kSSOAccessibilityIdentifierSignInAddAccountButton);
+std::shared_ptr<SSOActionContentViewObject> SSOActionContentViewObject::addAccountRow(bool isFirst) {
+    const auto title = isFirst ? SSOStringID::ButtonSignIn : SSOStringID::ButtonAddAnotherAccount;
+    return actionRow(BWLIconAdd, title, kSSOAccessibilityIdentifierSignInAddAccountButton);
 }
 
 std::shared_ptr<SSOActionContentViewObject> SSOActionContentViewObject::manageAccountsRow() {

@@ -86,7 +86,7 @@ public:
     ContentViewClass contentViewClass() const override;
 
     // The same in every list of accounts
-    static std::shared_ptr<SSOActionContentViewObject> addAccountRow();
+    static std::shared_ptr<SSOActionContentViewObject> addAccountRow(bool isFirst);  // "Sign in", where there is none yet
     static std::shared_ptr<SSOActionContentViewObject> manageAccountsRow();
 };
 
