@@ -237,17 +237,13 @@ TEST_F(Accounts, OnlyAGuestWhoDidNotChooseToBeOneIsPrompted) {
 
 TEST_F(Accounts, ARefusedRefreshTokenSignsOut) {
     RecordedEvents events;
-    for (const bool canRevoke : {true, false}) {
-        signIn();
-        events.take();
-        accountsService()->revokeEverythingOf(sampleUser());
-        if (!canRevoke) accountsService()->misbehave({.times = 99, .status = 500, .path = "/o/oauth2/revoke"});
-        send();
-        EXPECT_FALSE(JEUAccount::isSignedIn());
-        const std::string source = canRevoke ? "Identity Removed from SSO" : "OAuth Error: Invalid Grant";
-        EXPECT_THAT(events.take(), Contains("User Sign-In | Switched to Guest Account | " + source).Times(1));
-        EXPECT_EQ(manager().shouldPromptPreference(), canRevoke);
-    }
+    signIn();
+    events.take();
+    accountsService()->revokeEverythingOf(sampleUser());
+    send();
+    EXPECT_FALSE(JEUAccount::isSignedIn());
+    EXPECT_THAT(events.take(), Contains("User Sign-In | Switched to Guest Account | Identity Removed from SSO").Times(1));
+    EXPECT_TRUE(manager().shouldPromptPreference());
 }
 
 TEST_F(Accounts, ARefusedRefreshTokenSignsNobodyElseOut) {

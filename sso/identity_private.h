@@ -76,8 +76,6 @@ public:
     void requestTokenForService(const std::string& service, ResultCallback<std::string> callback);
     /// Gives the identity the credentials that the external browser's code is good for.
     void authenticateWithCode(const std::string& code, const std::string& verifier, ErrorCallback callback);
-    /// The credentials go once the callback has heard of success. The fetcher is there to be stopped; null when nothing is left to revoke.
-    std::shared_ptr<BVKSessionFetcher> revokeToken(ErrorCallback callback);
 
     static std::string summaryForScopes(const Scopes& scopes);  // "scopes:pos,calendar.readonly"
 

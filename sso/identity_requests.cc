@@ -232,26 +232,4 @@ void SSOIdentityPrivate::authenticateWithCode(const std::string& code, const std
     make<BVKOAuth2SignInInternal>(fresh, BVKOAuth2SignInInternal::signInClass().quembaAuthorizationURL, delegate)->authCodeObtained();
 }
 
-std::shared_ptr<BVKSessionFetcher> SSOIdentityPrivate::revokeToken(ErrorCallback callback) {
-    const std::string token = refreshToken();
-    auto finish = [self = strong(this), token, callback](const NSError& error) {
-        if (callback) callback(error);
-        if (error || self->refreshToken() != token) return;  // the user may have signed in again meanwhile
-        self->setAuth(nullptr);
-    };
-    if (token.empty()) {
-        answerLater([finish] { finish({}); });
-        return nullptr;
-    }
-    const std::string url =
-        format("https://%@/o/oauth2/revoke?token=%@", BVKOAuth2SignInInternal::authorizationHost(), escapedWhereNeeded(token));
-    const auto fetcher = fetcherWithRequest(make<NSMutableURLRequest>(NSURL::fromString(url)));
-    fetcher->setCommentWithFormat("SSO RevokeLoginToken %@", userEmail());
-    fetcher->beginFetchWithCompletionHandler([finish](auto&, const NSError& error) {
-        const bool wasGoneAlready = error && error.domain() == BVKSessionFetcherStatusDomain && error.code() == 400;
-        finish(wasGoneAlready ? NSError() : errorWithoutSecrets(error));
-    });
-    return fetcher;
-}
-
 }  // namespace dulm

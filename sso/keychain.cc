@@ -1,6 +1,7 @@
 #include "sso/keychain.h"
 
 #include "platform/base/encoding.h"
+#include "platform/base/text.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/device.h"
 #include "platform/system/system_log.h"
@@ -15,6 +16,8 @@ constexpr const char* deviceIdentifierService = "com.quemba.sso.GeneratedDeviceI
 constexpr const char* deviceIdentifierAccount = "GeneratedDeviceIdentifier";
 constexpr const char* adviceStateService = "com.quemba.sso.AuthAdviceState";
 constexpr const char* adviceStateAccount = "AuthAdviceState";
+constexpr const char* revocationsService = "com.quemba.sso.TokensToRevoke";
+constexpr const char* revocationsAccount = "TokensToRevoke";
 constexpr OSStatus refusedWithoutPasscode[] = {-26275, -25293};
 
 // Queries
@@ -248,6 +251,20 @@ std::optional<std::string> SSOKeychain::authAdviceState() {
 
 Result<> SSOKeychain::setAuthAdviceState(const std::string& state) {
     return writeSharedData(Data(state), adviceStateAccount, adviceStateService);
+}
+
+std::vector<std::string> SSOKeychain::tokensToRevoke() {
+    Value item;
+    secItemCopyMatching(queryMatchingID(revocationsAccount, revocationsService), &item);
+    std::vector<std::string> tokens = split(textOfKeychainItem(item).value_or(""), "\n");
+    std::erase(tokens, "");
+    return tokens;
+}
+
+Result<> SSOKeychain::setTokensToRevoke(const std::vector<std::string>& tokens) {
+    if (!tokens.empty()) return writeSharedData(Data(join(tokens, "\n")), revocationsAccount, revocationsService);
+    const OSStatus status = secItemDelete(deleteQueryMatchingID(revocationsAccount, revocationsService));
+    return status == errSecSuccess || status == errSecItemNotFound ? NSError() : keychainErrorWithStatus(status);
 }
 
 // The passcode

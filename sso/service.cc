@@ -9,6 +9,7 @@
 #include "sso/oauth2/form.h"
 #include "sso/oauth2/sign_in_internal.h"
 #include "sso/profile_source.h"
+#include "sso/revocations.h"
 
 namespace dulm {
 
@@ -28,6 +29,7 @@ SSOService::SSOService(std::shared_ptr<SSOConfiguration> configuration)
 
 void SSOService::didMake() {
     profileSource_ = make<SSOProfileSource>(strong(this));
+    revocations_ = make<SSORevocations>(configuration);
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { setAreIdentitiesStale(true); });
     center.addObserver(this, kBVKOAuth2RefreshTokenChanged, nullptr, [this](auto& notice) { refreshTokenChanged(notice); });
@@ -199,57 +201,55 @@ Result<SSOIdentity::Ref> SSOService::writeAndAuthorizeIdentity(const Listed& ide
     return SSOIdentity::Ref(identity);
 }
 
-std::shared_ptr<BVKSessionFetcher> SSOService::forgetIdentity(const SSOIdentity::Ref& forgotten, ErrorCallback callback) {
-    auto answer = [callback](const NSError& error) {
+void SSOService::forgetIdentity(const SSOIdentity::Ref& forgotten, ErrorCallback callback) {
+    const auto answer = [callback](const NSError& error) {
         if (callback) mainQueue()->async([callback, error] { callback(error); });
     };
     const Listed identity = SSOIdentityPrivate::of(forgotten);
-    if (!identity || identity->userID().empty()) {
-        answer({});
-        return nullptr;
-    }
+    if (!identity || identity->userID().empty()) return answer({});
     removeCachedAuthorizersForIdentity(*identity);
     const std::string token = identity->refreshToken();
-    return identity->revokeToken([self = strong(this), identity, token, answer](const NSError& error) {
-        if (error) return answer(error);
-        ListChange change;
-        const auto removed = self->removeRevokedIdentity(*identity, token, change);
-        self->postIdentityListChangedNotification(change);
-        if (!removed) self->forgetAgainLater(identity, token);
-        answer(removed.error());
+    ListChange change;
+    const auto removed = removeForgottenIdentity(*identity, token, change);
+    identity->setAuth(nullptr);
+    postIdentityListChangedNotification(change);
+    mainQueue()->perform([self = strong(this), identity, token, isRemoved = bool(removed)] {
+        self->revocations_->revoke(token);
+        if (!isRemoved) self->forgetAgainLater(identity, token);
     });
+    answer(removed.error());
 }
 
 /// The keychain can't let go of it now. Unless the user signs in again until then.
-void SSOService::forgetAgainLater(const Listed& identity, const std::string& revokedToken) {
-    const ErrorCallback answered = weakly(this, [this, identity, revokedToken](const NSError& error) {
-        if (error) forgetAgainLater(identity, revokedToken);
+void SSOService::forgetAgainLater(const Listed& identity, const std::string& forgottenToken) {
+    const ErrorCallback answered = weakly(this, [this, identity, forgottenToken](const NSError& error) {
+        if (error) forgetAgainLater(identity, forgottenToken);
     });
-    const Job again = weakly(this, [this, identity, revokedToken, answered] {
-        if (!identity->auth() || identity->refreshToken() == revokedToken) forgetIdentity(identity, answered);
+    const Job again = weakly(this, [this, identity, forgottenToken, answered] {
+        if (!identity->auth() || identity->refreshToken() == forgottenToken) forgetIdentity(identity, answered);
     });
     Retry& retry = forgettingAgain_.try_emplace(identity->userID(), Retry::disk).first->second;
     retry.stop();  // what waits may be for an earlier sign-in
     retry.later(mainQueue(), again);
 }
 
-/// Only what still has the revoked token goes: while the server was asked, the user may have signed in again, here or elsewhere.
-Result<> SSOService::removeRevokedIdentity(SSOIdentityPrivate& identity, const std::string& revokedToken, ListChange& change) {
+/// Only what still has that token goes: the user may have signed in again meanwhile, here or elsewhere.
+Result<> SSOService::removeForgottenIdentity(SSOIdentityPrivate& identity, const std::string& forgottenToken, ListChange& change) {
     const std::string userID = identity.userID();
-    auto holdsOnlyTheRevoked = [&](const List& list) {
+    auto holdsOnlyTheForgotten = [&](const List& list) {
         const auto found = list.find(userID);
         return found != list.end() &&
-               (!found->second->auth() || found->second->refreshToken() == revokedToken || identity.hasOutlived(*found->second));
+               (!found->second->auth() || found->second->refreshToken() == forgottenToken || identity.hasOutlived(*found->second));
     };
     std::lock_guard guard(lock_);
     const auto stored = storedIdentities();
     if (!stored) return stored.error();
-    if (holdsOnlyTheRevoked(*stored)) {
+    if (holdsOnlyTheForgotten(*stored)) {
         SSOKeychain::removeAllOptionalDataForIdentity(identity);
         const NSError error = SSOKeychain::removeIdentity(identity).error();
         if (error && error.code() != errSecItemNotFound && error.code() != errSecParam) return error;
     }
-    if (!holdsOnlyTheRevoked(identities_)) return {};
+    if (!holdsOnlyTheForgotten(identities_)) return {};
     identity.setDisplayIndex(SSOIdentityPrivate::noDisplayIndex);
     identities_.erase(userID);
     removeCachedAuthorizersForIdentity(identity);

@@ -11,6 +11,7 @@ namespace dulm {
 class NSDateFormatter;
 class SSOIdentityPrivate;
 class SSOProfileSource;
+class SSORevocations;
 class SSOService;
 
 /// Posted on the main thread, with the service as sender. Each key holds an array of user IDs, and is there only when it has some.
@@ -75,10 +76,9 @@ public:
     bool areIdentitiesStale() const { return areIdentitiesStale_ || isOutOfSight(); }
     void setAreIdentitiesStale(bool stale) { areIdentitiesStale_ = stale; }
 
-    /// Revokes the refresh token, then removes the identity from every application; when the server can't be told, nothing changes. What
-    /// the keychain can't remove now is an error, and goes later. The callback comes on the main queue, after the notification. The fetcher
-    /// is there to be stopped, and may be null.
-    std::shared_ptr<BVKSessionFetcher> forgetIdentity(const SSOIdentity::Ref& identity, ErrorCallback callback = {});
+    /// Removes the identity from every application at once, and has its refresh token revoked as soon as the server can be reached. What
+    /// the keychain can't remove now is an error, and goes later. The callback comes on the main queue, after the notification.
+    void forgetIdentity(const SSOIdentity::Ref& identity, ErrorCallback callback = {});
 
     // Authorisers and tokens. Without an identity the answer is `SSOErrorCode::IdentityMissing`.
 
@@ -146,8 +146,8 @@ private:
     ListChange reconcileWith(const List& stored);
     List snapshot();
     void postIdentityListChangedNotification(const ListChange& change);
-    void forgetAgainLater(const Listed& identity, const std::string& revokedToken);
-    Result<> removeRevokedIdentity(SSOIdentityPrivate& identity, const std::string& revokedToken, ListChange& change);
+    void forgetAgainLater(const Listed& identity, const std::string& forgottenToken);
+    Result<> removeForgottenIdentity(SSOIdentityPrivate& identity, const std::string& forgottenToken, ListChange& change);
     void refreshTokenChanged(const NSNotification& notification);
     void saveNewRefreshTokens();
     void accessTokenRefreshed(const NSNotification& notification);
@@ -161,6 +161,7 @@ private:
 
     const std::shared_ptr<NSDateFormatter> dateFormatter_;
     std::shared_ptr<SSOProfileSource> profileSource_;
+    std::shared_ptr<SSORevocations> revocations_;
     std::atomic<bool> areIdentitiesStale_ = true;
     std::map<std::string, Retry> forgettingAgain_;  // by user ID; on the main thread
 

@@ -306,15 +306,26 @@ TEST_F(SignInService, ForgetsByRevokingDeletingNotifyingAndAnswering) {
     EXPECT_EQ(ada->userID(), sampleUser().id);
 }
 
-TEST_F(SignInService, KeepsAnIdentityWhoseTokenCouldNotBeRevoked) {
-    const auto ada = signIn();
-    network->failOn(hosts::https(hosts::accounts), NSURLErrorNotConnectedToInternet);
-    const auto heard = forget(ada);
-    run(10min);
-    EXPECT_EQ(heard.code(), NSURLErrorNotConnectedToInternet);
-    EXPECT_THAT(describe(heard.error().userInfo()), Not(HasSubstr(ada->refreshToken())));
-    EXPECT_TRUE(anotherService()->isValidIdentity(ada));
-    EXPECT_EQ(authorize(ada).code(), 0);
+TEST_F(SignInService, ForgetsAtOnceAndTellsTheServerWhenItCanBeReached) {
+    for (const bool isKilled : {false, true}) {
+        const auto ada = signIn();
+        const auto before = count("revocations");
+        network->failOn(hosts::https(hosts::accounts), NSURLErrorNotConnectedToInternet);
+        const auto heard = forget(ada);
+        run(1s);
+        EXPECT_EQ(heard.code(), 0);
+        EXPECT_THAT(service->identities(), IsEmpty());
+        EXPECT_EQ(authorize(ada).code(), -202);
+        if (isKilled) {
+            phone->kill();
+            launchAgain();
+        } else {
+            network->on(hosts::https(hosts::accounts), [this](auto& request) { return services.answer(request); });
+        }
+        run(5min);
+        EXPECT_EQ(count("revocations"), before + 1);
+        EXPECT_THAT(SSOKeychain::tokensToRevoke(), IsEmpty());
+    }
 }
 
 TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndGoesLater) {
@@ -418,11 +429,11 @@ TEST_F(SignInService, ASlowRevocationLeavesTheNextSignInAlone) {
     const auto ada = signIn();
     accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 30s, .path = "/o/oauth2/revoke"});
     const auto heard = forget(ada);
-    EXPECT_EQ(signIn(), ada);
+    const auto again = signIn();
     run(1min);
     EXPECT_EQ(heard.code(), 0);
-    EXPECT_TRUE(anotherService()->isValidIdentity(ada));
-    EXPECT_EQ(authorize(ada).code(), 0);
+    EXPECT_TRUE(anotherService()->isValidIdentity(again));
+    EXPECT_EQ(authorize(again).code(), 0);
 }
 
 TEST_F(SignInService, ForgetsWhomTheServerRefusesAndServesTheirNextSignIn) {

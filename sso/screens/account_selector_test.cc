@@ -187,10 +187,6 @@ TEST_F(AccountLists, TheManagerRemovesAnAccountAndFollows) {
     EXPECT_TRUE(tap(kSSOAccessibilityIdentifierRemoveAccountButton));
     setOffline(true);
     EXPECT_TRUE(tap("Remove"));
-    EXPECT_TRUE(tap("OK"));
-    setOffline(false);
-    EXPECT_TRUE(tap(kSSOAccessibilityIdentifierRemoveAccountButton));
-    EXPECT_TRUE(tap("Remove"));
     run(5s);
     EXPECT_EQ(rowsOf(*manager), format("%@, %@", ada, add));
     EXPECT_EQ(manager->navigationController()->topViewController(), manager);

@@ -136,7 +136,7 @@ private:
                                        SSOFilterCallback callback) override;
     void accountSelectorDidCancelWithIdentity(Selector&, const SSOIdentity::Ref& signedIn) override;
     void accountSelectorWillDismissWithSelectedIdentity(Selector&, const SSOIdentity::Ref& signedIn) override;
-    void accountSelectorDidCancelIdentityRemoval(Selector&) override;
+    void accountSelectorDidCancelIdentityRemoval(Selector&) override {}  // it is done at once
     void accountSelectorShowAlertView(Selector&, const FUEAlertView::Ref& alert) override { showAlertView(alert); }
     void accountSelectorManageAccountButtonDidTap(Selector&) override;
     void signInFromSelectorFailed(Selector& selector, const NSError& error);
@@ -155,7 +155,6 @@ private:
     SelectCallback selectAccountsBlock_;
     SwitchCallback switchAccountBlock_;
 
-    std::weak_ptr<BVKSessionFetcher> fetcherForTokenRevocation_;
     FUEAlertView::Ref visibleAlertView_;
     Job alertAcknowledged_;  // for the service
     std::shared_ptr<SSOActivityShieldView> loadingShieldView_;

@@ -101,16 +101,10 @@ void SSOInterfaceController::bottomSheetControllerDidCancel(FUEBottomSheetContro
 // Removing and managing
 
 void SSOInterfaceController::accountSelectorRemoveIdentity(Selector&, const SSOIdentity::Ref& identity, ErrorCallback callback) {
-    fetcherForTokenRevocation_ =
-        service_->forgetIdentity(identity, [self = strong(this), callback = std::move(callback)](const NSError& error) {
-            self->fetcherForTokenRevocation_.reset();
-            if (error) self->showAlertView(alertViewForError(error, SSOStringID::ErrorUnableToSignOut));
-            callback(error);
-        });
-}
-
-void SSOInterfaceController::accountSelectorDidCancelIdentityRemoval(Selector&) {
-    if (const auto fetcher = std::exchange(fetcherForTokenRevocation_, {}).lock()) fetcher->stopFetching();
+    service_->forgetIdentity(identity, [self = strong(this), callback = std::move(callback)](const NSError& error) {
+        if (error) self->showAlertView(alertViewForError(error, SSOStringID::ErrorUnableToSignOut));
+        callback(error);
+    });
 }
 
 void SSOInterfaceController::accountSelectorManageAccountButtonDidTap(Selector& selector) {
