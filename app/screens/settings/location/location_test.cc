@@ -43,6 +43,21 @@ TEST(LocationReportingSettings, ShowWhatTheServerHas) {
     EXPECT_TRUE(world.user.find("Location, On"));
 }
 
+TEST(LocationReportingSettings, SayWhyTheyDontChange) {
+    LocationWorld world;
+    ASSERT_TRUE(world.open("Location Reporting"));
+    world.run(2s);
+    world.library->error = NSError("library", 1);
+    ASSERT_TRUE(world.tap("On"));
+    world.run(5s);
+    EXPECT_TRUE(world.user.find(ULRTexts::unknownFailureWarningMessage()));
+    ASSERT_TRUE(world.tap("OK"));
+
+    JEUAccount::currentAccount()->setOptedInToVey(false);
+    ASSERT_TRUE(world.tap("On"));
+    EXPECT_TRUE(world.user.find("Quemba Vey is off"));
+}
+
 TEST(LocationReportingSettings, HistoryEndsOnlyWhenTheUserConfirmsIt) {
     LocationWorld world;
     world.library->historyState = 50;

@@ -58,13 +58,23 @@ void JEUULRAbstractSettingsViewController::setLocationReportingOnSignedInAccount
         account->setLocationReportingEnabled(isLocationReportingEnabled());
 }
 
+static void showErrorDialog(const std::string& title, const std::string& message) {
+    const auto dialog = FUEAlertView::errorDialog();
+    dialog->setTitle(title);
+    dialog->setSubtitle(message);
+    dialog->show();
+}
+
 void JEUULRAbstractSettingsViewController::setSetting(bool on) {
     const auto identity = identityOfCurrentAccount();
     if (!identity) return;
     serverChangeElementID_ = on ? Enabling : Disabling;
     enableSettingState(on, identity, weakly(this, [this](const NSError& error) {
                            serverChangeElementID_ = 0;
-                           if (error) logError("Error setting ULR reporting state: %@", error);
+                           if (error) {
+                               logError("Error setting ULR reporting state: %@", error);
+                               showErrorDialog(ULRTexts::unknownFailureWarningTitle(), ULRTexts::unknownFailureWarningMessage());
+                           }
                            reloadList();
                            loadState();
                        }));
@@ -193,7 +203,13 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationReportingSettin
 }
 
 void JEUULRLocationReportingSettingsViewController::enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) {
-    locationReporter->setLocationReportingEnabled(on, identity, std::move(done));
+    const auto account = JEUAccount::currentAccount();
+    if (!on || (account && account->isOptedInToVey())) return locationReporter->setLocationReportingEnabled(on, identity, std::move(done));
+    showErrorDialog(
+        localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_TITLE", "Quemba Vey is off"),
+        localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_MESSAGE",
+                              "This phone reports where it is only for Quemba Vey. Open “Vey cards” in the settings to turn it on."));
+    done({});
 }
 
 // The way to them
