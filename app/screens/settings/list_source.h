@@ -1,12 +1,12 @@
 #pragma once
-#include "platform/base/value.h"
+#include "platform/base/result.h"
 
 namespace dulm {
 
 /// Where the search screen gets its suggestions, each a value of the source's own kind. Main thread.
 class JEUGenericSuggestionDelegate {
 public:
-    using Suggestions = std::function<void(std::vector<Value>)>;
+    using Suggestions = std::function<void(const Result<std::vector<Value>>&)>;  // an error's description is for the user
     virtual ~JEUGenericSuggestionDelegate() = default;
     virtual std::optional<std::string> promptText() { return std::nullopt; }
     virtual std::optional<std::string> textForObject(const Value& suggestion) = 0;

@@ -1,5 +1,6 @@
 #include "app/screens/settings/lists/followed.h"
 
+#include "assistant/client/vey_error.h"
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/categories/url_arguments.h"
 #include "foundation/config/hosts.h"
@@ -83,20 +84,28 @@ void JEUSettingsMultistringSportsDelegate::fetchTeams() {
     payload->fetchStaticEntitiesQuery()->entityKindArray().add(HXBFetchStaticEntitiesQuery_EntityKind::Sports);
     const auto take = [this](const JEUTarnwellClient::Response& response) {
         isFetching_ = false;
-        if (!response) return logError("Error fetching sports teams: %@", response.error());
+        const auto typed = std::exchange(whenFetched_, nullptr);
+        if (!response) {
+            logError("Error fetching sports teams: %@", response.error());
+            return typed ? typed(response.error()) : void();
+        }
         teams_.emplace();
         for (const Value& team : valuesOf((*response)->fetchStaticEntitiesResponse()->sportsEntities()->sportTeamPlayerArray()))
             teams_->setObject(team, format("%@ %@", *textForObject(team), subtextForObject(team).value_or("")));
+        if (typed) typed({});
     };
     make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, weakly(this, take));
 }
 
 void JEUSettingsMultistringSportsDelegate::userDidType(const std::string& text, Suggestions onSuggestionsReady) {
-    if (!teams_ && !isFetching_) fetchTeams();
+    if (!teams_) {
+        whenFetched_ = [=, this](const NSError& error) { error ? onSuggestionsReady(error) : userDidType(text, onSuggestionsReady); };
+        return isFetching_ ? void() : fetchTeams();
+    }
     const auto name = [this](const Value& team) { return lowercase(*textForObject(team) + " " + subtextForObject(team).value_or("")); };
     const auto byName = [&](const Value& one, const Value& other) { return name(one) < name(other); };
     constexpr size_t mostHits = 16;
-    onSuggestionsReady(teams_ ? teams_->objectsForKey(text, mostHits, byName).value_or(Array()) : Array());
+    onSuggestionsReady(teams_->objectsForKey(text, mostHits, byName).value_or(Array()));
 }
 
 // Stocks
@@ -123,16 +132,16 @@ static std::shared_ptr<HXBStock> stockFromMatch(const Value& match) {
     return stock;
 }
 
-static std::optional<std::vector<Value>> stocksFromAnswer(const std::optional<Data>& data, const NSError& error) {
+static Result<std::vector<Value>> stocksFromAnswer(const std::optional<Data>& data, const NSError& error) {
     const Result<Value> json = error ? Result<Value>(error) : valueFromJsonData(data.value_or(Data()));
     if (!json) {
         logError("%@", json.error());
-        return std::nullopt;
+        return JEUVeyError::errorWithType(error ? JEUVeyError::Network : JEUVeyError::BadResponse, json.error());
     }
     const auto* matches = (*json)["matches"].getIf<Array>();
     if (!matches) {
         logError("Invalid response: %@", *json);
-        return std::nullopt;
+        return JEUVeyError::errorWithType(JEUVeyError::BadResponse);
     }
     std::vector<Value> stocks;
     for (const Value& match : *matches)
@@ -141,11 +150,11 @@ static std::optional<std::vector<Value>> stocksFromAnswer(const std::optional<Da
 }
 
 void JEUSettingsMultistringStockDelegate::userDidType(const std::string& text, Suggestions onSuggestionsReady) {
-    if (text.empty()) return onSuggestionsReady({});
+    if (text.empty()) return onSuggestionsReady(std::vector<Value>());
     const std::string query = "/symbols/match?matchtype=matchpublic&q=" + bvk_stringByEscapingForURLArgument(text);
     BVKSessionFetcher::fetcherWithURLString(hosts::https(hosts::finance, query))
         ->beginFetchWithCompletionHandler([onSuggestionsReady](const std::optional<Data>& data, const NSError& error) {
-            if (auto stocks = stocksFromAnswer(data, error)) onSuggestionsReady(std::move(*stocks));
+            onSuggestionsReady(stocksFromAnswer(data, error));
         });
 }
 
@@ -165,7 +174,10 @@ void JEUSettingsMultistringTVLineupDelegate::userDidType(const std::string& text
     const auto payload = make<HXBRequestPayload>();
     payload->tvLineupQuery()->setZipcode(text);
     make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, [onSuggestionsReady](const JEUTarnwellClient::Response& response) {
-        if (!response) return logError("Error fetching TV lineups: %@", response.error());
+        if (!response) {
+            logError("Error fetching TV lineups: %@", response.error());
+            return onSuggestionsReady(response.error());
+        }
         onSuggestionsReady(valuesOf((*response)->tvLineupResponse()->tvLineupArray()));
     });
 }

@@ -36,6 +36,7 @@ private:
     void fetchTeams();
     std::optional<JEUNGramStringIndex> teams_;  // none until they have come
     bool isFetching_ = false;
+    std::function<void(const NSError& error)> whenFetched_;  // for what was typed last before that
 };
 
 /// The stocks that the user follows.

@@ -102,12 +102,14 @@ void JEUSettingsMultistringViewController::openSearch() {
 }
 
 void JEUSettingsMultistringViewController::userDidType(const std::string& text, Suggestions onSuggestionsReady) {
-    source_->userDidType(text, weakly(this, [this, onSuggestionsReady](std::vector<Value> found) {
+    source_->userDidType(text, weakly(this, [this, onSuggestionsReady](const Result<std::vector<Value>>& suggestions) {
+                             if (!suggestions) return onSuggestionsReady(suggestions);
+                             std::vector<Value> found = *suggestions;
                              const auto followed = source_->userSubscriptions();
                              std::erase_if(found, [&](const Value& one) {
                                  return std::ranges::any_of(followed, [&](auto& other) { return source_->isSameValue(one, other); });
                              });
-                             onSuggestionsReady(std::move(found));
+                             onSuggestionsReady(found);
                          }));
 }
 

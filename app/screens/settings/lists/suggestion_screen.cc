@@ -57,13 +57,17 @@ void JEUGenericSuggestionViewController::setUserInput(const std::string& text) {
 }
 
 void JEUGenericSuggestionViewController::searchBarTextDidChange(UISearchBar&, const std::string& text) {
-    const auto take = [this, text](std::vector<Value> suggestions) { takeSuggestions(text, std::move(suggestions)); };
+    const auto take = [this, text](const Result<std::vector<Value>>& suggestions) { takeSuggestions(text, suggestions); };
     if (const auto source = suggestionDelegate.lock()) source->userDidType(text, weakly(this, take));
 }
 
-void JEUGenericSuggestionViewController::takeSuggestions(const std::string& text, std::vector<Value> suggestions) {
-    shouldShowNoResultsFound_ = suggestions.empty() && !text.empty();
-    suggestions_ = suggestions.empty() && text.empty() ? defaultSuggestions_ : std::move(suggestions);
+void JEUGenericSuggestionViewController::takeSuggestions(const std::string& text, const Result<std::vector<Value>>& suggestions) {
+    const bool leavesThemStanding = text != userInput() || !suggestions_.empty();
+    if (!suggestions && leavesThemStanding) return;
+    failure_ = suggestions ? "" : suggestions.error().localizedDescription();
+    suggestions_ = suggestions.valueOr({});
+    shouldShowNoResultsFound_ = suggestions_.empty() && !text.empty();
+    if (suggestions_.empty() && text.empty()) suggestions_ = defaultSuggestions_;
     if (tableView()) tableView()->reloadData();
 }
 
@@ -105,7 +109,8 @@ std::shared_ptr<UITableViewCell> JEUGenericSuggestionViewController::cellForNoRe
     const auto text = source ? source->noResultsText() : std::nullopt;
     setLook(*cell->textLabel(), JEUVeyTheme::Bold, 20, "CCCCCC");
     cell->textLabel()->setTextAlignment(NSTextAlignmentCenter);
-    cell->textLabel()->setText(text ? *text : localizedStringForKey("SEARCH_NO_RESULTS_FOUND", "No results found"));
+    const std::string nothingFound = text ? *text : localizedStringForKey("SEARCH_NO_RESULTS_FOUND", "No results found");
+    cell->textLabel()->setText(failure_.empty() ? nothingFound : failure_);
     return cell;
 }
 

@@ -32,11 +32,12 @@ private:
     using Cell = std::shared_ptr<UITableViewCell>;
     Cell cellForSuggestion(UITableView& table, const Value& suggestion);
     Cell cellForNoResults(UITableView& table);
-    void takeSuggestions(const std::string& text, std::vector<Value> suggestions);
+    void takeSuggestions(const std::string& text, const Result<std::vector<Value>>& suggestions);
 
     const std::shared_ptr<JEUSettingsSearchBar> searchBar_ = make<JEUSettingsSearchBar>();
     std::vector<Value> suggestions_, defaultSuggestions_;
     bool shouldShowNoResultsFound_ = false;
+    std::string failure_;  // why there are none
 };
 
 }  // namespace dulm

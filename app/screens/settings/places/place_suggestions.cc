@@ -27,17 +27,18 @@ void JEUPlacesSuggestionDelegate::userDidType(const std::string& text, Suggestio
     if (text.empty()) {
         const auto account = JEUAccount::currentAccount();
         const auto recent = account ? account->recentPlaceSuggestions() : std::vector<std::shared_ptr<NSObject>>();
-        return onSuggestionsReady({recent.begin(), recent.end()});
+        return onSuggestionsReady(std::vector<Value>(recent.begin(), recent.end()));
     }
     const auto payload = make<HXBRequestPayload>();
     payload->placeAutocompleteQuery()->setQuery(text);
     jeu_addCurrentLocation(*payload);
     const auto take = [this, text, onSuggestionsReady](const JEUTarnwellClient::Response& response) {
-        if (!response) return logError("Error fetching place suggestions: %@", response.error());
+        if (!response) logError("Error fetching place suggestions: %@", response.error());
         if (text != userInput_) return;
+        if (!response) return onSuggestionsReady(response.error());
         std::vector<Value> places;
         for (auto&& place : (*response)->placeAutocompleteResponse()->suggestionArray()) places.emplace_back(place);
-        onSuggestionsReady(std::move(places));
+        onSuggestionsReady(places);
     };
     make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, weakly(this, take));
 }
