@@ -1,0 +1,70 @@
+// Screens whose watch or services are away: nobody waits without an end and a sentence.
+
+#include <gtest/gtest.h>
+
+#include "app/testing/application_world.h"
+#include "platform/ui/controls/activity_indicator_view.h"
+#include "ui/kit/core/activity_indicator.h"
+
+namespace dulm {
+namespace {
+
+bool somethingSpins(const UIView& view) {
+    if (view.isHidden() || view.alpha() == 0) return false;
+    const auto* kits = dynamic_cast<const BWLActivityIndicator*>(&view);
+    const auto* systems = dynamic_cast<const UIActivityIndicatorView*>(&view);
+    if ((kits && kits->isAnimating()) || (systems && systems->isAnimating())) return true;
+    return std::ranges::any_of(view.subviews(), [](auto& inner) { return somethingSpins(*inner); });
+}
+
+struct Visit {
+    std::vector<const char*> taps;
+    const char* type;  // null: nothing
+    const char* sentence;
+};
+
+TEST(UnreachableServices, NoScreenWaitsForThemWithoutAnEndAndASentence) {
+    const Visit visits[] = {
+        {{"Watch faces", "Get more watch faces"}, nullptr, "Unable to get results. Please check your network connection."},
+        {{"Settings", "Help"}, nullptr, "The webpage is not available."},
+        {{"Settings", "Location", "Location Reporting"}, nullptr, "The location settings of your account can't be reached now."},
+        {{"Settings", "Vey cards", "Home"}, "ab", "Can't reach Quemba"},
+        {{"Settings", "Vey cards", "Teams", "Add a team"}, "ab", "Can't reach Quemba"},
+        {{"Settings", "Vey cards", "Symbols", "Add a stock"}, "ab", "Can't reach Quemba"},
+        {{"Settings", "Ada Sample, ada.sample@zirpo.test", "Add another account", "OK"}, nullptr, "Add another account"},
+    };
+    for (const bool areSilent : {false, true})
+        for (const Visit& visit : visits) {
+            ApplicationWorld world;
+            ASSERT_TRUE(world.launchAndPair());
+            world.signIn()->setOptedInToVey(true);
+            world.run(1min);
+            if (areSilent)
+                world.network->on("http", always({.neverAnswers = true}));
+            else
+                world.network->failOn("http", NSURLErrorCannotConnectToHost);
+            world.run(21min);  // what was fetched before is old
+            for (const char* name : visit.taps)
+                ASSERT_TRUE(world.eventually([&] { return world.user.tap(name); }, 5min)) << name << (areSilent ? ", silent" : "");
+            ASSERT_TRUE(!visit.type || world.eventually([&] { return world.user.type(visit.type); }));
+            EXPECT_TRUE(world.sees(visit.sentence, 5min)) << visit.sentence << (areSilent ? ", silent" : "");
+            world.run(5s);
+            for (const auto& window : UIScreen::mainScreen().windows())
+                EXPECT_FALSE(somethingSpins(*window)) << visit.sentence << (areSilent ? ", silent" : "");
+        }
+}
+
+TEST(UnreachableWatch, TheLicencesSayThatItIsAwayAndComeOnceItIsBack) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    ASSERT_TRUE(world.tap("Settings"));
+    world.air->setReachable("watch", false);
+    world.run(2min);
+    ASSERT_TRUE(world.tap("Open source licences"));
+    ASSERT_TRUE(world.sees("Unable to load open source licenses. Make sure the phone and watch are connected."));
+    world.air->setReachable("watch", true);
+    EXPECT_TRUE(world.sees("This watch is simulated. Its software comes with the phone's."));
+}
+
+}  // namespace
+}  // namespace dulm
