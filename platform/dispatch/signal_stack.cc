@@ -13,23 +13,18 @@ namespace dulm {
 
 constexpr size_t signalStackBytes = 128 * 1024;  // takes no memory until it is used
 
-/// Null when the thread has such room already.
-static void* installSignalStack() {
-    stack_t present{};
-    if (sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE)) return nullptr;
-    void* memory = mmap(nullptr, signalStackBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (memory == MAP_FAILED) return nullptr;
-    const stack_t stack{.ss_sp = memory, .ss_size = signalStackBytes};
-    sigaltstack(&stack, nullptr);
-    return memory;
-}
-
-void giveSignalStackToThisThread() { installSignalStack(); }
-
 namespace {
 class SignalStack {
 public:
-    SignalStack() : memory_(installSignalStack()) {}
+    SignalStack() {
+        stack_t present{};
+        if (sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE)) return;  // a run-time checker has given it some
+        void* memory = mmap(nullptr, signalStackBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (memory == MAP_FAILED) return;
+        memory_ = memory;
+        const stack_t stack{.ss_sp = memory, .ss_size = signalStackBytes};
+        sigaltstack(&stack, nullptr);
+    }
     ~SignalStack() {
         const stack_t none{.ss_flags = SS_DISABLE};
         if (memory_ && sigaltstack(&none, nullptr) == 0) munmap(memory_, signalStackBytes);
@@ -37,7 +32,7 @@ public:
     SignalStack(const SignalStack&) = delete;
 
 private:
-    void* const memory_;
+    void* memory_ = nullptr;
 };
 
 struct ThreadStart {
@@ -46,10 +41,16 @@ struct ThreadStart {
 };
 }  // namespace
 
+void giveSignalStackToThisThread() { thread_local const SignalStack stack; }
+
+/// Nothing of its own lies on the stack: the address checker would still see it there when a library has cancelled the thread.
 static void* runThreadWithSignalStack(void* given) {
-    const ThreadStart start = *std::unique_ptr<ThreadStart>(static_cast<ThreadStart*>(given));
-    thread_local const SignalStack signalStack;  // the thread's first, so that it outlasts the destructors of all others
-    return start.routine(start.argument);
+    const auto* start = static_cast<ThreadStart*>(given);
+    const auto routine = start->routine;
+    void* const argument = start->argument;
+    delete start;
+    giveSignalStackToThisThread();  // first, so that it outlasts whatever else belongs to the thread
+    return routine(argument);
 }
 
 }  // namespace dulm
