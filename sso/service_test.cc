@@ -363,14 +363,17 @@ TEST_F(SignInService, WhoSignedInAgainAndOutAgainOnAFullDiskGoesAllTheSame) {
     EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
 }
 
-TEST_F(SignInService, WhatAFullDiskKeptGoesAlsoAfterATimeWithoutNetwork) {
-    signInAndForgetOnAFullDisk();
-    service->setAreIdentitiesStale(true);
-    EXPECT_THAT(service->identities(), SizeIs(1));
-    network->failOn(hosts::https(hosts::accounts), NSURLErrorNotConnectedToInternet);
-    run(10min);
-    network = &reach(services);
-    run(10min);
+TEST_F(SignInService, WhatTheDiskKeepsForMinutesGoesAsSoonAsThereIsRoom) {
+    const auto ada = signIn();
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    forget(ada);
+    for (int minute = 0; minute < 3; ++minute) {
+        run(1min);
+        service->setAreIdentitiesStale(true);  // as when the application comes back to the front
+        EXPECT_THAT(service->identities(), SizeIs(1));
+    }
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    run(2min);
     EXPECT_THAT(service->identities(), IsEmpty());
 }
 
