@@ -61,11 +61,11 @@ ULRManager::Accounts ULRManager::decideWhomToReport() {
     const bool mayBeResponsible = appHasLocationBackgroundMode();
     if (!mayBeResponsible) disavowAllResponsibilities();
 
-    const Accounts accounts = lookAfterAccounts();
-    const HostsChoice hostsChoice = [&] {
+    const HostsChoice hostsChoice = [&] {  // before its accounts: it may choose meanwhile, and they must not count as given up
         std::lock_guard guard(lock_);
         return hostsChoice_;
     }();
+    const Accounts accounts = lookAfterAccounts();
     if (hostsChoice != HostsChoice::Awaited) {
         scrubCachesMissingFromReportingIdentities(accounts);
         keepPlaceReportsOnlyOf(accounts);
