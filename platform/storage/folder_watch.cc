@@ -5,8 +5,6 @@
 
 namespace dulm {
 
-constexpr Duration untilAllIsCopied = 1s;
-
 FolderWatch::FolderWatch(std::string folder, Job changed)
     : folder_(std::move(folder)), changed_(std::move(changed)), news_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {}
 
@@ -17,7 +15,6 @@ void FolderWatch::didMake() {
 }
 
 FolderWatch::~FolderWatch() {
-    if (soon_) soon_->invalidate();
     if (watch_) watch_->invalidate();
     if (news_ >= 0) close(news_);
 }
@@ -33,8 +30,9 @@ void FolderWatch::hear() {
     std::array<char, 4096> events;
     while (read(news_, events.data(), events.size()) > 0) {}
     lookAtFolder();
-    if (soon_ && soon_->isValid()) return;
-    soon_ = mainQueue()->after(untilAllIsCopied, weakly(this, [this] { changed_(); }));
+    const Duration now = Process::current().engine.now();
+    if (now - std::exchange(heardAt_, now) >= pauses.longest) soon_.stop();
+    soon_.later(mainQueue(), weakly(this, [this] { changed_(); }));
 }
 
 }  // namespace dulm

@@ -1,11 +1,12 @@
 #pragma once
+#include "platform/base/retry.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
 
 /// Calls `changed` on the main thread a moment after files in a folder have come, gone or been written, for as long as somebody keeps it.
-/// The folder itself may come later. Waiting costs nothing; a system that can't watch any more files tells nothing. May be made on any
-/// thread.
+/// While they change without end, it does so ever more rarely. The folder itself may come later. Waiting costs nothing; a system that can't
+/// watch any more files tells nothing. May be made on any thread.
 class FolderWatch : public NSObject {
 public:
     FolderWatch(std::string folder, Job changed);
@@ -16,11 +17,13 @@ private:
     void lookAtFolder();
     void hear();
 
+    static constexpr Retry::Pauses pauses{1s, 1min};  // the first until all is copied
     const std::string folder_;
     const Job changed_;
     const int news_;
     std::shared_ptr<DescriptorWatch> watch_;
-    std::shared_ptr<Timer> soon_;
+    Retry soon_{pauses};
+    Duration heardAt_{};
 };
 
 }  // namespace dulm

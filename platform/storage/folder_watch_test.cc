@@ -1,5 +1,6 @@
 #include "platform/storage/folder_watch.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "platform/dispatch/testing/world.h"
@@ -15,7 +16,9 @@ TEST(FolderWatch, TellsOfEveryChange) {
     auto watch = make<FolderWatch>(folder, [&] { ++told; });
     const auto isToldAfter = [&](const Result<>& change) {
         world.run(2s);
-        return change && std::exchange(told, 0) == 1;
+        const int toldSoon = std::exchange(told, 0);
+        world.run(1min);  // the next change comes after a rest
+        return change && toldSoon == 1 && told == 0;
     };
     EXPECT_TRUE(isToldAfter(files.makeFolder(folder)));
     EXPECT_TRUE(isToldAfter(files.write(Data("a"), folder + "/a.ics")));
@@ -29,6 +32,22 @@ TEST(FolderWatch, TellsOfEveryChange) {
     EXPECT_TRUE(files.remove(folder));
     watch = nullptr;
     EXPECT_FALSE(isToldAfter({}));
+}
+
+TEST(FolderWatch, TellsEverMoreRarelyOfAProgramThatWritesWithoutEnd) {
+    SimulatedWorld world;
+    auto& files = NSFileManager::defaultManager();
+    const std::string folder = files.homeFolder() + "/Calendars";
+    int told = 0;
+    const auto watch = make<FolderWatch>(folder, [&] { ++told; });
+    const auto write = [&] { return bool(files.makeFolder(folder) && files.write(Data("a"), folder + "/a.ics")); };
+    for (int second = 0; second < 3600 && write(); ++second) world.run(1s);
+    EXPECT_THAT(told, testing::AllOf(testing::Ge(50), testing::Le(70)));
+    world.run(2min);
+    told = 0;
+    EXPECT_TRUE(write());
+    world.run(2s);
+    EXPECT_EQ(told, 1);
 }
 
 TEST(FolderWatch, HearsOfOtherPrograms) {
