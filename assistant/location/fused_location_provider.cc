@@ -52,7 +52,8 @@ void BXRFusedLocationProvider::handleLocationRequests(const Data& data) {
     BXRUserPreferences::defaultUserPreferences().setValue(wanted ? 1 : 0, kJEUPrefWatchWantsLocationUpdates);
     if (!wanted) return;
     if (lastKnownLocation_) sendLocationIfConnected(*lastKnownLocation_);
-    if (!lastKnownLocationIsStale() || !JEULocationManager::sharedLocationManager().mayReportLocation()) return;
+    if (locationService_->isUpdatingLocation() || !lastKnownLocationIsStale()) return;
+    if (!JEULocationManager::sharedLocationManager().mayReportLocation()) return;
     locationService_->retrieveLocationWithCompletion([](auto&, auto&) {});  // it offers the fix to the watch itself
 }
 

@@ -16,6 +16,7 @@
 namespace dulm {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 constexpr CLLocationCoordinate2D start{47, 8};
@@ -117,6 +118,10 @@ TEST(WatchLocation, WhoAsksHasANewFixWithinFiveSeconds) {
     world.run(1s);
     EXPECT_THAT(world.times(), ElementsAre(0, testing::Gt(120)));
     EXPECT_FALSE(world.isLocating());
+
+    world.run(120s);
+    for (int i = 0; i < 3; ++i) world.wearer("ask");  // who can't wait
+    EXPECT_THAT(world.times(), Contains(testing::Gt(240)));
 
     world.engine.setWallClock(Date::now() - 24 * 3600);
     world.wearer("ask");
