@@ -27,6 +27,8 @@ TEST(ApplicationLocation, TheWatchHearsOfItWhileTheUserAgreesAlsoAfterAKill) {
     world.wearerDoes("location", "ask");
     EXPECT_FALSE(watchHearsWhereThePhoneIs(world));
     JEUAccount::currentAccount()->setOptedInToVey(true);
+    world.run(5s);
+    EXPECT_EQ(fixesOnWatch(world), 1U) << "has asked long ago";
     EXPECT_TRUE(watchHearsWhereThePhoneIs(world));
 
     application().enterBackground();

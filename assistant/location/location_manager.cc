@@ -165,8 +165,10 @@ void JEULocationManager::switchToWifiAccuracy() {
 // Reporting
 
 void JEULocationManager::setLocationReportingFromAccount(const std::shared_ptr<JEUAccount>& account) {
-    const bool wanted = account && account->isLocationReportingEnabled() && account->isOptedInToVey();
-    locationReportingEnabled_ = wanted && BXRFlags::flags().isLocationReportingEnabled();
+    const bool isAgreed = account && account->isLocationReportingEnabled() && account->isOptedInToVey();
+    const bool wanted = isAgreed && BXRFlags::flags().isLocationReportingEnabled();
+    if (std::exchange(locationReportingEnabled_, wanted) != wanted && wanted)
+        vrnLocationManager_->startUpdatingLocation();  // the watch may have asked before its wearer agreed
 }
 
 void JEULocationManager::optUserIn() {

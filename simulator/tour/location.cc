@@ -11,8 +11,6 @@ Seen location() {
     account->setLocationReportingEnabled(true);
     manager.requestLocationAuthorization();
     if (!waitUntil([&] { return manager.isAlwaysOn(); })) return wentWrong("the user doesn't allow location");
-    manager.setEnabled(false);  // or its next look might be two minutes away
-    manager.setEnabled(true);
 
     Array fixes;
     askWatch("location", "ask");
