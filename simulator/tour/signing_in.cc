@@ -38,8 +38,10 @@ static bool isCurrent(const services::User& user) {
 
 static std::string nameOfRow(const services::User& user) { return format("%@, %@", user.fullName(), user.email); }
 
+/// The selector shows the account, too, and stays until all has been switched.
 static Result<> becomes(const services::User& user) {
-    if (!waitUntil([&] { return isCurrent(user); })) return wentWrong(user.email + " doesn't become the current account");
+    const auto isDone = [&] { return isCurrent(user) && !User().find("Add another account"); };
+    if (!waitUntil(isDone)) return wentWrong(user.email + " doesn't become the current account");
     return see(nameOfRow(user));
 }
 
