@@ -107,7 +107,7 @@ TEST(BackgroundObserver, CountsTimeInTheBackgroundButNotSleep) {
             });
             pass(5s);
         }
-        EXPECT_DOUBLE_EQ(world.observer->totalBackgroundInterval() - before, 5);
+        EXPECT_DOUBLE_EQ(world.observer->totalBackgroundInterval() - before, 9) << "all but the second before the longer sleep";
         world.observer->setObservationEnabled(false);
         EXPECT_EQ(world.observer->ulrWorkBackgroundInterval(), 0);
     }
