@@ -130,7 +130,7 @@ void BXRWearableService::setConnectionState(BXRConnectionState state) {
 }
 
 void BXRWearableService::setConnecting() {
-    logError("Connecting #ble");
+    logInfo("Connecting #ble");
     setConnectionState(BXRConnectionStateConnecting);
     mainQueue()->async([this] {
         armConnectionTimer();
@@ -144,7 +144,7 @@ void BXRWearableService::setConnected() {
         if (connectionState_ == BXRConnectionStateDisconnected) return;  // the watch has gone while its introduction was read
         connectionState_ = BXRConnectionStateConnected;
     }
-    logError("Connected #ble");
+    logInfo("Connected #ble");
     mainQueue()->async([this] {
         cancelConnectionTimer();
         tellAll(&BXRConnectionListener::onPeerConnected);
@@ -153,7 +153,7 @@ void BXRWearableService::setConnected() {
 }
 
 void BXRWearableService::setDisconnected() {
-    logError("Disconnected #ble");
+    logInfo("Disconnected #ble");
     if (connectionState() == BXRConnectionStateDisconnected) return;
     if (auto controller = tessalineController()) controller->clearState();
     setConnectionState(BXRConnectionStateDisconnected);
@@ -183,7 +183,7 @@ void BXRWearableService::armConnectionTimer() {
     cancelConnectionTimer();
     connectionTimer_ = mainQueue()->after(connectionTimeout, [this] {
         connectionTimer_ = nullptr;
-        logError("Sending reconnect signal due to timer having fired #ble");
+        logInfo("Sending reconnect signal due to timer having fired #ble");
         requestReconnection();
     });
 }

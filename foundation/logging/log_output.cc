@@ -98,6 +98,8 @@ void BXRConsoleWriter::logMessage(const std::string& line, LogLevel level) {
 
 // File
 
+constexpr uint64_t longestLogFile = 1'024'000, keptOfLogFile = 102'400;  // the program may run for weeks
+
 std::string BXRLogFileWriter::absolutePathForLogBasename(const std::string& basename) {
     return BXRFilePaths::filePaths().libraryPathWithName(basename);
 }
@@ -118,7 +120,9 @@ BXRLogFileWriter::BXRLogFileWriter(LogLevel minimumLevel, const std::string& bas
 void BXRLogFileWriter::logMessage(const std::string& line, LogLevel level) {
     if (level < minimumLevel_) return;
     std::lock_guard guard(mutex_);
-    if (fileHandle_) (void)fileHandle_->write(line + "\n");
+    if (!fileHandle_) return;
+    (void)fileHandle_->write(line + "\n");
+    if (const auto length = fileHandle_->offset(); length && *length > longestLogFile) cut(keptOfLogFile);
 }
 
 /// The end of the file, or all of it for size 0. Leaves the position at the end.
@@ -133,7 +137,10 @@ static Result<Data> readTail(NSFileHandle& file, uint64_t size) {
 
 void BXRLogFileWriter::truncateLogToSize(uint64_t size) {
     std::lock_guard guard(mutex_);
-    if (!fileHandle_) return;
+    if (fileHandle_) cut(size);
+}
+
+void BXRLogFileWriter::cut(uint64_t size) {
     const auto length = fileHandle_->seekToEnd();
     if (!length || size >= *length) return;
     Data kept;

@@ -59,7 +59,7 @@ public:
     virtual LogLevel minimumLevel() const = 0;
 };
 
-/// Appends lines from a level on to a file in the application's folder, which grows across launches.
+/// Appends lines from a level on to a file in the application's folder, which grows across launches. Of a megabyte only the end is kept.
 class BXRLogFileWriter : public NSObject, public BXRLogFileWriting {
 public:
     static std::string absolutePathForLogBasename(const std::string& basename);
@@ -72,6 +72,8 @@ public:
     LogLevel minimumLevel() const override { return minimumLevel_; }
 
 private:
+    void cut(uint64_t size);
+
     const LogLevel minimumLevel_;
     std::mutex mutex_;
     std::shared_ptr<NSFileHandle> fileHandle_;  // null when the file can't be opened: then nothing happens

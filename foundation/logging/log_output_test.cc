@@ -127,6 +127,16 @@ TEST(LogFile, GrowsAcrossLaunchesAndIsCutToItsEnd) {
     EXPECT_EQ(make<BXRLogFileWriter>(LogLevel::Error, "b.log")->logContentsWithMaxSize(0), std::nullopt) << "not text";
 }
 
+TEST(LogFile, StaysShortHoweverLongTheProgramRuns) {
+    SimulatedWorld world;
+    auto file = make<BXRLogFileWriter>(LogLevel::Error, "a.log");
+    const std::string line(999, 'x');
+    for (int i = 0; i < 5'000; ++i) file->logMessage(line, LogLevel::Error);
+    file->logMessage("the last", LogLevel::Error);
+    EXPECT_LT(file->tailData(0)->size(), 1'100'000u);
+    EXPECT_EQ(file->logContentsWithMaxSize(1009), line + "\nthe last\n");
+}
+
 TEST(LogFile, TakesThePlaceOfWhateverCannotBeUsed) {
     SimulatedWorld world;
     auto& files = NSFileManager::defaultManager();

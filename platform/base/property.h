@@ -41,6 +41,7 @@ public:
     }
 
     void watch(NSObject* owner, Watcher watcher) {
+        forget(nullptr);
         std::lock_guard guard(mutex_);
         watchers_.push_back({strong(owner), owner, std::move(watcher)});
     }

@@ -33,7 +33,7 @@ void BXRPeripheralController::peripheralManagerDidReceiveReadRequest(CBPeriphera
 }
 
 void BXRPeripheralController::handleDecommissionRequest(CBPeripheralManager& manager, CBATTRequest& request) {
-    logError("Got read on decommission characteristic #ble");
+    logInfo("Got read on decommission characteristic #ble");
     const auto connectedDevice = BXRSettingsManager::sharedInstance().connectedDeviceUUID();
     answer(manager, request, flag(connectedDevice && *connectedDevice != request.central->identifier));
 }

@@ -114,13 +114,13 @@ void BXRPeripheralController::startAdvertising(const std::vector<std::string>& s
 void BXRPeripheralController::peripheralManagerDidStartAdvertising(CBPeripheralManager& manager, const NSError& error) {
     if (error) return logError("Error advertising service: %@ #ble", error);
     if (manager.state() != CBManagerState::PoweredOn) return logError("Error starting advertising: peripheral manager not on! #ble");
-    logError("Peripheral manager started advertising #ble");
+    logInfo("Peripheral manager started advertising #ble");
     if (!sentReconnectSignal_) sendReconnectSignal();
 }
 
 void BXRPeripheralController::sendReconnectSignal() {
     if (!reconnect_) return;  // nothing is published yet
-    logError("Sending reconnect signal #ble");
+    logInfo("Sending reconnect signal #ble");
     const bool ignoresOthers = BXRFlags::flags().ignoreUnknownTessalineDevices();  // then none of them may hold the signal up
     const auto watch = ignoresOthers ? BXRSettingsManager::sharedInstance().connectedDeviceUUID() : std::nullopt;
     sentReconnectSignal_ = peripheralManager_->updateValue(Data(std::string("reconnect")), reconnect_, watch);
@@ -139,12 +139,12 @@ void BXRPeripheralController::stopAwaitingReset() {
 
 void BXRPeripheralController::centralDidSubscribeToCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>&,
                                                                   const std::shared_ptr<CBMutableCharacteristic>& characteristic) {
-    logError("Central subscribed to characteristic: %@ #ble", characteristic->uuid.string());
+    logInfo("Central subscribed to characteristic: %@ #ble", characteristic->uuid.string());
 }
 
 void BXRPeripheralController::centralDidUnsubscribeFromCharacteristic(CBPeripheralManager&, const std::shared_ptr<CBCentral>& central,
                                                                       const std::shared_ptr<CBMutableCharacteristic>& characteristic) {
-    logError("Central unsubscribed to characteristic: %@ #ble", characteristic->uuid.string());
+    logInfo("Central unsubscribed to characteristic: %@ #ble", characteristic->uuid.string());
     const auto connectedDevice = BXRSettingsManager::sharedInstance().connectedDeviceUUID();
     if (connectedDevice && *connectedDevice != central->identifier) return;
     BXRWearableService::sharedInstance().setDisconnected();
@@ -185,7 +185,7 @@ void BXRPeripheralController::processIncomingData(const Data& packet) {
 }
 
 void BXRPeripheralController::configureWithMaxWriteLength(int32_t maxWriteLength, const CBCentral& central) {
-    logError("Got write to reset state characteristic #ble");
+    logInfo("Got write to reset state characteristic #ble");
     if (maxWriteLength < 1) {
         logError("The watch's packets have no room for data; asking it to open the link anew #ble");
         return sendReconnectSignal();

@@ -81,7 +81,7 @@ static std::vector<Util::Field> switchesOfItem(const std::string& item) {
 }
 
 static std::vector<Util::Field> generalSettings() {
-    logError("Updating wearable time zone setting to '%@' #settings", NSTimeZone::defaultTimeZone().name());
+    logInfo("Updating wearable time zone setting to '%@' #settings", NSTimeZone::defaultTimeZone().name());
     const auto language = split(bxr_preferredLanguage(), "-");
     const std::string country = language.size() > 1 ? language[1] : bxr_countryCode(NSLocale::currentLocale());
     std::vector fields{Util::buildStringFieldWithName("settings.locale.LANGUAGE", language[0]),
@@ -161,7 +161,7 @@ void BXRSettingsManager::sendRequestForTimeSyncRequest() {
 void BXRSettingsManager::sendTimeToWatchWithHomeTime(int64_t homeTime) {
     const int64_t now = int64_t(Date::now().since1970()) * 1000;
     const std::string timeZone = NSTimeZone::defaultTimeZone().name();
-    logError("Updating time on wearable to %ld, timezone to %@ #settings", now, timeZone);
+    logInfo("Updating time on wearable to %ld, timezone to %@ #settings", now, timeZone);
     auto bundle = make<BFZDataBundle>();
     bundle->setFieldArray(
         {Util::buildLongFieldWithName(homeTimeField, homeTime), Util::buildIntFieldWithName(commandField, ThisIsThePhonesTime),

@@ -32,8 +32,8 @@ bool BXRHandshakeReceiver::checkVersionCompatibility(int32_t peerVersion, int32_
 void BXRHandshakeReceiver::handleMessage(const BFZMessage& message) {
     const auto connect = message.connect();
     if (!checkVersionCompatibility(connect->wireVersion(), connect->minWireVersion())) return logError("Incompatible wire version");
-    logError("Peer handshake connect succeeded, peer version: %d #ble", connect->wireVersion());
-    logError("Peer connect info: %@ #ble", connect);
+    logInfo("Peer handshake connect succeeded, peer version: %d #ble", connect->wireVersion());
+    logInfo("Peer connect info: %@ #ble", connect);
 
     auto& service = BXRWearableService::sharedInstance();
     service.wireProcessor()->setConnectOfPeer(connect);
