@@ -1,6 +1,7 @@
 #include "simulator/command/program.h"
 
 #include <fcntl.h>
+#include <malloc.h>
 #include <sys/file.h>
 #include <sys/signalfd.h>
 #include <sys/stat.h>
@@ -40,6 +41,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     sigaddset(&signals, SIGTERM);
     sigprocmask(SIG_BLOCK, &signals, nullptr);  // before there are other threads; they arrive as a descriptor instead
     const int arriving = signalfd(-1, &signals, SFD_CLOEXEC);
+    mallopt(M_ARENA_MAX, 2);  // else the C library keeps freed memory in one place for nearly every thread
 
     RealEngine engine;
     Process process(engine, name);
