@@ -6,9 +6,14 @@
 
 namespace dulm {
 
+double UIKeyboard::height() {
+    constexpr double shortScreen = 480;
+    return UIScreen::mainScreen().bounds().height < shortScreen ? 162 : 216;
+}
+
 CGRect UIKeyboard::frame() const {
     const CGRect screen = UIScreen::mainScreen().bounds();
-    return {0, visible_ ? screen.height - height : screen.height, screen.width, height};
+    return {0, visible_ ? screen.height - height() : screen.height, screen.width, height()};
 }
 
 static UIKeyInput* inputThatTakesKeys(UIResponder* responder) {
@@ -24,12 +29,17 @@ void UIKeyboard::showAccessory(const std::shared_ptr<UIView>& accessory) {
     const auto typedIn = std::dynamic_pointer_cast<UIView>(UIResponder::firstResponder());
     const auto window = accessory && typedIn ? typedIn->window() : nullptr;
     if (!window) return;
-    const CGSize size{window->bounds().width, accessory->bounds().height};
-    accessory->setFrame({{0, window->bounds().height}, size});
+    accessory->setFrame({0, window->bounds().height, window->bounds().width, accessory->bounds().height});
     accessory->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleTopMargin;
     window->addSubview(accessory);
+    UIView::animateWithDuration(animationDuration, [this] { putAccessoryOnKeys(); });
+}
+
+void UIKeyboard::putAccessoryOnKeys() {
+    const auto window = accessory_ ? accessory_->window() : nullptr;
+    if (!window) return;
     const double top = window->layer()->convertRectFromLayer(frameWithAccessory(), nullptr).y;
-    UIView::animateWithDuration(animationDuration, [&] { accessory->setFrame({{0, top}, size}); });
+    accessory_->setFrame({0, top, window->bounds().width, accessory_->bounds().height});
 }
 
 static Dictionary keyboardMove(const CGRect& from, const CGRect& to) {
@@ -53,6 +63,7 @@ void UIKeyboard::update() {
     if (wanted)  // it turns with the screen
         center.addObserver(this, UIApplicationDidChangeStatusBarOrientationNotification, nullptr,
                            [this, from = frameWithAccessory()](auto&) mutable {
+                               putAccessoryOnKeys();
                                const Dictionary move = keyboardMove(std::exchange(from, frameWithAccessory()), frameWithAccessory());
                                NSNotificationCenter::defaultCenter().post(UIKeyboardWillChangeFrameNotification, nullptr, move);
                            });

@@ -9,7 +9,8 @@ namespace dulm {
 class UIKeyboard : public NSObject {
 public:
     static UIKeyboard& current() { return shared<UIKeyboard>(); }
-    static constexpr double animationDuration = 0.25, height = 216;
+    static constexpr double animationDuration = 0.25;
+    static double height();  // less on a phone that lies on its side, or no room would be left above it
 
     bool isVisible() const { return visible_; }
     CGRect frame() const;  // of its keys, on the screen; below it while the keyboard is hidden
@@ -31,6 +32,7 @@ private:
     void update();
     CGRect frameWithAccessory() const;
     void showAccessory(const std::shared_ptr<UIView>& accessory);
+    void putAccessoryOnKeys();
     std::shared_ptr<UIView> accessory_;
     bool visible_ = false;
     int pauses_ = 0;

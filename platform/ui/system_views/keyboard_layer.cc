@@ -12,7 +12,7 @@ constexpr std::string_view keysOfPlanes[][3] = {
 void KeyboardLayer::followKeyboard() {
     const CGRect screen = UIScreen::mainScreen().bounds();
     const bool isUp = UIKeyboard::current().isVisible();
-    const CGRect place(0, screen.height - (isUp ? UIKeyboard::height : 0), screen.width, UIKeyboard::height);
+    const CGRect place(0, screen.height - (isUp ? UIKeyboard::height() : 0), screen.width, UIKeyboard::height());
     if (place == frame()) return;
     CATransaction::begin();
     CATransaction::setDisableActions(place.size() != bounds().size());

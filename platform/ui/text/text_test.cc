@@ -196,9 +196,13 @@ TEST_F(TextInput, AnAccessoryRidesOnTheKeyboardAndCountsInItsFrames) {
     user.tap(*view);
     view->setInputAccessoryView(bar);
     EXPECT_EQ(bar->frame(), CGRect(0, 411, 375, 40));
+    user.rotate(UIInterfaceOrientationLandscapeLeft);
+    EXPECT_EQ(bar->frame(), CGRect(0, 173, 667, 40));
+    user.rotate(UIInterfaceOrientationPortrait);
+    EXPECT_EQ(bar->frame(), CGRect(0, 411, 375, 40));
     view->resignFirstResponder();
     EXPECT_FALSE(bar->superview());
-    EXPECT_EQ(tops, (std::vector<double>{667, 451, 451, 411, 411, 667}));
+    EXPECT_EQ(tops, (std::vector<double>{667, 451, 451, 411, 411, 173, 173, 411, 411, 667}));
 }
 
 TEST_F(TextInput, ASearchBarTellsOfTheUserOnly) {

@@ -33,7 +33,7 @@ struct KeyboardManager : testing::Test {
 
     SimulatedWorld world;
     const std::shared_ptr<UIWindow> window = make<UIWindow>();
-    const double bottom = window->bounds().height, keyboardTop = bottom - UIKeyboard::height;
+    const double bottom = window->bounds().height, keyboardTop = bottom - UIKeyboard::height();
     const std::shared_ptr<UIScrollView> form = make<UIScrollView>(window->bounds().insetBy({100, 0, 0, 0}));
     const std::shared_ptr<UITextField> field = make<UITextField>(CGRect(0, keyboardTop - 100, 200, 30));  // just covered
 };
