@@ -122,9 +122,13 @@ void BXEMutedAppsSettingsViewController::finishEditingApps() {
     tellSettingsRoot();
 }
 
+/// The rows below move up, so a second quick tap would hit the next application.
 void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
+    constexpr Duration longerThanDoubleTap = 500ms;
     tellIfBlockingWasRefused(BXRAppPreferencesUtil::setMutedForApp(app, false));
     reloadList();
+    tableView()->setUserInteractionEnabled(false);
+    mainQueue()->after(longerThanDoubleTap, weakly(this, [this] { tableView()->setUserInteractionEnabled(true); }));
     tellSettingsRoot();
 }
 

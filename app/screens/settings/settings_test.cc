@@ -103,7 +103,7 @@ TEST(Settings, TheirPagesCountAsBrowsed) {
     SettingsWorld world;
     RecordedEvents events;
     world.showAll();
-    for (const char* page : {"Help", "Terms of service", "Privacy", "Open source licences"})
+    for (const char* page : {"Help", "Terms of service", "Privacy", "Open source licenses"})
         EXPECT_TRUE(world.tap(page) && world.tap("Back")) << page;
     EXPECT_THAT(events.take(), ElementsAre("Links | Browsed Help Discussion", "Links | Browsed EULA", "Links | Browsed Privacy Policy",
                                            "Links | Browsed Legal Notices"));
@@ -136,8 +136,10 @@ TEST(MutedApps, AreBlockedTogetherAndUnblockedOneByOne) {
     EXPECT_FALSE(isMuted("test.Late") || isMuted("test.Game"));
 
     ASSERT_TRUE(world.tap("Edit"));
-    ASSERT_TRUE(world.tap("Unblock"));
+    ASSERT_TRUE(world.user.tap("Unblock"));
+    world.user.tap("Unblock");  // a double tap, while the next row moves under the finger
     EXPECT_NE(isMuted("test.News"), isMuted("test.Chat"));
+    world.run(1s);
     ASSERT_TRUE(world.tap("Unblock"));
     EXPECT_FALSE(isMuted("test.News")) << "the watch had blocked it";
     SettingsWorld::watchWrites("mutedapps/test.Game");
