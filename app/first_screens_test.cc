@@ -163,7 +163,7 @@ TEST(HomePage, LeadsToTheLicencesOfWatchAndPhone) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
     ASSERT_TRUE(world.tap("Settings"));
-    ASSERT_TRUE(world.tap("Open source licences"));
+    ASSERT_TRUE(world.tap("Open source licenses"));
     const auto page = [] {
         const auto settings = JEUAbstractSettingsViewController::displayedRootController()->navigationController();
         const auto screen = std::dynamic_pointer_cast<FUEWebViewController>(settings->topViewController());

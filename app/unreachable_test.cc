@@ -60,7 +60,7 @@ TEST(UnreachableWatch, TheLicencesSayThatItIsAwayAndComeOnceItIsBack) {
     ASSERT_TRUE(world.tap("Settings"));
     world.air->setReachable("watch", false);
     world.run(2min);
-    ASSERT_TRUE(world.tap("Open source licences"));
+    ASSERT_TRUE(world.tap("Open source licenses"));
     ASSERT_TRUE(world.sees("Unable to load open source licenses. Make sure the phone and watch are connected."));
     world.air->setReachable("watch", true);
     EXPECT_TRUE(world.sees("This watch is simulated. Its software comes with the phone's."));

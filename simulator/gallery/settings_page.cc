@@ -35,7 +35,7 @@ Scenes settingsScenes() {
             tapping({"Show", "Calendar cards, Apple calendar event cards"}),
             tapping({"Show", "Rich mail cards, Rich Zirpo cards disabled"}),
             tapping({"Show", "Safe search, Off"}),
-            tapping({"Show", "Open source licences"}),
+            tapping({"Show", "Open source licenses"}),
             tapping({"Show", "Open places in Quemba Maps"}),
             tapping({"Show", "Voice"}),
             tapping({"Show", "Send feedback"}),

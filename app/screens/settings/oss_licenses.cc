@@ -38,6 +38,7 @@ static std::optional<Data> licensesInItem(const BXRDataItemInternal& item) {
 
 BXEOssLicensesViewController::BXEOssLicensesViewController(const Dictionary&) {
     setTitle(localizedStringForKey("OPEN_SOURCE_LICENSES", "Open source licenses"));
+    setToolbarStyle(ToolbarStyleWhenNeeded);
 }
 
 void BXEOssLicensesViewController::viewWillAppear(bool animated) {
@@ -61,7 +62,7 @@ void BXEOssLicensesViewController::showOpenSourceLicenses() {
     link().dataService()->addDataItemListener(strong(this));
     const auto item = openSourceDataItem();
     if (item && licensesInItem(*item)) return renderLicensesOfWatch(*item);
-    showMessage(localizedStringForKey("OPEN_SOURCE_LICENSES_LOADING", "Loading. Please be patient. This can take a few minutes..."));
+    showPage(localizedStringForKey("OPEN_SOURCE_LICENSES_LOADING", "Loading. Please be patient. This can take a few minutes..."));
     patience_.schedule(mostSecondsForLicenses, weakly(this, [this] { showThatTheyDontCome(); }));
     if (!item)
         link().rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode, licenseRequest,
@@ -69,15 +70,18 @@ void BXEOssLicensesViewController::showOpenSourceLicenses() {
 }
 
 void BXEOssLicensesViewController::showThatTheyDontCome() {
-    showMessage(localizedStringForKey("OPEN_SOURCE_LICENSES_DISCONNECTED",
-                                      "Unable to load open source licenses. Make sure the phone and watch are connected."));
+    showPage(localizedStringForKey("OPEN_SOURCE_LICENSES_DISCONNECTED",
+                                   "Unable to load open source licenses. Make sure the phone and watch are connected."));
 }
 
 void BXEOssLicensesViewController::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
     if (isPathForOpenSourceDataItem(record->dataItem()->path())) renderLicensesOfWatch(*record->dataItem());
 }
 
-void BXEOssLicensesViewController::showMessage(const std::string& message) { loadHTMLString(format("<font size=20>%@</font>", message)); }
+/// With the margins of the maker's help pages.
+void BXEOssLicensesViewController::showPage(const std::string& content) {
+    loadHTMLString(format("<html><head><style>body{margin:16px}</style></head><body>%@</body></html>", content));
+}
 
 static std::string textOfLicenses(const Data& bytes) {
     const bool isCompressed = bytes.view().starts_with("\x1f\x8b");
@@ -91,8 +95,7 @@ void BXEOssLicensesViewController::renderLicensesOfWatch(const BXRDataItemIntern
     if (!own) return logError("Error reading iOS licenses");
     isComplete_ = true;
     patience_.cancel();
-    loadHTMLString(format("<html><head><style type=\"text/css\">body{font-size:150%%}</style></head><body>%@<br><br><br>%@</body></html>",
-                          textOfLicenses(licensesInItem(item).value_or(Data())), own->view()));
+    showPage(format("<div>%@</div><div>%@</div>", textOfLicenses(licensesInItem(item).value_or(Data())), own->view()));
 }
 
 }  // namespace dulm

@@ -20,7 +20,7 @@ public:
     void onPeerDisconnected() override { showOpenSourceLicenses(); }
 
 private:
-    void showMessage(const std::string& message);
+    void showPage(const std::string& content);
     void showThatTheyDontCome();
     void renderLicensesOfWatch(const BXRDataItemInternal& item);
 

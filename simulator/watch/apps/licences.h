@@ -13,7 +13,7 @@ public:
         if (action != "/license/request/open_source_license") return;
         store().write("license/open_source_licence", Bundle().addAssetIndex("license", 0).payload(),
                       {{"0", Data("<h3>The watch</h3>This watch is simulated. Its software comes with the phone's.")}});
-        say("sends the phone its licences");
+        say("sends the phone its licenses");
     }
 };
 
