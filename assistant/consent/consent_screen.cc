@@ -19,7 +19,7 @@ namespace dulm {
 
 using Screen = JEUVeyConsentViewController;
 
-constexpr double animationDuration = 0.3;
+constexpr double animationDuration = 0.3, dividerHeight = 0.5;
 
 namespace {
 /// In points, for a phone and for a tablet.
@@ -55,7 +55,7 @@ void Screen::loadView() {
     root->accessibilityViewIsModal = true;
     setView(root);
     dimmingView_->setBackgroundColor(jeu_blackColorWithAlpha(0.4));
-    cardView_->alwaysBounceVertical = true;
+    cardView_->setFrame({0, 0, sizes().cardWidth, sizes().cardWidth});  // until its texts are measured
     cardView_->setBackgroundColor(UIColor::whiteColor());
     cardView_->layer()->setCornerRadius(sizes().cornerRadius);
     cardView_->layer()->setBorderWidth(JEUCeilToPixel(0.5));
@@ -66,11 +66,13 @@ void Screen::loadView() {
     addConstrainedSubviews(*root, {dimmingView_});
     root->addSubview(cardView_);
     addConstrainedSubviews(*cardView_, {contentView_});
+    addConstrainedSubviews(*scrollView_, {textsView_});
     addEquations(*root, {"dimming.frame = super.frame"}, {{"dimming", dimmingView_}});
-    addEquations(*cardView_,
-                 {"card.leading = content.leading", "card.trailing = content.trailing", "card.top = content.top",
-                  "card.bottom = content.bottom", "content.width = width"},
-                 {{"card", cardView_}, {"content", contentView_}}, {{"width", sizes().cardWidth}});
+    addEquations(*cardView_, {"content.frame = super.frame"}, {{"content", contentView_}});
+    addEquations(*scrollView_,
+                 {"scroll.leading = texts.leading", "scroll.trailing = texts.trailing", "scroll.top = texts.top",
+                  "scroll.bottom = texts.bottom", "texts.width = width"},
+                 {{"scroll", scrollView_}, {"texts", textsView_}}, {{"width", sizes().cardWidth}});
     addTexts();
     addButtons();
     layOutContent();
@@ -175,6 +177,7 @@ void Screen::addButtons() {
                                    "kJEUAutomationVeyOptInYesImInButton", {this, &Screen::optIn});
 }
 
+/// On a low screen the texts scroll, and the answers still show.
 void Screen::layOutContent() {
     std::vector<std::string> equations;
     const auto add = [&](std::initializer_list<const char*> more) { equations.insert(equations.end(), more.begin(), more.end()); };
@@ -191,18 +194,14 @@ void Screen::layOutContent() {
         add({"learnMore.top = bullet_2.bottom + bulletTwoBottomMargin"});
     }
     add({"learnMore.leading = super.leading + sideMargin", "learnMore.trailing <= super.trailing - sideMargin",
-         "icons.top = learnMore.bottom + learnMoreBottomMargin", "divider.top = icons.bottom + iconsBottomMargin",
-         "divider.height = dividerHeight", "divider.leading = super.leading", "divider.trailing = super.trailing",
-         "cancel.top = divider.bottom", "cancel.leading = super.leading", "cancel.height = buttonHeight", "cancel.width = buttonWidth",
-         "cancel.bottom = super.bottom", "optIn.trailing = super.trailing", "optIn.top = cancel.top", "optIn.width = cancel.width",
-         "optIn.height = cancel.height", "optIn.bottom = cancel.bottom"});
+         "icons.top = learnMore.bottom + learnMoreBottomMargin", "icons.bottom = super.bottom - iconsBottomMargin"});
 
     std::vector<std::shared_ptr<UIView>> inOrder;
-    for (const char* part : {"title", "summary", "bullet_1", "bullet_2", "learnMore", "icons", "terms", "divider", "cancel", "optIn"})
+    for (const char* part : {"title", "summary", "bullet_1", "bullet_2", "learnMore", "icons", "terms"})
         if (parts_.contains(part)) inOrder.push_back(parts_[part]);
-    addConstrainedSubviews(*contentView_, inOrder);
+    addConstrainedSubviews(*textsView_, inOrder);
     const Sizes& at = sizes();
-    addEquations(*contentView_, equations, {parts_.begin(), parts_.end()},
+    addEquations(*textsView_, equations, {parts_.begin(), parts_.end()},
                  {{"topMargin", at.topMargin},
                   {"sideMargin", at.sideMargin},
                   {"titleBottomMargin", at.titleBottomMargin},
@@ -211,16 +210,25 @@ void Screen::layOutContent() {
                   {"bulletTwoBottomMargin", at.bulletTwoBottomMargin},
                   {"termsBottomMargin", at.termsBottomMargin},
                   {"learnMoreBottomMargin", at.learnMoreBottomMargin},
-                  {"iconsBottomMargin", at.iconsBottomMargin},
-                  {"dividerHeight", 0.5},
-                  {"buttonWidth", at.buttonWidth},
-                  {"buttonHeight", at.buttonHeight}});
+                  {"iconsBottomMargin", at.iconsBottomMargin}});
+
+    addConstrainedSubviews(*contentView_, {scrollView_, parts_["divider"], parts_["cancel"], parts_["optIn"]});
+    addEquations(
+        *contentView_,
+        {"scroll.top = super.top", "scroll.leading = super.leading", "scroll.trailing = super.trailing", "divider.top = scroll.bottom",
+         "divider.height = dividerHeight", "divider.leading = super.leading", "divider.trailing = super.trailing",
+         "cancel.top = divider.bottom", "cancel.leading = super.leading", "cancel.height = buttonHeight", "cancel.width = buttonWidth",
+         "cancel.bottom = super.bottom", "optIn.trailing = super.trailing", "optIn.top = cancel.top", "optIn.width = cancel.width",
+         "optIn.height = cancel.height"},
+        {{"scroll", scrollView_}, {"divider", parts_["divider"]}, {"cancel", parts_["cancel"]}, {"optIn", parts_["optIn"]}},
+        {{"dividerHeight", dividerHeight}, {"buttonWidth", at.buttonWidth}, {"buttonHeight", at.buttonHeight}});
 }
 
 void Screen::viewDidLayoutSubviews() {
     UIViewController::viewDidLayoutSubviews();
     const CGRect whole = view()->bounds();
-    const double width = sizes().cardWidth, height = std::min(cardView_->contentSize().height, whole.height - sizes().roomAroundCard);
+    const double width = sizes().cardWidth, wanted = scrollView_->contentSize().height + dividerHeight + sizes().buttonHeight;
+    const double height = std::min(wanted, whole.height - sizes().roomAroundCard);
     cardView_->setFrame({JEUFloorToPixel((whole.width - width) / 2), JEUFloorToPixel((whole.height - height) / 2), width, height});
 }
 

@@ -65,8 +65,8 @@ private:
     void presentConsentDetailsController(const std::shared_ptr<UIViewController>& details);
 
     const std::shared_ptr<UIView> dimmingView_ = make<UIView>();
-    const std::shared_ptr<UIScrollView> cardView_ = make<UIScrollView>();
-    const std::shared_ptr<UIView> contentView_ = make<UIView>();
+    const std::shared_ptr<UIView> cardView_ = make<UIView>(), contentView_ = make<UIView>(), textsView_ = make<UIView>();
+    const std::shared_ptr<UIScrollView> scrollView_ = make<UIScrollView>();
     std::map<std::string, std::shared_ptr<UIView>> parts_;  // of the content, by their names in the layout
 };
 

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "analytics/gateway/testing/recorded_events.h"
 #include "assistant/consent/consent_screen.h"
@@ -16,7 +16,7 @@ struct Asker : NSObject, JEUVeyConsentViewControllerDelegate {
     std::string answers;
 };
 
-TEST(Consent, CanBeAnsweredOnALowScreenAndWithoutAnAccount) {
+TEST(Consent, ShowsItsAnswersOnATurnedPhoneAndNeedsNoAccount) {
     SimulatedWorld world;
     UIDevice::current().screenWidth = 320;
     UIDevice::current().screenHeight = 480;
@@ -37,11 +37,14 @@ TEST(Consent, CanBeAnsweredOnALowScreenAndWithoutAnAccount) {
     const auto card = user.find("kJEUAutomationVeyCardConsent")->superview();
     EXPECT_LE(card->frame().height, 432);
     EXPECT_EQ(card->frame().width, 296);
+    ASSERT_TRUE(user.rotate(UIInterfaceOrientationLandscapeLeft));
+    EXPECT_EQ(card->frame().height, 320 - 48);
+    EXPECT_TRUE(card->accessibilityFrame().contains(User::middleOf(*user.find("kJEUAutomationVeyOptInYesImInButton"))));
     EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInNoMaybeLaterButton"));
     EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInYesImInButton"));
     EXPECT_TRUE(UIScreenReader::current().performEscape());
     EXPECT_EQ(asker->answers, "no yes no ");
-    EXPECT_EQ(events.take().size(), 1u);
+    EXPECT_THAT(events.take(), testing::ElementsAre("Rotation | Rotated to Landscape", "Quemba Vey | Quemba Vey Opt In User Opted In"));
     consent->dismissViewControllerAnimated(true);
     world.run(1s);
     EXPECT_FALSE(window->rootViewController()->presentedViewController());
