@@ -13,6 +13,8 @@
 
 namespace dulm {
 
+constexpr double bannersShareOfTurnedScreen = 0.4;  // at most, so that name and button show below it
+
 // The page
 
 BXEWatchFaceStoreItemViewController::BXEWatchFaceStoreItemViewController(BXRWatchFacePackage::Ref package) : package_(std::move(package)) {
@@ -96,6 +98,8 @@ void BXEWatchFaceTitleBarView::didMake() {
 BXEWatchFacePromoBannerView::BXEWatchFacePromoBannerView(NSURL imageURL) : imageURL_(std::move(imageURL)) {
     const auto fading = make<CAGradientLayer>();
     fading->setColors({UIColor::colorWithWhite(0, 0.3), UIColor::colorWithWhite(0, 0)});
+    bannerImageView_->setContentMode(UIViewContentModeScaleAspectFill);
+    bannerImageView_->setClipsToBounds(true);
     viewProtectionGradient_->setBackgroundColor(UIColor::blackColor());
     viewProtectionGradient_->layer()->setMask(fading);
     bannerImageView_->addSubview(viewProtectionGradient_);
@@ -126,7 +130,10 @@ void BXEWatchFacePromoBannerView::asynchronouslyLoadBanner() {
 
 void BXEWatchFacePromoBannerView::layoutSubviews() {
     const CGSize picture = bannerImageView_->sizeThatFits({});
-    const double height = picture.width > 0 ? JEUCeilToPixel(picture.height * bounds().width / picture.width) : 0;
+    const double whole = picture.width > 0 ? picture.height * bounds().width / picture.width : 0;
+    const CGRect& screen = UIScreen::mainScreen().bounds();
+    const bool isTurned = screen.width > screen.height;
+    const double height = JEUCeilToPixel(isTurned ? std::min(whole, screen.height * bannersShareOfTurnedScreen) : whole);
     if (height != height_->constant()) height_->setConstant(height);
     viewProtectionGradient_->setFrame({0, 0, bounds().width, height});
     viewProtectionGradient_->layer()->mask()->setFrame(viewProtectionGradient_->bounds());

@@ -306,6 +306,8 @@ TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
         ScreensWorld world;
         world.showPage({{"banner", address}, {"developer", "Studio"}});
         EXPECT_EQ(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, 76 + height + 24) << address.substr(0, 80);
+        world.user.rotate(UIInterfaceOrientationLandscapeLeft);
+        EXPECT_LE(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, 250) << "the button lies below";
     }
 }
 
