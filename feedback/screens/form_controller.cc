@@ -1,7 +1,9 @@
 #include "feedback/screens/form_controller.h"
 
+#include "platform/text/strings_table.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/kit/core/icon.h"
+#include "ui/kit/dialogs/alert_view.h"
 
 namespace dulm {
 
@@ -141,7 +143,17 @@ void FBKFeedbackViewController::didSendFeedbackReport(UIViewController& formOrPr
         dismissSelf();
 }
 
+/// What has been written would be lost, so a wrong key only asks.
 bool FBKFeedbackViewController::userDidRequestCancelSendFeedback() {
+    if (textInput_->text.empty()) return cancelSendFeedback();
+    const auto question = FUEAlertView::confirmationDialogWithAction(weakly(this, [this] { cancelSendFeedback(); }),
+                                                                     localizedStringForKey("FEEDBACK_DISCARD", "Discard"));
+    question->setTitle(localizedStringForKey("FEEDBACK_DISCARD_QUESTION", "Discard what you have written?"));
+    question->show();
+    return true;
+}
+
+bool FBKFeedbackViewController::cancelSendFeedback() {
     if (const auto host = delegate.lock(); host && host->viewControllerDidCancelFeedbackReport(*this)) return true;
     if (const auto service = serviceDelegate.lock(); service && !service->viewControllerShouldDismissFeedbackFlow(*this)) return true;
     return dismissSelf();

@@ -68,6 +68,7 @@ private:
     void didTapSendButton();
     void didSendFeedbackReport(UIViewController& formOrPreview);
     bool userDidRequestCancelSendFeedback();
+    bool cancelSendFeedback();
     void previewViewControllerDidSendFeedbackReport(UIViewController& preview, FKFeedbackReport&) override {
         didSendFeedbackReport(preview);
     }

@@ -198,6 +198,18 @@ TEST_F(FeedbackScreens, TheHostIsAskedBeforeTheService) {
     }
 }
 
+TEST_F(FeedbackScreens, WhatHasBeenWrittenIsDiscardedOnlyOnPurpose) {
+    const auto form = make<FBKFeedbackViewController>(report);
+    form->delegate = host;
+    present(form);
+    tap({placeholder});
+    user.type("It is late.");
+    tap({"ic_close"});
+    EXPECT_EQ(host->heard, Texts());
+    tap({"Discard"});
+    EXPECT_EQ(host->heard, Texts{"cancelled"});
+}
+
 TEST_F(FeedbackScreens, ThePreviewShowsWhatWillLeaveThePhone) {
     report->setProductSpecificValue("1", "z");
     report->setProductSpecificValue("2", "secret");

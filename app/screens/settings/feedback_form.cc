@@ -6,6 +6,10 @@
 
 namespace dulm {
 
+struct UnsentFeedback : NSObject {
+    std::string text;
+};
+
 JEUSettingsFeedbackController::JEUSettingsFeedbackController(const Dictionary&) {
     setTitle(userFeedbackLocalizedStringForId(FeedbackText::formTitle));
     setEdgesForExtendedLayout(UIRectEdgeNone);
@@ -21,11 +25,17 @@ void JEUSettingsFeedbackController::viewWillAppear(bool animated) {
     if (std::exchange(isSent_, false)) showNewForm();
 }
 
+void JEUSettingsFeedbackController::viewWillDisappear(bool animated) {
+    JEUViewController::viewWillDisappear(animated);
+    if (!isSent_) shared<UnsentFeedback>().text = form_->writtenText();
+}
+
 void JEUSettingsFeedbackController::showNewForm() {
     const auto source = serviceForProtocol<JEUFeedbackReportSource>();
     const auto old =
         std::exchange(form_, make<FKFeedbackViewController>(source ? source->currentFeedbackReport() : make<FKFeedbackReport>()));
     form_->delegate = weak(this);
+    form_->setWrittenText(shared<UnsentFeedback>().text);
     if (old) {
         old->willMoveToParentViewController(nullptr);
         old->view()->removeFromSuperview();
@@ -51,6 +61,7 @@ void JEUSettingsFeedbackController::goBack() {
 
 bool JEUSettingsFeedbackController::viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) {
     isSent_ = true;
+    shared<UnsentFeedback>().text.clear();
     goBack();
     return true;
 }

@@ -11,12 +11,14 @@ public:
     virtual std::shared_ptr<FKFeedbackReport> currentFeedbackReport() = 0;
 };
 
-/// The feedback form among the settings. Each has a report of its own, which is made when it comes: that takes a while. Main thread.
+/// The feedback form among the settings. Each has a report of its own, which is made when it comes: that takes a while. Whoever leaves it
+/// before sending finds what they have written when they come back. Main thread.
 class JEUSettingsFeedbackController : public JEUViewController, public FKFeedbackViewControllerDelegate, public FUENavigationDependency {
 public:
     explicit JEUSettingsFeedbackController(const Dictionary& entry);
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
+    void viewWillDisappear(bool animated) override;
     std::shared_ptr<UIScrollView> navigationPrimaryScrollView() override;
     bool viewControllerDidSendFeedbackReport(UIViewController& preview, FKFeedbackReport& report) override;
     bool viewControllerDidCancelFeedbackReport(FKFeedbackViewController& form) override;

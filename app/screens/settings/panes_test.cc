@@ -48,6 +48,23 @@ TEST(Feedback, IsCollectedWhenItsFormComes) {
     }
 }
 
+TEST(Feedback, IsKeptUntilItIsSent) {
+    SettingsWorld world;
+    world.showEntries({Dictionary{{"Name", "Tell us"}, {"Type", "DrillDown"}, {"ViewController", "JEUSettingsFeedbackController"}}});
+    ASSERT_TRUE(world.tap("Tell us"));
+    ASSERT_TRUE(world.tap("Write your feedback"));
+    world.user.type("Too slow");
+    ASSERT_TRUE(UIScreenReader::current().performEscape());
+    world.run(1s);
+    ASSERT_TRUE(world.tap("Tell us"));
+    EXPECT_TRUE(world.user.find("Too slow"));
+    ASSERT_TRUE(world.tap("Preview"));
+    ASSERT_TRUE(world.tap("Send"));
+    world.run(5s);
+    ASSERT_TRUE(world.tap("Tell us"));
+    EXPECT_FALSE(world.user.find("Too slow"));
+}
+
 TEST(HttpLogs, BelongToTheLatestYearThatFits) {
     SimulatedWorld world;
     const auto run = [](const char* name) {

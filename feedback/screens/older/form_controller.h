@@ -28,7 +28,9 @@ public:
     // Before the view loads.
     void setProductSpecificOptions(std::vector<FeedbackOption> options) { choices_.setProductSpecificOptions(std::move(options)); }
     std::vector<std::shared_ptr<FKCustomActionContentViewObject>> customActions;
+    void setWrittenText(std::string text) { textInput_->text = std::move(text); }
 
+    const std::string& writtenText() const { return textInput_->text; }
     bool dismissSelf();  // false when it has nowhere to go back to
     bool accessibilityPerformEscape() override;
 
