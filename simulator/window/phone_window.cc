@@ -201,8 +201,9 @@ void PhoneWindow::handleKey(XKeyEvent& event) {
         UIKeyboard::current().type(text);
 }
 
-/// A screen that knows no way back has a button for it.
+/// First out of the text that is being written. A screen that knows no way back has a button for it.
 void PhoneWindow::goBack() {
+    if (UIKeyboard::current().isVisible() && UIResponder::firstResponder()->resignFirstResponder()) return;
     if (UIScreenReader::current().performEscape()) return;
     const auto elements = UIScreenReader::current().elements();
     const auto leadsBack = std::find_if(elements.begin(), elements.end(), [](const UIAccessibility::Element& element) {

@@ -23,6 +23,7 @@ public:
 
     void viewDidLoad() override;
     void viewDidLayoutSubviews() override;
+    bool accessibilityPerformEscape() override { return page_->goBack(); }
 
     void didStartLoadingDistinctPageWithURLString(JEUWebViewController&, const std::string& url) override;
     void didUpdateTitle(JEUWebViewController&, const Text& title, const std::string& forURLString) override;

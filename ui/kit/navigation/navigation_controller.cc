@@ -107,6 +107,8 @@ void FUENavigationController::setViewControllers(Controllers controllers, bool a
 }
 
 bool FUENavigationController::accessibilityPerformEscape() {
+    // Whoever reads the header hasn't asked the screen yet, which may know a shorter way.
+    if (const auto screen = topViewController(); screen && screen->accessibilityPerformEscape()) return true;
     if (viewControllers().size() < 2) return false;
     popViewControllerAnimated(true);
     return true;

@@ -87,6 +87,12 @@ void FUEWebViewController::viewDidLayoutSubviews() {
     showProgress(webView_->estimatedProgress);
 }
 
+bool FUEWebViewController::accessibilityPerformEscape() {
+    const bool can = webView()->canGoBack();
+    if (can) webView()->goBack();
+    return can;
+}
+
 // The page
 
 bool FUEWebViewController::shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>& request,

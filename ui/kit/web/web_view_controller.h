@@ -35,6 +35,7 @@ public:
     void viewWillAppear(bool animated) override;
     void viewDidLayoutSubviews() override;
     std::shared_ptr<UIScrollView> navigationPrimaryScrollView() override { return webView()->scrollView(); }
+    bool accessibilityPerformEscape() override;  // to the page before
 
     bool shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>&, UIWebViewNavigationType) override;
     void webViewDidStartLoad(UIWebView&) override;

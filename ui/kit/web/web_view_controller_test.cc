@@ -38,6 +38,11 @@ TEST(KitWebScreen, ReadsFollowsGoesBackAndCloses) {
     ASSERT_TRUE(web.user.tap("Previous page"));
     web.settle();
     EXPECT_TRUE(web.user.find("First Next Write"));
+    ASSERT_TRUE(web.user.tap("Next"));
+    web.settle();
+    EXPECT_TRUE(UIScreenReader::current().performEscape());
+    web.settle();
+    EXPECT_TRUE(web.user.find("First Next Write"));
     ASSERT_TRUE(web.user.tap("Write"));
     web.settle();
     EXPECT_THAT(UIApplication::sharedApplication().openedURLs, testing::ElementsAre("mailto:help@a.test"));
