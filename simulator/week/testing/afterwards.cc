@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "platform/base/encoding.h"
-#include "platform/text/time_zone.h"
+#include "platform/text/calendar.h"
 #include "simulator/services/accounts_service.h"
 #include "simulator/services/analytics_service.h"
 #include "simulator/services/approval_service.h"
@@ -13,6 +13,7 @@
 #include "simulator/services/speech_service.h"
 #include "simulator/week/testing/life.h"
 #include "watch_faces/model/installed_watch_faces.h"
+#include "watch_link/messages/data_bundle.h"
 #include "watch_link/testing/stores_compared.h"
 
 namespace dulm {
@@ -36,6 +37,16 @@ static void expectWatchAndPhoneToAgree(Life& life) {
     const Value clock = life.onWatch("clock");
     EXPECT_LT(std::abs(clock["late"].real()), 2);
     EXPECT_EQ(clock["zone"].string(), NSTimeZone::defaultTimeZone().name());
+}
+
+static void expectTodaysEvents() {
+    const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, Date::now());
+    for (const auto& record : BXRWearableService::sharedInstance().dataService()->fetchCalendarDataItemsIncludingDeleted(false)) {
+        const auto event = record->dataItem()->dataBundle();
+        const auto dateOf = [&](const char* name) { return Date::since1970(double(valueInBundle(*event, name)->valueLong()) / 1000); };
+        EXPECT_TRUE(dateOf("end") > today.start && dateOf("start") < today.start + today.length)
+            << valueInBundle(*event, "title")->valueString() << " isn't today's";
+    }
 }
 
 /// As it is, and, where it is long enough, as the inside of a text in base64, whose letters depend on where it begins.
@@ -94,6 +105,7 @@ void Life::expectAllInOrder() {
     goHome();
     EXPECT_TRUE(sees("Connected"));
     expectWatchAndPhoneToAgree(*this);
+    expectTodaysEvents();
     expectNoSecretInTheClear(*this);
     EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
     expectPromisesKept();
