@@ -163,7 +163,7 @@ void WebEngine::close() {
     client_ = nullptr;
     asking_ = load_ = nullptr;
     if (fetching_) fetching_->end();
-    if (const auto trial = trial_.lock()) trial->end();
+    for (auto* trial : {&idleTrial_, &trial_, &nextTrial_}) PageTrial::end(*trial);
     if (resources_) resources_->end();
     if (pageView_) pageView_->close();
     pageView_ = nullptr;
@@ -329,7 +329,6 @@ void WebEngine::prepare(std::string html) {
     trial_ = layOutElsewhere(page, nullptr, load->request->URL, std::make_shared<KnownResources>(),
                              [this, load, page](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
                                  if (load_ != load || !client_) return;
-                                 trial_.reset();
                                  if (layout) return commit(page, document, layout);
                                  fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This page asks for too much."));
                              });
@@ -350,7 +349,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     letGo();
     layout_ = layout;
     isLayoutShown_ = false;
-    awaited_ = 0;
+    forgetNextLayout();
     document_ = document;
     html_ = html;
     history_[current_].title = document_->title();
@@ -428,7 +427,7 @@ void WebEngine::stop() {
 void WebEngine::fail(const NSError& error) {
     const LoadRef load = std::exchange(load_, nullptr);
     if (fetching_ && !load->hasCommitted) fetching_->end();
-    if (const auto trial = trial_.lock()) trial->end();
+    PageTrial::end(trial_);
     if (load->hasCommitted) resources_->end();
     if (!client_) return;
     client_->didMakeProgress(1);
@@ -478,7 +477,13 @@ std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const
         const PageTrial::Page page{document ? WebDocument::contentOf(document->root()) : *html, url, view, resources};
         trial->run(page, [=, trial = weak(trial.get())](PageTrial::Outcome outcome) {
             main->async([self, trial = trial.lock()] {
-                if (const auto alive = self.lock()) alive->idleTrial_ = trial;
+                const auto alive = self.lock();
+                if (!alive || !trial) return;
+                for (auto* used : {&alive->trial_, &alive->nextTrial_}) {
+                    if (*used != trial) continue;
+                    PageTrial::end(alive->idleTrial_);
+                    alive->idleTrial_ = std::exchange(*used, nullptr);
+                }
             });
             if (outcome == PageTrial::NotReadable) return main->async([done] { done(nullptr, nullptr); });
             Process::current().background->async([=] {
@@ -497,18 +502,23 @@ void WebEngine::layOutAgain() {
     if (awaited_) return;
     const uint64_t number = awaited_ = ++layouts_;
     const auto changed = html_ ? nullptr : std::make_shared<WebDocument>(*document_);
-    layOutElsewhere(html_, changed, url(), resources_->known(),
-                    [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
-                        const bool counts = awaited_ == number;
-                        if (counts) awaited_ = 0;
-                        if (counts && layout && layout->page == document) {
-                            layout->page = document_;
-                            layout_ = layout;
-                            isLayoutShown_ = false;
-                            showNewResources();
-                        }
-                        finishWhenAllIsThere();
-                    });
+    nextTrial_ = layOutElsewhere(html_, changed, url(), resources_->known(),
+                                 [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
+                                     const bool counts = awaited_ == number;
+                                     if (counts) awaited_ = 0;
+                                     if (counts && layout && layout->page == document) {
+                                         layout->page = document_;
+                                         layout_ = layout;
+                                         isLayoutShown_ = false;
+                                         showNewResources();
+                                     }
+                                     finishWhenAllIsThere();
+                                 });
+}
+
+void WebEngine::forgetNextLayout() {
+    awaited_ = 0;
+    PageTrial::end(nextTrial_);
 }
 
 CGSize WebEngine::sizeToFill() {
@@ -578,6 +588,7 @@ Result<Value> WebEngine::run(F evaluate) {
     if (std::exchange(isLayoutOutdated_, false)) layOutAgain();
     showLayout();
     if (pageView_) pageView_->fieldsDidChange();
+    finishWhenAllIsThere();  // it may have waited for a layout that no longer counts
     return result;
 }
 
@@ -590,7 +601,7 @@ Result<Value> WebEngine::evaluateAsText(const std::string& script) {
 
 void WebEngine::documentDidChange() {
     html_ = nullptr;
-    awaited_ = 0;
+    forgetNextLayout();
     isLayoutOutdated_ = layout_ && (layout_->page != document_ || layout_->took > longestOnMainThread);
     if (!isLayoutOutdated_) layout_ = nullptr;
 }

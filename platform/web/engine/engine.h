@@ -122,6 +122,7 @@ private:
     std::shared_ptr<PageTrial> layOutElsewhere(const TextRef& html, const DocumentRef& document, const NSURL& url,
                                                const std::shared_ptr<KnownResources>& resources, TakeLayout take);
     void layOutAgain();
+    void forgetNextLayout();
     CGSize sizeToFill();
     void showNewResources();
     void showLayout();
@@ -154,8 +155,7 @@ private:
     std::shared_ptr<Fetching> fetching_;
     size_t refreshesInARow_ = 0;
 
-    std::shared_ptr<PageTrial> idleTrial_;
-    std::weak_ptr<PageTrial> trial_;  // of the page that is under way
+    std::shared_ptr<PageTrial> idleTrial_, trial_, nextTrial_;  // for the next; of the page under way; of the shown one, made again
     std::shared_ptr<WebDocument> document_;
     TextRef html_;  // of the document; null once a script may have changed that
     std::shared_ptr<Resources> resources_;

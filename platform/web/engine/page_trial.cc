@@ -69,16 +69,15 @@ void PageTrial::start() {
     const bool runs = posix_spawn(&program_, program.c_str(), &files, nullptr, words, environ) == 0;
     posix_spawn_file_actions_destroy(&files);
     close(ends[1]);
-    if (runs) {
+    if (runs)
         line_ = ends[0];
-        return;
-    }
-    close(ends[0]);
-    complain("\"" + program + "\" can't be started: pages are laid out without a trial.");
+    else
+        close(ends[0]);
 }
 
 void PageTrial::stop() {
     if (line_ < 0) return;
+    if (hearing_) hearing_->invalidate();
     close(std::exchange(line_, -1));
     kill(program_, SIGKILL);
     waitpid(program_, nullptr, 0);
@@ -86,25 +85,34 @@ void PageTrial::stop() {
 
 PageTrial::~PageTrial() { stop(); }
 
-void PageTrial::end() {
-    queue->async(weakly(this, [this] {
-        if (std::exchange(done_, nullptr)) shutdown(line_, SHUT_RDWR);
-    }));
+void PageTrial::end(std::shared_ptr<PageTrial>& trial) {
+    if (!trial) return;
+    const QueueRef queue = trial->queue;  // where it takes a moment until the program has gone
+    queue->async([last = std::exchange(trial, nullptr)] {});
+}
+
+bool PageTrial::send(const Data& page) const {
+    const std::string length = std::to_string(page.size()) + "\n";
+    for (std::string_view part : {std::string_view(length), page.view()})
+        while (!part.empty()) {
+            const ssize_t count = ::send(line_, part.data(), part.size(), MSG_NOSIGNAL);
+            if (count <= 0) return false;
+            part.remove_prefix(size_t(count));
+        }
+    return true;
 }
 
 void PageTrial::run(const Page& page, std::function<void(Outcome)> done) {
-    if (line_ < 0) return done(NotTried);
-    done_ = std::move(done);
-    reached_ = NotTried;
+    if (Process::current().engine.simulated()) return done(NotTried);
     const Data bytes = page.bytes();
-    const std::string length = std::to_string(bytes.size()) + "\n";
-    for (const std::string_view part : {std::string_view(length), bytes.view()})
-        for (size_t sent = 0; sent < part.size();) {
-            const ssize_t count = send(line_, part.data() + sent, part.size() - sent, MSG_NOSIGNAL);
-            if (count <= 0) break;  // it will be heard that the program has gone
-            sent += size_t(count);
-        }
-    hearing_ = queue->whenReadable(line_, [self = strong(this)] { self->hear(); });
+    const bool isSent = send(bytes) || (stop(), start(), send(bytes));  // somebody may have ended it meanwhile
+    if (!isSent) {
+        complain("The program \"page-trial\" can't be started from beside this one: only the text of pages shows.");
+        return done(Readable);
+    }
+    done_ = std::move(done);
+    reached_ = Readable;  // until the program says that it has begun
+    hearing_ = queue->whenReadable(line_, weakly(this, [this] { hear(); }));
 }
 
 /// Each stage is told of when it is reached. 0 says that there is no further one, and so does the end of the program.
@@ -117,11 +125,8 @@ void PageTrial::hear() {
         return;
     }
     hearing_->invalidate();
-    const auto done = std::exchange(done_, nullptr);
-    if (count <= 0) stop();
-    if (!done) return;
-    if (line_ < 0) start();
-    done(reached_);
+    if (count <= 0) stop(), start();
+    std::exchange(done_, nullptr)(reached_);
 }
 
 }  // namespace dulm

@@ -18,7 +18,7 @@ struct KnownResources : WebResources {
 /// one page after the other, and goes with the trial. Lives on its queue.
 class PageTrial : public NSObject {
 public:
-    /// How far the page got. Where no program can be started, and in simulated worlds, it isn't tried.
+    /// How far the page got. In simulated worlds it isn't tried. Where the program can't be started, it counts as readable.
     enum Outcome : uint8_t { NotTried, NotReadable, Readable, LaidOut };
 
     /// Everything that a layout depends on. Of pictures that is the size.
@@ -34,7 +34,8 @@ public:
     ~PageTrial() override;
     const QueueRef queue = Queue::serial("trial of a page");
     void run(const Page& page, std::function<void(Outcome)> done);  // the next one after `done`
-    void end();                                                     // from any queue: nobody waits for the outcome any more
+    /// From any queue: nobody waits for the outcome any more.
+    static void end(std::shared_ptr<PageTrial>& trial);
 
 protected:
     void didMake() override;
@@ -42,6 +43,7 @@ protected:
 private:
     void start();
     void stop();
+    bool send(const Data& page) const;
     void hear();
     int line_ = -1;
     pid_t program_ = 0;

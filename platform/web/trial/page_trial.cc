@@ -1,4 +1,5 @@
 // Reads and lays out the pages that come over the standard input, and answers how far each got. See platform/web/engine/page_trial.h.
+#include <malloc.h>
 #include <poll.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -45,7 +46,6 @@ static void watch(int page, size_t memoryAtFirst, std::clock_t timeAtFirst) {
 }
 
 static void tryPage(const PageTrial::Page& page) {
-    tell(PageTrial::NotReadable);
     const auto document = std::make_shared<WebDocument>(page.html);
     tell(PageTrial::Readable);
     const auto layout = WebLayout::make(document, page.url, page.view, *page.resources);
@@ -72,13 +72,18 @@ static void tryPages() {
         if (std::fread(bytes.data(), 1, length, stdin) < length) return;
         Process::current().background->async(
             [page = int(pagesDone), memory = memoryInUse(), time = std::clock()] { watch(page, memory, time); });
+        tell(PageTrial::NotReadable);
         tryPage(PageTrial::Page::fromBytes(Data(std::move(bytes))));
         ++pagesDone;
         tell(PageTrial::NotTried);
+        malloc_trim(0);  // it waits for the next one as small as it began
     }
 }
 
 }  // namespace dulm
+
+/// Under the address checker, what a page has freed isn't to count as its memory: the checker keeps that for a while.
+extern "C" const char* __asan_default_options() { return "quarantine_size_mb=1:thread_local_quarantine_size_kb=64"; }
 
 int main() {
     const rlimit none{};
