@@ -2,6 +2,8 @@
 #include <malloc.h>
 
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 
 #include "platform/ui/text_field.h"
 #include "platform/web/engine/layout.h"
@@ -195,9 +197,10 @@ TEST(OlderWebView, PutsTheDotsOfListsWhereTheirLinesBegin) {
     const auto darkestIn = [&](int from, int to) {
         CGContext context(web.view->bounds().size());
         web.view->layer()->renderInContext(context);
+        const auto shown = context.image();
         uint32_t darkest = 0xff;
         for (int x = from; x < to; ++x)
-            for (int y = 0; y < 60; ++y) darkest = std::min(darkest, context.image()->bitmap()->at(x, y) & 0xff);
+            for (int y = 0; y < 60; ++y) darkest = std::min(darkest, shown->bitmap()->at(x, y) & 0xff);
         return darkest;
     };
     for (const bool fromRight : {false, true}) {
@@ -436,7 +439,7 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
         const size_t memory = mallinfo2().uordblks;
         EXPECT_LT(web.open("<p>Begin" + page), 1) << page.substr(0, 80);  // less than a tenth, where nothing checks the program
         EXPECT_LT(mallinfo2().uordblks, memory + 200'000'000) << page.substr(0, 80);
-        EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin");
+        EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin") << page.substr(0, 80);
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
     }
 }
@@ -469,16 +472,28 @@ TEST(OlderWebView, LetsThePhoneGoOnWhileItLaysOut) {
     timer->invalidate();
 }
 
+/// How many programs try pages for this one.
+size_t trialsUnderWay() {
+    size_t count = 0;
+    for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+        std::string number, name, state, parent;
+        std::ifstream(process.path() / "stat") >> number >> name >> state >> parent;
+        count += name == "(page-trial)" && state != "Z" && parent == std::to_string(getpid());
+    }
+    return count;
+}
+
 TEST(OlderWebView, LetsThePhoneGoOnAfterAScriptHasChangedALongPage) {
-#ifdef DULM_THREAD_CHECKER
-    GTEST_SKIP() << "It makes everything so slow that the changed page is refused.";
-#endif
     RealView web;
-    web.open("<style>i:nth-child(2n+1){color:red}</style>" + repeated("<i>x</i> ", 4000));
-    if (web.run("document.querySelectorAll('i').length") == "0") GTEST_SKIP() << "A checker makes the page so slow that it's refused.";
+    web.open("<style>" + repeated("i:nth-child(2n+1){color:red}", 40) + "</style>" + repeated("<i>x</i> ", 1000));
+    EXPECT_EQ(web.run("document.querySelectorAll('i').length"), "1000");
     const auto height = [&] { return web.view->scrollView()->contentSize().height; };
     const double before = height();
-    web.run("var added = document.createElement('div'); added.style.height = '5000px'; document.body.appendChild(added)");
+    for (int i = 0; i < 10; ++i) {
+        web.run("var added = document.createElement('div'); added.style.height = '500px'; document.body.appendChild(added)");
+        web.run(20ms);
+    }
+    EXPECT_TRUE(web.runUntil([] { return trialsUnderWay() <= 1; }, 1s));  // of what it looked like meanwhile
     EXPECT_TRUE(web.runUntil([&] { return height() > before + 4000; }));
 }
 
