@@ -125,7 +125,7 @@ void LostConnection::viewDidAppear(bool animated) {
 }
 
 void LostConnection::networkDidConnect() {
-    if (!connectionMonitoringEnabled || !isViewLoaded() || !view()->window()) return;
+    if (!connectionMonitoringEnabled || !isShown() || !view()->window()) return;
     JEUAnalytics::networkErrorAutomaticRetryOnAppear(false);
     retry();
 }

@@ -68,6 +68,20 @@ TEST_F(LostConnectionPanel, TriesAgainWhenTheNetworkIsBackWhileItShows) {
               "Network | Network error automatically retried | Connected when lost connection view controller appeared");
 }
 
+TEST_F(LostConnectionPanel, DoesNotAskForWhatHasComeWhileItFades) {
+    show();
+    panel->removeConnectionError();
+    NSNotificationCenter::defaultCenter().post(kJEUNotificationNetworkConnected);
+    EXPECT_EQ(loader->retries, 0);
+
+    panel->showConnectionErrorInView(world.screen(), world.controller());  // lost again before it has gone
+    world.run(1s);
+    EXPECT_TRUE(world.user.tap("Try again"));
+    panel->removeConnectionError();
+    world.run(1s);
+    EXPECT_FALSE(panel->parentViewController() || panel->view()->superview());
+}
+
 TEST_F(LostConnectionPanel, WithoutMonitoringOnlyTheButtonAsks) {
     panel->connectionMonitoringEnabled = false;
     show();
