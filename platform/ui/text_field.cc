@@ -76,8 +76,8 @@ void UITextField::touchesEnded(const UITouches& touches, const UIEvent& event) {
     const bool tapped = isTracking() && pointInside(touches.front()->locationInView(this), &event);
     UIControl::touchesEnded(touches, event);
     if (!tapped) return;
-    const CGPoint point = touches.front()->locationInView(&editor());  // before a long text slides to its end
-    if (becomeFirstResponder()) editor().placeCaretNear(point);
+    editor().placeCaretNear(touches.front()->locationInView(&editor()));  // first: a long text slides to its caret
+    becomeFirstResponder();
 }
 
 // Layout

@@ -130,6 +130,16 @@ TEST_F(TextInput, ALongLineSlidesSoThatTheCaretShowsBetweenTheSideViews) {
     EXPECT_FALSE(user.find("Clear text"));
 }
 
+TEST_F(TextInput, ALongLineStaysUnderTheFingerThatBeginsToEditIt) {
+    const auto field = add<UITextField>(std::string(60, 'a'));
+    const auto makeRoomForKeyboard = [&] { field->layoutIfNeeded(); };
+    field->addTarget({field.get(), makeRoomForKeyboard}, UIControlEventEditingDidBegin);
+    user.tap(CGPoint{40, 120});
+    world.run(1ms);
+    EXPECT_EQ(field->selectedRange(), NSRange(7, 0));
+    EXPECT_EQ(field->caretRect().x, 42);
+}
+
 TEST_F(TextInput, ADelegateCanKeepTheKeyboardButNotAgainstForce) {
     const auto field = add<UITextField>("");
     field->delegate = listener;
