@@ -91,10 +91,11 @@ void NRVFlexibleHeaderView::takeRoomIn(UIScrollView& scrollView) {
 
 void NRVFlexibleHeaderView::setTrackingScrollView(const std::shared_ptr<UIScrollView>& scrollView) {
     const auto old = trackingScrollView();
-    if (scrollView == old) return;
+    const bool needsRoom = scrollView && !hasRoomIn(*scrollView);  // another header may have taken it
+    if (scrollView == old && !needsRoom) return;
     trackingScrollView_ = {};  // meanwhile nobody's scrolling counts
     if (old && !sharedWithManyScrollViews && hasRoomIn(*old)) old->setRoomForBar({});
-    if (scrollView && !hasRoomIn(*scrollView)) takeRoomIn(*scrollView);
+    if (needsRoom) takeRoomIn(*scrollView);
     trackingScrollView_ = scrollView;
     state_.forgetMovement();
 

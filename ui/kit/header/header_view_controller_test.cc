@@ -122,6 +122,24 @@ TEST_F(HeaderContainer, ContentStartsAtTheSamePlaceUnderEachNewHeaderAndAtTheTop
     EXPECT_EQ(scroll->scrollIndicatorInsets.top, 0);
 }
 
+TEST_F(HeaderContainer, ContentThatComesBackHasItsRoomFromTheHeaderAboveIt) {
+    show(container);
+    {
+        const auto other = make<FUEHeaderViewController>(nullptr);
+        container->setContentViewController(nullptr);
+        other->setContentViewController(content);
+        show(other);
+        other->setContentViewController(nullptr);
+        container->setContentViewController(content);
+    }
+    content->config().maximumHeight = 200;
+    show(container);
+    EXPECT_EQ(content->scroll->contentInset().top, 200);
+    EXPECT_EQ(content->scroll->contentOffset().y, -200);
+    user.rotate(UIInterfaceOrientationLandscapeLeft);
+    EXPECT_EQ(content->scroll->contentInset().top, 200);
+}
+
 TEST_F(HeaderContainer, AHeaderThatHasLeftComesBackWhenItsScrollViewGoes) {
     content->config().behavior = NRVFlexibleHeaderShiftOffscreenHidingStatusBar;
     const auto next = make<Content>("Second");

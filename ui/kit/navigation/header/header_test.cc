@@ -142,6 +142,36 @@ TEST_F(NavigationHeader, MakesRoomOnTopOfTheScreensOwnInsetsHoweverOftenItHides)
     EXPECT_EQ(independent->scroll->contentInset().top, 0);
 }
 
+TEST_F(NavigationHeader, AScreenThatMovesBetweenKindsOfNavigationStartsUnderEachBar) {
+    showScreen();
+    const auto plain = make<UINavigationController>();
+    const auto kit = navigation;
+    const auto expectRoom = [&](double room) {
+        EXPECT_EQ(screen->scroll->contentInset().top, room);
+        EXPECT_EQ(screen->scroll->contentOffset().y, -room);
+        EXPECT_EQ(screen->scroll->scrollIndicatorInsets.top, room);
+    };
+    for (int round = 0; round < 2; ++round) {
+        SCOPED_TRACE(round);
+        expectRoom(76);
+        kit->setViewControllers({make<TestScreen>("Other")});
+        plain->setViewControllers({screen});
+        window->setRootViewController(plain);
+        settle();
+        expectRoom(64);
+        user.rotate(UIInterfaceOrientationLandscapeLeft);
+        settle();
+        expectRoom(plain->navigationBar()->frame().maxY());
+        plain->setViewControllers({make<TestScreen>("Other")});
+        kit->setViewControllers({screen});
+        window->setRootViewController(kit);
+        settle();
+        expectRoom(kit->kitHeaderViewForViewController(*screen)->frame().maxY());
+        user.rotate(UIInterfaceOrientationPortrait);
+        settle();
+    }
+}
+
 TEST_F(NavigationHeader, ShrinksAndLeavesAsFarAsItsStyleAllows) {
     style->headerMaximumHeight = 100;
     struct Case {
