@@ -13,6 +13,7 @@ Seen browser() {
     };
     if (const auto done = step("More", "About location"); !done) return done.error();
     if (const auto page = step("About location", "Who sees it?"); !page) return page.error();
+    if (!waitUntil([] { return !User().find("Connected"); })) return wentWrong("the page doesn't take the home screen's place");
 
     if (const auto done = step("More", "Find in page"); !done) return done.error();
     if (const auto done = step("Find in page", "Done"); !done) return done.error();
