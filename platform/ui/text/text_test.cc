@@ -106,7 +106,7 @@ TEST_F(TextInput, KeysMoveTheCaretAndDeleteAfterIt) {
     UIKeyboard::current().press(Left);
     user.type("x");
     field->selectAll(nullptr);
-    EXPECT_EQ(field->selectedRange(), NSRange(0, 4));
+    EXPECT_EQ(field->selectedRange(), (NSRange{0, 4}));
     UIKeyboard::current().press(Delete);
     EXPECT_EQ(field->text(), "");
     field->resignFirstResponder();
@@ -136,7 +136,7 @@ TEST_F(TextInput, ALongLineStaysUnderTheFingerThatBeginsToEditIt) {
     field->addTarget({field.get(), makeRoomForKeyboard}, UIControlEventEditingDidBegin);
     user.tap(CGPoint{40, 120});
     world.run(1ms);
-    EXPECT_EQ(field->selectedRange(), NSRange(7, 0));
+    EXPECT_EQ(field->selectedRange(), (NSRange{7, 0}));
     EXPECT_EQ(field->caretRect().x, 42);
 }
 
