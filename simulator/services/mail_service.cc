@@ -124,6 +124,12 @@ Result<Value> MailService::send(const std::string& email, const Value& message) 
     return shown(store({.owner = email, .thread = thread, .raw = *raw, .labels = {"SENT"}}), "minimal");
 }
 
+int MailService::timesSent(const std::string& subject) const {
+    return int(std::ranges::count_if(messages_, [&](const Message& one) {
+        return one.labels.contains("SENT") && one.raw.find("\r\nSubject: " + subject + "\r\n") != std::string::npos;
+    }));
+}
+
 Value MailService::report() const {
     Dictionary labels;
     for (const Message& one : messages_) labels[one.identifier] = Array(one.labels.begin(), one.labels.end());

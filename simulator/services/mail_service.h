@@ -11,7 +11,8 @@ public:
     explicit MailService(Services& all);
     /// Puts an unread message into that user's inbox, and answers its ID.
     std::string deliver(const std::string& email, const std::string& from, const std::string& subject, const std::string& text);
-    Value report() const override;  // each message's labels, by its ID
+    int timesSent(const std::string& subject) const;  // by anybody
+    Value report() const override;                    // each message's labels, by its ID
 
 private:
     struct Message {

@@ -34,6 +34,7 @@ struct Fault {
         Delay,       // does its work, and answers after `delay`
         Garble,      // does its work, and answers with a damaged body
         LoseAnswer,  // does its work, and the connection is lost
+        Mislead,     // does its work, and answers in the right form what isn't so (nonsense.h)
     };
     Kind kind = Refuse;
     int times = 1;

@@ -11,6 +11,7 @@
 #include "simulator/services/help_pages.h"
 #include "simulator/services/location_service.h"
 #include "simulator/services/mail_service.h"
+#include "simulator/services/nonsense.h"
 #include "simulator/services/people_service.h"
 #include "simulator/services/promotion_service.h"
 #include "simulator/services/search_service.h"
@@ -61,6 +62,7 @@ static ServerAnswer answerWithFault(Service& service, const Request& request, co
     if (fault.kind == Fault::Delay) answer.delay += fault.delay;
     if (fault.kind == Fault::Garble) answer.body = answer.body.substr(0, answer.body.size() / 2) + "\xff<\x01";
     if (fault.kind == Fault::LoseAnswer) answer.hangsUp = true;
+    if (fault.kind == Fault::Mislead) answer.body = wellFormedNonsense(answer);
     return answer;
 }
 
@@ -84,7 +86,10 @@ ServerAnswer Services::report(const Request& request) const {
 }
 
 std::optional<Fault> Services::faultByChance() const {
-    if (faultsInHundred_ == 0 || randomBelow(100) >= faultsInHundred_) return std::nullopt;
+    const auto happens = [](uint32_t inHundred) { return inHundred && randomBelow(100) < inHundred; };
+    for (size_t kind = 0; kind < faultsOfKindInHundred_.size(); ++kind)
+        if (happens(faultsOfKindInHundred_[kind])) return Fault{.kind = Fault::Kind(kind)};
+    if (!happens(faultsInHundred_)) return std::nullopt;
     return Fault{.kind = Fault::Kind(randomBelow(Fault::LoseAnswer + 1)), .delay = 1ms * randomBelow(longestDelayByChance)};
 }
 

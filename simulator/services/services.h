@@ -30,8 +30,10 @@ public:
         fail("a service that isn't in the table");
     }
 
-    /// So many requests in a hundred meet a fault of any kind.
+    /// So many requests in a hundred meet a fault of any kind but Mislead.
     void setFaultsInHundred(uint32_t count) { faultsInHundred_ = count; }
+    /// So many, beside those, meet one of that kind.
+    void setFaultsInHundred(uint32_t count, Fault::Kind kind) { faultsOfKindInHundred_[kind] = count; }
 
     std::function<void(const std::string&)> onEvent;  // in plain words; set it before the first request
 
@@ -42,6 +44,7 @@ private:
     Lock lock_;
     const std::vector<std::shared_ptr<Service>> services_;
     std::atomic<uint32_t> faultsInHundred_ = 0;
+    std::array<std::atomic<uint32_t>, Fault::Mislead + 1> faultsOfKindInHundred_{};
 };
 
 }  // namespace dulm::services

@@ -14,7 +14,7 @@
 #include "messages/speech/tessaline.proto.h"
 #include "messages/speech/tessaline_query.proto.h"
 #include "simulator/services/accounts_service.h"
-#include "simulator/services/search_service.h"
+#include "simulator/services/offered_actions.h"
 
 namespace dulm::services {
 namespace {
@@ -24,7 +24,6 @@ using Conversation = SpeechService::Conversation;
 constexpr std::string_view prefaceOfSpeech{"\x00\x00\xc5\x48\x23\x2a\xf5\xc8\x05\xff", 10};
 constexpr size_t wordsASecond = 4;
 constexpr int quietestSpeech = 1000;
-constexpr std::string_view asksForReminder = "remind me to ";
 
 PBExtensionRegistry partsOfSpeechRequests() {
     PBExtensionRegistry parts;
@@ -177,13 +176,7 @@ void Conversation::sayResults(const std::string& words) {
     const auto results = event->tessaline()->structuredResult();
     results->textResult()->setDisplay(query_->typed ? "The simulated service looks nothing up."
                                                     : "The simulated service recognises nothing: those words are its script.");
-    if (words.starts_with(asksForReminder)) {
-        const auto action = make<OBRActionV2>();
-        const auto reminder = action->getExtension(OBRAddReminderAction::addReminderAction());
-        reminder->setLabel(words.substr(asksForReminder.size()));
-        reminder->setConfirmationUrlPath(SearchService::confirmationPath);
-        results->actionV2Array().add(action);
-    }
+    if (const auto action = offeredAction(words)) results->actionV2Array().add(action);
     if (service_.results) event->setTessaline(service_.results);
     say(*response);
 }

@@ -6,8 +6,8 @@
 
 namespace dulm::services {
 
-/// Recognises nothing, and says so in its answers: it checks the stream, measures the sound and plays a script. What is asked by "remind me
-/// to …" it offers as a reminder. It isn't reached by whole requests like the others, but through a SpeechServer.
+/// Recognises nothing, and says so in its answers: it checks the stream, measures the sound and plays a script. Some words it
+/// offers to carry out (offered_actions.h). It isn't reached by whole requests like the others, but through a SpeechServer.
 class SpeechService : public Service {
 public:
     explicit SpeechService(Services& all) : Service(all, "speech") {}

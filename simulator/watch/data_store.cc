@@ -117,7 +117,7 @@ void DataStore::write(const std::string& path, const Data& payload, const std::m
         const std::string digest = item.assets[name] = digestOf(data.view());
         if (assets_.emplace(digest, data).second) unconfirmed_.insert(digest);
     }
-    change(path, std::move(item));
+    change(address(path), std::move(item));
     if (synchronised_)
         for (auto& [name, digest] : own_[address(path)].assets)
             if (unconfirmed_.contains(digest)) sendAsset(digest);
@@ -125,13 +125,20 @@ void DataStore::write(const std::string& path, const Data& payload, const std::m
 
 void DataStore::remove(const std::string& path) {
     const auto found = own_.find(address(path));
-    if (found != own_.end() && !found->second.deleted) change(path, {found->second.owner, Data(), {}, true, 0});
+    if (found != own_.end() && !found->second.deleted) change(found->first, {found->second.owner, Data(), {}, true, 0});
 }
 
-void DataStore::change(const std::string& path, Item item) {
+void DataStore::amend(const std::string& address, const Data& payload) {
+    const auto phones = phones_.extract(address);  // which becomes this watch's to send
+    Item item = phones ? phones.mapped() : own_.at(address);
+    item.payload = payload;
+    change(address, std::move(item));
+}
+
+void DataStore::change(const std::string& address, Item item) {
     item.seqId = ++lastSeqId_;
-    const Item& kept = own_[address(path)] = std::move(item);
-    if (synchronised_) sendItem(address(path), kept);
+    const Item& kept = own_[address] = std::move(item);
+    if (synchronised_) sendItem(address, kept);
 }
 
 void DataStore::sendItem(const std::string& address, const Item& item) {

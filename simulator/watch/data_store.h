@@ -31,6 +31,7 @@ public:
     /// Under "settings/home_info", for example. Assets by their bytes.
     void write(const std::string& path, const Data& payload, const std::map<std::string, Data>& assets = {});
     void remove(const std::string& path);
+    void amend(const std::string& address, const Data& payload);  // an item of either side
     void call(const std::string& action, const Data& payload);
 
     std::function<void(const std::string& what)> onEvent;                        // in plain words
@@ -54,7 +55,7 @@ private:
     void receive(const BFZMessage& message);
     void phoneHas(int64_t seqId);
     void receiveItem(const BFZSetDataItem& message);
-    void change(const std::string& path, Item item);
+    void change(const std::string& address, Item item);
     void sendItem(const std::string& address, const Item& item);
     void sendAsset(const std::string& digest);
     void fetchMissingAssets();

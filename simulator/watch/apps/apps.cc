@@ -8,6 +8,7 @@
 #include "simulator/watch/apps/location.h"
 #include "simulator/watch/apps/organiser.h"
 #include "simulator/watch/apps/phones_apps.h"
+#include "simulator/watch/apps/settings.h"
 #include "simulator/watch/apps/voice.h"
 
 namespace dulm::watch {
@@ -23,6 +24,7 @@ static std::vector<std::shared_ptr<App>> tableOfApps(const std::shared_ptr<DataS
         make<Voice>(store),
         make<BugReport>(store),
         make<PhonesApps>(store),
+        make<Settings>(store),
         make<Licences>(store),
     };
     // clang-format on

@@ -2,11 +2,19 @@
 #include "foundation/config/user_preferences.h"
 #include "messages/feedback/common.proto.h"
 #include "phone_sources/app_preferences.h"
+#include "phone_sources/calendar_controller.h"
+#include "platform/calendar/event_store.h"
 #include "platform/location/location_service.h"
+#include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
+#include "platform/text/calendar.h"
+#include "platform/text/date_formatter.h"
 #include "simulator/services/feedback_service.h"
+#include "simulator/services/mail_service.h"
 #include "simulator/services/search_service.h"
+#include "simulator/services/speech_service.h"
 #include "simulator/week/testing/life.h"
+#include "sso/resources.h"
 #include "ui/kit/controls/testing/switches.h"
 #include "watch_faces/transfer/installation_transfer.h"
 
@@ -29,9 +37,13 @@ static bool showsAnotherFace(Life& life) {
     return life.tap("Watch faces") && life.tap(title) && life.eventually([&] { return life.onWatch("faces")["active"] == title; });
 }
 
+static bool opensFaceOfStore(Life& life, const char* title) {
+    return life.does({"Watch faces", "Get more watch faces", title}) &&
+           life.eventually([&] { return life.user.find("INSTALL") || life.user.find("UNINSTALL"); });
+}
+
 static bool changesFacesOfStore(Life& life) {
-    if (!life.does({"Watch faces", "Get more watch faces", "Dusk"})) return false;
-    if (!life.eventually([&] { return life.user.find("INSTALL") || life.user.find("UNINSTALL"); })) return false;
+    if (!opensFaceOfStore(life, "Dusk")) return false;
     life.takeBack("the face Dusk");
     const bool installs = life.user.find("INSTALL") != nullptr;
     const auto isOnItsWay = [] {
@@ -43,6 +55,19 @@ static bool changesFacesOfStore(Life& life) {
     if (isPromised)
         life.promise("the face Dusk", [&life, installs] { return contains(life.onWatch("faces")["faces"], "Dusk") == installs; });
     return isPromised && (!installs || life.sees("UNINSTALL", 2min));
+}
+
+/// Whatever comes of it, phone and watch agree in the end.
+static bool leavesInstallationHalfDone(Life& life) {
+    if (!opensFaceOfStore(life, "Rings")) return false;
+    if (life.user.find("INSTALL") ? !life.tap("INSTALL") : !life.does({"UNINSTALL", "OK"})) return false;
+    life.run(1ms * life.oneOf(5000));
+    life.promise("what has begun with the face Rings ends", [&life] {
+        const auto status = BXRPkgInstallationTransfer::transferOfPackage("test.quemba.faces.rings")->status();
+        const bool isOnWatch = contains(life.onWatch("faces")["faces"], "Rings");
+        return status == (isOnWatch ? BXRWatchFaceInstallationStatusInstalled : BXRWatchFaceInstallationStatusNotInstalled);
+    });
+    return true;
 }
 
 /// Whether the watch comes to that state, and not to another.
@@ -62,6 +87,17 @@ static bool asksAloud(Life& life) {
 
 static bool asksInWriting(Life& life) { return voiceGets(life, "answered", "type", Dictionary{{"text", life.newWords("tides")}}); }
 
+/// The second query puts an end to the first, whose answer may come all the same.
+static bool asksTwiceAtOnce(Life& life) {
+    life.wearerDoes("voice", "speak");
+    life.run(1ms * life.oneOf(3000));
+    return asksInWriting(life) && asksAloud(life);
+}
+
+static bool dictates(Life& life) {
+    return voiceGets(life, "answered", "dictate") && life.onWatch("voice")["words"] == life.services.get<services::SpeechService>()->words;
+}
+
 static const services::User* currentUser() {
     const auto account = JEUAccount::currentAccount();
     return account ? services::findUser(account->identityUserID()) : nullptr;
@@ -73,6 +109,14 @@ static bool asksForReminder(Life& life) {
     if (!voiceGets(life, "done", "confirm")) return !currentUser();  // a guest has no reminders
     life.promise("the reminder to " + label,
                  [&life, label] { return contains(life.services.get<services::SearchService>()->report()["reminders"], label); });
+    return true;
+}
+
+static bool dictatesMail(Life& life) {
+    const std::string subject = life.newWords("I am late");
+    if (!voiceGets(life, "answered", "type", Dictionary{{"text", "tell Ben " + subject}})) return false;
+    if (!voiceGets(life, "done", "confirm")) return !currentUser();  // a guest has no mail
+    life.promise("the mail: " + subject, [&life, subject] { return life.services.get<services::MailService>()->timesSent(subject) == 1; });
     return true;
 }
 
@@ -114,13 +158,21 @@ static bool signsInOnPages(Life& life, const services::User& user) {
     return true;
 }
 
-static bool changesAccount(Life& life) {
-    const services::User* before = currentUser();
-    const services::User& after = services::allUsers()[randomBelow(2)];
-    if (before == &after) return true;
+/// Opens the selector, or for a guest of a phone without accounts the sign-in.
+static bool opensAccounts(Life& life) {
     if (!life.tap("Settings")) return false;
-    const bool hasName = before && !JEUAccount::currentAccount()->profileName().empty();  // not before the service has told it
-    if (!life.tap(hasName ? nameOfRow(*before) : before ? before->email : "Sign in")) return false;
+    const services::User* const user = currentUser();
+    const bool hasName = user && !JEUAccount::currentAccount()->profileName().empty();  // not before the service has told it
+    return life.tap(hasName ? nameOfRow(*user) : user ? user->email : "Sign in");
+}
+
+static std::string absenceOf(const std::string& userID) { return "no account of " + userID; }
+
+static bool changesAccount(Life& life) {
+    const services::User& after = services::allUsers()[randomBelow(2)];
+    if (currentUser() == &after) return true;
+    life.takeBack(absenceOf(after.id));
+    if (!opensAccounts(life)) return false;
     life.run(1s);
     const bool isKnown = JEUAuthService::identityWithID(after.id) != nullptr;
     if (isKnown && !life.tap(nameOfRow(after))) return false;
@@ -130,20 +182,58 @@ static bool changesAccount(Life& life) {
     return life.eventually([&] { return currentUser() == &after; });
 }
 
+/// The last one in the list, whoever that is.
+static bool removesAccount(Life& life) {
+    const auto identities = [] { return serviceInstance<JEUAuthService>()->identities(); };
+    const auto before = identities();
+    if (before.empty()) return true;
+    if (!opensAccounts(life) || !life.does({"Manage", "Remove"})) return false;
+    if (!life.sees(kSSOAccessibilityIdentifierRemoveAccountConfirmationAlert) || !life.tap("Remove")) return false;
+    if (!life.eventually([&] { return identities().size() < before.size(); })) return false;
+    for (const auto& [id, identity] : before)
+        if (!identities().contains(id))
+            life.promise(absenceOf(id),
+                         [id = id] { return !JEUAuthService::identityWithID(id) && currentUser() != services::findUser(id); });
+    return true;
+}
+
 // Settings
 
+struct SharedSwitch {
+    const char *name, *nameOnWatch, *key;
+    bool isOn() const { return BXRUserPreferences::defaultUserPreferences().valueForKey(key).boolean(); }
+    bool isOnOnWatch(Life& life) const { return life.onWatch("settings")[nameOnWatch].boolean(); }
+
+    /// When both have changed it while they were apart, the watch's version holds.
+    void promiseAfterChange(Life& life, bool isContested) const {
+        life.promise(name, [&life, *this, isContested, promised = isOn()] {
+            return isOn() == isOnOnWatch(life) && (isContested || isOn() == promised);
+        });
+    }
+};
+constexpr SharedSwitch sharedSwitches[] = {{"Tilt to wake screen", "tiltToWake", kJEUPrefTessalineTiltToWake},
+                                           {"Always-on screen", "alwaysOnScreen", kJEUPrefTessalineAlwaysOnScreen},
+                                           {"Card previews", "cardPreviews", kJEUPrefTessalineCardPreviews}};
+
 static bool flipsSwitch(Life& life) {
-    constexpr std::pair<const char*, const char*> switches[] = {{"Tilt to wake screen", kJEUPrefTessalineTiltToWake},
-                                                                {"Always-on screen", kJEUPrefTessalineAlwaysOnScreen},
-                                                                {"Card previews", kJEUPrefTessalineCardPreviews}};
-    const auto& [name, key] = switches[randomBelow(3)];
-    const auto isOn = [key = key] { return BXRUserPreferences::defaultUserPreferences().valueForKey(key).boolean(); };
-    const bool before = isOn();
-    life.takeBack(name);
-    if (!life.does({"Settings", name})) return false;  // which only scrolls there
-    life.user.tap(*switchOf(name));
-    if (!life.eventually([&] { return isOn() != before; }, 2s)) return false;
-    life.promise(name, [isOn, before] { return isOn() != before; });
+    const SharedSwitch& one = sharedSwitches[randomBelow(3)];
+    const bool before = one.isOn(), isContested = before != one.isOnOnWatch(life);
+    life.takeBack(one.name);
+    if (!life.does({"Settings", one.name})) return false;  // which only scrolls there
+    life.user.tap(*switchOf(one.name));
+    if (!life.eventually([&] { return one.isOn() != before; }, 2s)) return false;
+    one.promiseAfterChange(life, isContested);
+    return true;
+}
+
+static bool flipsSwitchOnWatch(Life& life) {
+    const SharedSwitch& one = sharedSwitches[randomBelow(3)];
+    if (!life.wrist().watch->isIntroduced()) return true;
+    const bool before = one.isOnOnWatch(life), isContested = before != one.isOn();
+    life.takeBack(one.name);
+    life.wearerDoes("settings", "flip", Dictionary{{"name", one.nameOnWatch}});
+    if (!life.eventually([&] { return one.isOn() != before && one.isOnOnWatch(life) != before; })) return false;
+    one.promiseAfterChange(life, isContested);
     return true;
 }
 
@@ -158,14 +248,16 @@ static bool sendsFeedback(Life& life) {
     return true;
 }
 
+static int64_t chosenCalendar() {
+    return BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64();
+}
+
 static bool choosesCalendar(Life& life) {
     constexpr const char* choices[] = {"Apple calendar event cards", "Quemba calendar event cards", "No calendar event cards"};
     const int choice = int(randomBelow(3));
     life.takeBack("the chosen calendar");
     if (!life.does({"Settings", "Calendar cards…", choices[choice]})) return false;
-    life.promise("the chosen calendar", [choice] {
-        return BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64() == choice;
-    });
+    life.promise("the chosen calendar", [choice] { return chosenCalendar() == choice; });
     return true;
 }
 
@@ -185,6 +277,49 @@ static bool blocksOrUnblocksApp(Life& life) {
     life.promise("the blocked applications",
                  [&life, now = blockedApps()] { return blockedApps() == now && life.onWatch("phonesapps")["blocked"] == Value(now); });
     return true;
+}
+
+// What the phone's other applications write, and this one reads
+
+static bool isWritten(const std::string& text, const std::string& folder, const char* name) {
+    return bool(NSFileManager::defaultManager().write(Data(text), pathAppending(folder, name)));
+}
+
+/// In place of the appointment before.
+static bool makesAppointment(Life& life) {
+    const std::string title = life.newWords("Dentist");
+    const Date start = Date::now() + 60 * double(randomBelow(120)), end = start + 60 * double(30 + randomBelow(300));
+    NSDateFormatter moment;
+    moment.setDateFormat("yyyyMMdd'T'HHmmss'Z'");
+    moment.setTimeZone(NSTimeZone::utc());
+    const std::string event = format("BEGIN:VEVENT\nUID:dentist@example.test\nSUMMARY:%@\nDTSTART:%@\nDTEND:%@\nEND:VEVENT\n", title,
+                                     moment.stringFromDate(start), moment.stringFromDate(end));
+    life.takeBack("the appointment");
+    if (!isWritten("BEGIN:VCALENDAR\n" + event + "END:VCALENDAR\n", EKEventStore::folder(), "Dentist.ics")) return false;
+    const auto isShownInTime = [&life, title, start, end] {
+        const Date now = Date::now();
+        const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, now);
+        const bool isDue = chosenCalendar() == int(CalendarChoice::Phone) && now < end && start < today.start + today.length;
+        return !isDue || contains(life.onWatch("organiser")["events"], title);
+    };
+    life.promise("the appointment", isShownInTime);
+    return life.eventually(isShownInTime);
+}
+
+/// Who takes the place of the one before.
+static bool meetsSomebody(Life& life) {
+    const std::string name = life.newWords("Kim");
+    life.takeBack("the new contact");
+    if (!isWritten(format("BEGIN:VCARD\nVERSION:3.0\nUID:%@\nFN:%@\nN:;%@;;;\nTEL:+1 202 555 0199\nEND:VCARD\n", name, name, name),
+                   ABAddressBook::folder(), "Met.vcf"))
+        return false;
+    const auto isAlone = [&life, name] {
+        const Value people = life.onWatch("organiser")["people"];
+        return std::ranges::count_if(*people.getIf<Array>(), [](const Value& one) { return one.string().starts_with("Kim"); }) == 1 &&
+               contains(people, name);
+    };
+    life.promise("the new contact", isAlone);
+    return life.eventually(isAlone);
 }
 
 // Out and about
@@ -208,17 +343,25 @@ const std::vector<Life::Deed>& Life::deeds() {
         // clang-format off
         {"lets the watch show another face", 3, showsAnotherFace},
         {"installs or removes a face", 2, changesFacesOfStore},
+        {"leaves an installation half done", 2, leavesInstallationHalfDone},
         {"asks the watch aloud", 3, asksAloud},
         {"types a query on the watch", 2, asksInWriting},
+        {"asks twice at once", 2, asksTwiceAtOnce},
+        {"dictates to the watch", 1, dictates},
         {"asks for a reminder", 2, asksForReminder},
+        {"dictates a mail", 2, dictatesMail},
         {"fetches a page on the watch", 1, fetchesPageOnWatch},
         {"reports a bug of the watch", 1, reportsBugOnWatch},
         {"opens a link that comes from the watch", 1, opensLinkFromWatch},
         {"changes the account", 2, changesAccount},
+        {"removes an account", 1, removesAccount},
         {"flips a switch", 3, flipsSwitch},
+        {"flips a switch on the watch", 2, flipsSwitchOnWatch},
         {"chooses a calendar", 1, choosesCalendar},
         {"blocks or unblocks an application", 2, blocksOrUnblocksApp},
         {"sends feedback", 2, sendsFeedback},
+        {"makes an appointment", 2, makesAppointment},
+        {"meets somebody", 1, meetsSomebody},
         {"goes for a walk", 2, goesForAWalk},
         {"reads about location", 1, readsAboutLocation},
         {"turns the phone", 1, turnsPhone},

@@ -1,5 +1,6 @@
 #include "simulator/week/testing/life.h"
 
+#include "foundation/config/hosts.h"
 #include "platform/calendar/event_store.h"
 #include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
@@ -52,7 +53,7 @@ void Life::note(const std::string& what) {
 void Life::startPhone() {
     isDead_ = false;
     disk_.joinProcess();
-    setOnline(isOnline_);
+    enterNetwork();
     launch();
     run(1s);
 }
@@ -169,21 +170,37 @@ void Life::changeTroubles() {
     if (trouble.atMost > 0s) present_[&trouble] = now + 1ms * randomBelow(uint32_t(trouble.atMost / 1ms));
 }
 
-void Life::setOnline(bool online) {
-    isOnline_ = online;
-    const std::string everything = "http";
-    if (online)
-        network->on(everything, [this](const ServerRequest& request) { return services.answer(request); });
+void Life::setNetworkFault(Network fault, bool present) {
+    if (present)
+        networkFaults_.insert(fault);
     else
-        network->failOn(everything, NSURLErrorNotConnectedToInternet);
-    for (const char* address : {"10.0.0.1", "127.0.0.1"}) {
-        if (online)
-            sockets->refusing.erase(address);
+        networkFaults_.erase(fault);
+    enterNetwork();
+}
+
+void Life::enterNetwork() {
+    const Network worst = networkFaults_.empty() ? Works : *networkFaults_.rbegin();
+    const std::string everything = "http", feedback = hosts::https(hosts::search, "/feedback");
+    for (const std::string& where : {everything, feedback}) {
+        if (worst == IsGone)
+            network->failOn(where, NSURLErrorNotConnectedToInternet);
+        else if (worst == LeadsNowhere)
+            network->on(where, always({.neverAnswers = true}));
+        else if (worst == WantsTermsAccepted && where == feedback)  // for which any page says that it has come
+            network->failOn(where, NSURLErrorServerCertificateUntrusted);
+        else if (worst == WantsTermsAccepted)
+            network->on(where, always(services::textAnswer(200, "<title>Café Harbour</title>Please accept our terms.", "text/html")));
         else
-            sockets->refusing[address] = ENETUNREACH;
+            network->on(where, [this](const ServerRequest& request) { return services.answer(request); });
     }
-    if (!online) sockets->resetConnections();
-    PhoneNetwork::current().setFlags(online ? uint32_t(kSCNetworkReachabilityFlagsReachable) : 0);
+    for (const char* address : {"10.0.0.1", "127.0.0.1"}) {
+        sockets->refusing.erase(address);
+        sockets->unreachable.erase(address);
+        if (worst == IsGone) sockets->refusing[address] = ENETUNREACH;
+        if (worst == LeadsNowhere) sockets->unreachable.insert(address);
+    }
+    if (worst == IsGone) sockets->resetConnections();
+    PhoneNetwork::current().setFlags(worst == IsGone ? 0 : uint32_t(kSCNetworkReachabilityFlagsReachable));
 }
 
 int Life::faultOfWrite() {

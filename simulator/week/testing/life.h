@@ -41,7 +41,10 @@ public:
 
     // For troubles.
 
-    void setOnline(bool online);
+    enum Network { Works, WantsTermsAccepted, LeadsNowhere, IsGone };  // one page for all; silence; a phone that knows it
+    void setNetworkFault(Network fault, bool present);                 // of several the worst counts
+    /// For everybody; 0 seconds sets it right.
+    void setClockWrongBy(double seconds) { engine.setWallClock(engine.wallClock() + (seconds - std::exchange(clockIsWrongBy_, seconds))); }
     void setLosesPackets(bool losesPackets) { losesPackets_ = losesPackets; }
     void killAtWrite(int number) { writesToLive_ = number; }
     void setDiskIsFull(bool full) {
@@ -65,13 +68,14 @@ private:
     void goHome();
     void doSomething();
     void changeTroubles();
-    void endTroubles();
+    void enterNetwork();
     void note(const std::string& what);
     static std::string textsOnScreen();
     int faultOfWrite();
     MemoryAir::Fate fateOfPacket() const;
 
-    bool isOnline_ = true;
+    std::set<Network> networkFaults_;
+    double clockIsWrongBy_ = 0;
     std::atomic<bool> losesPackets_ = false, isDead_ = false;
     std::atomic<int> writesToLive_ = 0;  // 0: for ever
     std::atomic<bool> diskIsFull_ = false;

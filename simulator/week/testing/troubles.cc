@@ -3,6 +3,8 @@
 
 namespace dulm {
 
+using services::Fault;
+
 static std::shared_ptr<MemoryRadio> phonesRadio(Life& life) { return life.air->radio("phone"); }
 
 const std::vector<Life::Trouble>& Life::troubles() {
@@ -18,11 +20,26 @@ const std::vector<Life::Trouble>& Life::troubles() {
             [](Life& life) { life.setLosesPackets(true); },
             [](Life& life) { life.setLosesPackets(false); }},
         {"there is no network", 1h,
-            [](Life& life) { life.setOnline(false); },
-            [](Life& life) { life.setOnline(true); }},
+            [](Life& life) { life.setNetworkFault(IsGone, true); },
+            [](Life& life) { life.setNetworkFault(IsGone, false); }},
+        {"the network leads nowhere", 1h,
+            [](Life& life) { life.setNetworkFault(LeadsNowhere, true); },
+            [](Life& life) { life.setNetworkFault(LeadsNowhere, false); }},
+        {"the network wants its terms accepted", 1h,
+            [](Life& life) { life.setNetworkFault(WantsTermsAccepted, true); },
+            [](Life& life) { life.setNetworkFault(WantsTermsAccepted, false); }},
         {"the services misbehave", 2h,
             [](Life& life) { life.services.setFaultsInHundred(30); },
             [](Life& life) { life.services.setFaultsInHundred(0); }},
+        {"the services are silent", 1h,
+            [](Life& life) { life.services.setFaultsInHundred(100, Fault::Ignore); },
+            [](Life& life) { life.services.setFaultsInHundred(0, Fault::Ignore); }},
+        {"the services talk nonsense", 1h,
+            [](Life& life) { life.services.setFaultsInHundred(50, Fault::Mislead); },
+            [](Life& life) { life.services.setFaultsInHundred(0, Fault::Mislead); }},
+        {"the clock is days wrong", 2h,
+            [](Life& life) { life.setClockWrongBy(86400.0 * (int(randomBelow(60)) - 30)); },
+            [](Life& life) { life.setClockWrongBy(0); }},
         {"all tokens expire", 0s, [](Life& life) { life.accountsService()->expireAccessTokens(); }, {}},
         {"the disk is full", 30min,
             [](Life& life) { life.setDiskIsFull(true); },
