@@ -18,6 +18,7 @@ public:
     TableViewModel::List list() override;
     std::string subtitleText() override;
     void tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) override;
+    std::optional<bool> shouldShowVeyConsentScreen() override { return false; }  // mail needs no assistant
 
 protected:
     void didMake() override;

@@ -204,6 +204,18 @@ TEST(RichMailCards, BlockTheOtherMailApplications) {
     EXPECT_FALSE(SettingsWorld::preferences().valueForKey(kJEUPrefTessalineZirpoNotifications).boolean()) << "nobody is signed in";
 }
 
+TEST(RichMailCards, SigningInForThemAsksForNothingElse) {
+    SettingsWorld world;
+    JEUAccount::currentAccount()->setOptedInToVey(false);
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run();
+    world.showAll();
+    ASSERT_TRUE(world.tap("Rich mail cards"));
+    ASSERT_TRUE(world.tap("Rich Zirpo cards"));
+    ASSERT_TRUE(world.tap("Ada Sample, ada.sample@zirpo.test"));
+    EXPECT_TRUE(world.user.find("Block other email app cards"));
+}
+
 TEST(AssistantSettings, BelongToTheAccount) {
     SettingsWorld world;
     auto& preferences = SettingsWorld::preferences();
