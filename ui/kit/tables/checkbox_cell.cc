@@ -31,6 +31,7 @@ bool FUECheckboxCell::shouldUpdateCellWithObject(const std::shared_ptr<NSObject>
     object_ = std::dynamic_pointer_cast<FUECheckboxCellObject>(object);
     if (!object_) return true;
     object_->delegate = weak(this);
+    setAccessibilityLabel(object_->subtitle.empty() ? object_->title : format("%@, %@", object_->title, object_->subtitle));
     setAccessibilityIdentifier(object_->accessibilityIdentifier);
     updateCheckmarkWithChecked(object_->checked());
     return true;

@@ -41,6 +41,8 @@ public:
     int64_t numberOfDetailTextLines() const override { return 0; }
     CGRect contentBoundsWithTableView(UITableView& table, const NSIndexPath& path) const override;
 
+    bool isAccessibilityElement() const override { return true; }  // its labels can't say whether it is checked
+
     bool shouldUpdateCellWithObject(const std::shared_ptr<NSObject>& object) override;
     void prepareForReuse() override;
     void checkboxObjectDidUpdateChecked(FUECheckboxCellObject&, bool checked) override { updateCheckmarkWithChecked(checked); }

@@ -439,6 +439,8 @@ TEST_F(CardTables, ACheckMarkFollowsItsObjectAndLeavesTheTextWhereItIs) {
     const CGRect text = cell(0, 0)->textLabel()->frame();
     EXPECT_NEAR(text.height, 2 * 19.2, 1e-9);
     choice->setChecked(true);
+    EXPECT_EQ(UIScreenReader::current().elements(), UIAccessibility::Elements{cell(0, 0)});
+    EXPECT_EQ(cell(0, 0)->accessibilityLabel(), choice->title);
     EXPECT_EQ(cell(0, 0)->accessibilityTraits(), UIAccessibilityTraitSelected);
     EXPECT_EQ(cell(0, 0)->textLabel()->frame(), text);
 
