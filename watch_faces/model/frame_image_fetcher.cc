@@ -80,6 +80,7 @@ void BXRWatchFaceFrameImageFetcher::fetchFrameImageIfReady() {
     if (!deviceName) return;
     lastFetchAttemptTime_ = Date::now();
     fetcher_ = makeWatchFaceImageFetcher("FrameImage");
+    fetcher_->shouldValidateImageData = true;
     const auto finish = [this, asked = std::weak_ptr(fetcher_), deviceName](const std::shared_ptr<UIImage>& image, const NSError& error) {
         if (fetcher_ && fetcher_ == asked.lock()) didFetch(image, error, *deviceName);  // an answer may overtake its cancellation
     };

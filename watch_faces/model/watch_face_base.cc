@@ -33,7 +33,6 @@ static CGSize inPixels(CGSize points) {
 std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName, CGSize shownAt) {
     auto fetcher = make<VRNNetworkImageFetcher>(cacheName);
     fetcher->retryEnabled = true;
-    fetcher->shouldValidateImageData = true;
     if (!shownAt.isEmpty()) fetcher->imageClass = [pixels = inPixels(shownAt)](const Data& data) { return imageForPlace(data, pixels); };
     return fetcher;
 }
@@ -56,6 +55,7 @@ void BXRWatchFaceBase::fetchPreviewImage() {
     const NSURL url = previewImageURL();
     if (!url || previewImageFetcher_) return;
     previewImageFetcher_ = makeWatchFaceImageFetcher(watchFacePreviewsCacheName, largestPreviewSize);
+    previewImageFetcher_->shouldValidateImageData = true;
     const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError& error) {
         previewImageFetcher_ = nullptr;
         if (!image || error) return;

@@ -47,8 +47,7 @@ private:
 
 inline constexpr const char* watchFacePreviewsCacheName = "TessalineWatchFaces";
 
-/// One that tries again, and takes only pictures that arrived whole. Given the size in points at which they are shown, it makes larger ones
-/// smaller.
+/// One that tries again. Given the size in points at which its pictures are shown, it makes larger ones smaller.
 std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName, CGSize shownAt = {});
 
 }  // namespace dulm

@@ -314,8 +314,8 @@ TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
 TEST(StoreItemScreen, GivesUpOnABannerOfTooManyBytes) {
     for (const size_t padding : {1'000'000, 34'000'000}) {
         ScreensWorld world;
-        world.host("/dulm_ios/watchfaces/padded", services::facePreview({}, true) + std::string(padding, ' '));
-        world.showPage({{"banner", inStore("padded")}, {"developer", "Studio"}});
+        world.host("/dulm_ios/watchfaces/padded.png", services::facePreview({}, true) + std::string(padding, ' '));
+        world.showPage({{"banner", inStore("padded.png")}, {"developer", "Studio"}});
         EXPECT_EQ(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, padding < 2'000'000 ? 475 : 100);
     }
 }
