@@ -68,16 +68,16 @@ static void writeImageDataToFileSystemCacheForDevice(const Data& png, const std:
 
 void BXRWatchFaceFrameImageFetcher::clearCachedFrameImage() {
     lastFetchAttemptTime_ = Date::distantPast();
-    willRetry_ = true;
+    modelWithoutFrame_.reset();
     if (const auto fetcher = std::exchange(fetcher_, nullptr)) fetcher->cancelAllFetchesForOwner(this);
     if (hasCustomFrameImage()) setSourceImage(nullptr);
     fetchFrameImageIfReady();
 }
 
 void BXRWatchFaceFrameImageFetcher::fetchFrameImageIfReady() {
-    if (fetcher_ || hasCustomFrameImage() || !willRetry_ || !isTimeAgain(lastFetchAttemptTime_, frameRetryInterval)) return;
-    const auto deviceName = frameDeviceName();
-    if (!deviceName) return;
+    if (fetcher_ || hasCustomFrameImage() || !isTimeAgain(lastFetchAttemptTime_, frameRetryInterval)) return;
+    const auto deviceName = frameDeviceName();  // a new watch tells its internal one only later
+    if (!deviceName || deviceName == modelWithoutFrame_) return;
     lastFetchAttemptTime_ = Date::now();
     fetcher_ = makeWatchFaceImageFetcher("FrameImage");
     fetcher_->shouldValidateImageData = true;
@@ -90,7 +90,7 @@ void BXRWatchFaceFrameImageFetcher::fetchFrameImageIfReady() {
 
 void BXRWatchFaceFrameImageFetcher::didFetch(const std::shared_ptr<UIImage>& image, const NSError& error, const std::string& deviceName) {
     fetcher_ = nullptr;
-    if (error && error.code() == noFrameForThisModel) willRetry_ = false;
+    if (error && error.code() == noFrameForThisModel) modelWithoutFrame_ = deviceName;
     if (error || !image) return;
     if (const auto png = image->pngRepresentation()) writeImageDataToFileSystemCacheForDevice(*png, deviceName);
     setSourceImage(image);

@@ -42,7 +42,7 @@ private:
     std::shared_ptr<BXRNinePatchImage> lastProcessedImage_;
     CGSize lastProcessedImageOutputSize_;
     Date lastFetchAttemptTime_;
-    bool willRetry_ = true;
+    std::optional<std::string> modelWithoutFrame_;     // as the host says
     std::shared_ptr<VRNNetworkImageFetcher> fetcher_;  // while a fetch runs
 };
 

@@ -189,7 +189,10 @@ TEST(WatchFrame, IsAskedForEveryTenSecondsUntilTheHostHasNone) {
     EXPECT_EQ(layOutFor(9), 2u);
     EXPECT_EQ(layOutFor(60), 3u);
     make<BXEWatchFacesReplacement>()->clearCachedFrameImage();
-    EXPECT_EQ(layOutFor(1), 4u);
+    EXPECT_EQ(layOutFor(20), 4u);
+    BXRSettingsManager::sharedInstance().setPairedDeviceInternalName("reef");
+    layOutFor(20);
+    EXPECT_THAT(world.fetched("/frames/reef.9.png"), SizeIs(1));
 }
 
 }  // namespace
