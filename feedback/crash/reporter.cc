@@ -173,6 +173,7 @@ static bool fillTable(FixedStringTable& table, const Value& configuration) {
 }
 
 static bool isWatchedByDebuggerOrChecker() {
+    if (Process::current().engine.simulated()) return false;  // a seed goes the same way under a debugger
     if (dlsym(RTLD_DEFAULT, "__sanitizer_print_stack_trace")) return true;
     constexpr std::string_view tracer = "TracerPid:";
     std::ifstream status("/proc/self/status");

@@ -195,6 +195,23 @@ TEST(Bluetooth, TheSystemKeepsServicesAndSubscribersOfAProgramThatIsAway) {
     watch = nullptr;
 }
 
+TEST(Bluetooth, AProgramThatStartsAgainLooksAroundAgain) {
+    SimulatedWorld world;
+    auto air = make<MemoryAir>();
+    BluetoothRadio::setCurrent(air->radio("phone"));
+    auto server = make<Server>();
+    server->start();
+    air->setReachable("phone", false);
+    const auto radio = [&] { return air->radio("watch"); };
+    auto watch = launchWatch(world.engine, radio);
+    world.run(1s);
+    watch->kill();
+    watch = nullptr;
+    air->setReachable("phone", true);
+    watch = launchWatch(world.engine, radio);
+    EXPECT_TRUE(world.runUntil([&] { return clientIn(*watch).read.load(); }));
+}
+
 TEST(Bluetooth, WorksOverLocalSockets) {
     RealWorld world;
     const std::string folder = makeTemporaryFolder();

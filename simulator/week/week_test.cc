@@ -20,6 +20,17 @@ TEST(Week, OnCalmDaysEverythingWorksAndMemoryDoesNotGrow) {
     life.expectAllInOrder();
 }
 
+/// Nothing may depend on what the seed doesn't decide: addresses, this machine's clock, what has run before.
+TEST(Week, TheSameSeedIsTheSameDay) {
+    uint64_t traces[2];
+    for (uint64_t& trace : traces) {
+        Life life(1);
+        life.goOn(6h, Life::WithTroubles);
+        trace = life.engine.trace;
+    }
+    EXPECT_EQ(traces[0], traces[1]);
+}
+
 /// The first so many seeds, or the one that somebody wants to see again: DULM_SEED=17.
 TEST(Week, AfterADayOfTroublesEverythingIsInOrder) {
     const char* only = std::getenv("DULM_SEED");

@@ -89,7 +89,7 @@ void MemoryRadio::stopAdvertising() {
 void MemoryRadio::scan(bool enabled) {
     std::lock_guard guard(air_->lock_);
     scanning_ = enabled;
-    lookSoon();
+    if (enabled) lookSoon();
 }
 
 void MemoryRadio::connect(const std::string& device) {
@@ -98,14 +98,21 @@ void MemoryRadio::connect(const std::string& device) {
     lookSoon();
 }
 
+/// A program that has ended looks no more, though its queue may have promised to.
 void MemoryRadio::lookSoon() {
-    if (std::exchange(looking_, true)) return;
-    ears_[Central].queue->after(air_->latency, weakly(this, [this] { lookAround(); }));
+    if (looksOn_.lock() != ears_[Central].queue) lookAfter(air_->latency);
+}
+
+void MemoryRadio::lookAfter(Duration delay) {
+    looksOn_ = ears_[Central].queue;
+    ears_[Central].queue->after(delay, weakly(this, [this, queue = looksOn_] {
+                                    std::lock_guard guard(air_->lock_);
+                                    if (queue.lock() == looksOn_.lock()) lookAround();
+                                }));
 }
 
 void MemoryRadio::lookAround() {
-    std::lock_guard guard(air_->lock_);
-    looking_ = false;
+    looksOn_.reset();
     if ((!scanning_ && wanted_.empty()) || ears_[Central].listener.expired()) return;
     for (auto& [device, radio] : air_->radios_) {
         if (device == identifier || !radio->advertisement_ || air_->unreachable_.count(device) || air_->unreachable_.count(identifier))
@@ -127,8 +134,7 @@ void MemoryRadio::lookAround() {
         tell(
             Central, [other](auto& ear) { ear.radioDidConnect(other); }, air_->latency);
     }
-    looking_ = true;
-    ears_[Central].queue->after(lookInterval, weakly(this, [this] { lookAround(); }));
+    lookAfter(lookInterval);
 }
 
 void MemoryRadio::disconnect(Role role, const std::string& device) {

@@ -66,15 +66,17 @@ private:
     };
     void tell(Role role, Event event, Duration after = Duration(0));
     void schedule(Role role, uint64_t number, Duration after);
-    void lookAround();
     void lookSoon();
+    void lookAfter(Duration delay);
+    void lookAround();
 
     MemoryAir* const air_;
     Ear ears_[2];
     std::optional<RadioAdvertisement> advertisement_;
     std::set<std::string> wanted_;
     std::atomic<bool> poweredOn_ = true;
-    bool scanning_ = false, looking_ = false;
+    bool scanning_ = false;
+    std::weak_ptr<Queue> looksOn_;
 };
 
 }  // namespace dulm

@@ -60,13 +60,10 @@ void Life::startPhone() {
 
 void Life::startAgain() {
     note("the phone starts again");
-    if (Process::currentIsKilled()) {
-        const bool wasBehind = diskIsFull_ || diedAt_.load() < diskHasRoomSince_.load() + timeToCatchUp;
-        const Duration lastWritten = (wasBehind ? std::min(diedAt_.load(), diskIsFullSince_.load()) : diedAt_.load()) - timeToWriteDown;
-        std::erase_if(promises_, [&](const auto& one) { return one.second.since > lastWritten; });
-    } else {
+    if (Process::currentIsKilled())
+        std::erase_if(promises_, [&](const auto& one) { return one.second.since > writtenUntil_.load() - timeToWriteDown; });
+    else
         phone->end();
-    }
     restartPhone();
     startPhone();
     lastTrouble_ = engine.now();
@@ -203,13 +200,23 @@ void Life::enterNetwork() {
     PhoneNetwork::current().setFlags(worst == IsGone ? 0 : uint32_t(kSCNetworkReachabilityFlagsReachable));
 }
 
+void Life::setDiskIsFull(bool full) {
+    if (full && hasWrittenAll()) writtenUntil_ = engine.now();
+    diskIsFull_ = full;
+    if (!full) diskHasRoomSince_ = engine.now();
+}
+
+bool Life::hasWrittenAll() { return !diskIsFull_ && engine.now() >= diskHasRoomSince_.load() + timeToCatchUp; }
+
 int Life::faultOfWrite() {
-    if (writesToLive_ > 0 && --writesToLive_ == 0) {
-        diedAt_ = engine.now();
-        isDead_ = true;
-        Process::current().kill();
-    }
+    if (writesToLive_ > 0 && --writesToLive_ == 0) die();
     return diskIsFull_ ? ENOSPC : 0;
+}
+
+void Life::die() {
+    if (hasWrittenAll()) writtenUntil_ = engine.now();
+    isDead_ = true;
+    Process::current().kill();
 }
 
 /// Nobody keeps for a dead phone what a watch says to it again and again.

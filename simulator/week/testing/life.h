@@ -47,10 +47,7 @@ public:
     void setClockWrongBy(double seconds) { engine.setWallClock(engine.wallClock() + (seconds - std::exchange(clockIsWrongBy_, seconds))); }
     void setLosesPackets(bool losesPackets) { losesPackets_ = losesPackets; }
     void killAtWrite(int number) { writesToLive_ = number; }
-    void setDiskIsFull(bool full) {
-        diskIsFull_ = full;
-        (full ? diskIsFullSince_ : diskHasRoomSince_) = engine.now();
-    }
+    void setDiskIsFull(bool full);
 
     /// Time passes for everybody, and troubles come and go.
     using ApplicationWorld::run;
@@ -72,6 +69,8 @@ private:
     void note(const std::string& what);
     static std::string textsOnScreen();
     int faultOfWrite();
+    bool hasWrittenAll();
+    void die();
     MemoryAir::Fate fateOfPacket() const;
 
     std::set<Network> networkFaults_;
@@ -79,7 +78,8 @@ private:
     std::atomic<bool> losesPackets_ = false, isDead_ = false;
     std::atomic<int> writesToLive_ = 0;  // 0: for ever
     std::atomic<bool> diskIsFull_ = false;
-    std::atomic<Duration> diskIsFullSince_ = never, diskHasRoomSince_ = Duration(0), diedAt_ = never;
+    std::atomic<Duration> diskHasRoomSince_ = Duration(0);
+    std::atomic<Duration> writtenUntil_ = Duration(0);  // when the phone died, or the disk filled up that had not caught up since
     Weather weather_ = Calm;
     std::map<const Trouble*, Duration> present_;  // until when
     Duration nextTrouble_{}, lastTrouble_ = -24h;
