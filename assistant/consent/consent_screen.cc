@@ -62,6 +62,7 @@ void Screen::loadView() {
     cardView_->layer()->setBorderColor(jeu_cardBorderColor());
     contentView_->setClipsToBounds(true);
     contentView_->setAccessibilityIdentifier("kJEUAutomationVeyCardConsent");
+    scrollView_->alwaysBounceVertical = true;
 
     addConstrainedSubviews(*root, {dimmingView_});
     root->addSubview(cardView_);
