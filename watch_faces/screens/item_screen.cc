@@ -119,7 +119,8 @@ void BXEWatchFacePromoBannerView::didMake() {
 }
 
 void BXEWatchFacePromoBannerView::asynchronouslyLoadBanner() {
-    if (!equalIgnoringAsciiCase(imageURL_.scheme(), "https")) return;
+    const std::string scheme = lowercaseAscii(imageURL_.scheme());
+    if (scheme != "http" && scheme != "https") return;
     const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError&) {
         if (!image) return;
         bannerImageView_->setImage(image);

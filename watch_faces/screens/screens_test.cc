@@ -297,6 +297,7 @@ TEST(InstallationBar, TellsOfWhatHasFailedAndNotOfWhatWasCalledOff) {
 TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
     const std::pair<std::string, double> cases[] = {
         {inStore("previews/Dusk-banner.png"), 183.5},  // 720 by 352 pixels, 375 points wide
+        {"http://plain.test/banner", 375},
         {inStore("previews/missing.png"), 0},
         {inStore("packages/index.en.json"), 0},
         {"data:image/png;base64," + base64FromBytes(services::facePreview({}, true)), 0},
@@ -304,6 +305,7 @@ TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
     };
     for (const auto& [address, height] : cases) {
         ScreensWorld world;
+        world.network->on("http://plain.test/", always({.body = services::facePreview({}, true)}));
         world.showPage({{"banner", address}, {"developer", "Studio"}});
         EXPECT_EQ(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, 76 + height + 24) << address.substr(0, 80);
         world.user.rotate(UIInterfaceOrientationLandscapeLeft);
