@@ -25,7 +25,7 @@ std::shared_ptr<FBKFeedbackViewController> BXEFeedbackSynchronizer::sendFeedback
     const auto report = newReport();
     for (const auto& [name, bytes] : wearableFiles) report->setProductSpecificBinaryData(bytes, name, "application/binary");
     if (includeLogs)
-        setLogContents(*report, true);
+        setLogContents(*report);
     else
         report->logContents.reset();
     const auto form = make<FBKFeedbackViewController>(report, make<FKFeedbackReportUploader>());
@@ -35,7 +35,7 @@ std::shared_ptr<FBKFeedbackViewController> BXEFeedbackSynchronizer::sendFeedback
 
 void BXEFeedbackSynchronizer::sendAutomatedFeedbackReport() {
     const auto report = newReport();
-    setLogContents(*report, true);
+    setLogContents(*report);
     // There is no form that would switch them on.
     report->setShouldIncludeSystemData(true);
     report->shouldIncludeScreenshot = true;
@@ -45,7 +45,7 @@ void BXEFeedbackSynchronizer::sendAutomatedFeedbackReport() {
 
 std::shared_ptr<FKFeedbackReport> BXEFeedbackSynchronizer::currentFeedbackReport() {
     auto report = newReport();
-    setLogContents(*report, false);
+    setLogContents(*report);
     return report;
 }
 
@@ -56,13 +56,20 @@ std::shared_ptr<FKFeedbackReport> BXEFeedbackSynchronizer::newReport() {
     return report;
 }
 
-void BXEFeedbackSynchronizer::setLogContents(FKFeedbackReport& report, bool dumpState) {
-    if (dumpState) BXRWearableService::sharedInstance().dumpState();
+/// The state of the link has a section of its own: in the log, hundreds of contacts would leave no room for what has happened.
+void BXEFeedbackSynchronizer::setLogContents(FKFeedbackReport& report) {
+    const auto sizes = BXEApplicationDelegate::maximumLogSizes();
     std::vector<std::string> pieces;
-    for (const auto& [level, size] : BXEApplicationDelegate::maximumLogSizes()) {
-        const std::string text = BVKLogger::sharedBXELogger()->logContentsForMinimumLevel(level, size).value_or("");
-        if (!text.empty()) pieces.insert(pieces.end(), {format("*** %@ ***\n", uppercaseAscii(*LogLevelName(level))), text, "\n"});
-    }
+    const auto add = [&](const std::string& title, const std::string& text) {
+        if (!text.empty()) pieces.insert(pieces.end(), {format("*** %@ ***\n", title), text, "\n"});
+    };
+    for (const auto& [level, size] : sizes)
+        add(uppercaseAscii(*LogLevelName(level)), BVKLogger::sharedBXELogger()->logContentsForMinimumLevel(level, size).value_or(""));
+
+    std::string state = BXRWearableService::sharedInstance().dumpState();
+    const size_t longest = sizes.at(LogLevel::Error);
+    if (state.size() > longest) state.erase(0, state.find('\n', state.size() - longest) + 1);
+    add("WATCH", state);
     if (!pieces.empty()) report.logContents = join(pieces, "\n");
 }
 

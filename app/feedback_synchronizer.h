@@ -19,7 +19,7 @@ public:
 
 private:
     static std::shared_ptr<FKFeedbackReport> newReport();
-    static void setLogContents(FKFeedbackReport& report, bool dumpState);
+    static void setLogContents(FKFeedbackReport& report);
 };
 
 }  // namespace dulm

@@ -10,6 +10,7 @@
 #include "simulator/services/crash_service.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/watch/bundle.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
@@ -150,11 +151,16 @@ TEST_F(AppFeedback, AReportThatTheWatchRewritesWhileItsFormIsOpenComesAnew) {
     EXPECT_FALSE(isStored("dulm://watch/bugreport/bugreport"));
 }
 
-TEST_F(AppFeedback, AnAutomatedReportHasTheLogs) {
+TEST_F(AppFeedback, AReportTellsWhatHasHappenedAndWhatTheWatchShouldHaveHoweverMuchThatIs) {
     logError("something odd");
+    std::map<std::string, Data> contacts;
+    for (int i = 0; i < 1000; ++i) contacts[std::to_string(i)] = Data("a contact");
+    mirrorItems("/contacts2/contact/", contacts);
     BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
     run(1s);
-    EXPECT_THAT(reports().at(0)->mobileData()->systemData()->systemLog(), HasSubstr("something odd"));
+    const std::string log = reports().at(0)->mobileData()->systemData()->systemLog();
+    EXPECT_THAT(log, testing::AllOf(HasSubstr("something odd"), HasSubstr("path: /contacts2/contact/999,")));
+    EXPECT_LT(log.size(), 250'000U);
 }
 
 TEST_F(AppFeedback, AnUncaughtExceptionIsReportedByTheNextRun) {

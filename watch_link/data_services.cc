@@ -65,10 +65,6 @@ void BXRWearableService::clearStorage() {
     if (dataService_) dataService_->clearStorage();
 }
 
-void BXRWearableService::dumpState() {
-    if (!dataService_) return;
-    dataService_->dumpAssetState();
-    dataService_->dumpDataItemState();
-}
+std::string BXRWearableService::dumpState() { return dataService_ ? dataService_->dumpState() : ""; }
 
 }  // namespace dulm

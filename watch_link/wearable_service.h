@@ -82,7 +82,7 @@ public:
     const Stream<std::shared_ptr<BXRAsset>>& futureThickAssets() const { return futureThickAssets_; }
     std::string homeAssetDigest, HVQCoreAssetDigest;  // of the packages of the watch's home application and platform services
     void clearStorage();                              // the phone begins as a new node when it next starts
-    void dumpState();                                 // into the log
+    std::string dumpState();                          // of the data service
 
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override { allDataItems_.publish(record); }
     std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override { return dataService_->assetForDigest(digest); }

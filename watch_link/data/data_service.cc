@@ -356,10 +356,8 @@ void BXRDataService::onAssetProgressUpdateForDigest(const std::string& digest, d
     assetProgressListeners_.tell([&](auto& listener) { listener.onAssetProgressUpdateForDigest(digest, percentage, complete); });
 }
 
-void BXRDataService::dumpAssetState() { logError("Assets: %@", std::vector(assetDigests_.begin(), assetDigests_.end())); }
-
-void BXRDataService::dumpDataItemState() {
-    for (auto& line : summaries()) logError("%@", line);
+std::string BXRDataService::dumpState() {
+    return format("Assets: %@\n%@", std::vector(assetDigests_.begin(), assetDigests_.end()), join(summaries(), "\n"));
 }
 
 }  // namespace dulm

@@ -115,8 +115,7 @@ public:
     /// from there, so that what is new looks new.
     bool rememberSeqId(int64_t receivedSeqId);
 
-    void dumpAssetState();  // into the log, like the next one
-    void dumpDataItemState();
+    std::string dumpState();  // for reports of trouble: digests of the assets, then a line for each item, the newest last
 
 private:
     Result<> processAssetsInDataItem(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);

@@ -218,7 +218,7 @@ TEST(Link, MayBeAskedBeforeItIsBroughtUp) {
     auto& service = BXRWearableService::sharedInstance();
     service.advertiseTessalineService({});
     service.stopAdvertising();
-    service.dumpState();
+    EXPECT_EQ(service.dumpState(), "");
     service.clearStorage();
     service.shutdown();
     EXPECT_TRUE(BXRSettingsManager::sharedInstance().reloadWatchInfo());
