@@ -5,6 +5,7 @@
 #include "foundation/logging/log.h"
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
+#include "platform/system/bundle.h"
 #include "watch_link/data/mirrored_items.h"
 #include "watch_link/data/path.h"
 #include "watch_link/messages/data_bundle.h"
@@ -14,6 +15,7 @@
 namespace dulm {
 
 constexpr size_t bytesOfBodyLine = 57, bytesOfEncodedWord = 42;  // encoded, they stay within the 76 characters of a line
+constexpr const char* mailAPIVersion = "v1beta1_Hd7wLmZ2";       // the one that lets this application in
 
 static NSError mailError(const std::string& why) { return NSError("BXEZirpoService", 0, {{NSError::localizedDescriptionKey, why}}); }
 
@@ -63,8 +65,11 @@ void BXEZirpoService::sendEmailToRecipients(const std::vector<Dictionary>& recip
     const auto message = make<PWXZirpoMessage>();
     message->setRaw(base64FromBytes(*raw, Base64::webSafe));
     const auto query = PWXQueryZirpo::queryForUsersMessagesSendWithUploadParameters(std::nullopt);
+    query->setUserId("me");
     query->setMessage(message);
+    query->setAdditionalHTTPHeaders({{"X-Ios-Bundle-Identifier", NSBundle::mainBundle().bundleIdentifier}});
     const auto service = make<PWXServiceZirpo>();
+    service->setApiVersion(mailAPIVersion);
     service->setAuthorizer(account->authorization());
     service->executeQuery(query, [completion](const auto&, const auto& sent, const NSError& error) {
         completion(error || sent ? error : mailError("The service didn't confirm the mail."));

@@ -268,5 +268,17 @@ TEST_F(PhoneSources, DictatedWordsCanAddNoHeaderAndNoRecipient) {
                                     testing::EndsWith(base64FromBytes("Grüße") + "\r\n")));
 }
 
+TEST_F(PhoneSources, AMailIsTheUsersAndNamesTheApplication) {
+    world.signIn();
+    auto& mail = BXEZirpoService::sharedInstance();
+    mail.sendEmailToRecipients({mail.dictionaryFromRecipientEmail("mira@x.test", "Mira")}, "Hello", "Lunch?", {});
+    world.run();
+    const auto sent = world.network->heard().back().request;
+    const Value call = *valueFromJsonData(Data(sent.body));
+    EXPECT_EQ(call["params"]["userId"], "me");
+    EXPECT_EQ(call["apiVersion"], "v1beta1_Hd7wLmZ2");
+    EXPECT_EQ(sent.fields.value("X-Ios-Bundle-Identifier"), NSBundle::mainBundle().bundleIdentifier);
+}
+
 }  // namespace
 }  // namespace dulm
