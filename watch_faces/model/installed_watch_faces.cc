@@ -24,7 +24,7 @@ BXRInstalledWatchFace::BXRInstalledWatchFace(const BXRDataItemRecord& dataItem, 
       title_(installedWatchFaceTitle(dataItem).value_or("")) {
     const auto activation = currentActivationItem();
     active_ = activation && watchFaceComponentName(*activation) == componentName();
-    if (const auto asset = installedWatchFacePreviewAsset(dataItem)) {
+    if (const auto asset = installedWatchFacePreviewAsset(dataItem); asset && asset->bytes()) {  // they come after the item
         digestOfWatchsPreview_ = asset->digest();
         watchsPreview_ = asset->bytes();
     }

@@ -30,7 +30,7 @@ private:
     void didMake() override;
 
     const std::string package_, activity_, title_;
-    std::string digestOfWatchsPreview_;  // empty when it has sent none
+    std::string digestOfWatchsPreview_;  // empty while it has sent none
     std::optional<Data> watchsPreview_;  // until it's being decoded
     bool active_ = false;
 };

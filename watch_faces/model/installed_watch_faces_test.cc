@@ -79,6 +79,23 @@ TEST(InstalledFaces, FollowTheWatchsItems) {
     EXPECT_EQ(world.ear->take(), "-p/a ");
 }
 
+TEST(InstalledFaces, ShowTheWatchsOwnPictureThoughTheHostsArrivesFirst) {
+    FaceItemsWorld world;
+    world.air->latency = 100ms;
+    const auto picture = [](int side) { return UIImage(std::make_shared<Bitmap>(side, side)).pngRepresentation()->string(); };
+    world.host("/dulm_ios/watchfaces/previews/round/p/a.png", picture(10));
+    world.atWatch([&](auto& store) {
+        store.write("watch_face/p/a", watch::Bundle().addAssetIndex("KEY_WATCH_FACE_PREVIEW", 0).payload(),
+                    {{"0", Data(picture(20) + std::string(50'000, ' '))}});
+    });
+    const auto showsPictureOf = [](double side) {
+        const auto face = BXRInstalledWatchFaces::sharedInstance().installedWatchFace("p/a");
+        return face && face->previewImage()->image()->size().width == side;
+    };
+    EXPECT_TRUE(world.runUntil([&] { return showsPictureOf(10); }));
+    EXPECT_TRUE(world.runUntil([&] { return showsPictureOf(20); }));
+}
+
 TEST(InstalledFaces, AreActivatingUntilTheWatchNamesAFaceAnew) {
     FaceItemsWorld world;
     std::vector<std::string> calls;
