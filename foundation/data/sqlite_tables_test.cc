@@ -77,12 +77,24 @@ TEST_F(Tables, AFileThatCannotBeOpenedForAWhileStays) {
 }
 
 TEST_F(Tables, ADamagedFileIsMadeAnew) {
+    constexpr size_t page = 4096;
+    for (int i = 0; i < 20; ++i) add(i, std::string(page / 2, 'a'));
+    ASSERT_TRUE(file->save());
     file = nullptr;
-    ASSERT_TRUE(NSFileManager::defaultManager().write(Data(std::string(4096, 'x')), path));
-    reopen();
-    EXPECT_EQ(damages, 1);
-    add(1, "new");
-    EXPECT_TRUE(file->save());
+    auto& files = NSFileManager::defaultManager();
+    std::string onePageIsBad = files.read(path)->string();
+    ASSERT_GT(onePageIsBad.size(), 10 * page);
+    onePageIsBad.replace(8 * page, page, page, 'x');
+    int expected = 0;
+    for (const std::string& damaged : {std::string(page, 'x'), onePageIsBad}) {
+        file = nullptr;
+        ASSERT_TRUE(files.write(Data(damaged), path));
+        reopen();
+        EXPECT_EQ(damages, ++expected);
+        add(1, "new");
+        EXPECT_TRUE(file->save());
+        EXPECT_EQ(contents(), Array{"new"});
+    }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "location_reporting/testing/reporting_world.h"
 #include "location_reporting/testing/shared_keychain.h"
 #include "platform/storage/property_list.h"
+#include "platform/storage/testing/limits.h"
 #include "sso/testing/sso_world.h"
 
 namespace dulm {
@@ -255,6 +256,15 @@ TEST_F(SharedKeychain, OnlyTheKillRequestThatWasHonouredIsRemoved) {
     const auto second = *beta->reportingKillRequestForIdentity(identity);
     EXPECT_TRUE(beta->removeReportingKillRequest(second));
     EXPECT_EQ(textsOf(beta->removeReportingKillRequest(second)), gone);
+}
+
+TEST_F(SharedKeychain, WhenItCannotBeReadNobodyKnowsWhetherThereIsAKillRequest) {
+    const auto identity = *alpha->identityForSSOIdentity(user);
+    EXPECT_TRUE(alpha->killReportingForIdentity(identity));
+    world.expectComplaint("The keychain can’t be used");
+    const NoDescriptors none;
+    EXPECT_EQ(textsOf(alpha->reportingKillRequestForIdentity(identity)),
+              "1000 ULRKeychain keychain ULR reporting kill request read error.|-36 |");
 }
 
 TEST(SharedKeychainScrub, RemovesIdentitiesOfWhoeverHasSignedOut) {

@@ -253,6 +253,28 @@ TEST(Session, SuspendedTasksKeepNobodyFromTheirServer) {
     EXPECT_EQ(songs[1]->countOfBytesReceived(), 20 << 20);
 }
 
+TEST(Session, SaysHowLongABodyIsWheneverThatIsKnown) {
+    RealFixture f;
+    auto server = make<HTTPServer>([](auto& request) {
+        return ServerAnswer{.body = request.body + " " + request.fields.value("Content-Length").value_or("") +
+                                    request.fields.value("Transfer-Encoding").value_or("")};
+    });
+    const std::string file = pathAppending(NSFileManager::defaultManager().temporaryFolder(), "body");
+    ASSERT_TRUE(NSFileManager::defaultManager().write(Data(std::string("hello")), file));
+    const auto request = requestTo(server->url("/"), "POST"), streamed = request->mutableCopy(), announced = request->mutableCopy();
+    for (auto& one : {streamed, announced}) one->HTTPBodyStream = NSInputStream::fromData(Data(std::string("hello")));
+    announced->setValue("5", "Content-Length");
+    const std::pair<std::shared_ptr<NSURLSessionTask>, const char*> cases[] = {
+        {f.session->uploadTaskWithRequest(request, NSURL::fileURL(file)), "hello 5"},
+        {f.session->dataTaskWithRequest(announced), "hello 5"},
+        {f.session->dataTaskWithRequest(streamed), "hello chunked"},
+    };
+    for (const auto& [task, heard] : cases) {
+        f.finish(task);
+        EXPECT_EQ(f.ear->data, heard);
+    }
+}
+
 TEST(Session, ABodyIsAsLongAsAnnouncedOrEndsItsConnection) {
     for (auto [announced, events] : {std::pair{"4", "complete -1021"}, {"400", "sent, complete -1021"}}) {
         RealFixture f;

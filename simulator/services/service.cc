@@ -34,14 +34,14 @@ Parameters parametersFrom(std::string_view text) {
     return parameters;
 }
 
-/// Empty when it is damaged.
-static std::string unpackedBody(std::string packed) {
+/// Empty when it is damaged, or packed in another way than its label says.
+static std::string unpackedBody(std::string packed, const std::string& encoding) {
     z_stream stream{};
     stream.next_in = reinterpret_cast<Bytef*>(packed.data());
     stream.avail_in = uInt(packed.size());
-    constexpr int eitherHeader = 32;
+    constexpr int withGzipHeader = 16;
     std::string bytes;
-    int status = inflateInit2(&stream, MAX_WBITS + eitherHeader);
+    int status = inflateInit2(&stream, MAX_WBITS + (encoding == "gzip" ? withGzipHeader : 0));
     while (status == Z_OK && bytes.size() < largestUnpackedBody) {
         char piece[16 << 10];
         stream.next_out = reinterpret_cast<Bytef*>(piece);
@@ -58,7 +58,7 @@ Request::Request(ServerRequest heard) : ServerRequest(std::move(heard)) {
     path = target.substr(0, mark);
     if (mark != std::string::npos) query = parametersFrom(target.substr(mark + 1));
     const auto encoding = fields.value("Content-Encoding");
-    if (encoding == "gzip" || encoding == "deflate") body = unpackedBody(std::move(body));
+    if (encoding == "gzip" || encoding == "deflate") body = unpackedBody(std::move(body), *encoding);
 }
 
 Value Request::json() const { return valueFromJson(body).valueOr(Value()); }

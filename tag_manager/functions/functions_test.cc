@@ -62,6 +62,7 @@ TEST_F(TagFunctions, Macros) {
         {"_jn", {{"arg0", Array(3000, 1)}, {"item_separator", std::string(3000, ',')}}, "default", "too long"},
         {"_reg", {{"arg0", "é ID42"}, {"arg1", "id(\\d+)"}, {"ignore_case", yes}}, "42"},
         {"_reg", {{"arg0", "xab"}, {"arg1", "a(b)"}, {"group", 0}}, "ab"},
+        {"_reg", {{"arg0", "ab"}, {"arg1", "a(b)"}, {"group", 2}}, "default"},
         {"_reg", {{"arg0", "ab"}, {"arg1", "a(b)"}, {"group", "1e300"}}, "default"},
         {"_reg", {{"arg0", "b"}, {"arg1", "(a)|b"}}, "default", "took no part"},
         {"_reg", {{"arg0", "a"}, {"arg1", "(a"}}, "default", "Invalid regex pattern: (a"},

@@ -142,6 +142,24 @@ TEST(DataService, WhatTheDiskRefusesNeverWas) {
     EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, world.address("a/1"), false)->data(), Data("x"));
 }
 
+/// Else the watch, which has had higher ones, would be sent none of the changes.
+TEST(DataService, GoesOnWithItsNumbersWhenTheStoreOpensOnlyAtTheSecondTry) {
+    ListeningWorld world;
+    world.set("a/1", "x");
+    world.set("a/1", "y");
+    std::shared_ptr<BXRDataService> next;
+    {
+        const NoDescriptors none;
+        next = make<BXRDataService>(make<BXRPersistentDataItemStorage>());
+    }
+    next->setWearableNode(world.link.node());
+    next->addDataItemListener(world.listener);
+    int64_t number = 0;
+    world.listener->onChange = [&](auto& record) { number = record.seqId(); };
+    EXPECT_TRUE(next->setDataItem(world.item("a/1", Data("z")), *world.home));
+    EXPECT_GT(number, 2);
+}
+
 TEST(DataItemStorage, ADiskThatFillsUpInTheMiddleOfAWriteLeavesTheItemAsItWas) {
     PhoneWorld world;
     const std::string path = world.address("a/1"), log = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db-wal");

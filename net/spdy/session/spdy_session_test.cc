@@ -78,6 +78,16 @@ TEST(SpdySession, CarriesARequestAndItsResponse) {
     }
 }
 
+TEST(SpdySession, ThePartOfAnAnswerThatIsHereIsReadWhileTheRestIsAwaited) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    SpdyFetch fetch(session);
+    world.Received();
+    world.Send("HEADERS stream=1\n    :status: 200\nDATA stream=1 data=he\nDATA stream=1 data=llo\n");
+    world.Send("RST_STREAM stream=1 status=CANCEL\n");  // what nobody has read by now is lost
+    EXPECT_EQ(fetch.outcome, "200 helloERR_SPDY_PROTOCOL_ERROR");
+}
+
 TEST(SpdySession, EndsWhatTheServerGetsWrongAndNoMore) {
     const std::string ok = "HEADERS stream=1\n    :status: 200\n", to_2 = "HEADERS stream=3\n    :status: 200\nDATA stream=3 fin data=b\n";
     const std::string protocol_error = "RST_STREAM stream=1 status=PROTOCOL_ERROR\n",

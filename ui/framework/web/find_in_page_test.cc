@@ -73,7 +73,7 @@ TYPED_TEST(FindInPage, MarksAllPlacesAndGoesFromOneToTheNext) {
 
 struct FindBar : testing::Test, WebWorld {
     FindBar() {
-        page("https://a.test/", "<p>one two two");
+        page("https://a.test/", "<p>one two two two");
         show(view);
         view->loadRequest(make<NSMutableURLRequest>(NSURL::fromString("https://a.test/")));
         settle();
@@ -116,6 +116,21 @@ TEST_F(FindBar, HasArrowsForSeveralMatchesAndAMessageForNone) {
     bar->resetAnimated(false);
     world.run(1s);
     EXPECT_EQ(bar->searchBar->text(), "");
+}
+
+TEST_F(FindBar, TheArrowsLeadToTheMatchBeforeAndTheNextOne) {
+    const auto current = [this] {
+        return *view->bxr_stringByEvaluatingJavaScriptFromString(
+            "[].map.call(document.querySelectorAll('span'), function (mark) {"
+            "  return mark.getAttribute('style').indexOf('#ff9632') < 0 ? '-' : 'x'; }).join('')");
+    };
+    search("two");
+    EXPECT_EQ(current(), "x--");
+    for (auto [arrow, marks] : {std::pair{"Next match", "-x-"}, {"Previous match", "x--"}, {"Previous match", "--x"}}) {
+        EXPECT_TRUE(user.tap(arrow)) << arrow;
+        world.run(300ms);
+        EXPECT_EQ(current(), marks) << arrow;
+    }
 }
 
 TEST_F(FindBar, HasArrowsOnlyWhileThereAreMarksToGoTo) {
