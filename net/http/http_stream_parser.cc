@@ -299,9 +299,11 @@ int HttpStreamParser::TakeEndWithinHeaders() {
     state_ = State::kDone;
     // Closed means that it had ended before the request came, which can then be sent again. After an interim response it hadn't.
     if (read_buf_->offset() == 0) return connection_->is_reused() && bytes_received_ == 0 ? ERR_CONNECTION_CLOSED : ERR_EMPTY_RESPONSE;
-    // A secure connection has an end of its own, so somebody may have cut this one to hide the rest.
-    if (request_->url.IsSecureScheme()) return ERR_RESPONSE_HEADERS_TRUNCATED;
     const bool has_status_line = status_line_offset_ >= 0;
+    // Some servers leave out the empty line, but none ends within another one. A secure connection has an end of its own, so somebody may
+    // have cut this one to hide the rest.
+    const bool ends_within_line = has_status_line && read_buf_->StartOfBuffer()[read_buf_->offset() - 1] != '\n';
+    if (ends_within_line || request_->url.IsSecureScheme()) return ERR_RESPONSE_HEADERS_TRUNCATED;
     if (const int result = ParseHeaders(has_status_line ? read_buf_->offset() : 0); result != OK) return result;
     if (has_status_line)
         kHeaderParserEvents.Add(kHeadersCutShort);

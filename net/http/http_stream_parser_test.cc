@@ -69,8 +69,9 @@ TEST(HttpStreamParser, ReadsWhatServersSend) {
 
         // Ends that come too soon.
         {"<end>", "ERR_EMPTY_RESPONSE "},
-        {"HTTP/1.1 404 N<end>", "ERR_CONNECTION_CLOSED 404 "},
-        {"HTTP/1.1 404 N<end>", "ERR_RESPONSE_HEADERS_TRUNCATED ", "GET", "https://a/"},
+        {"HTTP/1.1 20<end>", "ERR_RESPONSE_HEADERS_TRUNCATED "},
+        {"HTTP/1.1 404 N\r\n<end>", "ERR_CONNECTION_CLOSED 404 "},
+        {"HTTP/1.1 404 N\r\n<end>", "ERR_RESPONSE_HEADERS_TRUNCATED ", "GET", "https://a/"},
     };
     for (const auto& one : cases) {
         for (int seed = 0; seed < dulm::seeds(10); seed++) {
