@@ -71,9 +71,14 @@ void BXEZirpoService::sendEmailToRecipients(const std::vector<Dictionary>& recip
     const auto service = make<PWXServiceZirpo>();
     service->setApiVersion(mailAPIVersion);
     service->setAuthorizer(account->authorization());
-    service->executeQuery(query, [completion](const auto&, const auto& sent, const NSError& error) {
+    const auto ticket = service->executeQuery(query, [completion](const auto&, const auto& sent, const NSError& error) {
         completion(error || sent ? error : mailError("The service didn't confirm the mail."));
     });
+    mainQueue()->after(timeForConfirmedAction, weakly(ticket.get(), [completion, ticket = ticket.get()] {
+                           if (ticket->hasCalledCallback()) return;
+                           ticket->cancelTicket();
+                           completion(mailError("The service didn't answer in time."));
+                       }));
 }
 
 void BXEZirpoHandler::showiOSUpdatePromptForBLERegressionOnWatch() {

@@ -3,6 +3,10 @@
 
 namespace dulm {
 
+/// What the watch's wearer has confirmed is done by then or given up. Two seconds later the watch says that it failed, and whoever confirms
+/// it once more wants one mail or reminder, not two.
+inline constexpr Duration timeForConfirmedAction = 28s;
+
 /// Sends mail in the current account's name. Main thread.
 class BXEZirpoService : public NSObject {
 public:

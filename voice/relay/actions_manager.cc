@@ -16,6 +16,7 @@
 #include "platform/storage/json.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/time_zone.h"
+#include "platform/url/url_error.h"
 #include "voice/relay/agenda.h"
 #include "voice/search/domain_manager.h"
 
@@ -228,6 +229,11 @@ void BXESearchActionsManager::makeActionConfirmationRequestWithBasePath(const st
         logError("Unable to update reminder: %@ Response: %@", withoutDetails(error), format("%tu bytes", answer.size()));
         answered(error);
     });
+    mainQueue()->after(timeForConfirmedAction, weakly(fetcher.get(), [answered, fetcher = fetcher.get()] {
+                           if (!fetcher->isFetching()) return;
+                           fetcher->stopFetching();
+                           answered(urlError(NSURLErrorTimedOut));
+                       }));
 }
 
 std::shared_ptr<BVKHTTPFetcher> BXESearchActionsManager::fetcherWithURL(const NSURL& url) {

@@ -53,6 +53,21 @@ Info byMail(const std::vector<std::string>& extras = {"EMAIL", "TEXT", "SUBJECT"
     return info;
 }
 
+Action mail() {
+    const Action action = modular({byMail()});
+    const auto argument = [&](int id) {
+        const auto added = fromText<OBRArgument>(format("id: %d", id));
+        jeu_modularAction(*action)->argumentArray().add(added);
+        return added;
+    };
+    argument(3)->getExtension(OBRStringArgument::stringArgument())->setValue("Late");
+    argument(2)->getExtension(OBRStringArgument::stringArgument())->setValue("Begin without me.");
+    argument(1)->setExtension(OBRContactArgument::contactArgument(), fromText<OBRContactArgument>(R"(value {
+        contact_information { display_name: "No address" }
+        contact_information { display_name: "Bo" email_address { value: "bo@example.test" } email_address { value: "old@example.test" } } })"));
+    return action;
+}
+
 struct VoiceActions : testing::Test, RelayWorld {
     VoiceActions() {
         currentRegion() = Region{.timeZone = "Europe/Zurich"};
@@ -133,6 +148,22 @@ TEST_F(VoiceActions, AnswersOnceAndNeverInTheNameOfTheNextUser) {
     }
 }
 
+TEST_F(VoiceActions, GivesUpBeforeTheWatchDoes) {
+    for (const char* service : {"https://www.quemba.test/actions", "https://content.quemba.test/rpc"})
+        network->on(service, [](auto&) { return ServerAnswer{.neverAnswers = true}; });
+    for (const Action& action : {reminder(), mail()}) {
+        std::vector<NSError> answers;
+        BXESearchActionsManager::ofCurrentAccount()->executeAction(*action, [&](const NSError& error) { answers.push_back(error); });
+        run(30s);
+        ASSERT_THAT(answers, SizeIs(1));
+        EXPECT_TRUE(answers[0]);
+        const size_t requests = network->heard().size();
+        run(5min);
+        EXPECT_THAT(network->heard(), SizeIs(requests));
+        EXPECT_THAT(answers, SizeIs(1));
+    }
+}
+
 TEST_F(VoiceActions, SaysWhyItCannot) {
     network->on("https://www.quemba.test/actions", [](auto&) { return ServerAnswer{.body = "[]"}; });
     EXPECT_EQ(execute(reminder()).code(), 1);
@@ -144,19 +175,7 @@ TEST_F(VoiceActions, SaysWhyItCannot) {
 }
 
 TEST_F(VoiceActions, SendsAMail) {
-    const Action action = modular({byMail()});
-    const auto argument = [&](int id) {
-        const auto added = fromText<OBRArgument>(format("id: %d", id));
-        jeu_modularAction(*action)->argumentArray().add(added);
-        return added;
-    };
-    argument(3)->getExtension(OBRStringArgument::stringArgument())->setValue("Late");
-    argument(2)->getExtension(OBRStringArgument::stringArgument())->setValue("Begin without me.");
-    argument(1)->setExtension(OBRContactArgument::contactArgument(), fromText<OBRContactArgument>(R"(value {
-        contact_information { display_name: "No address" }
-        contact_information { display_name: "Bo" email_address { value: "bo@example.test" } email_address { value: "old@example.test" } } })"));
-    EXPECT_FALSE(execute(action));
-
+    EXPECT_FALSE(execute(mail()));
     const Value call = services::Request(requestsFor("/rpc").back()).json();
     const std::string mail = bytesFromBase64(call["params"]["message"]["raw"].string(), Base64::webSafe).value_or("");
     EXPECT_THAT(mail, testing::AllOf(HasSubstr("bo@example.test"), HasSubstr("Subject: Late"), Not(HasSubstr("old@"))));

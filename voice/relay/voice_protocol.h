@@ -32,7 +32,7 @@ enum class Reply : int32_t {
     FinalText = 6,
     SearchResults = 7,
     Error = 8,
-    ActionResult = 20,
+    ActionResult = 20,  // within half a minute
     FinalTranscription = 21,
 };
 
