@@ -22,6 +22,7 @@ namespace dulm {
 
 constexpr size_t eventNameBytes = 8;
 constexpr double secondsBetweenConnections = 60;
+constexpr double secondsBetweenFarthestZones = 26 * 3600.0;
 constexpr const char* ownerOfEventsKey = "BXEOwnerOfEventsOnWatch";
 
 void BXECalendarSource::didMake() {
@@ -136,16 +137,18 @@ static std::optional<Date> momentOf(const std::shared_ptr<PWXCalendarEventDateTi
         .dateFromComponents({.year = fields.year.value_or(1), .month = fields.month.value_or(1), .day = fields.day.value_or(1)});
 }
 
-static std::vector<WatchEvent> eventsOfReply(PWXCalendarEvents& reply) {
+static std::vector<WatchEvent> eventsOfReply(PWXCalendarEvents& reply, Date from, Date to) {
     std::vector<WatchEvent> events;
     for (const auto& event : reply.items()) {
         const auto start = event ? momentOf(event->start()) : std::nullopt;
         if (!start || event->status() == "cancelled") continue;
+        const Date end = momentOf(event->end()).value_or(*start);
+        if (end <= from || *start >= to) continue;
         events.push_back({.identifier = event->identifier().value_or(""),
                           .title = event->summary().value_or(""),
                           .place = event->location().value_or(""),
                           .start = *start,
-                          .end = momentOf(event->end()).value_or(*start),
+                          .end = end,
                           .allDay = !event->start()->dateTime()});
     }
     return events;
@@ -167,13 +170,14 @@ void BXECalendarController::fetch(Date start, Date end, Fetched fetched) {
 
     const auto query = PWXQueryCalendar::queryForEventsListWithCalendarId("primary");
     query->setAdditionalHTTPHeaders({{"X-Ios-Bundle-Identifier", NSBundle::mainBundle().bundleIdentifier}});
-    query->setTimeMin(PWXDateTime::dateTimeWithDate(start, NSTimeZone::defaultTimeZone()));
-    query->setTimeMax(PWXDateTime::dateTimeWithDate(end, NSTimeZone::defaultTimeZone()));
+    // A whole day means its date, wherever the phone is. The service counts it by the calendar's zone, so it is asked for more.
+    query->setTimeMin(PWXDateTime::dateTimeWithDate(start - secondsBetweenFarthestZones, NSTimeZone::defaultTimeZone()));
+    query->setTimeMax(PWXDateTime::dateTimeWithDate(end + secondsBetweenFarthestZones, NSTimeZone::defaultTimeZone()));
     query->setSingleEvents(true);
     query->setOrderBy("startTime");
-    service->executeQuery(query, [fetched](const auto&, const auto& object, const NSError& error) {
+    service->executeQuery(query, [=](const auto&, const auto& object, const NSError& error) {
         if (error) return fetched(error);
-        if (const auto reply = std::dynamic_pointer_cast<PWXCalendarEvents>(object)) return fetched(eventsOfReply(*reply));
+        if (const auto reply = std::dynamic_pointer_cast<PWXCalendarEvents>(object)) return fetched(eventsOfReply(*reply, start, end));
         fetched(NSError("BXECalendarController", 0, {{NSError::localizedDescriptionKey, "The reply is no list of events."}}));
     });
 }

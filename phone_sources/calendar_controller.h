@@ -42,7 +42,7 @@ private:
     uint64_t fetches_ = 0;  // only the last one's answer counts
     std::optional<Date> lastFetch_;
     PendingCall afterConnection_;
-    Retry retry_{Retry::service};
+    Retry retry_{{10s, 5min}};  // the next event may be near
 };
 
 /// The calendars on the phone.

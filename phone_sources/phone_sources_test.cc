@@ -161,11 +161,33 @@ TEST_F(PhoneSources, EventsThatTheServiceRefusesDuringAChangeOfAccountComeLater)
     world.signIn(services::secondUser());
     choose(CalendarChoice::Account);
     EXPECT_THAT(titles(), IsEmpty());
-    misbehave({.times = 8});
+    misbehave({.times = 999});
     world.signIn();
+    world.run(5h);
     EXPECT_THAT(titles(), IsEmpty());
-    world.run(1h);
+    world.services.get<services::CalendarService>()->behave();
+    world.run(6min);
     EXPECT_THAT(titles(), Contains("Bike to work"));
+}
+
+TEST_F(PhoneSources, AWholeDayIsTheDayOfItsDateWhereverThePhoneIs) {
+    const auto calendar = make<BXECalendarController>();
+    world.signIn();
+    world.services.get<services::CalendarService>()->timeZone = NSTimeZone::timeZoneWithName("Europe/Zurich");
+    for (const char* place : {"Pacific/Kiritimati", "Europe/Zurich", "Pacific/Pago_Pago"}) {
+        currentRegion() = Region{.timeZone = place};
+        const auto here = NSCalendar::gregorian(*NSTimeZone::timeZoneWithName(place));
+        for (const int hour : {1, 23}) {
+            world.engine.setWallClock(here.dateFromComponents({.year = 2015, .month = 7, .day = 8, .hour = hour}));
+            choose(CalendarChoice::None);
+            choose(CalendarChoice::Account);
+            std::vector<Date> wholeDays;
+            for (const auto& record : items().fetchCalendarDataItemsIncludingDeleted(false))
+                if (const auto bundle = record->dataItem()->dataBundle(); valueInBundle(*bundle, "all_day")->valueBoolean())
+                    wholeDays.push_back(Date::since1970(double(valueInBundle(*bundle, "start")->valueLong()) / 1000));
+            EXPECT_THAT(wholeDays, ElementsAre(here.dateFromComponents({.year = 2015, .month = 7, .day = 8}))) << place << hour;
+        }
+    }
 }
 
 TEST_F(PhoneSources, AnAnswerThatIsNoneLeavesTheEventsAlone) {

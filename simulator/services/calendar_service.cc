@@ -26,10 +26,11 @@ constexpr Habit habits[] = {
     {"run", "Evening run", "Riverside park", 18, 30, 45},
 };
 
-/// Dates as the wire has them, in this machine's zone.
+/// Dates as the wire has them, in the calendars' zone.
 struct WireDates {
+    explicit WireDates(const NSTimeZone& zone) : calendar(NSCalendar::gregorian(zone)) { formatter->setTimeZone(zone); }
     const std::shared_ptr<NSDateFormatter> formatter = make<NSDateFormatter>();
-    const NSCalendar calendar = NSCalendar::gregorian(NSTimeZone::defaultTimeZone());
+    const NSCalendar calendar;
 
     std::string text(Date date, const char* pattern) const {
         formatter->setLocale(NSLocale("en_US_POSIX"));
@@ -92,9 +93,9 @@ Array eventsBetween(Date from, Date to, const std::string& email, const WireDate
     return events;
 }
 
-Dictionary primaryCalendarOf(const std::string& email) {
+Dictionary primaryCalendarOf(const std::string& email, const NSTimeZone& zone) {
     return {{"summary", email},
-            {"timeZone", NSTimeZone::defaultTimeZone().name()},
+            {"timeZone", zone.name()},
             {"accessRole", "owner"},
             {"defaultReminders", Array{Dictionary{{"method", "popup"}, {"minutes", 10}}}}};
 }
@@ -107,7 +108,7 @@ CalendarService::CalendarService(Services& all)
 Result<Value> CalendarService::call(const std::string& email, const std::string& method, const Value& params) {
     if (method == "events.list") return listEvents(email, params);
     if (method != "calendarList.list") return unknownMethod();
-    Dictionary entry = primaryCalendarOf(email);
+    Dictionary entry = primaryCalendarOf(email, zone());
     entry.insert({{"kind", "calendar#calendarListEntry"}, {"id", email}, {"primary", true}});
     return Value(Dictionary{{"kind", "calendar#calendarList"}, {"items", Array{entry}}});
 }
@@ -115,7 +116,7 @@ Result<Value> CalendarService::call(const std::string& email, const std::string&
 Result<Value> CalendarService::listEvents(const std::string& email, const Value& params) {
     if (params["calendarId"] != "primary" && params["calendarId"] != email) return notFound();
     if (params["orderBy"] == "startTime" && params["singleEvents"] != true) return invalid("orderBy");
-    const WireDates dates;
+    const WireDates dates(zone());
     const auto from = params["timeMin"].isNull() ? dates.calendar.startOfDay(Date::now()) : momentOnTheWire(params["timeMin"].string());
     if (!from) return invalid("timeMin");
     const auto to = params["timeMax"].isNull() ? *from + longestCalendarWindow : momentOnTheWire(params["timeMax"].string());
@@ -123,7 +124,7 @@ Result<Value> CalendarService::listEvents(const std::string& email, const Value&
 
     auto page = pageOf(email == sampleUser().email ? eventsBetween(*from, *to, email, dates) : Array(), "items", params);
     if (!page) return page.error();
-    page->merge(primaryCalendarOf(email));
+    page->merge(primaryCalendarOf(email, zone()));
     page->emplace("kind", "calendar#events");
     ++listsSent_;
     return Value(*page);

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/text/time_zone.h"
 #include "simulator/services/json_rpc_service.h"
 
 namespace dulm::services {
@@ -9,10 +10,13 @@ public:
     explicit CalendarService(Services& all);
     Value report() const override { return Dictionary{{"listsSent", listsSent_}}; }
 
+    std::optional<NSTimeZone> timeZone;  // the calendars' own; none: this machine's
+
 private:
     bool knowsVersion(const std::string& apiVersion) const override { return apiVersion == "v3"; }
     Result<Value> call(const std::string& email, const std::string& method, const Value& params) override;
     Result<Value> listEvents(const std::string& email, const Value& params);
+    NSTimeZone zone() const { return timeZone.value_or(NSTimeZone::defaultTimeZone()); }
 
     int listsSent_ = 0;
 };
