@@ -2,6 +2,7 @@
 
 #include "feedback/crash/keys.h"
 #include "foundation/config/hosts.h"
+#include "foundation/config/reachability.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/assertion_handler.h"
 #include "platform/system/bundle.h"
@@ -13,6 +14,11 @@ constexpr const char* lastSubmissionKey = "com.quemba.Shunwick.LastSubmission";
 constexpr int usualUploadIntervalSeconds = 3600;
 
 ShunwickController::ShunwickController() { resetConfiguration(); }
+
+void ShunwickController::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, kVRNReachabilityChangedNotification, nullptr,
+                                                      [this](auto&) { sendStoredCrashReports(); });
+}
 
 void ShunwickController::requireStopped(const char* operation) const {
     assertThat(!started_, "The controller must not be started when %@ is called", operation);
@@ -129,10 +135,16 @@ void ShunwickController::sendStoredCrashReports() {
     queue_->async(weakly(this, [this] { sendNextStoredReport(); }));
 }
 
+static bool isNetworkThere() {
+    const auto flags = PhoneNetwork::current().flags("");
+    return !flags || *flags & kSCNetworkReachabilityFlagsReachable;
+}
+
+/// Each report has one try. Without a network it would be wasted, so they wait for the next change there.
 void ShunwickController::sendNextStoredReport() {
     if (ShunwickGetCrashReportCount(shunwickRef_) == 0) return;
     int delay = sendDelay();
-    if (delay == 0) {
+    if (delay == 0 && isNetworkThere()) {
         reportWillBeSent();
         ShunwickUploadNextReportWithParameters(shunwickRef_, uploadTimeParameters_);
         if (ShunwickGetCrashReportCount(shunwickRef_) > 0) delay = uploadIntervalInSeconds_;

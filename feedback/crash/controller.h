@@ -38,6 +38,7 @@ public:
     void sendStoredCrashReports();
 
 private:
+    void didMake() override;
     void requireStopped(const char* operation = __builtin_FUNCTION()) const;
     void requireStarted(const char* operation = __builtin_FUNCTION()) const;
     void createReporter(const Dictionary& configuration);

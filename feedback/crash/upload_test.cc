@@ -2,6 +2,7 @@
 
 #include "feedback/crash/controller.h"
 #include "feedback/crash/multipart_upload.h"
+#include "foundation/config/reachability.h"
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/user_defaults.h"
@@ -195,6 +196,20 @@ TEST_F(CrashUpload, TheControllerSendsOneReportAnIntervalWhileUploadsAreOn) {
     controller.setUploadingEnabled(false);
     world.run(1h);
     EXPECT_EQ(ShunwickGetCrashReportCount(reporter), 1);
+}
+
+TEST_F(CrashUpload, AReportWaitsForANetwork) {
+    const auto monitor = make<VRNReachability>();
+    monitor->start();
+    PhoneNetwork::current().setFlags(0);
+    leaveReport("A");
+    controller.start(false);
+    controller.setUploadingEnabled(true);
+    world.run(5h);
+    EXPECT_EQ(ShunwickGetCrashReportCount(reporter), 1);
+    PhoneNetwork::current().setFlags(kSCNetworkReachabilityFlagsReachable);
+    world.run(20s);
+    EXPECT_EQ(crashes().size(), 1U);
 }
 
 TEST_F(CrashUpload, TheDelayCountsFromTheLastUploadToTheSecond) {
