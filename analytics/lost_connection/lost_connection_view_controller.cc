@@ -85,6 +85,7 @@ void LostConnection::updateColors() {
 
 void LostConnection::showConnectionErrorInView(UIView& container, UIViewController& parent) {
     updateLabelText(*label_);
+    if (connectionMonitoringEnabled) retry_.later(mainQueue(), weakly(this, [this] { retryWhileShown(); }));
     if (isShown()) return;
     parent.addChildViewController(strong(this));
     view()->setFrame(container.bounds());
@@ -98,6 +99,7 @@ void LostConnection::showConnectionErrorInView(UIView& container, UIViewControll
 }
 
 void LostConnection::removeConnectionError() {
+    retry_.stop();
     if (!isShown()) return;
     willMoveToParentViewController(nullptr);
     const auto leave = weakly(this, [this](bool) {
@@ -128,6 +130,11 @@ void LostConnection::networkDidConnect() {
     if (!connectionMonitoringEnabled || !isShown() || !view()->window()) return;
     JEUAnalytics::networkErrorAutomaticRetryOnAppear(false);
     retry();
+}
+
+/// A server that was away comes back without the network's having changed.
+void LostConnection::retryWhileShown() {
+    if (isShown() && view()->window()) retry();
 }
 
 void LostConnection::retry() {

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/retry.h"
 #include "ui/framework/base/view_controller.h"
 #include "ui/kit/core/button.h"
 
@@ -13,7 +14,7 @@ public:
 };
 
 /// The panel that a screen lays over what it couldn't load for want of a network. It asks for another try when the user taps its button,
-/// and by itself when the network is back. Main thread.
+/// and by itself: when the network is back, and every now and then, as it may be the server that was away. Main thread.
 ///
 ///     const auto panel = make<JEULostConnectionViewController>(JEULostConnectionViewController::SearchResults);
 ///     panel->delegate = weak(this);
@@ -48,8 +49,10 @@ private:
     void updateColors();
     void retryButtonAction();
     void networkDidConnect();
+    void retryWhileShown();
     void retry();
 
+    Retry retry_{{5s, 20s}};  // somebody is looking
     Style style_ = Light;
     const std::shared_ptr<UIImageView> alertImageView_ = make<UIImageView>();
     const std::shared_ptr<UILabel> label_ = make<UILabel>();

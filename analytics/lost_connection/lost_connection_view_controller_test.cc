@@ -68,6 +68,21 @@ TEST_F(LostConnectionPanel, TriesAgainWhenTheNetworkIsBackWhileItShows) {
               "Network | Network error automatically retried | Connected when lost connection view controller appeared");
 }
 
+TEST_F(LostConnectionPanel, TriesAgainWhileTheServerIsAwayThoughTheNetworkIsThere) {
+    setOnLine(true);
+    panel->showConnectionErrorInView(world.screen(), world.controller());
+    world.run(1s);
+    const int atFirst = loader->retries;
+    world.run(5s);
+    EXPECT_EQ(loader->retries, atFirst + 1);
+    panel->showConnectionErrorInView(world.screen(), world.controller());  // it has failed, too
+    world.run(10s);
+    EXPECT_EQ(loader->retries, atFirst + 2);
+    panel->removeConnectionError();
+    world.run(1min);
+    EXPECT_EQ(loader->retries, atFirst + 2);
+}
+
 TEST_F(LostConnectionPanel, DoesNotAskForWhatHasComeWhileItFades) {
     show();
     panel->removeConnectionError();

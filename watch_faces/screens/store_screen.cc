@@ -30,12 +30,7 @@ void BXEWatchFaceStoreViewController::viewWillAppear(bool animated) {
 
 void BXEWatchFaceStoreViewController::viewWillDisappear(bool animated) {
     WatchFaceGridScreen::viewWillDisappear(animated);
-    stopWaiting();
-}
-
-void BXEWatchFaceStoreViewController::stopWaiting() {
     patience_.cancel();
-    retry_.stop();
 }
 
 void BXEWatchFaceStoreViewController::showProgressBar() {
@@ -53,7 +48,7 @@ void BXEWatchFaceStoreViewController::populateCollectionView() {
     const auto show = [this](const Result<BXRWatchFaceStore::Packages>& packages) {
         if (!packages) return showLostConnection();
         isLoaded_ = true;
-        stopWaiting();
+        patience_.cancel();
         lostConnection_->removeConnectionError();
         setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
         if (progressBar_) progressBar_->completeAndHide();
@@ -70,7 +65,6 @@ void BXEWatchFaceStoreViewController::showLostConnection() {
     setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
     lostConnection_->delegate = weak(this);
     lostConnection_->showConnectionErrorInView(*view(), *this);
-    retry_.later(mainQueue(), weakly(this, [this] { populateCollectionView(); }));
 }
 
 void BXEWatchFaceStoreViewController::packageWasSelected(const BXRWatchFacePackage::Ref& package) {

@@ -1,7 +1,6 @@
 #pragma once
 #include "analytics/lost_connection/lost_connection_view_controller.h"
 #include "foundation/async/pending_call.h"
-#include "platform/base/retry.h"
 #include "ui/framework/progress/progress_bar.h"
 #include "watch_faces/screens/grid_screen.h"
 
@@ -30,14 +29,12 @@ private:
     void showProgressBar();
     void populateCollectionView();
     void showLostConnection();
-    void stopWaiting();
 
     const std::weak_ptr<BXEWatchFaceStoreViewDelegate> delegate_;
     std::shared_ptr<JEUProgressBar> progressBar_;  // null when the index was at hand
     const std::shared_ptr<JEULostConnectionViewController> lostConnection_ =
         make<JEULostConnectionViewController>(JEULostConnectionViewController::SearchResults);
     PendingCall patience_;
-    Retry retry_{{5s, 20s}};  // somebody is looking
     bool isLoaded_ = false;
 };
 
