@@ -84,8 +84,12 @@ void UITextView::layoutSubviews() {
     UIScrollView::layoutSubviews();
 }
 
+/// What doesn't scroll lies in something that does.
 void UITextView::reveal(const CGRect& rectInText) {
-    if (scrollEnabled) scrollRectToVisible(rectInText.movedBy(textInset_.left, textInset_.top), false);
+    const CGRect place = rectInText.movedBy(textInset_.left, textInset_.top);
+    for (auto* view = static_cast<UIView*>(this); view; view = view->superviewOrNull())
+        if (auto* scroll = dynamic_cast<UIScrollView*>(view); scroll && scroll->scrollEnabled)
+            return scroll->scrollRectToVisible(convertRectToView(place, scroll), false);
 }
 
 CGSize UITextView::sizeThatFits(CGSize size) const {

@@ -244,7 +244,10 @@ TEST_F(Collections, ARowOfManyLinesGrowsAndKeepsItsCaretAboveTheKeyboard) {
     const auto view = std::static_pointer_cast<FUEMultilineTextFieldContentView>(cell(0, 1)->hostedView());
     EXPECT_TRUE(view->placeholderLabel()->isHidden());
     EXPECT_EQ(note->text, view->textView()->text());
-    EXPECT_LE(view->textView()->convertRectToView(view->textView()->caretRect(), nullptr).maxY(), UIKeyboard::current().frame().y);
+    const auto caret = [&] { return view->textView()->convertRectToView(view->textView()->caretRect(), nullptr); };
+    EXPECT_LE(caret().maxY(), UIKeyboard::current().frame().y);
+    for (int line = 0; line < 30; ++line) UIKeyboard::current().press(UIEditKey::Up);
+    EXPECT_GE(caret().y, 0);
 }
 
 }  // namespace

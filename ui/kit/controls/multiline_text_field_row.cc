@@ -64,12 +64,14 @@ double FUEMultilineTextFieldContentView::textHeightForObject(const NSObject& obj
 void FUEMultilineTextFieldContentView::layoutSubviews() {
     FUETextContentView::layoutSubviews();
     const CGRect text = boundsForText().insetBy({.bottom = roomForUnderline});
+    const bool hasTurned = textView_->frame().width != text.width;
     // It reaches from the row's top to its bottom, so that a finger finds it.
     textView_->setFrame({text.x, 0, text.width, bounds().height});
     textView_->setTextContainerInset({.top = text.y});
     placeholderLabel_->setFrame({text.x, text.y, text.width, std::ceil(placeholderLabel_->font().lineHeight())});
     underline_->showUnder(text, textView_->isFirstResponder(), *colorGroup());
     mirrorIfExactly<FUEMultilineTextFieldContentView>();
+    if (hasTurned) mainQueue()->async(weakly(this, [this] { revealCaret(); }));
 }
 
 void FUEMultilineTextFieldContentView::textViewDidBeginEditing(UITextView& view) {
