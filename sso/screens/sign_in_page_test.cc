@@ -116,6 +116,21 @@ TEST_F(SignInPage, AnInsecureStrangerIsNamedAndChangesNothing) {
     EXPECT_TRUE(ends.empty());
 }
 
+TEST_F(SignInPage, EscapeLeadsToThePageBeforeAndOnlyThenOut) {
+    show(hosts::https(hosts::accounts, "/password"));
+    const std::string first = address();
+    ASSERT_TRUE(tap("Go"));
+    run(2s);
+    ASSERT_NE(address(), first);
+    ASSERT_TRUE(UIScreenReader::current().performEscape());
+    run(2s);
+    EXPECT_EQ(address(), first);
+    EXPECT_TRUE(ends.empty());
+    ASSERT_TRUE(UIScreenReader::current().performEscape());
+    run(2s);
+    EXPECT_EQ(ends, std::vector<int64_t>{BVKOAuth2ErrorWindowClosed});
+}
+
 TEST_F(SignInPage, SaysWhenTheNextPageCantBeReached) {
     show(hosts::https(hosts::accounts, "/password"));
     const auto next = [this] {

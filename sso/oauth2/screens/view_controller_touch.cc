@@ -99,6 +99,12 @@ void BVKOAuth2ViewControllerTouch::viewWillDisappear(bool animated) {
     whenLeavingForGood(*this, weakly(this, [this] { wasClosed(); }));  // last: whoever hears of it has the application's cookies back
 }
 
+bool BVKOAuth2ViewControllerTouch::accessibilityPerformEscape() {
+    const bool can = webView_ && webView_->canGoBack();
+    if (can) webView_->goBack();
+    return can;
+}
+
 void BVKOAuth2ViewControllerTouch::wasClosed() {
     if (savedCookiePolicy_) systemCookieStorage()->setCookieAcceptPolicy(*std::exchange(savedCookiePolicy_, std::nullopt));
     if (hasRemovedItself_) return;

@@ -52,6 +52,7 @@ public:
     void viewWillAppear(bool animated) override;
     void viewDidAppear(bool animated) override;
     void viewWillDisappear(bool animated) override;
+    bool accessibilityPerformEscape() override;  // to the page before
 
     bool shouldStartLoadWithRequest(UIWebView& webView, const std::shared_ptr<NSURLRequest>& request,
                                     UIWebViewNavigationType type) override;
