@@ -33,7 +33,7 @@ Scenes settingsScenes() {
     return {tapping({"Show"}),
             tapping({"Show", "Blocked app notifications, No apps blocked"}),
             tapping({"Show", "Calendar cards, Apple calendar event cards"}),
-            tapping({"Show", "Rich mail cards, Rich Zirpo cards disabled"}),
+            tapping({"Show", "Email cards, Rich Zirpo cards disabled"}),
             tapping({"Show", "Safe search, Off"}),
             tapping({"Show", "Open source licenses"}),
             tapping({"Show", "Open places in Quemba Maps"}),

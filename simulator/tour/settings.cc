@@ -40,9 +40,7 @@ static Result<std::shared_ptr<UIViewController>> open(const SettingsList& list, 
 
 static bool leadsToScreen(const Dictionary& entry) {
     const auto kind = JEUSettingsViewController::prefType(entry);
-    const auto id = entry.find("Id");
-    return (kind >= JEUSettingsViewController::Choice && kind <= JEUSettingsViewController::DrillDownString) ||
-           (id != entry.end() && id->second == kJEUPrefOssLicenses);
+    return kind >= JEUSettingsViewController::Choice && kind <= JEUSettingsViewController::DrillDownString;
 }
 
 /// All screens behind the rows of that list, and those behind them.

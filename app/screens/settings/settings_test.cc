@@ -187,7 +187,7 @@ TEST(RichMailCards, BlockTheOtherMailApplications) {
     RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
     SettingsWorld world;
     world.showAll();
-    ASSERT_TRUE(world.tap("Rich mail cards"));
+    ASSERT_TRUE(world.tap("Email cards"));
     EXPECT_FALSE(world.user.find("Block other email app cards"));
     ASSERT_TRUE(world.flip("Rich Zirpo cards"));
     ASSERT_TRUE(world.flip("Block other email app cards"));

@@ -88,6 +88,7 @@ constexpr Word<Predicate> predicates[] = {
     {"JEUPreferencesPredicateLaunchTimeSupported", notHere},
     {"JEUPreferencesPredicateNetLogSupported", notHere},
     {"JEUPreferencesPredicateIsQuembaCalendarEnabled", [](auto&) { return JEUAccount::isSignedIn(); }},
+    {"JEUPreferencesPredicateIsSignedOut", [](auto&) { return !JEUAccount::isSignedIn(); }},
 };
 
 // Computed texts: "DynamicName"
