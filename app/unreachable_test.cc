@@ -54,6 +54,24 @@ TEST(UnreachableServices, NoScreenWaitsForThemWithoutAnEndAndASentence) {
         }
 }
 
+TEST(UnreachableServices, WhoeverWaitsForThemIsToldSoAndMayLeave) {
+    const std::pair<std::vector<const char*>, const char*> ways[] = {
+        {{"Settings", "Sign in"}, "Done"}, {{"Settings", "Help"}, "Back"}, {{"More", "About location"}, "Close"}};
+    for (const auto& [taps, leave] : ways) {
+        ApplicationWorld world;
+        ASSERT_TRUE(world.launchAndPair());
+        world.run(5s);
+        world.network->on("http", always({.neverAnswers = true}));
+        for (const char* name : taps) ASSERT_TRUE(world.tap(name)) << name;
+        EXPECT_TRUE(world.sees("Still waiting for the server.", 12s)) << taps.back();
+        ASSERT_TRUE(world.tap(leave));
+        world.run(1s);
+        EXPECT_FALSE(world.user.find("Still waiting for the server.")) << taps.back();
+        world.run(30s);
+        EXPECT_FALSE(world.user.find("Still waiting for the server.")) << taps.back();
+    }
+}
+
 TEST(UnreachableWatch, TheLicencesSayThatItIsAwayAndComeOnceItIsBack) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());

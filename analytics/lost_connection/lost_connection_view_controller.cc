@@ -4,6 +4,7 @@
 #include "analytics/gateway/network_monitor.h"
 #include "foundation/config/service_locator.h"
 #include "platform/text/strings_table.h"
+#include "platform/ui/scroll_view.h"
 #include "ui/framework/base/colors.h"
 #include "ui/framework/base/font_provider.h"
 #include "ui/framework/base/geometry.h"
@@ -88,7 +89,8 @@ void LostConnection::showConnectionErrorInView(UIView& container, UIViewControll
     if (connectionMonitoringEnabled) retry_.later(mainQueue(), weakly(this, [this] { retryWhileShown(); }));
     if (isShown()) return;
     parent.addChildViewController(strong(this));
-    view()->setFrame(container.bounds());
+    const auto* page = dynamic_cast<const UIScrollViewHolder*>(&container);  // whose upper part lies under a header
+    view()->setFrame(container.bounds().insetBy({.top = page ? page->scrollView()->contentInset().top : 0}));
     view()->setAlpha(0);
     container.addSubview(view());
     const auto arrive = weakly(this, [this](bool) {

@@ -28,14 +28,16 @@ void SSOSignInActivityIndicator::countFetches(const char* notification, void (SS
 }
 
 void SSOSignInActivityIndicator::increment() {
-    ++activityCount_;
+    if (++activityCount_ == 1) slowServer_.begin();
     mainQueue()->after(shortestShownActivity, weakly(this, [this] {
                            if (activityCount_ > 0) activityIndicator_->startAnimating();
                        }));
 }
 
 void SSOSignInActivityIndicator::decrement() {
-    if (--activityCount_ <= 0) activityIndicator_->stopAnimating();
+    if (--activityCount_ > 0) return;
+    activityIndicator_->stopAnimating();
+    slowServer_.end();
 }
 
 }  // namespace dulm

@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/ui/controls/activity_indicator_view.h"
+#include "ui/kit/dialogs/messages/slow_server_notice.h"
 
 namespace dulm {
 
@@ -22,6 +23,7 @@ private:
     void countFetches(const char* notification, void (SSOSignInActivityIndicator::*count)());
     const std::shared_ptr<UIActivityIndicatorView> activityIndicator_ = make<UIActivityIndicatorView>(UIActivityIndicatorViewStyleGray);
     int64_t activityCount_ = 0;
+    FUESlowServerNotice slowServer_;
 };
 
 }  // namespace dulm

@@ -42,6 +42,7 @@ void SSOActivityShieldView::displayAndAnimateInView(std::shared_ptr<UIView> view
     autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
     view->addSubview(strong(this));
     activityIndicator_->startAnimating();
+    slowServer_.begin();
 }
 
 void SSOActivityShieldView::stopAndRemove() {
@@ -51,7 +52,9 @@ void SSOActivityShieldView::stopAndRemove() {
 }
 
 void SSOActivityShieldView::didMoveToWindow() {
-    if (!window() && whenTakenAway) mainQueue()->async(whenTakenAway);
+    if (window()) return;
+    slowServer_.end();
+    if (whenTakenAway) mainQueue()->async(whenTakenAway);
 }
 
 std::shared_ptr<UIView> SSOActivityShieldView::bestGuessView() {

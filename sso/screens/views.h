@@ -1,6 +1,7 @@
 #pragma once
 #include "sso/resources.h"
 #include "ui/kit/core/activity_indicator.h"
+#include "ui/kit/dialogs/messages/slow_server_notice.h"
 #include "ui/kit/navigation/navigation_controller.h"
 
 namespace dulm {
@@ -30,6 +31,7 @@ private:
     const std::shared_ptr<UIView> backgroundView_ = make<UIView>();
     const std::shared_ptr<BWLActivityIndicator> activityIndicator_;
     const std::shared_ptr<UILabel> captionLabel_ = make<UILabel>();
+    FUESlowServerNotice slowServer_;
 };
 
 /// What lies under it fades into white towards the bottom; touches go through.

@@ -6,6 +6,7 @@
 #include "ui/framework/base/font_provider.h"
 #include "ui/framework/web/header_colors.h"
 #include "ui/kit/core/icon.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "ui/kit/navigation/navigation_customization.h"
 #include "ui/kit/web/web_resources.h"
@@ -55,25 +56,30 @@ void JEUBrowserScreen::setUpHeader() {
         item(FUEWebResources::webClose(), localizedStringForKey("BROWSER_CLOSE", "Close"), [this] { close(); }));
     navigationItem()->setRightBarButtonItem(
         item(BWLIcon::templateImageWithType(BWLIconMoreVert), localizedStringForKey("HOME_MORE", "More"), [this] { showMenu(); }));
-    menu_ = make<JEUOverflowMenuController>();
-    const auto add = [this](const char* key, const char* title, const char* id, Job chosen) {
-        menu_->addItemWithTitle(localizedStringForKey(key, title), id, Job(weakly(this, std::move(chosen))));
-    };
-    add("BROWSER_FIND", "Find in page", "find", [this] { findBar_->showAnimated(true); });
-    add("BROWSER_BACK", "Previous page", "back", [this] { page_->goBack(); });
-    add("BROWSER_RELOAD", "Reload", "reload", [this] { page_->reload(); });
-    add("BROWSER_OPEN_OUTSIDE", "Open in browser", "outside", [this] { page_->openInSafari(); });
 }
 
 void JEUBrowserScreen::showMenu() {
+    const auto menu = make<JEUOverflowMenuController>();
+    const auto add = [&](const char* key, const char* title, const char* id, Job chosen) {
+        menu->addItemWithTitle(localizedStringForKey(key, title), id, Job(weakly(this, std::move(chosen))));
+    };
+    if (page_->pageInSight()) add("BROWSER_FIND", "Find in page", "find", [this] { findBar_->showAnimated(true); });
+    if (page_->webView()->jeu_canGoBack()) add("BROWSER_BACK", "Previous page", "back", [this] { page_->goBack(); });
+    add("BROWSER_RELOAD", "Reload", "reload", [this] { page_->reload(); });
+    add("BROWSER_OPEN_OUTSIDE", "Open in browser", "outside", [this] { page_->openInSafari(); });
     const CGRect& screen = UIScreen::mainScreen().bounds();
-    menu_->presentFromAnchorPoint({screen.width - browserMenuMargin, FUENavigationStyle::statusBarHeight + browserMenuMargin});
+    menu->presentFromAnchorPoint({screen.width - browserMenuMargin, FUENavigationStyle::statusBarHeight + browserMenuMargin});
 }
 
 void JEUBrowserScreen::setUpFinding() {
     const auto scrim = make<UIView>(), message = make<UIView>(CGRect(0, 0, browserMessageWidth, browserMessageHeight));
     findBar_ = make<JEUFindInPageView>(page_->webView(), scrim, message);
     for (const std::shared_ptr<UIView>& part : std::vector<std::shared_ptr<UIView>>{scrim, message, findBar_}) view()->addSubview(part);
+}
+
+void JEUBrowserScreen::viewWillDisappear(bool animated) {
+    JEUViewController::viewWillDisappear(animated);
+    slowServer_.end();
 }
 
 void JEUBrowserScreen::viewDidLayoutSubviews() {
@@ -96,6 +102,7 @@ void JEUBrowserScreen::didStartLoadingDistinctPageWithURLString(JEUWebViewContro
     findBar_->resetAnimated(false);
     failure_->setHidden(true);
     progressBar_->resetAndShow();
+    slowServer_.begin();
 }
 
 void JEUBrowserScreen::didUpdateTitle(JEUWebViewController&, const Text& title, const std::string& forURLString) {
@@ -114,7 +121,8 @@ void JEUBrowserScreen::didReceiveProgressChange(JEUWebViewController&, double pr
 
 void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError& error) {
     progressBar_->completeAndHide();
-    if (page_->pageInSight()) return;
+    slowServer_.end();
+    if (page_->pageInSight()) return FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(error.localizedDescription()));
     if (isConnectionError(error)) return lostConnection_->showConnectionErrorInView(*page_->view(), *this);
     lostConnection_->removeConnectionError();
     failure_->setText(error.localizedDescription());
@@ -122,6 +130,7 @@ void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError
 }
 
 void JEUBrowserScreen::webViewControllerDidFinishLoad(JEUWebViewController& page) {
+    slowServer_.end();
     findBar_->updateZoom();
     didUpdateTitle(page, page.currentPageTitle(), page.currentURL().absoluteString());  // nobody tells of one that is as empty as the last
 }

@@ -22,6 +22,7 @@ public:
     void close() { dismissViewControllerAnimated(true); }
 
     void viewDidLoad() override;
+    void viewWillDisappear(bool animated) override;
     void viewDidLayoutSubviews() override;
     bool accessibilityPerformEscape() override { return page_->goBack(); }
 
@@ -46,7 +47,7 @@ private:
     const std::shared_ptr<JEULostConnectionViewController> lostConnection_ =
         make<JEULostConnectionViewController>(JEULostConnectionViewController::WebPage);
     std::shared_ptr<JEUFindInPageView> findBar_;
-    std::shared_ptr<JEUOverflowMenuController> menu_;
+    FUESlowServerNotice slowServer_;
 };
 
 }  // namespace dulm

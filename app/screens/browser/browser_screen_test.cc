@@ -56,7 +56,7 @@ TEST_F(BrowserScreen, WearsTheNameAndTheColourOfThePageInSight) {
     EXPECT_EQ(webHeaderColorForURL(NSURL::fromString("https://b.test/")), UIColor::colorWithRed(1, 0, 0));
 }
 
-TEST_F(BrowserScreen, SaysWhyThereIsNoPageButNeverOverOne) {
+TEST_F(BrowserScreen, SaysWhyThereIsNoPageAndBelowAnotherOnlyForAWhile) {
     const std::string reason = "This kind of file can't be shown here.";
     servers.on("https://a.test/paper", [](auto&) { return ServerAnswer{.fields = {{"Content-Type", "application/pdf"}}, .body = "%PDF"}; });
     page("https://a.test/", "<p>Untitled");
@@ -65,6 +65,8 @@ TEST_F(BrowserScreen, SaysWhyThereIsNoPageButNeverOverOne) {
     open("https://a.test/");
     EXPECT_FALSE(user.find(reason));
     open("https://a.test/paper");
+    EXPECT_TRUE(user.find(reason));
+    world.run(5s);
     EXPECT_FALSE(user.find(reason));
     EXPECT_TRUE(user.find("Untitled"));
 }

@@ -6,6 +6,7 @@
 #include "ui/kit/core/color_group.h"
 #include "ui/kit/core/kit_functions.h"
 #include "ui/kit/core/typography.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 
 namespace dulm {
 
@@ -77,6 +78,11 @@ void FUEWebViewController::viewWillAppear(bool animated) {
     item.setLeftBarButtonItem(button);
 }
 
+void FUEWebViewController::viewWillDisappear(bool animated) {
+    UIViewController::viewWillDisappear(animated);
+    slowServer_.end();
+}
+
 void FUEWebViewController::viewDidLayoutSubviews() {
     UIViewController::viewDidLayoutSubviews();
     const CGRect& all = view()->bounds();
@@ -106,20 +112,28 @@ bool FUEWebViewController::shouldStartLoadWithRequest(UIWebView&, const std::sha
 
 void FUEWebViewController::webViewDidStartLoad(UIWebView&) {
     failure_->setHidden(true);
+    slowServer_.begin();
+    updateToolbar();
+}
+
+void FUEWebViewController::webViewDidFinishLoad(UIWebView&) {
+    slowServer_.end();
     updateToolbar();
 }
 
 void FUEWebViewController::didFailLoadWithError(UIWebView&, const NSError& error) {
+    slowServer_.end();
     updateToolbar();
     if (error.domain() != NSURLErrorDomain || error.code() == NSURLErrorCancelled) return;
-    toolbar_->setHidden(false);  // to try again
-    view()->setNeedsLayout();
-    if (!webView_->request()) showFailure(error);  // else the page before it still shows
+    if (!webView_->request()) return showFailure(error);
+    FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(error.localizedDescription()));  // the page before it still shows
 }
 
 void FUEWebViewController::showFailure(const NSError& error) {
     failure_->setText("This page can't be opened.\n" + error.localizedDescription());
     failure_->setHidden(false);
+    toolbar_->setHidden(false);  // to try again
+    view()->setNeedsLayout();
 }
 
 void FUEWebViewController::reload() {

@@ -3,6 +3,7 @@
 #include "platform/ui/view_controller.h"
 #include "platform/web/ui_web_view.h"
 #include "ui/kit/core/navigation_dependency.h"
+#include "ui/kit/dialogs/messages/slow_server_notice.h"
 #include "ui/kit/web/web_resources.h"
 
 namespace dulm {
@@ -33,13 +34,14 @@ public:
 
     void loadView() override;
     void viewWillAppear(bool animated) override;
+    void viewWillDisappear(bool animated) override;
     void viewDidLayoutSubviews() override;
     std::shared_ptr<UIScrollView> navigationPrimaryScrollView() override { return webView()->scrollView(); }
     bool accessibilityPerformEscape() override;  // to the page before
 
     bool shouldStartLoadWithRequest(UIWebView&, const std::shared_ptr<NSURLRequest>&, UIWebViewNavigationType) override;
     void webViewDidStartLoad(UIWebView&) override;
-    void webViewDidFinishLoad(UIWebView&) override { updateToolbar(); }
+    void webViewDidFinishLoad(UIWebView&) override;
     void didFailLoadWithError(UIWebView&, const NSError&) override;
 
 protected:
@@ -57,6 +59,7 @@ private:
     std::shared_ptr<UIView> progressBar_;
     std::shared_ptr<UIToolbar> toolbar_;
     std::shared_ptr<UIBarButtonItem> back_, forward_, reload_;
+    FUESlowServerNotice slowServer_;
 };
 
 }  // namespace dulm
