@@ -4,6 +4,7 @@
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
+#include "ui/kit/core/typography.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
 
@@ -18,6 +19,12 @@ void JEUPairingFlowViewController::viewDidLoad() {
     link.addConnectionListenerForMainQueue(strong(this));
     manager_ = make<BXRPairingManager>(weak(this));
     bluetooth_ = make<CBCentralManager>(weak(this), mainQueue());
+    fitness_->setTitle(localizedStringForKey("PAIRING_FITNESS", "Share steps and pulse with Quemba Fit"), UIControlStateNormal);
+    fitness_->setTitleColor(UIColor::colorWithWhite(0, NRVTypography::body1FontOpacity()), UIControlStateNormal);
+    fitness_->titleLabel()->setFont(NRVTypography::body1Font());
+    fitness_->setContentEdgeInsets({10, 10, 10, 18});
+    fitness_->setTitleEdgeInsets({0, 8, 0, -8});
+    fitness_->sizeToFit();
     showWatches();
 }
 
@@ -30,6 +37,7 @@ void JEUPairingFlowViewController::showWatches() {
                  localizedStringForKey("PAIRING_EXPLANATION", "Switch it on and keep it near.\nIt shows the name to look for."));
         rows = watches_;
         rows.push_back(spinner_);
+        rows.push_back(fitness_);
     } else {
         setTexts(localizedStringForKey("PAIRING_NO_BLUETOOTH_TITLE", "Bluetooth is off"),
                  localizedStringForKey("PAIRING_NO_BLUETOOTH_EXPLANATION", "Switch it on to find your watch."));
@@ -56,7 +64,9 @@ void JEUPairingFlowViewController::pairingManagerDidAddDeviceAtIndex(BXRPairingM
     if (step_ != Step::Choosing) return logInfo("A watch was found while none can be chosen.");
     const auto device = manager.deviceAtIndex(index);
     watches_.push_back(card(UIImage::imageNamed("Screens/small_watch"), device->displayName, [this, device] {
-        if (step_ == Step::Choosing) manager_->pairDevice(device);
+        if (step_ != Step::Choosing) return;
+        setBxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults(), fitness_->isChecked());  // the watch hears of it once paired
+        manager_->pairDevice(device);
     }));
     watches_.back()->setAccessibilityIdentifier(format("watch %tu", index));
     showWatches();

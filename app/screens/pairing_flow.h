@@ -1,6 +1,8 @@
 #pragma once
 #include "app/screens/hero_screen.h"
 #include "foundation/async/pending_call.h"
+#include "foundation/categories/defaults.h"
+#include "ui/framework/buttons/checkbox.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/transport/connection_listener.h"
 
@@ -44,6 +46,7 @@ private:
     std::shared_ptr<CBCentralManager> bluetooth_;  // only to know whether it is on
     const bool hadWatch_ = BXRPairingManager::isPairedToTessalineDevice();
     Views watches_;
+    const std::shared_ptr<BXECheckbox> fitness_ = make<BXECheckbox>(bxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults()));
     const std::shared_ptr<UIView> spinner_ = spinner();
     PendingCall silence_;  // of the watch that is being paired
 };
