@@ -127,7 +127,7 @@ std::shared_ptr<UIImage> FUEResources::buttonBackground(const std::string& name,
 
 std::shared_ptr<UIImage> FUEResources::buttonBackgroundImageNamed(const std::string& name) const {
     const auto image = coreImageWithResourceName(name);
-    return image ? image->resizableImageWithCapInsets({5, 4, 5, 4}) : nullptr;
+    return image ? image->resizableImageWithCapInsets({5, 4, 5, 4}, UIImageResizingModeStretch) : nullptr;
 }
 
 std::shared_ptr<UIImage> FUEResources::highlightedBackgroundForHeight(double height) const {
