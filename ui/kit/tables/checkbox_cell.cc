@@ -22,7 +22,8 @@ std::shared_ptr<UIImage> FUECheckboxCell::emptyCheckImage() {
 }
 
 CGRect FUECheckboxCell::contentBoundsWithTableView(UITableView& table, const NSIndexPath& path) const {
-    return FUETextCell::contentBoundsWithTableView(table, path).insetBy({.right = emptyCheckImage()->size().width});
+    const double markWidth = emptyCheckImage()->size().width + FUETableCellStyle::accessoryGap;
+    return FUETextCell::contentBoundsWithTableView(table, path).insetBy({.right = markWidth});
 }
 
 bool FUECheckboxCell::shouldUpdateCellWithObject(const std::shared_ptr<NSObject>& object) {

@@ -451,6 +451,13 @@ TEST_F(CardTables, ACheckMarkFollowsItsObjectAndLeavesTheTextWhereItIs) {
     EXPECT_EQ(std::static_pointer_cast<UIImageView>(other->accessoryView())->image(), FUECheckboxCell::emptyCheckImage());
 }
 
+TEST_F(CardTables, ACheckMarkRowIsAsHighAsItsTextNeedsBesideTheMark) {
+    for (size_t length = 40; length < 100; ++length) {  // somewhere there, the last word goes to a second line
+        show({make<FUECheckboxCellObject>(std::string(length, 'i') + " i")});
+        EXPECT_GE(cell(0, 0)->textLabel()->frame().y, 10) << length;
+    }
+}
+
 TEST_F(CardTables, WherePeopleReadFromTheRightACheckMarkIsOnTheLeft) {
     readFromRightToLeft();
     show({make<FUECheckboxCellObject>("a", "b", true)});

@@ -10,7 +10,7 @@ namespace dulm {
 constexpr double narrowCardInset = 9, plainCardInset = 17, wideCardInset = 30, widestNarrowTable = 320;
 constexpr double firstHeaderHeight = 62, laterHeaderHeight = 61, untitledHeaderHeight = 10, lastFooterHeight = 11, earlierFooterHeight = 1;
 constexpr double cardDividerHeight = 1;
-constexpr double disclosureRoom = 18, detailButtonRoom = 50, accessoryEdgeDistance = 16, accessoryGap = 6;
+constexpr double disclosureRoom = 18, detailButtonRoom = 50, accessoryEdgeDistance = 16;
 
 static bool hasFinePixels() { return UIDevice::current().screenScale > 1; }
 

@@ -31,6 +31,7 @@ public:
     // Across
     virtual double backgroundViewHorizontalInsetForTableView(const UITableView& table) const;
     virtual UIEdgeInsets contentViewInsetsForTableView(const UITableView& table) const;
+    static constexpr double accessoryGap = 6;  // between the content and a view at the end of the row
     static double widthOfAccessoryWhenMeasuring(UITableViewCellAccessoryType type);
 
     // Down
