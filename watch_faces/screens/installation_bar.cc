@@ -4,6 +4,7 @@
 #include "platform/text/number_text.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/layout/constraints.h"
+#include "ui/kit/core/view_additions.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/hud_manager.h"
 #include "watch_faces/screens/looks.h"
@@ -194,6 +195,7 @@ void BXEWatchFaceInstallationBarView::showIndeterminateProgress() {
 // The button
 
 void BXEWatchFaceInstallationBarView::userDidSelectInstallUninstallButton() {
+    fue_ignoreSecondTap(*this);  // it would call off what the first has begun, or begin again what it has called off
     if (waitsForWatch_) return package_->uninstallFromWatch();
     if (status_ == BXRWatchFaceInstallationStatusInstalled) return confirmUninstallation();
     package_->sendToWatch();

@@ -212,8 +212,9 @@ TEST(StoreScreen, AnInstallationThatWaitsForTheWatchSaysSoAndCanBeCalledOff) {
     world.run(30s);
     ASSERT_TRUE(world.tap("INSTALL"));
     ASSERT_TRUE(world.sees("Waiting for the watch"));
-    ASSERT_TRUE(world.tap("CANCEL"));
-    EXPECT_TRUE(world.sees("INSTALL"));
+    const CGPoint cancel = User::middleOf(*world.user.find("CANCEL"));
+    for (int tap = 0; tap < 2; ++tap) world.user.tap(cancel);  // a double tap doesn't begin anew
+    world.run(1s);
     ASSERT_TRUE(world.tap("INSTALL"));
     ASSERT_TRUE(world.sees("Waiting for the watch"));
     world.setWatchInReach(true);

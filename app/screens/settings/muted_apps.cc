@@ -7,6 +7,7 @@
 #include "platform_utils/text/localized_quantities.h"
 #include "ui/framework/kit_additions/shortcuts.h"
 #include "ui/kit/core/icon.h"
+#include "ui/kit/core/view_additions.h"
 #include "ui/kit/dialogs/messages/hud_manager.h"
 #include "ui/kit/rows/checkbox_row.h"
 #include "ui/kit/web/web_resources.h"
@@ -124,11 +125,9 @@ void BXEMutedAppsSettingsViewController::finishEditingApps() {
 
 /// The rows below move up, so a second quick tap would hit the next application.
 void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
-    constexpr Duration longerThanDoubleTap = 500ms;
     tellIfBlockingWasRefused(BXRAppPreferencesUtil::setMutedForApp(app, false));
     reloadList();
-    tableView()->setUserInteractionEnabled(false);
-    mainQueue()->after(longerThanDoubleTap, weakly(this, [this] { tableView()->setUserInteractionEnabled(true); }));
+    fue_ignoreSecondTap(*tableView());
     tellSettingsRoot();
 }
 
