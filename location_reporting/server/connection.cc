@@ -329,13 +329,13 @@ ULRConnection::RequestRef ULRConnection::reportLocations(const ULRLocations& loc
     query->setDeviceTimeMs(millisecondsSince1970(Date::now()));
 
     const auto answered = [self = strong(this), identity, handler, start = Date::now()](const Reply& reply, const NSError& error) {
-        const auto answer = std::dynamic_pointer_cast<PWXUserlocationReportApiBatchReply>(reply);
         if (ULRWasCancelled(error)) return handler(nullptr, error);
+        logElapsedTime("%@ location report finished, %0.2fs elapsed.", self->isa(), start);  // also when it has failed
+        self->setup_.analyticsManager->trackLocationReportNetworkLatency(-start.sinceNow());
+        const auto answer = std::dynamic_pointer_cast<PWXUserlocationReportApiBatchReply>(reply);
         if (error || !answer)
             return handler(nullptr,
                            self->report(ULRErrorReportFailed, "%@ server error while reporting locations for %@.", *identity, error));
-        logElapsedTime("%@ location report finished, %0.2fs elapsed.", self->isa(), start);
-        self->setup_.analyticsManager->trackLocationReportNetworkLatency(-start.sinceNow());
         handler(self->settingsFrom(answer->settings()), {});
     };
     return executeUserLocationQuery(query, identity, call, answered, Way::Uploads);

@@ -185,6 +185,7 @@ TEST(LocationUpload, KeepsTheLocationsWhenTheServerFailsOrSomethingElseAnswers) 
     EXPECT_EQ(world.report({world.at(0)}).code, 3002);
     world.network->on("https://apis.quemba.test/rpc", [](auto&) { return services::textAnswer(200, "<html>Please log in", "text/html"); });
     EXPECT_EQ(world.report({world.at(500, 0.5)}, true).code, 3002);
+    EXPECT_EQ(world.hits->reports, 2) << "a failure takes its time, too";
     services::reach(world.services);
     EXPECT_EQ(world.report({}, true).wasPostponed, true);
     EXPECT_EQ(world.waiting(), 1u) << "one a minute";
