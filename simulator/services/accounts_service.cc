@@ -33,12 +33,14 @@ static ServerAnswer lacking(const char* field) {
 struct AccountsService::Token {
     std::string kind, user, signIn, client, scope, challenge;
     double signedInAt = 0, issuedAt = 0, lifetime = 0;  // 0: for ever
+    int64_t generation = 0;
 
     static std::string checksumOf(const std::string& text) { return webSafe(sha256(text).substr(0, 9)); }
     bool covers(const std::string& wanted) const { return (" " + scope + " ").find(" " + wanted + " ") != std::string::npos; }
 
     std::string issue(const std::string& asKind, double forSeconds) const {
-        const Array facts{user, signIn, client, scope, challenge, signedInAt, Date::now().since1970(), forSeconds, randomBelow(1'000'000)};
+        const Array facts{
+            user, signIn, client, scope, challenge, signedInAt, Date::now().since1970(), forSeconds, randomBelow(1'000'000), generation};
         const std::string text = asKind + "/" + webSafe(*jsonFromValue(facts));
         return text + "." + checksumOf(text);
     }
@@ -51,7 +53,7 @@ struct AccountsService::Token {
         if (!json.getIf<Array>() || json.getIf<Array>()->size() < 8) return std::nullopt;
         const Array& facts = *json.getIf<Array>();
         return Token{pieces[0],         facts[0].string(), facts[1].string(), facts[2].string(), facts[3].string(),
-                     facts[4].string(), facts[5].real(),   facts[6].real(),   facts[7].real()};
+                     facts[4].string(), facts[5].real(),   facts[6].real(),   facts[7].real(),   facts.back().int64()};
     }
 
     static Token ofNewSignIn(const User& user) {
@@ -66,7 +68,7 @@ std::optional<AccountsService::Token> AccountsService::goodToken(const std::stri
     if (revokedSignIns_.contains(token->signIn) || (revoked != revokedUntil_.end() && token->signedInAt <= revoked->second))
         return std::nullopt;
     if (token->lifetime > 0 && Date::now().since1970() >= token->issuedAt + token->lifetime) return std::nullopt;
-    if (kind == "access" && token->issuedAt < oldestGoodAccessToken_) return std::nullopt;
+    if (kind == "access" && token->generation < generation_) return std::nullopt;
     return token;
 }
 
@@ -77,6 +79,7 @@ std::optional<AccountsService::Token> AccountsService::loginTokenOf(const Reques
 
 std::string AccountsService::newAccessToken(Token from, const std::string& scope) const {
     from.scope = scope;
+    from.generation = generation_;
     return from.issue("access", lifetime_);
 }
 

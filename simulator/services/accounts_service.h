@@ -36,7 +36,7 @@ public:
 
     // What happens elsewhere in the world.
     void revokeEverythingOf(const User& user);  // as a new password does
-    void expireAccessTokens() { oldestGoodAccessToken_ = Date::now().since1970(); }
+    void expireAccessTokens() { ++generation_; }
     void setTokenLifetime(int seconds) { lifetime_ = seconds; }
 
     bool serves(const Request& request) const override;
@@ -66,7 +66,7 @@ private:
     static Page pageFor(const Request& request);
 
     int lifetime_ = 3600;
-    double oldestGoodAccessToken_ = 0;
+    int64_t generation_ = 0;                      // of access tokens: older ones have expired
     std::map<std::string, double> revokedUntil_;  // by user: sign-ins up to then
     std::set<std::string> revokedSignIns_, usedUp_;
     std::map<std::string, const User*> askedForConsent_;  // who has given the password, by what proves that

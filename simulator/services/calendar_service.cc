@@ -83,13 +83,20 @@ Value eventOf(const Habit& habit, NSCalendar::Span span, const std::string& emai
 }
 
 /// Those that end after the one moment and begin before the other, by their start.
-Array eventsBetween(Date from, Date to, const std::string& email, const WireDates& dates) {
-    Array events;
+std::vector<std::pair<const Habit*, NSCalendar::Span>> timesBetween(Date from, Date to, const std::string& email, const WireDates& dates) {
+    std::vector<std::pair<const Habit*, NSCalendar::Span>> times;
+    if (email != sampleUser().email) return times;
     for (Date day = dates.calendar.startOfDay(from); day < std::min(to, from + longestCalendarWindow); day = dates.dayAfter(day))
         for (const Habit& habit : habits) {
             const auto span = spanOf(habit, day, dates);
-            if (span.start + span.length > from && span.start < to) events.push_back(eventOf(habit, span, email, dates));
+            if (span.start + span.length > from && span.start < to) times.emplace_back(&habit, span);
         }
+    return times;
+}
+
+Array eventsBetween(Date from, Date to, const std::string& email, const WireDates& dates) {
+    Array events;
+    for (const auto& [habit, span] : timesBetween(from, to, email, dates)) events.push_back(eventOf(*habit, span, email, dates));
     return events;
 }
 
@@ -104,6 +111,13 @@ Dictionary primaryCalendarOf(const std::string& email, const NSTimeZone& zone) {
 
 CalendarService::CalendarService(Services& all)
     : JSONRPCService(all, "calendar", {hosts::apis, "calendar.", hosts::https(hosts::apis, "/auth/calendar.readonly")}) {}
+
+std::vector<CalendarService::Plan> CalendarService::plansOf(const std::string& email, Date from, Date to) const {
+    std::vector<Plan> plans;
+    for (const auto& [habit, span] : timesBetween(from, to, email, WireDates{zone()}))
+        plans.push_back({habit->summary, span.start, span.start + span.length});
+    return plans;
+}
 
 Result<Value> CalendarService::call(const std::string& email, const std::string& method, const Value& params) {
     if (method == "events.list") return listEvents(email, params);
@@ -122,7 +136,7 @@ Result<Value> CalendarService::listEvents(const std::string& email, const Value&
     const auto to = params["timeMax"].isNull() ? *from + longestCalendarWindow : momentOnTheWire(params["timeMax"].string());
     if (!to || *to < *from) return invalid("timeMax");
 
-    auto page = pageOf(email == sampleUser().email ? eventsBetween(*from, *to, email, dates) : Array(), "items", params);
+    auto page = pageOf(eventsBetween(*from, *to, email, dates), "items", params);
     if (!page) return page.error();
     page->merge(primaryCalendarOf(email, zone()));
     page->emplace("kind", "calendar#events");

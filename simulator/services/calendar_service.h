@@ -9,6 +9,12 @@ class CalendarService : public JSONRPCService {
 public:
     explicit CalendarService(Services& all);
     Value report() const override { return Dictionary{{"listsSent", listsSent_}}; }
+    /// What that user does between the two moments.
+    struct Plan {
+        std::string summary;
+        Date start, end;
+    };
+    std::vector<Plan> plansOf(const std::string& email, Date from, Date to) const;
 
     std::optional<NSTimeZone> timeZone;  // the calendars' own; none: this machine's
 

@@ -42,6 +42,10 @@ TEST(Week, AfterADayOfTroublesEverythingIsInOrder) {
         if (HasFailure()) return;
         life.comeToRest();
         life.expectAllInOrder();
+        life.startAgain();
+        life.goOn(2h, Life::Calm);
+        life.run(10min);
+        life.expectAllInOrder();
     }
 }
 

@@ -4,13 +4,21 @@
 
 #include <filesystem>
 
+#include "foundation/config/preference_keys.h"
+#include "foundation/config/user_preferences.h"
+#include "phone_sources/calendar_controller.h"
 #include "platform/base/encoding.h"
+#include "platform/calendar/event_store.h"
+#include "platform/system/address_book.h"
 #include "platform/text/calendar.h"
+#include "platform/text/date_formatter.h"
 #include "simulator/services/accounts_service.h"
 #include "simulator/services/analytics_service.h"
 #include "simulator/services/approval_service.h"
+#include "simulator/services/calendar_service.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/services/speech_service.h"
+#include "simulator/watch/bundle.h"
 #include "simulator/week/testing/life.h"
 #include "watch_faces/model/installed_watch_faces.h"
 #include "watch_link/messages/data_bundle.h"
@@ -18,20 +26,26 @@
 
 namespace dulm {
 
+using Names = std::multiset<std::string>;
+
+static Names namesIn(const Value& array) {
+    Names names;
+    if (const auto* all = array.getIf<Array>())
+        for (const Value& name : *all) names.insert(name.string());
+    return names;
+}
+
 static void expectWatchAndPhoneToAgree(Life& life) {
     EXPECT_EQ(differencesBetween(*BXRWearableService::sharedInstance().dataService(), *life.wrist().store), "");
 
-    Array titles;
+    Names titles;
     std::string active;
     for (const auto& face : BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces()) {
-        titles.push_back(face->title());
+        titles.insert(face->title());
         if (face->active()) active += face->title();
     }
     const Value faces = life.onWatch("faces");
-    Array onWatch = faces["faces"].getIf<Array>() ? *faces["faces"].getIf<Array>() : Array();
-    std::ranges::sort(onWatch, {}, [](const Value& title) { return title.string(); });
-    std::ranges::sort(titles, {}, [](const Value& title) { return title.string(); });
-    EXPECT_EQ(Value(titles), Value(onWatch));
+    EXPECT_EQ(titles, namesIn(faces["faces"]));
     EXPECT_EQ(active, faces["active"].string());
 
     const Value clock = life.onWatch("clock");
@@ -39,14 +53,56 @@ static void expectWatchAndPhoneToAgree(Life& life) {
     EXPECT_EQ(clock["zone"].string(), NSTimeZone::defaultTimeZone().name());
 }
 
-static void expectTodaysEvents() {
-    const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, Date::now());
-    for (const auto& record : BXRWearableService::sharedInstance().dataService()->fetchCalendarDataItemsIncludingDeleted(false)) {
-        const auto event = record->dataItem()->dataBundle();
-        const auto dateOf = [&](const char* name) { return Date::since1970(double(valueInBundle(*event, name)->valueLong()) / 1000); };
-        EXPECT_TRUE(dateOf("end") > today.start && dateOf("start") < today.start + today.length)
-            << valueInBundle(*event, "title")->valueString() << " isn't today's";
+/// "Choir practice, 09-12 20:00 to 21:30"
+using Agenda = std::set<std::string>;
+
+static std::string lineOfAgenda(const std::string& title, Date start, Date end) {
+    const auto formatter = make<NSDateFormatter>();
+    formatter->setLocale(NSLocale("en_US_POSIX"));
+    formatter->setDateFormat("MM-dd HH:mm");
+    return format("%@, %@ to %@", title, formatter->stringFromDate(start), formatter->stringFromDate(end));
+}
+
+static Agenda agendaOnWatch(Life& life) {
+    Agenda agenda;
+    for (const auto& [address, item] : life.wrist().store->phonesItems()) {
+        if (item.deleted || address.find("/calendar/") == std::string::npos) continue;
+        const watch::Bundle event(item.payload);
+        const auto dateOf = [&](const char* name) { return Date::since1970(double(event[name]->valueLong()) / 1000); };
+        agenda.insert(lineOfAgenda(event["title"]->valueString(), dateOf("start"), dateOf("end")));
     }
+    return agenda;
+}
+
+/// Of the calendar that the user has chosen.
+static Agenda agendaBetween(Life& life, Date from, Date to) {
+    Agenda agenda;
+    const Value choice = BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications);
+    if (choice == int64_t(CalendarChoice::Phone))
+        for (const EKEvent& event : make<EKEventStore>()->eventsMatching(from, to).valueOr({}))
+            agenda.insert(lineOfAgenda(event.title, event.startDate, event.endDate));
+    const auto account = JEUAccount::currentAccount();
+    if (choice == int64_t(CalendarChoice::Account) && account)
+        for (const auto& plan :
+             life.services.get<services::CalendarService>()->plansOf(services::findUser(account->identityUserID())->email, from, to))
+            agenda.insert(lineOfAgenda(plan.summary, plan.start, plan.end));
+    return agenda;
+}
+
+/// All that is still to come today; what is over may have gone already.
+static void expectTodaysEvents(Life& life) {
+    const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, Date::now());
+    const Agenda onWatch = agendaOnWatch(life), all = agendaBetween(life, today.start, today.start + today.length);
+    for (const std::string& event : agendaBetween(life, Date::now(), today.start + today.length))
+        EXPECT_TRUE(onWatch.contains(event)) << "The watch doesn't show " << event;
+    for (const std::string& event : onWatch) EXPECT_TRUE(all.contains(event)) << "The watch shows " << event << ", which isn't today's";
+}
+
+static void expectThePhonesPeople(Life& life) {
+    Names people;
+    for (const ABPerson& person : make<ABAddressBook>()->allPeople().valueOr({}))
+        people.insert(person.firstName + (person.lastName.empty() ? "" : " ") + person.lastName);
+    EXPECT_EQ(namesIn(life.onWatch("organiser")["people"]), people);
 }
 
 /// As it is, and, where it is long enough, as the inside of a text in base64, whose letters depend on where it begins.
@@ -86,12 +142,12 @@ static void expectNoSecretInTheClear(Life& life) {
 }
 
 void Life::expectPromisesKept() {
-    for (const auto& [about, promise] : promises_) EXPECT_TRUE(eventually(promise.isKept)) << "lost: " << about;
-    promises_.clear();
+    for (const auto& [about, promise] : promises_) EXPECT_TRUE(eventually(promise.isKept)) << "lost, or done twice: " << about;
 }
 
 size_t Life::bytesInUse() {
-    expectPromisesKept();  // as long as there is something that shows it
+    expectPromisesKept();
+    promises_.clear();  // and with them goes what shows whether they are kept
     UIApplication::sharedApplication().receiveMemoryWarning();
     run(1min);
     network->forget();
@@ -101,13 +157,32 @@ size_t Life::bytesInUse() {
     return mallinfo2().uordblks;
 }
 
+/// An hour in which nobody does anything. It may hold a midnight, which brings new events.
+void Life::expectQuiet() {
+    constexpr uint64_t mostTurns = 1000, mostPackets = 100;
+    constexpr int mostRequests = 3;
+    network->forget();
+    packets_ = 0;
+    const uint64_t before = engine.handOvers;
+    run(1h);
+    std::map<std::string, int> requests;
+    for (const auto& one : network->heard()) ++requests[one.url.substr(0, one.url.find('?'))];
+    for (const auto& [url, count] : requests) EXPECT_LE(count, mostRequests) << url;
+    EXPECT_LE(engine.handOvers - before, mostTurns);
+    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
+    EXPECT_LE(packets_, mostPackets);
+}
+
 void Life::expectAllInOrder() {
+    // While nobody touches the phone, which would have it look after everything again.
+    expectWatchAndPhoneToAgree(*this);
+    expectTodaysEvents(*this);
+    expectThePhonesPeople(*this);
+    expectNoSecretInTheClear(*this);
+    expectQuiet();
+
     goHome();
     EXPECT_TRUE(sees("Connected"));
-    expectWatchAndPhoneToAgree(*this);
-    expectTodaysEvents();
-    expectNoSecretInTheClear(*this);
-    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
     expectPromisesKept();
 }
 

@@ -9,6 +9,7 @@
 #include "platform/system/bundle.h"
 #include "platform/text/calendar.h"
 #include "platform/text/date_formatter.h"
+#include "platform/ui/accessibility.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/services/mail_service.h"
 #include "simulator/services/search_service.h"
@@ -45,15 +46,20 @@ static bool opensFaceOfStore(Life& life, const char* title) {
 static bool changesFacesOfStore(Life& life) {
     if (!opensFaceOfStore(life, "Dusk")) return false;
     life.takeBack("the face Dusk");
+    life.takeBack("an installation of Dusk");
+    constexpr const char* package = "test.quemba.faces.dusk";
     const bool installs = life.user.find("INSTALL") != nullptr;
+    const auto installations = [&life] { return life.onWatch("faces")["installations"][package].int64(); };
+    const int64_t before = installations();
     const auto isOnItsWay = [] {
-        const auto status = BXRPkgInstallationTransfer::transferOfPackage("test.quemba.faces.dusk")->status();
+        const auto status = BXRPkgInstallationTransfer::transferOfPackage(package)->status();
         return status != BXRWatchFaceInstallationStatusNotInstalled && status != BXRWatchFaceInstallationStatusDownloading;
     };
     const bool isPromised =
         installs ? life.tap("INSTALL") && life.eventually(isOnItsWay) : life.does({"UNINSTALL", "OK"}) && life.sees("INSTALL");
     if (isPromised)
         life.promise("the face Dusk", [&life, installs] { return contains(life.onWatch("faces")["faces"], "Dusk") == installs; });
+    if (isPromised && installs) life.promiseOnce("an installation of Dusk", [=] { return installations() - before; });
     return isPromised && (!installs || life.sees("UNINSTALL", 2min));
 }
 
@@ -107,8 +113,10 @@ static bool asksForReminder(Life& life) {
     const std::string label = life.newWords("water plant");
     if (!voiceGets(life, "answered", "type", Dictionary{{"text", "remind me to " + label}})) return false;
     if (!voiceGets(life, "done", "confirm")) return !currentUser();  // a guest has no reminders
-    life.promise("the reminder to " + label,
-                 [&life, label] { return contains(life.services.get<services::SearchService>()->report()["reminders"], label); });
+    life.promiseOnce("the reminder to " + label, [&life, label] {
+        const Value reminders = life.services.get<services::SearchService>()->report()["reminders"];
+        return std::ranges::count(*reminders.getIf<Array>(), Value(label));
+    });
     return true;
 }
 
@@ -131,9 +139,9 @@ static bool reportsBugOnWatch(Life& life) {
     const std::string file = format("bugreport-%lld.zip", before["written"].int64() + 1);
     life.wearerDoes("bugreport", "send");
     if (!life.tap("Send")) return false;
-    life.promise("the watch's " + file, [&life, file] {
+    life.promiseOnce("the watch's " + file, [&life, file] {
         const Value reports = life.services.get<services::FeedbackService>()->report()["reports"];
-        return std::ranges::any_of(*reports.getIf<Array>(), [&](const Value& report) { return !report["files"][file].isNull(); });
+        return std::ranges::count_if(*reports.getIf<Array>(), [&](const Value& report) { return !report["files"][file].isNull(); });
     });
     return life.eventually([&] { return life.onWatch("bugreport")["taken"].int64() > before["taken"].int64(); });
 }
@@ -148,7 +156,14 @@ static bool opensLinkFromWatch(Life& life) {
 
 // Accounts
 
-static std::string nameOfRow(const services::User& user) { return format("%@, %@", user.fullName(), user.email); }
+/// Behind whatever name the phone has been told for that address, if any.
+static bool tapsRowOf(Life& life, const services::User& user) {
+    return life.eventually([&] {
+        for (const auto& element : UIScreenReader::current().elements())
+            if (const auto label = element->accessibilityLabel(); label && label->ends_with(user.email)) return life.user.tap(*label);
+        return false;
+    });
+}
 
 static bool signsInOnPages(Life& life, const services::User& user) {
     for (const SignInStep& step : signInSteps(user.email)) {
@@ -162,24 +177,31 @@ static bool signsInOnPages(Life& life, const services::User& user) {
 static bool opensAccounts(Life& life) {
     if (!life.tap("Settings")) return false;
     const services::User* const user = currentUser();
-    const bool hasName = user && !JEUAccount::currentAccount()->profileName().empty();  // not before the service has told it
-    return life.tap(hasName ? nameOfRow(*user) : user ? user->email : "Sign in");
+    return user ? tapsRowOf(life, *user) : life.tap("Sign in");
 }
 
 static std::string absenceOf(const std::string& userID) { return "no account of " + userID; }
+
+constexpr const char* whoIsSignedIn = "who is signed in";
+static void promiseCurrentUser(Life& life) {
+    life.promise(whoIsSignedIn, [user = currentUser()] { return currentUser() == user; });
+}
 
 static bool changesAccount(Life& life) {
     const services::User& after = services::allUsers()[randomBelow(2)];
     if (currentUser() == &after) return true;
     life.takeBack(absenceOf(after.id));
+    life.takeBack(whoIsSignedIn);
     if (!opensAccounts(life)) return false;
     life.run(1s);
     const bool isKnown = JEUAuthService::identityWithID(after.id) != nullptr;
-    if (isKnown && !life.tap(nameOfRow(after))) return false;
+    if (isKnown && !tapsRowOf(life, after)) return false;
     const bool choosesFromList = !serviceInstance<JEUAuthService>()->identities().empty();  // a sign-in may have broken off half way
     if (!isKnown && choosesFromList && !life.tap("Add another account")) return false;
     if (!isKnown && !signsInOnPages(life, after)) return false;
-    return life.eventually([&] { return currentUser() == &after; });
+    if (!life.eventually([&] { return currentUser() == &after; })) return false;
+    promiseCurrentUser(life);
+    return true;
 }
 
 /// The last one in the list, whoever that is.
@@ -187,6 +209,7 @@ static bool removesAccount(Life& life) {
     const auto identities = [] { return serviceInstance<JEUAuthService>()->identities(); };
     const auto before = identities();
     if (before.empty()) return true;
+    life.takeBack(whoIsSignedIn);
     if (!opensAccounts(life) || !life.does({"Manage", "Remove"})) return false;
     if (!life.sees(kSSOAccessibilityIdentifierRemoveAccountConfirmationAlert) || !life.tap("Remove")) return false;
     if (!life.eventually([&] { return identities().size() < before.size(); })) return false;
@@ -194,6 +217,8 @@ static bool removesAccount(Life& life) {
         if (!identities().contains(id))
             life.promise(absenceOf(id),
                          [id = id] { return !JEUAuthService::identityWithID(id) && currentUser() != services::findUser(id); });
+    life.run(1s);
+    promiseCurrentUser(life);
     return true;
 }
 
@@ -241,9 +266,9 @@ static bool sendsFeedback(Life& life) {
     const std::string words = life.newWords("My watch is late, by");
     if (!life.does({"Settings", "Send feedback", "Write your feedback"}) || !life.write(words) || !life.does({"Preview", "Send"}))
         return false;
-    life.promise("feedback: " + words, [&life, words] {
+    life.promiseOnce("feedback: " + words, [&life, words] {
         const auto reports = life.services.get<services::FeedbackService>()->reports;
-        return std::ranges::any_of(reports, [&](const auto& report) { return report->commonData()->description_p() == words; });
+        return std::ranges::count_if(reports, [&](const auto& report) { return report->commonData()->description_p() == words; });
     });
     return true;
 }

@@ -5,16 +5,17 @@
 #include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
 #include "platform/system/network.h"
+#include "platform/text/region.h"
 #include "platform/ui/accessibility.h"
 
 namespace dulm {
 
+constexpr Date begin(739022400);  // noon of a Sunday in June 2024, by when the samples have begun
 constexpr size_t diaryEntries = 400;
 constexpr Duration longestPause = 2h;
-constexpr Duration betweenTroubles = 90min;       // at most
-constexpr Duration timeToWriteDown = 5s;          // for what the phone has said
-constexpr Duration timeToCatchUp = 65s;           // for what it has said while the disk was full
-constexpr Duration recoveryFromTroubles = 10min;  // after which all has to work again
+constexpr Duration betweenTroubles = 90min;  // at most
+constexpr Duration timeToWriteDown = 5s;     // for what the phone has said
+constexpr Duration timeToCatchUp = 65s;      // for what it has said while the disk was full
 
 /// The phone's events and contacts, as ./run gives them.
 static void copySamples(const std::string& name, const std::string& folder) {
@@ -24,6 +25,7 @@ static void copySamples(const std::string& name, const std::string& folder) {
 }
 
 Life::Life(uint64_t seed) : ApplicationWorld(seed) {
+    engine.setWallClock(begin);
     copySamples("Home.ics", EKEventStore::folder());
     copySamples("Friends.vcf", ABAddressBook::folder());
     sockets->hosts["localhost"] = {"127.0.0.1"};
@@ -50,23 +52,35 @@ void Life::note(const std::string& what) {
     if (diary_.size() > diaryEntries) diary_.pop_front();
 }
 
-void Life::startPhone() {
+void Life::startPhone(bool inBackground) {
     isDead_ = false;
     disk_.joinProcess();
     enterNetwork();
-    launch();
+    launch(inBackground);
     run(1s);
 }
 
 void Life::startAgain() {
-    note("the phone starts again");
+    if (!Process::currentIsKilled()) phone->end();
     if (Process::currentIsKilled())
         std::erase_if(promises_, [&](const auto& one) { return one.second.since > writtenUntil_.load() - timeToWriteDown; });
-    else
-        phone->end();
+    const Region region = currentRegion();
+    const bool inBackground = randomBelow(2);  // by the system, for the watch
+    note(inBackground ? "the phone starts again, in the background" : "the phone starts again");
+    ++launches_;
     restartPhone();
-    startPhone();
+    currentRegion() = region;
+    startPhone(inBackground);
     lastTrouble_ = engine.now();
+}
+
+void Life::promiseOnce(const std::string& about, std::function<size_t()> times) {
+    promise(about, [this, times, before = isCalm() ? lastTrouble_ : never, known = size_t(0)]() mutable {
+        const size_t now = times(), most = known ? known : lastTrouble_ == before ? 1 : now;
+        if (now == 0 || now > most) return false;
+        known = now;
+        return true;
+    });
 }
 
 // Days
@@ -77,7 +91,7 @@ void Life::goOn(Duration howLong, Weather weather) {
     for (const Duration end = engine.now() + howLong; engine.now() < end && !testing::Test::HasFailure();) {
         const Duration atMost = randomBelow(3) ? Duration(1min) : longestPause;
         run(1ms * randomBelow(uint32_t(atMost / 1ms)));
-        if (Process::currentIsKilled()) startAgain();
+        if (Process::currentIsKilled() || (weather == WithTroubles && randomBelow(20) == 0)) startAgain();
         try {
             doSomething();
         } catch (const Ended&) {}  // the phone has died under the user's finger
@@ -94,12 +108,12 @@ void Life::doSomething() {
     const Deed* chosen = deeds().data();
     for (; drawn >= chosen->weight; ++chosen) drawn -= chosen->weight;
 
-    const bool isCalm = present_.empty() && engine.now() > lastTrouble_ + recoveryFromTroubles;
+    const bool wasCalm = isCalm();
     note(chosen->name);
     const bool workedOut = chosen->act(*this);
     if (Process::currentIsKilled()) return;
     if (!workedOut) note("  … which doesn't work out");
-    if (!workedOut && isCalm && present_.empty()) {
+    if (!workedOut && wasCalm && present_.empty()) {
         ADD_FAILURE() << chosen->name << ": doesn't work, although nothing is wrong. The screen: " << textsOnScreen();
         return;
     }
@@ -201,7 +215,7 @@ void Life::enterNetwork() {
 }
 
 void Life::setDiskIsFull(bool full) {
-    if (full && hasWrittenAll()) writtenUntil_ = engine.now();
+    if (full && !isDead_ && hasWrittenAll()) writtenUntil_ = engine.now();
     diskIsFull_ = full;
     if (!full) diskHasRoomSince_ = engine.now();
 }
@@ -214,13 +228,21 @@ int Life::faultOfWrite() {
 }
 
 void Life::die() {
-    if (hasWrittenAll()) writtenUntil_ = engine.now();
-    isDead_ = true;
-    Process::current().kill();
+    const auto end = [this, &process = Process::current()] {
+        if (hasWrittenAll()) writtenUntil_ = engine.now();
+        isDead_ = true;
+        process.kill();
+    };
+    if (stepsToDeath_ == 0) return end();
+    wrist().watch->queue->async([this, end, launch = launches_.load()] {
+        for (uint32_t step = 0; step < stepsToDeath_; ++step) engine.maySwitch();
+        if (launch == launches_ && !isDead_) end();
+    });
 }
 
 /// Nobody keeps for a dead phone what a watch says to it again and again.
-MemoryAir::Fate Life::fateOfPacket() const {
+MemoryAir::Fate Life::fateOfPacket() {
+    ++packets_;
     if (isDead_) return MemoryAir::IsLost;
     const uint32_t chance = losesPackets_ ? randomBelow(20) : 20;
     return chance == 0 ? MemoryAir::IsLost : chance == 1 ? MemoryAir::ArrivesTwice : MemoryAir::Arrives;
@@ -231,7 +253,7 @@ void Life::comeToRest() {
     for (auto& [trouble, until] : present_) until = engine.now();
     writesToLive_ = 0;
     run(1min);
-    startAgain();
+    if (Process::currentIsKilled()) startAgain();
     run(1h);
 }
 

@@ -23,6 +23,8 @@ public:
     void goOn(Duration howLong, Weather weather);
     void comeToRest();
     void expectAllInOrder();
+    /// The phone is ended in order unless it has died.
+    void startAgain();
     /// Without caches, and what the stage has written down.
     size_t bytesInUse();
 
@@ -37,6 +39,8 @@ public:
     /// before it can have written it down is excused. Whoever tries to change the thing takes the old one back first: the attempt may work
     /// out later.
     void promise(const std::string& about, std::function<bool()> isKept) { promises_[about] = {std::move(isKept), engine.now()}; }
+    /// Of something that has to happen once. Twice is in order when an answer, or the phone, may have been lost on the way.
+    void promiseOnce(const std::string& about, std::function<size_t()> times);
     void takeBack(const std::string& about) { promises_.erase(about); }
 
     // For troubles.
@@ -46,7 +50,11 @@ public:
     /// For everybody; 0 seconds sets it right.
     void setClockWrongBy(double seconds) { engine.setWallClock(engine.wallClock() + (seconds - std::exchange(clockIsWrongBy_, seconds))); }
     void setLosesPackets(bool losesPackets) { losesPackets_ = losesPackets; }
-    void killAtWrite(int number) { writesToLive_ = number; }
+    /// At that write from now on, or some steps of the phone's threads later.
+    void killAtWrite(int number, uint32_t stepsLater = 0) {
+        writesToLive_ = number;
+        stepsToDeath_ = stepsLater;
+    }
     void setDiskIsFull(bool full);
 
     /// Time passes for everybody, and troubles come and go.
@@ -56,27 +64,31 @@ public:
 private:
     struct Deed;
     struct Trouble;
+    static constexpr Duration recoveryFromTroubles = 10min;  // after which all has to work again
     static const std::vector<Deed>& deeds();
     static const std::vector<Trouble>& troubles();
 
     void expectPromisesKept();
-    void startPhone();
-    void startAgain();
+    void expectQuiet();
+    void startPhone(bool inBackground = false);
     void goHome();
     void doSomething();
+    bool isCalm() { return present_.empty() && engine.now() > lastTrouble_ + recoveryFromTroubles; }
     void changeTroubles();
     void enterNetwork();
     void note(const std::string& what);
     static std::string textsOnScreen();
     int faultOfWrite();
-    bool hasWrittenAll();
     void die();
-    MemoryAir::Fate fateOfPacket() const;
+    bool hasWrittenAll();
+    MemoryAir::Fate fateOfPacket();
 
     std::set<Network> networkFaults_;
     double clockIsWrongBy_ = 0;
     std::atomic<bool> losesPackets_ = false, isDead_ = false;
     std::atomic<int> writesToLive_ = 0;  // 0: for ever
+    std::atomic<uint32_t> stepsToDeath_ = 0;
+    std::atomic<int> launches_ = 0;
     std::atomic<bool> diskIsFull_ = false;
     std::atomic<Duration> diskHasRoomSince_ = Duration(0);
     std::atomic<Duration> writtenUntil_ = Duration(0);  // when the phone died, or the disk filled up that had not caught up since
@@ -89,7 +101,8 @@ private:
     };
     std::map<std::string, Promise> promises_;
     int words_ = 0;
-    std::deque<std::string> diary_;  // the last entries
+    std::deque<std::string> diary_;      // the last entries
+    std::atomic<uint64_t> packets_ = 0;  // so far
     RefusingDisk disk_{[this](auto&) { return faultOfWrite(); }};
 };
 

@@ -45,6 +45,7 @@ const std::vector<Life::Trouble>& Life::troubles() {
             [](Life& life) { life.setDiskIsFull(true); },
             [](Life& life) { life.setDiskIsFull(false); }},
         {"the phone is about to die", 0s, [](Life& life) { life.killAtWrite(int(1 + randomBelow(100))); }, {}},
+        {"the phone dies at any moment", 0s, [](Life& life) { life.killAtWrite(int(1 + randomBelow(100)), 1 + randomBelow(2000)); }, {}},
         {"the phone sleeps", 0s, [](Life& life) { life.engine.deviceSleeps(1h * (1 + randomBelow(10))); }, {}},
         {"the user travels", 0s, [](Life&) { currentRegion() = Region{.timeZone = randomBelow(2) ? "Asia/Tokyo" : "America/New_York"}; }, {}},
         {"memory is short", 0s, [](Life&) { UIApplication::sharedApplication().receiveMemoryWarning(); }, {}},
