@@ -5,6 +5,7 @@
 
 #include "net/base/net_errors.h"
 #include "net/loader/clients/network_client.h"
+#include "net/loader/protocol/handler.h"
 #include "net/loader/testing/stack_world.h"
 #include "net/webp/testing/lossy_writer.h"
 #include "platform/storage/user_defaults.h"
@@ -275,26 +276,26 @@ TEST(Stack, ALoadEndsOnceWhoeverBreaksItOff) {
     }
 }
 
-TEST(Stack, ALoadThatIsSuspendedGoesOnWhereItWas) {
+TEST(Stack, ALoadThatIsStoppedForAWhileGoesOnWhereItWas) {
     const std::string body(100000, 'x');
     StackWorld world([&](const ServerRequest&) { return ServerAnswer{.body = body}; });
-    struct Ear : dulm::NSObject, dulm::NSURLSessionDelegate {
+    struct Ear : dulm::NSURLProtocolClient {
         std::string data;
         bool is_complete = false;
-        void didReceiveData(const Session&, const Task&, const dulm::Data& bytes) override { data += bytes.view(); }
-        void didCompleteWithError(const Session&, const Task&, const dulm::NSError& error) override { is_complete = !error; }
+        void wasRedirectedToRequest(const std::shared_ptr<dulm::NSURLRequest>&, const std::shared_ptr<dulm::NSHTTPURLResponse>&) override {}
+        void didSendBody(int64_t, int64_t) override {}
+        void didReceiveResponse(const std::shared_ptr<dulm::NSURLResponse>&) override {}
+        void didLoadData(const dulm::Data& bytes) override { data += bytes.view(); }
+        void didFinishLoading() override { is_complete = true; }
+        void didFailWithError(const dulm::NSError& error) override { ADD_FAILURE() << error.description(); }
     };
-    const auto configuration = dulm::NSURLSessionConfiguration::ephemeralSessionConfiguration();
-    ViDud::installIntoSessionConfiguration(*configuration);
-    const auto ear = dulm::make<Ear>();
-    const auto session = dulm::make<dulm::NSURLSession>(configuration, ear, dulm::mainQueue());
-    const auto task = session->dataTaskWithRequest(RequestTo("https://a.test/"));
-    task->resume();
-    world.run(100ms);
-    task->suspend();
+    const auto ear = std::make_shared<Ear>();
+    const auto load = dulm::make<YKDPauseableHTTPProtocolHandler>(RequestTo("https://a.test/"), ear);
+    load->startLoading();
+    load->stopLoading();
     world.run(10s);
-    EXPECT_FALSE(ear->is_complete);
-    task->resume();
+    EXPECT_EQ(ear->data, "");
+    load->startLoading();
     world.run(10s);
     EXPECT_TRUE(ear->is_complete);
     EXPECT_EQ(ear->data, body);

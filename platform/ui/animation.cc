@@ -130,40 +130,6 @@ void CABasicAnimation::showFraction(CALayer& presented, double fraction) const {
     showValue(presented, valueBetween(fromValue, toItself ? presented.valueForKeyPath(keyPath) : toValue, paced(fraction)));
 }
 
-/// The points along an outline, close enough to each other to go from one to the next in a straight line.
-static std::vector<CAValue> pointsAlong(const UIBezierPath& path) {
-    constexpr int pieces = 32;  // of each curve
-    std::vector<CAValue> points;
-    CGPoint last, start;
-    for (auto& step : path.steps()) {
-        if (step.kind == UIBezierPath::Step::Curve) {
-            for (int i = 1; i < pieces; ++i) {
-                const double f = double(i) / pieces;
-                const CGPoint a = mix(last, step.control1, f), b = mix(step.control1, step.control2, f), c = mix(step.control2, step.to, f);
-                points.push_back(mix(mix(a, b, f), mix(b, c, f), f));
-            }
-        }
-        last = step.kind == UIBezierPath::Step::Close ? start : step.to;
-        if (step.kind == UIBezierPath::Step::Move) start = last;
-        points.push_back(last);
-    }
-    return points;
-}
-
-void CAKeyframeAnimation::settle(const CALayer& layer, double standard, const std::optional<CAMediaTimingFunction>& pace) {
-    CAAnimation::settle(layer, standard, pace);
-    if (!path) return;
-    values = pointsAlong(*path);
-    double length = 0;
-    std::vector<double> lengths;
-    for (size_t i = 0; i < values.size(); ++i) {
-        const CGPoint to = std::get<CGPoint>(values[i]), from = i ? std::get<CGPoint>(values[i - 1]) : to;
-        lengths.push_back(length += std::hypot(to.x - from.x, to.y - from.y));
-    }
-    keyTimes.clear();
-    for (double one : lengths) keyTimes.push_back(length > 0 ? one / length : 1);
-}
-
 /// On the Catmull-Rom curve through the values, a part of the way from one to the next. None unless they are numbers.
 static std::optional<double> numberOnSpline(const std::vector<CAValue>& values, size_t at, double t) {
     const auto* before = std::get_if<double>(&values[at ? at - 1 : at]);

@@ -141,10 +141,8 @@ public:
     std::vector<CAValue> values;
     std::vector<double> keyTimes;                        // fractions of the duration; none: evenly spread
     std::vector<CAMediaTimingFunction> timingFunctions;  // one for each way between two values
-    std::optional<UIBezierPath> path;                    // in place of values, for points
     CAAnimationCalculationMode calculationMode = kCAAnimationLinear;
     std::shared_ptr<CAAnimation> copy() const override { return std::make_shared<CAKeyframeAnimation>(*this); }
-    void settle(const CALayer&, double duration, const std::optional<CAMediaTimingFunction>& timingFunction) override;
 
 protected:
     void showFraction(CALayer& presented, double fraction) const override;

@@ -196,7 +196,6 @@ void NSURLSession::abandon() {
 // Tasks
 
 void NSURLSessionTask::resume() { load_->resume(); }
-void NSURLSessionTask::suspend() { load_->suspend(); }
 void NSURLSessionTask::cancel() { load_->cancel(); }
 NSURLSessionTask::State NSURLSessionTask::state() const { return load_->status().state; }
 uint64_t NSURLSessionTask::taskIdentifier() const { return load_->identifier; }

@@ -18,7 +18,6 @@ public:
     };
 
     void resume();
-    void suspend();
     void cancel();
 
     State state() const;

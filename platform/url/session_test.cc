@@ -236,23 +236,6 @@ TEST(Session, WhoeverStopsAllThatWaitBeginsNoneOfThem) {
     EXPECT_LT(server->connections(), 300);
 }
 
-TEST(Session, SuspendedTasksKeepNobodyFromTheirServer) {
-    RealFixture f;
-    auto server = make<HTTPServer>([](auto& request) {
-        return request.target == "/song" ? ServerAnswer{.body = std::string(1000, 's'), .bodySize = 20 << 20} : ServerAnswer{};
-    });
-    std::vector<std::shared_ptr<NSURLSessionTask>> songs;
-    for (int i = 0; i < 10; ++i) {
-        songs.push_back(f.session->dataTaskWithRequest(requestTo(server->url("/song"))));
-        songs.back()->resume();
-        songs.back()->suspend();
-    }
-    f.finish(f.session->dataTaskWithRequest(requestTo(server->url("/"))));
-    songs[0]->cancel();
-    f.finish(songs[1]);
-    EXPECT_EQ(songs[1]->countOfBytesReceived(), 20 << 20);
-}
-
 TEST(Session, SaysHowLongABodyIsWheneverThatIsKnown) {
     RealFixture f;
     auto server = make<HTTPServer>([](auto& request) {

@@ -48,7 +48,6 @@ public:
     virtual void cancel() = 0;                        // the listener hears nothing more
     virtual bool isWaiting() const { return false; }  // until others with the same server are over
     virtual void setPaused(bool paused) = 0;          // while paused, hardly any more bytes arrive
-    virtual void setSuspended(bool) {}                // paused for as long as somebody likes: others may go first
 };
 
 /// The way to the network: the real one, or in tests a server that does as it is told. Lives on the loading queue.

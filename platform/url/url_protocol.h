@@ -27,8 +27,8 @@ struct NSURLProtocolClass {
 };
 
 /// Loads one request in a way of its own. A derived class has a static `canInitWithRequest(NSURLRequest&)` and a
-/// constructor like this one's. It is made, started and stopped on a thread with a run loop, and may be started again after a stop. What
-/// it says after a redirect or an end counts for nothing.
+/// constructor like this one's. It is made, started and stopped on a thread with a run loop. What it says after a redirect or an end counts
+/// for nothing.
 class NSURLProtocol : public NSObject {
 public:
     NSURLProtocol(std::shared_ptr<NSURLRequest> request, std::weak_ptr<NSURLProtocolClient> client)

@@ -26,7 +26,7 @@ private:
     std::shared_ptr<YKDHTTPProtocolHandlerProxy> proxy_;
 };
 
-/// The one that is registered. A stop only pauses it, since the loader may start it again; what is under way is cancelled when it dies.
+/// The one that is registered. A stop only pauses it: whoever starts it again hears the rest. What is under way is cancelled when it dies.
 class YKDPauseableHTTPProtocolHandler : public YKDHTTPProtocolHandler {
 public:
     using YKDHTTPProtocolHandler::YKDHTTPProtocolHandler;

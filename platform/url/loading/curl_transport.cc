@@ -44,10 +44,6 @@ public:
     void ended(CURLcode code);
     void cancel() override;
     void setPaused(bool paused) override;
-    void setSuspended(bool suspended) override {
-        if (handle_) setHasPlace(!suspended);
-    }
-    void setHasPlace(bool has);
     bool isWaiting() const override { return isWaiting_; }
     void waitForOthers() { isWaiting_ = true; }
 
@@ -86,7 +82,6 @@ private:
     int64_t given_ = 0;  // of the body
     ExchangeHead head_;
     bool hasWholeHead_ = false, headIsTold_ = false, paused_ = false, isWaiting_ = false;
-    bool hasPlace_ = true;  // among those who talk to the server at once
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
     bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
@@ -332,11 +327,6 @@ void CurlTransport::CurlExchange::setPaused(bool paused) {
     });
 }
 
-void CurlTransport::CurlExchange::setHasPlace(bool has) {
-    if (std::exchange(hasPlace_, has) == has) return;
-    has ? void(++transport_.servers_[server].running) : transport_.giveUpPlace(server);
-}
-
 void CurlTransport::CurlExchange::cancel() {
     listener_.reset();
     transport_.whenOutside([self = strong(this)] {
@@ -346,7 +336,7 @@ void CurlTransport::CurlExchange::cancel() {
         curl_multi_remove_handle(self->transport_.multi_, handle);
         curl_easy_cleanup(handle);
         self->transport_.running_.erase(handle);
-        self->setHasPlace(false);
+        self->transport_.giveUpPlace(self->server);
     });
 }
 
@@ -534,7 +524,7 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
             running_.erase(handle);
             curl_multi_remove_handle(multi_, handle);
             exchange->ended(code);
-            exchange->setHasPlace(false);
+            giveUpPlace(exchange->server);
             if (idle_.size() < mostIdleHandles)
                 idle_.push_back(handle);
             else

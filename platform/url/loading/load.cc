@@ -42,26 +42,7 @@ void URLLoad::resume() {
         keepSession();
     }
     if (const Session session = session_.lock()) session->saveTasks();
-    loading_->queue->async([self = strong(this)] {
-        self->suspended_ = false;
-        if (!self->attempt_.request) return self->begin();
-        if (self->attempt_.protocol) self->attempt_.protocol->start();
-        self->setPaused(false);
-    });
-}
-
-void URLLoad::suspend() {
-    {
-        std::lock_guard guard(mutex_);
-        if (status_.state != NSURLSessionTask::NSURLSessionTaskStateRunning) return;
-        status_.state = NSURLSessionTask::NSURLSessionTaskStateSuspended;
-    }
-    loading_->queue->async([self = strong(this)] {
-        if (self->over_ || !self->attempt_.request) return;
-        self->suspended_ = true;
-        if (self->attempt_.protocol) self->attempt_.protocol->stop();
-        self->setPaused(true);
-    });
+    loading_->queue->async([self = strong(this)] { self->begin(); });
 }
 
 void URLLoad::cancel(ResumeDataBlock resumeDataBlock) {
@@ -146,7 +127,7 @@ void URLLoad::watchTime() {
     const Duration now = loading_->now();
     const Session session = session_.lock();
     if (over_ || !session) return;
-    const bool waitsForCaller = attempt_.phase == Deciding || suspended_ || unheard_ > 0 || attempt_.protocol;
+    const bool waitsForCaller = attempt_.phase == Deciding || unheard_ > 0 || attempt_.protocol;
     const bool waitsForOthers = attempt_.exchange && attempt_.exchange->isWaiting();
     if (waitsForCaller || waitsForOthers) lastActivity_ = now;
     const Duration longest = session->configuration->timeoutIntervalForResource;

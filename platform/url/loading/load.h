@@ -20,7 +20,6 @@ public:
     using ResumeDataBlock = std::function<void(const std::optional<Data>&)>;
     // From any thread.
     void resume();
-    void suspend();
     void cancel(ResumeDataBlock resumeData = {});
 
     const Kind kind;
@@ -152,7 +151,7 @@ private:
 
     Attempt attempt_;
     Credentials credentials_;
-    bool over_ = false, suspended_ = false, streamUsed_ = false;
+    bool over_ = false, streamUsed_ = false;
     int redirects_ = 0;
     Duration began_{}, lastActivity_{};
     std::shared_ptr<Timer> watchdog_;

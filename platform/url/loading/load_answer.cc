@@ -53,8 +53,7 @@ void URLLoad::hearData(const Data& data) {
 }
 
 void URLLoad::setPaused(bool paused) {
-    paused = paused || suspended_ || unheard_ > mostUnheard;
-    if (attempt_.exchange) attempt_.exchange->setSuspended(suspended_);
+    paused = paused || unheard_ > mostUnheard;
     if (attempt_.exchange) attempt_.exchange->setPaused(paused);
     if (attempt_.protocol) attempt_.protocol->setPaused(paused);
 }

@@ -14,18 +14,10 @@ struct ProtocolThread : NSObject {
 static void onProtocolThread(Job job) { shared<ProtocolThread>().thread->loop().perform(std::move(job)); }
 
 void ProtocolRun::start() {
-    if (std::exchange(isStarted_, true)) return;
     onProtocolThread([self = strong(this), client = std::weak_ptr<NSURLProtocolClient>(weak(this))] {
-        if (!self->protocol_) self->protocol_ = self->class_.make(self->request_, client);
+        self->protocol_ = self->class_.make(self->request_, client);
         if (!self->protocol_) return self->didFailWithError(urlError(NSURLErrorUnsupportedURL, self->request_->URL, "unsupported URL"));
         self->protocol_->startLoading();
-    });
-}
-
-void ProtocolRun::stop() {
-    if (!std::exchange(isStarted_, false)) return;
-    onProtocolThread([self = strong(this)] {
-        if (self->protocol_) self->protocol_->stopLoading();
     });
 }
 
@@ -37,8 +29,9 @@ void ProtocolRun::setPaused(bool paused) {
 
 void ProtocolRun::cancel() {
     load_.reset();
-    stop();
-    onProtocolThread([self = strong(this)] { self->protocol_ = nullptr; });
+    onProtocolThread([self = strong(this)] {
+        if (const auto protocol = std::exchange(self->protocol_, nullptr)) protocol->stopLoading();
+    });
 }
 
 void ProtocolRun::pass(Word word, std::function<void(NSURLProtocolClient&)> call) {

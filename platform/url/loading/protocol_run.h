@@ -11,8 +11,7 @@ public:
     ProtocolRun(NSURLProtocolClass protocolClass, std::shared_ptr<NSURLRequest> request, std::weak_ptr<NSURLProtocolClient> load)
         : class_(std::move(protocolClass)), request_(std::move(request)), load_(std::move(load)) {}
 
-    void start();  // again after a stop
-    void stop();
+    void start();
     void setPaused(bool paused);
     void cancel();
 
@@ -30,7 +29,6 @@ private:
     const NSURLProtocolClass class_;
     const std::shared_ptr<NSURLRequest> request_;
     std::weak_ptr<NSURLProtocolClient> load_;
-    bool isStarted_ = false;
     std::shared_ptr<NSURLProtocol> protocol_;  // its thread's
 };
 

@@ -51,16 +51,6 @@ void addAnimation(CALayer& layer, const CAAnimation& animation, const std::strin
     layer.addAnimation(*followed, key);
 }
 
-CAValue finalValue(const CAKeyframeAnimation& animation) {
-    if (!animation.path) return animation.values.empty() ? CAValue() : animation.values.back();
-    CAValue start, end;
-    for (auto& step : animation.path->steps()) {
-        if (step.kind == UIBezierPath::Step::Move) start = step.to;
-        end = step.kind == UIBezierPath::Step::Close ? start : step.to;
-    }
-    return end;
-}
-
 CAMediaTimingFunction functionWithAnimationCurve(unsigned curve) {
     switch (curve) {
         case UIViewAnimationCurveEaseInOut:

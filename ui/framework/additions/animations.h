@@ -60,7 +60,6 @@ inline void addAnimation(CALayer& layer, const CAAnimation& animation, const std
     addAnimation(layer, animation, key, {}, std::move(completion));
 }
 
-CAValue finalValue(const CAKeyframeAnimation& animation);  // the end of its path, or its last value
 CAMediaTimingFunction functionWithAnimationCurve(unsigned curve);
 
 /// How bubbles come: they fade in and grow a little too far.
