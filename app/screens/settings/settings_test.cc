@@ -210,7 +210,7 @@ TEST(RichMailCards, SigningInForThemAsksForNothingElse) {
     SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     world.run();
     world.showAll();
-    ASSERT_TRUE(world.tap("Rich mail cards"));
+    ASSERT_TRUE(world.tap("Email cards"));
     ASSERT_TRUE(world.tap("Rich Zirpo cards"));
     ASSERT_TRUE(world.tap("Ada Sample, ada.sample@zirpo.test"));
     EXPECT_TRUE(world.user.find("Block other email app cards"));
