@@ -85,20 +85,22 @@ TEST(LocationReportingSettings, SayWhatToChangeInTheWordsOfThatSystem) {
 }
 
 TEST(LocationReportingSettings, WithoutAnAnswerTheAccountKeepsItsSetting) {
-    LocationWorld world;
-    const auto account = JEUAccount::currentAccount();
-    account->setLocationReportingEnabled(true);
-    world.library->reportingState = 0;
-    world.library->error = NSError("library", 1);
-    ASSERT_TRUE(world.open("Location Reporting"));
-    world.run(2s);
-    EXPECT_FALSE(world.user.find("On"));
-    EXPECT_TRUE(account->isLocationReportingEnabled());
-    world.library->reportingState = 30;
-    ASSERT_TRUE(world.tap("Try again"));
-    world.run(2s);
-    EXPECT_TRUE(world.isChecked("Off"));
-    EXPECT_FALSE(account->isLocationReportingEnabled());
+    for (const bool isAskedTo : {true, false}) {
+        LocationWorld world;
+        const auto account = JEUAccount::currentAccount();
+        account->setLocationReportingEnabled(true);
+        world.library->reportingState = 0;
+        world.library->error = NSError("library", 1);
+        ASSERT_TRUE(world.open("Location Reporting"));
+        world.run(2s);
+        EXPECT_FALSE(world.user.find("On"));
+        EXPECT_TRUE(account->isLocationReportingEnabled());
+        world.library->reportingState = 30;
+        EXPECT_TRUE(!isAskedTo || world.tap("Try again"));
+        world.run(isAskedTo ? 2s : 10s);
+        EXPECT_TRUE(world.isChecked("Off")) << isAskedTo;
+        EXPECT_FALSE(account->isLocationReportingEnabled());
+    }
 }
 
 TEST(LocationSettings, TheHistoryGoesWithTheAccount) {

@@ -47,6 +47,8 @@ void JEUULRAbstractSettingsViewController::loadState() {
         historyState_ = historyState;
         setLocationReportingOnSignedInAccount();
         reloadList();
+        if (!look().canTryAgain) return retry_.stop();
+        retry_.later(mainQueue(), weakly(this, [this] { loadState(); }));
     };
     locationReporter->requestReportingStateForSSOIdentity(identity, weakly(this, take));
 }

@@ -3,6 +3,7 @@
 #include "app/screens/settings/location/reporting_states.h"
 #include "assistant/location/unified_location_reporter.h"
 #include "location_reporting/rules/texts.h"
+#include "platform/base/retry.h"
 
 namespace dulm {
 
@@ -47,6 +48,7 @@ private:
     int64_t reportingState_ = 0, historyState_ = 0;
     int64_t serverChangeElementID_ = 0;  // of the row whose change is under way
     int requestsForStates_ = 0;          // only the latest counts
+    Retry retry_{{5s, 20s}};             // somebody is looking
     bool showInitialLoadingSpinner_ = true;
 };
 
