@@ -34,6 +34,19 @@ TEST_F(InMemory, EntryIsSparseOrNot) {
     EXPECT_FALSE(entry->CanBeSparse());
 }
 
+TEST_F(InMemory, LogTellsWhatIsReadAndWritten) {
+    const auto entry = world.Create("a");
+    world.Write(*entry, 1, 0, "abc", true);
+    world.Read(*entry, 1, 1, 10);
+    world.Read(*entry, 3, 0, 10);
+    std::string told;
+    for (const auto& event : world.log.Entries())
+        if (event.type == NetLogEventType::ENTRY_READ_DATA || event.type == NetLogEventType::ENTRY_WRITE_DATA) told += event.parameters;
+    EXPECT_EQ(told, R"({"buf_len":3,"index":1,"offset":0,"truncate":true}{"bytes_copied":3})"
+                    R"({"buf_len":10,"index":1,"offset":1}{"bytes_copied":2})"
+                    R"({"buf_len":10,"index":3,"offset":0}{"net_error":-4})");
+}
+
 /// Also when all that could go is the piece that is being written.
 TEST_F(InMemory, EvictsPiecesOfAnOpenEntry) {
     const auto entry = world.Create("a");

@@ -60,7 +60,18 @@ void InMemoryEntry::NoteUse(bool is_modified) {
     if (!is_doomed_ && backend_) backend_->rankings().MoveToFront(this);
 }
 
+int InMemoryEntry::LogResult(NetLogEventType type, int result) const {
+    net_log_.LogEndWithParameters(type, [&](NetLogDetailLevel) { return EntryTransferResultParameters(result); });
+    return result;
+}
+
 int InMemoryEntry::ReadData(int stream, int offset, char* buffer, int length) {
+    constexpr auto type = NetLogEventType::ENTRY_READ_DATA;
+    net_log_.LogBeginWithParameters(type, [&](NetLogDetailLevel) { return EntryTransferParameters(stream, offset, length); });
+    return LogResult(type, Read(stream, offset, buffer, length));
+}
+
+int InMemoryEntry::Read(int stream, int offset, char* buffer, int length) {
     if (stream < 0 || stream >= CacheEntry::kStreamCount) return ERR_INVALID_ARGUMENT;
     const int size = DataSize(stream);
     if (length == 0 || offset < 0 || offset >= size) return 0;
@@ -70,6 +81,12 @@ int InMemoryEntry::ReadData(int stream, int offset, char* buffer, int length) {
 }
 
 int InMemoryEntry::WriteData(int stream, int offset, const char* bytes, int length, bool truncate) {
+    constexpr auto type = NetLogEventType::ENTRY_WRITE_DATA;
+    net_log_.LogBeginWithParameters(type, [&](NetLogDetailLevel) { return EntryTransferParameters(stream, offset, length, truncate); });
+    return LogResult(type, Write(stream, offset, bytes, length, truncate));
+}
+
+int InMemoryEntry::Write(int stream, int offset, const char* bytes, int length, bool truncate) {
     if (stream < 0 || stream >= CacheEntry::kStreamCount || offset < 0 || length < 0) return ERR_INVALID_ARGUMENT;
     const int limit = backend_ ? backend_->LargestStream() : 0;
     if (offset > limit || length > limit - offset) return ERR_FAILED;

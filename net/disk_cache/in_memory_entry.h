@@ -42,6 +42,9 @@ public:
     Time last_modified() const { return last_modified_; }
 
 private:
+    int Read(int stream, int offset, char* buffer, int length);
+    int Write(int stream, int offset, const char* bytes, int length, bool truncate);
+    int LogResult(NetLogEventType type, int result) const;
     int PrepareSparse(int64_t offset, int length);
     std::shared_ptr<InMemoryEntry> FindPiece(int64_t offset);
     std::shared_ptr<InMemoryEntry> FindOrMakePiece(int64_t offset);
