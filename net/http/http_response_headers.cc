@@ -228,7 +228,7 @@ bool HttpResponseHeaders::IsRedirect(std::string* location) const {
     std::string value;
     if (std::find(std::begin(codes), std::end(codes), response_code_) == std::end(codes)) return false;
     if (!FirstHeaderValue("location", value) || value.empty()) return false;
-    if (location) *location = std::move(value);
+    if (location) *location = PercentEscapeNonASCII(value);  // as they are: a query's bytes need not be UTF-8
     return true;
 }
 

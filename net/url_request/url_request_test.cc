@@ -53,6 +53,7 @@ TEST(URLRequest, FollowsRedirectsAsTheyAreMeant) {
         {"POST", 308, "http://10.0.0.2/to", "redirect POST http://10.0.0.2/to#old begun 200 \"POST /to null body\" done"},
         {"PUT", 301, "/to", "redirect PUT http://10.0.0.1/to#old begun 200 \"PUT /to http://10.0.0.1 body\" done"},
         {"POST", 300, "/to", "begun 300 done"},
+        {"GET", 302, "/\xFC?\xFC", "redirect GET http://10.0.0.1/%FC?%FC#old begun 200 \"GET /%FC?%FC http://10.0.0.1 body\" done"},
         {"POST", 302, "file:///etc/passwd", "ERR_UNSAFE_REDIRECT"},
         {"POST", 302, "data:,evil", "ERR_UNSAFE_REDIRECT"},
     };

@@ -116,7 +116,8 @@ std::string NSURL::description() const {
 
 NSURL NSURL::resolve(std::string_view reference) const {
     if (const NSURL whole = fromString(reference); whole && !whole.scheme().empty()) return whole;
-    return fromString(net::NSURLTextFromQURL(net::QURL::FromText(text_).ResolveRelative(reference)).value_or(""));
+    const std::string escaped = net::PercentEscapeNonASCII(reference);  // a server's own bytes, which need not be UTF-8
+    return fromString(net::NSURLTextFromQURL(net::QURL::FromText(text_).ResolveRelative(escaped)).value_or(""));
 }
 
 NSURL NSURL::withScheme(std::string_view scheme) const {
