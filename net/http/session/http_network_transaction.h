@@ -141,7 +141,8 @@ private:
     SSLSettings server_ssl_settings_, proxy_ssl_settings_;
     int ssl_failure_state_ = 0;  // of the last stream that failed
     int fallback_error_ = ERR_SSL_INAPPROPRIATE_FALLBACK, fallback_failure_state_ = 0;
-    int uncaused_resends_ = 0;  // in a row, for errors that a new connection may meet again
+    int uncaused_resends_ = 0;          // in a row, for errors that a new connection may meet again
+    bool has_connected_again_ = false;  // after one that broke before it could carry a request
     int64_t total_received_bytes_ = 0;
     ConnectionAttempts connection_attempts_;
 

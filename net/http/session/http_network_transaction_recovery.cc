@@ -107,6 +107,13 @@ int HttpNetworkTransaction::HandleTlsHandshakeError(int error) {
     ForgetClientCertOnError(error);
     if (error == ERR_SSL_INAPPROPRIATE_FALLBACK) return fallback_error_;  // the server could do better: the first error counts
 
+    // The request hasn't gone out yet, so once more does no harm. Often it was the network for a moment, and not the server's TLS.
+    const bool was_cut_off = error == ERR_CONNECTION_RESET || error == ERR_CONNECTION_CLOSED;
+    if (was_cut_off && !std::exchange(has_connected_again_, true)) {
+        net_log_.LogEventWithErrorParameter(NetLogEventType::HTTP_TRANSACTION_RESTART_AFTER_ERROR, error);
+        ResetConnectionForResend();
+        return OK;
+    }
     if (!MayLowerTlsVersion(error)) return error;
     net_log_.LogEventWithParameters(NetLogEventType::SSL_VERSION_FALLBACK, [&](NetLogDetailLevel) {
         DictValue parameters;
