@@ -213,7 +213,7 @@ void BackendImpl::PostRebuild() {
 void BackendImpl::CloseForRestart() {
     eviction_.Stop();
     is_disabled_ = true;
-    header_->open_flag = 0;
+    if (header_) header_->open_flag = 0;
     rankings_.Reset();
     block_files_.ReleaseBlockFiles();
     header_ = nullptr;

@@ -51,6 +51,7 @@ void BackendImpl::GetStats(std::vector<std::pair<std::string, std::string>>& ite
 // ---- Every 30 seconds ----
 
 void BackendImpl::OnTimerTick() {
+    if (is_disabled_ && open_entries_.empty()) RebuildCache(true);  // the disk has refused it before
     if (IsDisabled()) return;
     OnStatsEvent(CacheStats::kTimer);
     const int64_t open_now = int64_t(open_entries_.size()), average = stats_.CounterValue(CacheStats::kOpenEntries);

@@ -45,6 +45,18 @@ TEST_F(BlockFileCache, KeepsWhatIsUsedAgainAndAgain) {
     EXPECT_EQ(back->GetDataSize(1), 0);
 }
 
+TEST_F(BlockFileCache, BeginsAnewAsSoonAsItCan) {
+    world.Write(*world.Create("a"), 1, 0, "old");
+    world.run(1s);
+    {
+        const dulm::NoDescriptors limit;
+        EXPECT_EQ(Await(world, [&](auto callback) { return world.cache->DoomAllEntries(callback); }), ERR_FAILED);
+    }
+    world.run(1min);
+    EXPECT_FALSE(world.Open("a"));
+    EXPECT_TRUE(world.Create("a"));
+}
+
 TEST_F(BlockFileCache, SparseEntryTakesItsChildrenAlong) {
     auto entry = world.Create("a");
     for (int i = 0; i < 5; i++) EXPECT_EQ(world.WriteSparse(*entry, int64_t(i) << 30, "bytes"), 5);
