@@ -266,6 +266,7 @@ SECStatus OCSPCreate(SEC_HTTP_SERVER_SESSION session, const char* protocol, cons
                             << " http_request_method=" << method << " timeout=" << timeout;
         if (std::string_view(protocol) != "http") return Fail(PR_NOT_IMPLEMENTED_ERROR);
         const std::string url = "http://" + static_cast<HostPortPair*>(session)->Text() + path_and_query;
+        LogRecord(kVerbose) << "URL [" << url << "]";
         const Duration wait = std::chrono::milliseconds(PR_IntervalToMilliseconds(timeout));
         *request = new SessionRef(std::make_shared<OCSPRequestSession>(QURL::FromText(url), method, std::min(wait, kLongestWait)));
         return SECSuccess;

@@ -31,7 +31,7 @@ static std::atomic<void (*)(const std::string&)> log_listener = nullptr;
 void SetLogListener(void (*listener)(const std::string& text)) { log_listener = listener; }
 
 LogRecord::~LogRecord() {
-    if (severity_ < kMinimumLogSeverity) return;
+    if (severity_ < minimum_log_severity) return;
     if (system_error_) stream_ << ": " << SafeStrerror(system_error_);
     if (const auto listener = log_listener.load()) {
         listener(stream_.str());

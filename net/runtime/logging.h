@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -10,7 +11,8 @@ namespace net {
 
 enum LogSeverity : int { kLogInfo = 0, kLogWarning = 1, kLogError = 2, kLogFatal = 3 };  // verbose ones are negative
 
-constexpr LogSeverity kMinimumLogSeverity = kLogInfo;
+/// What is less severe isn't written. -1 adds the first level of verbose lines, -2 the second; `fetch-url --verbose=2` does that.
+inline std::atomic<int> minimum_log_severity = kLogInfo;
 
 /// One line, written when the record ends: `LogRecord(kLogError) << "Couldn't open " << name;`
 /// A fatal one stops the program. What is more verbose than the minimum costs next to nothing.
@@ -23,7 +25,7 @@ public:
 
     template <class T>
     LogRecord& operator<<(const T& value) {
-        if (severity_ >= kMinimumLogSeverity) stream_ << value;
+        if (severity_ >= minimum_log_severity) stream_ << value;
         return *this;
     }
     /// Ends the line with what the system says of an error number.

@@ -14,7 +14,9 @@
 #include "net/http/session/network_transaction_factory.h"
 #include "net/http/session/standalone_session.h"
 #include "net/runtime/command_line.h"
+#include "net/runtime/logging.h"
 #include "net/runtime/message_loop/message_loop.h"
+#include "net/runtime/metrics/statistics_recorder.h"
 #include "net/runtime/numbers.h"
 #include "net/runtime/strings.h"
 #include "net/runtime/threading/thread.h"
@@ -50,7 +52,8 @@ static int Usage() {
                  "  -n COUNT           so many times, one after the other\n"
                  "  -c FOLDER          keep there what may be kept, and use it\n"
                  "  -l FILE            write an event log, as JSON\n"
-                 "  --trace-to-console[=CATEGORIES]  show each task that runs\n";
+                 "  --trace-to-console[=CATEGORIES]  show each task that runs\n"
+                 "  --verbose[=LEVEL]  say more on the way, and what was measured at the end\n";
     return 2;
 }
 
@@ -210,6 +213,11 @@ int main(int count, char** arguments) {
     dulm::RealEngine engine;
     dulm::Process process(engine, "fetch-url");
     ProcessCommandLine::Init({arguments, arguments + count});
+    if (const ProcessCommandLine* switches = ProcessCommandLine::Current(); switches->HasSwitchNamed("verbose")) {
+        int32_t level = 0;
+        minimum_log_severity = ParseInt32(switches->SwitchValue("verbose"), level) && level > 0 ? -level : -1;
+    }
+    StatisticsRecorder::Initialize();
     SetCurrentThreadName("Main");
     MessageLoop loop(MessageLoop::kLoopIO);
     NetLog log;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "net/runtime/logging.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "net/runtime/testing/recorded_samples.h"
 #include "net/runtime/threading/thread.h"
@@ -68,6 +69,21 @@ TEST_F(Histograms, AreDrawnAsBars) {
     EXPECT_EQ(html, "<PRE>Histogram: none recorded 0 samples<br>0 ... <br></PRE>");
     StatisticsRecorder::WriteText("one", all);
     EXPECT_EQ(all, "Collections of histograms for one\nHistogram: none recorded 0 samples\n0 ... \n\n");
+}
+
+TEST(StatisticsRecorder, WritesAllAtTheEndUnderVerboseLogging) {
+    static std::string written;
+    SetLogListener([](const std::string& text) { written += text; });
+    for (const int severity : {int(kLogInfo), -1}) {
+        minimum_log_severity = severity;
+        dulm::SimulatedWorld world;
+        StatisticsRecorder::Initialize();
+        GetOrCreateSparseHistogram("s", 0)->Add(7);
+        EXPECT_EQ(written, "");
+    }
+    minimum_log_severity = kLogInfo;
+    SetLogListener(nullptr);
+    EXPECT_EQ(written, "Collections of all histograms\nHistogram: s recorded 1 samples\n7  " + Bar(72) + " (1 = 100.0%)\n\n");
 }
 
 TEST_F(Histograms, DescribeThemselves) {

@@ -1,8 +1,18 @@
 #include "net/runtime/metrics/statistics_recorder.h"
 
+#include "net/runtime/logging.h"
 #include "platform/dispatch/process.h"
 
 namespace net {
+
+constexpr LogSeverity kVerboseStatistics = LogSeverity(-1);
+
+StatisticsRecorder::~StatisticsRecorder() {
+    if (!is_active_ || kVerboseStatistics < minimum_log_severity) return;
+    std::string text;
+    WriteMatching("", text);
+    LogRecord(kVerboseStatistics) << text;
+}
 
 StatisticsRecorder* StatisticsRecorder::Current() {
     dulm::Process* process = dulm::Process::currentOrNull();
@@ -43,19 +53,25 @@ Histogram* StatisticsRecorder::LookUpHistogram(std::string_view name) {
 }
 
 std::vector<Histogram*> StatisticsRecorder::CollectMatching(std::string_view query) {
-    std::vector<Histogram*> matching;
     StatisticsRecorder* recorder = Current();
-    if (!recorder) return matching;
-    std::lock_guard guard(recorder->mutex_);
-    for (const auto& [name, histogram] : recorder->histograms_)
+    return recorder ? recorder->Matching(query) : std::vector<Histogram*>();
+}
+
+std::vector<Histogram*> StatisticsRecorder::Matching(std::string_view query) {
+    std::vector<Histogram*> matching;
+    std::lock_guard guard(mutex_);
+    for (const auto& [name, histogram] : histograms_)
         if (name.find(query) != std::string::npos) matching.push_back(histogram.get());
     return matching;
 }
 
 void StatisticsRecorder::WriteText(std::string_view query, std::string& output) {
-    if (!IsActive()) return;
+    if (IsActive()) Current()->WriteMatching(query, output);
+}
+
+void StatisticsRecorder::WriteMatching(std::string_view query, std::string& output) {
     output += query.empty() ? "Collections of all histograms\n" : "Collections of histograms for " + std::string(query) + "\n";
-    for (const Histogram* histogram : CollectMatching(query)) {
+    for (const Histogram* histogram : Matching(query)) {
         histogram->WriteText(output);
         output += "\n";
     }

@@ -12,9 +12,10 @@
 namespace net {
 
 /// Owns the histograms of a process, one for each name. Until `Initialize`, histograms work but nobody can find them. May be used on
-/// any thread.
+/// any thread. At the end of the process, and where verbose lines are written, it writes them all.
 class StatisticsRecorder : public dulm::NSObject {
 public:
+    ~StatisticsRecorder() override;
     static void Initialize();
     static bool IsActive();
     static Histogram* LookUpHistogram(std::string_view name);  // or null
@@ -32,6 +33,9 @@ public:
 private:
     friend class HistogramSite;
     static constexpr size_t kMostSites = 2048;
+
+    std::vector<Histogram*> Matching(std::string_view query);
+    void WriteMatching(std::string_view query, std::string& output);
 
     std::atomic<bool> is_active_ = false;
     std::array<std::atomic<Histogram*>, kMostSites> of_sites_{};  // what each site has found in this process
