@@ -16,6 +16,7 @@
 #include "net/loader/responses.h"
 #include "net/runtime/metrics/statistics_recorder.h"
 #include "net/runtime/threading/worker_pool.h"
+#include "net/runtime/unicode.h"
 #include "net/ssl/channel_id_service.h"
 #include "net/url_request/filters/sdch_dictionary_store.h"
 #include "net/url_request/jobs/file_job.h"
@@ -108,6 +109,7 @@ private:
 
 /// What the stack needs before it has any thread.
 static std::unique_ptr<MessageLoop> InitializeProcessServices() {
+    Check(InitializeICU(), "base::i18n::InitializeICU()");
     InitializeNSSOnce();
     StatisticsRecorder::Initialize();
     BackgroundTaskService::Install(std::make_shared<ApplicationBackgroundTasks>());
