@@ -57,6 +57,24 @@ TEST_F(BlockFileCache, BeginsAnewAsSoonAsItCan) {
     EXPECT_TRUE(world.Create("a"));
 }
 
+/// Whoever asks for that must be able to rely on it, also after a crash that has left broken entries among the good ones.
+TEST(CrowdedBlockFileCache, LosesEverythingWhenToldTo) {
+    CacheWorld world{{CacheType::kHttp, {}, 4 << 20}, BlockFileCacheMaker({.mask = 1})};
+    std::vector<std::unique_ptr<CacheEntry>> open;
+    for (int i = 0; i < 40; i++) {
+        auto entry = world.Create(std::to_string(i));
+        if (i % 6 < 2) open.push_back(std::move(entry));
+    }
+    world.run(1s);
+    world.phone->kill();
+    open.clear();
+    world.KillAndRestart();
+
+    const auto in_use = world.Create("in use");
+    EXPECT_EQ(Await(world, [&](auto callback) { return world.cache->DoomAllEntries(callback); }), OK);
+    for (int i = 0; i < 40; i++) EXPECT_FALSE(world.Open(std::to_string(i))) << i;
+}
+
 TEST_F(BlockFileCache, SparseEntryTakesItsChildrenAlong) {
     auto entry = world.Create("a");
     for (int i = 0; i < 5; i++) EXPECT_EQ(world.WriteSparse(*entry, int64_t(i) << 30, "bytes"), 5);

@@ -82,11 +82,19 @@ void Eviction::TrimAll() {
     is_trimming_ = false;
 }
 
+/// Gives the node, and moves on to the one that was used after it. That may have been broken, and have gone with the last one: then the
+/// walk begins anew.
+std::shared_ptr<RankingsNode> Eviction::TakeNext(std::shared_ptr<RankingsNode>& next, int list) {
+    if (next && !Rankings::IsOnList(*next)) next = backend_.rankings().StepNewer(nullptr, list);
+    return next ? std::exchange(next, backend_.rankings().StepNewer(next.get(), list)) : nullptr;
+}
+
 /// From the oldest on. An entry in use stays, unless all have to go.
 void Eviction::TrimList(int list, int64_t target, Slice& slice) {
     auto next = backend_.rankings().StepNewer(nullptr, list);
-    while (next && Rankings::IsOnList(*next) && (slice.is_emptying || backend_.header().stored_bytes > target)) {
-        const auto node = std::exchange(next, backend_.rankings().StepNewer(next.get(), list));
+    while (slice.is_emptying || backend_.header().stored_bytes > target) {
+        const auto node = TakeNext(next, list);
+        if (!node) return;
         if ((slice.is_emptying || !backend_.FindOpenEntry(*node)) && EvictOne(*node, slice.is_emptying, list)) ++slice.evicted;
         if (backend_.IsDisabled()) return;
         if (slice.IsOver()) return TrimSoon();
@@ -163,8 +171,9 @@ void Eviction::TrimDeleted(bool is_emptying) {
     const TimeTicks began = TimeTicks::Now();
     int removed = 0;
     auto next = backend_.rankings().StepNewer(nullptr, kDeleted);
-    while (next && (is_emptying || (removed < kMostInSlice && TimeTicks::Now() - began < kLongestSlice))) {
-        const auto node = std::exchange(next, backend_.rankings().StepNewer(next.get(), kDeleted));
+    while (is_emptying || (removed < kMostInSlice && TimeTicks::Now() - began < kLongestSlice)) {
+        const auto node = TakeNext(next, kDeleted);
+        if (!node) break;
         if (PurgeDeletedRecord(*node)) ++removed;
         if (backend_.IsDisabled()) return;
     }

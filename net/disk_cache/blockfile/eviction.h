@@ -29,6 +29,7 @@ public:
 private:
     struct Slice;
     void TrimCache();
+    std::shared_ptr<RankingsNode> TakeNext(std::shared_ptr<RankingsNode>& next, int list);
     void TrimList(int list, int64_t target, Slice& slice);
     bool TrimIsDue();
     void PostDelayedTrim();
