@@ -31,14 +31,19 @@ size_t TextGeometry::indexNearest(CGPoint point) const {
     if (lines().empty()) return 0;
     const auto line = std::find_if(lines().begin(), lines().end() - 1, [&](auto& one) { return point.y < one.top + one.height; });
     const bool isLast = line + 1 == lines().end();  // the end of any other is the beginning of the next
+    std::vector<size_t> places{line->range.location};
+    while (places.back() < line->range.end()) places.push_back(composedCharacterAt(text_.string(), places.back()).end());
+    if (!isLast && places.size() > 1) places.pop_back();
+
+    // They lie in a row. Each look measures the line up to there, so a long one allows only a few.
+    const bool isMirrored = beginsRightToLeft(line->text.string());
+    const auto beyond = std::partition_point(places.begin(), places.end(), [&](size_t index) {
+        const double x = xOf(*line, index);
+        return isMirrored ? x >= point.x : x <= point.x;
+    });
+    if (beyond == places.begin()) return places.front();
     const auto distance = [&](size_t index) { return std::abs(xOf(*line, index) - point.x); };
-    size_t nearest = line->range.location;
-    while (nearest < line->range.end()) {
-        const size_t next = composedCharacterAt(text_.string(), nearest).end();
-        if ((next >= line->range.end() && !isLast) || distance(next) > distance(nearest)) break;
-        nearest = next;
-    }
-    return nearest;
+    return beyond != places.end() && distance(*beyond) <= distance(*(beyond - 1)) ? *beyond : *(beyond - 1);
 }
 
 std::vector<CGRect> TextGeometry::rectsOfRange(NSRange range) const {
