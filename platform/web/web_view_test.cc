@@ -136,6 +136,22 @@ TEST(OlderWebView, ATapPlacesTheCaretInAField) {
     }
 }
 
+TEST(OlderWebView, KeepsWhatIsTypedAboveTheKeyboardHoweverThePhoneTurns) {
+    OlderView web;
+    web.page("https://quemba.test/", "<p style='height:200px'>Sign in<p><input placeholder=Name>");
+    web.open("https://quemba.test/");
+    ASSERT_TRUE(web.fill("Name", "Ada"));
+    for (const auto turned : {UIInterfaceOrientationLandscapeLeft, UIInterfaceOrientationPortrait, UIInterfaceOrientationLandscapeLeft}) {
+        web.user.rotate(turned);
+        web.settle();
+        const auto field = std::dynamic_pointer_cast<UITextField>(UIResponder::firstResponder());
+        ASSERT_TRUE(field);
+        const CGRect place = field->convertRectToView(field->bounds(), nullptr);
+        EXPECT_GE(place.y, 0);
+        EXPECT_LE(place.maxY(), UIKeyboard::current().frame().y);
+    }
+}
+
 TEST(OlderWebView, SendsAFormOnceHoweverOftenItsButtonIsTapped) {
     OlderView web;
     web.page("https://a.test/", "<form action=/pay method=post><input name=sum placeholder=Sum><button>Pay</button></form>");

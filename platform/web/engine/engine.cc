@@ -191,7 +191,9 @@ void WebEngine::keyboardMoves(double top) {
     UIEdgeInsets inset = scrollView->contentInset();
     inset.bottom += covered - std::exchange(keyboardInset_, covered);
     scrollView->setContentInset(inset);
-    if (covered > 0) scrollView->scrollRectToVisible(field->convertRectToView(field->bounds(), scrollView.get()), true);
+    constexpr double besideField = 8;
+    const UIEdgeInsets around{-besideField, 0, -besideField, 0};
+    if (covered > 0) scrollView->scrollRectToVisible(field->convertRectToView(field->bounds().insetBy(around), scrollView.get()), true);
 }
 
 // From the wish for a page to its end
@@ -547,9 +549,11 @@ void WebEngine::showLayout() {
     if (!isLayoutShown_) {
         isLayoutShown_ = true;
         const CGSize size = layout_->size();
+        const bool hasTurned = size.width != scrollView->contentSize().width;
         pageView_->setFrame({0, 0, std::max(size.width, scrollView->bounds().width), std::max(size.height, scrollView->bounds().height)});
         scrollView->setContentSize(size);
         pageView_->show(layout_);
+        if (hasTurned) keyboardMoves(UIKeyboard::current().frame().y);
     }
     showVisiblePart();
 }
