@@ -4,12 +4,16 @@ set(licences ${CMAKE_BINARY_DIR}/licences/resources/TessalineResources.bundle/os
 file(STRINGS ${CMAKE_SOURCE_DIR}/cmake/packages.txt packages)
 list(FILTER packages EXCLUDE REGEX "^(ca-certificates|g\\+\\+|cmake|ninja-build|ccache|mold|pkg-config|librsvg2-bin|tzdata|lib(gtest|gmock|benchmark)-dev)$")
 string(REPEAT "[^\n]" 45 full_line)
+string(REPEAT "[-=*]" 40 ruler)
+string(REPEAT "-" 40 short_ruler)
 set(text "")
 foreach(package ${packages})
     set(licence "Its license comes with the package ${package}.")
     if(EXISTS /usr/share/doc/${package}/copyright)
         file(READ /usr/share/doc/${package}/copyright licence)
-        # A line that was full goes on in the next one, or a phone would break it twice. Lists and headings keep their lines.
+        # For a narrow screen: no wide rulers and gaps, and a line that was full goes on in the next one. Lists keep their lines.
+        string(REGEX REPLACE "${ruler}[-=*]*" "${short_ruler}" licence "${licence}")
+        string(REGEX REPLACE "([^ \n])  +" "\\1 " licence "${licence}")
         string(REPLACE "\n .\n" "\n\n" licence "${licence}")
         string(REGEX REPLACE "(${full_line}[^\n]*)\n[ \t]*([a-z(])" "\\1 \\2" licence "${licence}")
         string(REGEX REPLACE "(${full_line}[^\n]*[A-Za-z,])\n[ \t]*([ABDEG-KM-RT-Z]|C[^o]|[FL][^i]|S[^o]|So[^u])" "\\1 \\2" licence "${licence}")
