@@ -177,6 +177,7 @@ TEST(OlderWebView, BreaksLinesWhereReadersOfEachLanguageDo) {
     OlderView web;
     web.page("https://a.test/",
              "<p id=one>A<p id=two>A<br>B<p id=four>A<br><br>B<br>C"
+             "<p>https://www.a.test/an/address/that-is-longer/than/any/line/of/a/phone-may/ever-be/"
              "<p id=chinese>" +
                  repeated("\u624b\u8868\uff0c", 60) + "<p id=kana>" + repeated("\u3068\u3051\u3044\u306f", 60) + "<p id=thai>" +
                  repeated("\u0e19\u0e32\u0e2c\u0e34\u0e01\u0e32", 60));

@@ -365,8 +365,10 @@ public:
         for (size_t at = 0; at < all.size();) {
             const size_t end = std::min(all.find_first_of(" \t\n\r\f", at), all.size());
             const std::string run(all.substr(at, end - at));
-            constexpr size_t longestWord = 1000;  // a longer one takes too much memory while it is measured
-            std::vector<size_t> breaks = isPlain ? std::vector<size_t>() : lineBreaks(run);
+            constexpr size_t longestWord = 1000;      // a longer one takes too much memory while it is measured
+            constexpr size_t longEnoughToBreak = 20;  // such as an address, which would make the page wider than the screen
+            const bool mayBreak = !isPlain || (run.size() > longEnoughToBreak && run.size() < longestWord);
+            std::vector<size_t> breaks = mayBreak ? lineBreaks(run) : std::vector<size_t>();
             for (size_t next = longestWord; isPlain && next < run.size(); next += longestWord) breaks.push_back(next);
             breaks.push_back(run.size());
             size_t begin = 0;
