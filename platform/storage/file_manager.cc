@@ -348,7 +348,9 @@ Result<std::map<std::string, Data>> readFilesOfKind(const std::string& folder, s
     if (!names) return names.error();
     for (const std::string& name : *names) {
         if (name.starts_with('.') || !equalIgnoringAsciiCase(pathExtension(name), extension)) continue;  // editors leave hidden ones
-        const auto bytes = manager.read(pathAppending(folder, name));
+        const std::string path = pathAppending(folder, name);
+        if (!manager.exists(path) || manager.isFolder(path)) continue;  // a link may lead nowhere
+        const auto bytes = manager.read(path);
         if (!bytes) return bytes.error();
         files[name] = *bytes;
     }

@@ -171,6 +171,15 @@ TEST_F(FileManager, HandleReadsAndWritesWhereItStands) {
     EXPECT_FALSE(log->seek(0));
 }
 
+TEST_F(FileManager, AFolderOrALinkToNothingHidesNoFilesOfAKind) {
+    ASSERT_TRUE(files.makeFolder(at("kept/folder.ics")));
+    put(at("kept/a.ics"), "a");
+    std::filesystem::create_symlink("nowhere", at("kept/link.ics"));
+    const auto found = readFilesOfKind(at("kept"), "ics");
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->size(), 1u);
+}
+
 TEST_F(FileManager, StreamsCountWhatTheyTake) {
     put(at("out"), "older and longer");
     for (bool append : {false, true}) {
