@@ -49,6 +49,17 @@ start --home "$place/other"
 untilItSays "connected to watch"
 [[ $(ls "$place"/dulm/*/services.json | wc -l) == 2 ]] || fail "two homes share their services"
 
+export DULM_AIR=$place/shared
+for home in one another; do
+    start services --home "$place/$home"
+    untilItSays "answering"
+    grep -o '"authority":"[^"]*"' "$DULM_AIR/services.json" >>"$place/authorities"
+    kill $command
+    wait $command
+done
+[[ $(wc -l <"$place/authorities") == 2 && $(sort -u "$place/authorities" | wc -l) == 1 ]] ||
+    fail "a running phone doesn't trust the services of another home"
+
 start --home "$place/third" --track "$place/file"
 wait $command && fail "a track that can't be read counts as success"
 grep -q "can't be read" "$place/said" && ! grep -q "crashed" "$place/said" || fail "it doesn't say that the track can't be read"

@@ -47,7 +47,7 @@ int main(int count, char** arguments) {
         } else if (word == "--log") {
             showLog = true;
         } else if (const auto option = named.find(word); option != named.end()) {
-            if (++i == count) return refuse(word + " needs a name after it");
+            if (++i == count || !*arguments[i]) return refuse(word + " needs a name after it");
             *option->second = arguments[i];
         } else if (part.empty() && (word == "phone" || word == "watch" || word == "services" || word == "gallery")) {
             part = word;

@@ -72,7 +72,9 @@ bool programIsEnding() { return shared<ProgramEnd>().status >= 0; }
 /// And stays so for others until the process ends.
 static bool isFree(const std::string& folder) {
     const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;  // some disks know no locks
+    if (flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return true;  // some disks know no locks
+    close(descriptor);
+    return false;
 }
 
 bool occupyHome() {

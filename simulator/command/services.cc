@@ -2,11 +2,14 @@
 
 #include "simulator/services/services.h"
 
+#include <array>
+
 #include "foundation/config/signature_store.h"
 #include "foundation/config/testing/signed_config.h"
 #include "platform/base/encoding.h"
 #include "platform/sockets/machine_network.h"
 #include "platform/storage/file_manager.h"
+#include "platform/system/air.h"
 #include "platform/system/bundle.h"
 #include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
@@ -17,24 +20,40 @@ namespace dulm {
 
 constexpr size_t largestRequest = 64 << 20;
 
-/// The same as last time, so that a running phone goes on trusting it.
+/// What phones trust services by: the same as last time, for those that are running. It lies where all meet, as the services of another
+/// home may have answered then, and at home, as that place may go with the user's session.
+class KeptKey {
+public:
+    explicit KeptKey(const std::string& name)
+        : paths_{pathAppending(airOfThisUser().valueOr(""), name), pathAppending(NSFileManager::defaultManager().libraryFolder(), name)} {}
+
+    std::string read() const {
+        for (const std::string& path : paths_)
+            if (const auto kept = NSFileManager::defaultManager().read(path)) return kept->string();
+        return "";
+    }
+    void write(const std::string& key) const {
+        for (const std::string& path : paths_)
+            if (const auto written = NSFileManager::defaultManager().write(Data(key), path); !written)
+                say("a key isn't kept: " + written.error().localizedDescription());
+    }
+
+private:
+    const std::array<std::string, 2> paths_;
+};
+
 static CertificateAuthority authorityOfServices() {
-    auto& files = NSFileManager::defaultManager();
-    const std::string path = pathAppending(files.libraryFolder(), "authority.pem");
-    if (const auto kept = CertificateAuthority::fromKept(files.read(path).valueOr(Data()).string())) return *kept;
-    const CertificateAuthority made;
-    if (const auto written = files.write(Data(made.kept()), path); !written)
-        say("the authority isn't kept: " + written.error().localizedDescription());
-    return made;
+    const KeptKey key("authority.pem");
+    const auto kept = CertificateAuthority::fromKept(key.read());
+    const CertificateAuthority authority = kept ? *kept : CertificateAuthority();
+    key.write(authority.kept());
+    return authority;
 }
 
-/// Its key is the same as last time, too.
 static SignedConfig makerOfConfiguration() {
-    auto& files = NSFileManager::defaultManager();
-    const std::string path = pathAppending(files.libraryFolder(), "configuration.key");
-    SignedConfig maker(files.read(path).valueOr(Data()).string());
-    if (const auto written = files.write(Data(maker.keptKey()), path); !written)
-        say("the key for configuration isn't kept: " + written.error().localizedDescription());
+    const KeptKey key("configuration.key");
+    SignedConfig maker(key.read());
+    key.write(maker.keptKey());
     return maker;
 }
 
@@ -66,27 +85,33 @@ static void publishConfiguration(SignedConfig& maker, services::StaticFiles& fil
     for (const auto& [name, bytes] : maker.files) files.put(pathAppending(folder, name), bytes);
 }
 
+static void beginToAnswer() {
+    if (!occupyAir()) {
+        const bool haveOthersOnlyBegun = noteOf("services").isNull();  // our phone couldn't find them yet
+        if (haveOthersOnlyBegun) return void(mainQueue()->after(100ms, beginToAnswer));
+        say(std::string(servicesAreAnswering) + " already, beside another phone; these aren't needed");
+        return endProgram(0);
+    }
+    Network::setCurrent(make<OwnNetwork>());
+    auto& running = shared<RunningServices>();
+    running.all.onEvent = say;
+    putSampleFiles(running.all.get<services::StaticFiles>().service);
+    SignedConfig maker = makerOfConfiguration();
+    publishConfiguration(maker, running.all.get<services::StaticFiles>().service);
+    const Dictionary note{{"http", running.plain.port()},
+                          {"https", running.secure.port()},
+                          {"speechStream", running.speech->ports().stream},
+                          {"speechWeb", running.speech->ports().web},
+                          {"authority", running.authority.certificate()},
+                          {"configuration", base64FromBytes(maker.certificate())}};
+    if (!leaveNote("services", note)) return endProgram(1);
+    say(servicesAreAnswering);
+}
+
 int runServices(const Options& options) {
     return runProgram("services", {.home = options.home}, [] {
         if (!occupyHome()) return endProgram(1);
-        if (!occupyAir()) {
-            say(std::string(servicesAreAnswering) + " already, beside another phone; these aren't needed");
-            return endProgram(0);
-        }
-        Network::setCurrent(make<OwnNetwork>());
-        auto& running = shared<RunningServices>();
-        running.all.onEvent = say;
-        putSampleFiles(running.all.get<services::StaticFiles>().service);
-        SignedConfig maker = makerOfConfiguration();
-        publishConfiguration(maker, running.all.get<services::StaticFiles>().service);
-        const Dictionary note{{"http", running.plain.port()},
-                              {"https", running.secure.port()},
-                              {"speechStream", running.speech->ports().stream},
-                              {"speechWeb", running.speech->ports().web},
-                              {"authority", running.authority.certificate()},
-                              {"configuration", base64FromBytes(maker.certificate())}};
-        if (!leaveNote("services", note)) return endProgram(1);
-        say(servicesAreAnswering);
+        beginToAnswer();
     });
 }
 
