@@ -120,6 +120,21 @@ TEST(Proxy, AnEndlessDownloadIsCutWhenTheQueueIsFull) {
     EXPECT_LT(download.got.size(), 11'000'000u);
 }
 
+/// Under way to the watch, it is larger than what may wait for the watch's own connections.
+TEST(Proxy, ALargePackageLeavesTheWatchItsInternet) {
+    ProxyWorld world;
+    world.server->onData = [&](TcpSocket& socket, const Data&) { socket.writeData(Data("pong"), never, 0); };
+    NSUserDefaults::standardUserDefaults().setObject(3, "TessalineProxyPriority");
+    NSUserDefaults::standardUserDefaults().setObject(Date::now().since1970(), "TessalineProxyPriorityLastUpdateTime");
+    const auto& assets = BXRWearableService::sharedInstance().assetTransport();
+    assets->onAssetAdded(make<BXRAsset>(Data(noise(11'000'000, 1)), "package"), *appKeyProtoForHomeApp());
+    Opened talk;
+    world.connect(talk);
+    world.send(talk, "ping");
+    EXPECT_TRUE(world.runUntil([&] { return talk.got == "pong"; }, 10s)) << talk.closed;
+    EXPECT_TRUE(assets->hasOutstandingAssetTransferWithDigest("package"));
+}
+
 /// The server reads more slowly than the watch writes, and has something to say in between, which nobody hears any more.
 TEST(Proxy, WhatTheWatchWroteBeforeItClosedArrives) {
     ProxyWorld world;

@@ -95,11 +95,7 @@ int64_t BXRQueueWriter::nextMessageType() {
     return -1;
 }
 
-bool BXRQueueWriter::isQueueCapacityReached() const {
-    size_t pieces = 0;
-    for (auto& queue : queues_) pieces += queue.size();
-    return pieces * pieceSize > capacity;
-}
+bool BXRQueueWriter::isQueueCapacityReached() const { return queues_[BXRMessageTypeProxy].size() * pieceSize > capacity; }
 
 std::string BXRQueueWriter::descriptionForMessage(const BFZMessage& message) {
     const std::pair<bool, const char*> kinds[] = {

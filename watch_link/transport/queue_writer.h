@@ -21,7 +21,8 @@ public:
     std::shared_ptr<BFZConnect> peerConnectedInfo() const override { return connectOfPeer_; }
     void setConnectOfPeer(std::shared_ptr<BFZConnect> connect) { connectOfPeer_ = std::move(connect); }
 
-    /// From ten megabytes on; the proxy then closes each stream that brings more.
+    /// From ten megabytes of the proxy's traffic on; it then closes each stream that brings more. What else waits doesn't count: a
+    /// large package would cut the watch off the internet.
     bool isQueueCapacityReached() const;
     /// Takes back what a closed stream of the proxy has not begun to send.
     void clearQueuesForProxyStreamId(int32_t proxyStreamId);
