@@ -59,8 +59,9 @@ void BXECalendarSource::startAfresh() {
 }
 
 void BXECalendarSource::fetchCalendarEventsIfNecessary() {
+    if (!BXRPairingManager::isPairedToTessalineDevice()) return;
     const int64_t chosen = BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64();
-    if (chosen != int64_t(choice_) || !BXRPairingManager::isPairedToTessalineDevice()) return;
+    if (chosen != int64_t(choice_)) return takeEventsBack();  // the program may have ended before it heard of the choice
     const Date now = Date::now();
     lastFetch_ = now;
     const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, now);

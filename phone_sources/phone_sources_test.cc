@@ -216,23 +216,32 @@ TEST_F(PhoneSources, SigningOutTakesTheEventsBackAlsoThoseThatAreStillOnTheirWay
     EXPECT_THAT(titles(), IsEmpty());
 }
 
-TEST_F(PhoneSources, EventsOfTheFormerAccountAreTakenBackAlsoWhenTheProgramDiesDuringTheSwitch) {
+TEST_F(PhoneSources, FormerEventsAreTakenBackAlsoWhenTheProgramDiesDuringTheSwitch) {
     world.signIn(services::secondUser());
-    world.signIn();
-    {
+    const Job switches[] = {
+        [&] { world.manager().updateCurrentAccountWithIdentity(world.identityOf(services::secondUser()), JEUAccountSource::Tests); },
+        [] { BXRUserPreferences::defaultUserPreferences().setValue(int(CalendarChoice::None), kJEUPrefTessalineCalendarNotifications); },
+    };
+    for (const Job& change : switches) {
+        world.signIn();
+        {
+            const auto calendar = make<BXECalendarController>();
+            choose(CalendarChoice::Account);
+            calendar->fetchCalendarEventsIfNecessary();
+            world.run(1min);
+            ASSERT_THAT(titles(), Contains("Bike to work"));
+            change();
+            NSUserDefaults::standardUserDefaults().synchronize();
+            world.phone->kill();
+        }
+        world.launchAgain();
+        bringUpLink();
+        misbehave({.times = 1});
         const auto calendar = make<BXECalendarController>();
-        choose(CalendarChoice::Account);
-        ASSERT_THAT(titles(), Contains("Bike to work"));
-        world.manager().updateCurrentAccountWithIdentity(world.identityOf(services::secondUser()), JEUAccountSource::Tests);
-        world.phone->kill();
+        calendar->fetchCalendarEventsIfNecessary();
+        world.run();
+        EXPECT_THAT(titles(), IsEmpty());
     }
-    world.launchAgain();
-    bringUpLink();
-    misbehave({.times = 99});
-    const auto calendar = make<BXECalendarController>();
-    calendar->fetchCalendarEventsIfNecessary();
-    world.run();
-    EXPECT_THAT(titles(), IsEmpty());
 }
 
 TEST_F(PhoneSources, TheWatchFollowsTheAddressBook) {

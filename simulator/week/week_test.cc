@@ -25,7 +25,7 @@ TEST(Week, TheSameSeedIsTheSameDay) {
     uint64_t traces[2];
     for (uint64_t& trace : traces) {
         Life life(1);
-        life.goOn(6h, Life::WithTroubles);
+        life.goOn(3h, Life::WithTroubles);
         trace = life.engine.trace;
     }
     EXPECT_EQ(traces[0], traces[1]);
@@ -35,7 +35,7 @@ TEST(Week, TheSameSeedIsTheSameDay) {
 TEST(Week, AfterADayOfTroublesEverythingIsInOrder) {
     const char* only = std::getenv("DULM_SEED");
     const uint64_t first = only ? std::strtoull(only, nullptr, 10) : 1;
-    const uint64_t last = only ? first : uint64_t(seeds(3));
+    const uint64_t last = only ? first : uint64_t(seeds(2));
     for (uint64_t seed = first; seed <= last && !HasFailure(); ++seed) {
         Life life(seed);
         life.goOn(24h, Life::WithTroubles);

@@ -157,29 +157,36 @@ size_t Life::bytesInUse() {
     return mallinfo2().uordblks;
 }
 
-/// An hour in which nobody does anything. It may hold a midnight, which brings new events.
-void Life::expectQuiet() {
-    constexpr uint64_t mostTurns = 1000, mostPackets = 100;
+/// What still moves while nobody does anything has a reason, such as the new day's events.
+void Life::expectQuietUntilTomorrow() {
+    constexpr uint64_t mostTurnsAnHour = 250, mostPackets = 100;
     constexpr int mostRequests = 3;
     network->forget();
     packets_ = 0;
     const uint64_t before = engine.handOvers;
-    run(1h);
+    const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, Date::now());
+    const Duration howLong = 1s * int64_t(today.start + today.length - Date::now()) + 10min;
+    run(howLong);
     std::map<std::string, int> requests;
     for (const auto& one : network->heard()) ++requests[one.url.substr(0, one.url.find('?'))];
     for (const auto& [url, count] : requests) EXPECT_LE(count, mostRequests) << url;
-    EXPECT_LE(engine.handOvers - before, mostTurns);
-    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
+    EXPECT_LE(engine.handOvers - before, mostTurnsAnHour * (howLong / 1h + 1));
     EXPECT_LE(packets_, mostPackets);
+    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
+}
+
+static void expectWatchToShowWhatIsSo(Life& life) {
+    expectWatchAndPhoneToAgree(life);
+    expectTodaysEvents(life);
+    expectThePhonesPeople(life);
 }
 
 void Life::expectAllInOrder() {
     // While nobody touches the phone, which would have it look after everything again.
-    expectWatchAndPhoneToAgree(*this);
-    expectTodaysEvents(*this);
-    expectThePhonesPeople(*this);
+    expectWatchToShowWhatIsSo(*this);
+    expectQuietUntilTomorrow();
+    expectWatchToShowWhatIsSo(*this);
     expectNoSecretInTheClear(*this);
-    expectQuiet();
 
     goHome();
     EXPECT_TRUE(sees("Connected"));

@@ -279,7 +279,7 @@ static int64_t chosenCalendar() {
 
 static bool choosesCalendar(Life& life) {
     constexpr const char* choices[] = {"Apple calendar event cards", "Quemba calendar event cards", "No calendar event cards"};
-    const int choice = int(randomBelow(3));
+    const int choice = int(randomBelow(6) % 5 % 3);  // mostly one that has events
     life.takeBack("the chosen calendar");
     if (!life.does({"Settings", "Calendar cards…", choices[choice]})) return false;
     life.promise("the chosen calendar", [choice] { return chosenCalendar() == choice; });

@@ -69,7 +69,7 @@ private:
     static const std::vector<Trouble>& troubles();
 
     void expectPromisesKept();
-    void expectQuiet();
+    void expectQuietUntilTomorrow();
     void startPhone(bool inBackground = false);
     void goHome();
     void doSomething();
