@@ -318,6 +318,8 @@ TEST(SpdySession, KeepsAnAnswerThatCameBeforeTheWholeRequest) {
         int sent_all;
     } cases[] = {{"RST_STREAM stream=1 status=INTERNAL_ERROR\n", 0},  // which is how "no error" is read
                  {"WINDOW_UPDATE stream=0 delta=100000\nWINDOW_UPDATE stream=1 delta=100000\n", 1},
+                 {"RST_STREAM stream=1 status=CANCEL\n", 0},
+                 {"", 0},  // and hangs up
                  {"DATA stream=1 data=more\n", 0}};  // and doesn't read on
     for (const auto& one : cases) {
         SpdyWorld world;
@@ -326,7 +328,10 @@ TEST(SpdySession, KeepsAnAnswerThatCameBeforeTheWholeRequest) {
         SpdyFetch fetch(session, "/", LOW, body.get());
         world.run(10ms);
         world.server.Answer(1, "enough");
-        world.server.Send(one.frames);
+        if (one.frames.empty())
+            world.sockets[0].Closes();
+        else
+            world.server.Send(one.frames);
         world.run(11s);
         EXPECT_EQ(fetch.outcome, "200 enough") << one.frames;
         EXPECT_TRUE(fetch.stream->IsResponseBodyComplete());

@@ -360,6 +360,7 @@ void SpdyStream::ResetForFlowControlError(const std::string& description) {
 }
 
 void SpdyStream::OnClose(int status) {
+    if (IsResponseComplete()) status = OK;  // whoever has said all may hang up on the rest of the request
     io_state_ = State::kClosed;
     response_status_ = status;
     if (SpdyStreamDelegate* delegate = std::exchange(delegate_, nullptr)) delegate->OnClose(status);
