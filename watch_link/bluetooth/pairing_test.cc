@@ -178,12 +178,16 @@ TEST(Pairing, TheNewWatchGetsNothingOfTheOldOnes) {
         pair(watch);
         const auto store = make<watch::DataStore>(strong(&watch));
         store->onItem = [&](const std::string& path, auto&) { hearsOfOldOnes |= path.find("/old") != path.npos; };
+        store->onAsset = [&](auto&) { hearsOfOldOnes = true; };
         world.watchParts.push_back(store);
     };
     world.open();
     auto& link = BXRWearableService::sharedInstance();
     const auto old = make<BXRDataItemInternal>("dulm://" + link.node()->nodeId() + "/watch_face/old");
+    const auto picture = make<BXRAsset>(Data("a picture"), BXRUtil::computeDigest(Data("a picture")));
+    old->putAssetWithKey("0", picture);
     ASSERT_TRUE(link.dataService()->setDataItem(old, *appKeyProtoForHomeApp()));
+    link.assetTransport()->onAssetAdded(picture, *appKeyProtoForHomeApp());  // still under way when the old watch was lost
     NSFileManager::defaultManager().setWriteFault([](auto& path) { return path.find("/assets/") == path.npos ? 0 : ENOSPC; });
     const auto package = make<BXRDataItemInternal>(addressOfPhonesItem("/package_manager/package/old"));
     package->putAssetWithKey("0", make<BXRAsset>(Data("its bytes"), BXRUtil::computeDigest(Data("its bytes"))));

@@ -90,12 +90,16 @@ void BXRAssetTransport::onMessageSent(const std::string& messageDigest) {
 }
 
 void BXRAssetTransport::handleAckAsset(const std::string& digest) {
-    if (const auto send = outstandingSends_.find(digest); send != outstandingSends_.end()) {
-        const uint64_t size = send->second.asset->bytes().value_or(Data()).size();
-        outstandingSends_.erase(send);
-        updateOutstandingSendsTotalSizeTo(outstandingSendsTotalSize_ - size);
-    }
+    forgetSend(digest);
     reportProgress(digest, 100, true);
+}
+
+void BXRAssetTransport::forgetSend(const std::string& digest) {
+    const auto send = outstandingSends_.find(digest);
+    if (send == outstandingSends_.end()) return;
+    const uint64_t size = send->second.asset->bytes().value_or(Data()).size();
+    outstandingSends_.erase(send);
+    updateOutstandingSendsTotalSizeTo(outstandingSendsTotalSize_ - size);
 }
 
 void BXRAssetTransport::reportProgress(const std::string& digest, double percentage, bool complete) {

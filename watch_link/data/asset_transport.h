@@ -46,6 +46,7 @@ public:
     void sendAssetWithDigest(const std::string& digest, const std::shared_ptr<BXRAsset>& asset, const BFZAppKeyProto& owner);
     void sendFetchAssetForAppKey(const BFZAppKeyProto& appKey, const std::string& digest);
     bool hasOutstandingAssetTransferWithDigest(const std::string& digest) const { return outstandingSends_.contains(digest); }
+    void forgetSend(const std::string& digest);  // it has arrived, or nobody needs it any more
 
     void addBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) { busyStateListeners_.add(listener); }
     void removeBusyStateListener(const std::shared_ptr<BXEAssetTransportBusyListener>& listener) { busyStateListeners_.remove(listener); }

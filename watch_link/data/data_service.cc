@@ -341,7 +341,10 @@ void BXRDataService::performGarbageCollection() {
         for (auto& [name, asset] : record->dataItem()->assets()) needed.insert(asset->digest());
     std::vector<std::string> garbage;
     std::set_difference(assetDigests_.begin(), assetDigests_.end(), needed.begin(), needed.end(), std::back_inserter(garbage));
-    for (auto& digest : garbage) assetDigests_.erase(digest);
+    for (auto& digest : garbage) {
+        assetDigests_.erase(digest);
+        if (assetTransport_) assetTransport_->forgetSend(digest);  // or the next watch would get it, too
+    }
     assetStorage_->deleteAssetsWithDigests(garbage);
 }
 

@@ -72,7 +72,7 @@ void BXRDataTransport::sendSyncMessage() {
 void BXRDataTransport::messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) {
     if (message->hasSyncStart()) {
         handleSyncStart(message->syncStart()->receivedSeqId());
-        handlePostSyncActions();
+        if (peerSync_ != NotStarted) handlePostSyncActions();
     } else if (message->hasSetDataItem()) {
         handleSetDataItem(*message->setDataItem(), sourceNodeId);
     }
