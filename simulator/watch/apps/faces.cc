@@ -73,6 +73,7 @@ Value Faces::report() const {
     return Dictionary{{"faces", titles},
                       {"active", faces_.at(active_).title},
                       {"installations", Dictionary(installations_.begin(), installations_.end())},
+                      {"refusals", Dictionary(refusals_.begin(), refusals_.end())},
                       {"services", servicesVersion_}};
 }
 
@@ -120,7 +121,10 @@ void Faces::obey(const std::string& address) {
 }
 
 void Faces::install(const std::string& package, const Value& description) {
-    if (description["package"].string() != package) return say("refuses " + package + ": the bytes are no such package");
+    if (description["package"].string() != package) {
+        ++refusals_[package];
+        return say("refuses " + package + ": the bytes are no such package");
+    }
     ++installations_[package];
     say(format("has installed %@, version %ld", package, description["version"].int64()));
     if (package == servicesPackage) {

@@ -35,7 +35,7 @@ private:
     std::map<std::string, Face> faces_;  // by "package/activity"
     std::string active_;
     std::map<std::string, Data> obeyed_;  // the last item of each package that was carried out
-    std::map<std::string, int> installations_;
+    std::map<std::string, int> installations_, refusals_;
     Data homeInfo_;  // without the services
     int32_t servicesVersion_ = 8'300'000;
 };

@@ -49,8 +49,8 @@ static bool changesFacesOfStore(Life& life) {
     life.takeBack("an installation of Dusk");
     constexpr const char* package = "test.quemba.faces.dusk";
     const bool installs = life.user.find("INSTALL") != nullptr;
-    const auto installations = [&life] { return life.onWatch("faces")["installations"][package].int64(); };
-    const int64_t before = installations();
+    const auto times = [&life](const char* what) { return life.onWatch("faces")[what][package].int64(); };
+    const int64_t installed = times("installations"), refused = times("refusals");  // of bytes that came damaged
     const auto isOnItsWay = [] {
         const auto status = BXRPkgInstallationTransfer::transferOfPackage(package)->status();
         return status != BXRWatchFaceInstallationStatusNotInstalled && status != BXRWatchFaceInstallationStatusDownloading;
@@ -58,8 +58,10 @@ static bool changesFacesOfStore(Life& life) {
     const bool isPromised =
         installs ? life.tap("INSTALL") && life.eventually(isOnItsWay) : life.does({"UNINSTALL", "OK"}) && life.sees("INSTALL");
     if (isPromised)
-        life.promise("the face Dusk", [&life, installs] { return contains(life.onWatch("faces")["faces"], "Dusk") == installs; });
-    if (isPromised && installs) life.promiseOnce("an installation of Dusk", [=] { return installations() - before; });
+        life.promise("the face Dusk",
+                     [=, &life] { return contains(life.onWatch("faces")["faces"], "Dusk") == installs || times("refusals") > refused; });
+    if (isPromised && installs)
+        life.promiseOnce("an installation of Dusk", [=] { return times("installations") + times("refusals") - installed - refused; });
     return isPromised && (!installs || life.sees("UNINSTALL", 2min));
 }
 
