@@ -123,8 +123,10 @@ std::optional<UIColor> colorForOEMColorName(NSUserDefaults& defaults, const std:
 }
 
 Promise<> bxr_OEMCustomizationsImportPromise(NSUserDefaults& defaults) {
-    return BXRSettingsManager::sharedInstance().OEMCustomizationsPromise().onSuccess(
-        [&defaults](const std::shared_ptr<BXROEMCustomizations>& customizations) {
+    auto& settings = BXRSettingsManager::sharedInstance();
+    return settings.OEMCustomizationsPromise().onSuccess(
+        [&defaults, &settings, watch = settings.connectedDeviceUUID()](const std::shared_ptr<BXROEMCustomizations>& customizations) {
+            if (settings.connectedDeviceUUID() != watch) return;  // the phone has another one since
             bxr_clearOEMCustomizations(defaults);
             if (customizations)
                 for (auto& [name, color] : customizations->colorMap()) setColorForOEMColorName(defaults, color, name);

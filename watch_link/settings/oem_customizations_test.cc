@@ -83,6 +83,22 @@ TEST(OEMCustomizations, WithoutAFileTheWatchHasTheWord) {
     EXPECT_TRUE(world.import()) << "the item is stored by now";
 }
 
+TEST(OEMCustomizations, ALateFileDoesNotDressTheNextWatch) {
+    CustomWorld world;
+    auto& settings = BXRSettingsManager::sharedInstance();
+    settings.setConnectedDeviceUUID("old watch");
+    world.servers.on("https://static.quemba.test/dulm_ios/oem_customizations/",
+                     always({.body = R"({"colors": {"main_button_color": "#ff102030"}})", .delay = 5s}));
+    bxr_OEMCustomizationsImportPromise(world.defaults);
+    world.run(1s);
+    settings.clearPreviousTessalineDeviceInformation();
+    settings.setConnectedDeviceUUID("new watch");
+    bxr_clearOEMCustomizations(world.defaults);
+    world.run(10s);
+    EXPECT_EQ(world.servers.heard().size(), 1u);
+    EXPECT_FALSE(bxr_mainButtonBackgroundColor(world.defaults));
+}
+
 /// The name comes from the watch: it may only choose a file of that one folder.
 TEST(OEMCustomizations, OddNamesStayInTheirFolder) {
     CustomWorld world;
