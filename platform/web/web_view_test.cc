@@ -173,6 +173,24 @@ TEST(OlderWebView, SendsAFormOnceHoweverOftenItsButtonIsTapped) {
     EXPECT_TRUE(web.user.find("Thanks"));
 }
 
+TEST(OlderWebView, ADoubleTapOpensOnePage) {
+    OlderView web;
+    web.page("https://a.test/one", "<a href=two>Forward</a>");
+    web.page("https://a.test/two", "<a href=three>Forward</a>");
+    web.page("https://a.test/three", "Too far");
+    web.open("https://a.test/one");
+    const CGPoint link = User::middleOf(*web.user.find("Forward"));
+    web.user.tap(link);
+    web.world.run(100ms);
+    EXPECT_EQ(web.run("document.URL"), "https://a.test/two");
+    web.user.tap(link);
+    web.settle();
+    EXPECT_FALSE(web.user.find("Too far"));
+    web.user.tap(link);
+    web.settle();
+    EXPECT_TRUE(web.user.find("Too far"));
+}
+
 TEST(OlderWebView, BreaksLinesWhereReadersOfEachLanguageDo) {
     OlderView web;
     web.page("https://a.test/",

@@ -146,7 +146,7 @@ void WebPageView::show(std::shared_ptr<WebLayout> layout) {
                 line->setAccessibilityTraits(place.kind == WebLayout::Place::Link ? UIAccessibilityTraitLink
                                                                                   : UIAccessibilityTraitStaticText);
                 line->setAccessibilityLabel(place.node->attributeOr("aria-label", text));
-                line->addTarget({this, [this, node = place.node] { press(*node); }}, UIControlEventTouchUpInside);
+                pressWhenTapped(*place.node, *line);
                 places_.push_back(line);
             }
         }
@@ -233,12 +233,12 @@ std::shared_ptr<UIView> WebPageView::makeControl(WebNode& node) {
     std::shared_ptr<UIView> made;
     if (type == "checkbox" || type == "radio") {
         const auto check = make<WebCheck>(type == "radio");
-        check->addTarget({this, [this, &node] { press(node); }}, UIControlEventTouchUpInside);
+        pressWhenTapped(node, *check);
         made = check;
     } else if (node.tag == "select" || node.tag == "button" || type == "submit" || type == "reset" || type == "button" || type == "image" ||
                type == "file") {
         const auto button = make<UIButton>();
-        button->addTarget({this, [this, &node] { press(node); }}, UIControlEventTouchUpInside);
+        pressWhenTapped(node, *button);
         button->setIsAccessibilityElement(true);
         if (node.tag != "select") button->setTitle(titleOfWebButton(node), UIControlStateNormal);
         made = button;
@@ -302,6 +302,17 @@ void WebPageView::showState(WebNode& node, UIView& control) {
 void WebPageView::fieldsDidChange() {
     for (const auto& [id, control] : controls_)
         if (document_) showState(*document_->node(id), *control);
+}
+
+/// But not by the second half of a double tap whose first half has brought this page.
+void WebPageView::pressWhenTapped(WebNode& node, UIControl& control) {
+    control.addTarget({this, [this] { isTapForFormerPage_ = false; }}, UIControlEventTouchDown);
+    control.addTarget({this, [this] { isTapForFormerPage_ = !hasBeenTapped_; }}, UIControlEventTouchDownRepeat);
+    const auto tapped = [this, &node] {
+        hasBeenTapped_ = true;
+        if (!isTapForFormerPage_) press(node);
+    };
+    control.addTarget({this, tapped}, UIControlEventTouchUpInside);
 }
 
 void WebPageView::press(WebNode& node) {

@@ -32,6 +32,7 @@ private:
     void placeControls(const std::vector<WebLayout::Place>& places);
     std::shared_ptr<UIView> makeControl(WebNode& node);
     std::shared_ptr<UIView> makeField(WebNode& node, const std::string& type);
+    void pressWhenTapped(WebNode& node, UIControl& control);
     void showState(WebNode& node, UIView& control);
     void chooseFrom(WebNode& select);
     std::string nameOf(const WebNode& control) const;
@@ -43,6 +44,7 @@ private:
     std::vector<std::shared_ptr<UIView>> places_;                           // links and texts
     std::map<uint32_t, std::shared_ptr<UIView>> controls_;                  // by node
     std::map<std::string, const WebNode*> labels_;                          // by the names of their fields
+    bool hasBeenTapped_ = false, isTapForFormerPage_ = false;
 };
 
 }  // namespace dulm
