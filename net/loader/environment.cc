@@ -199,7 +199,7 @@ void ViDudEnvironment::ClearCache(std::function<void(int)> done) {
             if (done) done(result);
         };
         const auto doom = [&cache, finish](int result) {
-            if (result == OK) result = cache.CurrentBackend()->DoomAllEntries(finish);
+            if (result == OK) result = cache.DoomAllEntries(finish);
             if (result != ERR_IO_PENDING) finish(result);
         };
         if (const int result = cache.ObtainBackend(doom); result != ERR_IO_PENDING) doom(result);

@@ -101,6 +101,7 @@ HttpCache::ActiveEntryRef HttpCache::ActivateEntry(const std::string& key, std::
 }
 
 int HttpCache::OpenEntry(Transaction& transaction, ActiveEntryRef& entry) {
+    if (transaction.generation() != generation_) return ERR_CACHE_OPEN_FAILURE;
     if ((entry = FindActiveEntry(transaction.key()))) return OK;
     CacheEntryResult opened = StartOperation(transaction.key(), {Operation::kOpen, transaction.GetWeakPtr()});
     entry = ActivateEntry(transaction.key(), std::move(opened.entry));
@@ -108,6 +109,7 @@ int HttpCache::OpenEntry(Transaction& transaction, ActiveEntryRef& entry) {
 }
 
 int HttpCache::CreateEntry(Transaction& transaction, ActiveEntryRef& entry) {
+    if (transaction.generation() != generation_) return ERR_CACHE_CREATE_FAILURE;
     if (FindActiveEntry(transaction.key())) return ERR_CACHE_RACE;
     CacheEntryResult created = StartOperation(transaction.key(), {Operation::kCreate, transaction.GetWeakPtr()});
     entry = ActivateEntry(transaction.key(), std::move(created.entry));
@@ -136,6 +138,13 @@ void HttpCache::Doom(ActiveEntry& entry) {
     entry.disk_entry->Doom();
 }
 
+int HttpCache::DoomAllEntries(CompletionCallback callback) {
+    ++generation_;
+    for (const auto& [key, active] : std::exchange(active_entries_, {}))
+        if (const auto entry = active.lock()) Doom(*entry);
+    return backend_->DoomAllEntries(std::move(callback));
+}
+
 CacheEntryResult HttpCache::StartOperation(const std::string& key, Wish wish) {
     const auto [pending, is_first] = pending_operations_.try_emplace(key, PendingOperation{wish, {}});
     if (!is_first) {
@@ -160,7 +169,7 @@ void HttpCache::OnOperationDone(std::string key, CacheEntryResult done) {
     const Operation operation = pending.first.operation;
     const WeakPtr<Transaction>& waiter = pending.first.transaction;
     ActiveEntryRef entry;
-    if (waiter)
+    if (waiter && waiter->generation() == generation_)
         entry = ActivateEntry(key, std::move(done.entry));
     else if (operation == Operation::kCreate && done.entry)
         done.entry->Doom();  // nobody will fill it
@@ -168,7 +177,7 @@ void HttpCache::OnOperationDone(std::string key, CacheEntryResult done) {
     done.entry = nullptr;
 
     const WeakPtr<HttpCache> self = weak_.GetWeakPtr();
-    if (waiter) waiter->OnAnswer(done.result, entry);
+    if (waiter) waiter->OnAnswer(fail && operation != Operation::kDoom ? int(ERR_CACHE_RACE) : done.result, entry);
     if (self) AnswerLaterWishes(key, operation, done.result, fail, std::move(pending.later));
 }
 

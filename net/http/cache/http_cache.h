@@ -31,6 +31,8 @@ public:
     /// Where the entries lie; for others who keep something there. The first who needs it has it made.
     int ObtainBackend(CompletionCallback callback);
     CacheBackend* CurrentBackend() const { return backend_.get(); }  // null until it is made, and when that failed
+    /// Once there is a back end. What has been asked for before is neither kept nor given to others, also if it comes later.
+    int DoomAllEntries(CompletionCallback callback);
 
     static std::string GenerateCacheKey(const HttpRequestInfo& request);
     /// What stands in an entry's stream 0.
@@ -85,6 +87,7 @@ private:
 
     std::unordered_map<std::string, std::weak_ptr<ActiveEntry>> active_entries_;  // but for doomed ones
     std::unordered_map<std::string, PendingOperation> pending_operations_;
+    int generation_ = 0;  // of transactions: the next one begins when all entries are doomed
     WeakPtrMaker<HttpCache> weak_{this};
 };
 

@@ -152,6 +152,41 @@ TEST(HttpCache, ForgetsWhatARequestHasChanged) {
     }
 }
 
+/// Such as the pages of somebody who signs out.
+TEST(HttpCache, NobodyFindsWhatWasUnderWayWhenItWasEmptied) {
+    for (int i = 0; i < 30; ++i) {
+        const bool was_stored = i % 2;
+        const int tasks_between = i / 2;
+        SCOPED_TRACE(std::to_string(was_stored) + " " + std::to_string(tasks_between));
+        CacheFixture world;
+        world.server.answer_otherwise = [](const HttpRequestInfo& request) {
+            std::string who;
+            request.extra_headers.FindHeaderValue("Cookie", who);
+            return ScriptedReply{"HTTP/1.1 200 OK\nCache-Control: max-age=60", who};
+        };
+        Await(world, [&](CompletionCallback callback) { return world.cache->ObtainBackend(callback); });
+        if (was_stored) CachedFetch(world, {{"Cookie", "ada"}}).Outcome();
+
+        CachedFetch before(world, {{"Cookie", "ada"}}, LOAD_VALIDATE_CACHE), after(world, {{"Cookie", "ben"}});
+        int emptied = ERR_IO_PENDING;
+        std::function<void(int)> empty_after = [&](int tasks) {
+            if (tasks > 0) {
+                GetCurrentThreadTaskRunner()->PostTask([&, tasks] { empty_after(tasks - 1); });
+            } else {
+                world.cache->DoomAllEntries([&](int result) { emptied = result; });
+                after.Begin();
+            }
+        };
+        before.Begin();
+        empty_after(tasks_between);
+        EXPECT_EQ(before.Outcome(), "200 ada");
+        ASSERT_TRUE(world.runUntil([&] { return after.has_begun; }, 1s));
+        EXPECT_EQ(after.Outcome(), "200 ben");
+        EXPECT_EQ(emptied, OK);
+        EXPECT_EQ(CachedFetch(world, {}, LOAD_ONLY_FROM_CACHE).Outcome(), "200 ben");
+    }
+}
+
 TEST(HttpCache, StoresTheAnswerAndNotTheQuestion) {
     CacheFixture world;
     bool is_signed_in = false;

@@ -36,6 +36,7 @@ HttpCache::Transaction::~Transaction() {
 int HttpCache::Transaction::Start(const HttpRequestInfo* request, CompletionCallback callback, const BoundNetLog& net_log) {
     if (!cache_) return ERR_UNEXPECTED;
     net_log_ = net_log;
+    generation_ = cache_->generation_;
     SetRequest(*request);
     return Begin(&Transaction::DoGetBackend, std::move(callback));
 }

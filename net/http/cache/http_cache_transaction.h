@@ -51,6 +51,7 @@ public:
 
     // For the cache.
     const std::string& key() const { return key_; }
+    int generation() const { return generation_; }
     bool MayWrite() const { return mode_ & kWrite; }
     LoadState LoadStateAsWriter() const;
     WeakPtr<Transaction> GetWeakPtr() { return weak_.GetWeakPtr(); }
@@ -164,6 +165,7 @@ private:
     CompletionCallback callback_;
 
     // What is asked for.
+    int generation_ = 0;
     const HttpRequestInfo* caller_request_ = nullptr;
     HttpRequestInfo request_;  // its headers change on the way
     int effective_load_flags_ = 0;
