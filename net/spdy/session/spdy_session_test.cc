@@ -319,7 +319,7 @@ TEST(SpdySession, KeepsAnAnswerThatCameBeforeTheWholeRequest) {
     } cases[] = {{"RST_STREAM stream=1 status=INTERNAL_ERROR\n", 0},  // which is how "no error" is read
                  {"WINDOW_UPDATE stream=0 delta=100000\nWINDOW_UPDATE stream=1 delta=100000\n", 1},
                  {"RST_STREAM stream=1 status=CANCEL\n", 0},
-                 {"", 0},  // and hangs up
+                 {"", 0},                            // and hangs up
                  {"DATA stream=1 data=more\n", 0}};  // and doesn't read on
     for (const auto& one : cases) {
         SpdyWorld world;
