@@ -399,21 +399,29 @@ void AskAtRandom(int seeds, const FileCacheBackendMaker& make_backend) {
         struct Reader {
             std::unique_ptr<CachedFetch> fetch;
             std::optional<std::pair<size_t, size_t>> range;  // first, last
+            size_t oldest_version;
             std::string body;
             std::shared_ptr<IOBuffer> buffer = std::make_shared<IOBuffer>(size_t(4'000));
             bool is_reading = false;
         };
+        size_t oldest_version = 0;
         std::list<Reader> readers;
         for (int step = 0; step < 150; ++step) {
             if (chance(30) == 0) change_resource();
             if (chance(30) == 0) world.run(70s);
             if (chance(50) == 0) world.MakeCache();
+            if (chance(50) == 0 && world.cache->CurrentBackend()) {
+                oldest_version = versions.size();
+                change_resource();
+                world.cache->DoomAllEntries([](int) {});
+            }
             world.server.breaks_off_after = chance(20) ? std::string::npos : chance(10'000);
             if (chance(40) == 0) world.script.failures = {{std::string("write 1"), ERR_FAILED}};
             if (chance(5) == 0) world.script.failures.clear();
             if (readers.size() < 4 && chance(2)) {
                 Reader& reader = readers.emplace_back();
                 reader.fetch = std::make_unique<CachedFetch>(world);
+                reader.oldest_version = oldest_version;
                 if (chance(2)) {
                     const size_t first = chance(5'000);
                     reader.range = {first, first + chance(4'000)};
@@ -432,7 +440,8 @@ void AskAtRandom(int seeds, const FileCacheBackendMaker& make_backend) {
                         finished++;
                         const bool is_part = fetch.code() == 206;
                         ASSERT_EQ(fetch.ContentLength(), int64_t(reader->body.size()));
-                        const bool is_known = std::any_of(versions.begin(), versions.end(), [&](const std::string& version) {
+                        const auto allowed = std::span(versions).subspan(reader->oldest_version);  // none from before the cache was emptied
+                        const bool is_known = std::ranges::any_of(allowed, [&](const std::string& version) {
                             if (!is_part) return reader->body == version;
                             const auto [first, last] = *reader->range;
                             return first < version.size() && reader->body == version.substr(first, last - first + 1);
