@@ -20,9 +20,9 @@ void BXRDataReceiver::handleIncomingData(const Data& payload, int32_t packetId) 
         mainQueue()->async([stream = inputStream_, payload] { stream->handleIncomingData(payload); });
     } else if ((expectedPacketId_ - packetId + packetIds) % packetIds <= oldDistance) {
         controller->sendAckForPacketId((expectedPacketId_ + packetIds - 1) % packetIds);
-    } else {
+    } else if (!std::exchange(alreadyNackedPacketId_, true)) {
         logError("Experiencing data loss.  Got packetId %d, but was expecting %d", packetId, expectedPacketId_);
-        if (!std::exchange(alreadyNackedPacketId_, true)) controller->sendNackForPacketId(expectedPacketId_);
+        controller->sendNackForPacketId(expectedPacketId_);
     }
 }
 

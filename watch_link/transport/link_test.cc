@@ -96,6 +96,20 @@ TEST(Link, OpensAndCarriesMessagesBothWays) {
     for (auto& line : world.log->lines()) EXPECT_EQ(line.find("data loss"), std::string::npos) << line;
 }
 
+/// What comes behind it is dropped, too, until it has come again; the log has better use for its room.
+TEST(Link, ALostPacketTakesNoMoreThanOneLineOfTheLog) {
+    TalkingWorld world;
+    world.open();
+    world.run(5s);
+    int packets = 0, lost = 0, lines = 0;
+    world.air->fate = [&](const Data&) { return ++packets % 50 ? MemoryAir::Arrives : (++lost, MemoryAir::IsLost); };
+    world.watchSends(100'000);
+    EXPECT_TRUE(world.runUntil([&] { return world.phoneInbox->numbers == upTo(1); }, 600s));
+    for (auto& line : world.log->lines()) lines += line.find("data loss") != std::string::npos;
+    EXPECT_GT(lines, 0);
+    EXPECT_LE(lines, lost);
+}
+
 TEST(Link, ThePhoneAsCentralWantsAWatchOfTheRightName) {
     for (const std::string wanted : {"", "watches", "atch", "watch"}) {
         TalkingWorld world(1, true);
