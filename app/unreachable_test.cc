@@ -56,11 +56,16 @@ TEST(UnreachableServices, NoScreenWaitsForThemWithoutAnEndAndASentence) {
 
 TEST(UnreachableServices, WhoeverWaitsForThemIsToldSoAndMayLeave) {
     const std::pair<std::vector<const char*>, const char*> ways[] = {
-        {{"Settings", "Sign in"}, "Done"}, {{"Settings", "Help"}, "Back"}, {{"More", "About location"}, "Close"}};
+        {{"Settings", "Sign in"}, "Done"},
+        {{"Settings", "Help"}, "Back"},
+        {{"More", "About location"}, "Close"},
+        {{"Settings", "Location", "Location Reporting"}, "Back"},
+    };
     for (const auto& [taps, leave] : ways) {
         ApplicationWorld world;
         ASSERT_TRUE(world.launchAndPair());
-        world.run(5s);
+        if (taps.back() != std::string("Sign in")) world.signIn();
+        world.run(1min);
         world.network->on("http", always({.neverAnswers = true}));
         for (const char* name : taps) ASSERT_TRUE(world.tap(name)) << name;
         EXPECT_TRUE(world.sees("Still waiting for the server.", 12s)) << taps.back();

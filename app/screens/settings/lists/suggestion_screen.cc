@@ -41,6 +41,7 @@ void JEUGenericSuggestionViewController::viewDidAppear(bool animated) {
 void JEUGenericSuggestionViewController::viewWillDisappear(bool animated) {
     FUETableViewController::viewWillDisappear(animated);
     searchBar_->resignFirstResponder();  // so that the keyboard goes with the screen, and not after it
+    slowServer_.end();
 }
 
 void JEUGenericSuggestionViewController::scrollViewWillBeginDragging(UIScrollView& view) {
@@ -57,11 +58,15 @@ void JEUGenericSuggestionViewController::setUserInput(const std::string& text) {
 }
 
 void JEUGenericSuggestionViewController::searchBarTextDidChange(UISearchBar&, const std::string& text) {
+    const auto source = suggestionDelegate.lock();
+    if (!source) return;
     const auto take = [this, text](const Result<std::vector<Value>>& suggestions) { takeSuggestions(text, suggestions); };
-    if (const auto source = suggestionDelegate.lock()) source->userDidType(text, weakly(this, take));
+    slowServer_.begin();
+    source->userDidType(text, weakly(this, take));
 }
 
 void JEUGenericSuggestionViewController::takeSuggestions(const std::string& text, const Result<std::vector<Value>>& suggestions) {
+    if (text == userInput()) slowServer_.end();
     const bool leavesThemStanding = text != userInput() || !suggestions_.empty();
     if (!suggestions && leavesThemStanding) return;
     failure_ = suggestions ? "" : suggestions.error().localizedDescription();

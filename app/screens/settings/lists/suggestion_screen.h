@@ -1,6 +1,7 @@
 #pragma once
 #include "app/screens/settings/list_source.h"
 #include "app/screens/settings/search_bar.h"
+#include "ui/kit/dialogs/messages/slow_server_notice.h"
 #include "ui/kit/tables/table_view_controller.h"
 
 namespace dulm {
@@ -38,6 +39,7 @@ private:
     std::vector<Value> suggestions_, defaultSuggestions_;
     bool shouldShowNoResultsFound_ = false;
     std::string failure_;  // why there are none
+    FUESlowServerNotice slowServer_;
 };
 
 }  // namespace dulm

@@ -35,14 +35,20 @@ void JEUULRAbstractSettingsViewController::viewDidLoad() {
     loadState();
 }
 
+void JEUULRAbstractSettingsViewController::viewWillDisappear(bool animated) {
+    JEUAbstractSettingsViewController::viewWillDisappear(animated);
+    slowServer_.end();
+}
+
 void JEUULRAbstractSettingsViewController::loadState() {
     const auto identity = identityOfCurrentAccount();
     if (!identity) return;
     const int request = ++requestsForStates_;
+    if (showInitialLoadingSpinner_) slowServer_.begin();
     const auto take = [this, request, identity](int64_t reportingState, int64_t historyState, const NSError& error) {
         if (error) logError("Error accessing ULR reporting states");
         if (request != requestsForStates_ || identity != identityOfCurrentAccount()) return;
-        showInitialLoadingSpinner_ = false;
+        if (std::exchange(showInitialLoadingSpinner_, false)) slowServer_.end();
         reportingState_ = reportingState;
         historyState_ = historyState;
         setLocationReportingOnSignedInAccount();
@@ -73,6 +79,7 @@ void JEUULRAbstractSettingsViewController::setSetting(bool on) {
     serverChangeElementID_ = on ? Enabling : Disabling;
     enableSettingState(on, identity, weakly(this, [this](const NSError& error) {
                            serverChangeElementID_ = 0;
+                           slowServer_.end();
                            if (error) {
                                logError("Error setting ULR reporting state: %@", error);
                                showErrorDialog(ULRTexts::unknownFailureWarningTitle(), ULRTexts::unknownFailureWarningMessage());
@@ -185,7 +192,10 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationHistorySettings
 }
 
 void JEUULRLocationHistorySettingsViewController::enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) {
-    if (on) return locationReporter->setLocationHistoryEnabled(true, identity, std::move(done));
+    if (on) {
+        slowServer_.begin();
+        return locationReporter->setLocationHistoryEnabled(true, identity, std::move(done));
+    }
     const auto dialog = FUEAlertView::dialog();
     dialog->setTitle(ULRTexts::disableHistoryDialogTitleForSSOIdentity(*identity));
     dialog->setSubtitle(ULRTexts::disableHistoryDialogMessage());
@@ -206,7 +216,10 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationReportingSettin
 
 void JEUULRLocationReportingSettingsViewController::enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) {
     const auto account = JEUAccount::currentAccount();
-    if (!on || (account && account->isOptedInToVey())) return locationReporter->setLocationReportingEnabled(on, identity, std::move(done));
+    if (!on || (account && account->isOptedInToVey())) {
+        slowServer_.begin();
+        return locationReporter->setLocationReportingEnabled(on, identity, std::move(done));
+    }
     showErrorDialog(
         localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_TITLE", "Quemba Vey is off"),
         localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_MESSAGE",

@@ -4,6 +4,7 @@
 #include "assistant/location/unified_location_reporter.h"
 #include "location_reporting/rules/texts.h"
 #include "platform/base/retry.h"
+#include "ui/kit/dialogs/messages/slow_server_notice.h"
 
 namespace dulm {
 
@@ -24,6 +25,7 @@ public:
 
     TableViewModel::List list() override;
     void viewDidLoad() override;
+    void viewWillDisappear(bool animated) override;
     std::shared_ptr<UIView> tableViewViewForFooter(UITableView& table, size_t section) override;
     void tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) override;
 
@@ -38,6 +40,7 @@ protected:
     virtual const Words& words() const = 0;
     virtual LocationSettingLook look() const = 0;
     virtual void enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) = 0;
+    FUESlowServerNotice slowServer_;
 
 private:
     void setLocationReportingOnSignedInAccount();
