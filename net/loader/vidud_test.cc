@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 
 #include "net/base/net_errors.h"
+#include "net/cert/testing/test_certificates.h"
 #include "net/loader/clients/network_client.h"
 #include "net/loader/protocol/handler.h"
 #include "net/loader/testing/stack_world.h"
+#include "net/quic/client/testing/quic_test_server.h"
 #include "net/webp/testing/lossy_writer.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/url/cookie.h"
@@ -173,6 +175,19 @@ TEST(Stack, TakesWhatTheApplicationWantsItToTake) {
     const auto configuration = dulm::NSURLSessionConfiguration::ephemeralSessionConfiguration();
     ViDud::installIntoSessionConfiguration(*configuration);
     EXPECT_EQ(configuration->protocolClasses.size(), 1u);
+}
+
+TEST(Stack, SpeaksQuicWithServersThatOfferItOnceThatIsSwitchedOn) {
+    for (const bool is_on : {false, true}) {
+        StackWorld world([](auto&) { return ServerAnswer{.fields = {{"Alternate-Protocol", "443:quic"}}, .body = "TCP"}; }, 1, is_on);
+        const TestCertificate authority = MakeTestAuthority("QUIC");
+        dulm::NetworkSettings::current().trustAuthority(authority.PEM());
+        QuicTestServer server("a.test", uint16_t(world.server->port()));
+        server.certificate = MakeTestServerCertificate("a.test", authority);
+        server.answer = [](const QuicTestServer::Request& request) { return QuicTestServer::Reply{.body = "QUIC " + request.body}; };
+        for (int i = 0; i < 2; ++i) world.Load("https://a.test/");  // the second one races a handshake
+        EXPECT_EQ(world.Load(RequestTo("https://a.test/", "POST", "b")), is_on ? "200  QUIC b" : "200  TCP");
+    }
 }
 
 TEST(Stack, PicturesInWebpComeAsOnesThatThePhoneShows) {

@@ -30,13 +30,14 @@ inline ServerAnswer TellBack(const ServerRequest& request) {
 
 /// A phone with the stack, in a world with one server that has all names below "test".
 struct StackWorld : dulm::SimulatedWorld {
-    explicit StackWorld(dulm::ServerHandler handler = TellBack, int seed = 1) : World(seed) {
+    explicit StackWorld(dulm::ServerHandler handler = TellBack, int seed = 1, bool quic_enabled = false) : World(seed) {
         dulm::Network::setCurrent(network);
         server = dulm::make<dulm::HTTPServer>(std::move(handler), dulm::HTTPServer::Options{.authority = authority});
         plain_server = dulm::make<dulm::HTTPServer>(TellBack);
         dulm::NetworkSettings::current().lead("test", 443, {"10.0.0.1", server->port()});
         dulm::NetworkSettings::current().lead("test", 80, {"10.0.0.1", plain_server->port()});
         dulm::NetworkSettings::current().trustAuthority(authority.certificate());
+        ViDud::setQuicEnabled(quic_enabled);
         ViDud::installWithPartialUserAgent("Name/1.0");
     }
     /// "200 text/plain body", or the error's number.
