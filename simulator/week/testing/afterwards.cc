@@ -49,7 +49,7 @@ static void expectWatchAndPhoneToAgree(Life& life) {
     EXPECT_EQ(active, faces["active"].string());
 
     const Value clock = life.onWatch("clock");
-    EXPECT_LT(std::abs(clock["late"].real()), 2);
+    EXPECT_LT(std::abs(clock["late"].real()), 10) << "though a lost packet comes seconds later";
     EXPECT_EQ(clock["zone"].string(), NSTimeZone::defaultTimeZone().name());
 }
 
@@ -141,11 +141,19 @@ static void expectNoSecretInTheClear(Life& life) {
                     ADD_FAILURE() << "A secret stands in the clear in " << where << ": " << text.substr(place < 100 ? 0 : place - 100, 300);
 }
 
+/// What has no answer is sent again, but where nothing is wrong all has one.
+void Life::expectEachHitOnce() {
+    std::set<std::string> numbers;
+    for (auto& hit : services.get<services::AnalyticsService>()->hits)
+        EXPECT_TRUE(lastTrouble_ > 0s || numbers.insert(hit.at("z")).second) << "came twice: " << hit.at("t") << " " << hit.at("z");
+}
+
 void Life::expectPromisesKept() {
     for (const auto& [about, promise] : promises_) EXPECT_TRUE(eventually(promise.isKept)) << "lost, or done twice: " << about;
 }
 
 size_t Life::bytesInUse() {
+    expectEachHitOnce();
     expectPromisesKept();
     promises_.clear();  // and with them goes what shows whether they are kept
     UIApplication::sharedApplication().receiveMemoryWarning();
@@ -190,6 +198,7 @@ void Life::expectAllInOrder() {
 
     goHome();
     EXPECT_TRUE(sees("Connected"));
+    expectEachHitOnce();
     expectPromisesKept();
 }
 

@@ -68,6 +68,7 @@ private:
     static const std::vector<Deed>& deeds();
     static const std::vector<Trouble>& troubles();
 
+    void expectEachHitOnce();
     void expectPromisesKept();
     void expectQuietUntilTomorrow();
     void startPhone(bool inBackground = false);
