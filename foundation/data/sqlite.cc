@@ -6,6 +6,7 @@
 #include "platform/base/text.h"
 #include "platform/dispatch/lock.h"
 #include "platform/dispatch/process.h"
+#include "platform/storage/file_manager.h"
 #include "platform/text/unicode.h"
 
 namespace dulm {
@@ -33,6 +34,17 @@ Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::databaseWithPath(c
     if (code != SQLITE_OK) return sqliteError(code, database->db_);
     sqlite3_commit_hook(database->db_, refuseCommitOfKilledProcess, nullptr);
     return database;
+}
+
+Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::soundDatabaseWithPath(const std::string& path) {
+    auto opened = databaseWithPath(path);
+    const Result<> checked = opened ? (*opened)->check() : Result<>();
+    if (checked || checked.error().code() != SQLITE_CORRUPT) return opened;
+    opened = checked.error();  // closes the file
+    auto& files = NSFileManager::defaultManager();
+    files.setAside(path, checked.error(), {"-wal"});  // its last changes may be whole only there
+    (void)files.remove(path + "-shm");
+    return databaseWithPath(path);
 }
 
 // The newer way to close: a statement that is still there keeps the connection until it is finalised.

@@ -44,6 +44,9 @@ public:
     static Result<std::shared_ptr<BVKSQLiteDatabase>> databaseInMemory(bool withCFAdditions = false, bool utf8 = true) {
         return databaseWithPath(":memory:", withCFAdditions, utf8);
     }
+    /// The same for a file that its owner can do without: in a damaged one nothing could be kept ever again, so it is set aside, and a new
+    /// one made. One that only can't be read now stays.
+    static Result<std::shared_ptr<BVKSQLiteDatabase>> soundDatabaseWithPath(const std::string& path);
     ~BVKSQLiteDatabase() override;
 
     /// Runs every statement of the text. Never put values into it: prepare a statement and bind them.

@@ -177,6 +177,19 @@ TEST(DataLayer, AFullStoreDropsItsOldestRowsAndADamagedRowIsSkipped) {
     EXPECT_EQ(at(layer, "k2190") + " " + at(layer, "k2191") + " " + at(layer, "k2195") + " " + at(layer, "new"), "absent 2191 absent 1");
 }
 
+TEST(DataLayer, KeepsValuesAgainOnceADamagedFileIsSetAside) {
+    TagWorld world;
+    savedLayer()->push(lasting("1h", {{"lost", 1}}));
+    world.relaunch();
+    const std::string path = pathAppending(NSFileManager::defaultManager().libraryFolder(), "layer.db");
+    ASSERT_TRUE(NSFileManager::defaultManager().write(Data(std::string(8192, 'x')), path));
+
+    world.expectComplaint("layer.db” is damaged");
+    savedLayer()->push(lasting("1h", {{"new", 1}}));
+    world.relaunch();
+    EXPECT_EQ(at(savedLayer(), "lost") + " " + at(savedLayer(), "new"), "absent 1");
+}
+
 TEST(DataLayer, PushesWaitForTheReplayButNotThoseOfItsListeners) {
     for (int seed = 0; seed < seeds(20); ++seed) {
         TagWorld world(seed);

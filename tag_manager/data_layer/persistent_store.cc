@@ -68,8 +68,8 @@ bool DataLayerTable::createTableIfMissing() {
 }
 
 bool DataLayerTable::openDatabaseAndInitStatements(const std::string& databaseName) {
-    database_ =
-        BVKSQLiteDatabase::databaseWithPath(pathAppending(NSFileManager::defaultManager().libraryFolder(), databaseName)).valueOr({});
+    const std::string path = pathAppending(NSFileManager::defaultManager().libraryFolder(), databaseName);
+    database_ = BVKSQLiteDatabase::soundDatabaseWithPath(path).valueOr({});
     if (!database_) {
         TAGLog::error("Unable to open BVK database");
         return false;

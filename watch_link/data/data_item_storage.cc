@@ -4,7 +4,6 @@
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
-#include "platform/storage/file_manager.h"
 #include "platform/storage/user_defaults.h"
 #include "watch_link/data/path.h"
 
@@ -30,20 +29,9 @@ const std::shared_ptr<BVKSQLiteDatabase>& Storage::db() {
     return db_;
 }
 
-/// In a damaged file nothing could be stored ever again. Without it the watch gets its items once more, and sends its own.
-static Result<std::shared_ptr<BVKSQLiteDatabase>> openOrReplace(const std::string& path) {
-    auto opened = BVKSQLiteDatabase::databaseWithPath(path);
-    const Result<> checked = opened ? (*opened)->check() : Result<>();
-    if (checked || checked.error().code() != SQLiteCorrupt) return opened;
-    opened = checked.error();  // closes the file
-    auto& files = NSFileManager::defaultManager();
-    files.setAside(path, checked.error(), {"-wal"});  // its last changes may be whole only there
-    (void)files.remove(path + "-shm");
-    return BVKSQLiteDatabase::databaseWithPath(path);
-}
-
+/// Without a damaged file the watch gets its items once more, and sends its own.
 void Storage::openDatabase() {
-    const auto opened = openOrReplace(BXRFilePaths::filePaths().libraryPathWithName(databaseName));
+    const auto opened = BVKSQLiteDatabase::soundDatabaseWithPath(BXRFilePaths::filePaths().libraryPathWithName(databaseName));
     if (!opened) return logError("Unable to initialize database: %@", opened.error().localizedDescription());
     db_ = *opened;
     // One flush for each write instead of three, and what is written survives a power cut all the same.
@@ -61,7 +49,7 @@ void Storage::prepareTable() {
         const auto ofFile = BVKSQLiteStatement::statementWithSQL("PRAGMA user_version", db_);
         if (ofFile && (*ofFile)->stepRow() == SQLiteRow) version = (*ofFile)->resultInt32AtPosition(0);
     }
-    if (version != schemaVersion) (void)execute("delete data item table", "DROP TABLE data_items");
+    if (version != schemaVersion) (void)execute("delete data item table", "DROP TABLE IF EXISTS data_items");
     if (!execute("create data item table", createTable)) return;
     db_->executeSQL(format("PRAGMA user_version = %lld", schemaVersion));
     if (defaults.integerForKey(schemaVersionKey) != schemaVersion) defaults.setObject(schemaVersion, schemaVersionKey);

@@ -1,6 +1,6 @@
 #include "watch_link/data/data_service.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 
@@ -243,6 +243,7 @@ TEST(DataItemStorage, SurvivesTheLossOfTheSettings) {
     EXPECT_TRUE(world.data().setDataItem(world.item("a/1", Data("x")), *world.home));
     auto& defaults = NSUserDefaults::standardUserDefaults();
     EXPECT_EQ(defaults.integerForKey(version), 3);
+    EXPECT_THAT(world.log->lines(), testing::Not(testing::Contains(testing::HasSubstr("no such table")))) << "a first launch is no fault";
     defaults.removeObject(version);
     EXPECT_EQ(*make<BXRPersistentDataItemStorage>()->fetchMaxSeqId(), 1);
     EXPECT_EQ(defaults.integerForKey(version), 3);
