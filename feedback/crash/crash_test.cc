@@ -13,6 +13,7 @@
 #include "feedback/crash/dump/live_task.h"
 #include "feedback/crash/exception_handler.h"
 #include "feedback/crash/testing/dump_reader.h"
+#include "foundation/logging/testing/recorded_log.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/testing/folder.h"
 #include "simulator/services/crash_service.h"
@@ -248,6 +249,18 @@ TEST_F(Crash, AStoppedReporterLeavesCrashesAlone) {
     });
     EXPECT_EQ(status, -SIGTRAP);
     EXPECT_THAT(reportFiles(), testing::IsEmpty());
+}
+
+TEST_F(Crash, AFolderWhosePathIsTooLongForReportsIsNamedInTheLog) {
+    SimulatedWorld world;
+    const auto log = RecordedLog::install();
+    auto configuration = leastConfiguration;
+    for (const size_t length : {255, 256}) {
+        EXPECT_THAT(log->lines(), testing::IsEmpty());
+        configuration["ShunwickMinidumpLocation"] = std::string(length, '/');
+        ShunwickRelease(ShunwickCreate(configuration));
+    }
+    EXPECT_THAT(log->lines(), testing::ElementsAre(testing::HasSubstr("No crash will be reported")));
 }
 
 TEST_F(Crash, UnderADebuggerItStandsAside) {

@@ -23,27 +23,25 @@ private:
 };
 }  // namespace
 
-bool ReportConfigWriter::writeFile(const char* directory, const char* minidumpId, const FixedStringTable& table, int64_t now) {
+bool ReportConfigWriter::writeFile(const char* directory, const char* minidumpId, const FixedStringTable& table, Moment moment) {
     path_.fill('\0');
     size_t length = 0;
     for (const std::string_view piece : {directory ? directory : "/tmp", "/", reportConfigPrefix, "XXXXXX"})
         length += piece.copy(&path_[length], path_.size() - 1 - length);
     file_ = mkostemp(path_.data(), O_CLOEXEC);
     if (file_ < 0) return false;
-    const bool isWhole = writeRecords(directory ? directory : "", minidumpId, table, now);
+    const bool isWhole = writeRecords(directory ? directory : "", minidumpId, table, moment);
     close(std::exchange(file_, -1));
     return isWhole;
 }
 
-bool ReportConfigWriter::writeRecords(const char* directory, const char* minidumpId, const FixedStringTable& table, int64_t now) {
+bool ReportConfigWriter::writeRecords(const char* directory, const char* minidumpId, const FixedStringTable& table, Moment moment) {
     if (!writeRecord(shunwick_keys::minidumpDirectory, directory) || !writeRecord(shunwick_keys::minidumpId, minidumpId)) return false;
     for (const auto& entry : table.entries())
         if (entry.isUsed() && !writeRecord(entry.key.data(), entry.value.data())) return false;
-    if (const char* start = table.get(shunwick_keys::processStartTime)) {
-        const int64_t upSeconds = std::max<int64_t>(now - std::atoll(start), 0);  // the clock may have been set back
-        if (!writeRecord(shunwick_keys::processUpTime, uint64_t(upSeconds) * 1000)) return false;
-    }
-    return writeRecord(shunwick_keys::processCrashTime, uint64_t(now));
+    if (table.get(shunwick_keys::processStartTime) && !writeRecord(shunwick_keys::processUpTime, uint64_t(moment.upSeconds) * 1000))
+        return false;
+    return writeRecord(shunwick_keys::processCrashTime, uint64_t(moment.since1970));
 }
 
 bool ReportConfigWriter::writeRecord(std::string_view key, std::string_view value) {

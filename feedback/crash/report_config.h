@@ -11,11 +11,14 @@ inline constexpr const char* reportConfigPrefix = "Config-";
 /// Writes one such file, without the heap.
 class ReportConfigWriter {
 public:
-    /// False when the file is missing or incomplete. The time is in seconds since 1970.
-    bool writeFile(const char* directory, const char* minidumpId, const FixedStringTable& table, int64_t now);
+    struct Moment {  // in seconds
+        int64_t since1970, upSeconds;
+    };
+    /// False when the file is missing or incomplete.
+    bool writeFile(const char* directory, const char* minidumpId, const FixedStringTable& table, Moment moment);
 
 private:
-    bool writeRecords(const char* directory, const char* minidumpId, const FixedStringTable& table, int64_t now);
+    bool writeRecords(const char* directory, const char* minidumpId, const FixedStringTable& table, Moment moment);
     bool writeRecord(std::string_view key, std::string_view value);
     bool writeRecord(std::string_view key, uint64_t number);
 

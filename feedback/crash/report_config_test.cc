@@ -39,7 +39,7 @@ TEST(ReportConfig, IsTheseBytes) {
     for (const bool knowsStart : {false, true}) {
         if (knowsStart) table.set("ShunwickProcStartTime", "98");
         const TemporaryFolder folder;
-        ASSERT_TRUE(ReportConfigWriter().writeFile(folder.path.c_str(), "ID", table, 100));
+        ASSERT_TRUE(ReportConfigWriter().writeFile(folder.path.c_str(), "ID", table, {.since1970 = 100, .upSeconds = 2}));
         const auto path = std::filesystem::directory_iterator(folder.path)->path();
         EXPECT_TRUE(path.filename().string().starts_with("Config-"));
         EXPECT_EQ(DumpReader::ofFile(path).bytes, "MinidumpDir\n" + std::to_string(folder.path.size()) + "\n" + folder.path +

@@ -12,6 +12,7 @@
 #include "feedback/crash/keys.h"
 #include "feedback/crash/report_config.h"
 #include "feedback/crash/uploader.h"
+#include "foundation/logging/log.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
@@ -25,6 +26,13 @@ namespace dulm::quemba_shunwick {
 constexpr size_t masterRegionBytes = 64, reporterRegionBytes = 4096;
 constexpr double leftoversLastSeconds = 24 * 3600;  // for whoever wants to look at one
 
+/// By a clock that nobody sets: when the program starts, the phone may not know yet what day it is. A crash may ask it.
+static int64_t secondsSinceBoot() {
+    timespec now{};
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    return now.tv_sec;
+}
+
 /// All that a crash needs, in memory that the crash can't have spoilt.
 class ReporterInstance {
 public:
@@ -32,10 +40,12 @@ public:
         : home(home), tableRegion(tableRegion), table(*tableRegion.create<FixedStringTable>()) {}
 
     std::string value(const char* key) const { return table.get(key) ? table.get(key) : ""; }
+    ReportConfigWriter::Moment moment(int64_t since1970) const { return {since1970, secondsSinceBoot() - began}; }
 
     ProtectedRegion& home;
     const ProtectedRegion& tableRegion;
     FixedStringTable& table;
+    const int64_t began = secondsSinceBoot();
     MachExceptionHandler* handler = nullptr;
     ReportConfigWriter configWriter;
 };
@@ -89,7 +99,8 @@ struct Reporters : NSObject {
 
 static bool writeConfigOfMinidump(const char* directory, const char* minidumpId, void* context, bool succeeded) {
     auto* reporter = static_cast<ReporterInstance*>(context);
-    return reporter && succeeded && reporter->configWriter.writeFile(directory, minidumpId, reporter->table, time(nullptr));
+    return reporter && succeeded &&
+           reporter->configWriter.writeFile(directory, minidumpId, reporter->table, reporter->moment(time(nullptr)));
 }
 
 /// Nothing has been unwound when nobody catches an exception: below the handlers' own frames lies the place that threw it.
@@ -123,7 +134,8 @@ static void OnUncaughtException(const NSException& exception) {
     table.set(prefix + "type", "exception");
     table.set(prefix + "exceptionName", exception.name());
     table.set(prefix + "exceptionReason", exception.reason());
-    ReportConfigWriter().writeFile(directory.c_str(), name.id.data(), table, int64_t(Date::now().since1970()));
+    const auto moment = reporter->moment(int64_t(Date::now().since1970()));
+    ReportConfigWriter().writeFile(directory.c_str(), name.id.data(), table, moment);
     ShunwickRelease(reporter);  // the abort that follows is no second crash
 }
 
@@ -156,6 +168,10 @@ static bool fillTable(FixedStringTable& table, const Value& configuration) {
     auto directory = environmentVariable(keys::minidumpLocation);
     if (!directory) directory = text(keys::minidumpLocation);
     if (!directory) directory = defaultReportDirectory();
+
+    if (directory->size() >= sizeof(FixedStringTable::Text))
+        logError("No crash will be reported, for the reports' folder has a path of more than %d bytes: %@",
+                 int(sizeof(FixedStringTable::Text)) - 1, *directory);
 
     table.set(keys::serverType, text(keys::serverType));
     table.set(keys::productDisplay, text(keys::productDisplay).value_or(text("CFBundleDisplayName").value_or(product)));
