@@ -77,6 +77,10 @@ void HttpProtocolHandlerCore::Start(std::shared_ptr<YKDHTTPProtocolHandlerProxy>
     CopyRequestHeaders();
     top_client_->didCreateNativeRequest(net_request_.get());
     net_request_->StoreLoadFlags(LoadFlagsOfRequest());
+    const Duration asked = std::chrono::duration_cast<std::chrono::microseconds>(request_->timeoutInterval);
+    const Duration timeout = asked > Duration() ? asked : kDefaultTimeout;
+    last_moved_ = TimeTicks::Now();
+    watch_.Start(timeout / kLooksPerTimeout, [this, timeout] { GiveUpWhenNothingMoves(timeout); });
     if (request_->HTTPBodyStream && !request_->HTTPBody) return ReadBodyStream();
     StartWithBody(request_->HTTPBody.value_or(dulm::Data()).string());
 }
@@ -126,15 +130,16 @@ struct HttpProtocolHandlerCore::BodyReading {
     explicit BodyReading(std::shared_ptr<dulm::NSInputStream> s) : stream(std::move(s)) {}
     const std::shared_ptr<dulm::NSInputStream> stream;
     std::atomic<bool> is_stopped = false;
+    std::atomic<size_t> count = 0;  // of the bytes so far
     std::string bytes;
     bool has_failed = false;
 
     void Run() {
         stream->open();
         char piece[kReadSize];
-        int64_t count = 1;
-        while (!is_stopped && (count = stream->read(piece, sizeof piece)) > 0) bytes.append(piece, size_t(count));
-        has_failed = count < 0;
+        int64_t read = 1;
+        while (!is_stopped && (read = stream->read(piece, sizeof piece)) > 0) count = bytes.append(piece, size_t(read)).size();
+        has_failed = read < 0;
         stream->close();
     }
 };
@@ -162,16 +167,13 @@ void HttpProtocolHandlerCore::StartWithBody(std::string body) {
         net_request_->AttachUploadStream(ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::move(body)), 0));
         upload_watch_.Start(kLookAtUploadEvery, [this] { TellHowMuchIsSent(); });
     }
-    const Duration asked = std::chrono::duration_cast<std::chrono::microseconds>(request_->timeoutInterval);
-    const Duration timeout = asked > Duration() ? asked : kDefaultTimeout;
-    last_moved_ = TimeTicks::Now();
-    watch_.Start(timeout / kLooksPerTimeout, [this, timeout] { GiveUpWhenNothingMoves(timeout); });
     net_request_->Start();
 }
 
 /// The phone's loader leaves that to us: it can't know whether we wait for the server or for a user.
 void HttpProtocolHandlerCore::GiveUpWhenNothingMoves(Duration timeout) {
-    const Movement now{net_request_->UploadPosition().position, net_request_->RawBodyPosition(), net_request_->CurrentLoadState()};
+    const Movement now{body_reading_ ? body_reading_->count.load() : 0, net_request_->UploadPosition().position,
+                       net_request_->RawBodyPosition(), net_request_->CurrentLoadState()};
     const bool waits_for_others =
         kept_bytes_ > 0 || now.state == LoadState::WAITING_FOR_AVAILABLE_SOCKET || now.state == LoadState::WAITING_FOR_STALLED_SOCKET_POOL;
     if (waits_for_others || std::exchange(last_movement_, now) != now)

@@ -56,8 +56,9 @@ private:
     std::unique_ptr<URLRequest> net_request_;    // null before the start and after the end
     int kept_bytes_ = 0;                         // in the read buffer, for later
 
-    /// What changes when the server, or the way to it, does something.
+    /// What changes when the server, or the way to it, or whoever writes the body does something.
     struct Movement {
+        size_t read = 0;  // of the body's stream
         uint64_t sent = 0;
         int64_t received = 0;
         LoadState state = LoadState::IDLE;

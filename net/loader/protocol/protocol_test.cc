@@ -35,6 +35,34 @@ TEST(StackRequests, GiveUpOnAServerThatHasFallenSilent) {
     }
 }
 
+/// Pauses before each byte.
+struct HaltingStream : dulm::NSInputStream {
+    explicit HaltingStream(std::vector<std::chrono::seconds> p) : pauses(std::move(p)) {}
+    void open() override {}
+    int64_t read(void* into, size_t) override {
+        if (next == pauses.size()) return 0;
+        dulm::Semaphore().wait(pauses[next++]);
+        *static_cast<char*>(into) = 'x';
+        return 1;
+    }
+    bool hasBytesAvailable() override { return true; }
+    void close() override {}
+    const std::vector<std::chrono::seconds> pauses;
+    size_t next = 0;
+};
+
+TEST(StackRequests, GiveUpOnABodyOfWhichNothingMoreComes) {
+    for (const auto& [pauses, outcome] :
+         {std::pair(std::vector{8s, 8s, 8s}, "200  xxx"s), {{8s, 3600s}, CodeText(dulm::NSURLErrorTimedOut)}}) {
+        StackWorld world([](const ServerRequest& request) { return ServerAnswer{.body = request.body}; });
+        const RequestRef request = RequestTo("https://a.test/", "POST");
+        request->timeoutInterval = 10s;
+        request->HTTPBodyStream = dulm::make<HaltingStream>(pauses);
+        EXPECT_EQ(world.Load(request), outcome);
+        EXPECT_LT(world.engine.now(), 60s);
+    }
+}
+
 TEST(StackRequests, TellWhetherThePhoneIsOffline) {
     StackWorld world;
     world.network->refusing["10.0.0.1"] = ENETUNREACH;
