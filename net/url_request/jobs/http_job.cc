@@ -432,7 +432,8 @@ bool URLRequestHttpJob::ShouldFixMismatchedContentLength(int result) const {
     if (result != ERR_CONTENT_LENGTH_MISMATCH && result != ERR_INCOMPLETE_CHUNKED_ENCODING) return false;
     if (!request() || !request()->ParsedResponseHeaders()) return false;
     const int64_t expected = request()->ParsedResponseHeaders()->ContentLengthValue();
-    LogRecord(LogSeverity(-1)) << "ShouldFixMismatchedContentLength() \"" << request_info_.url.SpecWithoutCredentialsAndRef()
+    LogRecord(LogSeverity(-1)) << "ShouldFixMismatchedContentLength() \"" << request_info_.url.Part(URLPart::kHost)
+                               << request_info_.url.Part(URLPart::kPath)  // a query may hold a token
                                << "\" content-length = " << expected << " pre total = " << raw_byte_count()
                                << " post total = " << filtered_byte_count();
     return filtered_byte_count() == expected;
