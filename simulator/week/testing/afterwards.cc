@@ -165,13 +165,20 @@ size_t Life::bytesInUse() {
     return mallinfo2().uordblks;
 }
 
+static size_t bytesOnDisk(const std::string& folder) {
+    size_t bytes = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+        if (entry.is_regular_file()) bytes += entry.file_size();
+    return bytes;
+}
+
 /// What still moves while nobody does anything has a reason, such as the new day's events.
 void Life::expectQuietUntilTomorrow() {
-    constexpr uint64_t mostTurnsAnHour = 250, mostPackets = 100;
+    constexpr uint64_t mostTurnsAnHour = 250, mostPackets = 100, mostNewBytes = 100'000;
     constexpr int mostRequests = 3;
     network->forget();
     packets_ = 0;
-    const uint64_t before = engine.handOvers;
+    const uint64_t before = engine.handOvers, bytesBefore = bytesOnDisk(home.path);
     const auto today = NSCalendar::currentCalendar().rangeOfUnit(NSCalendarUnitDay, Date::now());
     const Duration howLong = 1s * int64_t(today.start + today.length - Date::now()) + 10min;
     run(howLong);
@@ -180,6 +187,7 @@ void Life::expectQuietUntilTomorrow() {
     for (const auto& [url, count] : requests) EXPECT_LE(count, mostRequests) << url;
     EXPECT_LE(engine.handOvers - before, mostTurnsAnHour * (howLong / 1h + 1));
     EXPECT_LE(packets_, mostPackets);
+    EXPECT_LE(bytesOnDisk(home.path), bytesBefore + mostNewBytes);
     EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
 }
 
