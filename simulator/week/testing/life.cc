@@ -91,7 +91,7 @@ void Life::goOn(Duration howLong, Weather weather) {
     for (const Duration end = engine.now() + howLong; engine.now() < end && !testing::Test::HasFailure();) {
         const Duration atMost = randomBelow(3) ? Duration(1min) : longestPause;
         run(1ms * randomBelow(uint32_t(atMost / 1ms)));
-        if (Process::currentIsKilled() || (weather == WithTroubles && randomBelow(20) == 0)) startAgain();
+        if (Process::currentIsKilled() || (weather == WithTroubles && !runsOn_ && randomBelow(20) == 0)) startAgain();
         try {
             doSomething();
         } catch (const Ended&) {}  // the phone has died under the user's finger

@@ -52,7 +52,7 @@ public:
     void setLosesPackets(bool losesPackets) { losesPackets_ = losesPackets; }
     /// At that write from now on, or some steps of the phone's threads later.
     void killAtWrite(int number, uint32_t stepsLater = 0) {
-        writesToLive_ = number;
+        writesToLive_ = runsOn_ ? 0 : number;
         stepsToDeath_ = stepsLater;
     }
     void setDiskIsFull(bool full);
@@ -87,7 +87,8 @@ private:
     std::set<Network> networkFaults_;
     double clockIsWrongBy_ = 0;
     std::atomic<bool> losesPackets_ = false, isDead_ = false;
-    std::atomic<int> writesToLive_ = 0;  // 0: for ever
+    const bool runsOn_ = randomBelow(2);  // a phone on which no new start heals anything
+    std::atomic<int> writesToLive_ = 0;   // 0: for ever
     std::atomic<uint32_t> stepsToDeath_ = 0;
     std::atomic<int> launches_ = 0;
     std::atomic<bool> diskIsFull_ = false;
