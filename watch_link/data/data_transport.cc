@@ -123,6 +123,11 @@ static std::shared_ptr<BFZMessage> messageFrom(const BXRDataItemRecord& record) 
     return message;
 }
 
+/// A watch that has nothing any more lacks these even if it was the last to change them.
+static bool isPhones(const BXRDataItemRecord& record) {
+    return record.dataItem()->path().starts_with(format("dulm://%@/", BXRWearableService::sharedInstance().node()->nodeId()));
+}
+
 void BXRDataTransport::sendNextItems() {
     std::vector<BXRDataItemRecord::Ref> toSend;
     while (toSend.empty()) {
@@ -130,7 +135,7 @@ void BXRDataTransport::sendNextItems() {
         if (!records) return dataService_->synchroniseAgainLater();
         if (records->empty()) return void(peerSync_ = SendingChanges);
         sentSeqId_ = records->back()->seqId();
-        toSend = filter(*records, [this](auto& record) { return !isFromPeer(*record); });
+        toSend = filter(*records, [this](auto& record) { return !isFromPeer(*record) || (firstTombstone_ && isPhones(*record)); });
     }
     const auto messages = map(toSend, [](auto& record) { return messageFrom(*record); });
     lastMessageDigest_ = digest(*messages.back());

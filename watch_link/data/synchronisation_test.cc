@@ -19,18 +19,26 @@ namespace {
 /// A phone that can be killed and started again, and a watch that goes on.
 struct DataWorld {
     explicit DataWorld(uint64_t seed) : engine(seed) {
+        startWatch();
+        startPhone();
+    }
+    ~DataWorld() {
+        endWatch();
+        phone.reset();
+    }
+
+    void startWatch() {
         watchProcess = Process::launch(engine, "watch", [this] {
             BluetoothRadio::setCurrent(air->radio("watch-radio"));
             watch = make<watch::Watch>("watch");
             store = make<watch::DataStore>(watch);
             watch->start();
         });
-        startPhone();
     }
-    ~DataWorld() {
+    /// With all that it had.
+    void endWatch() {
         watchProcess->main->sync([this] { store = nullptr, watch = nullptr; });
         watchProcess = nullptr;
-        phone.reset();
     }
 
     void startPhone() {
@@ -141,6 +149,26 @@ TEST(Synchronisation, AWatchThatIsPairedOnceMoreSendsItsItemsAgain) {
     ASSERT_TRUE(world.service().clearItemsFromOldDevice());
     world.run(20s);
     EXPECT_TRUE(world.service().dataItemWithAppKey(*appKeyProtoForHomeApp(), world.store->address("watch_face/one"), false));
+}
+
+TEST(Synchronisation, AWatchThatWasResetGetsBackWhatItHadChangedOfThePhones) {
+    DataWorld world(1);
+    const std::string item = world.address("settings/switch");
+    ASSERT_TRUE(world.service().setDataItem(newItem(item, "phone's"), *appKeyProtoForHomeApp()));
+    for (const bool reachable : {true, false, true}) {  // the watch says that it has the phone's
+        world.air->setReachable("watch-radio", reachable);
+        world.run(20s);
+    }
+    world.atWatch([&](auto& store) { store.amend(item, Data("watch's")); });
+    world.run(20s);
+    world.air->setReachable("watch-radio", false);
+    world.endWatch();
+    world.air->setReachable("watch-radio", true);
+    world.startWatch();
+    ASSERT_TRUE(world.service().clearItemsFromOldDevice());  // it is paired anew
+    world.run(20s);
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
+    EXPECT_EQ(world.store->phonesItems().at(item).payload, Data("watch's"));
 }
 
 /// The watch's version holds, wherever the phone's was when the two met.
