@@ -65,12 +65,10 @@ Promise<std::shared_ptr<BXROEMCustomizations>> BXRSettingsManager::OEMCustomizat
     constexpr int64_t systemsSharedCookies = 2;
     fetcher->setCookieStorageMethod(systemsSharedCookies);
     fetcher->beginFetchWithCompletionHandler(weakly(this, [promise](const std::optional<Data>& data, const NSError& error) {
-        if (error)
-            promise.core()->resolve(customizationsFromWatch());
-        else if (data)
-            promise.resolve(BXROEMCustomizations::customizationsWithJSONData(*data));
-        else
-            promise.reject({});
+        if (!error && !data) return promise.reject({});
+        // What is no JSON object comes from whoever stands between, and must not hide the store for good.
+        const auto makers = error ? nullptr : BXROEMCustomizations::customizationsWithJSONData(*data);
+        makers ? promise.resolve(makers) : promise.core()->resolve(customizationsFromWatch());
     }));
     return promise;
 }

@@ -31,8 +31,8 @@ private:
 inline constexpr const char* kTessalineWearableSetupCompleteNotification =
     "kTessalineWearableSetupCompleteNotification";  // after an import
 
-/// Gets the customisations of the paired watch and stores them in place of the old ones. When there are none, for want of a
-/// watch or of a sound file, the colours go and the store is hidden.
+/// Gets the customisations of the paired watch and stores them in place of the old ones. Without a watch the colours go, and the store is
+/// hidden.
 Promise<> bxr_OEMCustomizationsImportPromise(NSUserDefaults& defaults);
 void bxr_clearOEMCustomizations(NSUserDefaults& defaults);
 

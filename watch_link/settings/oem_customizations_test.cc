@@ -54,15 +54,6 @@ TEST(OEMCustomizations, ColoursOfTheMakersFileApply) {
     ASSERT_TRUE(world.import());
     EXPECT_FALSE(bxr_headerBackgroundColor(defaults));
     EXPECT_FALSE(bxr_isWatchFaceStoreEnabled(defaults));
-
-    bxr_clearOEMCustomizations(defaults);
-    for (const char* noObject : {"[1]", "7", "{", "null"}) {
-        EXPECT_TRUE(bxr_isWatchFaceStoreEnabled(defaults));
-        world.serve(noObject);
-        ASSERT_TRUE(world.import()) << noObject;
-        EXPECT_FALSE(bxr_isWatchFaceStoreEnabled(defaults)) << noObject;
-        bxr_clearOEMCustomizations(defaults);
-    }
 }
 
 TEST(OEMCustomizations, WithoutAFileTheWatchHasTheWord) {
@@ -80,7 +71,12 @@ TEST(OEMCustomizations, WithoutAFileTheWatchHasTheWord) {
     EXPECT_TRUE(world.runUntil([&] { return world.complete == 1; }));
     EXPECT_EQ(bxr_headerTextColor(world.defaults), bxr_colorFromARGB(0xff0000ff));
     EXPECT_FALSE(bxr_isWatchFaceStoreEnabled(world.defaults));
-    EXPECT_TRUE(world.import()) << "the item is stored by now";
+    for (const char* noObject : {"", "[1]", "null", "<title>Please accept our terms</title>"}) {
+        bxr_clearOEMCustomizations(world.defaults);
+        world.serve(noObject);
+        EXPECT_TRUE(world.import()) << "the item is stored by now";
+        EXPECT_EQ(bxr_headerTextColor(world.defaults), bxr_colorFromARGB(0xff0000ff)) << noObject;
+    }
 }
 
 TEST(OEMCustomizations, ALateFileDoesNotDressTheNextWatch) {
