@@ -25,7 +25,8 @@ void BXEInstalledWatchFacesMenuViewController::viewDidLoad() {
     makeStoreButton();
     updateStoreButtonStatus();
     BXRInstalledWatchFaces::sharedInstance().addListener(strong(this));
-    BXRWatchFaceStore::sharedInstance().preloadHostedWatchFaceMetaData();
+    BXRWatchFaceStore::sharedInstance().fetchHostedWatchFaceMetaDataWithCompletionHandler(
+        weakly(this, [this](auto&) { updateStoreButtonStatus(); }));  // which may have had nothing the last time
 }
 
 void BXEInstalledWatchFacesMenuViewController::oemSetupDidComplete() {

@@ -155,6 +155,15 @@ TEST(InstalledFacesScreen, LeadsToWhatTheStoreHas) {
     }
 }
 
+TEST(InstalledFacesScreen, ShowsTheWayToAStoreThatHadNothingTheLastTime) {
+    ScreensWorld world;
+    world.offer("[]");
+    ASSERT_TRUE(world.askStore());
+    world.offer(R"([{"package": "a"}])");
+    world.showInstalled();
+    EXPECT_TRUE(world.sees(storeButton));
+}
+
 TEST(StoreScreen, InstallsAFaceAndRemovesItOnlyWhenTheUserAgrees) {
     ScreensWorld world;
     const auto installed = world.showInstalled();
