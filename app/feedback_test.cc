@@ -159,7 +159,7 @@ TEST_F(AppFeedback, AReportTellsWhatHasHappenedAndWhatTheWatchShouldHaveHoweverM
     BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
     run(1s);
     const std::string log = reports().at(0)->mobileData()->systemData()->systemLog();
-    EXPECT_THAT(log, testing::AllOf(HasSubstr("something odd"), HasSubstr("path: /contacts2/contact/999,")));
+    EXPECT_THAT(log, testing::AllOf(HasSubstr("something odd"), HasSubstr(" Connected #ble"), HasSubstr("path: /contacts2/contact/999,")));
     EXPECT_LT(log.size(), 250'000U);
 }
 

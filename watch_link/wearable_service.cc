@@ -144,7 +144,7 @@ void BXRWearableService::setConnected() {
         if (connectionState_ == BXRConnectionStateDisconnected) return;  // the watch has gone while its introduction was read
         connectionState_ = BXRConnectionStateConnected;
     }
-    logInfo("Connected #ble");
+    logError("Connected #ble");  // who reads a report wants to know when the watch was there, however often it comes and goes
     mainQueue()->async([this] {
         cancelConnectionTimer();
         tellAll(&BXRConnectionListener::onPeerConnected);
@@ -153,8 +153,8 @@ void BXRWearableService::setConnected() {
 }
 
 void BXRWearableService::setDisconnected() {
-    logInfo("Disconnected #ble");
     if (connectionState() == BXRConnectionStateDisconnected) return;
+    logError("Disconnected #ble");
     if (auto controller = tessalineController()) controller->clearState();
     setConnectionState(BXRConnectionStateDisconnected);
     mainQueue()->async([this] { tellAll(&BXRConnectionListener::onPeerDisconnected); });

@@ -160,7 +160,7 @@ void BXRProxyTcpHandler::socketDidDisconnect(TcpSocket& socket, const NSError&) 
 Duration BXRProxyTcpHandler::socketShouldExtendRead(TcpSocket& socket, int64_t streamId, Duration elapsed, size_t bytesDone) {
     const auto lastWriteTime = streamOf(socket)->lastWriteTime;
     if (socket.unwrittenBytes() || (lastWriteTime && now() - *lastWriteTime <= patience)) return extension;
-    logError("Read timeout with stream id: %d. Elapsed: %g. Bytes done: %tu", int32_t(streamId), seconds(elapsed), bytesDone);
+    logInfo("Read timeout with stream id: %d. Elapsed: %g. Bytes done: %tu", int32_t(streamId), seconds(elapsed), bytesDone);
     return {};
 }
 
