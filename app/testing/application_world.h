@@ -48,19 +48,21 @@ struct ApplicationWorld : PhoneWithServices {
 
     /// The pairing screen lists it as "watch 3141".
     Wrist& addWatch(const std::string& name = "watch", const std::string& id = "1A") {
-        auto& [process, wrist] = watches_.emplace_back(nullptr, nullptr);
-        process = Process::launch(engine, name, [this, name, id, &place = wrist] {
-            BluetoothRadio::setCurrent(air->radio(name));
-            Network::setCurrent(sockets);
-            Wrist& made = *(place = &shared<Wrist>());
-            made.watch = make<watch::Watch>(name);
-            made.store = make<watch::DataStore>(made.watch);
-            made.apps = make<watch::Apps>(made.watch, made.store);
-            made.pairing = make<watch::Pairing>(made.watch, id);
-            made.watch->start();
-        });
-        run(1ms);
-        return *wrist;
+        OneWatch& added = watches_.emplace_back(OneWatch{.name = name, .id = id});
+        if (!worn_) worn_ = &added;
+        return switchOn(added);
+    }
+    /// The worn one, as new: it knows neither its phone nor anything else.
+    Wrist& resetWatch() {
+        air->setReachable(worn_->name, false);
+        worn_->process.reset();
+        air->setReachable(worn_->name, true);
+        return switchOn(*worn_);
+    }
+    /// The others lie in a drawer, with their radios off.
+    void wear(const std::string& name) {
+        worn_ = &*std::ranges::find(watches_, name, &OneWatch::name);
+        for (const OneWatch& one : watches_) air->radio(one.name)->setPoweredOn(&one == worn_);
     }
     [[nodiscard]] bool launchAndPair() {
         addWatch();
@@ -85,7 +87,7 @@ struct ApplicationWorld : PhoneWithServices {
     bool tap(const std::string& name) {
         return eventually([&] { return user.tap(name); });
     }
-    /// What an app of the first watch shows.
+    /// What an app of the worn watch shows.
     Value onWatch(const std::string& app) {
         Value report;
         wrist().watch->queue->sync([&] { report = wrist().apps->named(app)->report(); });
@@ -94,19 +96,40 @@ struct ApplicationWorld : PhoneWithServices {
     void wearerDoes(const std::string& app, const std::string& deed, const Value& details = {}) {
         wrist().watch->queue->async([&worn = wrist(), app, deed, details] { worn.apps->named(app)->act(deed, details); });
     }
-    Wrist& wrist() { return *watches_.at(0).second; }  // the first watch's
+    Wrist& wrist() { return *worn_->wrist; }  // the first watch's, unless another is worn
 
     const std::shared_ptr<MemoryAir> air = make<MemoryAir>();
     const std::shared_ptr<MemoryNetwork> sockets = make<MemoryNetwork>();
     User user;
 
 private:
+    struct OneWatch {
+        std::string name, id;
+        std::unique_ptr<Process> process = nullptr;
+        Wrist* wrist = nullptr;
+    };
+
+    Wrist& switchOn(OneWatch& one) {
+        one.process = Process::launch(engine, one.name, [this, &one] {
+            BluetoothRadio::setCurrent(air->radio(one.name));
+            Network::setCurrent(sockets);
+            Wrist& made = *(one.wrist = &shared<Wrist>());
+            made.watch = make<watch::Watch>(one.name);
+            made.store = make<watch::DataStore>(made.watch);
+            made.apps = make<watch::Apps>(made.watch, made.store);
+            made.pairing = make<watch::Pairing>(made.watch, one.id);
+            made.watch->start();
+        });
+        run(1ms);
+        return *one.wrist;
+    }
     void connectPhone() {
         BluetoothRadio::setCurrent(air->radio("phone"));
         Network::setCurrent(sockets);
         services::openDoorsTo(*network, services);
     }
-    std::vector<std::pair<std::unique_ptr<Process>, Wrist*>> watches_;
+    std::list<OneWatch> watches_;
+    OneWatch* worn_ = nullptr;
 };
 
 }  // namespace dulm

@@ -40,6 +40,7 @@ public:
     std::function<void(const std::string& path, const Item& item)> onItem;       // changed by the phone
     std::function<void(const std::string& digest)> onAsset;                      // has arrived, whole
 
+    const std::string& node() const { return watch_->name; }
     std::string address(const std::string& path) const { return "dulm://" + watch_->name + "/" + path; }
     const std::map<std::string, Item>& ownItems() const { return own_; }
     const std::map<std::string, Item>& phonesItems() const { return phones_; }  // both by whole address, deleted ones too

@@ -73,6 +73,8 @@ void MemoryRadio::schedule(Role role, uint64_t number, Duration after) {
 void MemoryRadio::setPoweredOn(bool on) {
     if (poweredOn_.exchange(on) == on) return;
     air_->setReachable(identifier, on);
+    std::lock_guard guard(air_->lock_);
+    if (on && !ears_[Central].listener.expired()) lookSoon();
     for (Role role : {Peripheral, Central})
         if (!ears_[role].listener.expired()) tell(role, [](auto& ear) { ear.radioDidChangePower(); });
 }
@@ -113,9 +115,10 @@ void MemoryRadio::lookAfter(Duration delay) {
 
 void MemoryRadio::lookAround() {
     looksOn_.reset();
-    if ((!scanning_ && wanted_.empty()) || ears_[Central].listener.expired()) return;
+    if (!poweredOn_ || (!scanning_ && wanted_.empty()) || ears_[Central].listener.expired()) return;
     for (auto& [device, radio] : air_->radios_) {
-        if (device == identifier || !radio->advertisement_ || air_->unreachable_.count(device) || air_->unreachable_.count(identifier))
+        if (device == identifier || !radio->advertisement_ || !radio->poweredOn_ || air_->unreachable_.count(device) ||
+            air_->unreachable_.count(identifier))
             continue;
         const std::string other = device;
         if (scanning_) {

@@ -5,19 +5,20 @@
 
 namespace dulm::watch {
 
-/// "send" hands the phone a bug report with a screenshot, "screenshot" only the picture: the watch can't send them anywhere itself.
-/// Reports how many it has "written", and how many the phone has "taken", which it shows by removing them.
+/// "send" hands the phone a bug report, of that "name" if it has one, with a screenshot, "screenshot" only the picture: the watch can't
+/// send them anywhere itself. Reports how many it has "written", and how many the phone has "taken", which it shows by removing them.
 class BugReport : public App {
 public:
     explicit BugReport(const std::shared_ptr<DataStore>& store) : App(store, "bugreport") {}
 
-    bool act(const std::string& deed, const Value&) override {
+    bool act(const std::string& deed, const Value& details) override {
         if (deed != "send" && deed != "screenshot") return false;
         Bundle fields;
         fields.addAssetIndex("watch_screenshot_asset", 0);
         std::map<std::string, Data> assets{{"0", Data(format("picture %d of the watch's screen", ++written_))}};
         if (deed == "send") {
-            fields.add("bugreport_name", format("bugreport-%d", written_)).addAssetIndex("watch_bugreport_asset", 1);
+            const std::string name = details["name"].isNull() ? format("bugreport-%d", written_) : details["name"].string();
+            fields.add("bugreport_name", name).addAssetIndex("watch_bugreport_asset", 1);
             assets["1"] = Data(stateOfStore());
         }
         store().write(format("bugreport/%@/%d", deed == "send" ? "bugreport" : "screenshot", written_), fields.payload(), assets);

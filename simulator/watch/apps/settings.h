@@ -11,9 +11,10 @@ class Settings : public App {
 public:
     explicit Settings(const std::shared_ptr<DataStore>& store) : App(store, "settings") {}
 
+    /// The phone's items end in the name of the watch for which they are.
     void itemChanged(const std::string& address, const Item& item) override {
         for (const Switch& one : switches)
-            if (!item.deleted && (address + "/").find("/" + pathOf(one) + "/") != std::string::npos) addresses_[one.name] = address;
+            if (!item.deleted && address.ends_with(pathOf(one) + "/" + store().node())) addresses_[one.name] = address;
     }
     bool act(const std::string& deed, const Value& details) override {
         if (deed != "flip") return false;

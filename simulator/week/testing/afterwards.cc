@@ -35,8 +35,14 @@ static Names namesIn(const Value& array) {
     return names;
 }
 
+/// A watch that is worn again still has the orders for packages from the last time, which the phone has forgotten.
+static bool isOldOrder(const std::string& difference) {
+    return difference.starts_with("only the watch has ") && difference.find("/package_manager/") != std::string::npos;
+}
+
 static void expectWatchAndPhoneToAgree(Life& life) {
-    EXPECT_EQ(differencesBetween(*BXRWearableService::sharedInstance().dataService(), *life.wrist().store), "");
+    for (const auto& difference : split(differencesBetween(*BXRWearableService::sharedInstance().dataService(), *life.wrist().store), "\n"))
+        EXPECT_TRUE(difference.empty() || isOldOrder(difference)) << difference;
 
     Names titles;
     std::string active;

@@ -138,8 +138,8 @@ static bool fetchesPageOnWatch(Life& life) {
 /// The phone takes the report off the watch, and opens the form.
 static bool reportsBugOnWatch(Life& life) {
     const Value before = life.onWatch("bugreport");
-    const std::string file = format("bugreport-%lld.zip", before["written"].int64() + 1);
-    life.wearerDoes("bugreport", "send");
+    const std::string name = replaceAll(life.newWords("bugreport"), " ", "-"), file = name + ".zip";
+    life.wearerDoes("bugreport", "send", Dictionary{{"name", name}});
     if (!life.tap("Send")) return false;
     life.promiseOnce("the watch's " + file, [&life, file] {
         const Value reports = life.services.get<services::FeedbackService>()->report()["reports"];
@@ -224,7 +224,7 @@ static bool removesAccount(Life& life) {
     return true;
 }
 
-// Settings
+// Settings that phone and watch share
 
 struct SharedSwitch {
     const char *name, *nameOnWatch, *key;
@@ -263,6 +263,22 @@ static bool flipsSwitchOnWatch(Life& life) {
     one.promiseAfterChange(life, isContested);
     return true;
 }
+
+/// A new watch brings its own faces, and its word holds where the two differ.
+static bool pairsNewWatch(Life& life, const std::string& name) {
+    for (const char* about : {"the face Dusk", "an installation of Dusk", "Tilt to wake screen", "Always-on screen", "Card previews"})
+        life.takeBack(about);
+    return life.pairs(name);
+}
+
+static bool wearsOtherWatch(Life& life) { return pairsNewWatch(life, life.wrist().watch->name == "watch" ? "other" : "watch"); }
+
+static bool resetsWatch(Life& life) {
+    life.listenTo(life.resetWatch());
+    return pairsNewWatch(life, life.wrist().watch->name);
+}
+
+// Settings of the phone
 
 static bool sendsFeedback(Life& life) {
     const std::string words = life.newWords("My watch is late, by");
@@ -384,6 +400,8 @@ const std::vector<Life::Deed>& Life::deeds() {
         {"removes an account", 1, removesAccount},
         {"flips a switch", 3, flipsSwitch},
         {"flips a switch on the watch", 2, flipsSwitchOnWatch},
+        {"wears the other watch", 1, wearsOtherWatch},
+        {"resets the watch", 1, resetsWatch},
         {"chooses a calendar", 1, choosesCalendar},
         {"blocks or unblocks an application", 2, blocksOrUnblocksApp},
         {"sends feedback", 2, sendsFeedback},

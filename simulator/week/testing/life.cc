@@ -30,10 +30,11 @@ Life::Life(uint64_t seed) : ApplicationWorld(seed) {
     copySamples("Friends.vcf", ABAddressBook::folder());
     sockets->hosts["localhost"] = {"127.0.0.1"};
     for (const char* ofFullDisks : {"No space left on device", "isn't saved yet"}) allowComplaint(ofFullDisks);
-    addWatch();
+    listenTo(addWatch());
+    listenTo(addWatch("other", "22"));
+    wear("watch");
     air->fate = [this](const Data&) { return fateOfPacket(); };
     services.onEvent = [this](const std::string& what) { note("        service " + what); };
-    wrist().store->onEvent = [this](const std::string& what) { note("        the watch " + what); };
     startPhone();
     EXPECT_TRUE(tap("watch 3141") && sees("Connected"));
 }
@@ -50,6 +51,12 @@ void Life::note(const std::string& what) {
     diary_.push_back(format("day %lld, %02lld:%02lld:%02lld  %@", int64_t(now / 24h) + 1, int64_t(now / 1h) % 24, int64_t(now / 1min) % 60,
                             int64_t(now / 1s) % 60, what));
     if (diary_.size() > diaryEntries) diary_.pop_front();
+}
+
+void Life::listenTo(Wrist& wrist) {
+    wrist.watch->queue->sync([&] {
+        wrist.store->onEvent = [this, name = wrist.watch->name](const std::string& what) { note(format("        the %@ %@", name, what)); };
+    });
 }
 
 void Life::startPhone(bool inBackground) {
@@ -108,6 +115,9 @@ void Life::doSomething() {
     const Deed* chosen = deeds().data();
     for (; drawn >= chosen->weight; ++chosen) drawn -= chosen->weight;
 
+    const Deed pairsAgain{"pairs the watch at last", 0, [](Life& life) { return life.pairs(life.toPair_); }};
+    if (!toPair_.empty()) chosen = &pairsAgain;
+
     const bool wasCalm = isCalm();
     note(chosen->name);
     const bool workedOut = chosen->act(*this);
@@ -129,8 +139,15 @@ std::string Life::textsOnScreen() {
 
 /// As anybody would: by whatever leads out.
 void Life::goHome() {
-    constexpr const char* waysOut[] = {"cover", "Keep my watch", "Cancel", "Close",
-                                       "OK",    "Done",          "Back",   "kJEUAutomationVeyOptInNoMaybeLaterButton"};
+    constexpr const char* waysOut[] = {"cover",
+                                       "Choose another watch",
+                                       "Keep my watch",
+                                       "Cancel",
+                                       "Close",
+                                       "OK",
+                                       "Done",
+                                       "Back",
+                                       "kJEUAutomationVeyOptInNoMaybeLaterButton"};
     constexpr int patience = 240;  // a sign-in can't be left before its server answers, or a minute is over
     for (int look = 0; look < patience && !Process::currentIsKilled(); ++look, run(500ms)) {
         if (user.find("Watch faces") && user.canReach("More")) return;
@@ -143,6 +160,15 @@ void Life::goHome() {
 bool Life::does(std::initializer_list<const char*> taps) {
     for (const char* name : taps)
         if (!tap(name)) return false;
+    return true;
+}
+
+bool Life::pairs(const std::string& watch) {
+    toPair_ = watch;
+    wear(watch);
+    if (!does({"More", "Pair a watch again", wrist().pairing->name().c_str()})) return false;
+    if (!eventually([&] { return wrist().watch->isIntroduced(); }, 2min) || !sees("Connected")) return false;
+    toPair_.clear();
     return true;
 }
 
@@ -222,6 +248,11 @@ void Life::setDiskIsFull(bool full) {
 
 bool Life::hasWrittenAll() { return !diskIsFull_ && engine.now() >= diskHasRoomSince_.load() + timeToCatchUp; }
 
+void Life::setClockWrongBy(double seconds) {
+    engine.setWallClock(engine.wallClock() + (seconds - std::exchange(clockIsWrongBy_, seconds)));
+    accountsService()->expireAccessTokens();  // or those of the future would be good for weeks, and new ones older than the last good one
+}
+
 int Life::faultOfWrite() {
     if (writesToLive_ > 0 && --writesToLive_ == 0) die();
     return diskIsFull_ ? ENOSPC : 0;
@@ -234,7 +265,7 @@ void Life::die() {
         process.kill();
     };
     if (stepsToDeath_ == 0) return end();
-    wrist().watch->queue->async([this, end, launch = launches_.load()] {
+    death_->main->async([this, end, launch = launches_.load()] {
         for (uint32_t step = 0; step < stepsToDeath_; ++step) engine.maySwitch();
         if (launch == launches_ && !isDead_) end();
     });
@@ -255,6 +286,7 @@ void Life::comeToRest() {
     run(1min);
     if (Process::currentIsKilled()) startAgain();
     run(1h);
+    while (!toPair_.empty() && !testing::Test::HasFailure()) doSomething();
 }
 
 }  // namespace dulm

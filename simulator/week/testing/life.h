@@ -28,10 +28,14 @@ public:
     /// Without caches, and what the stage has written down.
     size_t bytesInUse();
 
+    void listenTo(Wrist& wrist);
+
     // For deeds. Each begins and ends on the home screen.
 
     bool does(std::initializer_list<const char*> taps);
     bool write(const std::string& text);
+    /// "watch" or "other". Whoever has begun with it does nothing else until it has worked out.
+    bool pairs(const std::string& watch);
     static uint32_t oneOf(size_t count) { return randomBelow(uint32_t(count)); }
     std::string newWords(const std::string& about) { return about + " " + std::to_string(++words_); }
 
@@ -47,8 +51,7 @@ public:
 
     enum Network { Works, WantsTermsAccepted, LeadsNowhere, IsGone };  // one page for all; silence; a phone that knows it
     void setNetworkFault(Network fault, bool present);                 // of several the worst counts
-    /// For everybody; 0 seconds sets it right.
-    void setClockWrongBy(double seconds) { engine.setWallClock(engine.wallClock() + (seconds - std::exchange(clockIsWrongBy_, seconds))); }
+    void setClockWrongBy(double seconds);                              // everybody's
     void setLosesPackets(bool losesPackets) { losesPackets_ = losesPackets; }
     /// At that write from now on, or some steps of the phone's threads later.
     void killAtWrite(int number, uint32_t stepsLater = 0) {
@@ -103,8 +106,10 @@ private:
     };
     std::map<std::string, Promise> promises_;
     int words_ = 0;
+    std::string toPair_;
     std::deque<std::string> diary_;      // the last entries
     std::atomic<uint64_t> packets_ = 0;  // so far
+    const std::unique_ptr<Process> death_ = Process::launch(engine, "death", [] {});
     RefusingDisk disk_{[this](auto&) { return faultOfWrite(); }};
 };
 

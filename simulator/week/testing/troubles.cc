@@ -11,8 +11,8 @@ const std::vector<Life::Trouble>& Life::troubles() {
     static const std::vector<Trouble> table{
         // clang-format off
         {"the watch is out of reach", 1h,
-            [](Life& life) { life.air->setReachable("watch", false); },
-            [](Life& life) { life.air->setReachable("watch", true); }},
+            [](Life& life) { life.air->setReachable(life.wrist().watch->name, false); },
+            [](Life& life) { for (const char* watch : {"watch", "other"}) life.air->setReachable(watch, true); }},
         {"Bluetooth is off", 30min,
             [](Life& life) { phonesRadio(life)->setPoweredOn(false); },
             [](Life& life) { phonesRadio(life)->setPoweredOn(true); }},
