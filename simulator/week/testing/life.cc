@@ -13,9 +13,10 @@ namespace dulm {
 constexpr Date begin(739022400);  // noon of a Sunday in June 2024, by when the samples have begun
 constexpr size_t diaryEntries = 400;
 constexpr Duration longestPause = 2h;
-constexpr Duration betweenTroubles = 90min;  // at most
-constexpr Duration timeToWriteDown = 5s;     // for what the phone has said
-constexpr Duration timeToCatchUp = 65s;      // for what it has said while the disk was full
+constexpr Duration betweenTroubles = 90min;     // at most
+constexpr Duration untilNextOfSeveral = 10min;  // at most: troubles like company
+constexpr Duration timeToWriteDown = 5s;        // for what the phone has said
+constexpr Duration timeToCatchUp = 65s;         // for what it has said while the disk was full
 
 /// The phone's events and contacts, as ./run gives them.
 static void copySamples(const std::string& name, const std::string& folder) {
@@ -198,7 +199,7 @@ void Life::changeTroubles() {
         return true;
     });
     if (weather_ == Calm || now < nextTrouble_) return;
-    nextTrouble_ = now + 1ms * randomBelow(uint32_t(betweenTroubles / 1ms));
+    nextTrouble_ = now + 1ms * randomBelow(uint32_t((randomBelow(3) ? betweenTroubles : untilNextOfSeveral) / 1ms));
     const Trouble& trouble = troubles()[randomBelow(uint32_t(troubles().size()))];
     if (present_.contains(&trouble)) return;
     note(trouble.name);

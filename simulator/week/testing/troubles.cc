@@ -47,7 +47,8 @@ const std::vector<Life::Trouble>& Life::troubles() {
         {"the phone is about to die", 0s, [](Life& life) { life.killAtWrite(int(1 + randomBelow(100))); }, {}},
         {"the phone dies at any moment", 0s, [](Life& life) { life.killAtWrite(int(1 + randomBelow(100)), 1 + randomBelow(2000)); }, {}},
         {"the phone sleeps", 0s, [](Life& life) { life.engine.deviceSleeps(1h * (1 + randomBelow(10))); }, {}},
-        {"the user travels", 0s, [](Life&) { currentRegion() = Region{.timeZone = randomBelow(2) ? "Asia/Tokyo" : "America/New_York"}; }, {}},
+        {"the user travels", 0s,  // there, on, or back home
+            [](Life& life) { currentRegion() = Region{.timeZone = std::array{"Asia/Tokyo", "America/New_York", "UTC"}[life.oneOf(3)]}; }, {}},
         {"memory is short", 0s, [](Life&) { UIApplication::sharedApplication().receiveMemoryWarning(); }, {}},
         // clang-format on
     };
