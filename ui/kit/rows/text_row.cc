@@ -6,6 +6,7 @@
 #include "ui/kit/core/kit_functions.h"
 #include "ui/kit/core/view_additions.h"
 #include "ui/kit/rows/cards/card_cell.h"
+#include "ui/kit/table_model/spoken_row.h"
 
 namespace dulm {
 
@@ -338,9 +339,8 @@ std::optional<std::string> FUETextContentView::accessibilityLabel() const {
 }
 
 std::optional<std::string> FUETextContentView::spokenLabels() const {
-    const std::string text = textLabel_->text(), detail = detailTextLabel_->text();
-    if (text.empty() && detail.empty()) return std::nullopt;
-    return text.empty() || detail.empty() ? text + detail : format("%@, %@", text, detail);
+    const std::string spoken = spokenRow(textLabel_->text(), detailTextLabel_->text());
+    return spoken.empty() ? std::nullopt : std::optional(spoken);
 }
 
 std::optional<std::string> FUETextContentView::accessibilityValue() const {

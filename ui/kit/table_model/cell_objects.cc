@@ -1,5 +1,7 @@
 #include "ui/kit/table_model/cell_objects.h"
 
+#include "ui/kit/table_model/spoken_row.h"
+
 namespace dulm {
 
 TextCell::TextCell(UITableViewCellStyle style, std::string reuseIdentifier) : UITableViewCell(style, std::move(reuseIdentifier)) {
@@ -10,6 +12,7 @@ bool TextCell::shouldUpdateCellWithObject(const std::shared_ptr<NSObject>& objec
     textLabel()->setText(titleOfCellObject(*object));
     imageView()->setImage(imageOfCellObject(*object));
     if (const auto detail = detailTextLabel()) detail->setText(subtitleOfCellObject(*object));
+    speakAsOneRow(*this);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
 #include "ui/kit/rows/content_view.h"
+#include "ui/kit/table_model/spoken_row.h"
 
 namespace dulm {
 
@@ -32,7 +33,7 @@ bool FUECheckboxCell::shouldUpdateCellWithObject(const std::shared_ptr<NSObject>
     object_ = std::dynamic_pointer_cast<FUECheckboxCellObject>(object);
     if (!object_) return true;
     object_->delegate = weak(this);
-    setAccessibilityLabel(object_->subtitle.empty() ? object_->title : format("%@, %@", object_->title, object_->subtitle));
+    setAccessibilityLabel(spokenRow(object_->title, object_->subtitle));
     setAccessibilityIdentifier(object_->accessibilityIdentifier);
     updateCheckmarkWithChecked(object_->checked());
     return true;

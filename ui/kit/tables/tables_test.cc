@@ -412,6 +412,13 @@ TEST_F(CardTables, ATextCellIsAsHighAsItsTextOrItsPicture) {
     EXPECT_EQ(cell(0, 1)->textLabel()->frame().origin(), (CGPoint{49, 30}));
 }
 
+TEST_F(CardTables, AScreenReaderReadsEachRowAsOneAndNoEmptyLabel) {
+    show({make<FUETextCellObject>("a"), make<SubtitleCellObject>("b", "c")});
+    Texts read;
+    for (const auto& element : UIScreenReader::current().elements()) read.push_back(element->accessibilityLabel().value_or("nothing"));
+    EXPECT_EQ(read, (Texts{"a", "b, c"}));
+}
+
 TEST_F(CardTables, ATextCellsHooksHoldForHeightAndLayout) {
     struct Cell : FUETextCell {
         using FUETextCell::FUETextCell;

@@ -2,6 +2,7 @@
 
 #include "platform/dispatch/engine.h"
 #include "ui/kit/core/view_additions.h"
+#include "ui/kit/table_model/spoken_row.h"
 
 namespace dulm {
 
@@ -42,6 +43,7 @@ bool FUETextCell::shouldUpdateCellWithObject(const std::shared_ptr<NSObject>& ob
     setLabelText(*textLabel(), textFromObject(*object), textLabelIsAttributed());
     setLabelText(*detailTextLabel(), detailTextFromObject(*object), detailTextLabelIsAttributed());
     imageView()->setImage(imageFromObject(*object));
+    if (!textLabelIsAttributed() && !detailTextLabelIsAttributed()) speakAsOneRow(*this);  // others may have links to go to
     if (const auto* named = dynamic_cast<const FUETextCellObject*>(object.get()))
         setAccessibilityIdentifier(named->accessibilityIdentifier);
     setNeedsLayout();

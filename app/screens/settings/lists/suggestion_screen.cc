@@ -4,6 +4,7 @@
 #include "ui/framework/base/colors.h"
 #include "ui/framework/cards/vey_theme.h"
 #include "ui/kit/core/kit_functions.h"
+#include "ui/kit/table_model/spoken_row.h"
 
 namespace dulm {
 
@@ -105,6 +106,7 @@ std::shared_ptr<UITableViewCell> JEUGenericSuggestionViewController::cellForSugg
     setLook(*cell->detailTextLabel(), JEUVeyTheme::Regular, 13, "878787");
     cell->textLabel()->setText(source ? source->textForObject(suggestion).value_or("") : "");
     cell->detailTextLabel()->setText(source ? source->subtextForObject(suggestion).value_or("") : "");
+    speakAsOneRow(*cell);
     return cell;
 }
 
