@@ -28,7 +28,7 @@ QuicConnection::QuicConnection(QuicConnectionId connection_id, const IPAndPort& 
       sent_packets_(perspective, clock_, &counters_, kCubic, kNack, is_secure),
       peer_address_(peer_address),
       time_of_last_received_packet_(clock_->ApproximateTime()),
-      time_of_last_sent_new_packet_(clock_->ApproximateTime()),
+      time_of_first_unanswered_packet_(clock_->ApproximateTime()),
       ack_alarm_(helper->CreateAlarm([this] { SendAckNow(); })),
       retransmission_alarm_(helper->CreateAlarm([this] { HandleRetransmissionTimeout(); })),
       send_alarm_(helper->CreateAlarm([this] { WriteIfUnblocked(); })),

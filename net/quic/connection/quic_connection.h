@@ -186,7 +186,7 @@ private:
 
     // Alarms.
     void SetTimeouts(QuicTimeDelta overall_timeout, QuicTimeDelta idle_timeout);
-    QuicTime LastActivity() const { return std::max(time_of_last_received_packet_, time_of_last_sent_new_packet_); }
+    QuicTime LastActivity() const { return std::max(time_of_last_received_packet_, time_of_first_unanswered_packet_); }
     void CheckTimeouts();
     void HandleRetransmissionTimeout();
     void ArmTimeoutAlarm();
@@ -242,7 +242,7 @@ private:
     QuicSequenceNumber number_of_last_sent_packet_ = 0;
 
     QuicTimeDelta idle_network_timeout_ = kInfiniteSpan, overall_connection_timeout_ = kInfiniteSpan;
-    QuicTime time_of_last_received_packet_, time_of_last_sent_new_packet_;
+    QuicTime time_of_last_received_packet_, time_of_first_unanswered_packet_;  // of those that ask for an ack
     bool silent_close_enabled_ = false;
 
     // Whether larger packets get through: three tries, each after twice as many packets.

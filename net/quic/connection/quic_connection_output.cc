@@ -202,8 +202,8 @@ void QuicConnection::RecordSentPacket(QueuedPacket* packet, QuicTime sent_time) 
     if (is_retransmission) {
         ++counters_.packets_retransmitted;
         counters_.bytes_retransmitted += length;
-    } else {
-        time_of_last_sent_new_packet_ = sent_time;
+    } else if (built.retransmittable_frames && time_of_first_unanswered_packet_ <= time_of_last_received_packet_) {
+        time_of_first_unanswered_packet_ = sent_time;  // later ones would keep a dead line alive
     }
     ArmPingAlarm();
     ArmFecAlarm(built.sequence_number);

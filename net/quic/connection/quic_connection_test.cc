@@ -232,6 +232,37 @@ TEST(QuicConnection, EndsInSilenceWhenBothEndsAgreed) {
     EXPECT_EQ(world.up.packets_sent, packets);
 }
 
+TEST(QuicConnection, SendingMoreAndMoreKeepsNoDeadLineAlive) {
+    QuicPair world;
+    ASSERT_TRUE(world.Connect());
+    world.up.drops = world.down.drops = [](std::string_view) { return true; };
+    for (const QuicStreamId stream_id : {5, 7, 9, 11}) {
+        EXPECT_TRUE(world.client.connection.connected());
+        world.client.Send(stream_id, 100);
+        world.run(10s);
+    }
+    EXPECT_EQ(world.client.close_error, QUIC_CONNECTION_TIMED_OUT);
+}
+
+TEST(QuicConnection, WhatIsSentJustBeforeTheEndHasItsTime) {
+    QuicTimeDelta life;
+    for (const bool sends : {false, true}) {
+        QuicPair world;
+        ASSERT_TRUE(world.Connect());
+        world.server.Send(7, 100);
+        world.run(1s);  // the last packet is an ack, which nobody answers
+        if (sends) {
+            world.run(std::chrono::microseconds((life - 50ms).InMicroseconds()));
+            world.client.Send(5, 100);
+            world.run(5s);
+            EXPECT_TRUE(world.server.HasReceived(5, 100) && world.client.connection.connected());
+        }
+        const QuicTime start = world.clock.PreciseTime();
+        ASSERT_TRUE(world.runUntil([&] { return !world.client.connection.connected(); }, 60s));
+        life = world.clock.PreciseTime() - start;
+    }
+}
+
 TEST(QuicConnection, StaysAliveWhileStreamsAreOpen) {
     QuicPair world;
     world.client.has_open_streams = true;
