@@ -273,11 +273,39 @@ TEST(FaceInstallation, IsOverWhenPhoneAndWatchBeginAnew) {
     }
     world.restartWatch();
     world.killAndRestartPhone();
+    world.run(1min);
     Dusk dusk(world);
     EXPECT_TRUE(dusk.staysAt(installed, 10min));
     EXPECT_EQ(dusk.installations(), 1);  // of the new watch
     dusk.package->uninstallFromWatch();
     EXPECT_TRUE(dusk.comesTo(notInstalled));
+}
+
+TEST(FaceInstallation, WhatAWatchHasForgottenIsntThereAndCanBeHadAnew) {
+    for (const bool isWanted : {false, true}) {
+        SCOPED_TRACE(isWanted);
+        FacesWorld world;
+        Dusk dusk(world);
+        dusk.package->sendToWatch();
+        ASSERT_TRUE(dusk.comesTo(installed));
+        auto& faces = BXRInstalledWatchFaces::sharedInstance();
+        faces.activate("test.quemba.faces.dusk/Face");
+        world.run(5s);
+        world.setWatchInReach(false);
+        world.run(5s);
+        if (!isWanted) dusk.package->uninstallFromWatch();
+        world.restartWatch();
+        world.setWatchInReach(true);
+        EXPECT_TRUE(dusk.comesTo(notInstalled));
+        world.run(30s);
+        EXPECT_EQ(dusk.package->getInstallationStatus(), isWanted ? installed : notInstalled);
+        EXPECT_EQ(faces.allInstalledWatchFaces().size(), isWanted ? 4 : 3);
+        EXPECT_TRUE(faces.installedWatchFace("com.quemba.brisken.wearable.app/Classic")->active());
+        if (!isWanted) continue;
+        faces.activate("test.quemba.faces.dusk/Face");
+        world.run(5s);
+        EXPECT_EQ(world.watchsFaces->report()["active"], "Dusk");
+    }
 }
 
 TEST(FaceInstallation, WorksAfterAResetThatHasForgottenTheWatch) {

@@ -2,6 +2,7 @@
 
 #include "foundation/categories/functional.h"
 #include "messages/link/sync_start.proto.h"
+#include "platform/base/text.h"
 #include "watch_link/data/link_files.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/settings_manager.h"
@@ -92,6 +93,7 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     if (dataService_->hasItemsFromOldDevice()) return dataService_->synchroniseAgainLater();
     if (!dataService_->rememberSeqId(receivedSeqId)) receivedSeqId = 0;  // nobody knows what it lacks: everything once more
     if (receivedSeqId == -1) {
+        forgetFacesOfPackages();
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");
     }
@@ -102,6 +104,14 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     firstTombstone_ = receivedSeqId == -1 ? *newest + 1 : 0;  // who has nothing needs only those that come about from now on
     peerSync_ = SendingOlderItems;
     sendNextItems();
+}
+
+/// Who has nothing of the phone's has none of its packages either, whatever it said before it was reset. What it installs again, it names
+/// again.
+void BXRDataTransport::forgetFacesOfPackages() {
+    for (auto& package : dataService_->fetchNonDeletedDataItemsContainingPath("/package_manager/package/"))
+        for (auto& face : dataService_->fetchWatchFaceDataItemsForPackage(split(package->dataItem()->relativePath(), "/").back()))
+            (void)dataService_->setDataItemFromTransport(face->appKey(), face->dataItem(), face->sourceNodeId(), true);
 }
 
 void BXRDataTransport::handlePreSyncActions() {

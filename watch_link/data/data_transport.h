@@ -36,6 +36,7 @@ private:
     int64_t peerMaxSeqIdForNodeId(const std::string& nodeId) const;  // -1 when nothing has come from there
     void setMaxPeerSeqId(int64_t seqId, const std::string& nodeId);
     void handleSyncStart(int64_t receivedSeqId);
+    void forgetFacesOfPackages();
     void handlePreSyncActions();
     void handlePostSyncActions();
     void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);
