@@ -68,6 +68,8 @@ public:
         lastWords_.clear();
     }
 
+    void add(const std::vector<std::string>& arguments) { arguments_.insert(arguments_.end(), arguments.begin(), arguments.end()); }
+
     void signal(int number) const {
         if (isRunning()) ::kill(process_, number);
     }
@@ -91,10 +93,11 @@ public:
         readWhatIsThere();
     }
 
-    /// Waits for it; empty when it has ended without a word.
-    std::string firstLine() {
-        while (isRunning() && !firstLine_) read();
-        return firstLine_.value_or("");
+    /// Waits for a line that begins so, and gives its rest; none when it has ended without one. Right after its start.
+    std::optional<std::string> lineAfter(const char* beginning) {
+        awaited_ = beginning;
+        while (isRunning() && !heard_) read();
+        return heard_;
     }
 
     /// Passes on what it said; once it has ended, keeps its status.
@@ -102,7 +105,7 @@ public:
         readLog();
         if (!output_.isReady()) return;
         for (const std::string& line : output_.readLines()) {
-            if (!firstLine_) firstLine_ = line;
+            if (!heard_ && line.starts_with(awaited_)) heard_ = line.substr(awaited_.size());
             say(line);
         }
         if (output_.descriptor >= 0) return;
@@ -158,7 +161,8 @@ private:
     pid_t process_ = 0;
     int keys_ = -1;
     LinePipe output_, log_;
-    std::optional<std::string> firstLine_;
+    std::string awaited_;
+    std::optional<std::string> heard_;
     std::vector<std::string> lastWords_;
 };
 
@@ -232,11 +236,12 @@ private:
 
     void begin() {
         services_.start();
-        ending_ = failed_ = !services_.firstLine().starts_with(servicesAreAnswering);
+        ending_ = failed_ = !services_.lineAfter(servicesAreAnswering);
         if (failed_) return;
         if (takesKeys_) explainKeys();
-        phone_.start();
         watch_.start();
+        if (const auto name = watch_.lineAfter(watchIsListedAs)) phone_.add({"--watch", *name});  // not another home's that is listed, too
+        phone_.start();
     }
 
     void end() {

@@ -43,6 +43,7 @@ untilItSays "connected to watch"
 mv "$place/said" "$place/said by the first"
 start --home "$place/other" --join "$place/home"
 untilItSays "answering on this machine already"
+untilItSays "the phone has confirmed the pairing"  # its own watch, though both are listed
 kill $command
 wait $command
 start --home "$place/other"

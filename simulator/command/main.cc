@@ -17,6 +17,7 @@ static const char* usage = R"(dulm: the phone side of a smartwatch
   --once            takes a tour through all that the phone does and ends, with status 0 if all of it worked
   --home FOLDER     keeps all files there, and has a watch and services of its own
   --join FOLDER     shares the watch and the services of that other home
+  --watch NAME      pairs that watch where there is no display to pick one from
   --track FILE      moves the phone along that GPX track, in place of a short walk
   --log             shows the phone's log, too
   --screenshot FOLDER
@@ -38,8 +39,11 @@ int main(int count, char** arguments) {
     dulm::Options options;
     std::string part;
     bool showLog = false;
-    const std::map<std::string, std::optional<std::string>*> named{
-        {"--home", &options.home}, {"--join", &options.join}, {"--track", &options.track}, {"--screenshot", &options.screenshots}};
+    const std::map<std::string, std::optional<std::string>*> named{{"--home", &options.home},
+                                                                   {"--join", &options.join},
+                                                                   {"--watch", &options.watch},
+                                                                   {"--track", &options.track},
+                                                                   {"--screenshot", &options.screenshots}};
     for (int i = 1; i < count; ++i) {
         const std::string word = arguments[i];
         if (word == "--once") {

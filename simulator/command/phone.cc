@@ -114,14 +114,14 @@ static void switchBetweenFrontAndBackground() {
         application.enterBackground();
 }
 
-static void showPhone() {
+static void showPhone(const std::optional<std::string>& watch) {
     if (openPhoneWindow([] { endProgram(0); }))
         return say("the screen shows in a window: the mouse is the finger, Escape goes back, F2 turns the phone");
     say("there is no display, so nobody sees the screen");
     if (BXRPairingManager::isPairedToTessalineDevice()) return;
-    say("the first watch that the pairing screen lists will be picked");
+    say((watch ? *watch : "the first watch that the pairing screen lists") + " will be picked");
     while (!BXRPairingManager::isPairedToTessalineDevice() && !programIsEnding()) {
-        User().tap("watch 0");
+        User().tap(watch.value_or("watch 0"));
         Process::current().run(betweenLooksForAWatch);
     }
 }
@@ -146,7 +146,7 @@ int runPhone(const Options& options) {
         whenKeyIsPressed([](char key) {
             if (key == 'b') switchBetweenFrontAndBackground();
         });
-        showPhone();
+        showPhone(options.watch);
     });
 }
 

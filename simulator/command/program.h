@@ -11,6 +11,7 @@ struct Options {
     bool once = false;                       // take the tour, and end
     std::optional<std::string> home;         // where files are kept, in place of the user's own folder
     std::optional<std::string> join;         // the home whose phone, watch and services are met
+    std::optional<std::string> watch;        // the one that a phone without a display picks, as it is listed
     std::optional<std::string> track;        // a GPX file along which the phone moves, in place of a short walk
     std::optional<std::string> screenshots;  // the folder for pictures of what the tour sees
 };
@@ -36,7 +37,8 @@ Value noteOf(const std::string& name);                       // null when there 
 
 inline constexpr uint16_t wearersPort = 7;  // at `ownAddress`, on the tour: there its wearer is played
 inline constexpr int cantStart = 2;         // the phone's exit status when another start wouldn't help
-inline constexpr const char* servicesAreAnswering = "answering on this machine";  // their first words, once they can be found
+inline constexpr const char* servicesAreAnswering = "answering on this machine";  // what they say once they can be found
+inline constexpr const char* watchIsListedAs = "switched on; a phone that looks for a watch lists it as ";  // and then its name
 
 void reportOnOwnFiles();  // own_files.cc: of the phone's calendars and contacts, which it can't read; now and when they change
 

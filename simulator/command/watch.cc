@@ -79,8 +79,8 @@ int runWatch(const Options& options) {
         running.pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
         if (options.once) running.playWearerOverHTTP();
         whenKeyIsPressed([&running](char key) { running.press(key); });
+        say(watchIsListedAs + running.pairing->name());
         running.watch->start();
-        say("switched on; a phone that looks for a watch lists it as \"" + running.pairing->name() + '"');
     });
 }
 
