@@ -30,6 +30,7 @@ UITouches UITouchScreen::down(const std::vector<CGPoint>& points) {
         const bool again =
             now - lastTapTime_ <= longestTimeBetweenTaps && std::hypot(point.x - lastTap_.x, point.y - lastTap_.y) <= farthestBetweenTaps;
         taps_ = again ? taps_ + 1 : 1;
+        tapSeries_ += !again;
         lastTap_ = point;
         began.push_back(all.back());
         began.back()->tapCount_ = taps_;

@@ -16,6 +16,7 @@ public:
     void up(const std::shared_ptr<UITouch>& touch) { end(touch, UITouchPhaseEnded); }
     void cancel(const std::shared_ptr<UITouch>& touch) { end(touch, UITouchPhaseCancelled); }
     const UITouches& touches() const { return touches_; }  // that are on the screen
+    uint64_t tapSeries() const { return tapSeries_; }      // the same for the taps of a double tap
 
     /// Fingers that come down count for nothing as long as somebody holds what this gives.
     [[nodiscard]] std::shared_ptr<NSObject> ignoreNewTouches();
@@ -39,6 +40,7 @@ private:
     CGPoint lastTap_;
     double lastTapTime_ = -1;
     size_t taps_ = 0;
+    uint64_t tapSeries_ = 0;
 };
 
 }  // namespace dulm

@@ -173,19 +173,39 @@ TEST(OlderWebView, SendsAFormOnceHoweverOftenItsButtonIsTapped) {
     EXPECT_TRUE(web.user.find("Thanks"));
 }
 
-TEST(OlderWebView, ADoubleTapOpensOnePage) {
+TEST(OlderWebView, QuickTapsOpenOnePage) {
     OlderView web;
     web.page("https://a.test/one", "<a href=two>Forward</a>");
     web.page("https://a.test/two", "<a href=three>Forward</a>");
     web.page("https://a.test/three", "Too far");
     web.open("https://a.test/one");
     const CGPoint link = User::middleOf(*web.user.find("Forward"));
-    web.user.tap(link);
-    web.world.run(100ms);
-    EXPECT_EQ(web.run("document.URL"), "https://a.test/two");
+    for (int tap = 0; tap < 4; ++tap) {
+        web.user.tap(link);
+        web.world.run(100ms);
+        EXPECT_EQ(web.run("document.URL"), "https://a.test/two");
+    }
+    web.settle();
+    web.user.tap(CGPoint{link.x, link.y + 25});  // beside it, and at once again
     web.user.tap(link);
     web.settle();
-    EXPECT_FALSE(web.user.find("Too far"));
+    EXPECT_TRUE(web.user.find("Too far"));
+}
+
+TEST(OlderWebView, ADoubleTapInAListOfContentsOpensNothingThere) {
+    OlderView web;
+    web.page("https://a.test/",
+             "<p><a href=#end>Contents</a><p style='height: 3000px'><p id=end><a href=else>Elsewhere<br>Elsewhere<br>Elsewhere</a><p "
+             "style='height: 3000px'>");
+    web.page("https://a.test/else", "Too far");
+    web.open("https://a.test/");
+    const CGPoint link = User::middleOf(*web.user.find("Contents"));
+    for (int tap = 0; tap < 2; ++tap) {
+        web.user.tap(link);
+        web.world.run(100ms);
+    }
+    web.settle();
+    EXPECT_EQ(web.run("document.URL"), "https://a.test/#end");
     web.user.tap(link);
     web.settle();
     EXPECT_TRUE(web.user.find("Too far"));

@@ -577,7 +577,9 @@ void WebEngine::scrollToFragment(const NSURL& url) {
         return !one.isText() && (one.attributeOr("id") == name || (one.tag == "a" && one.attributeOr("name") == name));
     });
     const auto places = node && layout() ? layout_->placesOf(*node) : std::vector<CGRect>();
-    if (!places.empty()) scrollTo({0, places[0].y});
+    if (places.empty()) return;
+    scrollTo({0, places[0].y});
+    pageView_->hasJumped();
 }
 
 // Scripts

@@ -304,14 +304,13 @@ void WebPageView::fieldsDidChange() {
         if (document_) showState(*document_->node(id), *control);
 }
 
-/// But not by the second half of a double tap whose first half has brought this page.
+/// But not by quick taps of which the first was for what lay there before.
 void WebPageView::pressWhenTapped(WebNode& node, UIControl& control) {
-    control.addTarget({this, [this] { isTapForFormerPage_ = false; }}, UIControlEventTouchDown);
-    control.addTarget({this, [this] { isTapForFormerPage_ = !hasBeenTapped_; }}, UIControlEventTouchDownRepeat);
+    const auto began = [this] { isTapForFormerPlace_ = UITouchScreen::current().tapSeries() == formerTaps_; };
     const auto tapped = [this, &node] {
-        hasBeenTapped_ = true;
-        if (!isTapForFormerPage_) press(node);
+        if (!std::exchange(isTapForFormerPlace_, false)) press(node);
     };
+    control.addTarget({this, began}, UIControlEventTouchDown);
     control.addTarget({this, tapped}, UIControlEventTouchUpInside);
 }
 

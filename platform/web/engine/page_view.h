@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/ui/text/text_view.h"
 #include "platform/ui/text_field.h"
+#include "platform/ui/touch_screen.h"
 #include "platform/web/engine/layout.h"
 
 namespace dulm {
@@ -20,10 +21,11 @@ public:
     WebPageView(WebDocument& document, Owner& owner) : document_(&document), owner_(&owner) {}
     /// What belongs to the same elements as before stays, with the keyboard and all.
     void show(std::shared_ptr<WebLayout> layout);
-    void showPart(const CGRect& part);  // of the page
-    void fieldsDidChange();             // otherwise than by a finger
-    void press(WebNode& node);          // as a finger would
-    void close();                       // the page has gone
+    void showPart(const CGRect& part);                                        // of the page
+    void fieldsDidChange();                                                   // otherwise than by a finger
+    void press(WebNode& node);                                                // as a finger would
+    void hasJumped() { formerTaps_ = UITouchScreen::current().tapSeries(); }  // so that something else lies under the finger
+    void close();                                                             // the page has gone
 
 private:
     class Tile;
@@ -44,7 +46,8 @@ private:
     std::vector<std::shared_ptr<UIView>> places_;                           // links and texts
     std::map<uint32_t, std::shared_ptr<UIView>> controls_;                  // by node
     std::map<std::string, const WebNode*> labels_;                          // by the names of their fields
-    bool hasBeenTapped_ = false, isTapForFormerPage_ = false;
+    uint64_t formerTaps_ = UITouchScreen::current().tapSeries();            // when the page came, or has jumped
+    bool isTapForFormerPlace_ = false;
 };
 
 }  // namespace dulm
