@@ -5,6 +5,7 @@
 #include "app/application.h"
 #include "app/application_delegate.h"
 #include "foundation/logging/log_component.h"
+#include "platform/storage/keychain.h"
 #include "platform/system/bundle.h"
 #include "ui/framework/base/pictures.h"
 #include "ui/kit/core/registration.h"
@@ -42,6 +43,7 @@ static void prepareLibraries() {
 
 void launchApplication(bool inBackground, Dictionary launchOptions) {
     const Date launchDate = Date::now();
+    Keychain::keychain();  // outlives all services, of which some hold cookies that are sealed only at the end
     UIApplication::setSharedApplication(make<BXEApplication>());
     declareProgram();
     BVKLogger::setSharedLogger(BVKLogger::BXRLogger());

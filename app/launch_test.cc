@@ -141,6 +141,16 @@ TEST(Lifecycle, AnUrgentMemoryWarningSurvivesTheKillThatFollowsAndIsToldOnce) {
     }
 }
 
+TEST(Lifecycle, EndsInOrderThoughItsDiskWasFullFromTheBeginning) {
+    ApplicationWorld world;
+    world.expectComplaint("isn't saved yet");
+    NSFileManager::defaultManager().setWriteFault([](const std::string&) { return ENOSPC; });
+    world.launch();
+    world.run(20s);
+    world.phone->end();
+    world.phone.reset();
+}
+
 TEST(Lifecycle, LeavingClosesDialogsAndComingBackTellsHowLongItWas) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
