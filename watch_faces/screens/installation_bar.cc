@@ -80,6 +80,11 @@ void BXEWatchFaceInstallationBarView::configureForState(Status status) {
     }
     if (!shouldShowIndeterminateProgress()) progressBarFilledView_->layer()->removeAllAnimations();
     setNeedsLayout();
+    tellIfServerIsSlow();
+}
+
+void BXEWatchFaceInstallationBarView::tellIfServerIsSlow() {
+    window() && status_ == BXRWatchFaceInstallationStatusDownloading ? slowServer_.begin() : slowServer_.end();
 }
 
 void BXEWatchFaceInstallationBarView::showThatItWaits() {

@@ -1,6 +1,7 @@
 #pragma once
 #include "ui/framework/labels/label.h"
 #include "ui/kit/core/button.h"
+#include "ui/kit/dialogs/messages/slow_server_notice.h"
 #include "watch_faces/model/package.h"
 
 namespace dulm {
@@ -16,10 +17,12 @@ public:
     void updateTransferProgress(double percentage, Status inState);
     const std::shared_ptr<UIView>& progressBarFilledView() const { return progressBarFilledView_; }
     void layoutSubviews() override;
+    void didMoveToWindow() override { tellIfServerIsSlow(); }
 
 private:
     void didMake() override;
     void configureForState(Status status);
+    void tellIfServerIsSlow();
     void showThatItWaits();
     void swapSubviewsForState(Status status);
     void showOnly(const std::vector<std::shared_ptr<UIView>>& views, const std::vector<std::string>& equations);
@@ -37,6 +40,7 @@ private:
     Status status_ = BXRWatchFaceInstallationStatusNotInstalled;
     bool waitsForWatch_ = false;
     bool showingIndeterminateProgress_ = false;
+    FUESlowServerNotice slowServer_;
 };
 
 }  // namespace dulm

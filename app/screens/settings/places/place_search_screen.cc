@@ -29,6 +29,11 @@ void JEULocationSuggestionViewController::viewDidLoad() {
     activityOverlay_->setHidden(true);
 }
 
+void JEULocationSuggestionViewController::viewWillDisappear(bool animated) {
+    JEUViewController::viewWillDisappear(animated);
+    slowServer_.end();
+}
+
 std::shared_ptr<UIScrollView> JEULocationSuggestionViewController::navigationPrimaryScrollView() {
     (void)search_->view();
     return search_->tableView();
@@ -71,11 +76,13 @@ void JEULocationSuggestionViewController::beginShowingActivityIndicator() {
 void JEULocationSuggestionViewController::endShowingActivityIndicator() {
     if (!currentSuggestionLookup_ || --lookups_ > 0 || overlay_ != Showing) return;
     overlay_ = Leaving;
+    slowServer_.end();
     mainQueue()->async(weakly(this, [this] { hideActivityOverlay(); }));
 }
 
 void JEULocationSuggestionViewController::showActivityOverlay() {
     overlay_ = Showing;
+    slowServer_.begin();
     const auto host = delegate.lock();
     const auto text = host ? host->loadingTextForSuggestionController(*this) : std::nullopt;
     activityOverlay_->setText(text ? *text : localizedStringForKey("LOCATION_SUGGESTION_CONTROLLER_LOADING", "Loading location…"));

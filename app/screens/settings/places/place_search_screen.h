@@ -39,6 +39,7 @@ public:
     void userDidSelectSuggestion(const Value& place) override;
 
     void viewDidLoad() override;
+    void viewWillDisappear(bool animated) override;
     std::shared_ptr<UIScrollView> navigationPrimaryScrollView() override;
 
 protected:
@@ -53,6 +54,7 @@ private:
     const std::shared_ptr<JEUPlacesSuggestionDelegate> places_ = make<JEUPlacesSuggestionDelegate>();
     const std::shared_ptr<JEUActivityOverlayView> activityOverlay_ = make<JEUActivityOverlayView>();
     std::shared_ptr<HXBPlaceSuggestion> currentSuggestionLookup_;
+    FUESlowServerNotice slowServer_;
     int lookups_ = 0;  // begins without an end
     enum { Hidden, Showing, Leaving } overlay_ = Hidden;
     bool hasSelected_ = false;
