@@ -2,6 +2,7 @@
 
 #include "analytics/gateway/testing/recorded_events.h"
 #include "foundation/config/flags.h"
+#include "foundation/config/hosts.h"
 #include "platform/system/notification_center.h"
 #include "simulator/services/promotion_service.h"
 #include "voice/search/promotion_tracking.h"
@@ -138,6 +139,16 @@ TEST_F(Promotion, AsksForItsBrandOnceAndKeepsWhatThePingGives) {
     EXPECT_EQ(ping["wqt"], "MD:1MDEFGH_1");
     EXPECT_EQ(ping["brand"], "EFGH");
     EXPECT_EQ(JEUWQT::hashWithSalt("a", "bc"), "BA7816BF-8F01-CFEA-4141-40DE5DAE2223");
+}
+
+TEST_F(Promotion, WaitsForTheNetworkHoweverLongThatTakes) {
+    const std::string host = hosts::https(hosts::promotion, "/promotion/brand");
+    world.network->failOn(host, NSURLErrorNotConnectedToInternet);
+    update();
+    world.run(48h);
+    world.network->on(host, always({.body = "SIMU"}));
+    world.run(30min);
+    EXPECT_EQ(JEUWQT::wqt(), "1MDSIMU_1");
 }
 
 TEST_F(Promotion, FallsBackOnItsOwnBrandAndGivesUpAfterThreeTries) {

@@ -15,6 +15,7 @@
 #include "platform/system/advertising.h"
 #include "platform/system/device.h"
 #include "platform/system/security.h"
+#include "platform/url/url_error.h"
 
 namespace dulm {
 
@@ -22,7 +23,7 @@ constexpr std::string_view promotionAccessPoint = "1MD";
 constexpr size_t lengthOfBrandCode = 4;
 constexpr std::string_view lineWithNewWqt = "wqtMD: ";
 constexpr int32_t mostPromotionAttempts = 3;
-constexpr Duration betweenPromotionAttempts = 60s;
+constexpr Duration betweenPromotionAttempts = 60s, whilePromotionIsUnreachable = 30min;
 
 static std::string fallbackBrandCode() { return DeviceIsTablet() ? "APLB" : "APLA"; }
 static std::string wqtOfBrand(const std::string& brand) { return std::string(promotionAccessPoint) + brand; }
@@ -74,7 +75,7 @@ void JEUWQT::update() {
 void JEUWQT::fetchBrandCode() {
     const auto fetcher = BVKSessionFetcher::fetcherWithURL(promotionURL("/promotion/brand", {{"ops", "l"}}));
     fetcher->beginFetchWithCompletionHandler([self = strong(this)](const std::optional<Data>& answer, const NSError& error) {
-        if (error) return self->retry([self] { self->fetchBrandCode(); });
+        if (error) return self->retry(error, [self] { self->fetchBrandCode(); });
         self->failedAttemptCount_ = 0;
         self->fetchWqt(wqtOfBrand(brandInAnswer(promotionText(answer))));
     });
@@ -84,18 +85,17 @@ void JEUWQT::fetchWqt(const std::string& value) {
     const auto fetcher = BVKSessionFetcher::fetcherWithURL(wqtURLFromExistingWqt(value));  // without an address it fails, too
     fetcher->beginFetchWithCompletionHandler([self = strong(this), value](const std::optional<Data>& answer, const NSError& error) {
         const auto newer = error ? std::nullopt : wqtInAnswer(promotionText(answer));
-        if (!newer) return self->retryFetchWqt(value);
+        if (!newer) return self->retry(error, [self, value] { self->fetchWqt(value); });
         setWqt(newer);
         self->failedAttemptCount_ = 0;
     });
 }
 
-void JEUWQT::retryFetchWqt(const std::string& value) {
-    retry([self = strong(this), value] { self->fetchWqt(value); });
-}
-
-void JEUWQT::retry(Job fetch) {
-    if (++failedAttemptCount_ < mostPromotionAttempts) PerformBlockAfterDelay(std::move(fetch), betweenPromotionAttempts);
+/// Gives up on a server that answers wrongly, but not on one that can't be reached: the phone is offline, and may run for weeks.
+void JEUWQT::retry(const NSError& error, Job fetch) {
+    const bool isTriedEnough = ++failedAttemptCount_ >= mostPromotionAttempts;
+    if (isTriedEnough && error.domain() != NSURLErrorDomain) return;
+    PerformBlockAfterDelay(std::move(fetch), isTriedEnough ? whilePromotionIsUnreachable : betweenPromotionAttempts);
 }
 
 NSURL JEUWQT::wqtURLFromExistingWqt(const std::string& value) {

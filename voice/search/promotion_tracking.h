@@ -21,8 +21,7 @@ public:
 private:
     void fetchBrandCode();
     void fetchWqt(const std::string& value);
-    void retryFetchWqt(const std::string& value);
-    void retry(Job fetch);
+    void retry(const NSError& error, Job fetch);
 
     int32_t failedAttemptCount_ = 0;  // in a row
 };

@@ -75,17 +75,17 @@ void BXRInstalledWatchFaces::processDataItem(const BXRDataItemRecord& record) {
 }
 
 void BXRInstalledWatchFaces::processActivation(const BXRDataItemRecord& record) {
-    const bool isAnswer = activation_ && record.seqId() > activation_->oldSeqId;
+    const auto name = watchFaceComponentName(record);
+    const bool isAnswer = activation_ && record.seqId() > activation_->oldSeqId && !(name && activation_->before.contains(*name));
     if (isAnswer) activation_.reset();
     std::vector<Face> deactivated;
-    for (const auto& [name, face] : installedWatchFacesByComponentName_) {
+    for (const auto& [component, face] : installedWatchFacesByComponentName_) {
         const bool wasActive = face->active();
         face->activationDataItemDidChange(record);
         if (wasActive && !face->active()) deactivated.push_back(face);
     }
     for (const Face& face : deactivated) listeners_.tell([&](auto& listener) { listener.watchFaceDidDeactivate(face); });
 
-    const auto name = watchFaceComponentName(record);
     const Face face = name ? installedWatchFace(*name) : nullptr;
     if (!face && isAnswer) listeners_.tell([](auto& listener) { listener.watchFaceActivationDidFail(); });
     if (!face) return;
@@ -110,7 +110,13 @@ void BXRInstalledWatchFaces::activate(const std::string& componentName) {
     if (BXRWearableService::sharedInstance().connectionState() != BXRConnectionStateConnected) return;
     const auto shown = currentActivationItem();
     if (shown && watchFaceComponentName(*shown) == componentName) return;
-    activation_ = {componentName, shown ? shown->seqId() : 0};
+    std::set<std::string> before;
+    if (activation_) {
+        before = std::move(activation_->before);
+        before.insert(activation_->componentName);
+        before.erase(componentName);
+    }
+    activation_ = {componentName, shown ? shown->seqId() : 0, std::move(before)};
     askForActivation();
     activationTimeout_.schedule(activationPatience, weakly(this, [this] {
                                     if (!std::exchange(activation_, std::nullopt)) return;

@@ -70,7 +70,8 @@ private:
     /// What the user has chosen and the watch doesn't show yet.
     struct Activation {
         std::string componentName;
-        int64_t oldSeqId;  // of the watch's item then
+        int64_t oldSeqId;              // of the watch's item then
+        std::set<std::string> before;  // chosen shortly before; the watch may still name them on its way here
     };
     void didMake() override;
     void askForActivation();

@@ -145,6 +145,27 @@ TEST(InstalledFaces, AreAskedForAgainAfterALinkThatBreaksButNotForEver) {
     EXPECT_EQ(world.ear->take(), "failed ");
 }
 
+TEST(InstalledFaces, AreAskedForAgainThoughTheWatchHasOnlyAnsweredAnEarlierChoice) {
+    FaceItemsWorld world;
+    std::vector<std::string> calls;
+    world.watchsStore->onCall = [&](const std::string& action, auto&) {
+        if (action.starts_with("/watch_face")) calls.push_back(action);
+    };
+    for (const std::string name : {"a", "b", "c"}) world.install("p/" + name, name);
+    world.show("c");
+    auto& faces = BXRInstalledWatchFaces::sharedInstance();
+    faces.activate("p/a");
+    world.run(1s);
+    world.setWatchInReach(false);
+    faces.activate("p/b");  // the phone doesn't know yet
+    world.show("a");
+    world.setWatchInReach(true);
+    world.run(30s);
+    EXPECT_THAT(calls, ElementsAre("/watch_face_select/p/a", "/watch_face_select/p/b"));
+    world.show("b");
+    EXPECT_FALSE(faces.isActivating("p/b"));
+}
+
 TEST(FavoriteFaces, AreTheActiveOneAndTheBestRankedOnceTheWatchHasSaidAll) {
     FaceItemsWorld world;
     auto& favorites = BXRFavoriteWatchFaces::sharedInstance();
