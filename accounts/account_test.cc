@@ -173,6 +173,13 @@ TEST_F(Accounts, OptingInAndOutStartsAndStopsTheAssistant) {
     run(6 * 24h);
     EXPECT_NE(ada->veySessionRefreshedIfNecessary()->sessionId, session);
 
+    const Date today = Date::now();
+    ada->setLastUsedVeySession(std::nullopt);
+    engine.setWallClock(today + 400 * 86400);
+    const std::string ofAWrongClock = ada->veySessionRefreshedIfNecessary()->sessionId;
+    engine.setWallClock(today);
+    EXPECT_NE(ada->veySessionRefreshedIfNecessary()->sessionId, ofAWrongClock);
+
     ada->setOptedInToVey(false);
     EXPECT_THAT(neighbours->take(), ElementsAre("save settings", "reminders off"));
     ada->setOptedInToVey(true);

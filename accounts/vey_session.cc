@@ -19,7 +19,10 @@ std::optional<JEUVeySession> JEUVeySession::sessionFromDictionary(const Value& d
     const auto* id = dictionary[veySessionIdKey].getIf<std::string>();
     const double expiration = dictionary[veySessionExpirationKey].real();
     if (!id || expiration <= 0) return std::nullopt;
-    return JEUVeySession{*id, Date::since1970(expiration)};
+    const JEUVeySession session{*id, Date::since1970(expiration)};
+    // It would last until then.
+    const bool wasClockWrong = session.expirationDate.sinceNow() > seconds(veySessionLifetime + veySessionSpreadMinutes * 1min);
+    return wasClockWrong ? std::nullopt : std::optional(session);
 }
 
 Dictionary JEUVeySession::dictionaryRepresentation() const {
