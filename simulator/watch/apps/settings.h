@@ -48,7 +48,7 @@ private:
     /// The phone makes the other two.
     void didMake() override {
         const Switch& alwaysOn = switches[1];
-        store().write(pathOf(alwaysOn), Bundle().addBoolean(alwaysOn.field, !alwaysOn.onIs).payload());
+        store().write(pathOf(alwaysOn), Bundle().addBoolean(alwaysOn.field, alwaysOn.onIs).payload());
         addresses_[alwaysOn.name] = store().address(pathOf(alwaysOn));
     }
 
