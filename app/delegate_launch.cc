@@ -169,13 +169,16 @@ void BXEApplicationDelegate::startBackgroundOperations() {
 }
 
 void BXEApplicationDelegate::checkForRequiredUpdate() {
-    whenUpdateIsRequired(weakly(this, [this](const std::string& url) {
+    const auto shown = std::make_shared<std::weak_ptr<FUEAlertView>>();
+    whenUpdateIsRequired(weakly(this, [this, shown](const std::string& url) {
+        if (shown->lock()) return;  // yesterday's still waits for the user
         const auto dialog = FUEAlertView::errorDialog(false);
         dialog->setTitle(localizedStringForKey("ATTENTION", "Attention"));
         dialog->setSubtitle(localizedStringForKey("UPDATE_APP_MESSAGE",
                                                   "This version of the app is no longer supported. Please update to the latest version."));
         dialog->addTitle(localizedStringForKey("OK", "OK"), weakly(this, [this, url] { openURL(NSURL::fromString(url)); }));
         dialog->show();
+        *shown = dialog;
     }));
 }
 

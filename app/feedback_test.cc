@@ -165,12 +165,14 @@ TEST_F(AppFeedback, AReportTellsWhatHasHappenedAndWhatTheWatchShouldHaveHoweverM
 
 TEST_F(AppFeedback, AnUncaughtExceptionIsReportedByTheNextRun) {
     DZW::sharedInstance().setTrackUncaughtExceptions(true);  // shares the handler
+    engine.setWallClock(Date::now() + 1000 * 86400.);        // the network has told the phone what day it is
     reportUncaughtException(NSException("Trouble", "a reason"));
     killAndLaunchAgain();
     auto crashes = services.get<services::CrashService>()->crashes;
     ASSERT_EQ(crashes.size(), 1U);
     EXPECT_EQ(crashes[0].fields["prod"], "Dulm_iOS");
     EXPECT_EQ(crashes[0].fields["exceptionName"], "Trouble");
+    EXPECT_LT(integerFromText(crashes[0].fields["ptime"]), 600'000) << "the program's time, in milliseconds";
     EXPECT_TRUE(crashes[0].fields.contains("%5BExperiment%5D%20WKWebView"));
 }
 

@@ -13,6 +13,8 @@
 #include "ui/framework/base/window.h"
 #include "ui/kit/web/web_view_controller.h"
 #include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/data/mirrored_items.h"
+#include "watch_link/messages/data_bundle.h"
 #include "watch_link/settings/ble_regression.h"
 #include "watch_link/settings/oem_customizations.h"
 #include "watch_link/settings/settings_manager.h"
@@ -90,15 +92,25 @@ TEST(PairingFlow, SaysWhenBluetoothIsOffAndBeginsAnewWhenItIsOn) {
     EXPECT_TRUE(world.sees("Connected"));
 }
 
+bool watchMayShareFitness() {
+    const auto items = BXRWearableService::sharedInstance().dataService();
+    const auto setting = items->dataItemWithAppKey(*appKeyProtoForHomeApp(), addressOfPhonesItem("/fitness/settings"), false);
+    return setting && !valueInBundle(*setting->dataBundle(), "fitness_disabled_during_setup")->valueBoolean();
+}
+
 TEST(PairingFlow, APhoneThatHasForgottenItsWatchGetsHomeWhicheverFindsTheOther) {
     for (int seed = 0; seed < seeds(10); ++seed) {
         ApplicationWorld world(uint64_t(seed) + 1);
         ASSERT_TRUE(world.launchAndPair());
         BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(std::nullopt);
+        world.air->setReachable("watch", false);
         world.relaunch();
+        ASSERT_TRUE(world.tap("Share steps and pulse with Quemba Fit"));
+        world.air->setReachable("watch", true);
         world.run(10s);
         if (!BXRPairingManager::isPairedToTessalineDevice()) { ASSERT_TRUE(world.tap("watch 3141")); }
         EXPECT_TRUE(world.sees("Connected"));
+        EXPECT_TRUE(world.eventually(watchMayShareFitness));
     }
 }
 

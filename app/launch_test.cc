@@ -6,6 +6,7 @@
 #include "app/static_host.h"
 #include "app/testing/application_world.h"
 #include "foundation/config/file_paths.h"
+#include "foundation/config/hosts.h"
 #include "foundation/config/preference_keys.h"
 #include "location_reporting/rules/host_requirements.h"
 #include "platform/storage/user_defaults.h"
@@ -87,6 +88,25 @@ TEST(Launch, AsksForAnUpdateOnlyWhenTheHostPlainlySaysSo) {
         world.run(1s);
         EXPECT_THAT(application().openedURLs, testing::ElementsAre("https://apps.test/dulm"));
     }
+}
+
+TEST(Launch, AsksForAnUpdateAlsoWhenItWasOfflineAndEachDayThatItRuns) {
+    ApplicationWorld world;
+    const std::string url = hosts::https(hosts::staticFiles, "/dulm_ios/oldest_supported_version.json");
+    world.network->failOn(url, NSURLErrorNotConnectedToInternet);
+    world.launch();
+    world.run(2h);
+    const std::string file = R"({"com.quemba.dulm": {"version": "9", "url": "https://apps.test/dulm"}})";
+    world.network->on(url, always({.body = file}));
+    world.network->forget();
+    world.run(31min);
+    world.run(72h);
+    EXPECT_THAT(world.requestsFor(url), testing::SizeIs(4));
+    EXPECT_TRUE(world.tap("OK"));
+    world.run(23h);
+    EXPECT_FALSE(world.user.find("Attention")) << "one dialog for all those days";
+    world.run(2h);
+    EXPECT_TRUE(world.user.find("Attention"));
 }
 
 TEST(Launch, CarriesSettingsOverFromOlderVersions) {

@@ -5,6 +5,7 @@
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "ui/kit/core/typography.h"
+#include "watch_link/bluetooth/one_time_settings.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
 
@@ -36,8 +37,8 @@ void JEUPairingFlowViewController::showWatches() {
         setTexts(localizedStringForKey("PAIRING_TITLE", "Choose your watch"),
                  localizedStringForKey("PAIRING_EXPLANATION", "Switch it on and keep it near.\nIt shows the name to look for."));
         rows = watches_;
+        rows.insert(rows.begin(), fitness_);  // seen before a watch is picked, however many there are
         rows.push_back(spinner_);
-        rows.push_back(fitness_);
     } else {
         setTexts(localizedStringForKey("PAIRING_NO_BLUETOOTH_TITLE", "Bluetooth is off"),
                  localizedStringForKey("PAIRING_NO_BLUETOOTH_EXPLANATION", "Switch it on to find your watch."));
@@ -53,9 +54,15 @@ void JEUPairingFlowViewController::centralManagerDidUpdateState(CBCentralManager
     showWatches();
 }
 
-/// A phone without a watch takes one that still knows it. That one is no longer among those that wait.
+void JEUPairingFlowViewController::keepFitnessChoice() const {
+    setBxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults(), fitness_->isChecked());
+}
+
+/// A phone without a watch takes one that still knows it. That one is no longer among those that wait, and confirms no pairing.
 void JEUPairingFlowViewController::onPeerConnected() {
     if (step_ == Step::Gone || hadWatch_ || !BXRPairingManager::isPairedToTessalineDevice()) return;
+    keepFitnessChoice();
+    writeOneTimeSettings();
     BXRWearableService::sharedInstance().advertiseTessalineService({});
     bluetoothPairingDidSucceedWithDevice(*manager_, nullptr);
 }
@@ -65,7 +72,7 @@ void JEUPairingFlowViewController::pairingManagerDidAddDeviceAtIndex(BXRPairingM
     const auto device = manager.deviceAtIndex(index);
     watches_.push_back(card(UIImage::imageNamed("Screens/small_watch"), device->displayName, [this, device] {
         if (step_ != Step::Choosing) return;
-        setBxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults(), fitness_->isChecked());  // the watch hears of it once paired
+        keepFitnessChoice();  // the watch hears of it once paired
         manager_->pairDevice(device);
     }));
     watches_.back()->setAccessibilityIdentifier(format("watch %tu", index));

@@ -36,6 +36,7 @@ public:
 private:
     enum class Step { Choosing, Pairing, Failed, Gone };
     void showWatches();
+    void keepFitnessChoice() const;
     void chooseAnew();
     void retry();
     void cancel();

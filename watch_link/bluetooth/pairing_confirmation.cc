@@ -7,6 +7,7 @@
 #include "platform/base/retry.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
+#include "watch_link/bluetooth/one_time_settings.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
 #include "watch_link/bluetooth/watch_replacement.h"
 #include "watch_link/data/mirrored_items.h"
@@ -73,7 +74,7 @@ void BXRPeripheralController::doPostPairingTasksIfDue() {
         mainQueue()->async(weakly(this, [this] { doPostPairingTasks(); }));
 }
 
-static void saveQuembaFitState() {
+void writeOneTimeSettings() {
     auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildBooleanFieldWithName(
         "fitness_disabled_during_setup", !bxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults())));
@@ -104,7 +105,7 @@ void BXRPeripheralController::doPostPairingTasks() {
     }
     NSNotificationCenter::defaultCenter().post("kTessalineClearOEMCustomizationsNotification", strong(this));
     if (replacement) replacement->clearCachedFrameImage();
-    saveQuembaFitState();
+    writeOneTimeSettings();
     auto& defaults = NSUserDefaults::standardUserDefaults();
     defaults.removeObject(postPairingTasksAreDueKey);
     (void)defaults.synchronize();  // done again after a later kill, they would clear what the new watch has sent
