@@ -156,9 +156,11 @@ TEST(InstalledFaces, AreAskedForAgainThoughTheWatchHasOnlyAnsweredAnEarlierChoic
     auto& faces = BXRInstalledWatchFaces::sharedInstance();
     faces.activate("p/a");
     world.run(1s);
-    world.setWatchInReach(false);
-    faces.activate("p/b");  // the phone doesn't know yet
+    world.air->latency = 500ms;
+    mainQueue()->after(300ms, [&] { faces.activate("p/b"); });         // while the answer is on its way
+    mainQueue()->after(700ms, [&] { world.setWatchInReach(false); });  // which arrives, but the new wish doesn't
     world.show("a");
+    world.air->latency = {};
     world.setWatchInReach(true);
     world.run(30s);
     EXPECT_THAT(calls, ElementsAre("/watch_face_select/p/a", "/watch_face_select/p/b"));
