@@ -105,6 +105,12 @@ JEUAccount::JEUAccount(const std::string& identityID)
     if (!identityID.empty()) saved_[IdentityUserID] = identityID;
 }
 
+static void takeProfile(JEUAccount& account, const SSOProfile& profile) {
+    account.setProfileName(SSOProfileSource::primaryDisplayNameForProfile(profile));
+    account.setProfileNameGiven(SSOProfileSource::primaryGivenNameForProfile(profile));
+    account.setProfilePictureUrl(NSURL::fromString(SSOProfileSource::primaryProfileImageURLStringForProfile(profile)));
+}
+
 void JEUAccount::didMake() {
     currentRegion().watch(this, [this](auto&, const Region& region) {
         setLocationReportingEnabledForLocale(bxr_isLocationReportingEnabled(NSLocale(region.locale)));
@@ -114,6 +120,13 @@ void JEUAccount::didMake() {
             const auto response = Value(check.userInfo)[kSearchDomainCheckResponseUserInfoKey].object<JEUSearchDomainCheckResponse>();
             if (response && isCurrentAccount()) saveText(SearchDomainCheckURL, response->searchURL.absoluteString());
         });
+    // The fetch at the sign-in may have failed, or its profile have changed since.
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, kSSOProfileSourceProfileDidUpdate, nullptr, [this](const NSNotification& update) {
+        const Value news(update.userInfo);
+        const auto whose = news[kSSOProfileSourceIdentityKey].object<SSOIdentity>();
+        if (whose && whose->userID() == identityUserID()) takeProfile(*this, news[kSSOProfileSourceNewProfile]);
+    });
 }
 
 JEUAccount::~JEUAccount() {
@@ -182,13 +195,11 @@ std::string JEUAccount::displayName() const {
 void JEUAccount::fetchUpdatedProfile() {
     const auto own = identity();
     if (!own) return;
-    auto takeProfile = [this](const Result<SSOProfile>& profile) {
+    auto fetched = [this](const Result<SSOProfile>& profile) {
         if (!profile) return logError("Error retrieving profile data: %@", profile.error());
-        setProfileName(SSOProfileSource::primaryDisplayNameForProfile(*profile));
-        setProfileNameGiven(SSOProfileSource::primaryGivenNameForProfile(*profile));
-        setProfilePictureUrl(NSURL::fromString(SSOProfileSource::primaryProfileImageURLStringForProfile(*profile)));
+        takeProfile(*this, *profile);
     };
-    serviceInstance<JEUAuthService>()->profileSource().fetchProfileForIdentity(own, true, weakly(this, takeProfile));
+    serviceInstance<JEUAuthService>()->profileSource().fetchProfileForIdentity(own, true, weakly(this, fetched));
 }
 
 void JEUAccount::setProfileName(const std::string& name) {

@@ -8,6 +8,7 @@
 #include "platform/storage/keychain.h"
 #include "platform/storage/property_list.h"
 #include "platform/text/region.h"
+#include "simulator/services/people_service.h"
 #include "sso/keychain.h"
 
 namespace dulm {
@@ -145,6 +146,19 @@ TEST_F(Accounts, StaySignedInWhileTheKeychainCannotBeRead) {
     run();
     ASSERT_TRUE(JEUAccount::isSignedIn());
     EXPECT_TRUE(JEUAccount::currentAccount()->identity());
+}
+
+TEST_F(Accounts, AProfileThatCouldNotBeFetchedAtTheSignInIsTakenWhenItComes) {
+    services.get<services::PeopleService>()->misbehave({.times = 99});
+    const auto ada = signIn();
+    run(2min);
+    EXPECT_EQ(ada->profileName(), "");
+    services.get<services::PeopleService>()->behave();
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    run();
+    EXPECT_EQ(ada->profileName(), "Ada Sample");
+    EXPECT_TRUE(ada->profilePictureUrl());
 }
 
 TEST_F(Accounts, NamesakesAreShownByTheirAddresses) {

@@ -70,7 +70,7 @@ ContentViewClass JEUSettingsAccountCell::contentViewClass() const { return Conte
 void JEUSettingsAccountCellContentView::didMake() {
     SettingsContentView::didMake();
     imageView()->setClipsToBounds(true);
-    for (const char* change : {kSSOProfileSourceProfileDidUpdate, kSSOProfileSourceProfileImageDidUpdate})
+    for (const char* change : {kSSOProfileSourceProfileDidUpdate, kSSOProfileSourceProfileImageDidUpdate, kJEUAccountDisplayNameChanged})
         NSNotificationCenter::defaultCenter().addObserver(this, change, nullptr, [this](auto&) {
             const auto shown = object();
             if (!shown) return;
