@@ -253,9 +253,10 @@ Result<> SSOKeychain::setAuthAdviceState(const std::string& state) {
     return writeSharedData(Data(state), adviceStateAccount, adviceStateService);
 }
 
-std::vector<std::string> SSOKeychain::tokensToRevoke() {
+Result<std::vector<std::string>> SSOKeychain::tokensToRevoke() {
     Value item;
-    secItemCopyMatching(queryMatchingID(revocationsAccount, revocationsService), &item);
+    const OSStatus status = secItemCopyMatching(queryMatchingID(revocationsAccount, revocationsService), &item);
+    if (status != errSecSuccess && status != errSecItemNotFound) return keychainErrorWithStatus(status);
     std::vector<std::string> tokens = split(textOfKeychainItem(item).value_or(""), "\n");
     std::erase(tokens, "");
     return tokens;

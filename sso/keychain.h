@@ -40,7 +40,7 @@ public:
     static Result<> removeGeneratedDeviceIdentifier();
     static std::optional<std::string> authAdviceState();
     static Result<> setAuthAdviceState(const std::string& state);
-    static std::vector<std::string> tokensToRevoke();
+    static Result<std::vector<std::string>> tokensToRevoke();
     static Result<> setTokensToRevoke(const std::vector<std::string>& tokens);
 
     // Items of any kind

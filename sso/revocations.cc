@@ -9,18 +9,32 @@
 namespace dulm {
 
 void SSORevocations::didMake() {
-    tokens_ = SSOKeychain::tokensToRevoke();
-    if (!tokens_.empty()) mainQueue()->async(weakly(this, [this] { sendNext(); }));
+    mainQueue()->async(weakly(this, [this] { sendNext(); }));
 }
 
 void SSORevocations::revoke(const std::string& token) {
     if (token.empty() || std::count(tokens_.begin(), tokens_.end(), token)) return;
     tokens_.push_back(token);
-    (void)SSOKeychain::setTokensToRevoke(tokens_);  // refused: then it is sent only while this program runs
+    save();
     sendNext();
 }
 
+/// Refused, or not to be read yet: then they are sent only while this program runs.
+void SSORevocations::save() {
+    if (takeFormer()) (void)SSOKeychain::setTokensToRevoke(tokens_);
+}
+
+/// Before they are known, nothing may take their place.
+bool SSORevocations::takeFormer() {
+    if (knowsFormer_) return true;
+    const auto former = SSOKeychain::tokensToRevoke();
+    if (!former) return false;
+    tokens_.insert(tokens_.end(), former->begin(), former->end());
+    return knowsFormer_ = true;
+}
+
 void SSORevocations::sendNext() {
+    if (!takeFormer()) retry_.later(mainQueue(), weakly(this, [this] { sendNext(); }));
     if (tokens_.empty() || std::exchange(isSending_, true)) return;
     const std::string token = tokens_.front();
     const std::string url =
@@ -40,7 +54,7 @@ void SSORevocations::wasAnswered(const std::string& token, const NSError& error)
         return retry_.later(mainQueue(), weakly(this, [this] { sendNext(); }));
     retry_.stop();
     std::erase(tokens_, token);
-    (void)SSOKeychain::setTokensToRevoke(tokens_);
+    save();
     sendNext();
 }
 

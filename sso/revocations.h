@@ -13,11 +13,14 @@ public:
 
 private:
     void didMake() override;
+    bool takeFormer();
+    void save();
     void sendNext();
     void wasAnswered(const std::string& token, const NSError& error);
 
     const std::shared_ptr<SSOConfiguration> configuration_;
     std::vector<std::string> tokens_;
+    bool knowsFormer_ = false;  // those in the keychain from before this launch
     bool isSending_ = false;
     Retry retry_{Retry::service};
 };

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "fetcher/session/session_fetcher_log.h"
 #include "platform/base/encoding.h"
 #include "platform/system/device.h"
@@ -324,8 +326,30 @@ TEST_F(SignInService, ForgetsAtOnceAndTellsTheServerWhenItCanBeReached) {
         }
         run(5min);
         EXPECT_EQ(count("revocations"), before + 1);
-        EXPECT_THAT(SSOKeychain::tokensToRevoke(), IsEmpty());
+        EXPECT_THAT(*SSOKeychain::tokensToRevoke(), IsEmpty());
     }
+}
+
+TEST_F(SignInService, TellsTheServerAlsoWhenTheKeychainCouldNotBeReadAtTheLaunch) {
+    signIn(secondUser());
+    signIn();
+    network->failOn(hosts::https(hosts::accounts), NSURLErrorNotConnectedToInternet);
+    forget(service->identityForUserID(sampleUser().id));
+    run(1s);
+    const std::string items = Keychain::keychain().folder + "/items";
+    phone->kill();
+    std::filesystem::rename(items, items + ".away");
+    std::filesystem::create_directory(items);
+    expectComplaint("keychain");
+    launchAgain();
+    run(1s);
+    std::filesystem::remove(items);
+    std::filesystem::rename(items + ".away", items);
+
+    forget(service->identityForUserID(secondUser().id));
+    run(1min);
+    EXPECT_EQ(count("revocations"), 2);
+    EXPECT_THAT(*SSOKeychain::tokensToRevoke(), IsEmpty());
 }
 
 TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndGoesLater) {
