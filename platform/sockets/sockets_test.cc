@@ -121,6 +121,44 @@ TEST(Sockets, WhoStopsTalkingStillHears) {
     stopTalkingOneAfterTheOther(world, make<MachineNetwork>());
 }
 
+template <class W>
+void writeToWhoHasGone(W& world, std::shared_ptr<Network> network) {
+    struct Server : End {
+        void socketDidConnect(TcpSocket& self) override {
+            self.writeData(Data(std::string(60'000, 'x')), 10s, 0);
+            self.disconnectAfterWriting();
+        }
+    };
+    struct Client : End {
+        void socketDidConnect(TcpSocket&) override {}
+        bool socketShouldGoOnReading(TcpSocket& self) override {
+            self.readData(10000, 10s, 7);
+            return isRefused = true;
+        }
+        bool isRefused = false;
+    };
+    Network::setCurrent(network);
+    const auto server = make<Server>();
+    const auto client = make<Client>();
+    server->listen(*network);
+    ASSERT_TRUE(client->connect("127.0.0.1", server->listener->port));
+    ASSERT_TRUE(world.runUntil([&] { return server->ended; }));
+    EXPECT_TRUE(world.runUntil([&] {
+        if (!client->isRefused) client->socket->writeData(Data("hello?"), 10s, 0);
+        return client->ended;
+    }));
+    EXPECT_EQ(client->got.size(), 60'000u);
+}
+
+TEST(Sockets, WhatSomebodySaidBeforeHeWentIsStillHeard) {
+    {
+        SimulatedWorld world;
+        writeToWhoHasGone(world, make<MemoryNetwork>());
+    }
+    RealWorld world;
+    writeToWhoHasGone(world, make<MachineNetwork>());
+}
+
 /// The folder where this user's programs meet, while it lives.
 struct OwnAir {
     const TemporaryFolder folder;

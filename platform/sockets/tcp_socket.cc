@@ -63,7 +63,7 @@ void TcpSocket::write() {
         start(writes_);
         Order& order = writes_.front();
         const auto taken = connection_->write(order.data.view().substr(order.done));
-        if (!taken) return end(taken.error());
+        if (!taken) return otherTakesNothing(taken.error());
         order.done += *taken;
         if (order.done < order.data.size()) return connection_->whenWritable(weakly(this, [this] { write(); }));
         const Order done = take(writes_);
@@ -127,6 +127,12 @@ void TcpSocket::otherHasEnded(const NSError& error) {
     if (!mayHear || isOver || !delegate || !delegate->socketShouldGoOnWriting(*this)) return end(error);
     otherHasEnded_ = true;
     while (!reads_.empty()) take(reads_);
+}
+
+void TcpSocket::otherTakesNothing(const NSError& error) {
+    const auto delegate = delegate_.lock();
+    if (otherHasEnded_ || !delegate || !delegate->socketShouldGoOnReading(*this)) return end(error);
+    while (!writes_.empty()) take(writes_);
 }
 
 void TcpSocket::end(const NSError& error) {

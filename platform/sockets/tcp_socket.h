@@ -18,6 +18,8 @@ public:
     virtual void socketDidDisconnect(TcpSocket&, const NSError&) {}
     /// The other side says nothing more. True: it may still hear, and the connection stands until our own writing ends, too.
     virtual bool socketShouldGoOnWriting(TcpSocket&) { return false; }
+    /// The other side takes nothing more. True: what it said before is still to be read; the connection ends after that.
+    virtual bool socketShouldGoOnReading(TcpSocket&) { return false; }
     /// Nothing has moved for so long: how much more time does it get? None ends the connection. Asked again each time.
     virtual Duration socketShouldExtendRead(TcpSocket&, int64_t /*tag*/, Duration /*elapsed*/, size_t /*bytesDone*/) { return {}; }
     virtual Duration socketShouldExtendWrite(TcpSocket&, int64_t /*tag*/, Duration /*elapsed*/, size_t /*bytesDone*/) { return {}; }
@@ -68,6 +70,7 @@ private:
     void timedOut(Orders& orders);
     static Order take(Orders& orders);
     void otherHasEnded(const NSError& error);
+    void otherTakesNothing(const NSError& error);
     void end(const NSError& error);
 
     const std::weak_ptr<TcpSocketDelegate> delegate_;

@@ -115,6 +115,7 @@ void BXRProxyTcpHandler::closeConnection(const BFZDataBundle& request) {
 
 void BXRProxyTcpHandler::socketDidReadData(TcpSocket& socket, const Data& data, int64_t) {
     const auto stream = streamOf(socket);
+    const Job readOn = weakly(&socket, [&socket, id = stream->streamId] { socket.readData(largestRead, patience, id); });
     if (stream->state == BXRTcpStream::Open) {
         if (!isLinked() || wearable().queueWriter()->isQueueCapacityReached()) return endAfterLoss(*stream);
         auto bundle = make<BFZDataBundle>();
@@ -122,11 +123,13 @@ void BXRProxyTcpHandler::socketDidReadData(TcpSocket& socket, const Data& data, 
                                Util::buildLongFieldWithName("seqnum", stream->nextOutgoingSequenceNumber++),
                                Util::buildByteArrayFieldWithName("data", data)});
         sendRpc(*bundle, stream->streamId);
-    } else if (!socket.unwrittenBytes()) {
+        return wearable().queueWriter()->whenNothingWaits(stream->streamId, readOn);
+    }
+    if (!socket.unwrittenBytes()) {
         if (data.size() > stream->bytesOwed) return tireOfTalk(stream);
         stream->bytesOwed -= data.size();
     }
-    socket.readData(largestRead, patience, stream->streamId);
+    readOn();
 }
 
 /// Who ends a connection with something unread takes back what the server hasn't read yet. So it gets time for that, and is hardly heard.

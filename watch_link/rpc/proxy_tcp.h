@@ -28,6 +28,7 @@ public:
     void socketDidWriteData(TcpSocket& socket, int64_t) override;
     void socketDidDisconnect(TcpSocket& socket, const NSError&) override;
     bool socketShouldGoOnWriting(TcpSocket& socket) override;
+    bool socketShouldGoOnReading(TcpSocket& socket) override { return streamOf(socket)->state == BXRTcpStream::Open; }
     Duration socketShouldExtendRead(TcpSocket& socket, int64_t, Duration elapsed, size_t bytesDone) override;
     Duration socketShouldExtendWrite(TcpSocket& socket, int64_t, Duration elapsed, size_t bytesDone) override;
 

@@ -104,20 +104,45 @@ TEST(Proxy, AFiveMegabyteDownloadArrivesWhole) {
     EXPECT_EQ(BXRProxyTcpHandler::sharedInstance().openStreams(), 0u);
 }
 
-/// A server faster than the watch may fill the queue of ten megabytes, and no more: then the stream ends on both sides.
-TEST(Proxy, AnEndlessDownloadIsCutWhenTheQueueIsFull) {
+/// However fast its server is: little of it waits for the watch, whose other connections go on beside it.
+TEST(Proxy, AnEndlessDownloadHoldsUpNobody) {
     ProxyWorld world;
     world.network->latency = Duration(0);
-    world.server->onConnect = [](TcpSocket& socket) {
-        for (int i = 0; i < 300; ++i) socket.writeData(Data(std::string(100000, 'x')), never, 0);
+    world.server->onData = [](TcpSocket& socket, const Data& request) {
+        if (request.view() == "ping") return socket.writeData(Data("pong"), never, 0);
+        for (int i = 0; i < 300; ++i) socket.writeData(Data(std::string(100'000, 'x')), never, 0);
+    };
+    Opened download, talk;
+    world.connect(download);
+    world.send(download, "GET");
+    world.run(30s);
+    const size_t sent = 30'000'000 - world.server->sockets.at(0)->unwrittenBytes();
+    EXPECT_GT(download.got.size(), 3'000'000u);
+    EXPECT_LT(sent - download.got.size(), 100'000u);  // most of it on the network
+    world.connect(talk);
+    world.send(talk, "ping");
+    EXPECT_TRUE(world.runUntil([&] { return talk.got == "pong"; }, 500ms));
+    world.atWatch([&] { world.internet->close(download.number); });
+    world.run(2s);
+    EXPECT_EQ(download.closed, 1);
+    EXPECT_EQ(world.network->openSockets(), 2u);  // those of the talk
+}
+
+/// The server has gone when the watch writes again, and most of its answer still waits for the watch.
+TEST(Proxy, AnAnswerArrivesWholeThoughItsServerHearsNothingMore) {
+    ProxyWorld world;
+    const std::string page = noise(60'000, 1);
+    world.server->onData = [&](TcpSocket& socket, const Data&) {
+        socket.writeData(Data(page), never, 0);
+        socket.disconnectAfterWriting();
     };
     Opened download;
     world.connect(download);
-    EXPECT_TRUE(world.runUntil([&] { return world.server->ended; }, 60s));
-    EXPECT_TRUE(BXRWearableService::sharedInstance().queueWriter()->isQueueCapacityReached());
-    ASSERT_TRUE(world.runUntil([&] { return download.closed; }, 600s));
-    EXPECT_GT(download.got.size(), 9'000'000u);
-    EXPECT_LT(download.got.size(), 11'000'000u);
+    world.send(download, "GET");
+    ASSERT_TRUE(world.runUntil([&] { return !download.got.empty(); }));
+    for (int i = 0; i < 3; ++i) world.send(download, "more");
+    ASSERT_TRUE(world.runUntil([&] { return download.closed; }, 60s));
+    EXPECT_TRUE(download.got == page) << download.got.size();
 }
 
 /// Under way to the watch, it is larger than what may wait for the watch's own connections.

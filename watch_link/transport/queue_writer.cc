@@ -23,6 +23,7 @@ void BXRQueueWriter::clearState() {
     for (auto& streamId : std::exchange(lastSent_, {}))
         if (streamId) cutProxyStreams_.insert(*streamId);
     for (auto& queue : queues_) queue.clear();
+    whoReadsOn_.clear();  // the proxy ends these streams
     groups_ = {};
     groups_[4].types = {BXRMessageTypeSignal, BXRMessageTypeVoiceSearch};
     groups_[3].types = {BXRMessageTypeDataItem, BXRMessageTypeRpc, BXRMessageTypeAssetSignal};
@@ -76,9 +77,11 @@ void BXRQueueWriter::removeLastMessagePieceSentFromQueue() {
     const Piece sent = std::exchange(lastMessagePieceSent_, nullptr);
     if (!sent) return;
     auto& queue = queues_[size_t(lastMessageTypeSent_)];
-    lastSent_.push_back(queue.front().proxyStreamId);
+    const auto streamId = queue.front().proxyStreamId;
+    lastSent_.push_back(streamId);
     if (lastSent_.size() > mostUnacknowledged) lastSent_.pop_front();
     queue.pop_front();
+    if (streamId) readOnIfNothingWaits(*streamId);
     if (sent->currentPiece() == sent->totalPieces()) onMessageSent_(sent->digest());
 }
 
@@ -119,6 +122,17 @@ void BXRQueueWriter::maybeChangeProxyPriority(int64_t priority) {
     target.push_back(BXRMessageTypeProxy);
 }
 
+void BXRQueueWriter::whenNothingWaits(int32_t proxyStreamId, Job readOn) {
+    whoReadsOn_[proxyStreamId] = std::move(readOn);
+    readOnIfNothingWaits(proxyStreamId);
+}
+
+void BXRQueueWriter::readOnIfNothingWaits(int32_t proxyStreamId) {
+    const auto& queue = queues_[BXRMessageTypeProxy];
+    if (std::any_of(queue.begin(), queue.end(), [&](auto& waiting) { return waiting.proxyStreamId == proxyStreamId; })) return;
+    if (const auto reader = whoReadsOn_.extract(proxyStreamId)) reader.mapped()();
+}
+
 void BXRQueueWriter::clearQueuesForProxyStreamId(int32_t proxyStreamId) {
     auto& queue = queues_[BXRMessageTypeProxy];
     if (queue.empty()) return;
@@ -127,6 +141,7 @@ void BXRQueueWriter::clearQueuesForProxyStreamId(int32_t proxyStreamId) {
     std::erase_if(queue, [&](const Waiting& waiting) {
         return waiting.proxyStreamId == proxyStreamId && !(hasBegun && waiting.piece->digest() == first->digest());
     });
+    if (const auto reader = whoReadsOn_.extract(proxyStreamId)) reader.mapped()();
 }
 
 }  // namespace dulm

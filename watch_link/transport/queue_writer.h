@@ -24,6 +24,8 @@ public:
     /// From ten megabytes of the proxy's traffic on; it then closes each stream that brings more. What else waits doesn't count: a
     /// large package would cut the watch off the internet.
     bool isQueueCapacityReached() const;
+    /// Calls it once nothing of the stream waits any more, perhaps at once. Who reads on only then lets the streams take turns.
+    void whenNothingWaits(int32_t proxyStreamId, Job readOn);
     /// Takes back what a closed stream of the proxy has not begun to send.
     void clearQueuesForProxyStreamId(int32_t proxyStreamId);
     /// The streams of which a broken link has swallowed something, since the last call.
@@ -55,6 +57,7 @@ private:
     void sendMessagePieces();
     void removeLastMessagePieceSentFromQueue();
     void maybeChangeProxyPriority(int64_t priority);
+    void readOnIfNothingWaits(int32_t proxyStreamId);
 
     const std::shared_ptr<BXROutputStreamProtocol> outputStream_;
     const std::function<void(const std::string&)> onMessageSent_;
@@ -65,6 +68,7 @@ private:
     int64_t lastMessageTypeSent_ = -1;
     std::deque<std::optional<int32_t>> lastSent_;  // whose pieces the watch may not have acknowledged yet
     std::set<int32_t> cutProxyStreams_;
+    std::map<int32_t, Job> whoReadsOn_;  // by the proxy's stream
     std::shared_ptr<BFZConnect> connectOfPeer_;
 };
 
