@@ -6,6 +6,7 @@
 #include "accounts/web/token_auth_url_authorizer.h"
 #include "analytics/gateway/analytics.h"
 #include "foundation/config/service_locator.h"
+#include "platform/url/shared_cookies.h"
 
 namespace dulm {
 
@@ -58,6 +59,7 @@ bool CookieAuthorization::giveUpUnlessCurrent() {
 void CookieAuthorization::authorizeRequest(const Request& request, ErrorCallback didFinish) {
     if (!didFinish) didFinish = [](auto&) {};
     if (!isIdentityCurrentAccount()) return didFinish(CookieError::invalidAccountError());
+    if (areSharedCookiesLent()) return didFinish({});  // to a sign-in page, which may be adding somebody else
     const JEUAuthorizerCallback callback{request, Queue::current(), didFinish};
     bool isConfirmed = false;
     bool isFirst = false;

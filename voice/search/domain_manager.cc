@@ -1,6 +1,7 @@
 #include "voice/search/domain_manager.h"
 
 #include "accounts/account.h"
+#include "accounts/web/search_cookie_authorization.h"
 #include "accounts/web/token_auth_url_authorizer.h"
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/errors.h"
@@ -11,6 +12,7 @@
 #include "platform/storage/json.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
+#include "platform/url/shared_cookies.h"
 
 namespace dulm {
 
@@ -34,6 +36,12 @@ Result<std::shared_ptr<JEUSearchDomainCheckResponse>> parseResponseFromData(cons
 }
 
 JEUSearchDomainManager::JEUSearchDomainManager() { fetcherService->setCookieStorage(NSHTTPCookieStorage::sharedHTTPCookieStorage()); }
+
+void JEUSearchDomainManager::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, kBVKOAuth2CookiesDidSwapIn, nullptr, [this](auto&) {
+        if (isCheckPutOff_) checkSearchDomainIfNecessary();
+    });
+}
 
 // The domain
 
@@ -69,7 +77,9 @@ void JEUSearchDomainManager::updateSearchDomainFromResponse(const JEUSearchDomai
 // The check
 
 void JEUSearchDomainManager::checkSearchDomainIfNecessary() {
-    if (!currentCheckSearchDomainFetcher_) checkSearchDomainWithCompletion(nullptr);
+    // A sign-in page has the shared cookies: the check would sign the current account in among those of whoever is about to be added.
+    isCheckPutOff_ = areSharedCookiesLent();
+    if (!isCheckPutOff_ && !currentCheckSearchDomainFetcher_) checkSearchDomainWithCompletion(nullptr);
 }
 
 static std::string hostOfLastDomainCheck() {

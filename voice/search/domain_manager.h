@@ -28,7 +28,7 @@ public:
     std::string quembaSearchHost();
     static std::string normalizeBaseURLString(const std::string& domain);  // "www.quemba.test" as "http://www.quemba.test/"
 
-    void checkSearchDomainIfNecessary();  // unless a check is under way
+    void checkSearchDomainIfNecessary();  // unless a check is under way; once a sign-in page that is open has closed
     /// Takes the place of a check that is under way, whose completion is never called. One that fails leaves the domain as it is.
     void checkSearchDomainWithCompletion(Job completion);
     /// One request, whose answer changes nothing here. Without a host it goes to the usual one.
@@ -43,6 +43,7 @@ public:
     std::shared_ptr<BVKSessionFetcherService> fetcherService = make<BVKSessionFetcherService>();
 
 private:
+    void didMake() override;
     void finishCheck(const Result<Response>& response, const std::string& host, const Job& completion);
 
     // domain_manager_reports.cc
@@ -56,6 +57,7 @@ private:
     Lock lock_;
     std::optional<std::string> searchDomain_;  // under the lock; read from the defaults when first asked for
     std::shared_ptr<BVKSessionFetcher> currentCheckSearchDomainFetcher_;
+    bool isCheckPutOff_ = false;
     std::optional<Date> lastSpdyResetTime_;
 };
 

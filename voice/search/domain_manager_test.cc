@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include "accounts/web/search_cookie_authorization.h"
 #include "analytics/gateway/testing/recorded_events.h"
 #include "foundation/config/flags.h"
 #include "foundation/config/hosts.h"
 #include "platform/system/notification_center.h"
+#include "platform/url/shared_cookies.h"
 #include "simulator/services/promotion_service.h"
 #include "voice/search/promotion_tracking.h"
 #include "voice/search/testing/search_world.h"
@@ -73,6 +75,18 @@ TEST_F(SearchDomain, SignsInOnceWhenTheServiceDoesNotKnowTheUser) {
     EXPECT_EQ(world.searchService()->report()["checks"], 2);
     check();
     EXPECT_EQ(world.searchService()->report()["checks"], 3);  // the cookie is there now
+}
+
+TEST_F(SearchDomain, IsCheckedOnceASignInPageHasGivenTheCookiesBack) {
+    world.signIn();
+    lendSharedCookies();
+    manager().checkSearchDomainIfNecessary();
+    world.run();
+    EXPECT_THAT(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies(), IsEmpty()) << "the page may be adding somebody else";
+    takeSharedCookiesBack();
+    NSNotificationCenter::defaultCenter().post(kBVKOAuth2CookiesDidSwapIn);
+    world.run();
+    EXPECT_THAT(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies(), SizeIs(1));
 }
 
 TEST_F(SearchDomain, IsThatOfTheAccountThatIsCurrentWhenTheAnswerComes) {
