@@ -12,7 +12,6 @@ namespace {
 struct KeychainFacts : NSObject {
     Lock lock;
     std::optional<std::string> prefix;
-    std::optional<std::optional<std::string>> group;
     std::optional<bool> hasGroupAccess;
 };
 
@@ -93,20 +92,18 @@ std::optional<std::string> ULRKeychainAccess::currentAppIdentifierPrefix() {
 }
 
 std::optional<std::string> ULRKeychainAccess::accessGroup() {
-    auto& facts = shared<KeychainFacts>();
-    std::lock_guard guard(facts.lock);
-    if (!facts.group) {
-        const auto prefix = currentAppIdentifierPrefix();
-        facts.group = prefix ? std::optional(*prefix + "." + sharedGroupOfLocationLibrary) : std::nullopt;
-    }
-    return *facts.group;
+    const auto prefix = currentAppIdentifierPrefix();
+    return prefix ? std::optional(*prefix + "." + sharedGroupOfLocationLibrary) : std::nullopt;
 }
 
 bool ULRKeychainAccess::appHasULRKeychainGroupAccess() {
     auto& facts = shared<KeychainFacts>();
     std::lock_guard guard(facts.lock);
-    if (!facts.hasGroupAccess) facts.hasGroupAccess = detectGroupAccess(accessGroup());
-    return *facts.hasGroupAccess;
+    if (facts.hasGroupAccess) return *facts.hasGroupAccess;
+    const auto group = accessGroup();
+    const bool hasAccess = detectGroupAccess(group);
+    if (group) facts.hasGroupAccess = hasAccess;  // else the keychain can't be read now, and has said nothing
+    return hasAccess;
 }
 
 Result<> ULRKeychainAccess::appMeetsKeychainConstraints() {

@@ -7,12 +7,12 @@
 namespace dulm {
 
 /// Whether this application may use the keychain group that the maker's applications share for the location library, and what it is called.
-/// Found out by way of two probing items, once per process; after a failure only the next launch asks again. For any thread.
+/// Found out by way of two probing items, once per process, as soon as the keychain can be read. For any thread.
 struct ULRKeychainAccess {
     /// Gives the program its right to the group. At launch, before any other thread uses the keychain.
     static void joinSharedAccessGroup();
 
-    static std::optional<std::string> currentAppIdentifierPrefix();  // this one is looked for until it is found
+    static std::optional<std::string> currentAppIdentifierPrefix();
     static std::optional<std::string> accessGroup();
     static bool appHasULRKeychainGroupAccess();
     static Result<> appMeetsKeychainConstraints();

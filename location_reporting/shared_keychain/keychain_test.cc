@@ -139,6 +139,18 @@ TEST_F(SharedKeychain, IsOutOfReachWithoutTheSharedGroup) {
               "1003 ULRKeychain keychain ULR device query failure.|500 ULRKeychain SSO identity missing user ID.|");
 }
 
+TEST_F(SharedKeychain, ThatCannotBeReadAtTheLaunchIsInReachOnceItCan) {
+    world.expectComplaint("keychain");
+    auto program = Process::launch(world.engine, "program", [folder = Keychain::keychain().folder] {
+        ULRKeychainAccess::joinSharedAccessGroup();
+        Keychain::keychain().folder = "/dev/null/locked";
+        EXPECT_FALSE(ULRKeychainAccess::appHasULRKeychainGroupAccess());
+        Keychain::keychain().folder = folder;
+        EXPECT_TRUE(ULRKeychainAccess::appHasULRKeychainGroupAccess());
+    });
+    world.run(1s);
+}
+
 // Responsibility
 
 TEST_F(SharedKeychain, OnlyOneApplicationTakesAnAccount) {
