@@ -110,6 +110,7 @@ TEST_F(Accounts, AreSavedOnceTheDiskHasRoomAgain) {
 
 TEST_F(Accounts, AFileThatCannotBeReadNowIsNotWrittenOverAndIsReadLater) {
     signIn()->setSearchHistoryPaused(true);
+    JEUAccount::currentAccount()->setOptedInToVey(true);
     const std::string path = controller().storagePath();
     std::filesystem::rename(path, path + ".away");
     std::filesystem::create_directory(path);  // is there, and can't be read
@@ -120,9 +121,11 @@ TEST_F(Accounts, AFileThatCannotBeReadNowIsNotWrittenOverAndIsReadLater) {
     std::filesystem::rename(path + ".away", path);
 
     Posted changes(kJEUCurrentAccountDidChange);
+    neighbours->take();
     run(2min);
     ASSERT_TRUE(JEUAccount::isSignedIn());
     EXPECT_TRUE(JEUAccount::currentAccount()->isSearchHistoryPaused());
+    EXPECT_THAT(neighbours->take(), ElementsAre("refresh reminders"));
     EXPECT_EQ(changes.count(), 1u);
     EXPECT_EQ(make<JEUAccountsController>()->count(), 2u);
 }

@@ -107,7 +107,10 @@ bool JEUAccountsController::takeIn(const Value& saved) {
     }
     if (wasUnread_)
         mainQueue()->async([] {  // a guest has stood in; who is current can't be asked here, in the middle of reading
-            if (JEUAccount::isSignedIn()) NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange);
+            const auto account = JEUAccount::currentAccount();
+            if (!account) return;
+            account->setupReminderManagerIfNecessary();  // as at the launch
+            NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange);
         });
     return true;
 }
