@@ -6,6 +6,7 @@
 #include "accounts/web/search_cookie_authorization.h"
 #include "accounts/web/token_auth_url_authorizer.h"
 #include "analytics/gateway/testing/recorded_events.h"
+#include "platform/storage/keychain.h"
 
 namespace dulm {
 namespace {
@@ -121,6 +122,27 @@ TEST_F(Cookies, ThePromptNamesWhoseTheyAreAndClearsOnlyWhenConfirmed) {
     EXPECT_THAT(neighbours->shown.subtitle, HasSubstr("for the guest profile?"));
     neighbours->shown.destructiveAction();
     EXPECT_THAT(neighbours->take(), Contains("delete local storage"));
+}
+
+TEST_F(Cookies, ASessionThatIsToEndIsNotForgottenForOneThatCannotBeKept) {
+    const auto browse = [](const char* session) {
+        NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(
+            *NSHTTPCookie::fromSetCookie(NSURL::fromString(hosts::https(hosts::accounts)), session));
+    };
+    signIn(secondUser());
+    signIn();
+    network->failOn(hosts::https(hosts::accounts, "/logout"), NSURLErrorNotConnectedToInternet);
+    browse("SID=adas");
+    signIn(secondUser());
+    expectComplaint("keychain");
+    const std::string folder = std::exchange(Keychain::keychain().folder, "/dev/null/locked");
+    browse("SID=bens");
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    Keychain::keychain().folder = folder;
+    relaunch();
+    run();
+    ASSERT_FALSE(requestsFor("/logout").empty());
+    EXPECT_EQ(requestsFor("/logout").front().fields.value("Cookie"), "SID=adas");
 }
 
 // For the search

@@ -34,7 +34,7 @@ static Array formerWebSessions() {
 
 static void rememberFormerWebSessions(const Array& sessions) {
     const auto sealed = sealedPropertyList().encode(sessions);
-    rememberAboutPages(sealed && !sessions.empty() ? Value(*sealed) : Value(), formerSessionsKey);
+    if (sealed) rememberAboutPages(sessions.empty() ? Value() : Value(*sealed), formerSessionsKey);  // else the earlier ones stay
 }
 
 // A change
