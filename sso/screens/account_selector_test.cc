@@ -150,8 +150,10 @@ TEST_F(AccountLists, RemovingLeavesOnlyIdentitiesUntilItIsOver) {
     const std::string before = rowsOf(*selector);
     EXPECT_TRUE(tap("Manage"));
     EXPECT_EQ(rowsOf(*selector), format("%@*, %@", ada, ben));
+    EXPECT_TRUE(selector->navigationItem()->hidesBackButton);
     EXPECT_TRUE(tap(format("Remove Ben Second, %@", ben)));
     EXPECT_TRUE(tap("Cancel"));
+    EXPECT_FALSE(selector->navigationItem()->hidesBackButton);
     EXPECT_EQ(rowsOf(*selector), before);
     EXPECT_THAT(owner->said, IsEmpty());
 

@@ -32,11 +32,9 @@ void SSOAccountSelectorViewController::viewDidLoad() {
     BWLCollectionViewController::viewDidLoad();
     refreshProfiles();
     if (!isInBottomSheet()) styleController().setCellStyle(BWLCollectionViewCellStyleCard);
-    if (setup_.showsCancelButton) {
-        navigationItem()->hidesBackButton = true;
+    if (setup_.showsCancelButton)
         navigationItem()->setLeftBarButtonItem(
             BWLIcon::templateBarButtonItemWithType(BWLIconClose, UIAction(this, &SSOAccountSelectorViewController::close)));
-    }
     const auto title = ssoText(supportsMultipleSelection_ ? SSOStringID::ButtonEdit : SSOStringID::ButtonManage);
     manageButton_ =
         make<UIBarButtonItem>(title, UIBarButtonItemStylePlain, UIAction(this, &SSOAccountSelectorViewController::toggleRemove));
@@ -204,6 +202,7 @@ void SSOAccountSelectorViewController::updateHeaderBarState() {
 
 /// While accounts are removed there is no other way out than to end that.
 void SSOAccountSelectorViewController::updateLeftBarButtonItems() {
+    navigationItem()->hidesBackButton = removing_ || setup_.showsCancelButton;
     auto& shown = navigationItem()->leftBarButtonItems;
     if (removing_ && !shown.get().empty()) {
         hiddenLeftBarButtonItems_ = shown.get();
