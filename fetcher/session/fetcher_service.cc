@@ -50,8 +50,11 @@ void BVKSessionFetcherService::setUp(BVKSessionFetcher& fetcher, const std::shar
 
 // Who may fetch
 
-size_t BVKSessionFetcherService::numberOfNonBackgroundSessionFetchers(const std::vector<Fetcher>& fetchers) {
-    return size_t(std::count_if(fetchers.begin(), fetchers.end(), [](auto& fetcher) { return !fetcher->isUsingBackgroundSession(); }));
+/// Who fetches in the background takes no place, nor does who waits for another try.
+bool BVKSessionFetcherService::hasRoomBeside(const std::vector<Fetcher>& running) const {
+    const auto takesPlace = [&](auto& fetcher) { return !fetcher->isUsingBackgroundSession() && !inRetryDelay_.contains(fetcher.get()); };
+    return maxRunningFetchersPerHost_ == 0 ||
+           uint64_t(std::count_if(running.begin(), running.end(), takesPlace)) < maxRunningFetchersPerHost_;
 }
 
 bool BVKSessionFetcherService::fetcherShouldBeginFetching(const Fetcher& fetcher) {
@@ -64,8 +67,7 @@ bool BVKSessionFetcherService::fetcherShouldBeginFetching(const Fetcher& fetcher
         std::lock_guard guard(lock_);
         auto& running = runningFetchersByHost_[host];
         if (std::find(running.begin(), running.end(), fetcher) != running.end()) return true;
-        mayBegin = fetcher->isUsingBackgroundSession() || maxRunningFetchersPerHost_ == 0 ||
-                   numberOfNonBackgroundSessionFetchers(running) < maxRunningFetchersPerHost_;
+        mayBegin = fetcher->isUsingBackgroundSession() || hasRoomBeside(running);
         (mayBegin ? running : delayedFetchersByHost_[host]).push_back(fetcher);
         fetcher->setServiceHost(host);  // before anybody can start or stop it
     }
@@ -77,31 +79,40 @@ void BVKSessionFetcherService::fetcherDidStop(const Fetcher& fetcher) {
     if (host.empty()) return;
     fetcher->setServiceHost("");
     if (auto dispatcher = delegateDispatcherForFetcher(fetcher)) dispatcher->removeFetcher(fetcher);
+    changePlaces(host, [&] {
+        if (stoppedFetchersToWaitFor_) stoppedFetchersToWaitFor_->push_back(fetcher);
+        inRetryDelay_.erase(fetcher.get());
+        std::erase(runningFetchersByHost_[host], fetcher);
+        std::erase(delayedFetchersByHost_[host], fetcher);
+    });
+}
+
+void BVKSessionFetcherService::fetcherDidBeginRetryDelay(const Fetcher& fetcher) {
+    const std::string host = fetcher->serviceHost();
+    changePlaces(host, [&] {
+        const auto& running = runningFetchersByHost_[host];
+        if (std::find(running.begin(), running.end(), fetcher) != running.end()) inRetryDelay_.insert(fetcher.get());
+    });
+}
+
+/// Those that wait get the room before anybody new can take it.
+void BVKSessionFetcherService::changePlaces(const std::string& host, const Job& change) {
     std::vector<Fetcher> next;
     {
         std::lock_guard guard(lock_);
-        if (stoppedFetchersToWaitFor_) stoppedFetchersToWaitFor_->push_back(fetcher);
-        std::erase(runningFetchersByHost_[host], fetcher);
-        std::erase(delayedFetchersByHost_[host], fetcher);
-        next = takeThoseWithRoom(host);
+        change();
+        auto &running = runningFetchersByHost_[host], &delayed = delayedFetchersByHost_[host];
+        while (!delayed.empty() && hasRoomBeside(running)) {
+            const auto first = std::min_element(delayed.begin(), delayed.end(),
+                                                [](auto& a, auto& b) { return a->servicePriority() < b->servicePriority(); });
+            next.push_back(*first);
+            running.push_back(*first);
+            delayed.erase(first);
+        }
+        if (running.empty()) runningFetchersByHost_.erase(host);
+        if (delayed.empty()) delayedFetchersByHost_.erase(host);
     }
     for (auto& one : next) one->beginFetchMayDelay(false, true);
-}
-
-std::vector<BVKSessionFetcherService::Fetcher> BVKSessionFetcherService::takeThoseWithRoom(const std::string& host) {
-    auto &running = runningFetchersByHost_[host], &delayed = delayedFetchersByHost_[host];
-    std::vector<Fetcher> next;
-    while (!delayed.empty() &&
-           (maxRunningFetchersPerHost_ == 0 || numberOfNonBackgroundSessionFetchers(running) < maxRunningFetchersPerHost_)) {
-        const auto first =
-            std::min_element(delayed.begin(), delayed.end(), [](auto& a, auto& b) { return a->servicePriority() < b->servicePriority(); });
-        next.push_back(*first);
-        running.push_back(*first);
-        delayed.erase(first);
-    }
-    if (running.empty()) runningFetchersByHost_.erase(host);
-    if (delayed.empty()) delayedFetchersByHost_.erase(host);
-    return next;
 }
 
 bool BVKSessionFetcherService::isDelayingFetcher(const Fetcher& fetcher) {

@@ -30,6 +30,7 @@ public:
     void fetcherDidCreateSession(const Fetcher& fetcher) override;
     void fetcherDidBeginFetching(const Fetcher& fetcher) override;
     void fetcherDidStop(const Fetcher& fetcher) override;
+    void fetcherDidBeginRetryDelay(const Fetcher& fetcher) override;
     bool isDelayingFetcher(const Fetcher& fetcher) override;
     std::shared_ptr<NSURLSession> session() override;
     SharedSession sessionForFetcherCreation() override;
@@ -52,7 +53,7 @@ public:
     using FetchersByHost = std::map<std::string, std::vector<Fetcher>>;
     FetchersByHost delayedFetchersByHost() { return read(delayedFetchersByHost_); }
     FetchersByHost runningFetchersByHost() { return read(runningFetchersByHost_); }
-    uint64_t maxRunningFetchersPerHost() { return read(maxRunningFetchersPerHost_); }  // 0: as many as like; background ones don't count
+    uint64_t maxRunningFetchersPerHost() { return read(maxRunningFetchersPerHost_); }  // 0: as many as like
     void setMaxRunningFetchersPerHost(uint64_t count) { write(maxRunningFetchersPerHost_, count); }
     bool reuseSession() override { return read(dispatcher_) != nullptr; }
     void setReuseSession(bool reuse) override;
@@ -112,13 +113,14 @@ private:
     Dispatcher makeDispatcher();
     void replaceDispatcher(bool wanted, bool onlyIfDifferent);
     void detachAuthorizer();
-    static size_t numberOfNonBackgroundSessionFetchers(const std::vector<Fetcher>& fetchers);
-    std::vector<Fetcher> takeThoseWithRoom(const std::string& host);
+    bool hasRoomBeside(const std::vector<Fetcher>& running) const;
+    void changePlaces(const std::string& host, const Job& change);
 
     Process& process_;
     LastResort lastResort_;
     // All guarded by the lock.
     FetchersByHost delayedFetchersByHost_, runningFetchersByHost_;
+    std::set<const BVKSessionFetcher*> inRetryDelay_;  // among the running ones
     uint64_t maxRunningFetchersPerHost_ = 10;
     Dispatcher dispatcher_;
     double unusedSessionTimeout_ = 60;

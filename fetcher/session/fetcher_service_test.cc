@@ -99,6 +99,35 @@ TEST(FetcherService, SharesOneSessionAndGivesItUpWhenIdle) {
     EXPECT_EQ(f.done, "12345");
 }
 
+TEST(FetcherService, WhoWaitsForAnotherTryLeavesItsPlaceToOthers) {
+    ServiceFixture f;
+    int failures = 10;
+    f.servers.on("https://quemba.test/", [&](auto& request) {
+        const bool fails = request.target == "/picture" && failures-- > 0;
+        return ServerAnswer{.status = fails ? 503 : 200, .body = request.target + " "};
+    });
+    f.service->setRetryEnabled(true);
+    f.service->setMinRetryInterval(5);
+    for (int i = 0; i < 10; ++i) f.begin("https://quemba.test/picture");
+    f.begin("https://quemba.test/other");
+    f.world.run(1s);
+    EXPECT_EQ(f.done, "other ");
+    EXPECT_EQ(f.service->numberOfRunningFetchers(), 10);
+    f.world.run(5s);
+    EXPECT_EQ(f.done.size(), std::string("other ").size() + 10 * std::string("picture ").size());
+    EXPECT_EQ(f.service->numberOfFetchers(), 0);
+
+    // Also one at a time: in the order of their beginning, but for the one that failed.
+    f.done = "";
+    failures = 1;
+    f.service->setMaxRunningFetchersPerHost(1);
+    for (const char* name : {"picture", "a", "b"}) f.begin(std::string("https://quemba.test/") + name);
+    f.world.run(1s);
+    EXPECT_EQ(f.done, "a b ");
+    f.world.run(5s);
+    EXPECT_EQ(f.done, "a b picture ");
+}
+
 /// Whoever makes the session may need the service's lock, and whoever replaces it waits for him.
 TEST(FetcherService, FetchersBeginOnManyThreadsWhileTheSessionIsReplaced) {
     for (uint64_t seed = 1; seed <= 50; ++seed) {

@@ -52,6 +52,7 @@ public:
     virtual void fetcherDidCreateSession(const Fetcher& fetcher) = 0;
     virtual void fetcherDidBeginFetching(const Fetcher& fetcher) = 0;
     virtual void fetcherDidStop(const Fetcher& fetcher) = 0;
+    virtual void fetcherDidBeginRetryDelay(const Fetcher& fetcher) = 0;  // it stops before it tries again
     virtual Fetcher fetcherWithRequest(const std::shared_ptr<NSURLRequest>& request) = 0;
     virtual bool isDelayingFetcher(const Fetcher& fetcher) = 0;
     virtual std::shared_ptr<NSURLSession> session() = 0;

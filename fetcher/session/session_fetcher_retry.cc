@@ -113,6 +113,7 @@ void BVKSessionFetcher::beginRetryTimer() {
         retryTimer_ = RunLoop::current().after(durationFromSeconds(lastRetryInterval_), retry);
     }
     postOnMainThread(kBVKSessionFetcherRetryDelayStartedNotification);
+    if (const auto fetcherService = service()) fetcherService->fetcherDidBeginRetryDelay(strong(this));
 }
 
 void BVKSessionFetcher::destroyRetryTimer() {
@@ -129,7 +130,7 @@ void BVKSessionFetcher::destroyRetryTimer() {
     postOnMainThread(kBVKSessionFetcherRetryDelayStoppedNotification);
 }
 
-/// Gives its place back, and asks for one again.
+/// Begins like any other: others may have its place by now.
 void BVKSessionFetcher::retryFetch() {
     if (read(userStoppedFetching_)) return;
     stopFetchReleasingCallbacks(false);
