@@ -298,9 +298,7 @@ void JEUAccount::setOptedInToVey(bool optedIn) {
 
 void JEUAccount::optIn() {
     if (save(OnceOptedInToVey, true)) NSUserDefaults::standardUserDefaults().setObject(Date::now(), kJEUPrefQuembaVeyOptInDate);
-    if (const auto assistant = assistantOfAccounts()) {
-        const auto preferences = assistant->makeVeyPreferences(strong(this));
-        veyPreferences_ = preferences;
+    if (const auto preferences = takeUpVeyPreferences()) {
         preferences->setShouldSendOptIn(true);
         preferences->fetchSettings();
     }
@@ -314,12 +312,19 @@ void JEUAccount::optOut() {
     dropReminders();
 }
 
+/// After an opt-out the settings live on until they are saved. Whoever opts in meanwhile gets the same ones: two would undo each other's
+/// changes.
+std::shared_ptr<JEUVeyAccountPreferencesProtocol> JEUAccount::takeUpVeyPreferences() {
+    auto preferences = lastVeyPreferences_.lock();
+    if (const auto assistant = assistantOfAccounts(); assistant && !preferences) preferences = assistant->makeVeyPreferences(strong(this));
+    lastVeyPreferences_ = veyPreferences_ = preferences;
+    return preferences;
+}
+
 std::shared_ptr<JEUVeyAccountPreferencesProtocol> JEUAccount::veyPreferences() {
-    const auto assistant = assistantOfAccounts();
-    if (veyPreferences_ || !assistant || !isOptedInToVey()) return veyPreferences_;
-    const auto preferences = assistant->makeVeyPreferences(strong(this));
-    veyPreferences_ = preferences;
-    preferences->fetchSettings();
+    if (veyPreferences_ || !isOptedInToVey()) return veyPreferences_;
+    const auto preferences = takeUpVeyPreferences();
+    if (preferences) preferences->fetchSettings();
     return preferences;
 }
 

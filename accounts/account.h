@@ -150,6 +150,7 @@ private:
     Authorizer authorizerIn(Authorizer& field);
     void optIn();
     void optOut();
+    std::shared_ptr<JEUVeyAccountPreferencesProtocol> takeUpVeyPreferences();
     void dropReminders();
 
     std::atomic<bool> locationReportingEnabledForLocale_;
@@ -161,6 +162,7 @@ private:
 
     // On the main thread.
     std::shared_ptr<JEUVeyAccountPreferencesProtocol> veyPreferences_;
+    std::weak_ptr<JEUVeyAccountPreferencesProtocol> lastVeyPreferences_;
     std::shared_ptr<JEUReminderManagerProtocol> reminderManager_;
     std::shared_ptr<NSObject> notificationManager_, geofenceManager_, actionsManager_;
     std::vector<Data> parsedSuggestionsData_;

@@ -121,6 +121,27 @@ TEST(VeyPreferences, ChangesThatTheServerHasNotGotOutlastAKill) {
     EXPECT_TRUE(JEUAccount::currentAccount()->unsavedVeySettings().empty());
 }
 
+TEST(VeyPreferences, ALostRequestFromBeforeAnOptOutBringsNoOldSettingBack) {
+    AssistantWorld world;
+    const auto account = JEUAccount::currentAccount();
+    const auto optOutAndIn = [&] {
+        account->setOptedInToVey(false);
+        account->setOptedInToVey(true);
+    };
+    world.assistantService()->misbehave({.kind = Fault::Ignore});
+    set(temperature, 1);
+    world.preferences()->saveAccountConfigurationIfNeeded();
+    world.run();
+    optOutAndIn();
+    set(temperature, 2);
+    world.preferences()->saveAccountConfigurationIfNeeded();
+    world.run(5min);
+    optOutAndIn();
+    world.run();
+    EXPECT_EQ(get(temperature), Value(2));
+    EXPECT_EQ(world.atServer("settings")[temperature], Value(2));
+}
+
 TEST(VeyPreferences, ChangesWaitQuietlyWhileAnotherAccountIsCurrent) {
     AssistantWorld world;
     set(weather, false);
