@@ -114,11 +114,11 @@ TEST(VeyPreferences, ChangesThatTheServerHasNotGotOutlastAKill) {
     world.preferences()->insertPreference(stock("A", 1), stocks, 0);
     world.phone->kill();
     world.launchAgain();
-    EXPECT_EQ(get(weather), Value(false));
-    world.run();
+    const auto account = JEUAccount::currentAccount();
+    world.run();  // though nobody asks for a setting
     EXPECT_EQ(world.atServer("settings")[weather], Value(false));
     EXPECT_EQ(world.atServer("stocks"), Value(Array{"A"}));
-    EXPECT_TRUE(JEUAccount::currentAccount()->unsavedVeySettings().empty());
+    EXPECT_TRUE(account->unsavedVeySettings().empty());
 }
 
 TEST(VeyPreferences, ALostRequestFromBeforeAnOptOutBringsNoOldSettingBack) {
