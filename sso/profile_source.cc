@@ -88,7 +88,7 @@ void SSOProfileSource::fetchProfileForIdentity(const SSOIdentity::Ref& identity,
             if (!cachedImage(type, *identity)) fetchImageForItemType(type, identity, nullptr);
         if (!cached.isNull()) return answerOnMainQueue(callback, cached);
     }
-    const auto [waiting, isFirst] = profileCallbacks_.try_emplace(identity->userID());
+    const auto [waiting, isFirst] = profileCallbacks_.try_emplace(identity);
     if (callback) waiting->second.push_back(std::move(callback));
     if (isFirst) requestProfileForIdentity(identity);
 }
@@ -135,7 +135,7 @@ void SSOProfileSource::requestProfileForIdentity(const SSOIdentity::Ref& identit
 }
 
 void SSOProfileSource::profileArrived(const SSOIdentity::Ref& identity, const Result<SSOProfile>& arrived) {
-    const auto waiting = std::move(profileCallbacks_.extract(identity->userID()).mapped());
+    const auto waiting = std::move(profileCallbacks_.extract(identity).mapped());
     if (!arrived) {
         for (auto& callback : waiting) callback(arrived);
         return;
@@ -220,7 +220,7 @@ void SSOProfileSource::fetchImageForItemType(ItemType type, const SSOIdentity::R
     if (!identity || identity->userID().empty()) return answerOnMainQueue(callback, identityMissingError());
     {
         std::lock_guard guard(lock_);
-        const auto [waiting, isFirst] = imageCallbacks_.try_emplace({type, identity->userID()});
+        const auto [waiting, isFirst] = imageCallbacks_.try_emplace({type, identity});
         if (callback) waiting->second.push_back(std::move(callback));
         if (!isFirst) return;
     }
@@ -272,7 +272,7 @@ void SSOProfileSource::imageArrived(ItemType type, const SSOIdentity::Ref& ident
     std::vector<ResultCallback<Image>> waiting;
     {
         std::lock_guard guard(lock_);
-        waiting = std::move(imageCallbacks_.extract({type, identity->userID()}).mapped());
+        waiting = std::move(imageCallbacks_.extract({type, identity}).mapped());
     }
     for (auto& callback : waiting) callback(image);
     if (!image) return;

@@ -83,10 +83,10 @@ private:
     SSOProfileCache cache_;
     std::atomic<uint32_t> profileImageWidth_ = defaultImageWidth;
 
-    // Who waits for a running fetch, by user ID.
-    std::map<std::string, std::vector<ResultCallback<SSOProfile>>> profileCallbacks_;  // on the main thread
-    Lock lock_;                                                                        // guards the next one
-    std::map<std::pair<SSOProfileItemType, std::string>, std::vector<ResultCallback<Image>>> imageCallbacks_;
+    // Who waits for a running fetch; by identity, for who signs in again gets nothing of what the forgotten one had asked for.
+    std::map<SSOIdentity::Ref, std::vector<ResultCallback<SSOProfile>>> profileCallbacks_;  // on the main thread
+    Lock lock_;                                                                             // guards the next one
+    std::map<std::pair<SSOProfileItemType, SSOIdentity::Ref>, std::vector<ResultCallback<Image>>> imageCallbacks_;
 };
 
 }  // namespace dulm

@@ -127,6 +127,17 @@ TEST_F(Profiles, GoWithTheirIdentityEvenWhileOnTheirWay) {
     EXPECT_THAT(files(""), ElementsAre());
 }
 
+TEST_F(Profiles, ComeAlsoForWhoSignsInAgainWhileTheFormerOneIsOnItsWay) {
+    services.get<services::PeopleService>()->misbehave({.kind = services::Fault::Delay, .delay = 50s});
+    fetch(true);
+    run(1s);
+    service->forgetIdentity(ada());
+    signIn();
+    fetch(true);
+    run(1min);
+    EXPECT_TRUE(source().cachedProfileImageForIdentity(*ada()));
+}
+
 TEST_F(Profiles, AUserIDLeadsNowhereButToItsOwnFolder) {
     fetch(true);
     run();
