@@ -17,8 +17,8 @@ inline constexpr const char* kJEUVeyConfigurationPendingChangesNotification = "k
 /// out by themselves, and are taken back when that fails.
 ///
 /// Only one request about the settings is on its way at a time, so that no change overtakes another and no answer undoes one. What
-/// hasn't got through is tried again when the user leaves the application, returns to it, or returns to this account, and at the next launch.
-/// Lives on the main thread.
+/// hasn't got through is tried again when the user leaves the application, returns to it, or returns to this account, and at the next
+/// launch. Lives on the main thread.
 class JEUVeyAccountPreferences : public NSObject, public JEUVeyAccountPreferencesProtocol {
 public:
     static std::shared_ptr<JEUVeyAccountPreferences> ofAccount(const JEUAccount::Ref& account);  // null unless there is one, opted in
