@@ -58,12 +58,13 @@ bool BXRAppPreferencesUtil::isMutableAppId(const std::string& bundleId) {
 
 // One application
 
-BXRAppPreferences::BXRAppPreferences(std::string bundleId, std::optional<std::string> mutedByDataItemPath)
-    : bundleId_(std::move(bundleId)), muteDataItemPath_(std::move(mutedByDataItemPath)) {
-    const auto record = items() ? items()->fetchMuteReasonDataItemForApp(bundleId_) : nullptr;
-    if (!record) return;
-    muteReasonDataItemPath_ = record->dataItem()->path();
-    if (const auto bundle = record->dataItem()->data() ? record->dataItem()->dataBundle() : nullptr)
+BXRAppPreferences::BXRAppPreferences(const std::string& bundleId)
+    : BXRAppPreferences(bundleId, items() ? items()->fetchMuteReasonDataItemForApp(bundleId) : nullptr) {}
+
+BXRAppPreferences::BXRAppPreferences(std::string bundleId, const BXRDataItemRecord::Ref& reason) : bundleId_(std::move(bundleId)) {
+    if (!reason) return;
+    muteReasonDataItemPath_ = reason->dataItem()->path();
+    if (const auto bundle = reason->dataItem()->data() ? reason->dataItem()->dataBundle() : nullptr)
         muteReason_ = uint32_t(valueInBundle(*bundle, reasonField)->valueInt());
 }
 
@@ -126,11 +127,14 @@ Date BXRAppPreferencesUtil::timeFromNotificationTimeTrackerRecord(const BXRDataI
 std::map<std::string, BXRAppPreferencesUtil::App> BXRAppPreferencesUtil::appRecordsByBundleId() {
     std::map<std::string, App> apps;
     if (!items()) return apps;
+    std::map<std::string, BXRDataItemRecord::Ref> reasons;  // each question of its own would read the whole table, contacts and all
+    for (const auto& record : items()->fetchNonDeletedDataItemsContainingPath(format("/%@/", reasonsKind)))
+        if (const auto id = getAppIdFromPath(record->dataItem()->path())) reasons[*id] = record;
     for (const auto& record : items()->fetchMutedAppsDataItems()) {
         const auto id = getAppIdFromPath(record->dataItem()->path());
         if (!id || !isMutableAppId(*id) || *id == "(null)") continue;
         App& app = apps[*id];
-        if (!app) app = make<BXRAppPreferences>(*id);
+        if (!app) app = make<BXRAppPreferences>(*id, reasons[*id]);
         app->takeRecord(*record);
     }
     return apps;

@@ -10,7 +10,8 @@ public:
     enum MuteReason : uint64_t { NoReason = 0, BecauseOfRichMailCards = 1 };
     static constexpr Date never = Date::since1970(0);
 
-    explicit BXRAppPreferences(std::string bundleId, std::optional<std::string> mutedByDataItemPath = {});
+    explicit BXRAppPreferences(const std::string& bundleId);
+    BXRAppPreferences(std::string bundleId, const BXRDataItemRecord::Ref& reason);  // null for none
 
     const std::string& bundleId() const { return bundleId_; }
     std::string displayName() const;  // the watch's, else a name that we know, else the id

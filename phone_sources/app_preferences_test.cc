@@ -81,6 +81,24 @@ TEST_F(AppPreferences, UnblockingLiftsTheMutesOfEveryNodeAndTheReason) {
     EXPECT_EQ(app(chat)->muteReason(), BXRAppPreferences::NoReason);
 }
 
+/// Among thousands of contacts a question for each application held the settings for seconds.
+TEST_F(AppPreferences, OfManyApplicationsAreReadInAFewQuestions) {
+    constexpr int applications = 300, contacts = 3000, mostQuestions = 50;
+    std::vector<BXRDataItemInternal::Ref> written;
+    for (int i = 0; i < applications + contacts; ++i)
+        written.push_back(make<BXRDataItemInternal>(format("dulm://watch/%@/%d", i < applications ? "mutedapps" : "contacts2/contact", i)));
+    ASSERT_TRUE(items().setDataItems(written, *appKeyProtoForHomeApp()));
+    const auto processorTime = [](const auto& act) {
+        const std::clock_t before = std::clock();
+        act();
+        return std::clock() - before;
+    };
+    const auto ofQuestions = processorTime([] {
+        for (int i = 0; i < mostQuestions; ++i) EXPECT_EQ(items().fetchMuteReasonDataItemForApp(chat), nullptr);
+    });
+    EXPECT_LT(processorTime([&] { EXPECT_EQ(BXRAppPreferencesUtil::appRecordsByBundleId().size(), applications); }), ofQuestions);
+}
+
 TEST(RefusedAppPreferences, AreNotDoneUntilThereIsRoom) {
     bool isFull = false;
     RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
