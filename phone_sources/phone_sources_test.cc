@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "accounts/testing/accounts_world.h"
 #include "foundation/config/user_preferences.h"
 #include "messages/contacts/contact2.proto.h"
@@ -269,7 +271,7 @@ TEST_F(PhoneSources, TheWatchFollowsTheAddressBook) {
     EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Mira")));
 
     ASSERT_TRUE(NSFileManager::defaultManager().remove(ABAddressBook::folder() + "/a.vcf"));
-    keep(ABAddressBook::folder() + "/a.vcf", "unreadable", "");
+    std::filesystem::create_symlink("/proc/self/mem", ABAddressBook::folder() + "/a.vcf");  // whose beginning nobody can read
     comeBack();
     EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Mira"))) << "a book that can't be read isn't empty";
 
