@@ -12,16 +12,19 @@ void SSORevocations::didMake() {
     mainQueue()->async(weakly(this, [this] { sendNext(); }));
 }
 
-void SSORevocations::revoke(const std::string& token) {
-    if (token.empty() || std::count(tokens_.begin(), tokens_.end(), token)) return;
-    tokens_.push_back(token);
+static std::string tokenOf(const std::string& order) { return order.substr(0, order.find(' ')); }
+
+void SSORevocations::revoke(const std::string& token, const std::string& userID) {
+    const std::string order = token + " " + userID;
+    if (token.empty() || std::count(orders_.begin(), orders_.end(), order)) return;
+    orders_.push_back(order);
     save();
     sendNext();
 }
 
 /// Refused, or not to be read yet: then they are sent only while this program runs.
 void SSORevocations::save() {
-    if (takeFormer()) (void)SSOKeychain::setTokensToRevoke(tokens_);
+    if (takeFormer()) (void)SSOKeychain::setTokensToRevoke(orders_);
 }
 
 /// Before they are known, nothing may take their place.
@@ -29,31 +32,34 @@ bool SSORevocations::takeFormer() {
     if (knowsFormer_) return true;
     const auto former = SSOKeychain::tokensToRevoke();
     if (!former) return false;
-    tokens_.insert(tokens_.end(), former->begin(), former->end());
+    orders_.insert(orders_.end(), former->begin(), former->end());
+    for (const std::string& order : *former)
+        if (const std::string token = tokenOf(order); token != order)
+            mainQueue()->async(std::bind(finishForgetting_, order.substr(token.size() + 1), token));
     return knowsFormer_ = true;
 }
 
 void SSORevocations::sendNext() {
     if (!takeFormer()) retry_.later(mainQueue(), weakly(this, [this] { sendNext(); }));
-    if (tokens_.empty() || std::exchange(isSending_, true)) return;
-    const std::string token = tokens_.front();
+    if (orders_.empty() || std::exchange(isSending_, true)) return;
+    const std::string order = orders_.front();
     const std::string url =
-        format("https://%@/o/oauth2/revoke?token=%@", BVKOAuth2SignInInternal::authorizationHost(), escapedWhereNeeded(token));
+        format("https://%@/o/oauth2/revoke?token=%@", BVKOAuth2SignInInternal::authorizationHost(), escapedWhereNeeded(tokenOf(order)));
     const auto request = make<NSMutableURLRequest>(NSURL::fromString(url));
     request->cachePolicy = NSMutableURLRequest::ReloadIgnoringLocalCacheData;
     const auto fetcher = SSOService::fetcherWithRequest(request, *configuration_);
     SSOService::setFetcherToCallBackOnMainQueue(*fetcher);
     fetcher->setComment("SSO RevokeLoginToken");
-    fetcher->beginFetchWithCompletionHandler(weakly(this, [this, token](auto&, const NSError& error) { wasAnswered(token, error); }));
+    fetcher->beginFetchWithCompletionHandler(weakly(this, [this, order](auto&, const NSError& error) { wasAnswered(order, error); }));
 }
 
-void SSORevocations::wasAnswered(const std::string& token, const NSError& error) {
+void SSORevocations::wasAnswered(const std::string& order, const NSError& error) {
     constexpr int wasGoneAlready = 400;
     isSending_ = false;
     if (error && !(error.domain() == BVKSessionFetcherStatusDomain && error.code() == wasGoneAlready))
         return retry_.later(mainQueue(), weakly(this, [this] { sendNext(); }));
     retry_.stop();
-    std::erase(tokens_, token);
+    std::erase(orders_, order);
     save();
     sendNext();
 }

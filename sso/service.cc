@@ -29,7 +29,8 @@ SSOService::SSOService(std::shared_ptr<SSOConfiguration> configuration)
 
 void SSOService::didMake() {
     profileSource_ = make<SSOProfileSource>(strong(this));
-    revocations_ = make<SSORevocations>(configuration);
+    revocations_ = make<SSORevocations>(
+        configuration, weakly(this, [this](const std::string& userID, const std::string& token) { finishForgetting(userID, token); }));
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { setAreIdentitiesStale(true); });
     center.addObserver(this, kBVKOAuth2RefreshTokenChanged, nullptr, [this](auto& notice) { refreshTokenChanged(notice); });
@@ -209,15 +210,23 @@ void SSOService::forgetIdentity(const SSOIdentity::Ref& forgotten, ErrorCallback
     if (!identity || identity->userID().empty()) return answer({});
     removeCachedAuthorizersForIdentity(*identity);
     const std::string token = identity->refreshToken();
+    // First, so that a new start knows what was to be done. Its answer can only come later.
+    mainQueue()->perform([self = strong(this), token, userID = identity->userID()] { self->revocations_->revoke(token, userID); });
     ListChange change;
     const auto removed = removeForgottenIdentity(*identity, token, change);
     identity->setAuth(nullptr);
     postIdentityListChangedNotification(change);
-    mainQueue()->perform([self = strong(this), identity, token, isRemoved = bool(removed)] {
-        self->revocations_->revoke(token);
-        if (!isRemoved) self->forgetAgainLater(identity, token);
-    });
+    if (!removed) mainQueue()->perform([self = strong(this), identity, token] { self->forgetAgainLater(identity, token); });
     answer(removed.error());
+}
+
+/// The program has ended before the keychain had let go of somebody, or before all had heard of it, or only before the server had answered.
+void SSOService::finishForgetting(const std::string& userID, const std::string& forgottenToken) {
+    const auto listed = identitiesWithError();
+    if (!listed) return;
+    const auto found = listed->find(userID);
+    if (found == listed->end()) return postIdentityListChangedNotification({.removed = {userID}});
+    if (SSOIdentityPrivate::of(found->second)->refreshToken() == forgottenToken) forgetIdentity(found->second);
 }
 
 /// The keychain can't let go of it now. Unless the user signs in again until then.

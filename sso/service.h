@@ -146,6 +146,7 @@ private:
     ListChange reconcileWith(const List& stored);
     List snapshot();
     void postIdentityListChangedNotification(const ListChange& change);
+    void finishForgetting(const std::string& userID, const std::string& forgottenToken);
     void forgetAgainLater(const Listed& identity, const std::string& forgottenToken);
     Result<> removeForgottenIdentity(SSOIdentityPrivate& identity, const std::string& forgottenToken, ListChange& change);
     void refreshTokenChanged(const NSNotification& notification);

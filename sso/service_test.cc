@@ -352,6 +352,31 @@ TEST_F(SignInService, TellsTheServerAlsoWhenTheKeychainCouldNotBeReadAtTheLaunch
     EXPECT_THAT(*SSOKeychain::tokensToRevoke(), IsEmpty());
 }
 
+TEST_F(SignInService, IsForgottenForAllAlsoWhenTheProgramDiesOnTheWay) {
+    int writes = 0, writesToLive = 0;
+    do {
+        const int64_t before = count("revocations");
+        {
+            const auto ada = signIn();
+            run();
+            writesToLive = ++writes;
+            NSFileManager::defaultManager().setWriteFault([&](auto&) {
+                if (--writesToLive == 0) phone->kill();
+                return 0;
+            });
+            forget(ada);
+        }
+        if (writesToLive > 0) break;
+        launchAgain();
+        Posted changes(kSSOAuthIdentityListDidChange);
+        run();
+        const bool isGone = service->identities().empty();
+        EXPECT_EQ(changes.last("userIDsRemoved"), isGone ? Value(Array{sampleUser().id}) : Value()) << writes;
+        EXPECT_EQ(count("revocations") > before, isGone) << writes;
+    } while (!HasFailure());
+    EXPECT_GT(writes, 3);
+}
+
 TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndGoesLater) {
     const auto ada = signIn();
     run();
