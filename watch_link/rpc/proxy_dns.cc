@@ -9,26 +9,7 @@
 namespace dulm {
 
 constexpr size_t headerSize = 12, typeAndClassSize = 4;
-
-// Looking up
-
-bool BXRDNSResolver::startGetAddressByName(const std::string& host) {
-    if (isResolving_) return false;
-    if (host.empty()) {
-        logError("Unable to resolve host,");
-        return false;
-    }
-    isResolving_ = true;
-    Network::current()->resolve(host, mainQueue(), weakly(this, [this, host](const std::vector<std::string>& addresses) {
-                                    isResolving_ = false;
-                                    const auto delegate = delegate_.lock();
-                                    if (!delegate) return;
-                                    for (auto& address : addresses)
-                                        if (address.find(':') == std::string::npos) return delegate->hostRequestDidFinish(host, address);
-                                    delegate->hostRequestDidFinish(host, {});
-                                }));
-    return true;
-}
+constexpr size_t mostLookUps = 20;  // each may keep a thread for half a minute
 
 // Questions and answers
 
@@ -84,22 +65,13 @@ Data BXRUDPHijacker::getUdpResponseWithHeader(const Data& header, const Data& qu
 
 void BXRProxyUdpHandler::sendDatagram(const std::shared_ptr<BFZDataBundle>& datagram) {
     udpRequestQueue_.push_back(datagram);
-    if (udpRequestQueue_.size() == 1) processNextFromQueue();
+    processNextFromQueue();
 }
 
-void BXRProxyUdpHandler::processNextFromQueue() {
-    if (udpRequestQueue_.empty()) return;
-    const auto domain = BXRUDPHijacker::extractDomainFromDnsRequest(valueInBundle(*udpRequestQueue_.front(), "data")->valueByteArray());
-    if (domain && dnsResolver_->startGetAddressByName(*domain)) return;
-    mainQueue()->async(weakly(this, [this] { hostRequestDidFinish("", {}); }));  // there is nothing to look up
-}
-
-void BXRProxyUdpHandler::hostRequestDidFinish(const std::string&, const std::optional<std::string>& address) {
+static void answer(const BFZDataBundle& request, const std::optional<std::string>& address) {
     using Util = BXRDataBundleUtil;
-    if (udpRequestQueue_.empty()) return;
-    const auto request = udpRequestQueue_.front();
-    auto bytes = [&](const char* name) { return valueInBundle(*request, name)->valueByteArray(); };
-    auto port = [&](const char* name) { return valueInBundle(*request, name)->valueInt(); };
+    auto bytes = [&](const char* name) { return valueInBundle(request, name)->valueByteArray(); };
+    auto port = [&](const char* name) { return valueInBundle(request, name)->valueInt(); };
     auto answer = make<BFZDataBundle>();  // goes back to where the question came from
     answer->setFieldArray(
         {Util::buildIntFieldWithName("type", ProxyDatagram), Util::buildByteArrayFieldWithName("srcaddr", bytes("dstaddr")),
@@ -108,8 +80,23 @@ void BXRProxyUdpHandler::hostRequestDidFinish(const std::string&, const std::opt
          Util::buildByteArrayFieldWithName("data", BXRUDPHijacker::buildDnsResponse(bytes("data"), address))});
     BXRWearableService::sharedInstance().rpcService()->sendMessageWithAppKey(*appKeyProtoForHomeApp(), BXRRpcService::otherNode,
                                                                              proxyAction, answer->data());
+}
+
+void BXRProxyUdpHandler::processNextFromQueue() {
+    if (udpRequestQueue_.empty() || lookUps_ == mostLookUps) return;
+    ++lookUps_;
+    const auto request = udpRequestQueue_.front();
     udpRequestQueue_.pop_front();
-    processNextFromQueue();
+    const Network::Resolved finish = weakly(this, [this, request](const std::vector<std::string>& addresses) {
+        const auto found = std::ranges::find_if(addresses, [](auto& address) { return address.find(':') == std::string::npos; });
+        answer(*request, found == addresses.end() ? std::nullopt : std::optional(*found));
+        --lookUps_;
+        processNextFromQueue();
+    });
+    const auto domain = BXRUDPHijacker::extractDomainFromDnsRequest(valueInBundle(*request, "data")->valueByteArray());
+    if (domain && !domain->empty()) return Network::current()->resolve(*domain, mainQueue(), finish);
+    if (domain) logError("Unable to resolve host,");
+    mainQueue()->async([finish] { finish({}); });
 }
 
 }  // namespace dulm

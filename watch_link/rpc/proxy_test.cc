@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "platform/sockets/testing/memory_network.h"
 #include "simulator/watch/bundle.h"
@@ -415,7 +415,7 @@ TEST(ProxyNames, MalformedQuestionsAreNone) {
     EXPECT_EQ(BXRUDPHijacker::extractDomainFromDnsRequest(Data(std::string(header) + "\2\xe9\n\0\0\1\0\1"s)), "é\n");
 }
 
-TEST(ProxyNames, AreLookedUpOneAfterTheOtherWhateverComesBetween) {
+TEST(ProxyNames, ThatAreSlowHoldUpNoOthersWhateverComesBetween) {
     ProxyWorld world;
     world.network->hosts = {{"slow.test", {"::1", "10.1.2.3"}}, {"fast.test", {"10.9.8.7"}}, {"six.test", {"::1"}}};
     world.network->slowHosts = {"slow.test"};
@@ -425,7 +425,7 @@ TEST(ProxyNames, AreLookedUpOneAfterTheOtherWhateverComesBetween) {
             world.internet->resolve(host, [&, host](auto& a) { answers += host + format("=%d.%d.%d.%d ", a[0], a[1], a[2], a[3]); });
         });
     };
-    ask("slow.test");
+    for (int i = 0; i < 10; ++i) ask("slow.test");  // a watch repeats what isn't answered
     world.atWatch([&] {
         for (auto& bad : {std::string("short"), format("%@%@", header, "\x09torn")})
             world.internet->send(Bundle().add("type", 6).add("data", Data(bad)).payload());
@@ -434,10 +434,9 @@ TEST(ProxyNames, AreLookedUpOneAfterTheOtherWhateverComesBetween) {
     ask("six.test");
     ask("nowhere.test");
     world.run(4s);
-    EXPECT_EQ(answers, "");
-    EXPECT_EQ(world.network->resolved, std::vector<std::string>{"slow.test"});
+    EXPECT_THAT(split(answers, " "), testing::UnorderedElementsAre("fast.test=10.9.8.7", "six.test=0.0.0.0", "nowhere.test=0.0.0.0", ""));
     world.run(4s);
-    EXPECT_EQ(answers, "slow.test=10.1.2.3 fast.test=10.9.8.7 six.test=0.0.0.0 nowhere.test=0.0.0.0 ");
+    EXPECT_EQ(std::ranges::count(split(answers, " "), "slow.test=10.1.2.3"), 10);
 }
 
 }  // namespace
