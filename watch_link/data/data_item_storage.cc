@@ -254,7 +254,10 @@ Storage::Statement Storage::fetchDataItemsCursorOrderedByPackageName() {
 
 std::vector<std::string> Storage::summaries() {
     std::vector<std::string> lines;
-    const auto ready = statement("SELECT key, deleted, unix_time, user_id, path, seq_id, has_assets, package_name FROM data_items", {});
+    const auto ready = statement(
+        "SELECT key, deleted, unix_time, user_id, path, seq_id, has_assets, package_name FROM data_items "
+        "ORDER BY COUNT(*) OVER (PARTITION BY substr(path, 1, instr(substr(path, 2), '/'))) DESC, seq_id",
+        {});
     while (ready && (*ready)->stepRow() == SQLiteRow) {
         const BVKSQLiteStatement& row = **ready;
         lines.push_back(format("key: %@, deleted: %d, unix_time: %d, userId: %@, path: %@, seqId: %ld, hasAssets: %d, packageName: %@",

@@ -31,7 +31,7 @@ public:
     Result<> clearStorage();
     /// What only the watch before this one needed.
     Result<> clearItemsFromOldDevice(const std::string& ownNodeId);
-    std::vector<std::string> summaries();  // a line for each row
+    std::vector<std::string> summaries();  // a line for each row, those of the most frequent kind first
 
     Result<Record> fetchDataItemWithKey(const std::string& key);  // null when there is none
     Result<Record> fetchDataItemWithPath(const std::string& path, const BFZAppKeyProto& appKey) {

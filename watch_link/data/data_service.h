@@ -115,7 +115,8 @@ public:
     /// from there, so that what is new looks new.
     bool rememberSeqId(int64_t receivedSeqId);
 
-    std::string dumpState();  // for reports of trouble: digests of the assets, then a line for each item, the newest last
+    /// For reports of trouble, which keep the end: digests of the assets, then a line for each item, the newest of the rarest kind last.
+    std::string dumpState();
 
 private:
     Result<> processAssetsInDataItem(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);

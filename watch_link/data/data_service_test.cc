@@ -203,6 +203,18 @@ TEST(DataItemStorage, KeepsOneRowForEachOwnerAndPath) {
     EXPECT_EQ(newest[1]->dataItem()->path(), items[3]->path());
 }
 
+/// Of which a report of trouble keeps the end: thousands of contacts must not push out the rest.
+TEST(DataItemStorage, SumsUpTheCrowdFirst) {
+    PhoneWorld world;
+    for (auto* path :
+         {"settings/a", "contacts2/contact/1", "contacts2/contact/2", "contacts2/contact/3", "settings/b", "contacts2/contact/4"})
+        EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home)) << path;
+    const auto lines = world.data().summaries();
+    ASSERT_EQ(lines.size(), 6u);
+    EXPECT_NE(lines[3].find("/contact/4"), std::string::npos) << lines[3];
+    EXPECT_NE(lines[4].find("/settings/a"), std::string::npos) << lines[4];
+}
+
 TEST(DataItemStorage, FindsItemsByPath) {
     PhoneWorld world;
     auto& storage = *world.data().dataItemStorage();
