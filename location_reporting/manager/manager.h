@@ -321,6 +321,7 @@ private:
     std::map<std::string, Retry> uploadRetries_;  // by user ID
     ULRHeldTimer regionTriggerPauseDeadlineTimer_;
     ULRHeldTimer nextLookTimer_;
+    Retry settingsRetry_{Retry::service};  // an account that waits for its settings has no trigger that would look again
 };
 
 }  // namespace dulm

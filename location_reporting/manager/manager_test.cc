@@ -203,6 +203,35 @@ TEST(LocationLibrary, TriesAgainAMinuteAfterAFailureIfSomebodyLooks) {
     EXPECT_FALSE(world.locations()->isReporting(sampleUser()));
 }
 
+TEST(LocationLibrary, SettingsThatNobodyCouldTellAreAskedForUntilTheyAreKnown) {
+    const std::pair<const char*, Duration> cases[] = {{"too old to be believed", 15 * 24h}, {"from tomorrow, by a wrong clock", -24h}};
+    for (auto& [what, passed] : cases) {
+        ManagerWorld world;
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+        world.walk(1);
+        const size_t before = world.arrived();
+        world.locations()->misbehave({.times = 1000, .status = 404});
+        world.engine.setWallClock(Date::now() + seconds(passed));
+        world.run(20min);
+        world.locations()->behave();
+        world.run(30min);
+        world.walk(1);
+        EXPECT_GT(world.arrived(), before) << what;
+    }
+}
+
+TEST(LocationLibrary, TellsTheOtherApplicationsOnlyNewsOfTheCountry) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.walk(2);
+    const auto lines = SystemLog::system().lines();
+    EXPECT_EQ(std::count_if(lines.begin(), lines.end(),
+                            [](auto& line) { return line.message.find("exported device restrictions") != std::string::npos; }),
+              1);
+}
+
 TEST(LocationLibrary, ARestrictedAccountMaySwitchItsHistoryOffButNotOn) {
     for (const bool on : {true, false}) {
         ManagerWorld world;

@@ -17,7 +17,7 @@ void ULRManager::exportDeviceRestrictionsForIdentity(const Account& original) {
     const auto restriction = account->localRestriction();
     if (own && own->localReportingRestriction == restriction &&
         own->wexdalDeviceRestriction() == ULRWexdalDeviceRestrictionForLocalReportingRestriction(restriction) &&
-        own->lastUpdateDate < account->lastModifiedDate)
+        own->libraryLevel == ULRLibraryLevel)
         return;
     const auto written = keychain_->updateDeviceRestrictionForIdentity(account, restriction);
     if (written)

@@ -44,7 +44,9 @@ void ULRManager::refreshSettingsForIdentity(const Account& account) {
         const auto answered = [this, account](const Settings& settings, const NSError& error) {
             const bool isDone = storeBackgroundAnswer(account, settings, error);
             backgroundWorkEnded(settingsRefreshes_, account);
-            if (isDone) updateReportingState();
+            if (!isDone) return settingsRetry_.later(mainQueue(), weakly(this, [this] { updateReportingStateSoon(); }));
+            settingsRetry_.stop();
+            updateReportingState();
         };
         ulrServer_->requestServerSettingsForIdentity(account, weakly(this, answered));
     });
@@ -74,7 +76,7 @@ void ULRManager::honorOutstandingKillRequest(const Account& account) {
 /// Whoever wants it while it rests has the accounts looked at again when that is over.
 bool ULRManager::mayBegin(const ULRAccountWork& work, const Account& account) {
     const double rest = work.restOf(account->userID());
-    if (rest > 0) nextLookTimer_.start(durationFromSeconds(rest), weakly(this, [this] { updateReportingState(); }));
+    if (rest > 0) nextLookTimer_.start(durationFromSeconds(rest) + 1ms, weakly(this, [this] { updateReportingState(); }));
     return rest <= 0 && !work.isUnderWay(account->userID());
 }
 
