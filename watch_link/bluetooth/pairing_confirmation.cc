@@ -44,10 +44,11 @@ static bool becomePhonesWatch(const std::string& watch) {
     auto& defaults = NSUserDefaults::standardUserDefaults();
     Dictionary before{{postPairingTasksAreDueKey, defaults.objectForKey(postPairingTasksAreDueKey)}};
     for (auto* key : BXRSettingsManager::keysOfPairedWatch) before[key] = defaults.objectForKey(key);
+    // Each step may be the last that a dying program has saved. The phone always has one watch or the other.
+    defaults.setObject(true, postPairingTasksAreDueKey);
     auto& settings = BXRSettingsManager::sharedInstance();
     settings.clearPreviousTessalineDeviceInformation();
     settings.setConnectedDeviceUUID(watch);
-    defaults.setObject(true, postPairingTasksAreDueKey);
     if (defaults.synchronize()) return true;
     for (auto& [key, value] : before) defaults.setObject(value, key);
     return false;

@@ -2,6 +2,7 @@
 
 #include "foundation/config/service_locator.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/property_list.h"
 #include "simulator/watch/data_store.h"
 #include "simulator/watch/pairing.h"
 #include "watch_link/bluetooth/pairing_manager.h"
@@ -51,7 +52,7 @@ struct PairingWorld : LinkWorld {
     watch::Pairing* pairing = nullptr;
     int confirmed = 0;
 
-    PairingWorld() {
+    explicit PairingWorld(uint64_t seed = 1) : LinkWorld(seed) {
         onPhone = [this](auto&) {
             BXRServiceLocator::sharedInstance().configureWithModules({application});
             manager = make<BXRPairingManager>(screens);
@@ -165,6 +166,30 @@ TEST(Pairing, ARefusedWatchDoesNotTakeTheOldOnesPlace) {
     EXPECT_EQ(confirm(0, ENOSPC), "watch-radio, Dulm One");
     EXPECT_TRUE(world.isConnected());
     EXPECT_EQ(confirm(0, 0), "another watch, ");
+}
+
+/// A program that dies in the middle of a pairing leaves what it has saved last.
+TEST(Pairing, TheDiskAlwaysKnowsOneWatchOrTheOther) {
+    std::set<std::string> saved;
+    for (uint64_t seed = 1; seed <= uint64_t(seeds(20)); ++seed) {
+        PairingWorld world(seed);
+        BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("old watch");
+        NSUserDefaults::standardUserDefaults().synchronize();
+        auto& files = NSFileManager::defaultManager();
+        const std::string settings = files.libraryFolder() + "/Preferences/Standard.plist";
+        files.setWriteFault([&](auto&) {
+            const auto bytes = files.read(settings);
+            const Value known = bytes ? valueFromPropertyList(*bytes).valueOr({}) : Value();
+            saved.insert(known[BXRSettingsManager::connectedDeviceUUIDKey].string());
+            return 0;
+        });
+        world.open();
+        world.run(5s);
+        world.manager->pairDeviceWithID("1A2B");
+        EXPECT_TRUE(world.runUntil([&] { return world.isConnected(); }));
+        files.setWriteFault(nullptr);
+    }
+    EXPECT_EQ(saved, (std::set<std::string>{"old watch", "watch-radio"}));
 }
 
 /// The new watch has to wait until the disk lets go of what was meant for the old one.

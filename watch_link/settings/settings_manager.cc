@@ -228,7 +228,8 @@ bool BXRSettingsManager::homeGreaterOrEqualThanMajorVersion(int32_t majorVersion
 }
 
 void BXRSettingsManager::clearPreviousTessalineDeviceInformation() {
-    for (auto* key : keysOfPairedWatch) setText(std::nullopt, key);
+    for (auto* key : keysOfPairedWatch)
+        if (std::string_view(key) != connectedDeviceUUIDKey) setText(std::nullopt, key);
 }
 
 }  // namespace dulm

@@ -31,7 +31,7 @@ public:
     std::optional<std::string> pairedDeviceInternalName() const { return text(pairedDeviceInternalNameKey); }
     void setPairedDeviceInternalName(const std::optional<std::string>& name) { setText(name, pairedDeviceInternalNameKey); }
     bool currentDeviceIsCircular() const;
-    void clearPreviousTessalineDeviceInformation();
+    void clearPreviousTessalineDeviceInformation();  // all but the identifier, which the next one's replaces
     /// What its maker wants to look different (oem_customizations.h); null when the watch is unknown or the maker's file is wrong.
     Promise<std::shared_ptr<BXROEMCustomizations>> OEMCustomizationsPromise();
 
