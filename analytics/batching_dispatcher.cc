@@ -45,10 +45,13 @@ void DZWBatchingDispatcher::didMake() {
         timerFired();
     });
     onThread([this, firstAttempt] { timer_ = RunLoop::current().after(firstDispatchDelay, firstAttempt); });
-    reachability_ = DZWReachabilityChecker::checkerWithHost(
-        host, weakly(this, [this](HostStatus status) {
-            onThread([this, status] { change(hostReachable_, status != HostStatus::NotReachable); });
-        }));
+    const auto hostChanged = [this](HostStatus status) {
+        onThread([this, status] {
+            retry_.stop();  // what has changed may have helped
+            change(hostReachable_, status != HostStatus::NotReachable);
+        });
+    };
+    reachability_ = DZWReachabilityChecker::checkerWithHost(host, weakly(this, hostChanged));
     reachability_->start();
 }
 
@@ -219,6 +222,10 @@ DZWDispatchResult DZWBatchingDispatcher::didSendHits(const Batch& hits, const st
 
 void DZWBatchingDispatcher::finishRequest(DZWDispatchResult result) {
     connection_ = nullptr;
+    if (result == DZWDispatchResult::Good)
+        retry_.stop();
+    else
+        retry_.later(mainQueue(), [] {});  // the timer goes on when it is over
     finishDispatch(std::exchange(handlerOfConnection_, nullptr), result);
 }
 
@@ -270,7 +277,7 @@ void DZWBatchingDispatcher::rescheduleDispatch() {
 }
 
 void DZWBatchingDispatcher::timerFired() {
-    if (canScheduleDispatch()) dispatch();
+    if (canScheduleDispatch() && !retry_.isWaiting()) dispatch();
 }
 
 }  // namespace dulm

@@ -7,6 +7,7 @@
 #include "analytics/tracker.h"
 #include "analytics/url_connection.h"
 #include "foundation/config/hosts.h"
+#include "platform/base/retry.h"
 
 namespace dulm {
 
@@ -87,6 +88,7 @@ private:
     std::shared_ptr<DZWConnection> connection_;
     DZWDispatchHandler handlerOfConnection_;
     std::shared_ptr<Timer> timer_;
+    Retry retry_{Retry::service};  // while it waits, the timer sends nothing
 };
 
 }  // namespace dulm

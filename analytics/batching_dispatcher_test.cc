@@ -121,6 +121,27 @@ TEST_F(Dispatcher, KeepsHitsWhileOffline) {
     EXPECT_EQ(storedHits(), 0);
 }
 
+TEST_F(Dispatcher, AsksAHostThatFailsLessAndLessOften) {
+    library.setDispatchInterval(20);
+    network.failOn("https://", NSURLErrorTimedOut);
+    sendEvents(1);
+    world.run(12h);
+    EXPECT_LT(requests().size(), 40U);
+    ScriptedServer& mended = reach(services);
+    world.run(31min);
+    EXPECT_EQ(storedHits(), 0);
+
+    mended.failOn("https://", NSURLErrorTimedOut);
+    sendEvents(1);
+    world.run(1h);
+    reach(services);
+    for (const uint32_t flags : {0U, uint32_t(kSCNetworkReachabilityFlagsReachable)}) {
+        PhoneNetwork::current().setFlags(flags);
+        world.run(21s);
+    }
+    EXPECT_EQ(storedHits(), 0) << "on another network";
+}
+
 TEST_F(Dispatcher, OptingOutDeletesAndDrops) {
     service()->misbehave({.kind = Fault::Delay});
     sendEvents(1);
