@@ -15,9 +15,9 @@ namespace dulm {
 constexpr const char* applicationTrackingId = "QA-47290826-1";
 constexpr const char* applicationContainerId = "BVK-RZPTDH";
 
-/// An absence of 25 days is more than 32 bits hold.
+/// An absence of 25 days is more than 32 bits hold, and with a clock that was set back it is less than none.
 static int32_t wholeMilliseconds(double seconds) {
-    return std::isnan(seconds) ? 0 : int32_t(std::clamp<double>(seconds * 1000, INT32_MIN, INT32_MAX));
+    return std::isnan(seconds) ? 0 : int32_t(std::clamp<double>(seconds * 1000, 0, INT32_MAX));
 }
 
 void JEUAnalytics::didMake() {

@@ -196,6 +196,7 @@ TEST(Events, SayWhatTheirArgumentsMean) {
         {[] { A::appReturnedToForegroundOnColdLaunch(true, 30 * 86400); },
          {"App Switching | App Returned to Foreground | Cold Launch in Background = 2147483647",
           "timing: App Switching | App Returned to Foreground | Cold Launch in Background = 2147483647"}},
+        {[] { A::appClosedAfterDuration(-86400); }, {"App Switching | App Closed = 0", "timing: App Switching | App Closed | * = 0"}},
         {[] { A::applicationLastExited(BXEAppExitReason::UserTerminated, true); },
          {"App Switching | App Last Exited | User terminated (with memory warning)"}},
         {[] { A::applicationLastExited(BXEAppExitReason(7), true); }, {"App Switching | App Last Exited"}},
