@@ -84,9 +84,17 @@ void DZWDataStore::didMake() {
 
 void DZWDataStore::setUp() {
     if (closed_) return;
+    if (!file_) file_ = openHitFile(fileName, model());
+    if (!oldFile_) openOldFile();
+    if (file_ && oldFile_) return;
+    dzw::error("Can not setup Core Data stack");
+    retry_.later(mainQueue(), weakly(this, [this] { DZWThread::get().perform(weakly(this, [this] { setUp(); })); }));
+}
+
+void DZWDataStore::openOldFile() {
     oldFile_ = openHitFile(oldFileName, oldModel());
-    file_ = openHitFile(fileName, model());
     if (oldFile_) {
+        properties_.clear();  // made up while the file couldn't be opened
         for (auto& row : oldFile_->fetch(propertyTable, {}).valueOr({}))
             properties_[row.values["name"].string()] = row.values["string"].isNull() ? row.values["number"] : row.values["string"];
         servesOldHits_ = oldFile_->count(hitTable).valueOr(0) > 0;
@@ -96,7 +104,6 @@ void DZWDataStore::setUp() {
         logStoreFailure(save());
     }
     if (clientId().empty()) setClientId(DZWHitUtil::generateClientId());
-    if (!file_ || !oldFile_) dzw::error("Can not setup Core Data stack");
 }
 
 void DZWDataStore::onExit() { logStoreFailure(save()); }

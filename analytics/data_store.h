@@ -1,5 +1,6 @@
 #pragma once
 #include "foundation/data/sqlite_tables.h"
+#include "platform/base/retry.h"
 
 namespace dulm {
 
@@ -47,7 +48,8 @@ public:
 
 private:
     void didMake() override;
-    void setUp();
+    void setUp();  // again later, should a file not open now
+    void openOldFile();
     void onExit();
     template <class Work>
     std::invoke_result_t<Work> withFiles(Work work);
@@ -61,6 +63,7 @@ private:
     std::shared_ptr<SQLiteTables> file_, oldFile_;
     bool servesOldHits_ = false;
     Dictionary properties_;
+    Retry retry_{Retry::disk};
 };
 
 }  // namespace dulm

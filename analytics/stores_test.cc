@@ -64,6 +64,22 @@ TEST_F(HitStore, KeepsItsClientWhenTheHitsAreDamaged) {
     EXPECT_TRUE(store->save());
 }
 
+TEST_F(HitStore, OpensWithItsClientOnceItsFilesCanBeRead) {
+    const std::string clientId = make<DZWDataStore>()->clientId();
+    world.run(1ms);
+    for (const char* name : {DZWDataStore::fileName, DZWDataStore::oldFileName}) {
+        const auto other = *BVKSQLiteDatabase::databaseWithPath(DZWDataStore::databaseFullPath(name));
+        ASSERT_EQ(other->executeSQL("BEGIN EXCLUSIVE"), SQLiteOk);
+        const auto store = make<DZWDataStore>();
+        EXPECT_FALSE(store->addHit({Date::now(), {}}));
+        ASSERT_TRUE(other->rollback());
+        world.run(61s);
+        EXPECT_TRUE(store->addHit({Date::now(), {}}));
+        EXPECT_TRUE(store->save());
+        EXPECT_EQ(store->clientId(), clientId);
+    }
+}
+
 struct HitNumbers : Test {
     SimulatedWorld world;
     const std::string path = DZWDataStore::databaseFullPath(DZWAnalyticsPropertiesStore::fileName);

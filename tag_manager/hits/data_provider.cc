@@ -28,6 +28,8 @@ void TAGDataProvider::open() {
                                     {.name = "name", .type = SQLiteTables::Text}}};
     context_ = SQLiteTables::open(pathAppending(NSFileManager::defaultManager().libraryFolder(), "BVK.sql"), {hits}).valueOr(nullptr);
     hasHits = true;
+    if (context_) return;
+    retry_.later(mainQueue(), weakly(this, [this] { TAGDispatchUtil::thread().perform(weakly(this, [this] { open(); })); }));
 }
 
 // Changing

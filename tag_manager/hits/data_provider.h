@@ -1,6 +1,7 @@
 #pragma once
 #include "foundation/data/sqlite_tables.h"
 #include "platform/base/property.h"
+#include "platform/base/retry.h"
 #include "tag_manager/hits/dispatch_util.h"
 
 namespace dulm {
@@ -13,7 +14,8 @@ struct TAGHit {
 };
 
 /// Keeps hits in a file until they are sent, too old or too many. May be called on any thread; works and answers on the tag manager's.
-/// A file that can't be used is made anew; when that fails too, hits are dropped without a word.
+/// A file that can't be used is made anew; when that fails too, hits are dropped without a word until one
+/// can be opened.
 class TAGDataProvider : public NSObject {
 public:
     using Hits = std::vector<TAGHit>;
@@ -50,6 +52,7 @@ private:
     const Duration maxHitAge_;
     std::shared_ptr<SQLiteTables> context_;
     std::shared_ptr<Timer> wakeUp_;
+    Retry retry_{Retry::disk};
 };
 
 }  // namespace dulm

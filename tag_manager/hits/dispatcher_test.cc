@@ -94,6 +94,17 @@ TEST_F(TagHits, WhatAPhoneStoresBeforeItsClockIsSetIsNotTooOld) {
     EXPECT_EQ(arrived(), 2u);
 }
 
+TEST_F(TagHits, AreKeptAgainOnceTheirFileCanBeOpened) {
+    const auto other = *BVKSQLiteDatabase::databaseWithPath(pathAppending(NSFileManager::defaultManager().libraryFolder(), "BVK.sql"));
+    ASSERT_EQ(other->executeSQL("BEGIN EXCLUSIVE"), SQLiteOk);
+    const auto store = make<TAGDataProvider>();
+    EXPECT_EQ(stored(*store), "");
+    ASSERT_TRUE(other->rollback());
+    world.run(1min);
+    store->addHitWithURLString("kept");
+    EXPECT_EQ(stored(*store), "kept");
+}
+
 TEST_F(TagHits, ADispatchWithACompletionSendsOneHit) {
     using enum TAGDispatchResult;
     TAGDispatcher::instance().setDispatchInterval(0s);
