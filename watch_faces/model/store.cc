@@ -10,6 +10,8 @@ namespace dulm {
 
 constexpr double indexLifetime = 1200;  // seconds
 
+static std::optional<std::string> modelOfPairedWatch() { return BXRSettingsManager::sharedInstance().pairedDeviceDisplayName(); }
+
 NSURL BXRWatchFaceStore::packagesURL() { return bxr_watchFaceStoreURL().resolve("packages/"); }
 NSURL BXRWatchFaceStore::previewsURL() { return bxr_watchFaceStoreURL().resolve("previews/"); }
 
@@ -31,7 +33,7 @@ void BXRWatchFaceStore::clearState() {
 // What is held
 
 bool BXRWatchFaceStore::isWatchFaceMetaDataAvailable() const {
-    return fetchedWatchFacePackagesByName_ && !isTimeAgain(lastFetchTime_, indexLifetime);
+    return fetchedWatchFacePackagesByName_ && modelOfIndex_ == modelOfPairedWatch() && !isTimeAgain(lastFetchTime_, indexLifetime);
 }
 
 std::optional<BXRWatchFaceStore::Packages> BXRWatchFaceStore::getHostedWatchFaceMetaDataIfAvailable() const {
@@ -62,8 +64,8 @@ static NSURL watchFaceIndexURL(const BXROEMCustomizations* customizations) {
 }
 
 void BXRWatchFaceStore::fetchWatchFaceIndexWithCompletionHandler(const Completion& completion) {
-    const auto take = weakly(this, [this, completion, clearings = clearings_](const Result<Data>& index) {
-        if (clearings != clearings_) return fetchHostedWatchFaceMetaDataWithCompletionHandler(completion);
+    const auto take = weakly(this, [this, completion, clearings = clearings_, model = modelOfPairedWatch()](const Result<Data>& index) {
+        if (clearings != clearings_ || model != modelOfPairedWatch()) return fetchHostedWatchFaceMetaDataWithCompletionHandler(completion);
         completion(takeIndex(index));
     });
     const auto fetch = [take](const std::shared_ptr<BXROEMCustomizations>& customizations) {
@@ -112,6 +114,7 @@ void BXRWatchFaceStore::updatePackages(const Array& manifests) {
     std::erase_if(*fetchedWatchFacePackagesByName_, [&](const auto& held) { return !listed.contains(held.first); });
     BXRWatchFacePackage::keepPreviewsOnlyOf(listed);
     lastFetchTime_ = Date::now();
+    modelOfIndex_ = modelOfPairedWatch();
 }
 
 }  // namespace dulm

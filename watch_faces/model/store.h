@@ -35,7 +35,8 @@ private:
     Packages packagesNewestFirst() const;
 
     Date lastFetchTime_;
-    uint64_t clearings_ = 0;  // an index that was asked for before the last one is the former watch's
+    std::optional<std::string> modelOfIndex_;  // a new watch tells its name only after the pairing
+    uint64_t clearings_ = 0;                   // an index that was asked for before the last one is the former watch's
     std::optional<std::map<std::string, BXRWatchFacePackage::Ref>> fetchedWatchFacePackagesByName_;
 };
 

@@ -78,6 +78,16 @@ TEST(FaceStore, BeginsAnewWithTheVariantOfANewWatch) {
     EXPECT_NE(world.store.getHostedWatchFaceMetaDataIfAvailable()->front(), before);
 }
 
+TEST(FaceStore, HasTheVariantOfAWatchThatTellsItsNameLate) {
+    StoreWorld world;
+    ASSERT_TRUE(world.askStore());
+    world.hosts.get<services::StaticFiles>()->put("/dulm_ios/oem_customizations/Golden_watch.json",
+                                                  R"({"watchface_store_variant": "gold"})");
+    world.host("/dulm_ios/watchfaces/packages/index.gold." + BXRLocale::tessalineLocalizationID() + ".json", R"([{"package": "golden"}])");
+    BXRSettingsManager::sharedInstance().setPairedDeviceDisplayName("Golden watch");
+    EXPECT_EQ(namesOf(world.askStore()), "golden");
+}
+
 TEST(FaceStore, TakesNoLateIndexOfTheFormerWatch) {
     StoreWorld world;
     const std::string language = BXRLocale::tessalineLocalizationID();
