@@ -58,7 +58,8 @@ void BXRWatchFaceBase::fetchPreviewImage() {
     previewImageFetcher_->shouldValidateImageData = true;
     const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError& error) {
         previewImageFetcher_ = nullptr;
-        if (!image || error) return;
+        previewImageFetchFailed_ = !image || error;
+        if (previewImageFetchFailed_) return;
         showPreviewImage(image);
         didFetchPreviewImage(image);
     };

@@ -32,6 +32,10 @@ public:
 
     virtual NSURL previewImageURL() const { return {}; }
     void fetchPreviewImage();  // also when there is a real one already; a failure leaves what is there
+    /// For whoever shows it: there may have been no network at the time.
+    void fetchPreviewImageAgainAfterFailure() {
+        if (previewImageFetchFailed_) fetchPreviewImage();
+    }
 
 protected:
     /// Grey until the picture is decoded, or else fetched.
@@ -43,6 +47,7 @@ private:
 
     Property<BXRWatchFacePreviewImage::Ref> previewImage_;
     std::shared_ptr<VRNNetworkImageFetcher> previewImageFetcher_;  // while a fetch runs
+    bool previewImageFetchFailed_ = false;                         // the last one
 };
 
 inline constexpr const char* watchFacePreviewsCacheName = "TessalineWatchFaces";

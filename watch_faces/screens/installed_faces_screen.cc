@@ -43,7 +43,9 @@ void BXEInstalledWatchFacesMenuViewController::applyOEMColors() {
 // The grid
 
 void BXEInstalledWatchFacesMenuViewController::populateCollectionView() {
-    showWatchFaces(BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces());
+    const auto faces = BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces();
+    for (const auto& face : faces) face->fetchPreviewImageAgainAfterFailure();
+    showWatchFaces(faces);
 }
 
 std::optional<NSIndexPath> BXEInstalledWatchFacesMenuViewController::pathOfWatchFace(const std::string& componentName) const {

@@ -107,6 +107,19 @@ TEST(InstalledFacesScreen, ATapSpinsUntilTheWatchShowsTheFaceAndNotWithoutAWatch
     EXPECT_TRUE(world.user.canReach(storeButton));
 }
 
+TEST(InstalledFacesScreen, HasThePicturesThatCouldNotBeFetchedWhenTheWatchNamedItsFaces) {
+    ScreensWorld world;
+    const std::string picture = UIImage(std::make_shared<Bitmap>(10, 10)).pngRepresentation()->string();
+    world.host("/dulm_ios/watchfaces/previews/round/p/a.png", picture);
+    world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
+    world.atWatch([](auto& store) { store.write("watch_face/p/a", watch::Bundle().payload()); });
+    const auto face = BXRInstalledWatchFaces::sharedInstance().installedWatchFace("p/a");
+    ASSERT_TRUE(face->previewImage()->placeholder());
+    world.network->on("https://", [&](const ServerRequest& request) { return world.hosts.answer(request); });
+    world.showInstalled();
+    EXPECT_FALSE(face->previewImage()->placeholder());
+}
+
 TEST(InstalledFacesScreen, FollowsTheMakersWishes) {
     ScreensWorld world;
     const auto screen = world.showInstalled();
