@@ -31,9 +31,9 @@ static std::string HVQCoreURLSpec(const std::string& file) { return hosts::https
 static Value updaterPreference(const char* key) { return BXRUserPreferences::defaultUserPreferences().valueForKey(key); }
 static void setUpdaterPreference(const Value& value, const char* key) { BXRUserPreferences::defaultUserPreferences().setValue(value, key); }
 
-static std::optional<double> secondsSincePreference(const char* key, Date now) {
-    const Value then = updaterPreference(key);
-    return then.getIf<Date>() ? std::optional(now - *then.getIf<Date>()) : std::nullopt;
+static bool isTimeAgainSincePreference(const char* key, double secondsBetween) {
+    const Value last = updaterPreference(key);
+    return isTimeAgain(last.getIf<Date>() ? std::optional(*last.getIf<Date>()) : std::nullopt, secondsBetween);
 }
 
 static std::string newDeviceID() {
@@ -55,21 +55,16 @@ static bool isValidTimeWindowForHVQCoreUpdate(Date requestTime) {
     return hour >= firstHourOfChecks && hour <= lastHourOfChecks;
 }
 
-static bool shouldIgnoreTimeWindowRequirement(int32_t versionCodeOnWatch, Date requestTime) {
+static bool shouldIgnoreTimeWindowRequirement(int32_t versionCodeOnWatch) {
     const auto deviceName = BXRSettingsManager::sharedInstance().pairedDeviceInternalName();
     if (deviceName == urgentDeviceName && versionCodeOnWatch <= lastUrgentVersionCode) return true;
-    return secondsSincePreference(kJEUPrefTessalineLastHVQCoreMetadataReadTime, requestTime).value_or(0) > longestTimeWithoutMetadata;
-}
-
-static bool checkedTooRecentlyForUpdate(Date requestTime) {
-    const auto sinceLastCheck = secondsSincePreference(kJEUPrefTessalineLastHVQCoreCheckTime, requestTime);
-    return sinceLastCheck && *sinceLastCheck >= 0 && *sinceLastCheck < leastTimeBetweenChecks;  // the clock may have been ahead
+    return isTimeAgainSincePreference(kJEUPrefTessalineLastHVQCoreMetadataReadTime, longestTimeWithoutMetadata);
 }
 
 static bool shouldCheckForHVQCoreUpdate(int32_t versionCodeOnWatch, Date requestTime) {
-    if (!isValidTimeWindowForHVQCoreUpdate(requestTime) && !shouldIgnoreTimeWindowRequirement(versionCodeOnWatch, requestTime))
-        return false;
-    return updaterPreference(kJEUPrefTessalineShouldForceHVQCoreCheck).boolean() || !checkedTooRecentlyForUpdate(requestTime);
+    if (!isValidTimeWindowForHVQCoreUpdate(requestTime) && !shouldIgnoreTimeWindowRequirement(versionCodeOnWatch)) return false;
+    return updaterPreference(kJEUPrefTessalineShouldForceHVQCoreCheck).boolean() ||
+           isTimeAgainSincePreference(kJEUPrefTessalineLastHVQCoreCheckTime, leastTimeBetweenChecks);
 }
 
 // What the watch runs

@@ -86,7 +86,7 @@ TEST(ServicesUpdate, ChecksOnceANightUnlessItFailedOrHasNotForDays) {
 
     EXPECT_FALSE(world.pollChecks(5 * aDay + 50 * 60));
     EXPECT_TRUE(world.pollChecks(5 * aDay + 3 * anHour));
-    EXPECT_TRUE(world.pollChecks(4 * aDay + anHour));  // the clock was ahead
+    EXPECT_TRUE(world.pollChecks(4 * aDay + 12 * anHour));  // the clock was ahead: nobody knows how long ago that was
 }
 
 TEST(ServicesUpdate, ChecksAtAnyHourForOneOldModel) {
