@@ -91,14 +91,14 @@ void DZWDataStore::setUp() {
     retry_.later(mainQueue(), weakly(this, [this] { DZWThread::get().perform(weakly(this, [this] { setUp(); })); }));
 }
 
+/// Without the file there is no client: a made-up one would begin the numbers of all hits anew.
 void DZWDataStore::openOldFile() {
     oldFile_ = openHitFile(oldFileName, oldModel());
-    if (oldFile_) {
-        properties_.clear();  // made up while the file couldn't be opened
-        for (auto& row : oldFile_->fetch(propertyTable, {}).valueOr({}))
-            properties_[row.values["name"].string()] = row.values["string"].isNull() ? row.values["number"] : row.values["string"];
-        servesOldHits_ = oldFile_->count(hitTable).valueOr(0) > 0;
-    }
+    if (!oldFile_) return;
+    properties_.clear();  // what was set while there was no client
+    for (auto& row : oldFile_->fetch(propertyTable, {}).valueOr({}))
+        properties_[row.values["name"].string()] = row.values["string"].isNull() ? row.values["number"] : row.values["string"];
+    servesOldHits_ = oldFile_->count(hitTable).valueOr(0) > 0;
     if (servesOldHits_) {
         logStoreFailure(oldFile_->removeSelected(hitTable, {.where = "timestamp <= ?", .arguments = {Date::now() - oldHitsLastSeconds}}));
         logStoreFailure(save());

@@ -72,6 +72,7 @@ TEST_F(HitStore, OpensWithItsClientOnceItsFilesCanBeRead) {
         ASSERT_EQ(other->executeSQL("BEGIN EXCLUSIVE"), SQLiteOk);
         const auto store = make<DZWDataStore>();
         EXPECT_FALSE(store->addHit({Date::now(), {}}));
+        EXPECT_THAT(store->clientId(), AnyOf(clientId, ""));
         ASSERT_TRUE(other->rollback());
         world.run(61s);
         EXPECT_TRUE(store->addHit({Date::now(), {}}));
