@@ -6,6 +6,7 @@
 #include "app/application_delegate.h"
 #include "foundation/logging/log_component.h"
 #include "platform/storage/keychain.h"
+#include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
 #include "ui/framework/base/pictures.h"
 #include "ui/kit/core/registration.h"
@@ -13,6 +14,8 @@
 #include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
+
+constexpr Duration longestWaitForSettings = 1min, betweenLooksAtSettings = 100ms;
 
 /// What a phone's system is told of the program when it is installed.
 static void declareProgram() {
@@ -41,11 +44,22 @@ static void prepareLibraries() {
     setupTessalineBundleLoader([] { return BXRSettingsManager::sharedInstance().currentDeviceIsCircular(); });
 }
 
+/// While its settings can't be read, the application would take itself for new: without a watch, and a guest's, whose pages replace the
+/// user's.
+static void waitForSettings() {
+    auto& settings = NSUserDefaults::standardUserDefaults();
+    const auto known = std::make_shared<Semaphore>();
+    settings.whenRead([known] { known->signal(); });
+    for (Duration waited{}; waited < longestWaitForSettings && !known->wait(betweenLooksAtSettings); waited += betweenLooksAtSettings)
+        settings.objectForKey("");  // looks again
+}
+
 void launchApplication(bool inBackground, Dictionary launchOptions) {
     const Date launchDate = Date::now();
     Keychain::keychain();  // outlives all services, of which some hold cookies that are sealed only at the end
     UIApplication::setSharedApplication(make<BXEApplication>());
     declareProgram();
+    waitForSettings();
     BVKLogger::setSharedLogger(BVKLogger::BXRLogger());
     BXRLogComponent::loadLogToConsoleChangesFromUserDefaults();
     prepareLibraries();

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "analytics/gateway/testing/recorded_events.h"
 #include "app/application_delegate.h"
 #include "app/screens/home_page.h"
@@ -8,6 +10,7 @@
 #include "foundation/config/file_paths.h"
 #include "foundation/config/hosts.h"
 #include "foundation/config/preference_keys.h"
+#include "foundation/config/user_preferences.h"
 #include "location_reporting/rules/host_requirements.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
@@ -42,6 +45,26 @@ TEST(Launch, RefusesDataItemsOfAnOldSchema) {
         world.run();
         EXPECT_TRUE(Process::currentIsKilled());
     }
+}
+
+TEST(Launch, WaitsForSettingsThatCannotBeReadYet) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.signIn();
+    world.phone->end();
+    const std::string path = world.home.path + "/Library/Preferences/Standard.plist";
+    std::filesystem::rename(path, path + ".away");
+    std::filesystem::create_directory(path);  // is there, and can't be read
+    world.wrist().watch->queue->after(30s, [path] {
+        std::filesystem::remove(path);
+        std::filesystem::rename(path + ".away", path);
+    });
+    world.expectComplaint("can't be read now");
+    world.restartPhone();
+    world.launch();
+    EXPECT_TRUE(world.sees("Connected"));
+    EXPECT_TRUE(JEUAccount::isSignedIn());
+    EXPECT_FALSE(BXRUserPreferences::defaultUserPreferences().isFirstLaunch());
 }
 
 TEST(Launch, HasDeclaredWhatTheLocationLibraryWants) {
