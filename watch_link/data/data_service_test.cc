@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "foundation/config/file_paths.h"
-#include "foundation/logging/testing/recorded_log.h"
 #include "messages/link/sync_start.proto.h"
 #include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
@@ -303,7 +302,7 @@ TEST(DataItemStorage, SetsItsLastChangesAsideWithTheDamagedFile) {
     EXPECT_EQ(files.read(path + ".damaged-1-wal").valueOr({}), lastChanges);
 }
 
-TEST(PersistentNode, KeepsItsIdThroughAStartAtWhichItCannotBeRead) {
+TEST(PersistentNode, HasItsIdAlsoWhenThatCannotBeReadForAMoment) {
     SimulatedWorld world;
     const auto idAtAStart = [] {
         const auto node = make<BXRPersistentNode>();
@@ -311,12 +310,8 @@ TEST(PersistentNode, KeepsItsIdThroughAStartAtWhichItCannotBeRead) {
         return node->nodeId();
     };
     const std::string id = idAtAStart();
-    const auto log = RecordedLog::install();
-    {
-        const NoDescriptors none;
-        EXPECT_NE(idAtAStart(), id);
-    }
-    world.run(2min);
+    std::optional<NoDescriptors> none(std::in_place);
+    Process::current().background->after(30s, [&] { none.reset(); });
     EXPECT_EQ(idAtAStart(), id);
 }
 
