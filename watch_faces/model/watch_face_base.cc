@@ -56,10 +56,10 @@ void BXRWatchFaceBase::fetchPreviewImage() {
     if (!url || previewImageFetcher_) return;
     previewImageFetcher_ = makeWatchFaceImageFetcher(watchFacePreviewsCacheName, largestPreviewSize);
     previewImageFetcher_->shouldValidateImageData = true;
-    const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError& error) {
+    const auto show = [this, url](const std::shared_ptr<UIImage>& image, const NSError& error) {
         previewImageFetcher_ = nullptr;
-        previewImageFetchFailed_ = !image || error;
-        if (previewImageFetchFailed_) return;
+        fetchedPreviewAddress_ = image && !error ? url.absoluteString() : "";
+        if (fetchedPreviewAddress_->empty()) return;
         showPreviewImage(image);
         didFetchPreviewImage(image);
     };

@@ -32,9 +32,9 @@ public:
 
     virtual NSURL previewImageURL() const { return {}; }
     void fetchPreviewImage();  // also when there is a real one already; a failure leaves what is there
-    /// For whoever shows it: there may have been no network at the time.
-    void fetchPreviewImageAgainAfterFailure() {
-        if (previewImageFetchFailed_) fetchPreviewImage();
+    /// Fetches again what couldn't be fetched, or has another address by now: a new watch may tell its shape after its faces.
+    void updateFetchedPreviewImage() {
+        if (fetchedPreviewAddress_ && *fetchedPreviewAddress_ != previewImageURL().absoluteString()) fetchPreviewImage();
     }
 
 protected:
@@ -47,7 +47,7 @@ private:
 
     Property<BXRWatchFacePreviewImage::Ref> previewImage_;
     std::shared_ptr<VRNNetworkImageFetcher> previewImageFetcher_;  // while a fetch runs
-    bool previewImageFetchFailed_ = false;                         // the last one
+    std::optional<std::string> fetchedPreviewAddress_;             // by the last one; empty when it has failed
 };
 
 inline constexpr const char* watchFacePreviewsCacheName = "TessalineWatchFaces";

@@ -44,7 +44,7 @@ void BXEInstalledWatchFacesMenuViewController::applyOEMColors() {
 
 void BXEInstalledWatchFacesMenuViewController::populateCollectionView() {
     const auto faces = BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces();
-    for (const auto& face : faces) face->fetchPreviewImageAgainAfterFailure();
+    for (const auto& face : faces) face->updateFetchedPreviewImage();
     showWatchFaces(faces);
 }
 

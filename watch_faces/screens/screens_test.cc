@@ -120,6 +120,22 @@ TEST(InstalledFacesScreen, HasThePicturesThatCouldNotBeFetchedWhenTheWatchNamedI
     EXPECT_FALSE(face->previewImage()->placeholder());
 }
 
+TEST(InstalledFacesScreen, HasThePicturesForTheWatchsShapeThoughTheWatchToldThatLast) {
+    ScreensWorld world;
+    const auto picture = [](int side) { return UIImage(std::make_shared<Bitmap>(side, side)).pngRepresentation()->string(); };
+    world.host("/dulm_ios/watchfaces/previews/square/p/a.png", picture(10));
+    world.host("/dulm_ios/watchfaces/previews/round/p/a.png", picture(20));
+    const auto tellShape = [&](bool isRound) {
+        world.atWatch(
+            [=](auto& store) { store.write("settings/home_info", watch::Bundle().addBoolean("IS_CIRCULAR", isRound).payload()); });
+    };
+    tellShape(false);
+    world.atWatch([](auto& store) { store.write("watch_face/p/a", watch::Bundle().payload()); });
+    tellShape(true);
+    world.showInstalled();
+    EXPECT_EQ(BXRInstalledWatchFaces::sharedInstance().installedWatchFace("p/a")->previewImage()->image()->size(), (CGSize{20, 20}));
+}
+
 TEST(InstalledFacesScreen, FollowsTheMakersWishes) {
     ScreensWorld world;
     const auto screen = world.showInstalled();
