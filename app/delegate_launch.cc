@@ -27,6 +27,7 @@
 #include "foundation/config/file_paths.h"
 #include "foundation/config/reachability.h"
 #include "foundation/logging/log.h"
+#include "phone_sources/app_preferences.h"
 #include "phone_sources/calendar_controller.h"
 #include "phone_sources/contacts_controller.h"
 #include "platform/storage/user_defaults.h"
@@ -193,6 +194,7 @@ void BXEApplicationDelegate::startPhoneSources() {
     tessalineCalendarController_ = make<BXECalendarController>();
     tessalineAppleCalendarController_ = make<BXEAppleCalendarController>();
     tessalineContactsController_ = make<BXEContactsController>();
+    BXRWearableService::sharedInstance().attachToEveryLink(this, BXRAppPreferencesUtil::unmuteMailAppsLeftMuted);
     Job sendEvents = weakly(this, [this] {
         tessalineCalendarController_->fetchCalendarEventsIfNecessary();
         tessalineAppleCalendarController_->fetchCalendarEventsIfNecessary();

@@ -5,6 +5,7 @@
 #include "analytics/gateway/testing/recorded_events.h"
 #include "app/application_delegate.h"
 #include "app/screens/home_page.h"
+#include "app/screens/settings/rich_email_cards.h"
 #include "app/static_host.h"
 #include "app/testing/application_world.h"
 #include "foundation/config/file_paths.h"
@@ -12,12 +13,14 @@
 #include "foundation/config/preference_keys.h"
 #include "foundation/config/user_preferences.h"
 #include "location_reporting/rules/host_requirements.h"
+#include "phone_sources/app_preferences.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/bundle.h"
 #include "platform/system/process_info.h"
 #include "platform/url/connection.h"
 #include "simulator/services/static_files.h"
 #include "ui/kit/dialogs/alert_view.h"
+#include "watch_link/testing/refusing_disk.h"
 #include "watch_link/transport/util.h"
 
 namespace dulm {
@@ -265,6 +268,44 @@ TEST(Lifecycle, AnAccountTakesItsPagesAlongAlsoWhenTheProgramDiesOverIt) {
         }
         world.run();
         EXPECT_EQ(timesAskedAfterLoading(), 2) << dies;
+    }
+}
+
+/// Whatever was written when it died, the watch blocks the phone's mail applications just when the switch says so.
+TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) {
+    const char* const mailApps[] = {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"};
+    std::optional<int> writesToLive;
+    bool died = false;
+    RefusingDisk disk([&](auto&) { return writesToLive && (died |= --*writesToLive < 0) ? ENOSPC : 0; });
+    ApplicationWorld world;
+    world.expectComplaint("isn't saved yet");
+    disk.joinProcess();
+    ASSERT_TRUE(world.launchAndPair());
+    BXRAppPreferencesUtil::setMuted(true, "test.chat", BXRAppPreferences::NoReason);
+    const auto flip = [](bool on) { make<BXERichEmailCardsViewController>()->setBlockOtherEmailCardsEnabled(on); };
+    for (const bool on : {true, false}) {
+        int writes = 0;
+        do {
+            SCOPED_TRACE(format("%@ after %d writes", on ? "on" : "off", writes));
+            flip(!on);
+            died = false;
+            writesToLive = writes++;
+            flip(on);
+            world.phone->kill();
+            writesToLive.reset();
+            world.restartPhone();
+            disk.joinProcess();
+            world.launch();
+            const bool isOn = make<BXERichEmailCardsViewController>()->blockOtherEmailCardsEnabled();
+            for (const char* id : mailApps) {
+                const auto app = BXRAppPreferencesUtil::appPreferenceByBundleId(id);
+                EXPECT_EQ(app && app->isMuted(), isOn) << id;
+                EXPECT_EQ(make<BXRAppPreferences>(id)->muteReason(),
+                          isOn ? BXRAppPreferences::BecauseOfRichMailCards : BXRAppPreferences::NoReason)
+                    << id;
+            }
+            EXPECT_TRUE(BXRAppPreferencesUtil::appPreferenceByBundleId("test.chat")->isMuted()) << "by hand";
+        } while (died);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "phone_sources/app_preferences.h"
 
+#include "foundation/config/user_preferences.h"
 #include "platform/base/text.h"
 #include "platform/text/strings_table.h"
 #include "watch_link/data/mirrored_items.h"
@@ -173,8 +174,9 @@ NSError BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, u
     if (!items()) return {};
     const App known = appPreferenceByBundleId(forApp);
     const App app = known ? known : make<BXRAppPreferences>(forApp);
+    if (muted) app->writeMuteReason(withReason);  // first, so that no block is ever without it
     const NSError refused = setMutedForApp(*app, muted);
-    if (muted) app->writeMuteReason(withReason);
+    if (!muted) app->deleteMuteReasons();  // also one whose block was never written
     return refused;
 }
 
@@ -183,6 +185,14 @@ NSError BXRAppPreferencesUtil::setOtherMailAppsMuted(bool muted) {
     for (const char* app : otherMailApps)
         if (const NSError error = setMuted(muted, app, BXRAppPreferences::BecauseOfRichMailCards)) refused = error;
     return refused;
+}
+
+void BXRAppPreferencesUtil::unmuteMailAppsLeftMuted() {
+    if (BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineBlockOtherEmailCards).boolean()) return;
+    for (const auto& reason : items()->fetchNonDeletedDataItemsContainingPath(format("/%@/", reasonsKind)))
+        if (const auto id = getAppIdFromPath(reason->dataItem()->path());
+            id && make<BXRAppPreferences>(*id, reason)->muteReason() == BXRAppPreferences::BecauseOfRichMailCards)
+            setMuted(false, *id, BXRAppPreferences::NoReason);
 }
 
 }  // namespace dulm

@@ -50,6 +50,8 @@ struct BXRAppPreferencesUtil {
 
     /// The phone's other mail applications, whose mail would come to the watch twice beside rich mail cards.
     static NSError setOtherMailAppsMuted(bool muted);
+    /// For each new link: a program that died over the switch may have left them muted while the setting is off.
+    static void unmuteMailAppsLeftMuted();
 
     static bool isPathForMutedApp(const std::string& path);
     static bool isPathForNotificationTimeTrackerRecord(const std::string& path);

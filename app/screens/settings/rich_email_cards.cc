@@ -47,6 +47,7 @@ bool BXERichEmailCardsViewController::blockOtherEmailCardsEnabled() const {
 }
 
 void BXERichEmailCardsViewController::setBlockOtherEmailCardsEnabled(bool enabled) {
+    preferences().setValue(false, kJEUPrefTessalineBlockOtherEmailCards);  // a program that dies now unblocks them at its next start
     tellIfBlockingWasRefused(BXRAppPreferencesUtil::setOtherMailAppsMuted(enabled));
     preferences().setValue(enabled, kJEUPrefTessalineBlockOtherEmailCards);
 }
