@@ -32,6 +32,7 @@ void ULRManager::scrubKeychain() {
 void ULRManager::scrubCachesMissingFromReportingIdentities(const Accounts& accounts) {
     const auto kept = ULRCacheIdentifiersOf(accounts);
     ulrServer_->cancelReportsExceptFor(kept);
+    if (!undecided_.empty()) return;  // theirs still wait for their upload
     const auto scrub = [&](Class cache, const char* failure) {
         const auto scrubbed = ULRPersistentCache::scrubCachesMissingFromCacheIdentifiers(cache, kept);
         if (!scrubbed) report(ULRErrorScrubFailed, format(failure, isa()), scrubbed.error());

@@ -312,7 +312,9 @@ private:
     ULRAccountWork settingsRefreshes_, kills_;
 
     // Only for the manager's thread
-    Accounts collectedFor_;  // as it was last decided
+    Accounts collectedFor_;            // as it was last decided
+    std::set<std::string> undecided_;  // by user ID: the keychain couldn't tell just now, so they stay as they are
+    Retry keychainRetry_{Retry::service};
     ULRPendingPlaceReports pendingPlaceReports_;
     ULRLocations unreleasedLocations_;        // held back while a scan may still bring sightings
     ULRSet<ULRBLEBeacon> pendingBleBeacons_;  // not attached to a location yet

@@ -325,6 +325,44 @@ TEST(LocationLibrary, WakesUpByAnEarlierLaunchsRegionWhileItIsBeingMade) {
     }
 }
 
+TEST(LocationLibrary, AnAccountWhoseRecordsCannotBeReadForAMomentStaysAsItIs) {
+    for (auto* items : {&deviceItems, &killRequestItems, &responsibilityItems}) {
+        for (const bool atLaunch : {false, true}) {
+            const bool waits = items != &responsibilityItems;  // else its next upload would look again
+            ManagerWorld world;
+            EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+            world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+            world.walk(1);
+            if (waits) world.locations()->misbehave({.times = 1000, .status = 404});
+            world.walk(2);
+            const size_t before = world.arrived();
+            if (atLaunch) {
+                world.phone->kill();
+                world.manager = nullptr;
+                world.launchAgain();
+                world.launchManager();
+                EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.service->identityForUserID(sampleUser().id)}));
+            }
+
+            const Dictionary record = *items->query(sampleUser().id);
+            const Value readable = *items->read(record);
+            EXPECT_TRUE(items->upsert(record, Data("?")));
+            UIApplication::sharedApplication().enterBackground();
+            world.run(5s);
+            EXPECT_TRUE(readable.isNull() ? items->remove(record) : items->upsert(record, *readable[kSecAttrGeneric].getIf<Data>()));
+            world.run(10s);
+            const double readAgain = Date::now().since1970() * 1000;
+            world.locations()->behave();
+            world.walk(2);
+            const auto arrived = world.locations()->locationsOf(sampleUser());
+            const size_t waited =
+                std::count_if(arrived.begin(), arrived.end(), [&](auto& one) { return one["timestampMs"].real() < readAgain; });
+            if (waits) { EXPECT_GT(waited, before) << items->name << atLaunch; }
+            EXPECT_GT(arrived.size(), waited) << items->name << atLaunch;
+        }
+    }
+}
+
 // Several applications on one phone
 
 TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReason) {

@@ -52,7 +52,7 @@ void ULRManager::reportKnownPlace(const std::shared_ptr<ULRLocation>& location, 
 }
 
 void ULRManager::keepPlaceReportsOnlyOf(const Accounts& accounts) {
-    std::set<std::string> userIDs;
+    std::set<std::string> userIDs = undecided_;
     for (auto& account : accounts) userIDs.insert(account->userID());
     pendingPlaceReports_.keepOnly(userIDs);
 }

@@ -54,7 +54,12 @@ ULRReportedAccounts::Account ULRReportedAccounts::thatMayBeReported(const std::s
     return nullptr;
 }
 
-void ULRReportedAccounts::setReportedHere(const Accounts& accounts) { reportedSince_->setReported(ULRCacheIdentifiersOf(accounts)); }
+void ULRReportedAccounts::setReportedHere(const Accounts& accounts, const std::set<std::string>& undecided) {
+    auto identifiers = ULRCacheIdentifiersOf(accounts);
+    for (auto& [identifier, since] : reportedSince_->dates())  // "<user ID>-<device ID>"
+        if (undecided.contains(identifier.substr(0, identifier.find('-')))) identifiers.insert(identifier);
+    reportedSince_->setReported(identifiers);
+}
 
 ULRLocations ULRReportedAccounts::locationsOf(const ULRIdentity& account, ULRLocations collected) const {
     const auto dates = reportedSince_->dates();

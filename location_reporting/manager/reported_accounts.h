@@ -37,7 +37,8 @@ public:
     Accounts thatMayBeReported() const;                          // whichever application does it
     Account thatMayBeReported(const std::string& userID) const;  // null when it may not
 
-    void setReportedHere(const Accounts& accounts);  // exactly these, from now on
+    /// Exactly these, from now on. The undecided, by user ID, stay as they are.
+    void setReportedHere(const Accounts& accounts, const std::set<std::string>& undecided = {});
     /// Those that were collected while this application was reporting the account, without a break since.
     ULRLocations locationsOf(const ULRIdentity& account, ULRLocations collected) const;
 

@@ -48,7 +48,11 @@ constexpr Obstacle Obstacle::triggersFailed{nullptr, &Hits::trackDisavowReportin
                                             Triggers | Responsibility};
 
 void ULRManager::updateReportingState() {
-    if (isOnManagerThread("update reporting state")) collectedFor_ = decideWhomToReport();
+    if (!isOnManagerThread("update reporting state")) return;
+    undecided_.clear();
+    collectedFor_ = decideWhomToReport();
+    if (undecided_.empty()) return keychainRetry_.stop();
+    keychainRetry_.later(mainQueue(), weakly(this, [this] { updateReportingStateSoon(); }));
 }
 
 /// Gives the accounts for which locations are to be collected.
@@ -70,7 +74,7 @@ ULRManager::Accounts ULRManager::decideWhomToReport() {
         scrubCachesMissingFromReportingIdentities(accounts);
         keepPlaceReportsOnlyOf(accounts);
     }
-    if (accounts.empty()) {
+    if (accounts.empty() && undecided_.empty()) {
         if (hostsChoice != HostsChoice::Awaited) accounts_->setReportedHere({});
         return stopReporting(hostsChoice == HostsChoice::Awaited ? Obstacle::waiting
                              : hostsChoice == HostsChoice::Made  ? Obstacle::noReportingIdentities
@@ -80,6 +84,7 @@ ULRManager::Accounts ULRManager::decideWhomToReport() {
     Accounts reported, withPlaceReports;
     for (auto& account : accounts) {
         const bool isResponsible = assumeResponsibilityForIdentity(account, false);
+        if (undecided_.contains(account->userID())) continue;
         const bool hasPlaceReports = pendingPlaceReports_.has(account->userID()) || ulrServer_->hasCachedPlaceReportsForIdentity(*account);
         if (hasPlaceReports) withPlaceReports.push_back(account);
         if (isResponsible || hasPlaceReports || !burstRequests().empty() || !mayBeResponsible)
@@ -87,9 +92,11 @@ ULRManager::Accounts ULRManager::decideWhomToReport() {
         else
             takeLeaveOf(account);
     }
-    accounts_->setReportedHere(reported);
+    for (auto& account : collectedFor_)
+        if (undecided_.contains(account->userID())) reported.push_back(account);
+    accounts_->setReportedHere(reported, undecided_);
     keepPlaceReportsOnlyOf(reported);
-    if (reported.empty()) return stopReporting(Obstacle::notResponsible);
+    if (reported.empty()) return undecided_.empty() ? stopReporting(Obstacle::notResponsible) : reported;
 
     analyticsManager_->trackResponsibleIdentitiesCount(reported.size(), accounts.size());
     if (!areLocationServicesUsable()) {

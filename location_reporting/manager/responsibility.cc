@@ -26,6 +26,7 @@ ULRManager::Accounts ULRManager::lookAfterAccounts() {
         if (standing == Standing::MayBeReported) reportable.push_back(account);
         if (standing == Standing::Killed) honorOutstandingKillRequest(account);
         if (standing == Standing::Ineligible) cleanupApplicationStateForIdentity(account);
+        if (standing == Standing::Unknown) undecided_.insert(userID);
     }
     return reportable;
 }
@@ -36,11 +37,13 @@ ULRManager::Account ULRManager::accountToLookAfter(const Identity& identity) {
     const auto account = isSignedIn ? keychain_->identityForSSOIdentity(identity) : Account();
     if (account && *account) return *account;
     if (!isSignedIn) report(ULRErrorAccountUnavailable, format("%@ SSO identity must be valid and signed in to report.", isa()));
-    if (account)
+    if (account) {
         cleanupApplicationStateForSSOIdentity(identity);
-    else
+    } else {
+        undecided_.insert(identity->userID());
         report(ULRErrorAccountUnavailable, format("%@ could not convert SSO identity to ULR identity for reporting.", isa()),
                account.error());
+    }
     return nullptr;
 }
 
@@ -59,6 +62,7 @@ bool ULRManager::assumeResponsibilityForIdentity(const Account& account, bool fo
     const std::string userID = account->userID();
     const auto current = keychain_->currentResponsibilityForIdentity(account);
     if (!current) {
+        undecided_.insert(userID);
         report(ULRErrorResponsibility, format("%@ could not read reporting responsibility for \"%@\".", isa(), userID), current.error());
         return false;
     }
