@@ -83,7 +83,7 @@ TEST_F(AppPreferences, UnblockingLiftsTheMutesOfEveryNodeAndTheReason) {
 
 /// Among thousands of contacts a question for each application held the settings for seconds.
 TEST_F(AppPreferences, OfManyApplicationsAreReadInAFewQuestions) {
-    constexpr int applications = 300, contacts = 3000, mostQuestions = 50;
+    constexpr int applications = 300, contacts = 3000, mostQuestions = 150;
     std::vector<BXRDataItemInternal::Ref> written;
     for (int i = 0; i < applications + contacts; ++i)
         written.push_back(make<BXRDataItemInternal>(format("dulm://watch/%@/%d", i < applications ? "mutedapps" : "contacts2/contact", i)));

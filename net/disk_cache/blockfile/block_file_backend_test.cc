@@ -49,7 +49,7 @@ TEST_F(BlockFileCache, BeginsAnewAsSoonAsItCan) {
     world.Write(*world.Create("a"), 1, 0, "old");
     world.run(1s);
     {
-        const dulm::NoDescriptors limit;
+        const dulm::LimitedFileSize limit{100};
         EXPECT_EQ(Await(world, [&](auto callback) { return world.cache->DoomAllEntries(callback); }), ERR_FAILED);
     }
     world.run(1min);
