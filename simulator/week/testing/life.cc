@@ -168,7 +168,9 @@ bool Life::pairs(const std::string& watch) {
     toPair_ = watch;
     wear(watch);
     if (!does({"More", "Pair a watch again", wrist().pairing->name().c_str()})) return false;
-    if (!eventually([&] { return wrist().watch->isIntroduced(); }, 2min) || !sees("Connected")) return false;
+    if (!eventually([&] { return wrist().watch->isIntroduced(); }, 2min)) return false;
+    if (!sees("Connected")) goHome();  // a bug report that had waited on that watch opens its form
+    if (!sees("Connected")) return false;
     toPair_.clear();
     return true;
 }
