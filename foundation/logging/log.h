@@ -29,7 +29,7 @@ void logAtLevel(LogLevel level, const LogFormat& format, const A&... arguments) 
 
 /// `logError("Connecting %@ #ble", name)`, from any thread, through the process's shared logger. Nearly every line is an
 /// error line, what merely happens included: only those reach the log file that users send with their reports. What happens
-/// all day long, such as a watch that comes and goes, is information. A hash tag names the line's area, so that it can be silenced.
+/// all day long, such as each write of the watch's, is information. A hash tag names the line's area, so that it can be silenced.
 template <class... A>
 void logError(LogFormat format, const A&... arguments) {
     logAtLevel(LogLevel::Error, format, arguments...);

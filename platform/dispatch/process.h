@@ -93,7 +93,7 @@ private:
     std::list<Waiter*> waits_;
     Waiter* ender_ = nullptr;
     int running_ = 0;
-    char before_ = 0, after_ = 0;  // what the thread checker is told about run()
+    char after_ = 0;  // what the thread checker is told about run()
     std::atomic<bool> ending_ = false, killed_ = false;
     std::atomic<int64_t> unfinishedJobs_ = 0;
     std::vector<Job> whenEnding_;
