@@ -91,6 +91,7 @@ void PBCodedInputStream::readGroup(uint32_t fieldNumber, PBGeneratedMessage& mes
 
 void PBCodedInputStream::readUnknownGroup(uint32_t fieldNumber, PBUnknownFieldSet& fields) {
     enter();
+    payFor(sizeof(PBField));
     fields.mergeFromCodedInputStream(*this);
     checkLastTagWas(fieldNumber << 3 | PBWireEndGroup);
     exit();

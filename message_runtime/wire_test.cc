@@ -124,7 +124,6 @@ TEST(Wire, DepthIsBounded) {
     EXPECT_EQ(raised([&] { parseFromData<TSTSet>(sets(32), registry); }), tooDeep);
 }
 
-// What a message doesn't know comes back after what it does: by number, and within one by kind.
 TEST(Wire, MessagesOfNothingDoNotFillTheMemory) {
     const auto repeated = [](std::string_view one, int count) {
         std::string all;
@@ -133,8 +132,10 @@ TEST(Wire, MessagesOfNothingDoNotFillTheMemory) {
     };
     EXPECT_EQ(parseFromData<TSTEverything>(repeated("ab 02 ac 02", 20000))->crowdArray().size(), 20000U);
     EXPECT_THROW(parseFromData<TSTEverything>(repeated("ab 02 ac 02", 1 << 19)), NSException);
+    EXPECT_THROW(parseFromData<TSTEverything>(repeated("1b 1b 1c 1c", 1 << 19)), NSException) << "groups that nobody knows";
 }
 
+// What a message doesn't know comes back after what it does: by number, and within one by kind.
 TEST(Wire, UnknownFieldsAreKeptAndWrittenLast) {
     struct {
         const char *read, *written;
