@@ -9,7 +9,7 @@ std::string BXRFilePaths::libraryDir() {
     std::lock_guard guard(lock_);
     if (libraryDir_.empty()) {
         libraryDir_ = pathAppending(NSFileManager::defaultManager().libraryFolder(), "QuembaMobile");
-        ensureDirectoryExistsAtPath(libraryDir_);
+        if (!ensureDirectoryExistsAtPath(libraryDir_)) return std::exchange(libraryDir_, "");
     }
     return libraryDir_;
 }
@@ -18,28 +18,21 @@ std::string BXRFilePaths::tessalineDir() {
     std::lock_guard guard(lock_);
     if (tessalineDir_.empty()) {
         tessalineDir_ = pathAppending(libraryDir(), "Tessaline");
-        ensureDirectoryExistsAtPath(tessalineDir_);
-        ensureDirectoryExistsAtPath(pathAppending(tessalineDir_, "assets"));
+        if (!ensureDirectoryExistsAtPath(tessalineDir_) || !ensureDirectoryExistsAtPath(pathAppending(tessalineDir_, "assets")))
+            return std::exchange(tessalineDir_, "");
     }
     return tessalineDir_;
 }
 
-std::string BXRFilePaths::documentsDir() {
-    std::lock_guard guard(lock_);
-    if (documentsDir_.empty()) {
-        documentsDir_ = NSFileManager::defaultManager().documentsFolder();
-        ensureDirectoryExistsAtPath(documentsDir_);
-    }
-    return documentsDir_;
-}
-
-void BXRFilePaths::ensureDirectoryExistsAtPath(const std::string& path) {
+bool BXRFilePaths::ensureDirectoryExistsAtPath(const std::string& path) {
     auto& files = NSFileManager::defaultManager();
-    if (files.isFolder(path)) return;
+    if (files.isFolder(path)) return true;
     if (files.exists(path)) {
         if (auto removed = files.remove(path); !removed) logError("Error removing existing item at path %@: %@", path, removed.error());
     }
-    if (auto made = files.makeFolder(path); !made) logError("Error creating directory at path %@: %@", path, made.error());
+    const auto made = files.makeFolder(path);
+    if (!made) logError("Error creating directory at path %@: %@", path, made.error());
+    return bool(made);
 }
 
 std::optional<std::string> BXRFileManager::buildTessalineFilePath(const std::string& key) {

@@ -4,15 +4,15 @@
 
 namespace dulm {
 
-/// The folders in which the application keeps its files. Those of its own are made when they are first asked for. Any
-/// thread may ask.
+/// The folders in which the application keeps its files. Those of its own are made when they are asked for, until the disk has room for
+/// them. Any thread may ask.
 class BXRFilePaths : public NSObject {
 public:
     static BXRFilePaths& filePaths() { return shared<BXRFilePaths>(); }
 
     std::string libraryDir();    // the application's own folder: logs, databases, accounts
     std::string tessalineDir();  // the watch link's, below it
-    std::string documentsDir();
+    std::string documentsDir() { return NSFileManager::defaultManager().documentsFolder(); }
     std::string cacheDir() { return NSFileManager::defaultManager().cachesFolder(); }
     std::string homeDir() { return NSFileManager::defaultManager().homeFolder(); }
     std::string tempDir() { return NSFileManager::defaultManager().temporaryFolder(); }
@@ -23,12 +23,12 @@ public:
     std::string tessalinePathWithName(const std::string& name) { return pathAppending(tessalineDir(), name); }
     std::string tempPathWithName(const std::string& name) { return pathAppending(tempDir(), name); }
 
-    /// Whatever else stands at the path gives way to a folder. What fails is logged.
-    void ensureDirectoryExistsAtPath(const std::string& path);
+    /// Whatever else stands at the path gives way to a folder. What fails is logged, and false.
+    bool ensureDirectoryExistsAtPath(const std::string& path);
 
 private:
     Lock lock_;
-    std::string libraryDir_, tessalineDir_, documentsDir_;
+    std::string libraryDir_, tessalineDir_;
 };
 
 /// The path of something in that folder whose name came from outside; none for a name that would lead anywhere else.

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "foundation/logging/log_output.h"
 #include "platform/dispatch/testing/world.h"
 
 namespace dulm {
@@ -17,6 +20,18 @@ TEST(FilePaths, MakesItsFoldersEvenWhereAFileStands) {
     EXPECT_TRUE(files.isFolder(library + "/Tessaline/assets"));
     EXPECT_EQ(paths.libraryPathWithName("dulm.log"), library + "/dulm.log");
     EXPECT_TRUE(files.isFolder(paths.documentsDir()));
+}
+
+TEST(FilePaths, MakesItsFoldersOnceThereIsRoom) {
+    SimulatedWorld world;
+    const std::string library = NSFileManager::defaultManager().libraryFolder() + "/QuembaMobile";
+    std::filesystem::create_symlink("nowhere", library);  // so that none can be made
+    const auto log = make<BXRLogFileWriter>(LogLevel::Error, "a.log");
+    EXPECT_FALSE(BXRFileManager::saveFileWithData(Data("1"), "nodeid"));
+    std::filesystem::remove(library);
+    EXPECT_TRUE(BXRFileManager::saveFileWithData(Data("1"), "nodeid"));
+    log->logMessage("hi", LogLevel::Error);
+    EXPECT_EQ(log->logContentsWithMaxSize(0), "hi\n");
 }
 
 TEST(FileManager, KeepsFilesByKey) {

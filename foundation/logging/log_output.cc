@@ -104,14 +104,18 @@ std::string BXRLogFileWriter::absolutePathForLogBasename(const std::string& base
     return BXRFilePaths::filePaths().libraryPathWithName(basename);
 }
 
-BXRLogFileWriter::BXRLogFileWriter(LogLevel minimumLevel, const std::string& basename) : minimumLevel_(minimumLevel) {
-    const std::string path = absolutePathForLogBasename(basename);
-    auto opened = NSFileHandle::open(path, NSFileHandle::Open::Updating);
+BXRLogFileWriter::BXRLogFileWriter(LogLevel minimumLevel, const std::string& basename)
+    : minimumLevel_(minimumLevel), path_(absolutePathForLogBasename(basename)) {
+    open();
+}
+
+void BXRLogFileWriter::open() {
+    auto opened = NSFileHandle::open(path_, NSFileHandle::Open::Updating);
     if (!opened) {
         auto& files = NSFileManager::defaultManager();
-        if (opened.error().code() == NSFileManager::WriteUnknown && !files.isFolder(path)) return;  // no fault of the file's
-        (void)files.remove(path);
-        opened = NSFileHandle::open(path, NSFileHandle::Open::UpdatingOrNew);
+        if (opened.error().code() == NSFileManager::WriteUnknown && !files.isFolder(path_)) return;  // no fault of the file's
+        (void)files.remove(path_);
+        opened = NSFileHandle::open(path_, NSFileHandle::Open::UpdatingOrNew);
     }
     if (!opened || !(*opened)->seekToEnd()) return;
     fileHandle_ = *opened;
@@ -120,6 +124,7 @@ BXRLogFileWriter::BXRLogFileWriter(LogLevel minimumLevel, const std::string& bas
 void BXRLogFileWriter::logMessage(const std::string& line, LogLevel level) {
     if (level < minimumLevel_) return;
     std::lock_guard guard(mutex_);
+    if (!fileHandle_) open();
     if (!fileHandle_) return;
     (void)fileHandle_->write(line + "\n");
     if (const auto length = fileHandle_->offset(); length && *length > longestLogFile) cut(keptOfLogFile);
@@ -163,10 +168,10 @@ std::optional<Data> BXRLogFileWriter::tailData(uint64_t size) {
 std::optional<std::string> BXRLogFileWriter::logContentsWithMaxSize(uint64_t size) {
     const auto tail = tailData(size);
     if (!tail) return std::nullopt;
-    // A cut, now or earlier, may have fallen inside a character.
+    // A cut, now or earlier, may have fallen inside a character; so may the end of a line that a full disk took in part.
     std::string_view text = tail->view();
     for (int i = 0; i < 3 && !text.empty() && (uint8_t(text.front()) & 0xc0) == 0x80; ++i) text.remove_prefix(1);
-    return textFromUtf8(text);
+    return utf8FromUtf16(utf16FromUtf8(text));
 }
 
 // System log

@@ -72,11 +72,13 @@ public:
     LogLevel minimumLevel() const override { return minimumLevel_; }
 
 private:
+    void open();
     void cut(uint64_t size);
 
     const LogLevel minimumLevel_;
+    const std::string path_;
     std::mutex mutex_;
-    std::shared_ptr<NSFileHandle> fileHandle_;  // null when the file can't be opened: then nothing happens
+    std::shared_ptr<NSFileHandle> fileHandle_;  // null while the file can't be opened: then nothing happens
 };
 
 /// Lines to the system's log, which only the user of this process may read.

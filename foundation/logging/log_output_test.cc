@@ -6,6 +6,7 @@
 #include "foundation/config/file_paths.h"
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
 
 namespace dulm {
@@ -123,8 +124,17 @@ TEST(LogFile, GrowsAcrossLaunchesAndIsCutToItsEnd) {
     EXPECT_EQ(file->logContentsWithMaxSize(0), "23456789\nnext\n") << "also after the cut was made for good";
     file->truncateLogToSize(0);
     EXPECT_EQ(file->logContentsWithMaxSize(0), "");
-    ASSERT_TRUE(NSFileManager::defaultManager().write(Data("a\xff", 2), BXRLogFileWriter::absolutePathForLogBasename("b.log")));
-    EXPECT_EQ(make<BXRLogFileWriter>(LogLevel::Error, "b.log")->logContentsWithMaxSize(0), std::nullopt) << "not text";
+}
+
+TEST(LogFile, CanBeReadThoughAFullDiskHasCutACharacter) {
+    SimulatedWorld world;
+    auto file = make<BXRLogFileWriter>(LogLevel::Error, "a.log");
+    {
+        const LimitedFileSize full(5);
+        file->logMessage("éééé", LogLevel::Error);
+    }
+    file->logMessage("next", LogLevel::Error);
+    EXPECT_EQ(file->logContentsWithMaxSize(0), "éé\uFFFDnext\n");
 }
 
 TEST(LogFile, StaysShortHoweverLongTheProgramRuns) {
