@@ -59,6 +59,20 @@ TEST(OlderWebView, HasNothingToGoBackToWhenOneTextTookAnothersPlace) {
     EXPECT_FALSE(web.view->canGoBack());
 }
 
+TEST(OlderWebView, GoesBackPastAPageThatLedOnByItself) {
+    OlderView web;
+    web.page("https://a.test/", "<p><a href=/old>Guide</a>");
+    web.page("https://a.test/old", "<meta http-equiv=refresh content='0;url=/new'><p>It has moved.");
+    web.page("https://a.test/new", "<p>Here it is.");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.user.tap("Guide"));
+    web.settle();
+    EXPECT_TRUE(web.user.find("Here it is."));
+    web.view->goBack();
+    web.settle();
+    EXPECT_TRUE(web.user.find("Guide"));
+}
+
 TEST(OlderWebView, ShowsPagesFollowsLinksAndGoesBack) {
     OlderView web;
     web.page("https://a.test/one", "<title>One</title><p>Read <a href='two?x=1&amp;y=2#end'>the next page</a>.");
@@ -611,7 +625,8 @@ TEST(OlderWebView, DecodesNoMorePixelsThanAPageMayHave) {
 
 TEST(OlderWebView, MakesRoomForWhatComesLater) {
     OlderView web;
-    std::string page = "<link rel=stylesheet href=late.css><style>img { width: 50px; display: block }</style><div></div>";
+    std::string page =
+        "<link rel=stylesheet href=late.css><style>img { width: 50px; display: block }</style><a href=#top>Up</a><div></div>";
     for (int i = 1; i <= 40; ++i) {
         page += format("<img src=/picture%d.gif>", i);
         web.page(format("https://a.test/picture%d.gif", i), dot, {.delay = i * 100ms});
@@ -623,6 +638,7 @@ TEST(OlderWebView, MakesRoomForWhatComesLater) {
     web.world.run(1500ms);  // some are there, and it doesn't wait for the others
     EXPECT_GT(height(), 5 * 50);
     EXPECT_LT(height(), 15 * 50);
+    ASSERT_TRUE(web.user.tap("Up"));  // which ends nothing
     web.world.run(2750ms);
     EXPECT_GT(height(), 1000 + 40 * 50);
     EXPECT_FALSE(web.view->isLoading());

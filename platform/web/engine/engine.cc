@@ -271,21 +271,23 @@ void WebEngine::start(const LoadRef& load) {
     const NSURL& url = load->request->URL;
     const bool staysOnPage = load->way == Way::LinkClicked && document_ && request() && !url.fragment().empty() &&
                              withoutFragment(url) == withoutFragment(request()->URL);
-    if (load_) fail(urlError(NSURLErrorCancelled, load_->request->URL, "cancelled"));
+    const LoadRef shown = staysOnPage && load_ && load_->hasCommitted ? load_ : nullptr;  // its pictures are still to come
+    if (load_ && !shown) fail(urlError(NSURLErrorCancelled, load_->request->URL, "cancelled"));
     if (!client_) return;
     if (staysOnPage) {
         const std::optional<std::string> html = history_[current_].html;
         load_ = load;
         enterHistory();
         history_[current_].html = html;
-        load_ = nullptr;
+        load_ = shown;
         client_->didChangeAddressOrTitle();
         return scrollToFragment(url);
     }
     load_ = load;
     client_->didChangeAddressOrTitle();
-    client_->didMakeProgress(0.1);
     client_->didStart(load->navigation);
+    if (load_ != load) return;
+    client_->didMakeProgress(0.1);
     if (load_ != load) return;
     if (load->html) return prepare(*load->html);
     if (url.absoluteString() == "about:blank") return prepare("");
@@ -381,8 +383,8 @@ void WebEngine::enterHistory() {
         return;
     }
     const auto* shown = history_.empty() ? nullptr : &history_[current_];
-    const bool isSamePage = shown && load_->html && shown->html && shown->url() == load_->request->URL;  // a text takes another's place
-    if (shown) history_.resize(isSamePage ? current_ : current_ + 1);
+    const bool isNextText = shown && load_->html && shown->html && shown->url() == load_->request->URL;
+    if (shown) history_.resize(isNextText || load_->isRefresh ? current_ : current_ + 1);  // going back to it would lead here again
     history_.push_back({request, load_->initialURL, document_ ? document_->title() : "", {}, {}});
     if (history_.size() > mostPagesInHistory) history_.erase(history_.begin());
     current_ = history_.size() - 1;
@@ -413,7 +415,9 @@ void WebEngine::refreshLater() {
     const Duration delay = std::chrono::seconds(std::max<int64_t>(integerFromText(content), 0));
     if (!url || hasScheme(url, {"data", "javascript"}) || delay > longestRefreshDelay || ++refreshesInARow_ > mostRefreshesInARow) return;
     mainQueue()->after(delay, weakly(this, [this, url, document = std::weak_ptr(document_)] {
-                           if (!document.expired() && !isLoading()) load(make<NSMutableURLRequest>(url));
+                           if (document.expired() || isLoading() || !client_) return;
+                           load(make<NSMutableURLRequest>(url));
+                           asking_->isRefresh = true;
                        }));
 }
 

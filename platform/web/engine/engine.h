@@ -96,6 +96,7 @@ private:
         std::shared_ptr<NSURLSessionTask> task;
         std::shared_ptr<NSURLResponse> response;
         std::string bytes;
+        bool isRefresh = false;  // it takes the place of the page that has asked for it
         bool hasCommitted = false;
     };
     using LoadRef = std::shared_ptr<Load>;
