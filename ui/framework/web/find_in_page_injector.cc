@@ -18,7 +18,7 @@ static Value valueFromScript(const std::string& json) { return json.empty() ? Va
 
 void Injector::findQuery(const std::string& query, Completion completion) {
     const bool wasLoaded = isJavascriptLoaded_;
-    if (!wasLoaded) initJavascript();
+    wasLoaded ? updateZoom() : initJavascript();
     const auto found = [this, wasLoaded, query, completion](const std::string& json) {
         const bool isNewPage = json.empty() && wasLoaded;  // which has no script yet
         if (isNewPage) {
@@ -42,7 +42,11 @@ void Injector::findQuery(const std::string& query, Completion completion) {
 
 void Injector::step(const char* call) {
     if (currentQuery_.empty()) return;
-    evalFindJs(call, [this](const std::string& json) { scrollToFindResult(findResultFromCoords(valueFromScript(json))); });
+    updateZoom();
+    evalFindJs(call, [this](const std::string& json) {
+        if (json.empty()) return findQuery(currentQuery_, {});  // a new page, or one without marks
+        scrollToFindResult(findResultFromCoords(valueFromScript(json)));
+    });
 }
 
 void Injector::clearCurrentQuery() {

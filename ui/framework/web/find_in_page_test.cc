@@ -71,6 +71,19 @@ TYPED_TEST(FindInPage, MarksAllPlacesAndGoesFromOneToTheNext) {
     EXPECT_TRUE(this->find("needle").found) << "nobody has told of the new page";
 }
 
+TYPED_TEST(FindInPage, GoesOnInAPageThatHasGrownOrComeAnew) {
+    this->find("needle");
+    this->view->jeu_evaluateJavaScript("document.querySelector('div').setAttribute('style', 'height: 6000px')");
+    this->injector->prevResultForCurrentQuery();
+    this->settle();
+    EXPECT_GT(this->offset(), 5000);
+    this->view->jeu_reload();
+    this->settle();
+    this->injector->nextResultForCurrentQuery();
+    this->settle();
+    EXPECT_EQ(this->marked(), "4");
+}
+
 struct FindBar : testing::Test, WebWorld {
     FindBar() {
         page("https://a.test/", "<p>one two two two");
