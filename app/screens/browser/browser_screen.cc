@@ -100,6 +100,9 @@ void JEUBrowserScreen::viewDidLayoutSubviews() {
 
 void JEUBrowserScreen::didStartLoadingDistinctPageWithURLString(JEUWebViewController&, const std::string&) {
     findBar_->resetAnimated(false);
+}
+
+void JEUBrowserScreen::webViewControllerDidStartLoad(JEUWebViewController&) {
     failure_->setHidden(true);
     progressBar_->resetAndShow();
     slowServer_.begin();
@@ -116,12 +119,12 @@ void JEUBrowserScreen::didUpdateThemeColor(JEUWebViewController&, const Text& co
 
 void JEUBrowserScreen::didReceiveProgressChange(JEUWebViewController&, double progress) {
     progressBar_->setProgress(progress);
+    if (progress == 1 && !page_->isSigningIn()) slowServer_.end();
     if (page_->pageInSight()) lostConnection_->removeConnectionError();  // its pictures may still be on their way
 }
 
 void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError& error) {
     progressBar_->completeAndHide();
-    slowServer_.end();
     if (page_->pageInSight()) return FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(error.localizedDescription()));
     if (isConnectionError(error)) return lostConnection_->showConnectionErrorInView(*page_->view(), *this);
     lostConnection_->removeConnectionError();
@@ -130,7 +133,6 @@ void JEUBrowserScreen::didFailLoadWithError(JEUWebViewController&, const NSError
 }
 
 void JEUBrowserScreen::webViewControllerDidFinishLoad(JEUWebViewController& page) {
-    slowServer_.end();
     findBar_->updateZoom();
     didUpdateTitle(page, page.currentPageTitle(), page.currentURL().absoluteString());  // nobody tells of one that is as empty as the last
 }

@@ -27,6 +27,7 @@ public:
     bool accessibilityPerformEscape() override { return page_->goBack(); }
 
     void didStartLoadingDistinctPageWithURLString(JEUWebViewController&, const std::string& url) override;
+    void webViewControllerDidStartLoad(JEUWebViewController&) override;
     void didUpdateTitle(JEUWebViewController&, const Text& title, const std::string& forURLString) override;
     void didUpdateThemeColor(JEUWebViewController&, const Text& color, const std::string& forURLString) override;
     void didReceiveProgressChange(JEUWebViewController&, double progress) override;

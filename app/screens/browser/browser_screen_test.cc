@@ -97,5 +97,25 @@ TEST_F(BrowserScreen, StaysAsItIsAfterALinkWithoutAPage) {
     EXPECT_FALSE(screen->page()->isLoadingDistinctPage());
 }
 
+TEST_F(BrowserScreen, SaysThatItWaitsForTheServerOnlyWhileItDoes) {
+    struct Case {
+        const char* link;
+        bool waits;
+    };
+    page("https://a.test/",
+         "<p id=top><a href='mailto:a@a.test' target=_blank>Write</a> <a href='odd:a' target=_blank>Odd</a> <a href=/add>Add</a>"
+         "<form method=post action=/><button>Send</button></form><a href=#top>Up</a>");
+    page("https://a.test/add", "", {.status = 204});
+    present("https://a.test/");
+    page("https://a.test/", "", {.staysSilent = true});
+    for (const Case& c : {Case{"Write", false}, {"Odd", false}, {"Add", false}, {"Send", true}, {"Up", false}}) {
+        ASSERT_TRUE(user.tap(c.link));
+        settle();
+        user.tap("Cancel");
+        world.run(10s);
+        EXPECT_EQ(user.find("Still waiting for the server.") != nullptr, c.waits) << c.link;
+    }
+}
+
 }  // namespace
 }  // namespace dulm

@@ -31,8 +31,9 @@ bool JEUWebViewController::handleAutoLogin(const std::string& args, const NSURL&
     signInToPage(args, weak(this), weakly(this, [this, page](const NSURL& url) {
                      isSigningIn_ = false;
                      if (!url) return loadAsStranger(page);
-                     loadURL(url);
+                     signInAddress_ = url;
                      pageBehindSignIn_ = page;
+                     loadURL(url);
                  }));
     return true;
 }

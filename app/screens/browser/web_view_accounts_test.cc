@@ -95,6 +95,21 @@ TEST_F(BrowserWithAccounts, ShowsThePageAsItIsWhenTheSignInFails) {
     EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
 }
 
+TEST_F(BrowserWithAccounts, SignsInAnewWhenTheNetworkHasCutTheFirstTimeOff) {
+    signIn(sampleUser());
+    forgetWebSession();
+    const std::string oneTimeAddress = hosts::https(hosts::accounts, "/JoinSession");
+    network->on(oneTimeAddress, [this, isFirst = true](const ServerRequest& request) mutable {
+        const auto answer = services.answer(request);
+        return std::exchange(isFirst, false) ? ServerAnswer{.hangsUp = true} : answer;
+    });
+    openHomePage();
+    EXPECT_EQ(page->currentURL().absoluteString(), hosts::https(hosts::search, "/"));
+    page->reload();
+    run(30s);
+    EXPECT_THAT(text(), HasSubstr("Hello, " + sampleUser().fullName()));
+}
+
 TEST_F(BrowserWithAccounts, AsksOnceMoreAndNotForEverWhenTheSignInFailsAtOnce) {
     signIn(sampleUser());
     int asked = 0;

@@ -160,6 +160,7 @@ bool JEUWebViewController::goForward() {
 }
 
 void JEUWebViewController::setCurrentURL(NSURL url) {
+    if (pageBehindSignIn_ && url == signInAddress_) url = pageBehindSignIn_;  // the other is good for one time, and only here
     const bool isOnlyServer = url.pathAsWritten().empty() && url.query().empty() && url.fragment().empty() && !url.host().empty();
     if (isOnlyServer) url = NSURL::fromString(url.absoluteString() + "/");
     if (url != currentURL_) previousURL_ = std::exchange(currentURL_, std::move(url));

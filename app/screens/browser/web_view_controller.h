@@ -73,6 +73,7 @@ public:
     std::string currentPageTitle();
     NSURL currentExternalURL();  // for another browser
     bool isLoadingDistinctPage() const { return isLoadingDistinctPage_; }
+    bool isSigningIn() const { return isSigningIn_; }  // to a page, whose load follows
     const std::shared_ptr<NSURLRequest>& currentRequest() const { return currentRequest_; }
     void openInVastel();
     void openInSafari();
@@ -136,11 +137,11 @@ private:
     std::shared_ptr<VRNWebViewPageInfoMonitor> pageInfoMonitor_;
     std::shared_ptr<UILongPressGestureRecognizer> touchRecognizer_, longPressRecognizer_;
     NSURL currentURL_, previousURL_;
-    NSURL pageBehindSignIn_;  // while the address that signs in to it is loaded
+    NSURL signInAddress_, pageBehindSignIn_;  // the latter only while the former is loaded
     std::shared_ptr<NSURLRequest> currentRequest_;
     std::shared_ptr<VRNNetworkImageFetcher> imageFetcher_;
     bool isLoadingDistinctPage_ = false, didRestore_ = false, isLaunchingExternalURL_ = false, actionSheetVisible_ = false;
-    bool isSigningIn_ = false;        // to a page, whose load follows
+    bool isSigningIn_ = false;
     bool isStranger_ = false;         // the page on its way is to show as it is, even if it asks for a sign-in
     bool isLedByStranger_ = false;    // since the page in sight began to lead elsewhere
     bool didSyncTimeOffset_ = false;  // since the application was last in the background
