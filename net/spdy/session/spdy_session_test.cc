@@ -312,6 +312,25 @@ TEST(SpdySession, SendsABodyAsFarAsBothWindowsAllow) {
     EXPECT_EQ(first.outcome + second.outcome, "200 one200 two");
 }
 
+TEST(SpdySession, KeepsToASmallerWindowOnceItHasConfirmedIt) {
+    for (int tasks_before = 0; tasks_before < 40; ++tasks_before) {
+        SpdyWorld world;
+        const auto session = world.Open();
+        const auto one = Body(60000), other = Body(60000);
+        SpdyFetch first(session, "/", LOW, one.get()), second(session, "/", LOW, other.get());
+        std::function<void(int)> shrink_after = [&](int tasks) {
+            if (tasks == 0) return world.server.Send("SETTINGS INITIAL_WINDOW_SIZE=0\n");
+            GetCurrentThreadTaskRunner()->PostTask([&, tasks] { shrink_after(tasks - 1); });
+        };
+        shrink_after(tasks_before);
+        world.run(1s);
+        const std::string received = world.Received();
+        const size_t confirmed = received.find("SETTINGS ack");
+        ASSERT_NE(confirmed, std::string::npos);
+        EXPECT_EQ(received.find("DATA", confirmed), std::string::npos) << tasks_before;
+    }
+}
+
 TEST(SpdySession, KeepsAnAnswerThatCameBeforeTheWholeRequest) {
     const struct {
         std::string frames;  // after it

@@ -170,13 +170,7 @@ std::unique_ptr<SpdyBuffer> SpdySession::CreateDataBuffer(SpdyStream& stream, st
     });
     if (size > 0) SendLivenessPingIfSilent();
     auto buffer = std::make_unique<SpdyBuffer>(framer_->CreateDataFrame(stream_id, data.substr(0, size), fin ? FLAG_FIN : 0));
-    if (flow_control_state_ == FLOW_CONTROL_STREAM_AND_SESSION && size > 0) {
-        DecreaseSendWindowSize(int32_t(size));
-        // What is never sent comes back at once; the rest when the peer says so.
-        buffer->AddConsumeCallback(GetWeakPtr().Bind([this, size](size_t consumed, SpdyBuffer::ConsumeSource source) {
-            if (source == SpdyBuffer::DISCARD) IncreaseSendWindowSize(int32_t(std::min(size, consumed)));
-        }));
-    }
+    if (flow_control_state_ == FLOW_CONTROL_STREAM_AND_SESSION && size > 0) DecreaseSendWindowSize(int32_t(size));
     return buffer;
 }
 

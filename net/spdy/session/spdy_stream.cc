@@ -20,16 +20,16 @@ const HistogramSite kStreamTime = HistogramSite::Times("Net.SpdyStreamTime");
 const HistogramSite kSendBytes = HistogramSite::Counts("Net.SpdySendBytes");
 const HistogramSite kRecvBytes = HistogramSite::Counts("Net.SpdyRecvBytes");
 
-/// Of the request's headers, whose stream id has to be the next one at the moment they leave.
-class StreamHeadersBufferProducer : public SpdyFrameProducer {
+/// Headers get the next stream id at the moment when they leave, and data keep to the window that the peer knows of then.
+class StreamFrameProducer : public SpdyFrameProducer {
 public:
-    explicit StreamHeadersBufferProducer(WeakPtr<SpdyStream> stream) : stream_(std::move(stream)) {}
-    std::unique_ptr<SpdyBuffer> ProduceFrame() override {
-        return stream_ ? std::make_unique<SpdyBuffer>(stream_->ProduceHeadersFrame()) : nullptr;
-    }
+    using Produce = std::unique_ptr<SpdyBuffer> (SpdyStream::*)();
+    StreamFrameProducer(WeakPtr<SpdyStream> stream, Produce produce) : stream_(std::move(stream)), produce_(produce) {}
+    std::unique_ptr<SpdyBuffer> ProduceFrame() override { return stream_ ? (stream_.get()->*produce_)() : nullptr; }
 
 private:
     const WeakPtr<SpdyStream> stream_;
+    const Produce produce_;
 };
 
 }  // namespace
@@ -88,7 +88,8 @@ int SpdyStream::SendRequestHeaders(SpdyHeaderBlock headers, SpdySendStatus send_
     Check(type_ != SPDY_PUSH_STREAM && IsIdle() && !request_headers_, "the request isn't sent yet");
     request_headers_ = std::move(headers);
     pending_send_status_ = send_status;
-    session_->QueueStreamWrite(GetWeakPtr(), SpdyFrameType::SYN_STREAM, std::make_unique<StreamHeadersBufferProducer>(GetWeakPtr()));
+    session_->QueueStreamWrite(GetWeakPtr(), SpdyFrameType::SYN_STREAM,
+                               std::make_unique<StreamFrameProducer>(GetWeakPtr(), &SpdyStream::ProduceHeadersFrame));
     return ERR_IO_PENDING;
 }
 
@@ -118,11 +119,11 @@ QURL SpdyStream::GetUrlFromHeaders() const {
 
 // ---- Sending
 
-SpdySerializedFrame SpdyStream::ProduceHeadersFrame() {
+std::unique_ptr<SpdyBuffer> SpdyStream::ProduceHeadersFrame() {
     Check(IsIdle() && request_headers_ && stream_id_ > 0, "the stream has just got its id");
     send_time_ = TimeTicks::Now();
-    return session_->CreateSynStreamFrame(stream_id_, priority_, pending_send_status_ == NO_MORE_DATA_TO_SEND ? FLAG_FIN : 0,
-                                          *request_headers_);
+    return std::make_unique<SpdyBuffer>(session_->CreateSynStreamFrame(
+        stream_id_, priority_, pending_send_status_ == NO_MORE_DATA_TO_SEND ? FLAG_FIN : 0, *request_headers_));
 }
 
 void SpdyStream::OnFrameWriteComplete(SpdyFrameType type, size_t frame_size) {
@@ -156,21 +157,21 @@ bool SpdyStream::OnDataFrameSent(size_t frame_size) {
 }
 
 void SpdyStream::QueueNextDataFrame() {
+    session_->QueueStreamWrite(GetWeakPtr(), SpdyFrameType::DATA,
+                               std::make_unique<StreamFrameProducer>(GetWeakPtr(), &SpdyStream::ProduceDataFrame));
+}
+
+std::unique_ptr<SpdyBuffer> SpdyStream::ProduceDataFrame() {
     Check(pending_send_data_ && stream_id_ > 0, "pending_send_data_ && stream_id_ > 0");
     const bool ends = pending_send_status_ == NO_MORE_DATA_TO_SEND;
     Check(pending_send_data_->BytesRemaining() > 0 || ends, "only the last frame may be empty");
     std::unique_ptr<SpdyBuffer> buffer =
         session_->CreateDataBuffer(*this, {pending_send_data_->data(), size_t(pending_send_data_->BytesRemaining())}, ends);
-    if (!buffer) return;  // stalled: MaybeResumeSending goes on
+    if (!buffer) return nullptr;  // stalled: MaybeResumeSending goes on
 
     const int32_t payload = int32_t(buffer->GetRemainingSize() - session_->GetDataFrameMinimumSize());
-    if (HasFlowControl() && payload > 0) {
-        ChangeSendWindowSize(-payload);
-        buffer->AddConsumeCallback(GetWeakPtr().Bind([this, payload](size_t size, SpdyBuffer::ConsumeSource source) {
-            if (source == SpdyBuffer::DISCARD) IncreaseSendWindowSize(std::min(payload, int32_t(size)));
-        }));
-    }
-    session_->QueueStreamWrite(GetWeakPtr(), SpdyFrameType::DATA, std::make_unique<SpdyReadyFrameProducer>(std::move(buffer)));
+    if (HasFlowControl() && payload > 0) ChangeSendWindowSize(-payload);
+    return buffer;
 }
 
 // ---- How much may be sent

@@ -94,7 +94,8 @@ public:
     void set_stream_id(SpdyStreamId id) { stream_id_ = id; }
     void set_send_stalled_by_flow_control() { send_stalled_by_flow_control_ = true; }
     void AddRawReceivedBytes(size_t count) { raw_received_bytes_ += int64_t(count); }
-    SpdySerializedFrame ProduceHeadersFrame();
+    std::unique_ptr<SpdyBuffer> ProduceHeadersFrame();
+    std::unique_ptr<SpdyBuffer> ProduceDataFrame();  // null when no window allows it
     void OnFrameWriteComplete(SpdyFrameType type, size_t frame_size);
     void OnPushPromiseHeadersReceived();
     int OnInitialResponseHeadersReceived(const SpdyHeaderBlock& headers, Time response_time, TimeTicks recv_first_byte_time);

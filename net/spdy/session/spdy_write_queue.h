@@ -10,7 +10,7 @@ namespace net {
 
 class SpdyStream;
 
-/// Makes a frame when its turn has come: only then is it known which stream id it gets.
+/// Makes a frame when its turn has come: only then is it known which stream id it gets, and how much the peer takes.
 class SpdyFrameProducer {
 public:
     virtual ~SpdyFrameProducer() = default;
