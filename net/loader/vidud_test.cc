@@ -10,6 +10,7 @@
 #include "net/loader/testing/stack_world.h"
 #include "net/quic/client/testing/quic_test_server.h"
 #include "net/webp/testing/lossy_writer.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/url/cookie.h"
 
@@ -131,6 +132,19 @@ TEST(Stack, KeepsWhatServersAllowUntilItIsCleared) {
     EXPECT_EQ(results, std::vector<int>{OK});
     EXPECT_EQ(load(Request::ReturnCacheDataDontLoad), std::to_string(dulm::NSURLErrorCannotConnectToHost));
     EXPECT_EQ(load(Request::UseProtocolCachePolicy), "200  4");
+}
+
+TEST(Stack, KeepsWhatServersAllowAlsoWhenTheDiskWasFullAtTheStart) {
+    int asked = 0;
+    StackWorld world([&](const ServerRequest&) {
+        return ServerAnswer{.fields = {{"Cache-Control", "max-age=1000"}}, .body = std::to_string(++asked)};
+    });
+    {
+        const dulm::LimitedFileSize full(0);
+        EXPECT_EQ(world.Load("https://a.test/"), "200  1");
+        EXPECT_EQ(world.Load("https://a.test/"), "200  2");
+    }
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(world.Load("https://a.test/"), "200  3");
 }
 
 TEST(Stack, TellsWhyALoadFailed) {

@@ -59,8 +59,7 @@ int HttpCache::ObtainBackend(CompletionCallback callback) {
 
 void HttpCache::OnBackendCreated(CacheBackendResult made) {
     is_building_backend_ = false;
-    backend_factory_ = nullptr;
-    backend_ = std::move(made.backend);
+    if ((backend_ = std::move(made.backend))) backend_factory_ = nullptr;  // else the next request tries again
     if (backend_ && FieldTrialFindGroupName("CertCacheTrial") == "ExperimentGroup")
         cert_cache_ = std::make_unique<DiskBasedCertCache>(*backend_);
     AnswerBackendWaiter(made.result);

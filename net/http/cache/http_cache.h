@@ -79,7 +79,7 @@ private:
     const std::shared_ptr<HttpTransactionFactoryBase> network_;
     NetLog* const net_log_;
 
-    std::unique_ptr<CacheBackendFactory> backend_factory_;  // until it has made one, or failed
+    std::unique_ptr<CacheBackendFactory> backend_factory_;  // until it has made one
     bool is_building_backend_ = false;
     std::list<CompletionCallback> backend_waiters_;
     std::unique_ptr<CacheBackend> backend_;
