@@ -79,8 +79,7 @@ void HttpProtocolHandlerCore::Start(std::shared_ptr<YKDHTTPProtocolHandlerProxy>
     net_request_->StoreLoadFlags(LoadFlagsOfRequest());
     const Duration asked = std::chrono::duration_cast<std::chrono::microseconds>(request_->timeoutInterval);
     const Duration timeout = asked > Duration() ? asked : kDefaultTimeout;
-    last_moved_ = TimeTicks::Now();
-    watch_.Start(timeout / kLooksPerTimeout, [this, timeout] { GiveUpWhenNothingMoves(timeout); });
+    watch_.Start(timeout / kLooksPerTimeout, [this] { GiveUpWhenNothingMoves(); });
     if (request_->HTTPBodyStream && !request_->HTTPBody) return ReadBodyStream();
     StartWithBody(request_->HTTPBody.value_or(dulm::Data()).string());
 }
@@ -171,14 +170,14 @@ void HttpProtocolHandlerCore::StartWithBody(std::string body) {
 }
 
 /// The phone's loader leaves that to us: it can't know whether we wait for the server or for a user.
-void HttpProtocolHandlerCore::GiveUpWhenNothingMoves(Duration timeout) {
+void HttpProtocolHandlerCore::GiveUpWhenNothingMoves() {
     const Movement now{body_reading_ ? body_reading_->count.load() : 0, net_request_->UploadPosition().position,
                        net_request_->RawBodyPosition(), net_request_->CurrentLoadState()};
     const bool waits_for_others =
         kept_bytes_ > 0 || now.state == LoadState::WAITING_FOR_AVAILABLE_SOCKET || now.state == LoadState::WAITING_FOR_STALLED_SOCKET_POOL;
     if (waits_for_others || std::exchange(last_movement_, now) != now)
-        last_moved_ = TimeTicks::Now();
-    else if (TimeTicks::Now() - last_moved_ >= timeout)
+        looks_without_movement_ = 0;
+    else if (++looks_without_movement_ == kLooksPerTimeout)
         Fail(dulm::NSURLErrorTimedOut, ERR_TIMED_OUT);
 }
 

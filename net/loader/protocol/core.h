@@ -40,7 +40,7 @@ private:
     void StartWithBody(std::string body);
 
     Closure ReadingOn();
-    void GiveUpWhenNothingMoves(Duration timeout);
+    void GiveUpWhenNothingMoves();
     void TellHowMuchIsSent();
 
     void Fail(int64_t system_code, int net_error);
@@ -64,7 +64,7 @@ private:
         LoadState state = LoadState::IDLE;
         bool operator==(const Movement&) const = default;
     } last_movement_;
-    TimeTicks last_moved_;
+    int looks_without_movement_ = 0;  // no time: the phone may sleep, and finds the answer when it wakes
     RepeatingTimer watch_;
     uint64_t told_sent_ = 0;       // bytes of the body, that the proxy knows of
     RepeatingTimer upload_watch_;  // while there are more

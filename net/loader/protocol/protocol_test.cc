@@ -28,6 +28,7 @@ TEST(StackRequests, GiveUpOnAServerThatHasFallenSilent) {
         const RequestRef request = RequestTo("https://a.test/");
         request->timeoutInterval = one.timeout;
         const auto start = world.engine.now();
+        dulm::mainQueue()->after(2s, [&] { world.engine.deviceSleeps(1h); });  // which counts for nothing
         EXPECT_EQ(world.Load(request), one.outcome);
         const auto taken = world.engine.now() - start;
         EXPECT_GE(taken, one.ends_after);
