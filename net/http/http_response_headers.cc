@@ -288,7 +288,8 @@ Duration HttpResponseHeaders::ComputeCurrentAge(Time request_time, Time response
     HeaderDate(date);
     HeaderAge(age);
     const Duration received_age = std::max({response_time - date, Duration(), age});
-    return received_age + (response_time - request_time) + (current_time - response_time);
+    const Duration total = received_age + (response_time - request_time) + (current_time - response_time);
+    return total < Duration() ? Duration::Max() : total;  // a clock that was ahead can't tell
 }
 
 HttpResponseHeaders::ValidationNeed HttpResponseHeaders::ValidationNeeded(Time request_time, Time response_time, Time current_time) const {

@@ -156,6 +156,8 @@ TEST(HttpResponseHeaders, AgesOnTheWayAndInTheCache) {
     const Time request = date + 10s, response = date + 12s;
     EXPECT_EQ(headers.ComputeCurrentAge(request, response, response + 5s), 37s);
     EXPECT_EQ(HeadWith("Date: Sun, 06 Nov 1994 08:00:00 GMT").ComputeCurrentAge(request, response, response), 14s);
+    EXPECT_EQ(HeadWith("Cache-Control: max-age=100").ValidationNeeded(request, response, response - 24h), Need::kSynchronous)
+        << "the clock was ahead";
     const std::pair<Duration, Need> cases[] = {
         {67s, Need::kNone}, {68s, Need::kAsynchronous}, {117s, Need::kAsynchronous}, {118s, Need::kSynchronous}};
     for (const auto& [later, need] : cases) EXPECT_EQ(headers.ValidationNeeded(request, response, response + later), need);
