@@ -59,9 +59,14 @@ void Storage::prepareTable() {
 
 NSError Storage::failure(const char* message, const std::string& about) {
     const std::string reason = db_ ? db_->lastErrorString() : "there is no database";
+    const int code = db_ ? db_->lastErrorCode() : SQLiteCantOpen;
     about.empty() ? logError(message, reason) : logError(message, about, reason);
-    return NSError(BVKSQLiteDatabase::errorDomain, db_ ? db_->lastErrorCode() : SQLiteCantOpen,
-                   {{NSError::localizedDescriptionKey, reason}});
+    if (code == SQLiteCorrupt || code == SQLiteNotADatabase) {
+        prepared_.clear();
+        db_ = nullptr;
+        if (onDamage) mainQueue()->async(onDamage);
+    }
+    return NSError(BVKSQLiteDatabase::errorDomain, code, {{NSError::localizedDescriptionKey, reason}});
 }
 
 /// Short statements with values come again and again; they are prepared once. Whoever has stepped through one resets it.

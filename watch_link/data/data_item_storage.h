@@ -65,6 +65,9 @@ public:
     Result<Records> fetchNonDeletedCalendarSyncDataItems();
     Result<Records> fetchNonDeletedDataItemsContainingPath(const std::string& text);
 
+    /// Told when the file turns out to be damaged while it is in use. What it held is lost, and the next call begins another.
+    std::function<void()> onDamage;
+
     static std::string buildKeyForAppKey(const BFZAppKeyProto& appKey, const std::string& path);
     static std::string buildKeyForDataItemRecord(const BXRDataItemRecord& record) {
         return buildKeyForAppKey(*record.appKey(), record.dataItem()->path());

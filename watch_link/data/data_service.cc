@@ -23,6 +23,18 @@ BXRDataService::BXRDataService(std::shared_ptr<BXRPersistentDataItemStorage> sto
     (void)reserveSeqIds(0);
 }
 
+/// The watch is to send everything once more when the link is opened anew.
+static void forgetPeers() {
+    if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+}
+
+void BXRDataService::didMake() {
+    dataItemStorage_->onDamage = weakly(this, [this] {
+        forgetPeers();
+        synchroniseAgainLater();
+    });
+}
+
 void BXRDataService::setAssetTransport(std::shared_ptr<BXRAssetTransport> assetTransport) {
     assetTransport_ = std::move(assetTransport);
     assetTransport_->setAssetTransportDelegate(weak(this));
@@ -187,15 +199,14 @@ void BXRDataService::clearStorage() {
     (void)dataItemStorage_->clearStorage();
     assetStorage_->deleteAssetsWithDigests({assetDigests_.begin(), assetDigests_.end()});
     assetDigests_.clear();
-    if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+    forgetPeers();
 }
 
 Result<> BXRDataService::clearItemsFromOldDevice() {
     auto cleared = dataItemStorage_->clearItemsFromOldDevice(wearableNode_->nodeId());
     hasItemsFromOldDevice_ = !cleared;
     performGarbageCollection();
-    // What went may have been the new watch's, too: let it send everything once more.
-    if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+    forgetPeers();  // what went may have been the new watch's, too
     reopenLink();
     return cleared;
 }

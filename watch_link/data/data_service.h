@@ -119,6 +119,7 @@ public:
     std::string dumpState();
 
 private:
+    void didMake() override;
     Result<> processAssetsInDataItem(BXRDataItemInternal& item, const BFZAppKeyProto& appKey);
     Result<> keepAsset(const std::shared_ptr<BXRAsset>& asset, bool flushed);
     Result<size_t> save(const Records& changed, bool flushed = true);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "foundation/config/file_paths.h"
 #include "messages/link/sync_start.proto.h"
@@ -285,6 +286,30 @@ TEST(DataItemStorage, BeginsAnewWhenItsFileIsDamaged) {
     EXPECT_TRUE(service->setDataItem(world.item("a/2", Data("x")), *world.home));
     EXPECT_EQ(paths(*storage->fetchNonDeletedDataItemsSortedBySeqId()), Texts{"a/2"});
     EXPECT_TRUE(files.exists(path + ".damaged-1"));
+}
+
+TEST(DataItemStorage, BeginsAnewAlsoWhenItsFileIsDamagedWhileTheProgramRuns) {
+    PhoneWorld world;
+    auto fromWatch = make<BFZMessage>();
+    fromWatch->setDataItem()->setDataItemName("dulm://watch/a/1");
+    fromWatch->setDataItem()->setSeqId(50);
+    world.link.dataTransport()->messageTransportDidReceiveMessage(fromWatch, "watch");
+    world.run(2min);
+    const auto receivedSeqId = [&] {
+        make<BXRDataTransport>(world.outbox)->sendSyncMessage();
+        return world.outbox->take().back().message->syncStart()->receivedSeqId();
+    };
+    EXPECT_EQ(receivedSeqId(), 50);
+
+    const std::string path = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db");
+    for (const std::string& file : {path, path + "-wal"})
+        std::fstream(file, std::ios::in | std::ios::out) << std::string(std::filesystem::file_size(file), 'x');
+    world.data().dataItemStorage()->db()->executeSQL("PRAGMA shrink_memory");  // it knows the pages of a small file by heart
+    world.expectComplaint("tessalinedataitems.db” is damaged");
+    EXPECT_FALSE(world.data().setDataItem(world.item("a/2", Data("x")), *world.home));
+    world.run(1s);
+    EXPECT_TRUE(world.data().setDataItem(world.item("a/2", Data("x")), *world.home));
+    EXPECT_EQ(receivedSeqId(), -1) << "the watch sends everything once more";
 }
 
 TEST(DataItemStorage, SetsItsLastChangesAsideWithTheDamagedFile) {
