@@ -4,9 +4,14 @@
 
 namespace net {
 
+/// Whoever sends without end, and nothing that ends the reader's patience, would keep the thread from all others.
+constexpr int kMostReadsAtOnce = 100;
+
 int PendingTransfers::Read(dulm::NetworkSocket& socket, Attempt attempt, CompletionCallback callback) {
     Check(!read_.attempt, "read_callback_.is_null()");
-    if (const int result = attempt(); result != ERR_IO_PENDING) return result;
+    if (++reads_at_once_ < kMostReadsAtOnce)
+        if (const int result = attempt(); result != ERR_IO_PENDING) return result;
+    reads_at_once_ = 0;
     socket_ = &socket;
     read_ = {std::move(attempt), std::move(callback)};
     WatchForRead();

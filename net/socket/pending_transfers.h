@@ -11,7 +11,7 @@ class PendingTransfers {
 public:
     using Attempt = std::function<int()>;  // ERR_IO_PENDING when it would have to wait; holds the buffer
 
-    // The socket stays until `Drop`.
+    // The socket stays until `Drop`. Now and then a read waits although it could get on, so that others have their turn.
     int Read(dulm::NetworkSocket& socket, Attempt attempt, CompletionCallback callback);
     int Write(dulm::NetworkSocket& socket, Attempt attempt, CompletionCallback callback);
     /// Makes the first attempt only when the socket is ready.
@@ -30,6 +30,7 @@ private:
 
     dulm::NetworkSocket* socket_ = nullptr;
     Transfer read_, write_;
+    int reads_at_once_ = 0;
     WeakPtrMaker<PendingTransfers> weak_{this};
 };
 

@@ -73,6 +73,25 @@ TEST(TCPClientSocket, TalksOnThisMachine) {
     EXPECT_EQ(AwaitConnect(world, refused), ERR_CONNECTION_REFUSED);
 }
 
+TEST(TCPClientSocket, GivesOthersATurnHoweverMuchComes) {
+    SocketWorld world;
+    Server server(0);
+    TCPClientSocket socket(AddressList::FromTexts({"127.0.0.1"}, server.listener->port), nullptr, {});
+    ASSERT_EQ(AwaitConnect(world, socket), OK);
+    ASSERT_TRUE(world.runUntil([&] { return server.peer != nullptr; }));
+    const std::string much(5'000, 'x');
+    ASSERT_TRUE(server.peer->write(much));
+    ASSERT_TRUE(world.runUntil([&] { return !socket.IsConnectedAndIdle(); }));
+    const auto buffer = std::make_shared<IOBuffer>(1);
+    size_t count = 0;
+    Outcome read;
+    while ((read.result = socket.Read(buffer, 1, read.Callback())) == 1) ++count;
+    EXPECT_EQ(read.result, ERR_IO_PENDING);
+    EXPECT_LT(count, 1'000u);
+    ASSERT_TRUE(world.runUntil([&] { return read.result == 1; }));
+    for (++count; count < much.size(); ++count) ASSERT_EQ(AwaitRead(world, socket, 1), "x");
+}
+
 TEST(TCPClientSocket, ReadsAndWritesWaitSideBySideOnThisMachine) {
     dulm::RealWorld world;
     Server server(0);
