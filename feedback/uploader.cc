@@ -2,6 +2,7 @@
 
 #include "fetcher/session/fetcher_service.h"
 #include "foundation/config/hosts.h"
+#include "foundation/web/network_errors.h"
 #include "messages/feedback/mobile_common.proto.h"
 #include "platform/base/retry.h"
 #include "platform/base/unset_clock.h"
@@ -20,6 +21,7 @@ namespace {
 struct FeedbackFiles : NSObject {
     const QueueRef queue = Queue::serial("com.quemba.FeedbackKit.FileIO", Process::current().background);
     std::set<std::string> underWay;  // the network often comes and goes in bursts, and each time a new uploader looks at the folder
+    std::set<std::string> refused;   // these wait for the next try, however often the network returns
     Retry retry{{1min, 6h}};         // a report may be long, and the service may never want it
 };
 }  // namespace
@@ -51,13 +53,20 @@ void FKFeedbackReportUploader::uploadFeedbackReport(const FKFeedbackReport& repo
 void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
     report->path = pathAppending(archiveDirectory(), format("%lld%@", report->timestamp(), archiveExtension));
     persistArchivedReport(report, [self = strong(this)](const Archived& persisted, const NSError& error) {
-        if (error) {
-            persisted->path.reset();
-            self->uploadArchivedFeedbackReport(persisted, [self](const Archived& unsent, const NSError& failure) {
-                if (failure) mainQueue()->after(nextAttemptAfter, [self, unsent] { self->persistOrUpload(unsent); });
-            });
-        }
+        if (error) self->uploadFromMemory(persisted, *std::exchange(persisted->path, {}));
         self->uploadAllArchivedFeedbackReports();
+    });
+}
+
+void FKFeedbackReportUploader::uploadFromMemory(const Archived& report, const std::string& path) {
+    const Job again = [self = strong(this), report] {
+        mainQueue()->after(nextAttemptAfter, [self, report] { self->persistOrUpload(report); });
+    };
+    if (shared<FeedbackFiles>().refused.contains(path)) return again();
+    uploadArchivedFeedbackReport(report, [self = strong(this), path, again](auto&, const NSError& failure) {
+        if (!failure) return;
+        self->tryAgainLater(path, failure);
+        again();
     });
 }
 
@@ -115,16 +124,15 @@ void FKFeedbackReportUploader::enqueuePaths(const std::vector<std::string>& path
 }
 
 void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
-    auto& underWay = shared<FeedbackFiles>().underWay;
-    std::erase_if(pathsToUpload_, [&](const std::string& path) { return underWay.contains(path); });
+    auto& common = shared<FeedbackFiles>();
+    std::erase_if(pathsToUpload_, [&](const std::string& path) { return common.underWay.contains(path) || common.refused.contains(path); });
     if (pathsToUpload_.empty()) return;
-    underWay.insert(pathsToUpload_.front());
+    common.underWay.insert(pathsToUpload_.front());
     loadArchivedReportAtPath(pathsToUpload_.front(), [self = strong(this)](const Archived& report, const NSError& error) {
-        if (error) return self->finishWithReport(report, error.domain() == errorDomain);  // else it can't be read now
+        if (error) return self->finishWithReport(report, error.domain() == errorDomain ? NSError() : error);  // else it can't be read now
         self->correctDate(report);
-        if (Date::now().since1970() - double(report->timestamp()) > oldestArchiveSeconds) return self->finishWithReport(report, true);
-        self->uploadArchivedFeedbackReport(
-            report, [self](const Archived& sent, const NSError& failure) { self->finishWithReport(sent, !failure); });
+        if (Date::now().since1970() - double(report->timestamp()) > oldestArchiveSeconds) return self->finishWithReport(report, {});
+        self->uploadArchivedFeedbackReport(report, [self](auto&&... outcome) { self->finishWithReport(outcome...); });
     });
 }
 
@@ -172,17 +180,25 @@ void FKFeedbackReportUploader::uploadArchivedFeedbackReport(const Archived& repo
     });
 }
 
-void FKFeedbackReportUploader::finishWithReport(const Archived& report, bool deleteFile) {
-    auto& retry = shared<FeedbackFiles>().retry;
-    if (deleteFile) {
-        deleteArchivedReport(report);
-        if (!retry.isWaiting()) retry.stop();  // the next failure begins with a short pause
+void FKFeedbackReportUploader::finishWithReport(const Archived& report, const NSError& failure) {
+    if (failure) {
+        tryAgainLater(*report->path, failure);
     } else {
-        retry.later(mainQueue(), [self = strong(this)] { self->uploadAllArchivedFeedbackReports(); });
+        deleteArchivedReport(report);
+        if (auto& retry = shared<FeedbackFiles>().retry; !retry.isWaiting()) retry.stop();  // the next failure begins with a short pause
     }
     std::erase(pathsToUpload_, *report->path);
     shared<FeedbackFiles>().underWay.erase(*report->path);
     dequeueArchivedReportForUpload();
+}
+
+void FKFeedbackReportUploader::tryAgainLater(const std::string& path, const NSError& failure) {
+    auto& common = shared<FeedbackFiles>();
+    if (!isConnectionError(failure)) common.refused.insert(path);
+    common.retry.later(mainQueue(), [self = strong(this)] {
+        shared<FeedbackFiles>().refused.clear();
+        self->uploadAllArchivedFeedbackReports();
+    });
 }
 
 void FKFeedbackReportUploader::deleteArchivedReport(const Archived& report) {

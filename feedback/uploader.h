@@ -55,7 +55,9 @@ public:
 private:
     void persistOrUpload(const Archived& report);
     void correctDate(const Archived& report);
-    void finishWithReport(const Archived& report, bool deleteFile);
+    void uploadFromMemory(const Archived& report, const std::string& path);
+    void finishWithReport(const Archived& report, const NSError& failure);  // without one, the file goes
+    void tryAgainLater(const std::string& path, const NSError& failure);
 
     const std::shared_ptr<BVKSessionFetcherService> fetcherService_;
     std::vector<std::string> pathsToUpload_;

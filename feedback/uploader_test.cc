@@ -150,6 +150,22 @@ TEST_F(FeedbackUploader, AReportWithNeitherRoomNorNetworkWaitsForTheFirstOfThem)
     EXPECT_THAT(heardBy(services), UnorderedElementsAre("patient", "more patient"));
 }
 
+/// Whether the report has become a file or not.
+TEST_F(FeedbackUploader, AReportThatTheServiceNeverWantsIsSentMoreAndMoreSeldom) {
+    network.on("https://www.", [](auto&) { return ServerAnswer{.status = 413}; });
+    for (const int fault : {0, ENOSPC}) {
+        NSFileManager::defaultManager().setWriteFault([fault](auto&) { return fault; });
+        const size_t before = network.heard().size();
+        uploader()->uploadFeedbackReport(*reportSaying("too long"));
+        for (int hour = 0; hour < 48; ++hour) {
+            uploader()->uploadAllArchivedFeedbackReports();  // the network has returned
+            world.run(1h);
+        }
+        EXPECT_GT(network.heard().size() - before, 10U);
+        EXPECT_LT(network.heard().size() - before, 35U);
+    }
+}
+
 TEST_F(FeedbackUploader, GoesOnPastOldDamagedAndRefusedFiles) {
     const auto aged = [](const std::string& text, int64_t seconds) {
         const auto archived = FKFeedbackReportUploader::createArchivedReport(*reportSaying(text));
