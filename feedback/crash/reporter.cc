@@ -15,6 +15,7 @@
 #include "foundation/logging/log.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
+#include "platform/storage/file_handle.h"
 #include "platform/storage/file_manager.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/process_info.h"
@@ -247,11 +248,20 @@ static void removeOldLeftovers(const ReporterInstance& reporter) {
     }
 }
 
+static bool isThereButCantBeRead(const std::string& path) {
+    const auto file = NSFileHandle::open(path, NSFileHandle::Open::Reading);
+    const NSError error = file ? (*file)->read(1).error() : file.error();
+    return error && error.code() != NSFileManager::ReadNoSuchFile;
+}
+
 static std::optional<Dictionary> takeNextReport(const ReporterInstance& reporter) {
     const std::string directory = reporter.value(shunwick_keys::minidumpLocation);
     std::optional<Dictionary> configuration;
-    for (auto names = pendingReportNames(reporter); !configuration && !names.empty(); names.pop_back())
+    for (auto names = pendingReportNames(reporter); !configuration && !names.empty(); names.pop_back()) {
+        const std::string id = names.back().substr(std::string_view(reportConfigPrefix).size());
+        if (isThereButCantBeRead(pathAppending(directory, id + ".dmp"))) continue;  // a try would cost the report
         configuration = Uploader::readConfigurationDataFromFile(pathAppending(directory, names.back()));
+    }
     if (!configuration) return std::nullopt;
 
     // Whatever the file says, it gets no other file read, written or removed than those of this reporter.

@@ -153,18 +153,21 @@ TEST_F(CrashUpload, ADamagedConfigurationTouchesNothingOutsideTheFolder) {
 }
 
 TEST_F(CrashUpload, AReportThatCantBeReadNowHoldsNoOtherBackAndIsSentLater) {
-    leaveReport("A");
-    leaveReport("B");
-    const std::string config = folder + "/Config-B", elsewhere = files.temporaryFolder() + "/B";
-    ASSERT_TRUE(files.move(config, elsewhere) && files.makeFolder(config));  // no program can read a folder
-    for (const int sent : {1, 1}) {
+    for (const char* name : {"/Config-B", "/B.dmp"}) {
+        const auto before = crashes().size();
+        leaveReport("A");
+        leaveReport("B");
+        const std::string file = folder + name, elsewhere = files.temporaryFolder() + "/B";
+        ASSERT_TRUE(files.move(file, elsewhere) && files.makeFolder(file));  // no program can read a folder
+        for (int tries = 0; tries < 2; ++tries) {
+            uploadNext();
+            EXPECT_EQ(crashes().size(), before + 1) << name;
+            EXPECT_EQ(ShunwickGetCrashReportCount(reporter), 1) << name;
+        }
+        ASSERT_TRUE(files.remove(file) && files.move(elsewhere, file));
         uploadNext();
-        EXPECT_EQ(crashes().size(), sent);
-        EXPECT_EQ(ShunwickGetCrashReportCount(reporter), 1);
+        EXPECT_EQ(crashes().size(), before + 2) << name;
     }
-    ASSERT_TRUE(files.remove(config) && files.move(elsewhere, config));
-    uploadNext();
-    EXPECT_EQ(crashes().size(), 2);
 }
 
 TEST_F(CrashUpload, NeedsProductVersionAndURLAsTexts) {
