@@ -2,7 +2,6 @@
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/system_log.h"
-#include "tag_manager/base/property_list_util.h"
 #include "tag_manager/base/types.h"
 #include "tag_manager/base/value_escape_util.h"
 #include "tag_manager/testing/recorded_log.h"
@@ -62,21 +61,6 @@ TEST_F(TagBase, PercentEncodingKnowsNoPlus) {
     EXPECT_EQ(TAGValueEscapeUtil::urlEncode("a b/+~é"), "a%20b%2F%2B~%C3%A9");
     EXPECT_EQ(TAGValueEscapeUtil::urlDecode("a+b%20%c3%A9"), "a+b é");
     for (const char* wrong : {"%", "%4", "%zz", "%ff"}) EXPECT_FALSE(TAGValueEscapeUtil::urlDecode(wrong)) << wrong;
-}
-
-TEST_F(TagBase, PropertyListsAreWrittenInOrderAndAFailedWriteSaysSo) {
-    using namespace TAGPropertyListUtil;
-    for (int i = 0; i < 5; ++i) writePropertyListAsync("list", Array{i});
-    EXPECT_EQ(readPropertyList("list"), Value(Array{4}));
-
-    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
-    EXPECT_FALSE(writePropertyList("list", Array{5}));
-    EXPECT_EQ(log->count("warning: Failed to Write property list list"), 1);
-    EXPECT_EQ(readPropertyList("list"), Value(Array{4}));
-
-    EXPECT_TRUE(removePropertyList("list"));
-    EXPECT_FALSE(removePropertyList("list"));
-    EXPECT_EQ(log->count("error"), 1);  // in the warning above
 }
 
 TEST_F(TagBase, TheDefaultLoggerWritesFromItsLevelUpwards) {

@@ -1,10 +1,9 @@
 #include "tag_manager/data_layer/click_referrer.h"
 
 #include "platform/base/text.h"
-#include "platform/dispatch/process.h"
+#include "platform/storage/kept_file.h"
 #include "platform/url/url.h"
 #include "tag_manager/base/log.h"
-#include "tag_manager/base/property_list_util.h"
 #include "tag_manager/base/value_escape_util.h"
 
 namespace dulm {
@@ -14,15 +13,38 @@ namespace TAGClickReferrerUtil {
 constexpr const char* fileName = "ClickReferrer";
 
 namespace {
-struct ClickReferrerCache : NSObject {
-    Lock lock;
-    std::optional<Dictionary> byConversionId;
-
-    Dictionary& loaded() {
-        if (byConversionId) return *byConversionId;
-        const Value saved = TAGPropertyListUtil::readPropertyList(fileName);
-        return byConversionId.emplace(saved.getIf<Dictionary>() ? *saved.getIf<Dictionary>() : Dictionary());
+class ClickReferrerCache : public NSObject {
+public:
+    void add(const std::string& conversionId, const std::string& referrer) {
+        {
+            std::lock_guard guard(lock_);
+            byConversionId_[conversionId] = referrer;
+        }
+        file_.changed();
     }
+    std::string referrer(const std::string& conversionId) {
+        file_.read();
+        std::lock_guard guard(lock_);
+        const auto found = byConversionId_.find(conversionId);
+        return found == byConversionId_.end() ? "" : found->second.string();
+    }
+
+private:
+    bool takeIn(const Value& saved) {
+        std::lock_guard guard(lock_);
+        if (const auto* referrers = saved.getIf<Dictionary>()) byConversionId_.insert(referrers->begin(), referrers->end());
+        return saved.getIf<Dictionary>();
+    }
+    Value content() {
+        std::lock_guard guard(lock_);
+        return byConversionId_;
+    }
+
+    Lock lock_;
+    Dictionary byConversionId_;
+    KeptFile file_{*this,
+                   pathAppending(NSFileManager::defaultManager().documentsFolder(), fileName),
+                   {.takeIn = [this](const Value& saved) { return takeIn(saved); }, .content = [this] { return content(); }}};
 };
 }  // namespace
 
@@ -50,25 +72,13 @@ static std::optional<std::string> extractComponent(const std::string& component,
 void addClickReferrer(const std::string& referrer) {
     const std::string conversionId = extractComponent("conv", referrer).value_or("");
     if (conversionId.empty()) return;
-    auto& cache = shared<ClickReferrerCache>();
-    std::lock_guard guard(cache.lock);
-    cache.loaded()[conversionId] = referrer;
-    TAGPropertyListUtil::writePropertyListAsync(fileName, cache.loaded());
+    shared<ClickReferrerCache>().add(conversionId, referrer);
 }
 
 std::optional<std::string> clickReferrerForConversionId(const std::string& conversionId, const std::optional<std::string>& component) {
-    auto& cache = shared<ClickReferrerCache>();
-    std::lock_guard guard(cache.lock);
-    const auto found = cache.loaded().find(conversionId);
-    const std::string referrer = found == cache.loaded().end() ? "" : found->second.string();
+    const std::string referrer = shared<ClickReferrerCache>().referrer(conversionId);
     if (referrer.empty()) return std::nullopt;
     return component ? extractComponent(*component, referrer) : referrer;
-}
-
-void clearCache() {
-    auto& cache = shared<ClickReferrerCache>();
-    std::lock_guard guard(cache.lock);
-    cache.byConversionId.reset();
 }
 
 }  // namespace TAGClickReferrerUtil

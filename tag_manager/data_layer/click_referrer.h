@@ -10,7 +10,6 @@ namespace TAGClickReferrerUtil {
 void addClickReferrer(const std::string& referrer);
 /// The whole referrer, or one of its parameters.
 std::optional<std::string> clickReferrerForConversionId(const std::string& conversionId, const std::optional<std::string>& component);
-void clearCache();
 
 /// Not the rules of other queries: a piece counts only with exactly one "=", the last of a name wins, and "+" is no blank.
 std::map<std::string, std::string> parseComponentsFromQueryParameters(std::string_view query);

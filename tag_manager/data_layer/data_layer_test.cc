@@ -240,6 +240,23 @@ TEST(ClickReferrers, AreCaughtFromPushedLinksAndKept) {
     EXPECT_EQ(world.log->count("warning: Invalid component: "), 2);
 }
 
+TEST(ClickReferrers, OutliveAFileThatCantBeReadForAMoment) {
+    TagWorld world;
+    world.expectComplaint("can't be read now");
+    world.push({{"bvk.url", "app://open?referrer=conv%3D1"}});
+    world.relaunch();
+    const std::string path = NSFileManager::defaultManager().documentsFolder() + "/ClickReferrer", elsewhere = path + " elsewhere";
+    auto& files = NSFileManager::defaultManager();
+    ASSERT_TRUE(files.move(path, elsewhere) && files.makeFolder(path));  // no program can read a folder
+    world.push({{"bvk.url", "app://open?referrer=conv%3D2"}});
+    world.run(1s);
+    ASSERT_TRUE(files.remove(path) && files.move(elsewhere, path));
+    world.push({{"bvk.url", "app://open?referrer=conv%3D3"}});
+    world.run(1min);
+    world.relaunch();
+    for (const std::string id : {"1", "2", "3"}) EXPECT_EQ(TAGClickReferrerUtil::clickReferrerForConversionId(id, std::nullopt), "conv=" + id);
+}
+
 }  // namespace
 
 }  // namespace dulm

@@ -1,7 +1,6 @@
 #include "platform/base/text.h"
 #include "platform/storage/kept_file.h"
 #include "tag_manager/base/log.h"
-#include "tag_manager/base/property_list_util.h"
 #include "tag_manager/base/value_escape_util.h"
 #include "tag_manager/functions/analytics_tag.h"
 #include "tag_manager/hits/dispatcher.h"
@@ -52,7 +51,7 @@ private:
     Dictionary fired_;
     std::set<std::string> onTheirWay_;
     KeptFile file_{*this,
-                   TAGPropertyListUtil::plistFilePath(firedPixelsFileName),
+                   pathAppending(NSFileManager::defaultManager().documentsFolder(), firedPixelsFileName),
                    {.takeIn = [this](const Value& saved) { return takeIn(saved); }, .content = [this] { return content(); }}};
 };
 }  // namespace
