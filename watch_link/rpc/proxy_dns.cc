@@ -51,13 +51,15 @@ Data BXRUDPHijacker::buildDnsResponse(const Data& request, const std::optional<s
 }
 
 Data BXRUDPHijacker::getUdpResponseWithHeader(const Data& header, const Data& question, const std::string& ip) {
-    constexpr std::string_view flagsAndCounts("\x81\x80\0\1\0\1\0\0\0\0", 10);  // an answer without error; one question, one answer
-    constexpr std::string_view lifetimeAndSize("\0\0\x0e\x10\0\4", 6);          // an hour; four bytes
-    std::string response(header.view().substr(0, 2));                           // the question's number
+    constexpr std::string_view flagsAndCounts("\x81\x80\0\1\0\1\0\0\0\0", 10);    // an answer without error; one question, one answer
+    constexpr std::string_view anHour("\0\0\x0e\x10", 4), noTime("\0\0\0\0", 4);  // to keep the answer
+    constexpr std::string_view size("\0\4", 2);
+    std::string response(header.view().substr(0, 2));  // the question's number
     response += flagsAndCounts;
     response += question.view();
-    response += question.view();  // the answer repeats name, type and class
-    response += lifetimeAndSize;
+    response += question.view();                 // the answer repeats name, type and class
+    response += ip == noTime ? noTime : anHour;  // what isn't found while there is no network is there a moment later
+    response += size;
     return Data(response + ip);
 }
 

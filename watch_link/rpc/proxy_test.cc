@@ -397,10 +397,10 @@ TEST(ProxyNames, AnswersHaveTheirLayout) {
     const std::string question = name + std::string("\0\x1c\0\1", 4);  // of type 28: an IPv6 address, and still gets four bytes
     const Data request(std::string(header) + question + "more");
     EXPECT_EQ(BXRUDPHijacker::extractDomainFromDnsRequest(request), "a.bc");
-    const std::string expected =
-        std::string("\x12\x34\x81\x80\0\1\0\1\0\0\0\0", 12) + question + question + std::string("\0\0\x0e\x10\0\4", 6);
-    EXPECT_EQ(BXRUDPHijacker::buildDnsResponse(request, "10.1.2.3"), Data(expected + "\x0a\1\2\3"));
-    EXPECT_EQ(BXRUDPHijacker::buildDnsResponse(request, {}), Data(expected + std::string(4, '\0')));
+    const std::string expected = std::string("\x12\x34\x81\x80\0\1\0\1\0\0\0\0", 12) + question + question;
+    EXPECT_EQ(BXRUDPHijacker::buildDnsResponse(request, "10.1.2.3"), Data(expected + std::string("\0\0\x0e\x10\0\4\x0a\1\2\3", 10)));
+    EXPECT_EQ(BXRUDPHijacker::buildDnsResponse(request, {}), Data(expected + std::string("\0\0\0\0\0\4\0\0\0\0", 10)))
+        << "to be asked for again at once";
 }
 
 TEST(ProxyNames, MalformedQuestionsAreNone) {
