@@ -166,6 +166,18 @@ TEST(SpdySession, ADeadConnectionEndsItsRequests) {
     }
 }
 
+TEST(SpdySession, ADeadConnectionIsFoundOutHoweverOftenItIsAsked) {
+    SpdyWorld world;
+    const auto session = world.Open();
+    std::list<SpdyFetch> fetches;
+    for (int i = 0; i < 5; ++i) {
+        fetches.emplace_back(session);
+        world.run(5s);
+    }
+    world.run(5s);
+    for (const SpdyFetch& fetch : fetches) EXPECT_EQ(fetch.outcome, "ERR_SPDY_PING_FAILED");
+}
+
 TEST(SpdySession, ARequestThatOnlyWaitedMayHaveAnotherConnection) {
     const struct {
         std::string last_frames, outcome;

@@ -108,7 +108,8 @@ bool SpdySession::TakeNextFrame() {
 }
 
 void SpdySession::DoWriteComplete(int result) {
-    last_activity_time_ = settings_.time_source();
+    // A slow upload delays the answer to a ping. All else is taken by a dead line, too.
+    if (in_flight_write_frame_type_ == SpdyFrameType::DATA) last_activity_time_ = settings_.time_source();
     write_state_ = WriteState::kWrite;
     if (result == 0) result = ERR_CONNECTION_CLOSED;  // a socket that takes nothing never will
     if (result < 0) {
