@@ -1,6 +1,7 @@
 #include "net/spdy/hpack_encoder.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "net/spdy/hpack_huffman_table.h"
@@ -64,17 +65,16 @@ void HpackEncoder::SplitAtNul(const Field& field, std::vector<Field>* fields) {
     }
 }
 
-/// Each crumb once: those that stay the same from request to request then take a byte.
+/// Each crumb once: those that stay the same from request to request then take a byte. Of two with one name, servers take the first, which
+/// is the one that is meant for the page.
 void HpackEncoder::SplitCookie(const Field& field, std::vector<Field>* fields) {
-    std::vector<std::string_view> crumbs;
+    std::set<std::string_view> crumbs;
     for (size_t from = 0, end = 0; end != std::string_view::npos; from = end + 1) {
         if (from > 0 && field.value.substr(from).starts_with(' ')) ++from;
         end = field.value.find(';', from);
-        crumbs.push_back(field.value.substr(from, end - from));
+        const std::string_view crumb = field.value.substr(from, end - from);
+        if (crumbs.insert(crumb).second) fields->push_back({field.name, crumb});
     }
-    std::sort(crumbs.begin(), crumbs.end());
-    crumbs.erase(std::unique(crumbs.begin(), crumbs.end()), crumbs.end());
-    for (std::string_view crumb : crumbs) fields->push_back({field.name, crumb});
 }
 
 bool HpackEncoder::WriteIfIndexed(const Field& field) {

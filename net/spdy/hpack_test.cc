@@ -344,11 +344,11 @@ TEST(HpackEncoder, WritesFieldsAsShortAsTheTableAllows) {
     EXPECT_EQ(ToHex(encoder.EncodeHeaders({{"accept", "b"}})), "be");
 }
 
-TEST(HpackEncoder, SendsEachCrumbOnce) {
+TEST(HpackEncoder, SendsEachCrumbOnceAndInItsPlace) {
     HpackEncoder encoder(SharedHpackHuffmanTable());
     HpackDecoder decoder(SharedHpackHuffmanTable());
-    EXPECT_EQ(Decode(&decoder, encoder.EncodeHeaders({{"cookie", "b=2; a=1;c=3; a=1"}})), "cookie: a=1; b=2; c=3\n");
-    EXPECT_EQ(encoder.EncodeHeaders({{"cookie", "c=3; a=1"}}).size(), 2u);
+    EXPECT_EQ(Decode(&decoder, encoder.EncodeHeaders({{"cookie", "b=2; a=1;b=1; a=1"}})), "cookie: b=2; a=1; b=1\n");
+    EXPECT_EQ(encoder.EncodeHeaders({{"cookie", "b=1; a=1"}}).size(), 2u);
 }
 
 TEST(HpackEncoder, FollowsThePeersTableSize) {
