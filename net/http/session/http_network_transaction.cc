@@ -328,8 +328,9 @@ int HttpNetworkTransaction::DoCreateStreamComplete(int result) {
 
     if (result == OK) next_state_ = State::kInitStream;
     if (result == ERR_SSL_CLIENT_AUTH_CERT_NEEDED) result = HandleClientCertRequest(result);
-    // The session went away in which there was to be a tunnel.
-    if (result == ERR_SPDY_SERVER_REFUSED_STREAM || result == ERR_SPDY_PING_FAILED) result = HandleIoError(result);
+    // The session went away in which there was to be a tunnel, or the network over which we were connecting.
+    if (result == ERR_SPDY_SERVER_REFUSED_STREAM || result == ERR_SPDY_PING_FAILED || result == ERR_NETWORK_CHANGED)
+        result = HandleIoError(result);
     result = HandleTlsHandshakeError(result);
     stream_request_ = nullptr;
     return result;

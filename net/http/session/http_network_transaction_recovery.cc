@@ -60,6 +60,7 @@ bool HttpNetworkTransaction::MaySendAgainAfter(int error) {
         case ERR_QUIC_PROTOCOL_ERROR:  // the server may have been started anew since the session began
             if (uncaused_resends_ > 0) GiveUpQuic();
             break;
+        case ERR_NETWORK_CHANGED:
         case ERR_QUIC_HANDSHAKE_FAILED:
         case ERR_SPDY_PING_FAILED:
         case ERR_SPDY_SERVER_REFUSED_STREAM:

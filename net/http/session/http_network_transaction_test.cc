@@ -117,6 +117,14 @@ TEST(HttpNetworkTransaction, SendsAgainWhatMetAClosedConnection) {
         }
 }
 
+TEST(HttpNetworkTransaction, ConnectsAgainWhenTheNetworkHasChangedMeanwhile) {
+    SessionWorld world;
+    for (int i = 0; i < 2; ++i) world.sockets.Next().connect_result = ERR_IO_PENDING;  // the second is tried beside the first
+    world.sockets.Next().Expects(kGet).Sends(kHello);
+    GetCurrentThreadTaskRunner()->PostDelayedTask([&] { world.notifier.ChangeIPAddress(); }, 1s);
+    EXPECT_EQ(Fetch(world, kRequest).Outcome(), "200 hello");
+}
+
 struct WatchedUpload : UploadDataStream {
     WatchedUpload() : UploadDataStream(false, 0) {}
     Closure at_half;
