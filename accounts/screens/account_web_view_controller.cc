@@ -3,6 +3,8 @@
 #include "accounts/screens/auth_controller.h"
 #include "accounts/screens/web_view_authorization_handler.h"
 #include "foundation/web/network_errors.h"
+#include "foundation/web/url_classification.h"
+#include "ui/framework/links/external_url_launcher.h"
 
 namespace dulm {
 
@@ -19,7 +21,11 @@ void JEUAccountWebViewController::didMake() {
 
 bool JEUAccountWebViewController::shouldStartLoadWithRequest(UIWebView& webView, const std::shared_ptr<NSURLRequest>& request,
                                                              UIWebViewNavigationType type) {
-    if (request->URL.absoluteString() != webViewSignOutURL) return FUEWebViewController::shouldStartLoadWithRequest(webView, request, type);
+    if (request->URL.absoluteString() != webViewSignOutURL) {
+        if (!FUEWebViewController::shouldStartLoadWithRequest(webView, request, type)) return false;
+        const bool leaves = type == UIWebViewNavigationTypeLinkClicked && !isWebLink(request->URL);  // such as a number to call
+        return !leaves || !JEUExternalURLLauncher::launcher()->launchURLExternally(request->URL);
+    }
     const bool isLinkOfSomePage = !isProxiedRequest(*request);
     if (!isLinkOfSomePage) JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
     return false;

@@ -92,6 +92,17 @@ TEST_F(WebPages, LetTheUserChooseWhoGoesOnWhenTheySignOut) {
     EXPECT_THAT(text.value_or("no page"), HasSubstr("Hello, " + sampleUser().fullName()));
 }
 
+TEST_F(WebPages, LeadToOtherApplicationsOnceTheUserAgrees) {
+    const std::string helpPage = hosts::https(hosts::search, "/help");
+    network->on(helpPage, [](auto&) { return services::textAnswer(200, "<a href='tel:117'>Call us</a>", "text/html"); });
+    const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(helpPage));
+    root->presentViewController(make<FUENavigationController>(screen), true);
+    run(5s);
+    ASSERT_TRUE(tap("Call us"));
+    run(2s);
+    EXPECT_TRUE(user.find("Call 117?"));
+}
+
 TEST_F(WebPages, ComeByThemselvesWhenTheNetworkIsBack) {
     signIn(sampleUser());
     setOffline(true);
