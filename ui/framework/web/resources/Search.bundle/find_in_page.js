@@ -35,6 +35,7 @@ window.findInPage = (function () {
   function search(pattern) {
     var found = [];
     paragraphs(document.body, [[]]).forEach(function (nodes) {
+      if (found.length === mostMatches) return;
       var text = '', place;
       var parts = nodes.map(function (node) {
         var part = {node: node, start: text.length};
