@@ -39,6 +39,7 @@ public:
     void SupplyCredentials(const AuthCredentials& credentials);  // the user's; of no effect when there are some already
 
     bool HasHandler() const { return handler_ != nullptr; }
+    bool SignsInTheConnection() const { return handler_ && handler_->properties() & AuthSchemeHandler::kIsConnectionBased; }
     bool HasAuth() const { return handler_ && !identity_.invalid; }
     std::shared_ptr<AuthChallengeInfo> ChallengeInfo() const { return auth_info_; }  // null when the user needn't be asked
 

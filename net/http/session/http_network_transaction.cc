@@ -83,7 +83,7 @@ int HttpNetworkTransaction::RetryWithCredentials(const AuthCredentials& credenti
         stream_request_->RetryTunnelWithCredentials();
         return ERR_IO_PENDING;
     }
-    PrepareAuthRetry();
+    PrepareAuthRetry(target);
     return RunStateLoop(OK, std::move(callback));
 }
 
@@ -519,8 +519,10 @@ int HttpNetworkTransaction::HandleAuthChallenge() {
     return result;
 }
 
-void HttpNetworkTransaction::PrepareAuthRetry() {
-    const bool may_serve_again = response_.headers->KeepsConnectionAlive() && stream_->CanFindEndOfResponse();
+void HttpNetworkTransaction::PrepareAuthRetry(AuthTarget target) {
+    // Who refuses a body often closes the connection a little later, instead of reading it: an order must not meet that.
+    const bool may_close = request_->upload_data_stream && !AuthController(target)->SignsInTheConnection() && !stream_->IsSpdyHttpStream();
+    const bool may_serve_again = response_.headers->KeepsConnectionAlive() && stream_->CanFindEndOfResponse() && !may_close;
     if (!may_serve_again || stream_->IsResponseBodyComplete()) return AfterDrainForAuth(may_serve_again);
     drained_ = 0;
     drain_timer_.Start(kLongestAuthDrain, [this] { OnStepComplete(ERR_TIMED_OUT); });

@@ -102,7 +102,7 @@ private:
     void BuildRequestHeaders();
     void ProcessAlternateProtocols();
     int HandleAuthChallenge();
-    void PrepareAuthRetry();
+    void PrepareAuthRetry(AuthTarget target);
     void AfterDrainForAuth(bool keep_alive);
     void ClearAttemptState();
     void ResetForRestart();

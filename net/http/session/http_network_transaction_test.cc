@@ -210,6 +210,20 @@ TEST(HttpNetworkTransaction, SignsInOnTheSameConnectionIfItCan) {
     }
 }
 
+TEST(HttpNetworkTransaction, AnOrderIsntSignedInWhereItsBodyWasRefused) {
+    SessionWorld world;
+    const std::string head = "POST / HTTP/1.1\r\nHost: 10.0.0.1\r\nConnection: keep-alive\r\nContent-Length: 40000\r\n", body(40000, 'x');
+    world.sockets.Next().Expects(head + "\r\n" + body).Sends(Refusal(401, "Content-Length: 4\r\n", "page"));  // and closes when it likes
+    world.sockets.Next().Expects(head + "Authorization: Basic YTpi\r\n\r\n" + body).Sends(kHello);
+    WatchedUpload upload;
+    HttpRequestInfo request = GetRequest("http://10.0.0.1/", "POST");
+    request.upload_data_stream = &upload;
+    Fetch fetch(world, request);
+    EXPECT_EQ(fetch.code(), 401);
+    EXPECT_EQ(fetch.SignIn(u"a", u"b"), OK);
+    EXPECT_EQ(fetch.Outcome(), "200 hello");
+}
+
 TEST(HttpNetworkTransaction, TakesNoChallengeForAProxyWithoutOne) {
     SessionWorld world;
     world.sockets.Next().Expects(kGet).Sends(Refusal(407, "Content-Length: 0\r\n"));
