@@ -7,6 +7,7 @@ namespace net {
 using namespace std::chrono_literals;
 
 constexpr Duration kWriteToDiskDelay = 20s;
+constexpr Duration kLoadAgainDelay = 1min;
 constexpr uint64_t kEvictionMarginDivisor = 20;
 
 SimpleIndex::SimpleIndex(SimpleIndexDelegate* delegate, HistogramGroup histograms, std::unique_ptr<SimpleIndexFile> file)
@@ -19,8 +20,11 @@ SimpleIndex::~SimpleIndex() {
 // ---- Loading and saving ----
 
 void SimpleIndex::Initialize(Time folder_last_modified) {
-    index_file_->LoadIndexEntries(folder_last_modified,
-                                  weak_.GetWeakPtr().Bind([this](IndexLoadResult loaded) { MergeInitializingSet(std::move(loaded)); }));
+    index_file_->LoadIndexEntries(folder_last_modified, weak_.GetWeakPtr().Bind([=, this](IndexLoadResult loaded) {
+        if (loaded.did_load) return MergeInitializingSet(std::move(loaded));
+        // A table that lacks entries would hide them, and be saved for all launches to come.
+        load_timer_.Start(kLoadAgainDelay, [=, this] { Initialize(folder_last_modified); });
+    }));
 }
 
 /// What happened meanwhile is newer than what was loaded.

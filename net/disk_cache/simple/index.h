@@ -66,7 +66,7 @@ private:
     std::unordered_set<uint64_t> removed_entries_;  // until then
     std::vector<CompletionCallback> waiting_;
     TimeTicks last_write_;
-    OneShotTimer write_timer_;
+    OneShotTimer write_timer_, load_timer_;
     WeakPtrMaker<SimpleIndex> weak_{this};
 };
 

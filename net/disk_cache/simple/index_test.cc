@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include "net/disk_cache/cache_util.h"
 #include "net/disk_cache/simple/entry_format.h"
 #include "net/disk_cache/simple/simple_backend.h"
 #include "net/disk_cache/simple/version_upgrade.h"
@@ -122,6 +123,24 @@ TEST(SimpleIndex, IsGatheredFromTheFolder) {
     EXPECT_EQ(Await(world, [&](auto callback) { return world.cache->DoomEntriesBetween(long_ago, long_ago + 1s, callback); }), OK);
     EXPECT_FALSE(world.Open("abc"));
     EXPECT_TRUE(world.Open("b"));
+}
+
+TEST(SimpleIndex, MissesNothingWhenItsFolderCouldNotBeReadForAMoment) {
+    SimpleIndexWorld world;
+    world.Put("abc");
+    world.CloseCache();
+    const FilePath folder = world.files.Path("cache"), elsewhere = world.files.Path("elsewhere");
+    const auto runner = world.cache_thread->task_runner();
+    SimpleIndex index(nullptr, HistogramGroup(""), std::make_unique<SimpleIndexFile>(runner, runner, HistogramGroup(""), folder));
+    ASSERT_TRUE(MoveCache(folder, elsewhere));
+    SetLogListener([](const std::string&) {});
+    index.Initialize(Time::Now());
+    world.run(30s);
+    SetLogListener(nullptr);
+    EXPECT_TRUE(index.Has(SimpleCacheEntryHashFromKey("abc")));  // as far as it knows
+    ASSERT_TRUE(MoveCache(elsewhere, folder));
+    world.run(1min);
+    EXPECT_EQ(index.EntryCount(), 1u);
 }
 
 TEST(SimpleCacheFolder, HasAVersion) {
