@@ -30,7 +30,8 @@ int DefaultCacheBackendFactory::Begin() {
 
 /// Whether there is a fresh folder for another try.
 bool DefaultCacheBackendFactory::Retry(int result) {
-    if (result == OK || !force_ || std::exchange(has_retried_, true)) return false;
+    const bool is_broken = result != OK && result != ERR_INSUFFICIENT_RESOURCES;  // else it will do as it is, a little later
+    if (!is_broken || !force_ || std::exchange(has_retried_, true)) return false;
     backend_.reset();  // it lets go of its files first
     return DelayedCacheCleanup(settings_.path);
 }

@@ -88,18 +88,20 @@ TEST(CacheFolder, GoesInTheBackground) {
 
 TEST(CacheFolder, IsBegunAnewOnceWhenItIsBroken) {
     for (const bool answers_late : {false, true}) {
-        for (const bool force : {false, true}) {
+        const std::tuple<bool, int, bool> cases[] = {
+            {false, ERR_FAILED, false}, {true, ERR_FAILED, true}, {true, ERR_INSUFFICIENT_RESOURCES, false}};
+        for (const auto& [force, error, begins_anew] : cases) {
             CacheFolderWorld world;
             world.Write("cache/index");
-            CacheScript script{answers_late, {{"init", ERR_FAILED}}};
+            CacheScript script{answers_late, {{"init", error}}};
             DefaultCacheBackendFactory factory({CacheType::kHttp, world.Path("cache")}, ScriptedCache::Maker(script), force);
             EXPECT_EQ(Await(world,
                             [&](CompletionCallback callback) {
                                 return factory.CreateBackend(nullptr, [=](CacheBackendResult made) { callback(made.result); }).result;
                             }),
-                      ERR_FAILED);
-            EXPECT_EQ(script.created, force ? 2 : 1);
-            EXPECT_NE(PathExists(world.Path("cache")), force);
+                      error);
+            EXPECT_EQ(script.created, begins_anew ? 2 : 1);
+            EXPECT_NE(PathExists(world.Path("cache")), begins_anew);
         }
     }
 }

@@ -42,9 +42,9 @@ int BackendImpl::SyncInit() {
         MessageLoop::ForCurrentThread()->AddDestructionObserver(this);
     }
     bool is_new = false;
-    if (!OpenIndexFile(is_new)) {
+    if (const int result = OpenIndexFile(is_new); result != OK) {
         RecordError(kErrorStorage);
-        return ERR_FAILED;
+        return result;
     }
     const bool is_first_start = !std::exchange(has_started_before_, true);
     pending_io_ = max_refs_ = interval_entries_ = 0;
@@ -84,25 +84,26 @@ int BackendImpl::SyncInit() {
     return is_disabled_ ? ERR_FAILED : OK;
 }
 
-bool BackendImpl::OpenIndexFile(bool& is_new) {
-    if (!CreateDirectoryPath(settings_.path)) return false;
+int BackendImpl::OpenIndexFile(bool& is_new) {
+    if (!CreateDirectoryPath(settings_.path)) return ERR_FAILED;
     const FilePath path = settings_.path.AppendPathComponent("index");
     {
         File file(path, FileFlagRead | FileFlagWrite | FileFlagOpenAlways | FileFlagExclusiveWrite);
         is_new = file.created();
-        if (!file.HasDescriptor() || (is_new && !CreateIndexFile(file))) return false;
+        if (file.error_details() == FileErrorTooManyOpened) return ERR_INSUFFICIENT_RESOURCES;
+        if (!file.HasDescriptor() || (is_new && !CreateIndexFile(file))) return ERR_FAILED;
         if (file.GetLength() < IndexFileSize(kSmallestTable) || file.GetLength() > IndexFileSize(kLargestTable)) {
             LogError("Corrupt Index file");
-            return false;
+            return ERR_FAILED;
         }
     }
     index_ = std::make_shared<MappedCacheFile>();
     if (!index_->Init(path)) {
         LogError("Unable to map Index file");
-        return false;
+        return ERR_FAILED;
     }
     header_ = index_->As<IndexFileHeader>();
-    return true;
+    return OK;
 }
 
 static int TableLengthForSize(int32_t size) {
@@ -586,6 +587,7 @@ CellAddress BackendImpl::NewExternalFile() {
         }
         if (file.error_details() != FileErrorExists) {
             LogError("Unable to create file: " + std::to_string(file.error_details()));
+            if (file.error_details() == FileErrorNotFound) CriticalError(kErrorStorage);  // somebody has deleted the folder
             break;
         }
     }

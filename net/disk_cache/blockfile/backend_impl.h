@@ -123,7 +123,7 @@ private:
     };
 
     void WillDestroyCurrentLoop() override { Shutdown(); }
-    bool OpenIndexFile(bool& is_new);
+    int OpenIndexFile(bool& is_new);
     bool CreateIndexFile(File& file);
     bool CheckIndexFile();
     bool CheckExperiment(bool is_new);

@@ -57,6 +57,18 @@ TEST_F(BlockFileCache, BeginsAnewAsSoonAsItCan) {
     EXPECT_TRUE(world.Create("a"));
 }
 
+TEST_F(BlockFileCache, BeginsAnewWhenSomebodyHasDeletedItsFolder) {
+    const std::string body(50'000, 'x');
+    DeleteCache(world.files.Path("cache"), true);
+    for (const char* key : {"a", "b"}) {
+        world.Write(*world.Create(key), 1, 0, body);
+        world.run(1min);
+    }
+    const auto entry = world.Open("b");
+    ASSERT_TRUE(entry);
+    EXPECT_EQ(world.Read(*entry, 1), body);
+}
+
 /// Whoever asks for that must be able to rely on it, also after a crash that has left broken entries among the good ones.
 TEST(CrowdedBlockFileCache, LosesEverythingWhenToldTo) {
     CacheWorld world{{CacheType::kHttp, {}, 4 << 20}, BlockFileCacheMaker({.mask = 1})};
