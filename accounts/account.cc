@@ -142,8 +142,7 @@ JEUAccount::Ref JEUAccount::accountFromDictionary(const Dictionary& saved) {
         account->write(account->saved_[index], checkedAccountField(field.kind, members[field.key]));
     }
     account->fetchUpdatedProfile();
-    if (!account->unsavedVeySettings().empty())
-        mainQueue()->async(weakly(account.get(), [account = account.get()] { account->veyPreferences(); }));  // which saves them
+    mainQueue()->async(weakly(account.get(), [account = account.get()] { account->veyPreferences(); }));  // which fetches and saves them
     return account;
 }
 

@@ -125,7 +125,7 @@ TEST_F(Accounts, AFileThatCannotBeReadNowIsNotWrittenOverAndIsReadLater) {
     run(2min);
     ASSERT_TRUE(JEUAccount::isSignedIn());
     EXPECT_TRUE(JEUAccount::currentAccount()->isSearchHistoryPaused());
-    EXPECT_THAT(neighbours->take(), ElementsAre("refresh reminders"));
+    EXPECT_THAT(neighbours->take(), ElementsAre("fetch settings", "refresh reminders"));
     EXPECT_EQ(changes.count(), 1u);
     EXPECT_EQ(make<JEUAccountsController>()->count(), 2u);
 }

@@ -255,11 +255,13 @@ void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
         applyConfigurationChanges(*pendingChanges_, *configuration_);
         takePlaces(*(*response)->entryResponse());
         hasServerConfiguration_ = true;
+        retry_.stop();
         NSNotificationCenter::defaultCenter().post(JEUVeyAccountPreferencesDidChangeNotification, strong(this));
     } else {
         logError("The assistant's settings were neither fetched nor saved: %@", response.error());
         addConfigurationChanges(*pendingChanges_, *sent);
         pendingChanges_ = sent;
+        retry_.later(mainQueue(), weakly(this, [this] { fetchSettings(); }));
     }
     keepChanges();
     sendNextRequest();

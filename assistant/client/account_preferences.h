@@ -5,6 +5,7 @@
 #include "assistant/client/tarnwell_client.h"
 #include "foundation/async/pending_call.h"
 #include "messages/assistant/location.proto.h"
+#include "platform/base/retry.h"
 
 namespace dulm {
 
@@ -17,8 +18,8 @@ inline constexpr const char* kJEUVeyConfigurationPendingChangesNotification = "k
 /// out by themselves, and are taken back when that fails.
 ///
 /// Only one request about the settings is on its way at a time, so that no change overtakes another and no answer undoes one. What
-/// hasn't got through is tried again when the user leaves the application, returns to it, or returns to this account, and at the next
-/// launch. Lives on the main thread.
+/// hasn't got through is tried again after a while, at once when the user leaves the application, returns to it, or returns to this
+/// account, and at the next launch. Lives on the main thread.
 class JEUVeyAccountPreferences : public NSObject, public JEUVeyAccountPreferencesProtocol {
 public:
     static std::shared_ptr<JEUVeyAccountPreferences> ofAccount(const JEUAccount::Ref& account);  // null unless there is one, opted in
@@ -73,6 +74,7 @@ private:
     std::map<HXBLocation_Alias, std::string> places_;      // the server's
     std::deque<std::shared_ptr<HXBLocation>> placeEdits_;  // that it hasn't answered, the oldest first
     PendingCall delayedSave_;
+    Retry retry_{Retry::service};
 };
 
 /// Tells the user, and the analytics, why home or work stays as it was.

@@ -199,18 +199,22 @@ TEST(VeyPreferences, AnAddressOutlastsAChangeOfAccountBeforeItHasGotThrough) {
     EXPECT_EQ(dialogs.size(), 0u);
 }
 
-TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserReturns) {
-    AssistantWorld world;
-    world.relaunch();
-    world.assistantService()->misbehave({.kind = Fault::Garble});
-    world.preferences();
-    world.run();
-    EXPECT_FALSE(world.preferences()->hasServerConfiguration());
-    Posted fetched(JEUVeyAccountPreferencesDidChangeNotification);
-    UIApplication::sharedApplication().enterBackground();
-    UIApplication::sharedApplication().enterForeground();
-    world.run();
-    EXPECT_EQ(fetched.count(), 1u);
+TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserReturnsOrAfterAWhile) {
+    for (const bool userReturns : {true, false}) {
+        AssistantWorld world;
+        world.relaunch();
+        world.assistantService()->misbehave({.kind = Fault::Garble});
+        world.preferences();
+        world.run();
+        EXPECT_FALSE(world.preferences()->hasServerConfiguration());
+        Posted fetched(JEUVeyAccountPreferencesDidChangeNotification);
+        if (userReturns) {
+            UIApplication::sharedApplication().enterBackground();
+            UIApplication::sharedApplication().enterForeground();
+        }
+        world.run(userReturns ? 4s : 1min);
+        EXPECT_EQ(fetched.count(), 1u) << userReturns;
+    }
 }
 
 TEST(VeyPreferences, TheLastChangeWinsWhateverTheNetworkDoes) {

@@ -41,6 +41,7 @@ bool JEUSettingsViewController::mayOpenAssistant() {
     if (account && account->isOptedInToVey()) {
         const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
         if (preferences && preferences->hasServerConfiguration()) return true;
+        if (preferences) preferences->fetchSettings();  // for the next tap
         hideSettingsAnimated(true,
                              toast(veyText("VEY_SETTINGS_UNAVAILABLE_TOAST_TEXT", "Quemba Vey requires an active internet connection")));
         return false;

@@ -230,6 +230,23 @@ TEST(AssistantSettings, BelongToTheAccount) {
     EXPECT_TRUE(preferences.valueForKey(kJEUPrefQuembaVeySports).isNull());
 }
 
+TEST(AssistantSettings, HaveComeWhenTheyAreOpenedOrComeForTheNextTap) {
+    for (const bool serverWasAway : {false, true}) {
+        SettingsWorld world;
+        if (serverWasAway) world.assistantService()->misbehave({.times = 1000});
+        world.relaunch();
+        world.run(serverWasAway ? 2h : 1s);
+        world.assistantService()->behave();
+        for (const bool isFirstTap : {true, false}) {
+            world.showAll();
+            ASSERT_TRUE(world.tap("Vey cards, On"));
+            EXPECT_EQ(world.user.find("Weather") != nullptr, !serverWasAway || !isFirstTap);
+            if (!serverWasAway) break;
+            world.run(5s);
+        }
+    }
+}
+
 TEST(AssistantSettings, LeavingTheMakersMapsIsAskedFirst) {
     SettingsWorld world;
     auto& preferences = SettingsWorld::preferences();
