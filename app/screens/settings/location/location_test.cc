@@ -97,10 +97,22 @@ TEST(LocationReportingSettings, WithoutAnAnswerTheAccountKeepsItsSetting) {
         EXPECT_TRUE(account->isLocationReportingEnabled());
         world.library->reportingState = 30;
         EXPECT_TRUE(!isAskedTo || world.tap("Try again"));
+        EXPECT_EQ(!isAskedTo, world.user.find("Try again") != nullptr) << "it shows that it asks";
         world.run(isAskedTo ? 2s : 10s);
         EXPECT_TRUE(world.isChecked("Off")) << isAskedTo;
         EXPECT_FALSE(account->isLocationReportingEnabled());
     }
+}
+
+TEST(LocationReportingSettings, FollowTheAccountAlsoWhileTheyLoad) {
+    LocationWorld world;
+    world.signIn(services::secondUser());
+    ASSERT_TRUE(world.open("Location Reporting"));
+    world.signIn();
+    EXPECT_TRUE(world.isChecked("Off"));
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run(2s);
+    EXPECT_TRUE(world.user.find("Location, Off")) << "a guest has none";
 }
 
 TEST(LocationSettings, TheHistoryGoesWithTheAccount) {

@@ -1,13 +1,15 @@
 #include "app/screens/settings/location/reporting_screens.h"
 
-#include "accounts/account.h"
+#include "accounts/current_account_manager.h"
 #include "app/screens/settings/consent_footer_view.h"
 #include "app/screens/settings/rows.h"
 #include "assistant/location/location_manager.h"
 #include "foundation/config/flags.h"
 #include "foundation/logging/log.h"
+#include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "platform/ui/controls/activity_indicator_view.h"
+#include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/text/text_view.h"
 #include "ui/framework/base/colors.h"
 #include "ui/kit/dialogs/alert_view.h"
@@ -26,6 +28,7 @@ static SSOIdentity::Ref identityOfCurrentAccount() {
 // The states
 
 void JEUULRAbstractSettingsViewController::viewDidLoad() {
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { startOver(); });
     setTitle(words().title());
     JEUAbstractSettingsViewController::viewDidLoad();
     if (!locationReporter) {
@@ -38,6 +41,13 @@ void JEUULRAbstractSettingsViewController::viewDidLoad() {
 void JEUULRAbstractSettingsViewController::viewWillDisappear(bool animated) {
     JEUAbstractSettingsViewController::viewWillDisappear(animated);
     slowServer_.end();
+}
+
+void JEUULRAbstractSettingsViewController::startOver() {
+    retry_.stop();
+    showInitialLoadingSpinner_ = true;
+    reloadList();
+    loadState();
 }
 
 void JEUULRAbstractSettingsViewController::loadState() {
@@ -98,7 +108,7 @@ TableViewModel::Object JEUULRAbstractSettingsViewController::checkRow(const std:
     row->accessibilityIdentifier = accessibilityIdentifier;
     return actions()->attachTapAction(row, weaklyOr(this, true, [this, elementID, isChecked](auto&, auto&) {
                                           if (elementID == TryAgain)
-                                              loadState();
+                                              startOver();
                                           else if (!isChecked && serverChangeElementID_ == 0)
                                               setSetting(elementID == Enabling);
                                           return true;
@@ -192,17 +202,17 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationHistorySettings
 }
 
 void JEUULRLocationHistorySettingsViewController::enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) {
-    if (on) {
+    const Job change = weakly(this, [=, this] {
         slowServer_.begin();
-        return locationReporter->setLocationHistoryEnabled(true, identity, std::move(done));
-    }
+        locationReporter->setLocationHistoryEnabled(on, identity, done);
+    });
+    if (on) return change();
     const auto dialog = FUEAlertView::dialog();
     dialog->setTitle(ULRTexts::disableHistoryDialogTitleForSSOIdentity(*identity));
     dialog->setSubtitle(ULRTexts::disableHistoryDialogMessage());
     dialog->setIcon(dialogErrorImage());
     dialog->setAccessibilityIdentifier("kJEUAutomationPrivacyULRHistorySettingDisablingAlert");
-    dialog->addTitle(ULRTexts::disableHistoryDialogOKButtonLabel(),
-                     [reporter = locationReporter, identity, done] { reporter->setLocationHistoryEnabled(false, identity, done); });
+    dialog->addTitle(ULRTexts::disableHistoryDialogOKButtonLabel(), change);
     dialog->addTitleWithCancelAction(ULRTexts::disableHistoryDialogCancelButtonLabel(), [done] { done({}); });
     dialog->show();
 }
@@ -231,6 +241,15 @@ void JEUULRLocationReportingSettingsViewController::enableSettingState(bool on, 
 
 JEUULRLocationSettingsViewController::JEUULRLocationSettingsViewController(const Dictionary&) {
     setTitle(localizedStringForKey("ULR_PRIVACY_SECTION", "Location"));
+}
+
+/// A guest has no location settings.
+void JEUULRLocationSettingsViewController::viewDidLoad() {
+    JEUAbstractSettingsViewController::viewDidLoad();
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) {
+        if (const auto navigation = navigationController(); navigation && !JEUAccount::isSignedIn())
+            navigation->popToRootViewControllerAnimated(true);
+    });
 }
 
 TableViewModel::List JEUULRLocationSettingsViewController::list() {

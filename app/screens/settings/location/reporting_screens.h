@@ -43,6 +43,7 @@ protected:
     FUESlowServerNotice slowServer_;
 
 private:
+    void startOver();  // shows the first spinner again
     void setLocationReportingOnSignedInAccount();
     TableViewModel::Object checkRow(const std::string& title, bool isChecked, ElementID elementID, const char* accessibilityIdentifier);
     TableViewModel::List cellsForWarningSection();
@@ -72,6 +73,7 @@ class JEUULRLocationSettingsViewController : public JEUAbstractSettingsViewContr
 public:
     explicit JEUULRLocationSettingsViewController(const Dictionary& entry = {});
     TableViewModel::List list() override;
+    void viewDidLoad() override;
 
 protected:
     double emptyFooterHeight() const override { return 19; }
