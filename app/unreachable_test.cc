@@ -58,6 +58,7 @@ TEST(UnreachableServices, WhoeverWaitsForThemIsToldSoAndMayLeave) {
     const std::pair<std::vector<const char*>, const char*> ways[] = {
         {{"Settings", "Sign in"}, "Done"},
         {{"Settings", "Help"}, "Back"},
+        {{"Watch faces", "Get more watch faces"}, "Back"},
         {{"More", "About location"}, "Close"},
         {{"Settings", "Location", "Location Reporting"}, "Back"},
     };
@@ -65,7 +66,7 @@ TEST(UnreachableServices, WhoeverWaitsForThemIsToldSoAndMayLeave) {
         ApplicationWorld world;
         ASSERT_TRUE(world.launchAndPair());
         if (taps.back() != std::string("Sign in")) world.signIn();
-        world.run(1min);
+        world.run(21min);  // what was fetched before is old
         world.network->on("http", always({.neverAnswers = true}));
         for (const char* name : taps) ASSERT_TRUE(world.tap(name)) << name;
         EXPECT_TRUE(world.sees("Still waiting for the server.", 12s)) << taps.back();

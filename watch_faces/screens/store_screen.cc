@@ -24,13 +24,20 @@ void BXEWatchFaceStoreViewController::viewWillAppear(bool animated) {
         setTitle(localizedStringForKey("WATCH_FACE_STORE_LOADING", "Loading…"));
         showProgressBar();
         patience_.schedule(storeBarLifetimeSeconds, weakly(this, [this] { showLostConnection(); }));
+        slowServer_.begin();
     }
     populateCollectionView();
 }
 
 void BXEWatchFaceStoreViewController::viewWillDisappear(bool animated) {
     WatchFaceGridScreen::viewWillDisappear(animated);
+    endWaiting();
+}
+
+void BXEWatchFaceStoreViewController::endWaiting() {
     patience_.cancel();
+    slowServer_.end();
+    if (progressBar_) progressBar_->completeAndHide();
 }
 
 void BXEWatchFaceStoreViewController::showProgressBar() {
@@ -48,10 +55,9 @@ void BXEWatchFaceStoreViewController::populateCollectionView() {
     const auto show = [this](const Result<BXRWatchFaceStore::Packages>& packages) {
         if (!packages) return showLostConnection();
         isLoaded_ = true;
-        patience_.cancel();
+        endWaiting();
         lostConnection_->removeConnectionError();
         setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
-        if (progressBar_) progressBar_->completeAndHide();
         showWatchFaces(*packages);
     };
     BXRWatchFaceStore::sharedInstance().fetchHostedWatchFaceMetaDataWithCompletionHandler(weakly(this, show));
@@ -60,8 +66,7 @@ void BXEWatchFaceStoreViewController::populateCollectionView() {
 /// The faces of an earlier time stay.
 void BXEWatchFaceStoreViewController::showLostConnection() {
     if (isLoaded_ || !view()->window()) return;
-    patience_.cancel();
-    if (progressBar_) progressBar_->completeAndHide();
+    endWaiting();
     setTitle(localizedStringForKey("GET_WATCH_FACES_TITLE", "Get watch faces"));
     lostConnection_->delegate = weak(this);
     lostConnection_->showConnectionErrorInView(*view(), *this);

@@ -2,6 +2,7 @@
 #include "analytics/lost_connection/lost_connection_view_controller.h"
 #include "foundation/async/pending_call.h"
 #include "ui/framework/progress/progress_bar.h"
+#include "ui/kit/dialogs/messages/slow_server_notice.h"
 #include "watch_faces/screens/grid_screen.h"
 
 namespace dulm {
@@ -28,6 +29,7 @@ public:
 private:
     void showProgressBar();
     void populateCollectionView();
+    void endWaiting();
     void showLostConnection();
 
     const std::weak_ptr<BXEWatchFaceStoreViewDelegate> delegate_;
@@ -35,6 +37,7 @@ private:
     const std::shared_ptr<JEULostConnectionViewController> lostConnection_ =
         make<JEULostConnectionViewController>(JEULostConnectionViewController::SearchResults);
     PendingCall patience_;
+    FUESlowServerNotice slowServer_;
     bool isLoaded_ = false;
 };
 
