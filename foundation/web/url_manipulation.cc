@@ -197,7 +197,9 @@ NSURL bxr_baseURL(const NSURL& url) {
 }
 
 std::vector<std::string> bxr_subdomains(const NSURL& url) {
+    constexpr size_t longestHostName = 253;
     std::vector<std::string> domains;
+    if (url.host().size() > longestHostName) return domains;  // a link with 200,000 dots would fill the memory
     for (std::string_view rest = url.host(); !rest.empty(); rest.remove_prefix(std::min(rest.find('.'), rest.size() - 1) + 1))
         domains.emplace_back(rest);
     return domains;

@@ -114,6 +114,7 @@ TEST(URLManipulation, ChangesParametersAndKeepsTheSpellingOfTheOthers) {
     for (auto& [from, change, to] : cases) EXPECT_EQ(change(url(from)).absoluteString(), to) << from;
     EXPECT_THAT(bxr_subdomains(url("http://a.b.c/")), ElementsAre("a.b.c", "b.c", "c"));
     EXPECT_THAT(bxr_subdomains(url("mailto:me")), ElementsAre());
+    EXPECT_THAT(bxr_subdomains(url("http://" + std::string(254, '.') + "/")), ElementsAre());
     EXPECT_EQ(dataOfURL(url("DATA:text/plain;base64,aGk=")), Data("hi", 2));
     EXPECT_EQ(dataOfURL(url("data:text/plain,hi")), std::nullopt);
 }
