@@ -66,6 +66,17 @@ TEST(ConfigUpdates, ChangeTheRunningProgramOnceEach) {
     EXPECT_THAT(phone.fetched(), IsEmpty());
 }
 
+TEST(ConfigUpdates, FetchADamagedCopyAgain) {
+    Phone phone;
+    phone.maker->publish("Flags.plist", "1", {{"isWqtEnabled", false}});
+    phone.startUpdates();
+    const auto copy = phone.updater->resourceManifest()->descriptorForResource("Flags.plist", "en_US")->updateResourcePath();
+    ASSERT_TRUE(NSFileManager::defaultManager().write(Data("damaged"), copy));
+    EXPECT_TRUE(BXRFlags::flags().isWqtEnabled());  // read only now
+    phone.run(7200s);
+    EXPECT_FALSE(BXRFlags::flags().isWqtEnabled());
+}
+
 TEST(ConfigUpdates, ChangeNothingWithoutTheMakersSignature) {
     const Dictionary forged{{"isWqtEnabled", false}};
     const std::pair<const char*, std::function<void(ConfigMaker&)>> cases[] = {

@@ -18,20 +18,24 @@ void XNUpdatableResource::didMake() {
         });
 }
 
-static Dictionary dictionaryAt(const std::optional<std::string>& path) {
+static std::optional<Dictionary> dictionaryAt(const std::optional<std::string>& path) {
     const Value content = path ? XNUpdatableResource::parseFileAt(*path) : Value();
     auto* dictionary = content.getIf<Dictionary>();
-    return dictionary ? *dictionary : Dictionary();
+    return dictionary ? std::optional(*dictionary) : std::nullopt;
 }
 
 void XNUpdatableResource::loadDefaults() {
-    resourceData_ = dictionaryAt(descriptor_->bundleResourcePath());
+    resourceData_ = dictionaryAt(descriptor_->bundleResourcePath()).value_or(Dictionary());
     mergeUpdate();
 }
 
 void XNUpdatableResource::mergeUpdate() {
-    if (const auto path = descriptor_->resourcePath(); path != descriptor_->bundleResourcePath())
-        resourceData_ = deepMergeDictionary(dictionaryAt(path), std::move(resourceData_));
+    const auto path = descriptor_->resourcePath();
+    if (path == descriptor_->bundleResourcePath()) return;
+    if (const auto newer = dictionaryAt(path))
+        resourceData_ = deepMergeDictionary(*newer, std::move(resourceData_));
+    else
+        descriptor_->setLocalResourceVersion(std::nullopt);  // damaged: to be fetched again
 }
 
 void XNUpdatableResource::resourceDidUpdate(const std::shared_ptr<XNUpdatableResourceDescriptor>& updated) {
