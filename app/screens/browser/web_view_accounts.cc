@@ -7,6 +7,10 @@ namespace dulm {
 bool JEUWebViewController::shouldLoadPageWithResponse(JEUWebViewProtocol&, const std::shared_ptr<NSHTTPURLResponse>& response,
                                                       bool isMainFrame) {
     if (!response) return true;
+    if (response->statusCode >= 400 && pageBehindSignIn_ && response->URL == signInAddress_) {
+        loadAsStranger(pageBehindSignIn_);
+        return false;
+    }
     if (isSignOutResponse(*response) && handleUserSignOut()) return false;
     const auto args = autoLoginArgs(*response);
     return !args || !handleAutoLogin(*args, isMainFrame ? response->URL : currentURL_, isMainFrame);

@@ -89,10 +89,13 @@ TEST_F(BrowserWithAccounts, OnlyTheMakersPagesSignTheUserOut) {
 
 TEST_F(BrowserWithAccounts, ShowsThePageAsItIsWhenTheSignInFails) {
     signIn(sampleUser());
-    forgetWebSession();
-    accountsService()->misbehave({.times = 9, .path = "/accounts/OAuthLogin"});
-    openHomePage();
-    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+    for (const char* step : {"/accounts/OAuthLogin", "/JoinSession"}) {
+        forgetWebSession();
+        accountsService()->misbehave({.times = 9, .path = step});
+        openHomePage();
+        EXPECT_THAT(text(), HasSubstr("Hello, stranger")) << step;
+        accountsService()->behave();
+    }
 }
 
 TEST_F(BrowserWithAccounts, SignsInAnewWhenTheNetworkHasCutTheFirstTimeOff) {
