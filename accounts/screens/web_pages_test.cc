@@ -58,9 +58,13 @@ TEST_F(WebPages, ShowWhoeverIsSignedIn) {
 
 TEST_F(WebPages, ShowAStrangerWhatStrangersSee) {
     signIn(sampleUser());
-    accountsService()->misbehave({.times = 9, .path = "/accounts/OAuthLogin"});
-    EXPECT_THAT(textOf(homePage), HasSubstr("Hello, stranger"));
-    EXPECT_FALSE(view->isLoading());
+    for (const char* step : {"/accounts/OAuthLogin", "/JoinSession"}) {
+        accountsService()->misbehave({.times = 9, .path = step});
+        EXPECT_THAT(textOf(homePage), HasSubstr("Hello, stranger")) << step;
+        EXPECT_FALSE(view->isLoading());
+        EXPECT_EQ(view->request()->URL.absoluteString(), homePage) << "what a reload asks for";
+        accountsService()->behave();
+    }
 }
 
 TEST_F(WebPages, AskAGuestToSignIn) {

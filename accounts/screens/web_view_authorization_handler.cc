@@ -12,6 +12,7 @@ using Handler = JEUWebViewAuthorizationHandler;
 // The mark
 
 constexpr const char* proxiedRequestKey = "kJEUAuthProxiedRequestKey";
+constexpr const char* pageBehindSignInKey = "kJEUAuthPageBehindSignInKey";
 
 bool isProxiedRequest(const NSURLRequest& request) { return Value(request.properties)[proxiedRequestKey].boolean(); }
 
@@ -66,7 +67,8 @@ std::shared_ptr<NSURLRequest> Handler::willSendRequest(const Connection& connect
     if (handleResponse(redirectResponse, connection)) return nullptr;
     const auto redirect = std::dynamic_pointer_cast<NSHTTPURLResponse>(redirectResponse);
     if (!redirect) return next;
-    if (const auto load = client()) load->wasRedirectedToRequest(nonproxiedRequest(next), redirect);
+    const bool hasSignedIn = request->properties.contains(pageBehindSignInKey);  // and isn't asked to do it again
+    if (const auto load = client()) load->wasRedirectedToRequest(hasSignedIn ? next : nonproxiedRequest(next), redirect);
     return nullptr;
 }
 
@@ -92,11 +94,16 @@ void Handler::didFailWithError(const Connection&, const NSError& error) {
 bool Handler::handleResponse(const std::shared_ptr<NSURLResponse>& someResponse, const Connection& connection) {
     const auto response = std::dynamic_pointer_cast<NSHTTPURLResponse>(someResponse);
     if (!response) return false;
+    const std::string pageBehindSignIn = Value(request->properties)[pageBehindSignInKey].string();
+    if (response->statusCode >= 400 && !pageBehindSignIn.empty()) {  // the page itself still shows, to a stranger
+        redirectPastHandler(pageBehindSignIn, response);
+        return true;
+    }
     const bool isSignedIn = JEUAccount::isSignedIn();
     const auto args = autoLoginArgs(*response);
     if (!args) {
         if (!isSignedIn || !isSignOutResponse(*response)) return false;
-        handleSignOutForResponse(response);
+        redirectPastHandler(webViewSignOutURL, response);
         return true;
     }
     // A picture or a frame asks nobody to sign in.
@@ -109,7 +116,9 @@ bool Handler::handleResponse(const std::shared_ptr<NSURLResponse>& someResponse,
 void Handler::handleAutoLogin(const std::string& args, const Response& response) {
     signInToPage(args, weak(this), [self = strong(this), response](const NSURL& url) {
         if (!url) return self->loadPageAsStranger(response);
-        if (const auto load = self->client()) load->wasRedirectedToRequest(proxiedRequest(make<NSMutableURLRequest>(url)), response);
+        const auto signIn = make<NSMutableURLRequest>(url);
+        signIn->properties.emplace(pageBehindSignInKey, response->URL.absoluteString());
+        if (const auto load = self->client()) load->wasRedirectedToRequest(signIn, response);
     });
 }
 
@@ -122,9 +131,9 @@ void Handler::loadPageAsStranger(const Response& response) {
     load->didFinishLoading();
 }
 
-void Handler::handleSignOutForResponse(const Response& response) {
+void Handler::redirectPastHandler(const std::string& url, const Response& response) {
     if (const auto load = client())
-        load->wasRedirectedToRequest(proxiedRequest(make<NSMutableURLRequest>(NSURL::fromString(webViewSignOutURL))), response);
+        load->wasRedirectedToRequest(proxiedRequest(make<NSMutableURLRequest>(NSURL::fromString(url))), response);
     stopLoading();
 }
 

@@ -18,7 +18,7 @@ inline constexpr const char* webViewSignOutURL = "tlm://WebViewSignOut";
 /// each load has an object of its own, on the loading thread.
 ///
 ///     response ─┬→ asks for a sign-in ─→ one-time token ─┬→ redirect to the accounts service, and on to the page
-///               │                                        └→ none: the page, to a stranger
+///               │                                        └→ none, or refused there: the page, to a stranger
 ///               ├→ has signed the user out ─→ redirect to webViewSignOutURL
 ///               └→ anything else: passed on
 class JEUWebViewAuthorizationHandler : public NSURLProtocol, public NSURLConnectionDelegate, public JEUAuthInterfaceDelegate {
@@ -45,7 +45,7 @@ private:
 
     bool handleResponse(const std::shared_ptr<NSURLResponse>& response, const Connection& connection);
     void handleAutoLogin(const std::string& args, const Response& response);
-    void handleSignOutForResponse(const Response& response);
+    void redirectPastHandler(const std::string& url, const Response& response);
     void loadPageAsStranger(const Response& response);
 
     Connection connection_;  // null when stopped
