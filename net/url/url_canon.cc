@@ -226,7 +226,11 @@ static const UIDNA& InternationalNames() {
     return *names;
 }
 
+/// A name of more than 253 characters is none in the end, but with accents enough it takes minutes to find that out.
+constexpr size_t kLongestNameToConvert = 8192;
+
 static bool ConvertToASCIIName(std::string_view name, std::string& ascii) {
+    if (name.size() > kLongestNameToConvert) return false;
     ascii.resize(std::max<size_t>(256, name.size()));
     for (;;) {
         UErrorCode error = U_ZERO_ERROR;

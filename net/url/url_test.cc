@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "net/url/qurl.h"
 
 namespace net {
@@ -165,6 +167,14 @@ TEST(URL, WritesHostsInOneForm) {
         const std::string expected = *canonical ? "http://" + std::string(canonical) + "/" : "";
         EXPECT_EQ(Canonical("http://" + std::string(host) + "/"), expected) << host;
     }
+}
+
+TEST(URL, AHostOfNothingButAccentsTakesNoTime) {
+    std::string host;
+    for (int i = 0; i < 100'000; ++i) host += "\u0301\u0323";  // to be put in order, each among all others
+    const std::clock_t before = std::clock();
+    EXPECT_FALSE(QURL::FromText("http://a" + host + "/").IsValid());
+    EXPECT_LT(double(std::clock() - before) / CLOCKS_PER_SEC, 4);
 }
 
 TEST(URL, StaysReadableWhenItIsNotValid) {
