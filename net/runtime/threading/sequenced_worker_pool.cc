@@ -7,7 +7,6 @@
 #include "net/runtime/critical_action.h"
 #include "net/runtime/threading/thread.h"
 #include "net/runtime/threading/thread_names.h"
-#include "platform/base/retry.h"
 #include "platform/dispatch/process.h"
 
 namespace net {
@@ -142,7 +141,7 @@ private:
     std::set<uint32_t> threads_;
     size_t waiting_threads_ = 0;
     bool is_starting_thread_ = false, is_abandoned_ = false;
-    dulm::Retry next_start_{{std::chrono::milliseconds(100), std::chrono::seconds(10)}};  // when the system had no thread to give
+    dulm::Retry next_start_{kUntilThereIsAThread};
 };
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "net/runtime/message_loop/message_loop.h"
 #include "net/runtime/threading/lock.h"
+#include "platform/base/retry.h"
 
 namespace net {
 
@@ -87,5 +88,7 @@ private:
 
 /// Runs a function on a thread of its own. False when the system refuses one.
 bool LaunchThread(const std::string& name, uint32_t id, Closure main);
+/// When to ask it again.
+inline constexpr dulm::Retry::Pauses kUntilThereIsAThread{std::chrono::milliseconds(100), std::chrono::seconds(10)};
 
 }  // namespace net

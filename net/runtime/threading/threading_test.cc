@@ -134,9 +134,8 @@ TEST(WorkerPool, KeepsTasksWhileNoThreadCanStart) {
     f.world.run(1s);
     EXPECT_EQ(f.done, 0);
     f.refuses = false;
-    f.Post(1);
-    f.world.run(1s);
-    EXPECT_EQ(f.done, 3);
+    f.world.run(10s);
+    EXPECT_EQ(f.done, 2);
 }
 
 TEST(WorkerPool, IsSharedByTheProcess) {

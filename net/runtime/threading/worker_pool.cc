@@ -8,7 +8,7 @@
 namespace net {
 
 OnDemandThreadPool::OnDemandThreadPool(std::string name_prefix, Duration idle_time, Launch launch)
-    : name_prefix_(std::move(name_prefix)), idle_time_(idle_time), launch_(std::move(launch)) {}
+    : name_prefix_(std::move(name_prefix)), idle_time_(idle_time), launch_(std::move(launch)), next_start_(kUntilThereIsAThread) {}
 
 void OnDemandThreadPool::AddTask(Closure task, TrackedLocation from) {
     PostedTask posted{std::move(task), from};
@@ -17,8 +17,23 @@ void OnDemandThreadPool::AddTask(Closure task, TrackedLocation from) {
     if (is_terminated_) return;
     pending_tasks_.push_back(std::move(posted));
     if (idle_threads_ >= pending_tasks_.size()) return has_task_.wakeAll();
-    const uint32_t id = NewThreadId();
-    launch_(name_prefix_ + "/" + std::to_string(id), id, [self = shared_from_this()] { self->ThreadMain(); });
+    StartThreads(1);
+}
+
+/// Under the lock. False when the system refuses one: then those that wait get theirs later.
+bool OnDemandThreadPool::StartThreads(size_t count) {
+    for (; count > 0; --count) {
+        const uint32_t id = NewThreadId();
+        if (launch_(name_prefix_ + "/" + std::to_string(id), id, [self = shared_from_this()] { self->ThreadMain(); })) continue;
+        next_start_.later(dulm::mainQueue(), [weak = weak_from_this()] {
+            const auto self = weak.lock();
+            if (!self) return;
+            AutoLock guard(self->lock_);
+            if (self->StartThreads(self->pending_tasks_.size())) self->next_start_.stop();
+        });
+        return false;
+    }
+    return true;
 }
 
 void OnDemandThreadPool::ThreadMain() {

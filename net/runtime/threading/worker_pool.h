@@ -5,6 +5,7 @@
 
 #include "net/runtime/threading/lock.h"
 #include "net/runtime/tracing/posted_task_tracer.h"
+#include "platform/base/retry.h"
 
 namespace net {
 
@@ -14,11 +15,12 @@ class OnDemandThreadPool : public std::enable_shared_from_this<OnDemandThreadPoo
 public:
     using Launch = std::function<bool(const std::string& name, uint32_t id, Closure main)>;
     OnDemandThreadPool(std::string name_prefix, Duration idle_time, Launch launch);
-    /// When the system refuses a thread, the task waits for the next one that is free.
+    /// When the system refuses a thread, the task waits for the next one that is free or can be had.
     void AddTask(Closure task, TrackedLocation from);
     void Terminate();  // what runs goes on, what waits is dropped
 
 private:
+    bool StartThreads(size_t count);
     void ThreadMain();
     bool WaitForTask(PostedTask& task);
 
@@ -31,6 +33,7 @@ private:
     size_t idle_threads_ = 0;
     std::deque<PostedTask> pending_tasks_;
     bool is_terminated_ = false;
+    dulm::Retry next_start_;
 };
 
 // The pool that the whole network stack shares. `task_is_slow` is a hint. False while the process ends.
