@@ -162,10 +162,10 @@ void UINavigationController::beginTransition(const Controller& to, bool animated
         if (!plan.interactor) plan.interactor = ledByFinger_;
     }
     plan.prepare = weakly(this, [this, animated] { prepareTransition(animated); });
-    plan.arrange = weakly(this, [this, stackBefore](bool completed) {
-        if (!completed && !laterChangeIsAnimated_) stack_ = stackBefore;
-        arrangeAfterTransition(completed);
+    plan.takeBack = weakly(this, [this, stackBefore] {
+        if (!laterChangeIsAnimated_) stack_ = stackBefore;
     });
+    plan.arrange = weakly(this, [this](bool completed) { arrangeAfterTransition(completed); });
     plan.conclude = weakly(this, [this, animated](bool completed) { concludeTransition(completed, animated); });
     childTransition_ = make<TransitionRunner>(std::move(plan));
     mainQueue()->async(weakly(childTransition_.get(), [transition = childTransition_.get()] { transition->start(); }));

@@ -95,6 +95,7 @@ void TransitionRunner::completeTransition(bool didComplete) {
     touchesIgnored_ = nullptr;
 
     if (!didComplete) {
+        if (const auto takeBack = std::exchange(plan_.takeBack, nullptr)) takeBack();
         beginAppearance(plan_.to, false);
         beginAppearance(plan_.from, true);
     }

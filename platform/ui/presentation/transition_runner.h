@@ -9,7 +9,7 @@ namespace dulm {
 ///     will disappear, will appear → `prepare` → the animator, and who moves along → `completeTransition`
 ///     → `arrange` → did disappear, did appear → `animationEnded` → `conclude` → the coordinator's completions
 ///
-/// When it is cancelled, both controllers are told the reverse. Meanwhile the screen takes no new touches. Main thread.
+/// When it is cancelled, both controllers are told the reverse, after `takeBack`. Meanwhile the screen takes no new touches. Main thread.
 class TransitionRunner : public NSObject, public UIViewControllerContextTransitioning {
 public:
     struct Side {
@@ -24,7 +24,7 @@ public:
         UIModalPresentationStyle style = UIModalPresentationCustom;
         UITransitionAnimator animator;  // null: without animation
         UITransitionInteractor interactor;
-        Job prepare;
+        Job prepare, takeBack;
         std::function<void(bool completed)> arrange, conclude;  // the first leaves the views as they are to stay
     };
 

@@ -251,6 +251,9 @@ TEST(KitNavigation, AScreenWithAFlexibleHeaderKeepsThatOneIfAskedTo) {
     };
     world.navigation->pushViewController(first, true);
     expectFirstIsWhole();
+    world.user.drag({0, 300}, {60, 300}, 200ms, 200ms);  // a swipe back that is given up
+    expectFirstIsWhole();
+    EXPECT_TRUE(world.user.canReach("Back"));
     for (const bool animated : {true, false})
         for (const auto& next : Stack{second, make<TestScreen>("d")}) {
             world.navigation->pushViewController(next, animated);
