@@ -167,6 +167,26 @@ TEST_F(Approval, ActionsThatFailAtOnceDoNotPileUpOnTheStack) {
     EXPECT_EQ(frames[1], frames[19]);
 }
 
+TEST_F(Approval, WhatIsListedAgainBeforeItsAnswerHasGoneOutIsNeitherShownNorAnsweredAgain) {
+    const auto ping = transaction("ping");
+    ping->txParams()->setType(VOBPromptType::TxSyncPing);
+    const Dictionary payload = server->askForApproval(user, ping);
+    extension->fetchAndSaveNotificationData(payload, {});
+    push(payload);
+    EXPECT_EQ(server->replies.size(), 1u);
+
+    ask(transaction("id"));
+    const auto machine = Machine::stateMachineWithPrompt(prompts().mostRecentPrompt(), extension->kibronaService);
+    machine->start();
+    server->misbehave({.kind = services::Fault::Delay, .delay = 2s});
+    extension->fetchPromptForUserID(user.id, {});
+    run(1s);
+    machine->deny();
+    run();
+    EXPECT_EQ(lastResponse()->selection(), VOBSelection::RejectSelected);
+    EXPECT_EQ(prompts().numberOfPrompts(), 0u);
+}
+
 TEST_F(Approval, PromptsWithoutAnIdDoNotAnswerForEachOther) {
     const auto both = VOBPromptManager::promptsFromTransactionRequests({transaction("", 1), transaction("", 2)}, std::nullopt, user.id);
     const auto first = Machine::stateMachineWithPrompt(both.at(0), extension->kibronaService);

@@ -155,6 +155,7 @@ void VOBService::takeNewPrompts(const VOBPrompts& prompts, bool hadAPNAlert) {
 VOBPrompts VOBService::promptsAfterRespondingToNewPrompts(const VOBPrompts& prompts) {
     VOBPrompts kept;
     for (const auto& prompt : prompts) {
+        if (idsBeingAnswered_.contains(prompt->txId())) continue;  // the service hasn't heard yet
         const auto machine = VOBPromptStateMachine::stateMachineWithPrompt(prompt, strong(this));
         if (machine->willRespondImmediately())
             machine->start();
@@ -201,7 +202,12 @@ void VOBService::logDisplayOfUserInitiatedPrompt(const VOBPrompt::Ref& prompt, E
 
 void VOBService::respondToPrompt(const VOBPrompt::Ref& prompt, const std::shared_ptr<VOBTxResponse>& response, ErrorCallback callback) {
     VOBPromptStore::promptStore().removePrompt(*prompt);
-    queueAuthorizedAction(prompt->userID, std::move(callback), [prompt, response](const Auth& auth, const ErrorCallback& finish) {
+    idsBeingAnswered_.insert(prompt->txId());
+    const auto answered = [this, id = prompt->txId(), callback = std::move(callback)](const NSError& error) {
+        idsBeingAnswered_.erase(id);
+        reportTo(callback, error);
+    };
+    queueAuthorizedAction(prompt->userID, answered, [prompt, response](const Auth& auth, const ErrorCallback& finish) {
         VOBPromptManager::respondToTransactionRequest(prompt->request(), response, auth, currentKeyHandleOf(prompt->userID), finish);
     });
 }

@@ -80,6 +80,7 @@ private:
     const std::shared_ptr<VOBEnrollmentManager> enrollmentManager_ = make<VOBEnrollmentManager>();
     std::set<std::string> enrollmentsInProgress_;
     std::vector<Job> enrollmentCompletionBlocks_;
+    std::set<Data> idsBeingAnswered_;  // of transactions: until their answers have gone out, the service goes on to list them
     std::map<std::string, ActionQueue> actionQueues_;  // has an entry for an account as long as one of its actions runs
 };
 
