@@ -104,25 +104,23 @@ std::vector<std::string> preferredLocalizations() {
     return preferred;
 }
 
-/// The tables that were asked for, by path; each file is read once.
+/// The tables that were asked for, by path; each file is read once. One that can't be read now is empty until the next question.
 class LoadedStringsTables : public NSObject {
 public:
     const StringsTable& at(const std::string& path) {
         std::lock_guard guard(lock_);
-        const auto [place, isNew] = tables_.try_emplace(path);
-        if (isNew) place->second = read(path);
-        return place->second;
-    }
-
-private:
-    static StringsTable read(const std::string& path) {
+        if (const auto known = tables_.find(path); known != tables_.end()) return known->second;
         const Result<Data> file = NSFileManager::defaultManager().read(path);
         auto table = file ? stringsTableFromText(file->view()) : Result<StringsTable>(file.error());
         if (!table) complain(path + ": " + table.error().localizedDescription());
-        return std::move(table).valueOr({});
+        if (!file) return unreadable_;
+        return tables_[path] = std::move(table).valueOr({});
     }
+
+private:
     Lock lock_;
     std::map<std::string, StringsTable> tables_;
+    const StringsTable unreadable_;
 };
 
 const StringsTable& stringsTableOfFile(const std::string& path) { return shared<LoadedStringsTables>().at(path); }

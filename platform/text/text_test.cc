@@ -2,6 +2,7 @@
 
 #include "platform/base/text.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/system/bundle.h"
 #include "platform/text/region.h"
 #include "platform/text/regular_expression.h"
@@ -174,6 +175,11 @@ TEST(StringsTable, OfTheProgramInTheUsersLanguage) {
     ASSERT_TRUE(files.write(Data(R"("HR" = "%d Std.";)"), bundle.resourcePath + "/de.lproj/Vey.strings"));
     EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d hr");
     currentRegion() = Region{.languages = {"tr", "de-CH"}};
+    {
+        const NoDescriptors nothingOpens;
+        world.expectComplaint("Vey.strings");
+        EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d hr");
+    }
     EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d Std.");
     EXPECT_EQ(localizedStringForKey("NONE", "", "Vey"), "NONE");
     EXPECT_EQ(localizedStringForKey("HR"), "HR");
