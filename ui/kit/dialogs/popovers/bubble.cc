@@ -4,12 +4,11 @@ namespace dulm {
 
 constexpr double contentOverBubbleEdge = 7;  // the inner part of every picture is plain body
 
-PopoverBubble::PopoverBubble() {
-    for (size_t i = 0; i < edgeImages_.size(); ++i) {
-        edgeImages_[i] = dialogPopoverImageForEdge(FUEPopoverEdge(i));
-        const auto arrow = dialogPopoverArrowImageForEdge(FUEPopoverEdge(i));
-        arrowImages_[i] = arrow ? arrow : edgeImages_[i];
-    }
+const UIImage& PopoverBubble::imageForEdge(FUEPopoverEdge edge, bool withArrow) const {
+    auto& image = (withArrow ? arrowImages_ : edgeImages_).at(edge);
+    if (!image && withArrow) image = dialogPopoverArrowImageForEdge(edge);
+    if (!image) image = dialogPopoverImageForEdge(edge);
+    return image ? *image : *unreadable_;
 }
 
 FUEPopoverEdge PopoverBubble::edgeForArrowDirection(unsigned direction) {

@@ -11,10 +11,9 @@ namespace dulm {
 class PopoverBubble : public NSObject {
 public:
     static const PopoverBubble& sharedBubble() { return shared<PopoverBubble>(); }
-    PopoverBubble();
 
-    /// With the arrow, a corner's picture is the same as without.
-    const UIImage& imageForEdge(FUEPopoverEdge edge, bool withArrow) const { return *(withArrow ? arrowImages_ : edgeImages_).at(edge); }
+    /// With the arrow, a corner's picture is the same as without. While its file can't be read, it is a single clear pixel.
+    const UIImage& imageForEdge(FUEPopoverEdge edge, bool withArrow) const;
     UIEdgeInsets contentInsets(bool withArrows) const;
     UIEdgeInsets insetsForEdgesFromArrows() const;    // how far the arrows reach out
     UIEdgeInsets insetsForValidArrowOffsets() const;  // how near to the ends of a side an arrow's middle may come
@@ -28,7 +27,8 @@ public:
 private:
     UIEdgeInsets thickness(bool withArrows) const;
     void drawSide(CGContext& context, FUEPopoverEdge edge, const CGRect& place, std::optional<double> arrowMiddle) const;
-    std::array<std::shared_ptr<UIImage>, FUEPopoverEdgeNone> edgeImages_, arrowImages_;
+    mutable std::array<std::shared_ptr<UIImage>, FUEPopoverEdgeNone> edgeImages_, arrowImages_;
+    const std::shared_ptr<UIImage> unreadable_ = make<UIImage>(std::make_shared<Bitmap>(1, 1));
 };
 
 }  // namespace dulm

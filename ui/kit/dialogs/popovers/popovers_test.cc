@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/system/bundle.h"
 #include "platform/ui/presentation/presentation_controller.h"
 #include "ui/kit/core/kit_functions.h"
 #include "ui/kit/core/testing/screen_world.h"
@@ -84,6 +85,20 @@ TEST_F(Popover, TakesTheFirstDirectionThatFitsAndDrawsItsArrowAtTheTarget) {
         const CGPoint spot = bubble->convertPointFromView(one.target.center(), root->view().get());
         EXPECT_NEAR(middleOfArrow(*bubble, one.direction).value_or(-1), one.direction & (up | down) ? spot.x + 1 : spot.y, 0.5);
     }
+}
+
+TEST_F(Popover, GetsItsOutlineAsSoonAsItsPicturesCanBeRead) {
+    const auto showsOnlyItsArrowAtTheEdges = [&] {
+        const auto bubble = make<FUEPopoverView>(CGRect(), make<UIView>(CGRect(0, 0, 174, 74)));
+        root->view()->addSubview(bubble);
+        bubble->pointAtRect({380, 500, 40, 20}, down);
+        return middleOfArrow(*bubble, down) && !middleOfArrow(*bubble, up);
+    };
+    std::string& resources = NSBundle::mainBundle().resourcePath;
+    const std::string path = std::exchange(resources, "/none");
+    EXPECT_FALSE(showsOnlyItsArrowAtTheEdges());
+    resources = path;
+    EXPECT_TRUE(showsOnlyItsArrowAtTheEdges());
 }
 
 TEST_F(Popover, AMenuMeetsItsCornerFromTheStartAndAfterTurning) {
