@@ -5,10 +5,11 @@
 #include "platform/text/strings_table.h"
 #include "ui/framework/additions/animations.h"
 #include "ui/framework/base/font_provider.h"
-#include "ui/framework/base/window.h"
 #include "ui/framework/help/help_popup.h"
 #include "ui/framework/layout/constraints.h"
+#include "ui/kit/core/overlay_window.h"
 #include "ui/kit/dialogs/alert_view.h"
+#include "ui/kit/dialogs/windows.h"
 
 namespace dulm {
 
@@ -69,7 +70,9 @@ void JEUSaveImageViewController::stopSpinner() {
 
 void JEUSaveImageViewController::displayFetchStarted() {
     say("IMAGE_WILL_FETCH", "Fetching…");
-    if (const auto window = jeu_keyWindow()) window->activateOverlay(view(), UIWindowLevelStatusBar);
+    // The key window is still that of the sheet in which the user has chosen to save.
+    if (const auto window = std::dynamic_pointer_cast<FUEOverlayWindow>(fue_applicationWindow()))
+        window->activateOverlay(view(), UIWindowLevelStatusBar);
     savePanelPopIn.addTo(*panelView_->layer());
     activityIndicator_->startAnimating();
 }

@@ -129,7 +129,8 @@ TEST_P(Browser, TriesAgainWhenTheFirstPageHasFailed) {
 
 TEST_P(Browser, SavesThePictureThatIsPressedLong) {
     const std::string picture = make<UIImage>(std::make_shared<Bitmap>(2, 2))->pngRepresentation()->string();
-    servers.on("https://a.test/cat.png", [&](auto&) { return ServerAnswer{.fields = {{"Content-Type", "image/png"}}, .body = picture}; });
+    servers.on("https://a.test/cat.png",
+               always({.fields = {{"Content-Type", "image/png"}, {"Cache-Control", "no-store"}}, .body = picture, .delay = 1s}));
     page("https://a.test/", "<p>Text</p><img src=cat.png style='width: 200px; height: 100px; display: block'>");
     open("https://a.test/");
     user.press({100, 20}, 1s);
@@ -138,6 +139,8 @@ TEST_P(Browser, SavesThePictureThatIsPressedLong) {
     settle();
     const bool isOlder = GetParam() == JEUWebViewController::Older;
     EXPECT_EQ(user.tap("Save image"), isOlder);
+    world.run(500ms);
+    EXPECT_EQ(user.find("Fetching…") != nullptr, isOlder);
     settle();
     EXPECT_EQ(PhotoAlbum::current().photos.size(), isOlder ? 1U : 0U);
 }
