@@ -6,7 +6,6 @@
 #include "platform/system/system_log.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/core/view_additions.h"
-#include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "ui/kit/rows/loading_row.h"
 #include "ui/kit/state_navigation/navigation_controller.h"
@@ -307,11 +306,17 @@ void ULRSettingsLocationHistoryViewController::confirmDisablingHistory(FUESwitch
     const auto alert = FUEAlertView::confirmationDialogWithAction(disable, ULRTexts::disableHistoryDialogOKButtonLabel(), "", false);
     alert->setTitle(ULRTexts::disableHistoryDialogTitleForSSOIdentity(*subject.identity));
     alert->setSubtitle(ULRTexts::disableHistoryDialogMessage());
-    alert->addTitleWithCancelAction(ULRTexts::disableHistoryDialogCancelButtonLabel(), [row = strong(&object)] {
-        row->setOn(true);
-        if (const auto view = row->switchContentView()) view->setOn(true, true);
-    });
+    alert->addTitleWithCancelAction(ULRTexts::disableHistoryDialogCancelButtonLabel());
+    alert->userObject = strong(&object);
+    alert->delegate = weak(this);
     alert->show();
+}
+
+void ULRSettingsLocationHistoryViewController::alertViewDidDisappear(FUEAlertView& alert, bool cancel) {
+    if (!cancel) return;
+    const auto row = alert.userObject.object<FUESwitchContentViewObject>();
+    row->setOn(true);
+    if (const auto view = row->switchContentView()) view->setOn(true, true);
 }
 
 void ULRSettingsLocationHistoryViewController::reportingDeviceSwitch(bool on) {

@@ -4,6 +4,7 @@
 #include "location_reporting/screens/settings_rows.h"
 #include "sso/service.h"
 #include "ui/kit/controls/collection_view_controller.h"
+#include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/header/header_view_controller.h"
 #include "ui/kit/navigation/navigation_customization.h"
 
@@ -97,6 +98,7 @@ private:
 /// The switches for the account's location history and for this phone's part in it, and what stands in their way.
 class ULRSettingsLocationHistoryViewController : public ULRSettingsViewController,
                                                  public ULRSettingsManageLocationHistoryContentViewDelegate,
+                                                 public FUEAlertViewDelegate,
                                                  public FUEErrorContentViewObjectDelegate {
 public:
     /// Null like `ULRSettings`.
@@ -110,6 +112,7 @@ public:
     void switchObjectDidUpdateSwitch(FUESwitchContentViewObject& object, bool on) override;
     void tryAgainButtonWasTappedForObject(FUEErrorContentViewObject&) override { updateState(); }
     void manageLocationHistoryButtonPressed(ULRSettingsManageLocationHistoryContentViewObject& object) override;
+    void alertViewDidDisappear(FUEAlertView& alert, bool cancel) override;
     void collectionViewDidSelectItem(UICollectionView& view, const NSIndexPath& path) override;
 
     std::optional<BWLCollectionViewCellDividerStyle> collectionViewCellDividerStyleForSection(UICollectionView&, size_t section) override;

@@ -92,11 +92,13 @@ TEST_F(LocationSettings, ShowWhatCanBeSwitchedAndWhatStandsInTheWay) {
 
 TEST_F(LocationSettings, EndTheHistoryOnlyWhenTheUserConfirmsIt) {
     openWith(50, 50);
-    for (const bool confirms : {false, true}) {
+    const std::string confirms = ULRTexts::disableHistoryDialogOKButtonLabel();
+    for (const std::string& answer : {ULRTexts::disableHistoryDialogCancelButtonLabel(), std::string("Escape"), confirms}) {
         flip(ULRTexts::locationHistorySettingTitle());
         EXPECT_EQ(library->changes, 0);
-        ASSERT_TRUE(tap(confirms ? ULRTexts::disableHistoryDialogOKButtonLabel() : ULRTexts::disableHistoryDialogCancelButtonLabel()));
-        EXPECT_EQ(history(), confirms ? "off" : "on");
+        ASSERT_TRUE(answer == "Escape" ? UIScreenReader::current().performEscape() : tap(answer)) << answer;
+        run(5s);
+        EXPECT_EQ(history(), answer == confirms ? "off" : "on") << answer;
     }
     EXPECT_EQ(library->changes, 1);
     EXPECT_EQ(reporting(), "-");

@@ -63,12 +63,12 @@ TEST(LocationReportingSettings, HistoryEndsOnlyWhenTheUserConfirmsIt) {
     world.library->historyState = 50;
     ASSERT_TRUE(world.open("Location History"));
     world.run(2s);
-    for (const char* answer : {"Cancel", "Turn off"}) {
+    for (const char* answer : {"Cancel", "Escape", "Turn off"}) {
         ASSERT_TRUE(world.tap("Off"));
         EXPECT_EQ(world.library->changes, 0);
-        ASSERT_TRUE(world.tap(answer));
+        ASSERT_TRUE(answer == std::string("Escape") ? UIScreenReader::current().performEscape() : world.tap(answer)) << answer;
         world.run(5s);
-        EXPECT_EQ(world.isChecked("On"), answer == std::string("Cancel"));
+        EXPECT_EQ(world.isChecked("On"), answer != std::string("Turn off"));
     }
     EXPECT_EQ(world.library->changes, 1);
 }

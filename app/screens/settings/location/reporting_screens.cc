@@ -12,7 +12,6 @@
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/text/text_view.h"
 #include "ui/framework/base/colors.h"
-#include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/dialog_resources.h"
 #include "ui/kit/rows/error_row.h"
 
@@ -87,17 +86,19 @@ void JEUULRAbstractSettingsViewController::setSetting(bool on) {
     const auto identity = identityOfCurrentAccount();
     if (!identity) return;
     serverChangeElementID_ = on ? Enabling : Disabling;
-    enableSettingState(on, identity, weakly(this, [this](const NSError& error) {
-                           serverChangeElementID_ = 0;
-                           slowServer_.end();
-                           if (error) {
-                               logError("Error setting ULR reporting state: %@", error);
-                               showErrorDialog(ULRTexts::unknownFailureWarningTitle(), ULRTexts::unknownFailureWarningMessage());
-                           }
-                           reloadList();
-                           loadState();
-                       }));
+    enableSettingState(on, identity, weakly(this, [this](const NSError& error) { settingChangeEnded(error); }));
     reloadList();
+}
+
+void JEUULRAbstractSettingsViewController::settingChangeEnded(const NSError& error) {
+    serverChangeElementID_ = 0;
+    slowServer_.end();
+    if (error) {
+        logError("Error setting ULR reporting state: %@", error);
+        showErrorDialog(ULRTexts::unknownFailureWarningTitle(), ULRTexts::unknownFailureWarningMessage());
+    }
+    reloadList();
+    loadState();
 }
 
 // The list
@@ -213,8 +214,13 @@ void JEUULRLocationHistorySettingsViewController::enableSettingState(bool on, co
     dialog->setIcon(dialogErrorImage());
     dialog->setAccessibilityIdentifier("kJEUAutomationPrivacyULRHistorySettingDisablingAlert");
     dialog->addTitle(ULRTexts::disableHistoryDialogOKButtonLabel(), change);
-    dialog->addTitleWithCancelAction(ULRTexts::disableHistoryDialogCancelButtonLabel(), [done] { done({}); });
+    dialog->addTitleWithCancelAction(ULRTexts::disableHistoryDialogCancelButtonLabel());
+    dialog->delegate = weak(this);
     dialog->show();
+}
+
+void JEUULRLocationHistorySettingsViewController::alertViewDidDisappear(FUEAlertView&, bool cancel) {
+    if (cancel) settingChangeEnded({});
 }
 
 const JEUULRAbstractSettingsViewController::Words& JEUULRLocationReportingSettingsViewController::words() const {

@@ -4,6 +4,7 @@
 #include "assistant/location/unified_location_reporter.h"
 #include "location_reporting/rules/texts.h"
 #include "platform/base/retry.h"
+#include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/slow_server_notice.h"
 
 namespace dulm {
@@ -40,6 +41,7 @@ protected:
     virtual const Words& words() const = 0;
     virtual LocationSettingLook look() const = 0;
     virtual void enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) = 0;
+    void settingChangeEnded(const NSError& error);  // or the user has called it off
     FUESlowServerNotice slowServer_;
 
 private:
@@ -56,10 +58,11 @@ private:
     bool showInitialLoadingSpinner_ = true;
 };
 
-class JEUULRLocationHistorySettingsViewController : public JEUULRAbstractSettingsViewController {
+class JEUULRLocationHistorySettingsViewController : public JEUULRAbstractSettingsViewController, public FUEAlertViewDelegate {
     const Words& words() const override;
     LocationSettingLook look() const override { return lookOfHistoryState(historyState()); }
     void enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) override;  // asks before it ends
+    void alertViewDidDisappear(FUEAlertView&, bool cancel) override;
 };
 
 class JEUULRLocationReportingSettingsViewController : public JEUULRAbstractSettingsViewController {
