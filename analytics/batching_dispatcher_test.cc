@@ -2,6 +2,7 @@
 
 #include "analytics/testing/analytics_world.h"
 #include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 namespace {
@@ -105,6 +106,16 @@ TEST_F(Dispatcher, EachRequestKeepsItsOwnHandler) {
     world.run(1min);
     EXPECT_THAT(results, ElementsAre(NoData, Good));
     EXPECT_EQ(library.dispatchInterval(), -1);
+}
+
+TEST_F(Dispatcher, SendsNothingTwiceBecauseTheDiskIsFull) {
+    library.setDispatchInterval(120);
+    sendEvents(3);
+    world.run(1s);
+    const LimitedFileSize full(0);
+    world.run(1h);
+    EXPECT_EQ(service()->hits.size(), 3u);
+    EXPECT_EQ(storedHits(), 0);
 }
 
 TEST_F(Dispatcher, KeepsHitsWhileOffline) {

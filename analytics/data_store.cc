@@ -41,7 +41,7 @@ std::vector<SQLiteTables::Table> DZWDataStore::oldModel() {
 static std::shared_ptr<SQLiteTables> openHitFile(const char* name, const std::vector<SQLiteTables::Table>& model) {
     const std::string path = DZWDataStore::databaseFullPath(name);
     const auto file =
-        SQLiteTables::open(path, model, [&](auto& error) { dzw::warning("Corrupted database with URL %@: %@", path, error); });
+        SQLiteTables::open(path, model, [=](auto& error) { dzw::warning("Corrupted database with URL %@: %@", path, error); });
     if (!file) dzw::error("Error creating database with URL %@: %@", path, file.error());
     return file.valueOr(nullptr);
 }
@@ -141,9 +141,10 @@ Result<int64_t> DZWDataStore::hitCount() {
 
 Result<> DZWDataStore::deleteHitsWithIds(const std::vector<DZWHit::Id>& ids) {
     return withFiles([this, ids]() -> Result<> {
-        for (const auto& id : ids)
-            if (auto removed = (id.inOldStore ? oldFile_ : file_)->remove(hitTable, {id.row}); !removed) return removed;
-        return {};
+        Result<> removed;
+        for (const auto& id : ids)  // all of them: what the disk keeps isn't served again
+            if (auto done = (id.inOldStore ? oldFile_ : file_)->remove(hitTable, {id.row}); !done) removed = done;
+        return removed;
     });
 }
 

@@ -17,11 +17,6 @@ static std::string declarationOfColumn(const SQLiteTables::Column& column) {
     return format("%@ %@%@", column.name, types[column.type], column.optional ? "" : " NOT NULL");
 }
 
-static std::string clausesOfSelection(const SQLiteTables::Selection& selection) {
-    return format("%@ ORDER BY %@rowid LIMIT %lld", selection.where.empty() ? "" : "WHERE " + selection.where,
-                  selection.orderBy.empty() ? "" : selection.orderBy + ", ", selection.limit ? int64_t(selection.limit) : -1);
-}
-
 static int bindTableValue(BVKSQLiteStatement& statement, int position, const Value& value) {
     if (auto* text = value.getIf<std::string>()) return statement.bindStringAtPosition(position, *text);
     if (auto* date = value.getIf<Date>()) return statement.bindDoubleAtPosition(position, date->sinceReferenceDate());
@@ -46,24 +41,34 @@ static bool isTroubleAroundTheFile(int64_t code) {
 }
 
 Result<std::shared_ptr<SQLiteTables>> SQLiteTables::open(const std::string& path, const std::vector<Table>& tables,
-                                                         const std::function<void(const NSError&)>& damaged) {
-    auto file = openAsItIs(path, tables);
-    if (file || isTroubleAroundTheFile(file.error().code())) return file;
-    (void)NSFileManager::defaultManager().remove(path);
-    if (damaged) damaged(file.error());
-    return openAsItIs(path, tables);
+                                                         const Damaged& damaged) {
+    auto file = make<SQLiteTables>(path, tables, damaged);
+    if (auto opened = file->openFile(); !opened) return opened.error();
+    return file;
 }
 
-Result<std::shared_ptr<SQLiteTables>> SQLiteTables::openAsItIs(const std::string& path, const std::vector<Table>& tables) {
-    const auto database = BVKSQLiteDatabase::databaseWithPath(path);
+Result<> SQLiteTables::openFile() {
+    auto opened = openAsItIs();
+    if (!opened && !isTroubleAroundTheFile(opened.error().code())) {
+        database_ = nullptr;
+        removed_.clear();
+        (void)NSFileManager::defaultManager().remove(path_);
+        if (damaged_) damaged_(opened.error());
+        opened = openAsItIs();
+    }
+    if (!opened) database_ = nullptr;
+    return opened;
+}
+
+Result<> SQLiteTables::openAsItIs() {
+    const auto database = BVKSQLiteDatabase::databaseWithPath(path_);
     if (!database) return database.error();
     if (Process::current().engine.simulated()) (*database)->synchronousMode(false);  // such a world knows no power cut
-    auto file = make<SQLiteTables>(*database, tables);
-    if (const auto checked = (*database)->check(); !checked) return checked.error();
-    for (const auto& table : tables)
-        if (auto completed = file->complete(table); !completed) return completed.error();
-    if (auto saved = file->save(); !saved) return saved.error();
-    return file;
+    if (auto checked = (*database)->check(); !checked) return checked;
+    database_ = *database;
+    for (const auto& table : tables_)
+        if (auto completed = complete(table); !completed) return completed;
+    return save();
 }
 
 Result<> SQLiteTables::complete(const Table& table) {
@@ -86,6 +91,20 @@ const std::vector<SQLiteTables::Column>& SQLiteTables::columnsOf(const std::stri
     for (const auto& table : tables_)
         if (table.name == name) return table.columns;
     fail("a table that the file was not opened with: " + name);
+}
+
+std::string SQLiteTables::idsOfRemoved(const std::string& table) const {
+    const auto removed = removed_.find(table);
+    std::vector<std::string> ids;
+    if (removed != removed_.end())
+        for (const RowId row : removed->second) ids.push_back(std::to_string(row));
+    return join(ids, ", ");
+}
+
+std::string SQLiteTables::clausesOfSelection(const std::string& table, const Selection& selection) const {
+    return format("WHERE rowid NOT IN (%@)%@ ORDER BY %@rowid LIMIT %lld", idsOfRemoved(table),
+                  selection.where.empty() ? "" : " AND (" + selection.where + ")",
+                  selection.orderBy.empty() ? "" : selection.orderBy + ", ", selection.limit ? int64_t(selection.limit) : -1);
 }
 
 Result<Array> SQLiteTables::storedForms(const std::string& table, const Dictionary& values) const {
@@ -112,7 +131,9 @@ Result<SQLiteTables::RowId> SQLiteTables::insert(const std::string& table, const
         places += ", ?";
     }
     if (auto done = change(format("INSERT INTO %@ (%@) VALUES (%@)", table, names, places), *forms); !done) return done.error();
-    return RowId(database_->lastInsertRowID());
+    const auto row = RowId(database_->lastInsertRowID());
+    removed_[table].erase(row);  // a table that has keys of its own may give an id twice
+    return row;
 }
 
 Result<> SQLiteTables::update(const std::string& table, RowId row, const Dictionary& values) {
@@ -125,13 +146,12 @@ Result<> SQLiteTables::update(const std::string& table, RowId row, const Diction
 }
 
 Result<> SQLiteTables::remove(const std::string& table, const std::vector<RowId>& rows) {
-    for (const RowId row : rows)
-        if (auto done = change(format("DELETE FROM %@ WHERE rowid = ?", table), {row}); !done) return done;
-    return {};
+    removed_[table].insert(rows.begin(), rows.end());
+    return change(format("DELETE FROM %@ WHERE rowid IN (%@)", table, idsOfRemoved(table)), {});
 }
 
 Result<> SQLiteTables::removeSelected(const std::string& table, const Selection& selection) {
-    const auto selected = run(format("SELECT rowid FROM %@ %@", table, clausesOfSelection(selection)), selection.arguments);
+    const auto selected = run(format("SELECT rowid FROM %@ %@", table, clausesOfSelection(table, selection)), selection.arguments);
     if (!selected) return selected.error();
     std::vector<RowId> rows;
     for (const auto& row : *selected) rows.push_back(row[0].int64());
@@ -142,7 +162,7 @@ Result<std::vector<SQLiteTables::Row>> SQLiteTables::fetch(const std::string& ta
     const auto& columns = columnsOf(table);
     std::string names = "rowid";
     for (const auto& column : columns) names += ", " + column.name;
-    const auto selected = run(format("SELECT %@ FROM %@ %@", names, table, clausesOfSelection(selection)), selection.arguments);
+    const auto selected = run(format("SELECT %@ FROM %@ %@", names, table, clausesOfSelection(table, selection)), selection.arguments);
     if (!selected) return selected.error();
     std::vector<Row> rows;
     for (const auto& stored : *selected) {
@@ -153,14 +173,21 @@ Result<std::vector<SQLiteTables::Row>> SQLiteTables::fetch(const std::string& ta
 }
 
 Result<int64_t> SQLiteTables::count(const std::string& table) {
-    const auto counted = run("SELECT count(*) FROM " + table);
+    const auto counted = run(format("SELECT count(*) FROM %@ WHERE rowid NOT IN (%@)", table, idsOfRemoved(table)));
     if (!counted) return counted.error();
     return counted->at(0).at(0).int64();
 }
 
-bool SQLiteTables::hasChanges() const { return !sqlite3_get_autocommit(database_->sqlite3DB()); }
+bool SQLiteTables::hasChanges() const { return database_ && !sqlite3_get_autocommit(database_->sqlite3DB()); }
 
-Result<> SQLiteTables::save() { return hasChanges() ? run("COMMIT").error() : NSError(); }
+Result<> SQLiteTables::save() {
+    if (!hasChanges()) return {};
+    for (const auto& [table, rows] : removed_)
+        if (auto removed = remove(table, {}); !removed) return removed;  // again: the disk may have been too full for it
+    const auto saved = run("COMMIT");
+    if (saved) removed_.clear();
+    return saved.error();
+}
 
 Result<> SQLiteTables::change(const std::string& sql, const Array& arguments) {
     if (!hasChanges())
@@ -169,11 +196,13 @@ Result<> SQLiteTables::change(const std::string& sql, const Array& arguments) {
 }
 
 Result<std::vector<Array>> SQLiteTables::run(const std::string& sql, const Array& arguments) {
+    if (!database_)
+        if (auto opened = openFile(); !opened) return opened.error();
     const auto prepared = BVKSQLiteStatement::statementWithSQL(sql, database_);
-    if (!prepared) return prepared.error();
+    if (!prepared) return failure(prepared.error().code());
     BVKSQLiteStatement& statement = **prepared;
     for (size_t i = 0; i < arguments.size(); ++i)
-        if (const int code = bindTableValue(statement, int(i + 1), arguments[i])) return tablesError(code, database_->lastErrorString());
+        if (const int code = bindTableValue(statement, int(i + 1), arguments[i])) return failure(code);
     std::vector<Array> rows;
     int code = statement.stepRowWithTimeout();
     for (; code == SQLiteRow; code = statement.stepRowWithTimeout()) {
@@ -182,7 +211,14 @@ Result<std::vector<Array>> SQLiteTables::run(const std::string& sql, const Array
     }
     if (code == SQLiteDone) return rows;
     statement.reset();  // only then does the database say why
-    return tablesError(database_->lastErrorCode() ? database_->lastErrorCode() : code, database_->lastErrorString());
+    return failure(database_->lastErrorCode() ? database_->lastErrorCode() : code);
+}
+
+NSError SQLiteTables::failure(int code) {
+    auto error = tablesError(code, database_->lastErrorString());
+    constexpr int codes[] = {SQLITE_CORRUPT, SQLITE_NOTADB, SQLITE_READONLY};  // the last also when the file was deleted
+    if (std::count(std::begin(codes), std::end(codes), code) > 0) database_ = nullptr;
+    return error;
 }
 
 }  // namespace dulm

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/testing/limits.h"
 
@@ -95,6 +97,43 @@ TEST_F(Tables, ADamagedFileIsMadeAnew) {
         EXPECT_TRUE(file->save());
         EXPECT_EQ(contents(), Array{"new"});
     }
+}
+
+TEST_F(Tables, AreKeptAgainAfterTheirFileWasDamagedOrDeletedWhileItWasOpen) {
+    auto& files = NSFileManager::defaultManager();
+    const std::pair<Job, int> cases[] = {
+        {[&] { std::ofstream(path, std::ios::in) << std::string(std::filesystem::file_size(path), 'x'); }, 1},
+        {[&] { (void)files.remove(path); }, 1},
+    };
+    for (const auto& [harm, damagesSoFar] : cases) {
+        add(1, "lost");
+        ASSERT_TRUE(file->save());
+        harm();
+        EXPECT_FALSE(file->insert("Note", {{"time", Date(2)}}));
+        add(3, "new");
+        EXPECT_TRUE(file->save());
+        EXPECT_EQ(contents(), Array{"new"});
+        EXPECT_EQ(damages, damagesSoFar);
+        reopen();
+        EXPECT_EQ(contents(), Array{"new"});
+    }
+}
+
+TEST_F(Tables, WhatAFullDiskKeepsIsNotSeenAgain) {
+    const auto first = add(1, "removed");
+    add(2, "kept");
+    ASSERT_TRUE(file->save());
+    {
+        const LimitedFileSize full(0);
+        EXPECT_FALSE(file->remove("Note", {first}));
+        EXPECT_TRUE(file->save());
+        EXPECT_EQ(contents({.limit = 1}), Array{"kept"});
+        EXPECT_EQ(*file->count("Note"), 1);
+    }
+    add(3, "new");
+    ASSERT_TRUE(file->save());
+    reopen();
+    EXPECT_EQ(contents(), (Array{"kept", "new"}));
 }
 
 }  // namespace
