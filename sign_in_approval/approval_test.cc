@@ -119,6 +119,15 @@ TEST_F(Approval, AClockThatIsSetBackHoldsUpNoCheck) {
     EXPECT_TRUE(enrollment().verified);
 }
 
+TEST_F(Approval, TheScreenLocksAgeOutlivesAClockThatWasAhead) {
+    Biometrics::current().hasFingerprint = true;
+    for (const double correction : {86400, -86400, 0}) {
+        engine.setWallClock(Date::now() + correction);
+        check();
+    }
+    EXPECT_NEAR(extension->kibronaService->timeSinceScreenlockEnable(), 22, 0.1);
+}
+
 TEST_F(Approval, AGarbledSetupStoresNothingAndEndsTheCheck) {
     Store::removeAllEnrollments();
     server->misbehave({.kind = services::Fault::Garble});

@@ -248,7 +248,8 @@ std::optional<std::string> VOBService::offlineOTPForUserID(const std::string& us
 void VOBService::updateScreenlockStatus() {
     auto& defaults = NSUserDefaults::standardUserDefaults();
     if (!VOBDeviceInfo::hasSecureScreenLock()) return defaults.removeObject(screenlockDateKey);
-    if (!defaults.dateForKey(screenlockDateKey)) defaults.setObject(VOBDateProvider::currentDate(), screenlockDateKey);
+    // Not seen before, or only by a clock that was ahead.
+    if (timeSinceScreenlockEnable() <= 0) defaults.setObject(VOBDateProvider::currentDate(), screenlockDateKey);
 }
 
 double VOBService::timeSinceScreenlockEnable() const {
