@@ -95,6 +95,14 @@ TEST_F(ResourceLoading, PrefersFinerPicturesAndThenTheDevicesOwn) {
     EXPECT_FALSE(make<VRNResourceLoader>("Test.bundle")->imageNamed("sub/a.png"));
 }
 
+TEST_F(ResourceLoading, FindsPicturesAlsoWhenTheirFolderCouldNotBeListed) {
+    UIDevice::current().screenScale = 2;
+    const auto loader = make<VRNResourceLoader>("Test.bundle");
+    put("a@2x.png");
+    EXPECT_EQ(outcome(loader->imageNamed("a.png")), "9x9");
+    EXPECT_FALSE(loader->imageNamed("b.png"));
+}
+
 TEST_F(ResourceLoading, TakesTheScaleFromTheNameAndKeepsWhatItLoaded) {
     for (const char* name : {"icon_2x.png", "big_9x.png", "box.png"}) put(name);
     put("broken.png", png(18, 18).substr(0, 40));

@@ -87,7 +87,7 @@ VRNResourceLoader::VRNResourceLoader(int64_t cacheSize, const NSBundle& bundle, 
       iPhonePrefix_(std::move(iPhonePrefix)),
       iPadPrefix_(std::move(iPadPrefix)),
       cache_(cacheSize > 0 ? make<VRNLRUCache>(cacheSize) : nullptr) {
-    for (auto& name : NSFileManager::defaultManager().list(bundlePath_).valueOr({})) bundleContents_.insert(name);
+    if (const auto names = NSFileManager::defaultManager().list(bundlePath_)) bundleContents_.emplace(names->begin(), names->end());
 }
 
 VRNResourceLoader::VRNResourceLoader(int64_t cacheSize, const std::string& bundleName, Prefix iPhonePrefix, Prefix iPadPrefix)
@@ -97,8 +97,12 @@ std::string VRNResourceLoader::bundleName() const { return lastPathComponent(bun
 double VRNResourceLoader::screenScale() const { return UIDevice::current().screenScale; }
 bool VRNResourceLoader::isPhone() const { return UIDevice::current().idiom == UIDevice::Phone; }
 
+bool VRNResourceLoader::holds(const std::string& name) const {
+    return bundleContents_ ? bundleContents_->contains(name) : NSFileManager::defaultManager().exists(pathAppending(bundlePath_, name));
+}
+
 std::optional<std::string> VRNResourceLoader::pathForResourceNamed(const std::string& name) const {
-    if (!bundleContents_.contains(name)) return std::nullopt;
+    if (!holds(name)) return std::nullopt;
     return pathAppending(bundlePath_, name);
 }
 
@@ -106,7 +110,7 @@ std::optional<std::string> VRNResourceLoader::pathOfRetinaImage(const std::strin
     for (const long scale : {std::max(std::lround(screenScale()), 2L), 2L}) {
         for (const char* pattern : {"%@@%dx.%@", "%@_%dx.%@"}) {
             std::string name = format(pattern, base, scale, type);
-            if (bundleContents_.contains(name)) return name;
+            if (holds(name)) return name;
         }
     }
     return std::nullopt;

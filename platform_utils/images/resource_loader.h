@@ -52,12 +52,13 @@ public:
     bool isPhone() const;
 
 private:
+    bool holds(const std::string& name) const;
     Value cached(const std::string& key) { return cache_ ? cache_->objectForKey(key) : Value(); }
 
     const std::string bundlePath_;
     const Prefix iPhonePrefix_, iPadPrefix_;
-    const std::shared_ptr<VRNCache> cache_;  // pictures and texts, by their names; null without room
-    std::set<std::string> bundleContents_;
+    const std::shared_ptr<VRNCache> cache_;                // pictures and texts, by their names; null without room
+    std::optional<std::set<std::string>> bundleContents_;  // none when the folder couldn't be listed
 };
 
 /// These loaders, for the folders below that can't know them: `setupSearchBundleLoader(shared<VRNResourceLoaders>())`.
