@@ -143,6 +143,8 @@ void VRNLocationManager::locationManagerDidFailWithError(CLLocationManager&, con
 }
 
 void VRNLocationManager::locationManagerDidChangeAuthorizationStatus(CLLocationManager&, CLAuthorizationStatus status) {
+    if (status == kCLAuthorizationStatusAuthorizedAlways || status == kCLAuthorizationStatusAuthorizedWhenInUse)
+        stopUpdatingDueToErrors_ = false;
     if (const auto notifier = changeNotifier_) notifier->vrnLocationManagerDidChangeAuthorizationStatus(*this, status);
 }
 

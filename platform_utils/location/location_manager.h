@@ -11,7 +11,7 @@ namespace dulm {
 ///     disabled --setEnabled--> window open --stopUpdateDelay, or six times no fix--> resting
 ///                                   ^---------------------updateInterval----------------'
 ///
-/// Once the user has denied access it is disabled, and enabling it gives one window only.
+/// Once the user has denied access it is disabled, and enabling it gives one window only, until the user allows it again.
 class VRNLocationManager : public NSObject, public CLLocationManagerDelegate {
 public:
     enum State : int32_t { Enabled = 0, Disabled = 1, ServicesOff = 2 };

@@ -116,15 +116,18 @@ TEST_F(LocationManager, TheSixthFailureInARowClosesTheWindow) {
     EXPECT_EQ(eventsOf(601s), (Events{"3 stop", "3 kCLErrorDomain 0", "603 at 2"}));
 }
 
-TEST_F(LocationManager, AfterADenialThereIsOneWindowAtATime) {
+TEST_F(LocationManager, AfterADenialThereIsOneWindowAtATimeUntilTheUserAllowsItAgain) {
     manager->setEnabled(true);
     world.run(1s);
-    service.setAuthorization(kCLAuthorizationStatusDenied);
+    service.fail(kCLErrorDenied);
     EXPECT_EQ(eventsOf(999s), (Events{"0 at 1", "1 kCLErrorDomain 1"}));
     EXPECT_FALSE(manager->isEnabled() || isUpdating());
+    manager->setEnabled(true);
+    EXPECT_EQ(eventsOf(1000s), (Events{"1000 at 1", "1020 stop"}));
+    service.setAuthorization(kCLAuthorizationStatusDenied);
     service.setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
     manager->setEnabled(true);
-    EXPECT_EQ(eventsOf(1h), (Events{"1000 at 1", "1020 stop"}));
+    EXPECT_EQ(eventsOf(1000s), (Events{"2000 at 1", "2020 stop", "2620 at 1", "2640 stop"}));
 }
 
 TEST_F(LocationManager, ANewListenerIsServedOnceAndMayRemoveOthers) {
