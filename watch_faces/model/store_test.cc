@@ -156,6 +156,20 @@ TEST(FacePackage, IsGreyUntilItsPreviewHasComeOnce) {
     EXPECT_THAT(world.libraryFiles("WATCHFACE_p"), SizeIs(0));
 }
 
+TEST(FacePackage, ShowsThePictureOfItsNewestVersionAlsoWhenAnOlderOneWasStillOnItsWay) {
+    StoreWorld world;
+    const std::string previews = BXRWatchFaceStore::previewsURL().absoluteString();
+    for (const int version : {1, 2}) {
+        const std::string png = UIImage(std::make_shared<Bitmap>(version, version)).pngRepresentation()->string();
+        world.network->on(previews + std::to_string(version) + ".png", always({.body = png, .delay = version == 1 ? 10s : 1s}));
+    }
+    const auto package = make<BXRWatchFacePackage>(Dictionary{{"package", "p"}, {"icon", "1.png"}});
+    world.run(5s);
+    package->setManifest(Dictionary{{"package", "p"}, {"icon", "2.png"}});
+    world.run(20s);
+    EXPECT_EQ(package->previewImage()->image()->size(), (CGSize{2, 2}));
+}
+
 struct FrameEar : NSObject, BXEWatchFaceFrameImageListener {
     void watchFaceFrameImageDidChange() override { ++changes; }
     int changes = 0;

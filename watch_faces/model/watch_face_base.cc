@@ -58,6 +58,7 @@ void BXRWatchFaceBase::fetchPreviewImage() {
     previewImageFetcher_->shouldValidateImageData = true;
     const auto show = [this, url](const std::shared_ptr<UIImage>& image, const NSError& error) {
         previewImageFetcher_ = nullptr;
+        if (previewImageURL() != url) return fetchPreviewImage();  // of a newer version
         fetchedPreviewAddress_ = image && !error ? url.absoluteString() : "";
         if (fetchedPreviewAddress_->empty()) return;
         showPreviewImage(image);
