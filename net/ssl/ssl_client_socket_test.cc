@@ -258,6 +258,21 @@ TEST(SSLClientSocket, ResumesOnlySessionsThatWereVerified) {
     EXPECT_EQ(handshake(), SSLInfo::HANDSHAKE_FULL);
 }
 
+TEST(SSLClientSocket, KnowsAllCertificatesOfAResumedSession) {
+    TLSWorld world;
+    const TestCertificate intermediate = MakeTestAuthority("An intermediate");
+    TLSTestServer server({.chain = {MakeTestCertificate({.common_name = "A server"}, &intermediate), intermediate}});
+    for (const auto handshake : {SSLInfo::HANDSHAKE_FULL, SSLInfo::HANDSHAKE_RESUME}) {
+        ASSERT_EQ(world.client.Connect(world, server), OK);
+        EXPECT_EQ(AwaitWrite(world, *world.client.socket, "x"), 1);
+        EXPECT_EQ(AwaitRead(world, *world.client.socket), "x");
+        SSLInfo info;
+        ASSERT_TRUE(world.client.socket->GetSSLInfo(info));
+        EXPECT_EQ(info.handshake_type, handshake);
+        EXPECT_EQ(info.cert->intermediate_ca_certs().size(), 1u) << "it will be verified again";
+    }
+}
+
 TEST(SSLClientSocket, TellsTheFactsOfTheConnection) {
     TLSWorld world;
     auto options = world.Options();
@@ -381,6 +396,9 @@ TEST(SSLClientSocket, IsNotIdleWhileAnythingIsUnread) {
     EXPECT_FALSE(world.client.socket->IsConnectedAndIdle());
     EXPECT_EQ(AwaitRead(world, *world.client.socket), ", and more");
     EXPECT_TRUE(world.client.socket->IsConnectedAndIdle());
+    server.Say("While nobody reads");
+    world.run(1s);
+    EXPECT_FALSE(world.client.socket->IsConnectedAndIdle());
 }
 
 TEST(SSLClientSocket, RefusesToTalkOnWithSomebodyElse) {

@@ -5,7 +5,9 @@
 #include <sslerr.h>
 
 #include <algorithm>
+#include <mutex>
 
+#include "net/base/ordered_containers.h"
 #include "net/crypto/nss_pointers.h"
 #include "net/runtime/logging.h"
 #include "net/runtime/metrics/histogram_site.h"
@@ -21,6 +23,7 @@ namespace net {
 using ssl::MapErrorToNSS;
 using ssl::MapNSSClientFailure;
 
+constexpr size_t kMostKeptChains = 500;
 const HistogramSite kOCSPResponseStapled = HistogramSite::Boolean("Net.OCSPResponseStapled");
 
 /// Runs inside the library's handshakes, reads and writes.
@@ -171,9 +174,9 @@ int SSLSocketCore::DoHandshake() {
 }
 
 void SSLSocketCore::HandshakeSucceeded(bool is_first) {
+    CollectConnectionStatus();
     CollectPeerCertificates();
     CollectStapledData();
-    CollectConnectionStatus();
     CollectNegotiatedProtocol();
     if (is_first && IsRenegotiationPermitted() &&
         SSL_OptionSet(tls_fd_, SSL_ENABLE_RENEGOTIATION, SSL_RENEGOTIATE_TRANSITIONAL) != SECSuccess)
@@ -181,13 +184,29 @@ void SSLSocketCore::HandshakeSucceeded(bool is_first) {
     OnNetworkSide([this, state = tls_side_state_] { network_side_state_ = state; });
 }
 
+/// Of a session, NSS keeps only the server's own certificate. It will be judged again, which takes the others.
+static void CompleteChainOfSession(const std::string& server, bool was_resumed, std::vector<std::string>& chain) {
+    using Key = std::pair<std::string, std::string>;
+    static std::mutex mutex;  // the whole program's, as the sessions are
+    static RecentlyUsedCache<Key, std::vector<std::string>> chains(kMostKeptChains);
+    if (chain.empty()) return;
+    const std::lock_guard guard(mutex);
+    const Key key(server, chain.front());
+    if (!was_resumed)
+        chains.Put(key, chain);
+    else if (const auto known = chains.GetAndTouch(key); known != chains.end())
+        chain = known->second;
+}
+
 void SSLSocketCore::CollectPeerCertificates() {
-    tls_side_state_.peer_chain.clear();
+    std::vector<std::string>& shown = tls_side_state_.peer_chain;
+    shown.clear();
     if (const NSSCertificateList chain{SSL_PeerCertificateChain(tls_fd_)})
         for (CERTCertListNode* node = CERT_LIST_HEAD(chain); !CERT_LIST_END(node, chain); node = CERT_LIST_NEXT(node))
-            tls_side_state_.peer_chain.emplace_back(BytesOfNSSItem(node->cert->derCert));
+            shown.emplace_back(BytesOfNSSItem(node->cert->derCert));
+    CompleteChainOfSession(host_and_port_.Text(), tls_side_state_.was_resumed, shown);
 
-    const std::vector<std::string_view> der(tls_side_state_.peer_chain.begin(), tls_side_state_.peer_chain.end());
+    const std::vector<std::string_view> der(shown.begin(), shown.end());
     const X509CertificateRef certificate = der.empty() ? nullptr : X509Certificate::CreateFromDERCertChain(der);
     tls_side_state_.peer_cert = certificate;
     if (!certificate || !net_log_.IsCapturing()) return;
@@ -368,6 +387,7 @@ void SSLSocketCore::AfterTransport(int transport_read_error) {
     const auto finish = [](Transfer& transfer, int result) {
         return transfer.IsPending() && result != ERR_IO_PENDING ? std::exchange(transfer, {}).callback : nullptr;
     };
+    if (!pending_read_.IsPending()) TellBufferedBytes();  // what comes while nobody reads
     const CompletionCallback read_callback = finish(pending_read_, read_result), write_callback = finish(pending_write_, write_result);
     if (read_callback) FinishRead(read_result, read_callback);
     if (write_callback) FinishWrite(write_result, write_callback);
