@@ -82,7 +82,8 @@ private:
     }
 
     void ReachabilityCallback(uint32_t flags) {
-        if (std::exchange(flags_, flags) == flags) return;  // the platform begins by telling how things stand
+        const bool is_first = !std::exchange(has_heard_, true);
+        if (std::exchange(flags_, flags) == flags && is_first) return;  // the platform begins by telling how things stand
         const ConnectionType type = CalculateConnectionType(flags);
         if (type_.exchange(type) != type) NotifyObserversOfConnectionTypeChange();
         NotifyObserversOfIPAddressChange();  // a phone doesn't tell of addresses, so any change may be one
@@ -91,6 +92,7 @@ private:
     std::atomic<ConnectionType> type_ = CONNECTION_UNKNOWN;
     mutable SignalEvent type_is_known_{SignalEvent::kManual};
     std::optional<uint32_t> flags_;
+    bool has_heard_ = false;
     const std::shared_ptr<WatchOwner> watch_owner_ = dulm::make<WatchOwner>();
     Thread watcher_thread_{"NetworkConfigWatcher"};
     DnsConfigServiceThread dns_thread_;

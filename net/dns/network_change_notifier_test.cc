@@ -87,6 +87,8 @@ TEST(NetworkChangeNotifier, TellsOfAddressesAtOnceAndOfTheNetworkWhenItIsCalm) {
     EXPECT_EQ(heard_within(5s), "") << "that watching begins is no change";
     SetFlags(kWiFi | dulm::kSCNetworkReachabilityFlagsIsDirect);
     EXPECT_EQ(heard_within(1s), "address CONNECTION_NONE CONNECTION_WIFI ");
+    SetFlags(kWiFi | dulm::kSCNetworkReachabilityFlagsIsDirect);
+    EXPECT_EQ(heard_within(2s), "address CONNECTION_NONE CONNECTION_WIFI ") << "another network of the same kind";
 
     SetFlags(0);
     EXPECT_EQ(heard_within(300ms), "address ");

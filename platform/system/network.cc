@@ -10,47 +10,56 @@
 
 namespace dulm {
 
-PhoneNetwork::PhoneNetwork() : isScripted_(Process::current().engine.simulated()), scripted_(kSCNetworkReachabilityFlagsReachable) {}
+PhoneNetwork::PhoneNetwork() : isScripted_(Process::current().engine.simulated()), scripted_{kSCNetworkReachabilityFlagsReachable, "0"} {}
 
 PhoneNetwork::~PhoneNetwork() {
     if (changes_) changes_->invalidate();
     if (socket_ >= 0) ::close(socket_);
 }
 
-/// Whether the machine has a route there: a datagram socket looks for one when it is connected, and sends nothing.
+static std::string networkOf(const sockaddr_in& own) { return {reinterpret_cast<const char*>(&own.sin_addr), sizeof own.sin_addr}; }
+/// Without the half that a machine chooses anew from time to time.
+static std::string networkOf(const sockaddr_in6& own) { return {reinterpret_cast<const char*>(&own.sin6_addr), 8}; }
+
+/// Empty without a route there: a datagram socket looks for one when it is connected, and sends nothing.
 template <class Address>
-static bool hasRoute(Address address) {
+static std::string ownNetworkTowards(Address address) {
     const int socket = ::socket(reinterpret_cast<sockaddr&>(address).sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    if (socket < 0) return false;
-    const bool connected = ::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    if (socket < 0) return "";
+    socklen_t size = sizeof address;
+    const bool connected = ::connect(socket, reinterpret_cast<sockaddr*>(&address), size) == 0 &&
+                           ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) == 0;
     ::close(socket);
-    return connected;
+    return connected ? networkOf(address) : "";
 }
 
-static uint32_t flagsOfRoutes(const std::string& host) {
+PhoneNetwork::Way PhoneNetwork::Way::ofThisMachine(const std::string& host) {
     sockaddr_in v4{.sin_family = AF_INET, .sin_port = htons(80)};
     sockaddr_in6 v6{.sin6_family = AF_INET6, .sin6_port = htons(80)};
     const bool isV4 = inet_pton(AF_INET, host.c_str(), &v4.sin_addr) == 1, isV6 = inet_pton(AF_INET6, host.c_str(), &v6.sin6_addr) == 1;
     if (host == "localhost" || (isV4 && (ntohl(v4.sin_addr.s_addr) >> 24) == 127) || (isV6 && IN6_IS_ADDR_LOOPBACK(&v6.sin6_addr)))
-        return kSCNetworkReachabilityFlagsReachable | kSCNetworkReachabilityFlagsIsDirect;
+        return {kSCNetworkReachabilityFlagsReachable | kSCNetworkReachabilityFlagsIsDirect};
     if (!isV4 && !isV6) {  // any address far away will do
         inet_pton(AF_INET, "192.0.2.1", &v4.sin_addr);
         inet_pton(AF_INET6, "2001:db8::1", &v6.sin6_addr);
     }
-    const bool found = (!isV6 && hasRoute(v4)) || (!isV4 && hasRoute(v6));
-    return found ? uint32_t(kSCNetworkReachabilityFlagsReachable) : 0;
+    Way way{0, isV6 ? "" : ownNetworkTowards(v4), isV4 ? "" : ownNetworkTowards(v6)};
+    if (!way.v4.empty() || !way.v6.empty()) way.flags = kSCNetworkReachabilityFlagsReachable;
+    return way;
 }
 
-std::optional<uint32_t> PhoneNetwork::flags(const std::string& host) {
+PhoneNetwork::Way PhoneNetwork::way(const std::string& host) {
     std::lock_guard guard(lock_);
-    return isScripted_ ? scripted_ : flagsOfRoutes(host);
+    return isScripted_ ? scripted_ : Way::ofThisMachine(host);
 }
+
+std::optional<uint32_t> PhoneNetwork::flags(const std::string& host) { return way(host).flags; }
 
 void PhoneNetwork::setFlags(std::optional<uint32_t> flags) {
     {
         std::lock_guard guard(lock_);
         isScripted_ = true;
-        scripted_ = flags;
+        scripted_ = {flags, std::to_string(++scriptedNetworks_)};
     }
     mainQueue()->async([this] { tellOfChanges(); });
 }
@@ -93,15 +102,14 @@ void PhoneNetwork::tellOfChanges() {
         watches = watches_;
     }
     for (auto& watch : watches) {
-        const auto now = flags(watch->host);
+        const Way now = way(watch->host);
         const auto owner = watch->owner.lock();
-        if (!owner || !now || now == watch->told) continue;
+        if (!owner || !now.flags || !now.hasLeft(std::exchange(watch->told, now))) continue;
         {
             std::lock_guard guard(lock_);
             if (std::find(watches_.begin(), watches_.end(), watch) == watches_.end()) continue;  // stopped meanwhile
         }
-        watch->told = now;
-        (*watch->watcher)(*now);
+        (*watch->watcher)(*now.flags);
     }
 }
 

@@ -28,28 +28,40 @@ public:
     /// The flags of the way to a host, none when they can't be told. An empty host is the network in general, and so is every
     /// name: it isn't looked up.
     std::optional<uint32_t> flags(const std::string& host);
-    /// In place of the machine's routes, from now on; whoever watches hears of it.
+    /// In place of the machine's routes, from now on; whoever watches hears of it. The same flags again are another network.
     void setFlags(std::optional<uint32_t> flags);
 
-    /// Calls the watcher on the main thread, soon for a first time and then after every change of the flags, until the owner is
-    /// gone or stops watching. False when the machine doesn't tell of changes.
+    /// Calls the watcher on the main thread, soon for a first time and then whenever the flags have changed or the phone has left a
+    /// network, which ends its connections there, until the owner is gone or stops watching. False when the machine doesn't tell of
+    /// changes.
     using Watcher = std::function<void(uint32_t flags)>;
     bool watch(const std::shared_ptr<NSObject>& owner, std::string host, Watcher watcher);
     void unwatch(const NSObject* owner);
 
 private:
+    struct Way {
+        std::optional<uint32_t> flags;
+        std::string v4, v6;  // this machine's own networks on it
+
+        static Way ofThisMachine(const std::string& host);
+        bool hasLeft(const Way& before) const {
+            return flags != before.flags || (!before.v4.empty() && v4 != before.v4) || (!before.v6.empty() && v6 != before.v6);
+        }
+    };
     struct Watch {
         std::weak_ptr<NSObject> owner;
         std::string host;
         std::shared_ptr<Watcher> watcher;
-        std::optional<uint32_t> told;
+        Way told;
     };
+    Way way(const std::string& host);
     void tellOfChanges();
     bool listen();
 
     Lock lock_;
     bool isScripted_;
-    std::optional<uint32_t> scripted_;
+    Way scripted_;
+    int scriptedNetworks_ = 0;
     std::vector<std::shared_ptr<Watch>> watches_;
     int socket_ = -1;  // on which the machine tells that routes have changed
     std::shared_ptr<DescriptorWatch> changes_;
