@@ -137,8 +137,8 @@ private:
         if (Take(count)) Read();
     }
     void CredentialsWanted(URLRequest* request, const AuthChallengeInfo& challenge) override {
-        // The same answer again would be refused again.
-        const bool is_new = answered_.insert({challenge.is_proxy, challenge.challenger.Text() + challenge.realm}).second;
+        // The same answer again would be refused again, under whatever realm.
+        const bool is_new = answered_.insert({challenge.is_proxy, request->Url()}).second;
         if (order_.credentials && is_new)
             request->SupplyCredentials(*order_.credentials);
         else
@@ -173,7 +173,7 @@ private:
     MessageLoop& loop_;
     const Order& order_;
     const std::shared_ptr<IOBuffer> buffer_ = std::make_shared<IOBuffer>(size_t(kReadSize));
-    std::set<std::pair<bool, std::string>> answered_;
+    std::set<std::pair<bool, QURL>> answered_;
     const std::unique_ptr<URLRequest> request_;
 };
 
