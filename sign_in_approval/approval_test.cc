@@ -338,6 +338,20 @@ TEST_F(Approval, BannersComeInTheBackgroundAndGoWithTheirPrompts) {
     EXPECT_TRUE(banners.presented.get().empty());
 }
 
+TEST_F(Approval, APromptThatExpiredWhileNothingRanIsForgottenWithTheNextLook) {
+    ask(transaction("id"));
+    extension = nullptr;
+    relaunch();
+    run(6min);
+    extension = VOBSSOServiceExtension::extensionWithSSOService(service);
+    const auto isStored = [] { return NSUserDefaults::standardUserDefaults().dataForKey("VOBPrompts").has_value(); };
+    EXPECT_TRUE(isStored());
+    UIApplication::sharedApplication().finishLaunching(true);
+    UIApplication::sharedApplication().enterForeground();
+    run();
+    EXPECT_FALSE(isStored());
+}
+
 TEST_F(Approval, ExpiryIsOnThePhonesClock) {
     const auto lifeWith = [](std::optional<Date> serverTime) {
         return VOBPromptManager::promptsFromTransactionRequests({transaction("a")}, serverTime, "u").at(0)->expiryDate.sinceNow();

@@ -22,6 +22,8 @@ static Data currentKeyHandleOf(const std::string& userID) {
     return VOBCredentialStore::enrollmentForUserID(userID).value_or(VOBEnrollment()).keyHandle;
 }
 
+void VOBService::didMake() { VOBPromptStore::promptStore(); }  // from now on it drops what has expired since the last launch, too
+
 // One action at a time
 
 void VOBService::queueAuthorizedAction(const std::string& userID, ErrorCallback callback, AuthorizedAction action) {

@@ -54,6 +54,8 @@ public:
     SMBuilder::Message signedCleartextMessageFromBuilder(const SMBuilder& builder, SMSGSigScheme scheme, const Data& body) const;
 
 private:
+    void didMake() override;
+
     using Auth = std::shared_ptr<SSOAuthorization>;
     using AuthorizedAction = std::function<void(const Auth&, const ErrorCallback& finish)>;
     struct ActionQueue {
