@@ -249,6 +249,31 @@ TEST_F(PersistentCache, AnEntryWhoseFileIsLostOrCutIsDropped) {
     EXPECT_THAT(log->lines(), testing::Contains("E Failed to read data file for key a!"));
 }
 
+TEST_F(PersistentCache, WhatCannotBeReadForAMomentIsThereAfterwards) {
+    for (const char* key : {"a", "b"}) cache->storeCachedData(bytes(10, *key), key);
+    cache->saveMetaDataToDiskIfNeeded();
+    const auto whileUnreadable = [&](const std::string& name, const Job& act) {
+        const std::string file = pathAppending(folder, name), aside = folder + "/../aside";
+        ASSERT_TRUE(files.move(file, aside) && files.makeFolder(file));
+        act();
+        ASSERT_TRUE(files.remove(file) && files.move(aside, file));
+    };
+    for (auto& name : dataFiles())
+        whileUnreadable(name, [&] { EXPECT_NE(bool(cache->cachedDataForKey("a")), bool(cache->cachedDataForKey("b"))); });
+    EXPECT_EQ(cache->allKeys(), (Keys{"a", "b"}));
+
+    std::shared_ptr<VRNPersistentCache> next;
+    whileUnreadable("metadata", [&] {
+        next = reopened();
+        next->storeCachedData(bytes(5), "b");
+        next->saveMetaDataToDiskIfNeeded();
+    });
+    EXPECT_EQ(next->cachedDataForKey("a"), bytes(10, 'a'));
+    next->saveMetaDataToDiskIfNeeded();
+    EXPECT_EQ(reopened()->cachedDataForKey("a"), bytes(10, 'a'));
+    EXPECT_EQ(reopened()->cachedDataForKey("b"), bytes(5));
+}
+
 TEST_F(PersistentCache, ADamagedListLeadsNowhereElse) {
     ASSERT_TRUE(files.write(bytes(1), folder + "/../other"));
     ASSERT_TRUE(files.write(bytes(1), folder + "/AB"));

@@ -146,6 +146,7 @@ void VRNPersistentCache::updateLastAccess(Record& record) {
 
 std::optional<Date> VRNPersistentCache::timestampForKey(const std::string& key) {
     std::lock_guard guard(lock_);
+    readMetaDataFromDisk();
     const auto found = records_.find(key);
     if (found == records_.end()) return std::nullopt;
     if (!hasExpired(found->second)) return found->second.lastAccessTime;
@@ -161,10 +162,7 @@ std::optional<Data> VRNPersistentCache::cachedDataForKey(const std::string& key)
     std::lock_guard guard(lock_);
     if (!timestampForKey(key)) return std::nullopt;
     const std::optional<Data> data = memory_.contains(key) ? memory_[key] : readDataFile(records_.at(key));
-    if (!data)
-        removeCachedDataForKey(key);
-    else if (retentionPolicy_ == LeastRecentlyAccessed)
-        updateLastAccess(records_.at(key));
+    if (data && retentionPolicy_ == LeastRecentlyAccessed) updateLastAccess(records_.at(key));
     return data;
 }
 
@@ -173,11 +171,13 @@ std::optional<Data> VRNPersistentCache::readDataFile(Record record) {
     const auto path = pathForMetaData(record);
     if (!path) {
         logError("Metadata for key %@ is in memory, but data is not in memory nor on disk!", record.key);
+        removeCachedDataForKey(record.key);
         return std::nullopt;
     }
     const auto data = NSFileManager::defaultManager().read(*path);
     if (!data || data->size() != record.size) {
         logError("Failed to read data file for key %@!", record.key);
+        if (data || !NSFileManager::defaultManager().exists(*path)) removeCachedDataForKey(record.key);
         return std::nullopt;
     }
     if (record.size > memoryCapacity_) return *data;
@@ -274,6 +274,7 @@ void VRNPersistentCache::removeAllCachedDataFromMemory() {
 void VRNPersistentCache::removeAllCachedDataFromDisk() {
     std::lock_guard guard(lock_);
     for (auto& key : allKeys()) removeEntryFromDiskCache(key);
+    isMetaDataRead_ = true;  // whatever the list holds, it counts no more
     saveMetaDataToDisk();
 }
 
@@ -363,9 +364,10 @@ void VRNPersistentCache::saveMetaDataToDiskIfNeeded() {
 }
 
 void VRNPersistentCache::saveMetaDataToDisk() {
+    readMetaDataFromDisk();
     Dictionary list;
     for (auto& [key, record] : records_) list.emplace(key, record.dictionary());
-    isMetaDataDirty_ = !writeCacheList(list, pathAppending(path_, metaDataFile));
+    isMetaDataDirty_ = !isMetaDataRead_ || !writeCacheList(list, pathAppending(path_, metaDataFile));
     if (isMetaDataDirty_)  // the list on the disk still names the files
         return savingAgain_.later(Process::current().background, weakly(this, [this] { saveMetaDataToDiskIfNeeded(); }));
     savingAgain_.stop();
@@ -379,6 +381,7 @@ static bool isDataFileName(const std::string& name) {
 
 /// Of a program that was killed before it had saved its list. For who has the folder to himself.
 void VRNPersistentCache::removeStrayFiles() const {
+    if (!isMetaDataRead_) return;
     std::set<std::string> listed;
     for (auto& [key, record] : records_) listed.insert(record.fileName);
     for (auto& name : NSFileManager::defaultManager().list(path_).valueOr({}))
@@ -386,9 +389,14 @@ void VRNPersistentCache::removeStrayFiles() const {
             std::ignore = NSFileManager::defaultManager().remove(pathAppending(path_, name));
 }
 
+/// Once. One that can't be read now is tried again whenever it's needed, and until then nothing is written over it.
 void VRNPersistentCache::readMetaDataFromDisk() {
-    for (auto& [key, value] : dictionaryFromFile(pathAppending(path_, metaDataFile)).value_or(Dictionary())) {
-        if (!value.getIf<Dictionary>()) continue;
+    if (isMetaDataRead_) return;
+    const std::string path = pathAppending(path_, metaDataFile);
+    const auto bytes = NSFileManager::defaultManager().read(path);
+    isMetaDataRead_ = bytes || !NSFileManager::defaultManager().exists(path);
+    for (auto& [key, value] : dictionaryFromPropertyList(bytes.valueOr({})).valueOr({})) {
+        if (!value.getIf<Dictionary>() || records_.contains(key)) continue;
         Record record = Record::fromDictionary(key, *value.getIf<Dictionary>());
         if (!isDataFileName(record.fileName)) continue;
         diskUsage_ += record.size;

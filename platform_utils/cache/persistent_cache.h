@@ -102,7 +102,7 @@ private:
     std::atomic<double> timeToLive_ = 0;
     std::atomic<uint64_t> memoryUsage_ = 0, diskUsage_ = 0;
     uint64_t sequenceNumber_ = 0;
-    bool isMetaDataDirty_ = false;
+    bool isMetaDataDirty_ = false, isMetaDataRead_ = false;
     std::map<std::string, Data> memory_;
     std::map<std::string, Record> records_;
     std::set<std::string> filesToDelete_;
