@@ -354,7 +354,8 @@ void UIListView::touchesBegan(const UITouches& touches, const UIEvent&) {
     const auto first = finger_.lock();
     if (highlighted_ && first && first->phase() < UITouchPhaseEnded) return;
     unhighlight();  // the end of a touch isn't told here when its view has left meanwhile
-    if (wasStoppedByFinger()) return;
+    const CGPoint moved = panGestureRecognizer()->translationInView(nullptr);  // until this was told: a flick to the side is no tap
+    if (wasStoppedByFinger() || std::hypot(moved.x, moved.y) > farthestMoveOfATap) return;
     const UIView* touched = touches.front()->view().get();
     while (touched && touched->superviewOrNull() != this) touched = touched->superviewOrNull();
     const auto path = indexPathForCell(touched);

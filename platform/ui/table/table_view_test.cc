@@ -146,6 +146,16 @@ TEST_F(Table, ARowLightsUpOnlyUnderAFingerThatRests) {
     EXPECT_EQ(rows->calls, Texts());
 }
 
+TEST_F(Table, AFlickToTheSideIsNoTapHoweverQuick) {
+    show({numbered(100)});
+    const CGPoint from = User::middleOf(*table->cellForRowAtIndexPath(rowAt(0, 2)));
+    for (const Duration time : {50ms, 100ms, 140ms, 300ms}) {
+        user.drag(from, {from.x + 80, from.y}, time);
+        user.drag(from, {from.x - 80, from.y}, time, 1s);
+    }
+    EXPECT_EQ(rows->calls, Texts());
+}
+
 TEST_F(Table, StaysTrueToItsDataThroughBlocksOfChanges) {
     for (int seed = 0; seed < seeds(30); ++seed) {
         std::mt19937 random(static_cast<unsigned>(seed));
