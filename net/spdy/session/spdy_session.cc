@@ -63,9 +63,9 @@ SpdySession::SpdySession(SpdySessionKey key, const SpdySessionSettings& settings
       max_concurrent_streams_(settings.initial_max_concurrent_streams ? settings.initial_max_concurrent_streams
                                                                       : kInitialMaxConcurrentStreams),
       read_buffer_(std::make_shared<IOBuffer>(size_t(kReadBufferSize))),
-      last_activity_time_(settings.time_source()),
+      last_read_time_(settings.time_source()),
       stream_initial_send_window_size_(DefaultWindowSize(protocol_)) {
-    next_push_sweep_time_ = last_activity_time_ + kUnclaimedPushLifetime;
+    next_push_sweep_time_ = last_read_time_ + kUnclaimedPushLifetime;
     net_log_.LogBeginWithParameters(NetLogEventType::HTTP2_SESSION, [this](NetLogDetailLevel) {
         DictValue parameters;
         parameters.Set("host", key_.host_port_pair.Text());

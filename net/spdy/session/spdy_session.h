@@ -168,7 +168,7 @@ private:
     void SendLivenessPingIfSilent();
     void SendPing(uint64_t id, bool is_ack);
     void PlanToCheckPingStatus();
-    void CheckPingStatus(TimeTicks last_check_time);
+    void CheckPingStatus();
     void PostPingCheck(Duration delay);
     bool CloseOneIdleConnection() override;
     void OnPingFrame(uint64_t id, bool is_ack) override;
@@ -262,7 +262,7 @@ private:
     ReadState read_state_ = ReadState::kRead;
     const std::shared_ptr<IOBuffer> read_buffer_;
     size_t last_compressed_frame_len_ = 0;
-    TimeTicks last_activity_time_;
+    TimeTicks last_read_time_;
 
     // Writing
     SpdyWriteQueue write_queue_;
@@ -284,7 +284,8 @@ private:
     // Pings
     int64_t pings_in_flight_ = 0;
     uint64_t next_ping_id_ = 1;
-    TimeTicks last_ping_sent_time_;
+    TimeTicks last_ping_sent_time_, ping_answer_due_;
+    TimeTicks all_sent_by_;  // the system takes an upload long before a slow line does, and a ping comes after it
     bool ping_check_pending_ = false;
 
     // Statistics

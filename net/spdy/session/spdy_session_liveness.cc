@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "net/base/hosts_and_ports.h"
 #include "net/runtime/metrics/histogram_site.h"
 #include "net/runtime/task_runner.h"
@@ -153,7 +155,7 @@ void SpdySession::SendLivenessPing() {
 }
 
 void SpdySession::SendLivenessPingIfSilent() {
-    if (settings_.time_source() - last_activity_time_ > kIdlePingThreshold) SendLivenessPing();
+    if (settings_.time_source() - last_read_time_ > kIdlePingThreshold) SendLivenessPing();
 }
 
 static void LogPing(const BoundNetLog& net_log, const char* type, uint64_t id, bool is_ack) {
@@ -173,6 +175,7 @@ void SpdySession::SendPing(uint64_t id, bool is_ack) {
     next_ping_id_ += 2;
     ++pings_in_flight_;
     last_ping_sent_time_ = settings_.time_source();
+    ping_answer_due_ = std::max(last_ping_sent_time_, all_sent_by_) + kHungInterval;
     PlanToCheckPingStatus();
 }
 
@@ -191,23 +194,22 @@ void SpdySession::OnPingFrame(uint64_t id, bool is_ack) {
 }
 
 void SpdySession::PlanToCheckPingStatus() {
-    if (std::exchange(ping_check_pending_, true)) return;
-    PostPingCheck(kHungInterval);
+    if (!std::exchange(ping_check_pending_, true)) PostPingCheck(kHungInterval);
 }
 
 void SpdySession::PostPingCheck(Duration delay) {
-    const TimeTicks now = settings_.time_source();
-    GetCurrentThreadTaskRunner()->PostDelayedTask(GetWeakPtr().Bind([this, now] { CheckPingStatus(now); }), delay);
+    GetCurrentThreadTaskRunner()->PostDelayedTask(GetWeakPtr().Bind([this] { CheckPingStatus(); }), delay);
 }
 
-void SpdySession::CheckPingStatus(TimeTicks last_check_time) {
+/// That something could be written is no sign of life: a dead line takes it, too.
+void SpdySession::CheckPingStatus() {
     if (pings_in_flight_ == 0) {
         ping_check_pending_ = false;
         return;
     }
-    const Duration delay = kHungInterval - (settings_.time_source() - last_activity_time_);
-    if (delay.InMilliseconds() < 0 || last_activity_time_ < last_check_time) return DrainSession(ERR_SPDY_PING_FAILED, "Failed ping.");
-    PostPingCheck(delay);
+    const Duration left = std::max(ping_answer_due_, last_read_time_ + kHungInterval) - settings_.time_source();
+    if (left <= Duration()) return DrainSession(ERR_SPDY_PING_FAILED, "Failed ping.");
+    PostPingCheck(left);
 }
 
 }  // namespace net

@@ -103,7 +103,7 @@ int SpdySession::DoReadComplete(int result) {
         return result;
     }
     total_bytes_received_ += result;
-    last_activity_time_ = settings_.time_source();
+    last_read_time_ = settings_.time_source();
     std::string_view bytes(read_buffer_->data(), size_t(result));
     while (!bytes.empty() && !IsDraining()) bytes.remove_prefix(framer_->ProcessInput(bytes));
     if (write_queue_.GetSize() >= kMostQueuedWrites + created_streams_.size())  // which wait in there, too

@@ -13,6 +13,10 @@ namespace {
 
 using namespace std::literals;
 
+std::unique_ptr<UploadDataStream> Body(size_t size) {
+    return ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::string(size, 'x')), 0);
+}
+
 // ---- The first frames
 
 TEST(SpdySession, OpensWithWhatItsServerHasToKnow) {
@@ -167,15 +171,34 @@ TEST(SpdySession, ADeadConnectionEndsItsRequests) {
 }
 
 TEST(SpdySession, ADeadConnectionIsFoundOutHoweverOftenItIsAsked) {
+    for (const bool are_orders : {false, true}) {
+        SpdyWorld world;
+        const auto session = world.Open();
+        const auto body = Body(1000);
+        std::list<SpdyFetch> fetches;
+        for (int i = 0; i < 5; ++i) {
+            fetches.emplace_back(session, "/", LOW, are_orders ? body.get() : nullptr);
+            world.run(5s);
+        }
+        world.run(5s);
+        for (const SpdyFetch& fetch : fetches) EXPECT_EQ(fetch.outcome, "ERR_SPDY_PING_FAILED");
+    }
+}
+
+TEST(SpdySession, ASlowUploadIsNoDeadConnection) {
     SpdyWorld world;
     const auto session = world.Open();
-    std::list<SpdyFetch> fetches;
-    for (int i = 0; i < 5; ++i) {
-        fetches.emplace_back(session);
-        world.run(5s);
-    }
-    world.run(5s);
-    for (const SpdyFetch& fetch : fetches) EXPECT_EQ(fetch.outcome, "ERR_SPDY_PING_FAILED");
+    world.Send("SETTINGS INITIAL_WINDOW_SIZE=1000000\nWINDOW_UPDATE stream=0 delta=1000000\n");
+    const auto body = Body(200'000);
+    SpdyFetch upload(session, "/", LOW, body.get());
+    world.run(11s);
+    SpdyFetch other(session);
+    world.run(15s);
+    world.Send("PING id=1 ack\n");
+    world.server.Answer(1, "a");
+    world.server.Answer(3, "b");
+    world.run(11s);
+    EXPECT_EQ(upload.outcome + " " + other.outcome, "200 a 200 b");
 }
 
 TEST(SpdySession, ARequestThatOnlyWaitedMayHaveAnotherConnection) {
@@ -286,10 +309,6 @@ TEST(SpdySession, ABurstKeepsToALimitThatComesLate) {
 }
 
 // ---- Flow control
-
-std::unique_ptr<UploadDataStream> Body(size_t size) {
-    return ElementUploadStream::FromSingleReader(std::make_unique<OwnedBytesReader>(std::string(size, 'x')), 0);
-}
 
 TEST(SpdySession, SendsABodyAsFarAsBothWindowsAllow) {
     SpdyWorld world;

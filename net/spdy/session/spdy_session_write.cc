@@ -10,6 +10,7 @@ namespace net {
 namespace {
 
 constexpr int32_t kMaxWindowSize = INT32_MAX;
+constexpr Duration kLongestPerByte = std::chrono::microseconds(100);    // on a slow line that is alive
 constexpr Duration kLastWords = std::chrono::seconds(1);                // for which a connection is still read that can't be written to
 constexpr int kInvalidWindowUpdate = 27, kReceiveWindowViolation = 28;  // in the histogram of protocol errors
 
@@ -108,8 +109,6 @@ bool SpdySession::TakeNextFrame() {
 }
 
 void SpdySession::DoWriteComplete(int result) {
-    // A slow upload delays the answer to a ping. All else is taken by a dead line, too.
-    if (in_flight_write_frame_type_ == SpdyFrameType::DATA) last_activity_time_ = settings_.time_source();
     write_state_ = WriteState::kWrite;
     if (result == 0) result = ERR_CONNECTION_CLOSED;  // a socket that takes nothing never will
     if (result < 0) {
@@ -117,6 +116,7 @@ void SpdySession::DoWriteComplete(int result) {
         if (!in_flight_write_) return;
         result = int(in_flight_write_->GetRemainingSize());
     }
+    all_sent_by_ = std::max(all_sent_by_, settings_.time_source()) + kLongestPerByte * result;
     in_flight_write_->Consume(size_t(result));
     if (in_flight_write_->GetRemainingSize() > 0) return;
     if (in_flight_write_stream_) in_flight_write_stream_->OnFrameWriteComplete(in_flight_write_frame_type_, in_flight_write_frame_size_);
