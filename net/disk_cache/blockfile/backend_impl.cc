@@ -554,6 +554,11 @@ std::shared_ptr<CacheFile> BackendImpl::FileForCell(CellAddress address) {
     return !IsDisabled() && file->Init(ExternalFileName(address)) ? file : nullptr;
 }
 
+bool BackendImpl::HasExternalFile(CellAddress address, int64_t size) const {
+    int64_t file_size = 0;
+    return GetFileSize(ExternalFileName(address), file_size) && file_size >= size;
+}
+
 CellAddress BackendImpl::AllocateStorage(int64_t size) {
     if (IsDisabled()) return {};
     const BlockFileType type = BlockFileTypeForSize(size);

@@ -100,6 +100,7 @@ public:
     CellAddress AllocateStorage(int64_t size);
     void DeleteStorage(CellAddress address);
     std::shared_ptr<CacheFile> FileForCell(CellAddress address);
+    bool HasExternalFile(CellAddress address, int64_t size) const;  // with so many bytes
     std::shared_ptr<MappedCacheFile> BlockFileFor(CellAddress address);
     void DeleteBlock(CellAddress address);
 

@@ -69,6 +69,17 @@ TEST_F(BlockFileCache, BeginsAnewWhenSomebodyHasDeletedItsFolder) {
     EXPECT_EQ(world.Read(*entry, 1), body);
 }
 
+TEST_F(BlockFileCache, LacksWhatIsNoLongerInItsFile) {
+    for (const char* key : {"a", "b"}) world.Write(*world.Create(key), 1, 0, std::string(50'000, 'x'));
+    world.run(1s);
+    EXPECT_TRUE(DeleteFilePath(world.files.Path("cache/f_000001"), false));
+    EXPECT_TRUE(File(world.files.Path("cache/f_000002"), FileFlagOpen | FileFlagWrite).SetLength(20'000));  // as after a flat battery
+    for (const char* key : {"a", "b"}) {
+        EXPECT_FALSE(world.Open(key));
+        EXPECT_TRUE(world.Create(key));
+    }
+}
+
 /// Whoever asks for that must be able to rely on it, also after a crash that has left broken entries among the good ones.
 TEST(CrowdedBlockFileCache, LosesEverythingWhenToldTo) {
     CacheWorld world{{CacheType::kHttp, {}, 4 << 20}, BlockFileCacheMaker({.mask = 1})};

@@ -167,8 +167,11 @@ static bool IsPlausibleStorage(int32_t size, CellAddress cell) {
 
 bool EntryImpl::CheckRecordData() {
     if (!record_->key_cell.IsSet() && InlineKey()[record_->key_length] != 0) return false;
-    for (int i = 0; i < kStreamCount; ++i)
-        if (!IsPlausibleStorage(record_->stream_sizes[i], record_->stream_cells[i])) return false;
+    for (int i = 0; i < kStreamCount; ++i) {
+        const CellAddress cell = record_->stream_cells[i];
+        const int32_t size = record_->stream_sizes[i];
+        if (!IsPlausibleStorage(size, cell) || (cell.IsExternal() && !backend_->HasExternalFile(cell, size))) return false;
+    }
     return record_->key_hash == SuperFastHash(GetKey());
 }
 
