@@ -71,6 +71,7 @@ TEST(Stack, RedirectsKeepWhatIsMeantForThem) {
         std::string outcome;
     } cases[] = {
         {"POST", "302", "/there", "200 text/plain GET a.test/there" + accept + " Authorization=me"},
+        {"PUT", "303", "/there", "200 text/plain GET a.test/there" + accept + " Authorization=me"},
         {"PUT", "302", "/there", "200 text/plain PUT a.test/there" + accept + " Authorization=me Content-Type=a/b Origin=o body=b"},
         {"POST", "307", "/there", "200 text/plain POST a.test/there" + accept + " Authorization=me Content-Type=a/b Origin=o body=b"},
         {"GET", "302", "https://b.test/", "200 text/plain GET b.test/" + accept + " Content-Type=a/b Origin=o body=b"},
@@ -144,6 +145,7 @@ TEST(Stack, KeepsWhatServersAllowAlsoWhenTheDiskWasFullAtTheStart) {
         EXPECT_EQ(world.Load("https://a.test/"), "200  1");
         EXPECT_EQ(world.Load("https://a.test/"), "200  2");
     }
+    world.run(1min);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(world.Load("https://a.test/"), "200  3");
 }
 

@@ -207,8 +207,7 @@ int URLRequest::TakeRedirect(const RedirectRecord& redirect) {
     ResetForNewJob();
 
     if (redirect.new_method != method_) {
-        if (method_ == "POST")
-            for (const char* name : kHeadersOfPost) extra_headers_.DropHeader(name);
+        for (const char* name : kHeadersOfBody) extra_headers_.DropHeader(name);
         upload_stream_.reset();
         method_ = redirect.new_method;
     }

@@ -49,6 +49,7 @@ TEST(URLRequest, FollowsRedirectsAsTheyAreMeant) {
     } cases[] = {
         {"POST", 302, "/to", "redirect GET http://10.0.0.1/to#old begun 200 \"GET /to null -\" done"},
         {"POST", 303, "/to#new", "redirect GET http://10.0.0.1/to#new begun 200 \"GET /to null -\" done"},
+        {"PUT", 303, "/to", "redirect GET http://10.0.0.1/to#old begun 200 \"GET /to null -\" done"},
         {"POST", 307, "/to", "redirect POST http://10.0.0.1/to#old begun 200 \"POST /to http://10.0.0.1 body\" done"},
         {"POST", 308, "http://10.0.0.2/to", "redirect POST http://10.0.0.2/to#old begun 200 \"POST /to null body\" done"},
         {"PUT", 301, "/to", "redirect PUT http://10.0.0.1/to#old begun 200 \"PUT /to http://10.0.0.1 body\" done"},

@@ -195,8 +195,7 @@ void HttpProtocolHandlerCore::RedirectArrived(URLRequest* request, const Redirec
     const auto next = std::exchange(request_, nullptr);
     const dulm::NSURL from = std::exchange(next->URL, NSURLFromQURL(redirect.new_url));
     if (redirect.new_method != next->HTTPMethod) {
-        if (next->HTTPMethod == "POST")
-            for (const char* name : kHeadersOfPost) next->setValue({}, name);
+        for (const char* name : kHeadersOfBody) next->setValue({}, name);
         next->HTTPMethod = redirect.new_method;
         next->HTTPBody.reset();
     }
