@@ -10,6 +10,8 @@
 
 namespace net {
 
+constexpr Duration kPauseAfterFailure = std::chrono::minutes(1);  // until somebody has made room on the disk
+
 HttpCache::HttpCache(std::unique_ptr<HttpTransactionFactoryBase> network, std::unique_ptr<CacheBackendFactory> backend_factory,
                      NetLog* net_log)
     : network_(std::move(network)), net_log_(net_log), backend_factory_(std::move(backend_factory)) {
@@ -43,7 +45,7 @@ bool HttpCache::ParseResponseInfo(std::string_view bytes, HttpResponseInfo& resp
 int HttpCache::ObtainBackend(CompletionCallback callback) {
     if (backend_) return OK;
     if (!is_building_backend_) {
-        if (!backend_factory_) return ERR_FAILED;
+        if (!backend_factory_ || TimeTicks::Now() < next_try_) return ERR_FAILED;
         is_building_backend_ = true;
         CacheBackendResult made = backend_factory_->CreateBackend(
             net_log_, weak_.GetWeakPtr().Bind([this](CacheBackendResult later) { OnBackendCreated(std::move(later)); }));
@@ -59,7 +61,10 @@ int HttpCache::ObtainBackend(CompletionCallback callback) {
 
 void HttpCache::OnBackendCreated(CacheBackendResult made) {
     is_building_backend_ = false;
-    if ((backend_ = std::move(made.backend))) backend_factory_ = nullptr;  // else the next request tries again
+    if ((backend_ = std::move(made.backend)))
+        backend_factory_ = nullptr;
+    else
+        next_try_ = TimeTicks::Now() + kPauseAfterFailure;
     if (backend_ && FieldTrialFindGroupName("CertCacheTrial") == "ExperimentGroup")
         cert_cache_ = std::make_unique<DiskBasedCertCache>(*backend_);
     AnswerBackendWaiter(made.result);

@@ -80,6 +80,7 @@ private:
     NetLog* const net_log_;
 
     std::unique_ptr<CacheBackendFactory> backend_factory_;  // until it has made one
+    TimeTicks next_try_;
     bool is_building_backend_ = false;
     std::list<CompletionCallback> backend_waiters_;
     std::unique_ptr<CacheBackend> backend_;
