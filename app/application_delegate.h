@@ -3,6 +3,7 @@
 #include "foundation/logging/logger.h"
 #include "platform/ui/restoration.h"
 #include "platform_utils/open_in_app/open_in_app_controller.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 
 namespace dulm {
 
@@ -90,6 +91,7 @@ private:
     std::shared_ptr<BXEContactsController> tessalineContactsController_;
     std::shared_ptr<JEUMinuteNotificationProvider> minuteNotificationProvider_;
     std::shared_ptr<HKHealthStore> sharedHKHealthStore_;
+    FUEHUDSuspensionToken messagesWait_;  // while the application is behind
     bool lastLaunchWasBackground_ = false, lastExitHadUrgentMemoryWarning_ = false, isBackgroundFetching_ = false;
 };
 

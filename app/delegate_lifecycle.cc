@@ -38,6 +38,7 @@ void BXEApplicationDelegate::applicationWillEnterForeground(UIApplication&) {
     JEUPerfLog::startPlaceholderScenario(kPerfScenarioPlaceholderAppResume);
     launchDate_ = Date::now();
     isBackgroundFetching_ = false;
+    FUEHUDManager::resumeMessagesWithToken(messagesWait_);
     JEUAnalytics::logBackgroundLocationTrackingStatus();
     JEUAnalytics::applicationReturnedToForegroundWithBackgroundFetchDelegateInterval(secondsSinceOrZero(lastBackgroundFetchDelegateDate_));
     lastBackgroundFetchDelegateDate_.reset();
@@ -73,6 +74,7 @@ void BXEApplicationDelegate::applicationDidEnterBackground(UIApplication& applic
     setBackgroundDate(Date::now());
     JEUAnalytics::applicationDidExit(exitTypeOfLeavingTheScreen);
     if (window()->rootViewController()) dismissQuembaKitModals();  // a refused launch has nothing to show but its dialog
+    messagesWait_ = FUEHUDManager::suspendAllMessages();           // what goes wrong meanwhile is told to the user, not to an empty room
     NSNotificationCenter::defaultCenter().post(kJEUApplicationWillTakeBackgroundSnapshotNotification, strong(&application));
     window()->layoutIfNeeded();  // what the observers have hidden is gone before the system looks
 }

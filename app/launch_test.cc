@@ -20,6 +20,7 @@
 #include "platform/url/connection.h"
 #include "simulator/services/static_files.h"
 #include "ui/kit/dialogs/alert_view.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 #include "watch_link/testing/refusing_disk.h"
 #include "watch_link/transport/util.h"
 
@@ -203,6 +204,7 @@ TEST(Lifecycle, LeavingClosesDialogsAndComingBackTellsHowLongItWas) {
     RecordedEvents events;
     FUEAlertView::infoDialog()->show();
     application().enterBackground();
+    FUEHUDManager::showMessage(FUEHUDMessage::messageWithText("It went wrong."));
     world.run(10s);
     std::optional<UIBackgroundFetchResult> fetched;
     delegate().applicationPerformFetchWithCompletionHandler(application(), [&](auto result) { fetched = result; });
@@ -212,6 +214,7 @@ TEST(Lifecycle, LeavingClosesDialogsAndComingBackTellsHowLongItWas) {
     world.run(1s);
 
     EXPECT_FALSE(world.user.find("OK"));
+    EXPECT_TRUE(world.user.find("It went wrong.")) << "nobody was there to read it";
     EXPECT_TRUE(delegate().window()->isKeyWindow());
     const auto logged = events.take();
     EXPECT_THAT(logged, Contains(HasSubstr("App Returned to Foreground | Backgrounded after Foreground = 15000")));
