@@ -5,6 +5,7 @@
 #include "foundation/logging/logger.h"
 #include "ui/framework/additions/controllers.h"
 #include "ui/framework/additions/screenshot.h"
+#include "ui/kit/dialogs/windows.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "watch_link/wearable_service.h"
 
@@ -20,7 +21,7 @@ static void presentOverEverything(UIViewController& root, const std::shared_ptr<
 
 std::shared_ptr<FBKFeedbackViewController> BXEFeedbackSynchronizer::sendFeedback(const FKFeedbackReport::Attachments& wearableFiles,
                                                                                  bool includeLogs) {
-    const auto window = UIScreen::mainScreen().keyWindow();
+    const auto window = fue_applicationWindow();  // an open dialog stays over the form, and may close without taking it along
     if (!window || !window->rootViewController()) return nullptr;
     const auto report = newReport();
     for (const auto& [name, bytes] : wearableFiles) report->setProductSpecificBinaryData(bytes, name, "application/binary");

@@ -10,6 +10,7 @@
 #include "simulator/services/crash_service.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/watch/bundle.h"
+#include "ui/kit/dialogs/alert_view.h"
 #include "watch_link/data/mirrored_items.h"
 #include "watch_link/wearable_service.h"
 
@@ -92,6 +93,16 @@ TEST_F(AppFeedback, AWatchsBugReportIsKeptUntilTheUserHasDecided) {
     EXPECT_EQ(onWatch("bugreport")["taken"], 1);
     EXPECT_EQ(reports().size(), 1U);
     EXPECT_FALSE(user.find("Send"));
+}
+
+TEST_F(AppFeedback, AWatchsBugReportLeavesAnOpenDialogToTheUser) {
+    FUEAlertView::infoDialog()->show();
+    run(1s);
+    wearerDoes("bugreport", "send");
+    run(5s);
+    EXPECT_TRUE(user.tap("OK"));
+    run(1s);
+    EXPECT_TRUE(user.tap("Send"));
 }
 
 TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
