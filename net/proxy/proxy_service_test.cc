@@ -178,12 +178,26 @@ TEST(ProxyService, ASilentScriptServerHoldsUpNobodyForLong) {
     EXPECT_EQ(world.Way("http://x"), "DIRECT");
     EXPECT_EQ(world.servers.heard().at(0).url, "http://wpad/wpad.dat");
     world.run(1min);
+    Asked& soon = world.Ask("http://x");
+    world.run(1s);
+    EXPECT_EQ(soon.Outcome(), "DIRECT");
+    world.run(5min);
     world.Ask("http://x");
     world.run(1s);
     ASSERT_EQ(world.servers.heard().size(), 2U);
     const TimeTicks before = TimeTicks::Now();
     world.service.reset();
     EXPECT_EQ(TimeTicks::Now(), before);
+}
+
+TEST(ProxyService, AScriptHoldsWhenItCannotBeFetchedAgain) {
+    ProxyWorld world(Scripted(false));
+    world.Serve({.body = "function FindProxyForURL() { return 'PROXY a'; }"});
+    EXPECT_EQ(world.Way("http://x"), "PROXY a:80");
+    world.Serve({.status = 503});
+    world.run(1h);
+    EXPECT_EQ(world.Way("http://x"), "PROXY a:80");
+    EXPECT_EQ(world.servers.heard().size(), 2U);
 }
 
 TEST(ProxyService, QueuesForTheThreadsThatHaveAResolver) {

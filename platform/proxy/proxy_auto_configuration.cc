@@ -14,7 +14,8 @@ constexpr auto proxyScriptTimeLimit = 5s;
 constexpr auto proxyScriptLookUpTimeout = 2s;
 constexpr auto proxyScriptFetchTimeout = 30s;
 constexpr auto proxyScriptLifetime = 30min;
-constexpr auto proxyScriptFailureLifetime = 10s;  // or every request would wait for a dead server
+constexpr auto proxyScriptFailureLifetime = 10s;  // at least, or every request would wait for a dead server
+constexpr int proxyScriptPause = 10;              // after a failure, times as long as it took
 constexpr size_t proxyScriptLimitBytes = 1 << 20;
 constexpr size_t proxyScriptAnswerLimitBytes = 64 << 10;
 
@@ -105,8 +106,11 @@ Result<std::vector<Dictionary>> ProxyAutoConfiguration::proxiesForURL(const NSUR
     if (waiting_->isAborted) return proxyScriptError(NSURLErrorCancelled);
     Engine& clock = Process::current().engine;
     if (!loadAgainAt_ || clock.now() >= *loadAgainAt_) {
+        const Duration began = clock.now();
         loaded_ = load();
-        loadAgainAt_ = clock.now() + (loaded_ ? Duration(proxyScriptLifetime) : Duration(proxyScriptFailureLifetime));
+        const Duration now = clock.now();
+        const Duration pause = std::max<Duration>(proxyScriptFailureLifetime, proxyScriptPause * (now - began));
+        loadAgainAt_ = now + (loaded_ ? proxyScriptLifetime : pause);
     }
     if (!loaded_) return loaded_.error();
     const auto answer = script_->call("FindProxyForURL", {url.absoluteString(), url.host()});
@@ -122,7 +126,7 @@ void ProxyAutoConfiguration::abort() {
 
 Result<> ProxyAutoConfiguration::load() {
     const auto text = fetch();
-    if (!text) return text.error();
+    if (!text) return script_ ? loaded_ : text.error();  // the old one still says more than none
     script_ = std::make_unique<ScriptContext>(proxyScriptTimeLimit, [this] { return waiting_->isAborted.load(); });
     script_->define("dnsResolve",
                     [this](const Array& arguments) { return arguments.empty() ? Value() : addressOfHost(arguments[0].string()); });
