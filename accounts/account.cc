@@ -40,6 +40,7 @@ constexpr SavedAccountField savedAccountFields[] = {
     {"hasSeenVeyConsentScreen", "kAccountHasSeenVeyConsentScreen", SavedAccountField::Switch},
     {"hasAnsweredWorldCupIcebreaker", "kAccountHasAnsweredWorldCupIcebreaker", SavedAccountField::Switch},
     {"unsavedVeySettings", "kAccountUnsavedVeySettings", SavedAccountField::Bytes},
+    {"unsavedVeyPlaces", "kAccountUnsavedVeyPlaces", SavedAccountField::DataList},
 };
 
 static std::shared_ptr<JEUAccountAssistant> assistantOfAccounts() { return serviceForProtocol<JEUAccountAssistant>(); }
@@ -344,16 +345,12 @@ std::optional<JEUVeySession> JEUAccount::veySessionRefreshedIfNecessary() {
     return lastUsedVeySession();
 }
 
-std::vector<Data> JEUAccount::recentPlaceSuggestionsData() const {
-    const Value list = saved(RecentPlaceSuggestionsData);
+std::vector<Data> JEUAccount::savedList(Field field) const {
+    const Value list = saved(field);
     std::vector<Data> data;
     if (const auto* elements = list.getIf<Array>())
         for (auto& element : *elements) data.push_back(fromValue<Data>(element));
     return data;
-}
-
-void JEUAccount::setRecentPlaceSuggestionsData(const std::vector<Data>& data) {
-    save(RecentPlaceSuggestionsData, Array(data.begin(), data.end()));
 }
 
 void JEUAccount::addRecentPlaceSuggestion(const Data& serializedSuggestion) {

@@ -100,13 +100,15 @@ public:
     std::shared_ptr<JEUVeyAccountPreferencesProtocol> veyPreferences();  // null unless opted in
     Data unsavedVeySettings() const;                                     // what the server hasn't got yet; empty for nothing
     void setUnsavedVeySettings(const Data& changes) { save(UnsavedVeySettings, changes.empty() ? Value() : Value(changes)); }
+    std::vector<Data> unsavedVeyPlaces() const { return savedList(UnsavedVeyPlaces); }  // new addresses of home and work, likewise
+    void setUnsavedVeyPlaces(const std::vector<Data>& edits) { saveList(UnsavedVeyPlaces, edits); }
     std::optional<JEUVeySession> lastUsedVeySession() const { return JEUVeySession::sessionFromDictionary(saved(LastUsedVeySession)); }
     void setLastUsedVeySession(const std::optional<JEUVeySession>& session);
     std::optional<JEUVeySession> veySessionRefreshedIfNecessary();  // none unless opted in
 
     // The newest first. The list of messages leaves out what doesn't parse.
-    std::vector<Data> recentPlaceSuggestionsData() const;
-    void setRecentPlaceSuggestionsData(const std::vector<Data>& data);
+    std::vector<Data> recentPlaceSuggestionsData() const { return savedList(RecentPlaceSuggestionsData); }
+    void setRecentPlaceSuggestionsData(const std::vector<Data>& data) { saveList(RecentPlaceSuggestionsData, data); }
     void addRecentPlaceSuggestion(const Data& serializedSuggestion);
     std::vector<std::shared_ptr<NSObject>> recentPlaceSuggestions();
 
@@ -138,6 +140,7 @@ private:
         HasSeenVeyConsentScreen,
         HasAnsweredWorldCupIcebreaker,
         UnsavedVeySettings,
+        UnsavedVeyPlaces,
         FieldCount
     };
 
@@ -145,6 +148,8 @@ private:
     Value saved(Field field) const { return read(saved_[field]); }
     bool save(Field field, const Value& value);  // false when it had that value already
     bool saveText(Field field, const std::string& text) { return save(field, text.empty() ? Value() : Value(text)); }
+    std::vector<Data> savedList(Field field) const;
+    void saveList(Field field, const std::vector<Data>& list) { save(field, list.empty() ? Value() : Array(list.begin(), list.end())); }
     void tellDelegate();
     template <class Kind>
     Authorizer authorizerIn(Authorizer& field);

@@ -49,11 +49,12 @@ TEST_F(Accounts, RememberEverySavedField) {
         ada->setHasSeenVeyConsentScreen(true);
         ada->setHasAnsweredWorldCupIcebreaker(true);
         ada->setUnsavedVeySettings(Data("settings"));
+        ada->setUnsavedVeyPlaces({Data("home")});
         const auto check = make<JEUSearchDomainCheckResponse>(NSURL::fromString("https://s.test/"), std::vector{sampleUser().id});
         NSNotificationCenter::defaultCenter().post(
             kSearchDomainCheckResponseNotification, nullptr,
             {{kSearchDomainCheckResponseUserInfoKey, check}, {kSearchDomainCheckRequestURLHostUserInfoKey, "s.test"}});
-        EXPECT_EQ(changes.count(), 12u);
+        EXPECT_EQ(changes.count(), 13u);
         before = ada->dictionaryRepresentation();
     }
     EXPECT_EQ(before.size(), JEUAccount::persistentKeyPaths().size());

@@ -72,7 +72,12 @@ void JEUVeyAccountPreferences::record(const HXBTarnwellConfiguration& change) {
 void JEUVeyAccountPreferences::keepChanges() const {
     const auto unsaved = changesOnTheirWay_ ? deepCopyOf(*changesOnTheirWay_) : make<HXBTarnwellConfiguration>();
     addConfigurationChanges(*pendingChanges_, *unsaved);
-    if (const auto account = account_.lock()) account->setUnsavedVeySettings(unsaved->data());
+    const auto account = account_.lock();
+    if (!account) return;
+    account->setUnsavedVeySettings(unsaved->data());
+    std::vector<Data> places;
+    for (const auto& edit : placeEdits_) places.push_back(edit->data());
+    account->setUnsavedVeyPlaces(places);
 }
 
 void JEUVeyAccountPreferences::restoreChanges() {
@@ -80,6 +85,7 @@ void JEUVeyAccountPreferences::restoreChanges() {
     if (!account) return;
     try {
         pendingChanges_ = parseFromData<HXBTarnwellConfiguration>(account->unsavedVeySettings());
+        for (const Data& edit : account->unsavedVeyPlaces()) placeEdits_.push_back(parseFromData<HXBLocation>(edit));
     } catch (const NSException& damage) { logError("The assistant's unsaved settings can't be read: %@", damage.reason()); }
     applyConfigurationChanges(*pendingChanges_, *configuration_);
 }
@@ -164,6 +170,7 @@ void JEUVeyAccountPreferences::editPlace(HXBLocation_Alias alias, const std::str
     edit->setAlias(alias);
     if (!address.empty()) edit->setAddress(address);
     placeEdits_.push_back(edit);
+    keepChanges();
     sendNextRequest();
 }
 

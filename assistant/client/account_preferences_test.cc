@@ -199,6 +199,21 @@ TEST(VeyPreferences, AnAddressOutlastsAChangeOfAccountBeforeItHasGotThrough) {
     EXPECT_EQ(dialogs.size(), 0u);
 }
 
+TEST(VeyPreferences, AnAddressThatTheServerHasNotAnsweredOutlastsAKill) {
+    AssistantWorld world;
+    world.assistantService()->misbehave({.kind = Fault::Ignore});
+    set(home, "1 Road");
+    set(work, "2 Lane");
+    world.run(30s);
+    world.phone->kill();
+    world.launchAgain();
+    EXPECT_EQ(get(work), Value("2 Lane"));
+    world.run();
+    EXPECT_EQ(world.atServer("home"), Value("1 Road"));
+    EXPECT_EQ(world.atServer("work"), Value("2 Lane"));
+    EXPECT_TRUE(JEUAccount::currentAccount()->unsavedVeyPlaces().empty());
+}
+
 TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserReturnsOrAfterAWhile) {
     for (const bool userReturns : {true, false}) {
         AssistantWorld world;
