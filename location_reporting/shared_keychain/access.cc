@@ -12,7 +12,7 @@ namespace {
 struct KeychainFacts : NSObject {
     Lock lock;
     std::optional<std::string> prefix;
-    std::optional<bool> hasGroupAccess;
+    bool hasGroupAccess = false;
 };
 
 Dictionary probingItem(const std::string& name) {
@@ -99,11 +99,8 @@ std::optional<std::string> ULRKeychainAccess::accessGroup() {
 bool ULRKeychainAccess::appHasULRKeychainGroupAccess() {
     auto& facts = shared<KeychainFacts>();
     std::lock_guard guard(facts.lock);
-    if (facts.hasGroupAccess) return *facts.hasGroupAccess;
-    const auto group = accessGroup();
-    const bool hasAccess = detectGroupAccess(group);
-    if (group) facts.hasGroupAccess = hasAccess;  // else the keychain can't be read now, and has said nothing
-    return hasAccess;
+    if (!facts.hasGroupAccess) facts.hasGroupAccess = detectGroupAccess(accessGroup());
+    return facts.hasGroupAccess;
 }
 
 Result<> ULRKeychainAccess::appMeetsKeychainConstraints() {

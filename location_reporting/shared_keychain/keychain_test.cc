@@ -141,14 +141,17 @@ TEST_F(SharedKeychain, IsOutOfReachWithoutTheSharedGroup) {
 
 TEST_F(SharedKeychain, ThatCannotBeReadAtTheLaunchIsInReachOnceItCan) {
     world.expectComplaint("keychain");
-    auto program = Process::launch(world.engine, "program", [folder = Keychain::keychain().folder] {
-        ULRKeychainAccess::joinSharedAccessGroup();
-        Keychain::keychain().folder = "/dev/null/locked";
-        EXPECT_FALSE(ULRKeychainAccess::appHasULRKeychainGroupAccess());
-        Keychain::keychain().folder = folder;
-        EXPECT_TRUE(ULRKeychainAccess::appHasULRKeychainGroupAccess());
-    });
-    world.run(1s);
+    for (const bool isLockedBetweenTheProbes : {false, true}) {
+        auto program = Process::launch(world.engine, "program", [=, folder = Keychain::keychain().folder] {
+            ULRKeychainAccess::joinSharedAccessGroup();
+            if (isLockedBetweenTheProbes) (void)ULRKeychainAccess::accessGroup();
+            Keychain::keychain().folder = "/dev/null/locked";
+            EXPECT_FALSE(ULRKeychainAccess::appHasULRKeychainGroupAccess());
+            Keychain::keychain().folder = folder;
+            EXPECT_TRUE(ULRKeychainAccess::appHasULRKeychainGroupAccess());
+        });
+        world.run(1s);
+    }
 }
 
 // Responsibility
