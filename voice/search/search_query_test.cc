@@ -5,6 +5,7 @@
 #include "foundation/config/flags.h"
 #include "foundation/config/user_preferences.h"
 #include "platform/text/region.h"
+#include "platform/url/shared_cookies.h"
 #include "voice/search/ngram_string_index.h"
 #include "voice/search/promotion_tracking.h"
 #include "voice/search/testing/search_world.h"
@@ -115,6 +116,26 @@ TEST_F(SearchQuery, GoesToTheSpeechServiceInTheApplicationsLanguageNotTheKits) {
     BXRFlags::flags().w6IsTCPEnabled.set(false);
     EXPECT_FALSE(config->initialRequest()->hasExtension(messages::DragsetParams::dragsetParams()));
     EXPECT_TRUE(config->enableHttp());
+}
+
+TEST_F(SearchQuery, TakesNoCookiesOfAnOpenSignInPageToTheSpeechService) {
+    const auto cookiesSaid = [] {
+        std::vector<std::string> said;
+        const auto request = make<JEUVoiceSearchSessionConfig>()->initialRequest();
+        for (auto&& header : request->getExtension(messages::DragsetParams::dragsetParams())->headersArray())
+            if (header->key() == "Cookie") said.push_back(header->value());
+        return said;
+    };
+    const auto setCookie = [](const std::string& user) {
+        const NSURL page = NSURL::fromString("http://www.quemba.test/");
+        for (auto& cookie : NSHTTPCookie::fromResponseHeaderFields({{"Set-Cookie", "SID=" + user}}, page))
+            NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(cookie);
+    };
+    setCookie("ada");
+    EXPECT_THAT(cookiesSaid(), testing::ElementsAre("SID=ada"));
+    lendSharedCookies();
+    setCookie("guest");
+    EXPECT_THAT(cookiesSaid(), testing::IsEmpty());
 }
 
 TEST(NGramStringIndex, FindsTheLongestLikenessFirst) {

@@ -6,6 +6,7 @@
 #include "net/loader/vidud.h"
 #include "platform/storage/file_manager.h"
 #include "platform/url/cookie.h"
+#include "platform/url/shared_cookies.h"
 #include "voice/search/search_query.h"
 #include "voice/search/voice_preferences.h"
 
@@ -54,7 +55,8 @@ static HTTPHeaderFields headersAsSent(const NSURLRequest& request) {
     HTTPHeaderFields headers = request.allHTTPHeaderFields;
     if (!request.URL) return headers;
     const auto cookies = NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookiesForURL(request.URL);
-    if (!cookies.empty()) headers.set("Cookie", NSHTTPCookie::requestHeader(cookies));
+    const bool areOurs = !areSharedCookiesLent();  // else a sign-in page's, which may be adding somebody else
+    if (areOurs && !cookies.empty()) headers.set("Cookie", NSHTTPCookie::requestHeader(cookies));
     headers.set("Host", std::string(request.URL.host()));
     return headers;
 }
