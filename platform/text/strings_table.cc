@@ -120,7 +120,7 @@ public:
 private:
     Lock lock_;
     std::map<std::string, StringsTable> tables_;
-    const StringsTable unreadable_;
+    const StringsTable unreadable_{};
 };
 
 const StringsTable& stringsTableOfFile(const std::string& path) { return shared<LoadedStringsTables>().at(path); }
