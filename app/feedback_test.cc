@@ -167,6 +167,7 @@ TEST_F(AppFeedback, AReportTellsWhatHasHappenedAndWhatTheWatchShouldHaveHoweverM
     std::map<std::string, Data> contacts;
     for (int i = 0; i < 1000; ++i) contacts[std::to_string(i)] = Data("a contact");
     mirrorItems("/contacts2/contact/", contacts);
+    run(1s);
     BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
     run(1s);
     const std::string log = reports().at(0)->mobileData()->systemData()->systemLog();

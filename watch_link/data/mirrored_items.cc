@@ -6,6 +6,8 @@
 
 namespace dulm {
 
+constexpr ptrdiff_t mostItemsAtOnce = 500;
+
 static const std::shared_ptr<BXRDataService>& items() { return BXRWearableService::sharedInstance().dataService(); }
 
 std::string addressOfPhonesItem(const std::string& path) {
@@ -18,7 +20,7 @@ using Write = std::function<NSError()>;
 
 namespace {
 struct RefusedItems : NSObject {
-    std::map<std::string, Write> writes;  // by path
+    std::map<std::string, Write> writes;  // by path; also what comes in a moment, of many items
     Retry retry{Retry::disk};
 };
 }  // namespace
@@ -65,6 +67,16 @@ NSError removeMirroredItem(const std::string& path) {
     return writeNowOrLater(address, [address] { return items()->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), address).error(); });
 }
 
+/// A few hundred at a time: thousands would hold the main thread for half a second.
+static NSError setItems(const std::string& area, const std::vector<BXRDataItemInternal::Ref>& wanted) {
+    const auto rest = wanted.begin() + std::min<ptrdiff_t>(mostItemsAtOnce, std::ssize(wanted));
+    const NSError error = items()->setDataItems({wanted.begin(), rest}, *appKeyProtoForHomeApp()).error();
+    if (error || rest == wanted.end()) return error;
+    shared<RefusedItems>().writes[area] = [area, others = std::vector(rest, wanted.end())] { return setItems(area, others); };
+    mainQueue()->async(writeRefusedItems);
+    return {};
+}
+
 static NSError replaceItems(const std::string& area, const std::map<std::string, Data>& payloads) {
     const std::string prefix = addressOfPhonesItem(area);
     const auto present = items()->dataItemStorage()->fetchNonDeletedDataItemsContainingPath(area);
@@ -78,7 +90,7 @@ static NSError replaceItems(const std::string& area, const std::map<std::string,
     for (const auto& [name, payload] : payloads) wanted.emplace_back(make<BXRDataItemInternal>(prefix + name))->setData(payload);
 
     const auto deleted = items()->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), stale);
-    return deleted ? items()->setDataItems(wanted, *appKeyProtoForHomeApp()).error() : deleted.error();
+    return deleted ? setItems(area, wanted) : deleted.error();
 }
 
 void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads) {

@@ -35,5 +35,25 @@ TEST(MirroredItems, WhatTheDiskRefusesFollowsUnlessSomethingNewerCame) {
     EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, package->path(), true)->assetForKey("0")->bytes(), Data("bytes"));
 }
 
+/// Thousands of contacts, say, which are changed while they are still being written.
+TEST(MirroredItems, ManyHoldTheMainThreadOnlyForAMoment) {
+    PhoneWorld world;
+    std::map<std::string, Data> wanted;
+    for (int i = 0; i < 2000; ++i) wanted[std::to_string(i)] = Data("old");
+    const auto present = [&] {
+        std::map<std::string, Data> found;
+        for (auto& record : world.data().fetchNonDeletedDataItemsSortedBySeqId())
+            found[lastPathComponent(record->dataItem()->path())] = *record->dataItem()->data();
+        return found;
+    };
+    mirrorItems("/area/", wanted);
+    EXPECT_LE(present().size(), 500U);
+    wanted.erase("1");
+    wanted["1999"] = Data("new");
+    mirrorItems("/area/", wanted);
+    world.run(1s);
+    EXPECT_EQ(present(), wanted);
+}
+
 }  // namespace
 }  // namespace dulm
