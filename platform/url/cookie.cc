@@ -139,8 +139,13 @@ bool NSHTTPCookieStorage::isOver(const NSHTTPCookie& cookie) {
 }
 
 void NSHTTPCookieStorage::deleteAllCookies() {
-    ++timesEmptied_;
+    changeHands();
     deleteCookies([](auto&) { return true; });
+}
+
+uint64_t NSHTTPCookieStorage::timesEmptiedBefore(const NSURLRequest& request) const {
+    const auto noted = request.properties.find(timesEmptiedKey);
+    return noted == request.properties.end() ? timesEmptied() : uint64_t(noted->second.int64());
 }
 
 void NSHTTPCookieStorage::storeUnlessEmptiedSince(uint64_t times, const std::vector<NSHTTPCookie>& cookies,

@@ -70,7 +70,11 @@ public:
     /// For the next user. Whoever loads something notes `timesEmptied` as the request goes out: what an answer sets is refused once the
     /// number has changed, also when that happens while `store` runs, for it is meant for the one who asked.
     void deleteAllCookies();
+    void changeHands() { ++timesEmptied_; }  // the same, when somebody else is going to replace the cookies
     uint64_t timesEmptied() const { return timesEmptied_; }
+    /// What was noted so in the request's properties, under that key; without a note, the number of now.
+    uint64_t timesEmptiedBefore(const NSURLRequest& request) const;
+    static constexpr const char* timesEmptiedKey = "NSHTTPCookieStorageTimesEmptied";
     void storeUnlessEmptiedSince(uint64_t times, const std::vector<NSHTTPCookie>& cookies, const std::function<void()>& store);
     /// Those that go along with a request: longer paths first, then the older ones.
     virtual std::vector<NSHTTPCookie> cookiesForURL(const NSURL& url);

@@ -876,6 +876,22 @@ TEST(Cookies, AnAnswerThatComesAsTheJarIsEmptiedLeavesNoneForTheNextUser) {
     EXPECT_EQ(NSHTTPCookie::requestHeader(jar->cookies()), "SID=next");
 }
 
+TEST(Cookies, WhereARedirectLeadsIsStillForTheOneWhoAsked) {
+    PlayedFixture f;
+    const auto jar = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    const NSURL page = NSURL::fromString("https://quemba.test/page");
+    f.servers.on("https://quemba.test/in?token=former", [&](auto&) {
+        jar->deleteAllCookies();
+        jar->setCookie(*NSHTTPCookie::fromSetCookie(page, "SID=next"));
+        return ServerAnswer{.status = 302, .fields = {{"Location", "/page"}}};
+    });
+    f.servers.on(page.absoluteString(), always({.fields = {{"Set-Cookie", "SID=former"}}}));
+    f.session = make<NSURLSession>(NSURLSessionConfiguration::defaultSessionConfiguration(), f.ear, mainQueue());
+    f.finish(f.session->dataTaskWithRequest(requestTo("https://quemba.test/in?token=former")));
+    EXPECT_EQ(f.servers.heard().back().request.fields.value("Cookie"), std::nullopt);
+    EXPECT_EQ(NSHTTPCookie::requestHeader(jar->cookies()), "SID=next");
+}
+
 // The older way
 
 struct Local : NSURLProtocol {

@@ -60,6 +60,19 @@ TEST_F(SignInPage, KeepsItsCookiesApartEvenWhenAnotherScreenCoversIt) {
     EXPECT_EQ(ends, std::vector<int64_t>{BVKOAuth2ErrorWindowClosed});
 }
 
+TEST_F(SignInPage, WhatIsUnderWayAsItComesAndGoesSetsNobodyElsesCookies) {
+    network->on("https://late.test/", [](auto&) { return ServerAnswer{.fields = {{"Set-Cookie", "late=1"}}, .delay = 2s}; });
+    const auto session = make<NSURLSession>(NSURLSessionConfiguration::defaultSessionConfiguration(), nullptr, mainQueue());
+    const auto ask = [&] { session->dataTaskWithRequest(make<NSMutableURLRequest>(NSURL::fromString("https://late.test/")))->resume(); };
+    ask();
+    show("");
+    EXPECT_EQ(cookies(), "");
+    ask();
+    navigation->popViewControllerAnimated(true);
+    run(3s);
+    EXPECT_EQ(cookies(), "");
+}
+
 /// On a tablet, a sheet leaves the page under it on the screen.
 TEST_F(SignInPage, StackedOnATabletPagesKeepTheApplicationsCookies) {
     const auto put = [](const char* name) {

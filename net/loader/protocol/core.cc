@@ -12,6 +12,7 @@
 #include "net/url_request/url_request_context.h"
 #include "platform/dispatch/run_loop.h"
 #include "platform/system/network_settings.h"
+#include "platform/url/cookie.h"
 #include "platform/url/url_error.h"
 
 namespace net {
@@ -104,7 +105,9 @@ void HttpProtocolHandlerCore::CopyRequestHeaders() {
 
 int HttpProtocolHandlerCore::LoadFlagsOfRequest() const {
     int flags = LOAD_VERIFY_EV_CERT;
-    if (!request_->HTTPShouldHandleCookies) flags |= LOAD_DO_NOT_SAVE_COOKIES | LOAD_DO_NOT_SEND_COOKIES;
+    const auto jar = dulm::NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    const bool is_next_users = jar->timesEmptied() != jar->timesEmptiedBefore(*request_);
+    if (!request_->HTTPShouldHandleCookies || is_next_users) flags |= LOAD_DO_NOT_SAVE_COOKIES | LOAD_DO_NOT_SEND_COOKIES;
     const QURL& url = net_request_->Url();
     if (dulm::NetworkSettings::current().destination(url.HostWithoutBrackets(), uint16_t(url.PortOrSchemeDefault())))
         flags |= LOAD_BYPASS_PROXY;

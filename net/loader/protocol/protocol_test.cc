@@ -131,6 +131,7 @@ TEST(StackRequests, KeepWhatOneServerOrAccountMaySeeFromOthers) {
     StackWorld world([](const ServerRequest& request) {
         if (request.target == "/away") return ServerAnswer{.status = 302, .fields = {{"Location", "https://b.test/"}}};
         if (request.target == "/late") return ServerAnswer{.fields = {{"Set-Cookie", "SID=one"}}, .delay = 2s};
+        if (request.target == "/on") return ServerAnswer{.status = 302, .fields = {{"Location", "/late"}}, .delay = 2s};
         ServerAnswer answer = TellBack(request);
         answer.fields.emplace_back("Cache-Control", "max-age=1000");
         return answer;
@@ -148,9 +149,11 @@ TEST(StackRequests, KeepWhatOneServerOrAccountMaySeeFromOthers) {
         EXPECT_EQ(world.Load("https://a.test/me"),
                   "200 text/plain GET a.test/me Accept=*/*,image/webp" + (cookie.empty() ? "" : " Cookie=" + cookie));
     }
-    dulm::mainQueue()->after(1s, [jar] { jar->deleteAllCookies(); });
-    world.Load("https://a.test/late");
-    EXPECT_TRUE(jar->cookies().empty()) << "they were for the one who asked";
+    for (const std::string page : {"/late", "/on"}) {
+        dulm::mainQueue()->after(1s, [jar] { jar->deleteAllCookies(); });
+        world.Load("https://a.test" + page);
+        EXPECT_TRUE(jar->cookies().empty()) << page << ": they were for the one who asked";
+    }
 
     const RequestRef request = RequestTo("https://a.test/away");
     request->setValue("https://a.test/page?secret=1", "Referer");

@@ -41,6 +41,7 @@ void URLLoad::resume() {
         status_.state = NSURLSessionTask::NSURLSessionTaskStateRunning;
         keepSession();
     }
+    noteWhoAsks(*originalRequest);
     if (const Session session = session_.lock()) session->saveTasks();
     loading_->queue->async([self = strong(this)] { self->begin(); });
 }

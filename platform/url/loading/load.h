@@ -60,7 +60,6 @@ private:
         std::shared_ptr<NSURLRequest> request;
         std::optional<NSURLProtocolClass> protocolClass;  // when one wants to load it
         Phase phase = Sending;
-        uint64_t timesJarWasEmptied = 0;  // as the request went out
         std::shared_ptr<Exchange> exchange;
         std::shared_ptr<ProtocolRun> protocol;  // in place of an exchange
         // While Deciding or Draining.
@@ -106,6 +105,7 @@ private:
 
     // Until a response stands: load_request.cc.
     void begin();
+    void noteWhoAsks(const NSURLRequest& request);
     void send(std::shared_ptr<NSURLRequest> request);
     bool answerFromCache(const NSURLSessionConfiguration& configuration);
     void findBody();
@@ -153,6 +153,7 @@ private:
     Credentials credentials_;
     bool over_ = false, streamUsed_ = false;
     int redirects_ = 0;
+    uint64_t timesJarWasEmptied_ = 0;  // as its user asked
     Duration began_{}, lastActivity_{};
     std::shared_ptr<Timer> watchdog_;
 

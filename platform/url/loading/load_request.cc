@@ -22,6 +22,13 @@ void URLLoad::begin() {
     send(request);
 }
 
+/// Where redirects lead is still for them, also when the jar is the next user's by then. A request that a protocol has made itself is new.
+void URLLoad::noteWhoAsks(const NSURLRequest& request) {
+    const Session session = session_.lock();
+    const auto jar = session ? session->configuration->HTTPCookieStorage : nullptr;
+    if (jar) timesJarWasEmptied_ = jar->timesEmptiedBefore(request);
+}
+
 void URLLoad::send(std::shared_ptr<NSURLRequest> request) {
     const Session session = session_.lock();
     if (over_ || !session) return;
@@ -81,6 +88,9 @@ void URLLoad::startProtocol(const std::shared_ptr<NSInputStream>& stream) {
     const auto request = requestWithBody(*attempt_.request, body, stream);
     if (!request) return finish(request.error());
     file_.askForTheRest((*request)->allHTTPHeaderFields);
+    const Session session = session_.lock();
+    if (session && session->configuration->HTTPCookieStorage == NSHTTPCookieStorage::sharedHTTPCookieStorage())  // protocols know no other
+        (*request)->properties.insert_or_assign(NSHTTPCookieStorage::timesEmptiedKey, int64_t(timesJarWasEmptied_));
     attempt_.protocol = make<ProtocolRun>(*attempt_.protocolClass, *request, weak(this));
     attempt_.protocol->start();
 }
@@ -91,8 +101,8 @@ void URLLoad::findCookies(const std::shared_ptr<NSInputStream>& stream) {
     if (!session || !asking) return;
     auto& configuration = *session->configuration;
     const auto jar = configuration.HTTPCookieStorage;
-    if (jar) attempt_.timesJarWasEmptied = jar->timesEmptied();
-    if (!attempt_.request->HTTPShouldHandleCookies || !configuration.HTTPShouldSetCookies || !jar) return startExchange(stream, {});
+    const bool sendsCookies = attempt_.request->HTTPShouldHandleCookies && configuration.HTTPShouldSetCookies;
+    if (!sendsCookies || !jar || jar->timesEmptied() != timesJarWasEmptied_) return startExchange(stream, {});
     jar->getCookiesForTask(asking, [self = strong(this), number = attempt_.number, stream](auto& cookies) {
         self->onQueue([self, number, stream, cookies] {
             if (!self->over_ && number == self->attempt_.number && !self->attempt_.exchange) self->startExchange(stream, cookies);
@@ -138,7 +148,7 @@ void URLLoad::exchangeGotHead(ExchangeHead head) {
     const auto jar = session->configuration->HTTPCookieStorage;
     if (jar && request->HTTPShouldHandleCookies)
         if (const auto cookies = cookiesOfHead(head, request->URL); !cookies.empty())
-            jar->storeUnlessEmptiedSince(attempt_.timesJarWasEmptied, cookies, [&] { jar->storeCookies(cookies, receiving); });
+            jar->storeUnlessEmptiedSince(timesJarWasEmptied_, cookies, [&] { jar->storeCookies(cookies, receiving); });
 
     HTTPHeaderFields fields;
     for (auto& [name, value] : head.fields) fields.add(name, value);
@@ -173,6 +183,7 @@ void URLLoad::wasRedirectedToRequest(const std::shared_ptr<NSURLRequest>& reques
     if (attempt_.phase != Sending)
         return finish(urlError(NSURLErrorBadServerResponse, attempt_.request->URL, "a redirect after the answer"));
     attempt_.heldEnd = NSError();  // nothing more will come of it
+    noteWhoAsks(*request);
     askAboutRedirect(response, request);
 }
 

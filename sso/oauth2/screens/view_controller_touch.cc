@@ -140,6 +140,7 @@ BVKOAuth2ViewControllerTouch::Cookies BVKOAuth2ViewControllerTouch::swapBrowserC
     const auto storage = systemCookieStorage();
     const auto policy = storage->cookieAcceptPolicy();
     storage->setCookieAcceptPolicy(NSHTTPCookieStorage::AcceptAlways);
+    storage->changeHands();
     const Cookies before = storage->cookies();
     for (const auto& cookie : before) storage->deleteCookie(cookie);
     for (const auto& cookie : cookies) storage->setCookie(cookie);
