@@ -475,6 +475,7 @@ TEST(Session, LocalAddressesHoldTheirAnswer) {
         const char *url, *data, *events, *type;
     } cases[] = {{"data:,a%20b", "a b", "response 0, data, complete", "text/plain"},
                  {"data:image/png;base64,SGVsbG8=", "Hello", "response 0, data, complete", "image/png"},
+                 {"data:image/png;%20base64,SGVsbG8=", "Hello", "response 0, data, complete", "image/png"},
                  {"data:;base64,SGVsbG8", "Hello", "response 0, data, complete", "text/plain"},
                  {"data:;base64,S", "", "complete -1016", ""},
                  {"data:x", "", "complete -1000", ""},

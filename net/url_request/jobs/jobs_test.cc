@@ -23,6 +23,7 @@ TEST(ParseDataURL, ReadsWhatTheURLHolds) {
         {"data:;base64,SGk", "text/plain US-ASCII Hi"},
         {"data:;base64,SGV%0AsbG8=", "text/plain US-ASCII Hello"},
         {"data:;charset=utf-8;base64,SGk=", "text/plain utf-8 Hi"},
+        {"data:image/png;%20base64,SGk=", "image/png US-ASCII Hi"},
         {"data:foo;charset=utf-8,x", "text/plain US-ASCII x"},
         {"data:application/octet-stream,a b%20c", "application/octet-stream US-ASCII ab c"},
         {"data:image/svg+xml,a b", "image/svg+xml US-ASCII a b"},

@@ -83,7 +83,9 @@ std::optional<DataURLContent> ParseDataURL(const QURL& url) {
     const size_t colon = text.find(':');
     const size_t comma = text.find(',', colon);
     if (colon == text.npos || comma == text.npos) return std::nullopt;
-    const auto pieces = SplitTextAtAnyDelimiter(text.substr(colon + 1, comma - colon - 1), ";");
+    const std::string head =
+        dulm::replaceAll(std::string(text.substr(colon + 1, comma - colon - 1)), "%20", " ");  // the phone escapes them
+    const auto pieces = SplitTextAtAnyDelimiter(head, ";");
     std::string_view body = text.substr(comma + 1);
 
     DataURLContent content;

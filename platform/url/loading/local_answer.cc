@@ -19,7 +19,8 @@ static Result<NSCachedURLResponse> answerInAddress(const NSURL& url) {
     const std::string_view text = url.absoluteString();
     const size_t comma = text.find(',');
     if (comma == std::string_view::npos) return urlError(NSURLErrorBadURL, url, "bad URL");
-    std::string type(text.substr(scheme.size(), comma - scheme.size())), bytes;
+    std::string type = replaceAll(std::string(text.substr(scheme.size(), comma - scheme.size())), "%20", "");  // pages put blanks there
+    std::string bytes;
     for (size_t i = comma + 1; i < text.size() && text[i] != '#'; ++i) {
         unsigned char byte = 0;
         const bool escaped = net::DecodePercentTripletAt(text, i, byte);
