@@ -9,11 +9,13 @@
 #include "app/screens/settings/rows.h"
 #include "app/screens/settings/vocabulary.h"
 #include "assistant/client/account_preferences.h"
+#include "assistant/location/location_manager.h"
 #include "foundation/categories/collections.h"
 #include "foundation/config/flags.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/app_version.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/links/external_url_launcher.h"
@@ -35,7 +37,8 @@ JEUSettingsViewController::JEUSettingsViewController(Array sections, const std::
 void JEUSettingsViewController::didMake() {
     JEUAbstractSettingsViewController::didMake();
     for (const char* change : {kJEUCurrentAccountDidChange, kJEUPrefDidChangeNotification, JEUVeyAccountPreferencesDidChangeNotification,
-                               kJEUPrefSettingsControllerNeedsRefreshNotification})
+                               kJEUPrefSettingsControllerNeedsRefreshNotification, kJEULocationManagerAuthorizationDidChangeNotification,
+                               UIApplicationWillEnterForegroundNotification})
         NSNotificationCenter::defaultCenter().addObserver(this, change, nullptr, [this](auto&) { reloadList(); });
     AddAppLaunchExitReasonCallback(weakly(this, [](BXEAppLaunchReason reason, BXEAppExitReason) {
         if (reason == BXEAppLaunchReason::UserInitiated)

@@ -5,6 +5,7 @@
 #include "app/screens/settings/muted_apps.h"
 #include "app/screens/settings/testing/settings_world.h"
 #include "phone_sources/app_preferences.h"
+#include "platform/location/location_service.h"
 #include "watch_link/testing/refusing_disk.h"
 
 namespace dulm {
@@ -257,6 +258,20 @@ TEST(AssistantSettings, LeavingTheMakersMapsIsAskedFirst) {
         ASSERT_TRUE(world.tap(leaves ? "Use other maps" : "Keep Quemba Maps"));
         EXPECT_EQ(preferences.valueForKey(kJEUPrefQuembaMapsEnabled).boolean(), !leaves);
     }
+}
+
+TEST(AssistantSettings, SayWhatThePhoneForbidsOnlyWhileItDoes) {
+    SettingsWorld world;
+    LocationService::current().setAuthorization(kCLAuthorizationStatusDenied);
+    world.run(1s);
+    world.showAll();
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    EXPECT_TRUE(world.user.find("To use Vey, you need to turn on Location Services…"));
+    UIApplication::sharedApplication().enterBackground();
+    LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+    UIApplication::sharedApplication().enterForeground();
+    world.run(1s);
+    EXPECT_FALSE(world.user.find("To use Vey, you need to turn on Location Services…"));
 }
 
 }  // namespace

@@ -81,6 +81,11 @@ TEST(LocationReportingSettings, SayWhatToChangeInTheWordsOfThatSystem) {
         ASSERT_TRUE(world.open("Location Reporting"));
         world.run(2s);
         EXPECT_TRUE(world.user.find(ULRTexts::locationServicesUnavailableWarningTitle())) << version;
+        UIApplication::sharedApplication().enterBackground();
+        world.library->reportingState = 30;  // the user has changed it
+        UIApplication::sharedApplication().enterForeground();
+        world.run(3s);
+        EXPECT_TRUE(world.isChecked("Off")) << version;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "assistant/location/location_manager.h"
 #include "foundation/config/flags.h"
 #include "foundation/logging/log.h"
+#include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "platform/ui/controls/activity_indicator_view.h"
@@ -28,6 +29,9 @@ static SSOIdentity::Ref identityOfCurrentAccount() {
 
 void JEUULRAbstractSettingsViewController::viewDidLoad() {
     NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { startOver(); });
+    // The user may have changed in the phone's settings what the screen asks for.
+    NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr,
+                                                      [this](auto&) { loadState(); });
     setTitle(words().title());
     JEUAbstractSettingsViewController::viewDidLoad();
     if (!locationReporter) {
