@@ -7,6 +7,7 @@
 #include "foundation/logging/log_component.h"
 #include "platform/storage/keychain.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/storage/wait_until_read.h"
 #include "platform/system/bundle.h"
 #include "ui/framework/base/pictures.h"
 #include "ui/kit/core/registration.h"
@@ -14,8 +15,6 @@
 #include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
-
-constexpr Duration longestWaitForSettings = 1min, betweenLooksAtSettings = 100ms;
 
 /// What a phone's system is told of the program when it is installed.
 static void declareProgram() {
@@ -47,11 +46,11 @@ static void prepareLibraries() {
 /// While its settings can't be read, the application would take itself for new: without a watch, and a guest's, whose pages replace the
 /// user's.
 static void waitForSettings() {
-    auto& settings = NSUserDefaults::standardUserDefaults();
-    const auto known = std::make_shared<Semaphore>();
-    settings.whenRead([known] { known->signal(); });
-    for (Duration waited{}; waited < longestWaitForSettings && !known->wait(betweenLooksAtSettings); waited += betweenLooksAtSettings)
-        settings.objectForKey("");  // looks again
+    const auto areRead = std::make_shared<std::atomic<bool>>();
+    waitUntilRead([areRead] {
+        NSUserDefaults::standardUserDefaults().whenRead([areRead] { *areRead = true; });
+        return areRead->load();
+    });
 }
 
 void launchApplication(bool inBackground, Dictionary launchOptions) {

@@ -1,21 +1,17 @@
 #include "watch_link/data/node.h"
 
 #include "foundation/logging/log.h"
-#include "platform/dispatch/lock.h"
+#include "platform/storage/wait_until_read.h"
 #include "watch_link/data/link_files.h"
 
 namespace dulm {
 
 constexpr const char* nodeIdKey = "nodeid";
-constexpr Duration longestWaitForId = 1min, betweenReadsOfId = 100ms;
 
 /// Nothing of the link can begin before the id is known: under another one, the watch would show everything twice from then on.
 void BXRPersistentNode::start() {
-    auto kept = loadLinkFile(nodeIdKey);
-    for (Duration waited{}; !kept && waited < longestWaitForId; waited += betweenReadsOfId) {
-        Semaphore().wait(betweenReadsOfId);
-        kept = loadLinkFile(nodeIdKey);
-    }
+    Result<Value> kept = Value();
+    waitUntilRead([&] { return bool(kept = loadLinkFile(nodeIdKey)); });
     nodeId_ = kept.valueOr({}).string();
     if (!nodeId_.empty()) return;
     nodeId_ = format("%08x", uint32_t(randomBits()));
