@@ -92,12 +92,13 @@ void BXEQuembaDataServiceListener::bugReportIsDecided() {
     });
 }
 
-/// What the watch has written there since then is another report.
+/// What the watch has written there since then is another report. One that the disk had no room for stays until it is sent.
 void BXEQuembaDataServiceListener::removeBugReport(const BXRDataItemInternal::Ref& decided, const std::shared_ptr<UIViewController>& form) {
     const auto data = BXRWearableService::sharedInstance().dataService();
     const auto present = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), decided->path(), false);
     const bool isRewritten = present && !equal(present, decided);
-    if (!isRewritten && !data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), decided->path()))
+    if (FKFeedbackReportUploader::hasUnsavedReports() ||
+        (!isRewritten && !data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), decided->path())))
         return removing_.later(mainQueue(), weakly(this, [this, decided, form] { removeBugReport(decided, form); }));
     data->performGarbageCollection();
     form_.reset();

@@ -105,6 +105,20 @@ TEST_F(AppFeedback, AWatchsBugReportLeavesAnOpenDialogToTheUser) {
     EXPECT_TRUE(user.tap("Send"));
 }
 
+TEST_F(AppFeedback, AWatchsBugReportThatTheDiskHasNoRoomForStaysUntilItIsSent) {
+    network->failOn("https://www.", NSURLErrorNotConnectedToInternet);
+    NSFileManager::defaultManager().setWriteFault([](const std::string& path) { return path.ends_with(".fbr") ? ENOSPC : 0; });
+    wearerDoes("bugreport", "send");
+    ASSERT_TRUE(tap("Send"));
+    run(5min);
+    EXPECT_EQ(onWatch("bugreport")["taken"], 0);
+    killAndLaunchAgain();
+    ASSERT_TRUE(tap("Send"));
+    run(5min);
+    EXPECT_EQ(reports().size(), 1U);
+    EXPECT_EQ(onWatch("bugreport")["taken"], 1);
+}
+
 TEST_F(AppFeedback, EachKindOfItemBringsItsOwnFiles) {
     watchWrites("dulm://watch/bugreport/other", bothFiles());
     watchWrites("dulm://watch/calendar/bugreport/bugreport", bothFiles());

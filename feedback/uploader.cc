@@ -20,6 +20,7 @@ namespace {
 /// What all uploaders have in common.
 struct FeedbackFiles : NSObject {
     const QueueRef queue = Queue::serial("com.quemba.FeedbackKit.FileIO", Process::current().background);
+    std::set<FKFeedbackReportUploader::Archived> unsaved;
     std::set<std::string> underWay;  // the network often comes and goes in bursts, and each time a new uploader looks at the folder
     std::set<std::string> refused;   // these wait for the next try, however often the network returns
     Retry retry{{1min, 6h}};         // a report may be long, and the service may never want it
@@ -50,21 +51,25 @@ const std::string& FKFeedbackReportUploader::archiveDirectory() {
 
 void FKFeedbackReportUploader::uploadFeedbackReport(const FKFeedbackReport& report) { persistOrUpload(createArchivedReport(report)); }
 
+bool FKFeedbackReportUploader::hasUnsavedReports() { return !shared<FeedbackFiles>().unsaved.empty(); }
+
 void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
     report->path = pathAppending(archiveDirectory(), format("%lld%@", report->timestamp(), archiveExtension));
     persistArchivedReport(report, [self = strong(this)](const Archived& persisted, const NSError& error) {
+        shared<FeedbackFiles>().unsaved.erase(persisted);
         if (error) self->uploadFromMemory(persisted, *std::exchange(persisted->path, {}));
         self->uploadAllArchivedFeedbackReports();
     });
 }
 
 void FKFeedbackReportUploader::uploadFromMemory(const Archived& report, const std::string& path) {
+    shared<FeedbackFiles>().unsaved.insert(report);
     const Job again = [self = strong(this), report] {
         mainQueue()->after(nextAttemptAfter, [self, report] { self->persistOrUpload(report); });
     };
     if (shared<FeedbackFiles>().refused.contains(path)) return again();
-    uploadArchivedFeedbackReport(report, [self = strong(this), path, again](auto&, const NSError& failure) {
-        if (!failure) return;
+    uploadArchivedFeedbackReport(report, [self = strong(this), path, again](const Archived& sent, const NSError& failure) {
+        if (!failure) return void(shared<FeedbackFiles>().unsaved.erase(sent));
         self->tryAgainLater(path, failure);
         again();
     });

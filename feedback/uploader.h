@@ -40,6 +40,7 @@ public:
 
     void uploadFeedbackReport(const FKFeedbackReport& report);  // and all that still wait
     void uploadAllArchivedFeedbackReports();
+    static bool hasUnsavedReports();  // neither on the disk nor sent: gone if the program ended now
 
     // The steps of those two.
     static Archived createArchivedReport(const FKFeedbackReport& report);
