@@ -121,7 +121,8 @@ void JEULocationManager::refreshAuthorizationStatus() {
 
 void JEULocationManager::setEnabled(bool enabled) {
     livesOn(mainQueue());
-    if (std::exchange(enabled_, enabled) == enabled) return;
+    // A denial has stopped the updates behind its back.
+    if (std::exchange(enabled_, enabled) == enabled && vrnLocationManager_->isEnabled() == enabled) return;
     if (enabled) {
         if (UIApplication::sharedApplication().applicationState() != UIApplication::Background) startUpdates();
         setLocationReportingFromAccount(JEUAccount::currentAccount());

@@ -44,6 +44,10 @@ TEST(LocationManager, FollowsWhatTheUserAllows) {
     world.run(1s);
     EXPECT_EQ(manager().currentLocation(), nullptr);
     EXPECT_EQ(denials.count(), 1u);
+
+    service().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+    world.run(130s);
+    EXPECT_NE(manager().currentLocation(), nullptr);
 }
 
 TEST(LocationManager, ALateRefreshDoesNotUndoANewerStatus) {
