@@ -51,6 +51,9 @@ App BXEMuteAppsBaseSettingsViewController::appWithId(const std::string& bundleId
     return appList_.emplace_back(make<BXRAppPreferences>(bundleId));
 }
 
+/// It says how many are blocked.
+static void tellSettingsRoot() { NSNotificationCenter::defaultCenter().post(kJEUPrefSettingsControllerNeedsRefreshNotification); }
+
 void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
     const std::string& path = record->dataItem()->path();
     const bool isMute = BXRAppPreferencesUtil::isPathForMutedApp(path);
@@ -64,6 +67,7 @@ void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemR
     else if (const App stored = BXRAppPreferencesUtil::appPreferenceByBundleId(*id); !stored || !stored->isMuted())
         app->setUnmuted();  // else another watch, or the phone, still blocks it
     reloadList();
+    if (isMute) tellSettingsRoot();
 }
 
 void tellIfBlockingWasRefused(const NSError& refused) {
@@ -73,8 +77,6 @@ void tellIfBlockingWasRefused(const NSError& refused) {
 }
 
 // Blocked
-
-static void tellSettingsRoot() { NSNotificationCenter::defaultCenter().post(kJEUPrefSettingsControllerNeedsRefreshNotification); }
 
 TableViewModel::List BXEMutedAppsSettingsViewController::list() {
     TableViewModel::List list{

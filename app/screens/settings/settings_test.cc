@@ -149,6 +149,9 @@ TEST(MutedApps, AreBlockedTogetherAndUnblockedOneByOne) {
     ASSERT_TRUE(world.tap("Done"));
     ASSERT_TRUE(world.tap("Back"));
     EXPECT_TRUE(world.user.find("Blocked app notifications, 1 app blocked"));
+    SettingsWorld::watchWrites("mutedapps/test.News");
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("Blocked app notifications, 2 apps blocked"));
 }
 
 TEST(MutedApps, StayBlockedUntilTheLastWatchHasLetThemGo) {
