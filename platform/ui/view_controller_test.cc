@@ -1,4 +1,5 @@
 #include "platform/ui/view_controller.h"
+#include "platform/ui/controls/activity_indicator_view.h"
 
 #include <gtest/gtest.h>
 
@@ -338,9 +339,14 @@ TEST_F(Controllers, TurnInOrderAlsoWhenCoveredOrInsideAnother) {
     struct Child : UIViewController {
         explicit Child(Calls& calls) : calls(calls) {}
         void willRotateToInterfaceOrientation(UIInterfaceOrientation, double) override { note("will"); }
-        void willAnimateRotationToInterfaceOrientation(UIInterfaceOrientation, double) override { note("animate"); }
+        void willAnimateRotationToInterfaceOrientation(UIInterfaceOrientation, double) override {
+            note("animate");
+            view()->addSubview(spinner);
+            spinner->startAnimating();  // as a row does that is laid out anew
+        }
         void didRotateFromInterfaceOrientation(UIInterfaceOrientation) override { note("did"); }
         void note(const std::string& call) { calls.push_back(call + " " + std::to_string(interfaceOrientation())); }
+        const std::shared_ptr<UIActivityIndicatorView> spinner = make<UIActivityIndicatorView>(UIActivityIndicatorViewStyleGray);
         Calls& calls;
     };
     Calls order;

@@ -226,21 +226,20 @@ void UIScreen::turn(UIInterfaceOrientation to) {
     CATransaction::setDisableActions(true);
     layer_->setFrame(bounds());
     CATransaction::commit();
-    UIView::animateWithDuration(
-        rotationDuration,
-        [&] {
-            for (auto& window : windows)
-                if (window->frame() == old) window->setFrame(bounds());
-            for (auto& controller : all) controller->willAnimateRotationToInterfaceOrientation(to, rotationDuration);
-            coordinator->run();
-            layoutIfNeeded();
-        },
-        // Weakly: the animations of their views hold this.
-        [turned = std::vector<std::weak_ptr<UIViewController>>(all.begin(), all.end()), coordinator, before](bool) {
-            for (auto& one : turned)
-                if (const auto controller = one.lock()) controller->didRotateFromInterfaceOrientation(before);
-            coordinator->end();
-        });
+    UIView::animateWithDuration(rotationDuration, [&] {
+        for (auto& window : windows)
+            if (window->frame() == old) window->setFrame(bounds());
+        for (auto& controller : all) controller->willAnimateRotationToInterfaceOrientation(to, rotationDuration);
+        coordinator->run();
+        layoutIfNeeded();
+    });
+    // Not when the animations end: a spinner that the new layout has started among them never does.
+    mainQueue()->after(durationFromSeconds(rotationDuration),
+                       [turned = std::vector<std::weak_ptr<UIViewController>>(all.begin(), all.end()), coordinator, before] {
+                           for (auto& one : turned)
+                               if (const auto controller = one.lock()) controller->didRotateFromInterfaceOrientation(before);
+                           coordinator->end();
+                       });
     center.post(UIApplicationDidChangeStatusBarOrientationNotification, nullptr,
                 {{UIApplicationStatusBarOrientationUserInfoKey, int(before)}});
 }
