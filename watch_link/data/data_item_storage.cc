@@ -50,7 +50,7 @@ void Storage::prepareTable() {
         if (ofFile && (*ofFile)->stepRow() == SQLiteRow) version = (*ofFile)->resultInt32AtPosition(0);
     }
     if (version != schemaVersion) (void)execute("delete data item table", "DROP TABLE IF EXISTS data_items");
-    if (!execute("create data item table", createTable)) return;
+    if (!execute("create data item table", createTable)) return void(db_ = nullptr);  // a full disk; the next call opens it again
     db_->executeSQL(format("PRAGMA user_version = %lld", schemaVersion));
     if (defaults.integerForKey(schemaVersionKey) != schemaVersion) defaults.setObject(schemaVersion, schemaVersionKey);
 }

@@ -312,6 +312,16 @@ TEST(DataItemStorage, BeginsAnewAlsoWhenItsFileIsDamagedWhileTheProgramRuns) {
     EXPECT_EQ(receivedSeqId(), -1) << "the watch sends everything once more";
 }
 
+TEST(DataItemStorage, BeginsOnceTheDiskHasRoomForItsTable) {
+    int error = ENOSPC;
+    const RefusingDisk disk([&](const std::string&) { return error; });
+    SimulatedWorld world;
+    const auto storage = make<BXRPersistentDataItemStorage>();
+    EXPECT_FALSE(storage->clearStorage());
+    error = 0;
+    EXPECT_TRUE(storage->clearStorage());
+}
+
 TEST(DataItemStorage, SetsItsLastChangesAsideWithTheDamagedFile) {
     SimulatedWorld world;
     auto& files = NSFileManager::defaultManager();
