@@ -70,7 +70,7 @@ void Life::startPhone(bool inBackground) {
 
 void Life::startAgain() {
     if (!Process::currentIsKilled()) phone->end();
-    if (Process::currentIsKilled())
+    if (Process::currentIsKilled() || !hasWrittenAll())
         std::erase_if(promises_, [&](const auto& one) { return one.second.since > writtenUntil_.load() - timeToWriteDown; });
     const Region region = currentRegion();
     const bool inBackground = randomBelow(2);  // by the system, for the watch

@@ -39,9 +39,9 @@ public:
     static uint32_t oneOf(size_t count) { return randomBelow(uint32_t(count)); }
     std::string newWords(const std::string& about) { return about + " " + std::to_string(++words_); }
 
-    /// Somebody was told that this has happened or will. A later promise about the same thing takes its place. Only a phone that dies
-    /// before it can have written it down is excused. Whoever tries to change the thing takes the old one back first: the attempt may work
-    /// out later.
+    /// Somebody was told that this has happened or will. A later promise about the same thing takes its place. Only a phone that
+    /// dies, or ends on a full disk, before it can have written it down is excused. Whoever tries to change the thing takes the old one
+    /// back first: the attempt may work out later.
     void promise(const std::string& about, std::function<bool()> isKept) { promises_[about] = {std::move(isKept), engine.now()}; }
     /// Of something that has to happen once. Twice is in order when an answer, or the phone, may have been lost on the way.
     void promiseOnce(const std::string& about, std::function<size_t()> times);
