@@ -44,6 +44,7 @@
 #include "voice/relay/voice_module.h"
 #include "watch_faces/watch_faces.h"
 #include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/settings/oem_customizations.h"
 #include "watch_link/wearable_service.h"
 
@@ -202,10 +203,11 @@ void BXEApplicationDelegate::startPhoneSources() {
     Job sendContacts = weakly(this, [this] { tessalineContactsController_->syncContactsIfNecessary(); });
     mainQueue()->after(calendarsAfterLaunch, sendEvents);
     mainQueue()->after(contactsAfterLaunch, sendContacts);
-    NSNotificationCenter::defaultCenter().addObserver(this, kJEUPairingFlowDidPairNotification, nullptr, [sendEvents, sendContacts](auto&) {
-        sendEvents();
-        sendContacts();
-    });
+    for (const char* name : {kJEUPairingFlowDidPairNotification, kBXRMirroredItemsWereLost})
+        NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, [sendEvents, sendContacts](auto&) {
+            sendEvents();
+            sendContacts();
+        });
 }
 
 void BXEApplicationDelegate::showUninstallDialog() {

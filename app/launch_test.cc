@@ -15,6 +15,7 @@
 #include "location_reporting/rules/host_requirements.h"
 #include "phone_sources/app_preferences.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
 #include "platform/system/process_info.h"
 #include "platform/url/connection.h"
@@ -196,6 +197,25 @@ TEST(Lifecycle, EndsInOrderThoughItsDiskWasFullFromTheBeginning) {
     world.run(20s);
     world.phone->end();
     world.phone.reset();
+}
+
+TEST(Lifecycle, AContactCanBeTakenOffTheWatchAlsoAfterItsItemsWereDamaged) {
+    ApplicationWorld world;
+    auto& files = NSFileManager::defaultManager();
+    const std::string folder = ABAddressBook::folder(), card = pathAppending(folder, "a.vcf");
+    ASSERT_TRUE(files.makeFolder(folder) && files.write(Data("BEGIN:VCARD\nFN:Mira\nTEL:1\nEND:VCARD\n"), card));
+    ASSERT_TRUE(world.launchAndPair());
+    const auto hasPeople = [&](bool some) {
+        return world.eventually([&] { return (world.onWatch("organiser")["people"] != Value(Array())) == some; });
+    };
+    ASSERT_TRUE(hasPeople(true));
+    world.run(1min);
+    damageDataItems();
+    world.expectComplaint("tessalinedataitems.db” is damaged");
+    BXRUserPreferences::defaultUserPreferences().setValue(false, kJEUPrefTessalineTiltToWake);  // which shows it
+    world.run(1min);
+    ASSERT_TRUE(files.remove(card));
+    EXPECT_TRUE(hasPeople(false));
 }
 
 TEST(Lifecycle, LeavingClosesDialogsAndComingBackTellsHowLongItWas) {

@@ -3,9 +3,11 @@
 #include "foundation/categories/functional.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "watch_link/data/data_transport.h"
 #include "watch_link/data/link_files.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/data/path.h"
 #include "watch_link/rpc/phone_user.h"
 #include "watch_link/transport/debug_service.h"
@@ -32,6 +34,7 @@ void BXRDataService::didMake() {
     dataItemStorage_->onDamage = weakly(this, [this] {
         forgetPeers();
         synchroniseAgainLater();
+        NSNotificationCenter::defaultCenter().post(kBXRMirroredItemsWereLost, strong(this));
     });
 }
 

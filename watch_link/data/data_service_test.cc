@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "foundation/config/file_paths.h"
 #include "messages/link/sync_start.proto.h"
@@ -301,10 +300,7 @@ TEST(DataItemStorage, BeginsAnewAlsoWhenItsFileIsDamagedWhileTheProgramRuns) {
     };
     EXPECT_EQ(receivedSeqId(), 50);
 
-    const std::string path = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db");
-    for (const std::string& file : {path, path + "-wal"})
-        std::fstream(file, std::ios::in | std::ios::out) << std::string(std::filesystem::file_size(file), 'x');
-    world.data().dataItemStorage()->db()->executeSQL("PRAGMA shrink_memory");  // it knows the pages of a small file by heart
+    damageDataItems();
     world.expectComplaint("tessalinedataitems.db” is damaged");
     EXPECT_FALSE(world.data().setDataItem(world.item("a/2", Data("x")), *world.home));
     world.run(1s);

@@ -17,6 +17,9 @@ NSError removeMirroredItem(const std::string& path);
 /// Makes the phone's items below `area` ("/contacts2/contact/") just these, by the last part of their path.
 void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads);
 
+/// Posted when what the phone has put on the watch is no longer known. Until it is mirrored again, nothing can be taken off the watch.
+inline constexpr const char* kBXRMirroredItemsWereLost = "kBXRMirroredItemsWereLost";
+
 void writeRefusedItems();                          // now
 void forgetRefusedItems(const std::string& area);  // which nobody shall have any more
 

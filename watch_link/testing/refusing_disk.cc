@@ -3,9 +3,13 @@
 #include <sqlite3.h>
 
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <map>
 
+#include "foundation/config/file_paths.h"
 #include "platform/storage/file_manager.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
@@ -59,5 +63,13 @@ RefusingDisk::~RefusingDisk() {
 }
 
 void RefusingDisk::joinProcess() { NSFileManager::defaultManager().setWriteFault(currentFault); }
+
+void damageDataItems() {
+    const std::string path = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db");
+    for (const std::string& file : {path, path + "-wal"})
+        std::fstream(file, std::ios::in | std::ios::out) << std::string(std::filesystem::file_size(file), 'x');
+    // It knows the pages of a small file by heart.
+    BXRWearableService::sharedInstance().dataService()->dataItemStorage()->db()->executeSQL("PRAGMA shrink_memory");
+}
 
 }  // namespace dulm

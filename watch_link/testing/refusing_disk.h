@@ -16,4 +16,7 @@ public:
     void joinProcess();
 };
 
+/// Spoils the file of the watch's items while it is in use.
+void damageDataItems();
+
 }  // namespace dulm
