@@ -156,6 +156,10 @@ bool MemoryRadio::send(Role role, const std::string& device, const Data& packet)
     }
     const uint8_t opcode = packet.empty() ? 0 : packet[0];
     const bool answered = opcode != att::Notification && opcode != att::WriteCommand;
+    if (Process::currentIsKilled()) {  // a dead program says nothing, and who waits for its answer gives up
+        if (answered) air_->end(connection);
+        return true;
+    }
     const auto fate = answered || !air_->fate ? MemoryAir::Arrives : air_->fate(packet);
     if (fate == MemoryAir::IsLost) return true;
     constexpr size_t header = 3;  // what goes where
