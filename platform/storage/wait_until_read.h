@@ -10,7 +10,8 @@ struct PatienceAtLaunch : NSObject {
 /// For the little that nothing can begin without: looks again and again, as the disk may refuse it just for a moment.
 template <class Look>
 void waitUntilRead(Look isRead) {
-    while (!isRead() && shared<PatienceAtLaunch>().looksLeft-- > 0) Semaphore().wait(100ms);
+    auto& looksLeft = shared<PatienceAtLaunch>().looksLeft;
+    while (!isRead() && looksLeft-- > 0) Semaphore().wait(100ms);
 }
 
 }  // namespace dulm

@@ -2,7 +2,6 @@
 
 #include "platform/base/text.h"
 #include "platform/dispatch/testing/world.h"
-#include "platform/storage/testing/limits.h"
 #include "platform/system/bundle.h"
 #include "platform/text/region.h"
 #include "platform/text/regular_expression.h"
@@ -171,15 +170,14 @@ TEST(StringsTable, OfTheProgramInTheUsersLanguage) {
     bundle.localizations = {"en", "de"};
     auto& files = NSFileManager::defaultManager();
     bundle.resourcePath = files.homeFolder();
-    ASSERT_TRUE(files.makeFolder(bundle.resourcePath + "/de.lproj"));
-    ASSERT_TRUE(files.write(Data(R"("HR" = "%d Std.";)"), bundle.resourcePath + "/de.lproj/Vey.strings"));
+    const std::string german = bundle.resourcePath + "/de.lproj/Vey.strings";
+    ASSERT_TRUE(files.makeFolder(german));  // which can't be read
     EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d hr");
     currentRegion() = Region{.languages = {"tr", "de-CH"}};
-    {
-        const NoDescriptors nothingOpens;
-        world.expectComplaint("Vey.strings");
-        EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d hr");
-    }
+    world.expectComplaint("Vey.strings");
+    EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d hr");
+    ASSERT_TRUE(files.remove(german));
+    ASSERT_TRUE(files.write(Data(R"("HR" = "%d Std.";)"), german));
     EXPECT_EQ(localizedStringForKey("HR", "%d hr", "Vey"), "%d Std.");
     EXPECT_EQ(localizedStringForKey("NONE", "", "Vey"), "NONE");
     EXPECT_EQ(localizedStringForKey("HR"), "HR");

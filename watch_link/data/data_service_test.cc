@@ -341,8 +341,9 @@ TEST(PersistentNode, HasItsIdAlsoWhenThatCannotBeReadForAMoment) {
         return node->nodeId();
     };
     const std::string id = idAtAStart();
-    std::optional<NoDescriptors> none(std::in_place);
+    std::optional<NoDescriptors> none;
     Process::current().background->after(30s, [&] { none.reset(); });
+    none.emplace();
     EXPECT_EQ(idAtAStart(), id);
 }
 

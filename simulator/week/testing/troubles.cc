@@ -36,7 +36,14 @@ const std::vector<Life::Trouble>& Life::troubles() {
             [](Life& life) { life.services.setFaultsInHundred(0, Fault::Ignore); }},
         {"the services talk nonsense", 1h,
             [](Life& life) { life.services.setFaultsInHundred(50, Fault::Mislead); },
-            [](Life& life) { life.services.setFaultsInHundred(0, Fault::Mislead); }},
+            [](Life& life) {
+                life.services.setFaultsInHundred(0, Fault::Mislead);
+                // Nothing tells the phone that its last answer was a lie: who sees strange appointments opens it once more.
+                mainQueue()->async([] {
+                    UIApplication::sharedApplication().enterBackground();
+                    UIApplication::sharedApplication().enterForeground();
+                });
+            }},
         {"the clock is days wrong", 2h,
             [](Life& life) { life.setClockWrongBy(86400.0 * (int(randomBelow(60)) - 30)); },
             [](Life& life) { life.setClockWrongBy(0); }},
