@@ -142,8 +142,13 @@ Result<int64_t> DZWDataStore::hitCount() {
 Result<> DZWDataStore::deleteHitsWithIds(const std::vector<DZWHit::Id>& ids) {
     return withFiles([this, ids]() -> Result<> {
         Result<> removed;
-        for (const auto& id : ids)  // all of them: what the disk keeps isn't served again
-            if (auto done = (id.inOldStore ? oldFile_ : file_)->remove(hitTable, {id.row}); !done) removed = done;
+        for (const bool inOldStore : {false, true}) {  // both: what the disk keeps isn't served again
+            std::vector<SQLiteTables::RowId> rows;
+            for (const auto& id : ids)
+                if (id.inOldStore == inOldStore) rows.push_back(id.row);
+            if (rows.empty()) continue;
+            if (auto done = (inOldStore ? oldFile_ : file_)->remove(hitTable, rows); !done) removed = done;
+        }
         return removed;
     });
 }
