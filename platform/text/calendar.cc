@@ -65,6 +65,13 @@ public:
         return difference;
     }
     void dropFraction() { calendar_->set(UCAL_MILLISECOND, 0); }
+    /// What is set from here on is meant by the clock as it goes at this moment.
+    void keepOffset() {
+        const int fixed = calendar_->get(UCAL_ZONE_OFFSET, status_), summer = calendar_->get(UCAL_DST_OFFSET, status_);
+        check();
+        calendar_->set(UCAL_ZONE_OFFSET, fixed);
+        calendar_->set(UCAL_DST_OFFSET, summer);
+    }
     int weekday() {
         const int day = calendar_->get(UCAL_DAY_OF_WEEK, status_);
         check();
@@ -111,8 +118,10 @@ Date NSCalendar::dateFromComponents(const NSDateComponents& components) const {
 NSCalendar::Span NSCalendar::rangeOfUnit(NSCalendarUnit unit, Date date) const {
     Reckoning reckoning(*this, locale_);
     const Unit& asked = find(unit);
+    const bool isShownByClocks = &asked >= &find(NSCalendarUnitHour);
     auto startOf = [&](Date inside) {
         reckoning.set(inside);
+        if (isShownByClocks) reckoning.keepOffset();  // when summer time ends, an hour and its minutes come twice
         for (const Unit* smaller = &asked + 1; smaller != std::end(units); ++smaller)
             if (smaller->unit != NSCalendarUnitWeekOfMonth) reckoning.set(*smaller, smaller->first);
         reckoning.dropFraction();
@@ -121,7 +130,7 @@ NSCalendar::Span NSCalendar::rangeOfUnit(NSCalendarUnit unit, Date date) const {
     const Date start = startOf(date);
     if (unit == NSCalendarUnitEra) return {start, std::numeric_limits<double>::infinity()};
     reckoning.add(asked, 1);
-    return {start, startOf(reckoning.date()) - start};
+    return {start, (isShownByClocks ? reckoning.date() : startOf(reckoning.date())) - start};
 }
 
 NSDateComponents NSCalendar::difference(unsigned asked, Date from, Date to) const {

@@ -82,6 +82,20 @@ TEST_F(Calendar, DaysThatDontBeginAtMidnightOnce) {
     EXPECT_EQ(havana.startOfDay(longDay.start + 3600).since1970(), longDay.start.since1970());
 }
 
+TEST_F(Calendar, AMomentLiesInItsOwnMinuteAlsoWhenTheHourIsRepeated) {
+    for (const char* name : {"Europe/Zurich", "Australia/Lord_Howe", "Europe/Dublin"}) {  // the second repeats half an hour
+        const NSCalendar calendar = NSCalendar::gregorian(*NSTimeZone::timeZoneWithName(name));
+        for (double hours = 0; hours < 366 * 24; hours += 0.21) {
+            const Date moment = at(calendar, 2015, 1, 1) + hours * 3600 + 0.5;
+            for (const auto& [unit, length] :
+                 {std::pair(NSCalendarUnitHour, 3600), {NSCalendarUnitMinute, 60}, {NSCalendarUnitSecond, 1}}) {
+                const NSCalendar::Span span = calendar.rangeOfUnit(unit, moment);
+                ASSERT_TRUE(span.contains(moment) && span.length == length) << name << " " << hours;
+            }
+        }
+    }
+}
+
 TEST_F(Calendar, DifferencesInChosenUnits) {
     const NSCalendar calendar = NSCalendar::gregorian(NSTimeZone::utc());
     const Date from = at(calendar, 2014, 1, 31, 12), to = at(calendar, 2015, 3, 10, 10, 30);
