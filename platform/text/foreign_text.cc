@@ -21,7 +21,14 @@ std::string withoutByteOrderMark(std::string_view file) {
 std::string textFromUtf8OrLatin1(std::string_view bytes) {
     if (isValidUtf8(bytes)) return std::string(bytes);
     std::string text;
-    for (const char byte : bytes) appendUtf8(text, uint8_t(byte));
+    for (size_t at = 0, next = 0; at < bytes.size(); at = next) {
+        UChar32 character;
+        U8_NEXT(bytes.data(), next, bytes.size(), character);
+        if (character >= 0)
+            text += bytes.substr(at, next - at);
+        else
+            for (const char byte : bytes.substr(at, next - at)) appendUtf8(text, uint8_t(byte));
+    }
     return text;
 }
 

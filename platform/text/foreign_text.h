@@ -9,7 +9,7 @@ namespace dulm {
 /// The file's content without its byte-order mark; what that marks as UTF-16 becomes UTF-8.
 std::string withoutByteOrderMark(std::string_view file);
 
-/// Always UTF-8: bytes that aren't are read as Latin-1.
+/// Always UTF-8: bytes that aren't are read as Latin-1, and those beside them stay what they are.
 std::string textFromUtf8OrLatin1(std::string_view bytes);
 
 /// A page or a style sheet from the web. Its first bytes may mark it; else the letter set that came with it counts, then what it declares

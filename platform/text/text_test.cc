@@ -3,6 +3,7 @@
 #include "platform/base/text.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/bundle.h"
+#include "platform/text/foreign_text.h"
 #include "platform/text/region.h"
 #include "platform/text/regular_expression.h"
 #include "platform/text/scanner.h"
@@ -30,6 +31,11 @@ TEST(Scanner, ReadsPieceByPieceAndStaysWhereItFails) {
     EXPECT_EQ(scanner.scanCharactersFromSet(NSCharacterSet::letterCharacterSet()), "é");
     EXPECT_EQ(scanner.scanUpToString("none"), "rest");
     EXPECT_TRUE(scanner.isAtEnd());
+}
+
+TEST(ForeignText, ADamagedLetterSpoilsNoOther) {
+    EXPECT_EQ(textFromUtf8OrLatin1("Z\xfcrich, caf\xe9"), "Zürich, café");
+    EXPECT_EQ(textFromUtf8OrLatin1("Zürich, 東京 \xe6\x9d, caf\xe9"), "Zürich, 東京 æ\u009d, café");
 }
 
 TEST(Scanner, Numbers) {
