@@ -5,6 +5,7 @@
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/collections.h"
 #include "foundation/logging/log.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/unicode.h"
 
 namespace dulm {
@@ -36,6 +37,7 @@ void Manager::didMake() {
 }
 
 void Manager::serviceIsReady() {
+    PhoneUser::current().becomes(currentAccountID());
     checkCurrentAccountValidityIfNecessary();
     JEUWebPagesOwner::owner().becomes(currentAccountID());  // the program may have ended in the middle of a switch
 }
@@ -46,6 +48,7 @@ std::string Manager::currentAccountID() const { return userDefaults->stringForKe
 
 void Manager::setCurrentAccountID(const std::string& identityID) {
     storeAtOnce(*userDefaults, identityID.empty() ? Value() : Value(identityID), currentIdentityIDKey);
+    PhoneUser::current().becomes(identityID);
 }
 
 // Switching

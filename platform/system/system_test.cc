@@ -6,6 +6,7 @@
 #include "platform/system/bundle.h"
 #include "platform/system/device.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/calendar.h"
 #include "platform/text/date_formatter.h"
 #include "platform/text/region.h"
@@ -140,6 +141,32 @@ TEST(Assertion, RaisesUnlessTheThreadHasAnotherHandler) {
     NSAssertionHandler::setCurrentHandler(silent);
     assertThat(false, "no row %d", 3);
     EXPECT_EQ(silent->text, "no row 3");
+}
+
+TEST(PhoneUser, WhatBelongsToOneEndsWithTheirTurn) {
+    SimulatedWorld world;
+    auto& user = PhoneUser::current();
+    const auto asker = make<Observer>();
+    const Personal<std::string> words;
+    int answers = 0;
+    const auto ask = [&] {
+        *words = "written by the one who asks";
+        return forSamePerson(asker.get(), [&](int more) { answers += more; });
+    };
+    auto beforeItIsKnown = ask();
+    user.becomes("Ada");
+    beforeItIsKnown(1);
+    auto adas = ask();
+    user.becomes("Ada");
+    EXPECT_FALSE(words->empty());
+    user.becomes("");
+    EXPECT_EQ(*words, "");
+    auto guests = ask();
+    user.becomes("Ada");  // another turn
+    adas(10);
+    guests(100);
+    EXPECT_EQ(*words, "");
+    EXPECT_EQ(answers, 1);
 }
 
 TEST(Device, ComparesVersionsPartByPart) {
