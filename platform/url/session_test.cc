@@ -276,12 +276,16 @@ TEST(Session, ABodyIsAsLongAsAnnouncedOrEndsItsConnection) {
     }
 }
 
-/// Says its piece to whoever asks, and hangs up.
+/// Says its piece to whoever asks, byte for byte, and hangs up.
 struct BluntServer : NSObject, TcpSocketDelegate {
     std::string piece;
+    std::function<std::string(int request)> pieceFor;  // instead, for each request of a connection, which stays open
+    std::string repeated;                              // behind the piece, until the other side has had enough
     std::vector<std::shared_ptr<TcpSocket>> sockets;
+    std::map<TcpSocket*, int> requests;
     std::shared_ptr<NetworkListener> listener;
 
+    std::string url() const { return format("http://127.0.0.1:%d/", listener->port); }
     void didMake() override {
         listener = *Network::current()->listen(0, mainQueue(), [this](const auto& connection) {
             sockets.push_back(make<TcpSocket>(weak(this), mainQueue()));
@@ -289,9 +293,15 @@ struct BluntServer : NSObject, TcpSocketDelegate {
         });
     }
     void socketDidConnect(TcpSocket& socket) override { socket.readData(10000, never, 0); }
-    void socketDidReadData(TcpSocket& socket, const Data&, int64_t) override {
-        socket.writeData(Data(piece), never, 0);
-        socket.disconnectAfterWriting();
+    void socketDidReadData(TcpSocket& socket, const Data& data, int64_t) override {
+        socket.readData(10000, never, 0);
+        if (data.view().find(" HTTP/1.1\r\n") == std::string::npos) return;
+        const int request = requests[&socket]++;
+        socket.writeData(Data(pieceFor ? pieceFor(request) : piece), never, 0);
+        if (!pieceFor && repeated.empty()) socket.disconnectAfterWriting();
+    }
+    void socketDidWriteData(TcpSocket& socket, int64_t) override {
+        if (!repeated.empty()) socket.writeData(Data(repeated), never, 0);
     }
 };
 
@@ -309,6 +319,9 @@ TEST(Session, AnAnswerThatBreaksOffIsNoWholeOne) {
         {head + "\r\nhello", "response 200, data, complete", "hello"},
         {head + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "response 200, data, complete -1005", "hello"},
         {packed + hello, "response 200, data, complete", "hello"},
+        {packed + hello + hello, "response 200, data, complete", "hellohello"},
+        {packed + hello + std::string(100, '\0'), "response 200, data, complete", "hello"},
+        {packed + hello + hello.substr(0, 1), "response 200, data, complete -1005", "hello"},
         {packed + hello.substr(0, hello.size() - 3), "response 200, data, complete -1005", "hello"},
         {packed + hello.substr(0, 1), "response 200, complete -1005"},
         {packed + "hello", "response 200, complete -1016"},
@@ -321,10 +334,111 @@ TEST(Session, AnAnswerThatBreaksOffIsNoWholeOne) {
     for (auto& [said, events, data] : cases) {
         server->piece = said;
         f.ear->data.clear();
-        const auto request = requestTo(format("http://127.0.0.1:%d/", server->listener->port));
-        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(request)), events) << said;
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url()))), events) << said;
         EXPECT_EQ(f.ear->data, data) << said;
     }
+}
+
+TEST(Session, AnAnswerIsReadWithoutWhatTheServerSaidBefore) {
+    RealFixture f;
+    const auto server = make<BluntServer>();
+    const std::string good = "HTTP/1.1 200 OK\r\nX-Long: " + std::string(500, 'x') + "\r\nContent-Length: 5\r\n\r\nhello";
+    server->pieceFor = [&](int) { return server->piece; };
+    for (int i = 0; i < 3; ++i) {
+        server->piece = good;
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url()))), "response 200, data, complete");
+        server->piece = "HTTP/1.1 200 OK\r\n X: " + std::string(5000, 'y') + "\r\nContent-Length: 5\r\n\r\nhello";
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url()))), "complete -1011");
+    }
+}
+
+TEST(Session, WhatAServerSaysUnaskedIsNobodysAnswer) {
+    const std::string good = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello";
+    const std::string goodbye = "HTTP/1.1 408 Request Timeout\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";
+    for (const std::string& unasked : {goodbye, good, std::string("?")}) {
+        RealFixture f;
+        const auto server = make<BluntServer>();
+        server->pieceFor = [&](int) { return good; };
+        for (const char* method : {"GET", "POST", "GET"}) {
+            f.finish(f.session->dataTaskWithRequest(requestTo(server->url(), method)));
+            EXPECT_EQ(f.ear->events, "response 200, data, complete");
+            const auto& socket = server->sockets.back();
+            socket->writeData(Data(unasked), never, 0);
+            EXPECT_TRUE(f.world.runUntil([&] { return socket->unwrittenBytes() == 0; }));
+        }
+        EXPECT_EQ(server->sockets.size(), 3U);
+    }
+    // It crosses the request.
+    for (auto [method, said, events] : {std::tuple("GET", goodbye, "response 200, data, complete"),
+                                        {"GET", "?", "response 200, data, complete"},
+                                        {"POST", goodbye, "response 408, complete"}}) {
+        RealFixture f;
+        const auto server = make<BluntServer>();
+        server->pieceFor = [&](int request) { return request ? said : good; };
+        f.finish(f.session->dataTaskWithRequest(requestTo(server->url())));
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url(), method))), events);
+    }
+}
+
+TEST(Session, NoOrderGoesOutTwice) {
+    for (const char* method : {"POST", "PATCH", "GET"})
+        for (const bool hasBody : {false, true}) {
+            RealFixture f;
+            std::map<std::string, int> arrived;
+            int connections = 0;
+            HTTPServer* door = nullptr;
+            const auto server = make<HTTPServer>([&](const ServerRequest& request) {  // hears all, and answers the first of each connection
+                ++arrived[request.target];
+                return ServerAnswer{.hangsUp = std::exchange(connections, door->connections()) == door->connections()};
+            });
+            door = server.get();
+            int lost = 0;
+            for (int i = 0; i < 20; ++i) {
+                const auto request = requestTo(server->url("/" + std::to_string(i)), method);
+                if (hasBody) request->HTTPBody = Data(std::string("one, please"));
+                const std::string events = f.eventsOf(f.session->dataTaskWithRequest(request));
+                lost += events.ends_with("complete -1005");
+            }
+            const bool isOrder = method[0] == 'P';
+            EXPECT_EQ(lost, isOrder ? 10 : 0) << method;
+            for (auto& [target, times] : arrived) EXPECT_LE(times, isOrder ? 1 : 2) << method << target;
+        }
+}
+
+TEST(Session, NoAnswerStopsTheOthers) {
+    const std::string chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
+    const struct {
+        std::string begins, goesOn;
+        bool ends;
+    } cases[] = {
+        {chunked + "0\r\n", "X-More: and more\r\n", true},
+        {chunked, "1\r\nx\r\n", false},
+        {"HTTP/1.1 302 Found\r\nLocation: /\r\nTransfer-Encoding: chunked\r\n\r\n", "1\r\nx\r\n", true},
+        {chunked + "1", ";more", false},
+        {"HTTP/1.1 200 OK\r\n", "X-More: and more\r\n", true},
+        {"", "HTTP/1.1 102 Soon\r\n\r\n", true},
+        {"HTTP/1.1 200 OK\r\n\r\n", "x", false},
+    };
+    for (auto& [begins, goesOn, ends] : cases)
+        for (const bool isDownload : {false, true}) {
+            RealFixture f;
+            const auto endless = make<BluntServer>();
+            endless->piece = begins;
+            for (int i = 0; i < 100000; ++i) endless->repeated += goesOn;
+            const auto hostile = make<NSURLSession>(f.session->configuration->copy(), make<Recorder>(), Queue::serial("hostile"));
+            const auto request = requestTo(endless->url());
+            const std::shared_ptr<NSURLSessionTask> load =
+                isDownload ? std::shared_ptr<NSURLSessionTask>(hostile->downloadTaskWithRequest(request))
+                           : hostile->dataTaskWithRequest(request);
+            load->resume();
+            EXPECT_TRUE(f.world.runUntil([&] { return !endless->requests.empty(); }));
+            const auto server = make<HTTPServer>(always({.body = "fine"}));
+            for (int i = 0; i < 5; ++i)
+                EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "response 200, data, complete")
+                    << goesOn;
+            if (!ends) load->cancel();
+            EXPECT_TRUE(f.world.runUntil([&] { return load->state() == NSURLSessionTask::NSURLSessionTaskStateCompleted; })) << goesOn;
+        }
 }
 
 TEST(Session, ADownloadGoesOnWhereItBrokeOff) {

@@ -1,8 +1,7 @@
-#include <algorithm>
-
 #include "net/base/hosts_and_ports.h"
 #include "net/http/session/http_network_transaction.h"
 #include "net/runtime/metrics/histogram_site.h"
+#include "net/url/request_methods.h"
 
 namespace net {
 
@@ -19,12 +18,6 @@ const HistogramSite kFallbackFailureState = HistogramSite::Linear("Net.SSLFallba
 bool IsClientCertificateFailure(int error) {
     return error == ERR_BAD_SSL_CLIENT_AUTH_CERT || error == ERR_SSL_CLIENT_AUTH_PRIVATE_KEY_ACCESS_DENIED ||
            error == ERR_SSL_CLIENT_AUTH_CERT_NO_PRIVATE_KEY || error == ERR_SSL_CLIENT_AUTH_SIGNATURE_FAILED;
-}
-
-/// Whether the server ends up the same when it gets the request twice.
-bool IsIdempotent(std::string_view method) {
-    constexpr std::string_view kMethods[] = {"GET", "HEAD", "OPTIONS", "TRACE", "PUT", "DELETE"};
-    return std::find(std::begin(kMethods), std::end(kMethods), method) != std::end(kMethods);
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ public:
     bool isCutShort() const { return hasBegun() && !atEnd_; }
 
 private:
+    bool beginsAnotherMember();
     bool hasBegun() const { return stream_.state || !first_.empty(); }
 
     z_stream stream_{};

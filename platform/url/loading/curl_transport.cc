@@ -4,9 +4,13 @@
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
 
 #include <csignal>
 
+#include "net/url/request_methods.h"
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
 #include "platform/sockets/machine_network.h"
@@ -16,11 +20,15 @@
 
 namespace dulm {
 
-constexpr size_t mostIdleHandles = 16;
-constexpr long mostConnections = 32;    // else the library closes them when fewer exchanges are under way
-constexpr int mostPerServer = 10;       // exchanges at once: as many as a fetcher service begins
-constexpr long connectTimeout = 60;     // seconds
-constexpr long bytesAtOnce = 60 << 10;  // freeing a larger piece makes the system tidy up all memory, after each exchange
+constexpr long mostConnections = 32;       // else the library closes them when fewer exchanges are under way
+constexpr int mostPerServer = 10;          // exchanges at once: as many as a fetcher service begins
+constexpr long connectTimeout = 60;        // seconds
+constexpr long bytesAtOnce = 60 << 10;     // freeing a larger piece makes the system tidy up all memory, after each exchange
+constexpr size_t mostInHeads = 300 << 10;  // of one exchange, what stands behind its body included
+constexpr int mostPiecesAtOnce = 64;       // then it's the others' turn, however fast a server is
+constexpr Duration longestTurn = 10ms;
+constexpr Duration surelyOpen = 500ms;  // servers keep an idle connection for longer
+constexpr int serverWaitedInVain = 408;
 
 URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
     if (!Process::current().engine.simulated()) transport = make<CurlTransport>(queue);
@@ -41,11 +49,15 @@ public:
     }
 
     void prepare(CURL* handle);
+    bool beginsAnew(CURLcode code);
     void ended(CURLcode code);
     void cancel() override;
     void setPaused(bool paused) override;
     bool isWaiting() const override { return isWaiting_; }
     void waitForOthers() { isWaiting_ = true; }
+    bool isPaused() const { return holdsBytes_; }
+    bool speaksHTTP2() const { return speaksHTTP2_; }
+    bool mayGoOutTwice() const { return net::IsIdempotent(request_.method); }
 
     const std::string server;
 
@@ -54,6 +66,7 @@ private:
     static size_t takeBytes(char* bytes, size_t one, size_t count, void* self);
     static size_t giveBytes(char* into, size_t one, size_t count, void* self);
     static int rewind(void* self, curl_off_t offset, int origin);
+    static int mayGoOut(void* self, char*, char*, int, int);
     static CURLcode prepareTLS(CURL*, void* context, void* self);
 
     template <class T>
@@ -66,7 +79,10 @@ private:
     void prepareCredentials();
     void prepareTrust();
 
+    void letOthers();
+    void goOn();
     bool mayUnpack(const std::string& encodings);
+    bool isSaidToNobody() const;
     void headIsComplete();
     CURLcode whatCameOfIt(CURLcode code) const;
     void tellOfProxysChallenge(CURL* handle);
@@ -81,7 +97,13 @@ private:
     std::shared_ptr<NSInputStream> body_;
     int64_t given_ = 0;  // of the body
     ExchangeHead head_;
-    bool hasWholeHead_ = false, headIsTold_ = false, paused_ = false, isWaiting_ = false;
+    size_t sizeOfHeads_ = 0;
+    bool hasWholeHead_ = false, headIsTold_ = false, isWaiting_ = false;
+    bool paused_ = false, letsOthers_ = false;  // until the listener has caught up, or it's its turn again
+    bool holdsBytes_ = false;                   // the library, which had to keep them for us
+    bool hasGoneOut_ = false, isAnswered_ = false, wasRepeated_ = false;
+    bool speaksHTTP2_ = false;
+    bool isSecondTry_ = false;
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
     bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
@@ -111,6 +133,8 @@ static std::string publicKeyPin(const Data& certificate) {
 
 void CurlTransport::CurlExchange::prepare(CURL* handle) {
     handle_ = handle;
+    hasGoneOut_ = isAnswered_ = false;
+    for (curl_slist** ofFirstTry : {&lines_, &detour_}) curl_slist_free_all(std::exchange(*ofFirstTry, nullptr));
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_ERRORBUFFER, message_);
@@ -121,6 +145,9 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_HEADERDATA, this);
     set(CURLOPT_WRITEFUNCTION, takeBytes);
     set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_PREREQFUNCTION, mayGoOut);
+    set(CURLOPT_PREREQDATA, this);
+    set(CURLOPT_FRESH_CONNECT, long(isSecondTry_));
     prepareDestination();
     prepareMethodAndBody();
     prepareFields();
@@ -234,24 +261,63 @@ CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* context, void* sel
     return CURLE_OK;
 }
 
+static bool isHTTP2(CURL* handle) {
+    const curl_tlssessioninfo* session = nullptr;
+    curl_easy_getinfo(handle, CURLINFO_TLS_SSL_PTR, &session);
+    const uint8_t* protocol = nullptr;
+    unsigned size = 0;
+    if (session && session->internals) SSL_get0_alpn_selected(static_cast<SSL*>(session->internals), &protocol, &size);
+    return size == 2 && protocol[1] == '2';
+}
+
+/// The library repeats by itself what got no answer on a used connection. The server may have heard it all the same, and an order must not
+/// arrive twice. Over HTTP/2 a server says which requests it hasn't heard; for these, the library has no message.
+int CurlTransport::CurlExchange::mayGoOut(void* self, char*, char*, int, int) {
+    auto& exchange = *static_cast<CurlExchange*>(self);
+    const bool wasRefused = exchange.speaksHTTP2_ && !exchange.message_[0];
+    exchange.wasRepeated_ = std::exchange(exchange.hasGoneOut_, true) && !std::exchange(exchange.isAnswered_, false) && !wasRefused;
+    exchange.speaksHTTP2_ = isHTTP2(exchange.handle_);
+    return exchange.wasRepeated_ && !exchange.mayGoOutTwice() ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+}
+
 size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, void* self) {
     auto& exchange = *static_cast<CurlExchange*>(self);
+    exchange.sizeOfHeads_ += count;
+    if (exchange.sizeOfHeads_ > mostInHeads) return 0;
     const std::string line = trim({bytes, count}, "\r\n");
     if (line.starts_with("HTTP/")) {
+        exchange.isAnswered_ = true;
         exchange.head_ = {};
         exchange.hasWholeHead_ = false;
         exchange.inflater_.reset();
         const size_t blank = std::min(line.find(' '), line.size());
         exchange.head_.version = line.substr(0, blank);
         exchange.head_.status = int(integerFromText(line.substr(blank)));
+    } else if (exchange.hasWholeHead_) {
+        return count;  // nobody asks for what stands behind a body
     } else if (const size_t colon = line.find(':'); colon != std::string::npos) {
         auto& [name, value] = exchange.head_.fields.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1), " \t"));
         if (exchange.unpacks_ && equalIgnoringAsciiCase(name, "Content-Encoding") && !exchange.mayUnpack(value)) return 0;
     } else if (line.empty() && exchange.head_.status >= 200) {
+        if (exchange.head_.status == serverWaitedInVain && exchange.isSaidToNobody()) return 0;
         exchange.hasWholeHead_ = true;
         if (!exchange.answersDigest_) exchange.headIsComplete();
     }
     return count;
+}
+
+/// On a used connection, a server may have spoken before it heard the request: mostly to say that it is going to close it.
+bool CurlTransport::CurlExchange::isSaidToNobody() const {
+    long connectionsMade = 0;
+    curl_easy_getinfo(handle_, CURLINFO_NUM_CONNECTS, &connectionsMade);
+    const bool mayTryAgain = !isSecondTry_ && !headIsTold_ && !request_.openBody && mayGoOutTwice() && !listener_.expired();
+    return mayTryAgain && hasGoneOut_ && connectionsMade == 0;
+}
+
+/// On a connection of its own.
+bool CurlTransport::CurlExchange::beginsAnew(CURLcode code) {
+    if (whatCameOfIt(code) == CURLE_OK || !isSaidToNobody()) return false;
+    return isSecondTry_ = true;
 }
 
 /// Once: what is packed in itself could become any amount.
@@ -272,7 +338,11 @@ void CurlTransport::CurlExchange::headIsComplete() {
 
 size_t CurlTransport::CurlExchange::takeBytes(char* bytes, size_t, size_t count, void* self) {
     auto& exchange = *static_cast<CurlExchange*>(self);
-    if (exchange.paused_) return CURL_WRITEFUNC_PAUSE;
+    if (++exchange.transport_.pieces_ > mostPiecesAtOnce) exchange.letOthers();
+    if (exchange.paused_ || exchange.letsOthers_) {
+        exchange.holdsBytes_ = true;
+        return CURL_WRITEFUNC_PAUSE;
+    }
     exchange.headIsComplete();
     const auto take = [&](std::string_view piece) {
         const auto listener = exchange.listener_.lock();
@@ -316,14 +386,26 @@ int CurlTransport::CurlExchange::rewind(void* self, curl_off_t offset, int origi
 }
 
 void CurlTransport::CurlExchange::setPaused(bool paused) {
-    if (paused == paused_) return;
-    paused_ = paused;
-    if (paused || !handle_) return;  // the next bytes will find it so
+    if (std::exchange(paused_, paused) && !paused) goOn();  // a pause begins when the next bytes find it so
+}
+
+void CurlTransport::CurlExchange::letOthers() {
+    if (std::exchange(letsOthers_, true)) return;
+    transport_.queue_->async(weakly(&transport_, [self = strong(this)] {
+        self->letsOthers_ = false;
+        self->goOn();
+    }));
+}
+
+void CurlTransport::CurlExchange::goOn() {
     transport_.whenOutside([self = strong(this)] {
-        if (!self->handle_ || self->paused_) return;
-        self->transport_.inCallback_ = true;  // it hands on what it has kept
-        curl_easy_pause(self->handle_, CURLPAUSE_CONT);
-        self->transport_.inCallback_ = false;
+        if (!self->handle_ || self->paused_ || self->letsOthers_ || !std::exchange(self->holdsBytes_, false)) return;
+        CurlTransport& transport = self->transport_;
+        transport.pieces_ = 0;
+        transport.inCallback_ = true;  // it hands on what it has kept
+        const CURLcode code = curl_easy_pause(self->handle_, CURLPAUSE_CONT);
+        transport.inCallback_ = false;
+        if (code != CURLE_OK) transport.finish(self->handle_, code);
     });
 }
 
@@ -354,6 +436,10 @@ void CurlTransport::CurlExchange::tellOfProxysChallenge(CURL* handle) {
 /// The library takes a server that hangs up for the end of its answer, whatever is missing.
 CURLcode CurlTransport::CurlExchange::whatCameOfIt(CURLcode code) const {
     if (inflater_ && inflater_->isGarbled()) return CURLE_BAD_CONTENT_ENCODING;
+    // What the library says of its second try would pass for a request that never went out.
+    const bool isOfFirstTry =
+        code == CURLE_OK || code == CURLE_UNSUPPORTED_PROTOCOL || (code == CURLE_ABORTED_BY_CALLBACK && !wasRepeated_);
+    if (hasGoneOut_ && !isAnswered_ && !isOfFirstTry) return CURLE_GOT_NOTHING;
     const bool isCutShort = !hasWholeHead_ || (inflater_ && inflater_->isCutShort());
     return code == CURLE_OK && isCutShort ? CURLE_PARTIAL_FILE : code;
 }
@@ -380,7 +466,7 @@ NSError CurlTransport::CurlExchange::errorOf(CURLcode code, CURL* handle) const 
     auto meaning = [&] {
         switch (code) {
             case CURLE_UNSUPPORTED_PROTOCOL:
-                return NSURLErrorUnsupportedURL;
+                return hasGoneOut_ ? NSURLErrorBadServerResponse : NSURLErrorUnsupportedURL;
             case CURLE_URL_MALFORMAT:
                 return NSURLErrorBadURL;
             case CURLE_COULDNT_RESOLVE_HOST:
@@ -436,16 +522,7 @@ CurlTransport::~CurlTransport() {
         curl_multi_remove_handle(multi_, handle);
         curl_easy_cleanup(handle);
     }
-    for (auto* handle : idle_) curl_easy_cleanup(handle);
     curl_multi_cleanup(multi_);
-}
-
-CURL* CurlTransport::takeHandle() {
-    if (idle_.empty()) return curl_easy_init();
-    CURL* handle = idle_.back();
-    idle_.pop_back();
-    curl_easy_reset(handle);
-    return handle;
 }
 
 std::shared_ptr<Exchange> CurlTransport::begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) {
@@ -461,13 +538,59 @@ std::shared_ptr<Exchange> CurlTransport::begin(ExchangeRequest request, std::wea
     return exchange;
 }
 
+/// With a handle of its own: one that is used again carries over what earlier servers have said.
 void CurlTransport::start(const ExchangeRef& exchange) {
-    CURL* handle = takeHandle();
+    CURL* handle = curl_easy_init();
     exchange->prepare(handle);
     running_[handle] = exchange;
     whenOutside([this, handle] {
-        if (running_.count(handle)) curl_multi_add_handle(multi_, handle);
+        const auto found = running_.find(handle);
+        if (found == running_.end()) return;
+        endUnsafeConnections(*found->second);
+        curl_multi_add_handle(multi_, handle);
     });
+}
+
+static ino_t inodeOf(int descriptor) {
+    struct stat file {};
+    fstat(descriptor, &file);
+    return file.st_ino;
+}
+
+static void endConnection(curl_socket_t socket) {
+    std::array<char, 4096> unread;
+    shutdown(socket, SHUT_RDWR);
+    while (recv(socket, unread.data(), unread.size(), MSG_DONTWAIT) > 0) {}  // else the library takes it for open
+}
+
+/// What a server says on a connection that nobody uses would pass for the answer to the next request, though it mostly says that it is
+/// going to close it. And what can't be sent twice takes none that may be closed on its way.
+void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
+    const Duration now = Process::current().engine.now();
+    std::vector<pollfd> sockets;
+    for (const auto& [socket, kept] : kept_) sockets.push_back({socket, POLLIN, 0});
+    poll(sockets.data(), sockets.size(), 0);
+    std::set<std::string> pausedServers;
+    for (const auto& [handle, exchange] : running_)
+        if (exchange->isPaused()) pausedServers.insert(exchange->server);
+    for (const pollfd& one : sockets) {
+        const Kept kept = kept_[one.fd];
+        const bool isTalking = one.revents && !kept.speaksHTTP2;
+        const bool mayBeClosed = !next.mayGoOutTwice() && next.server == kept.server && now - kept.since > surelyOpen;
+        if ((!isTalking && !mayBeClosed) || pausedServers.contains(kept.server)) continue;  // one of theirs may be in use
+        kept_.erase(one.fd);
+        if (inodeOf(one.fd) == kept.inode) endConnection(one.fd);
+    }
+}
+
+void CurlTransport::finish(CURL* handle, CURLcode code) {
+    const auto exchange = std::exchange(running_[handle], nullptr);
+    running_.erase(handle);
+    curl_multi_remove_handle(multi_, handle);
+    const bool beginsAnew = exchange->beginsAnew(code);
+    if (!beginsAnew) exchange->ended(code);
+    curl_easy_cleanup(handle);
+    beginsAnew ? start(exchange) : giveUpPlace(exchange->server);
 }
 
 /// To the one who has waited longest, but not at once: when all of them are stopped, none needs to begin before.
@@ -488,16 +611,16 @@ void CurlTransport::giveUpPlace(const std::string& name) {
 
 /// The library must not be called from inside its callbacks.
 void CurlTransport::whenOutside(Job job) {
-    if (inCallback_)
-        later_.push_back(std::move(job));
-    else
-        job();
+    if (inCallback_) return later_.push_back(std::move(job));
+    job();
     if (!driving_ && (isDue_ || !later_.empty())) drive(CURL_SOCKET_TIMEOUT, 0);
 }
 
 void CurlTransport::drive(curl_socket_t socket, int events) {
     const std::shared_ptr<NSObject> alive = strong(this);
+    const Duration began = Process::current().engine.now();
     driving_ = true;
+    pieces_ = 0;
     int left = 0;
     auto act = [&](curl_socket_t on, int what) {
         if (on == CURL_SOCKET_TIMEOUT) {  // the library tells of a further time-out, but not that there is none
@@ -514,21 +637,10 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
             const Job job = std::move(later_.front());
             later_.pop_front();
             job();
-        } else if (isDue_) {
+        } else if (isDue_ && Process::current().engine.now() - began < longestTurn) {
             act(CURL_SOCKET_TIMEOUT, 0);
         } else if (const CURLMsg* message = curl_multi_info_read(multi_, &left)) {
-            if (message->msg != CURLMSG_DONE) continue;
-            CURL* handle = message->easy_handle;
-            const CURLcode code = message->data.result;
-            const auto exchange = std::exchange(running_[handle], nullptr);
-            running_.erase(handle);
-            curl_multi_remove_handle(multi_, handle);
-            exchange->ended(code);
-            giveUpPlace(exchange->server);
-            if (idle_.size() < mostIdleHandles)
-                idle_.push_back(handle);
-            else
-                curl_easy_cleanup(handle);
+            if (message->msg == CURLMSG_DONE) finish(message->easy_handle, message->data.result);
         } else {
             break;
         }
@@ -537,7 +649,7 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
     armTimer();
 }
 
-int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*) {
+int CurlTransport::watchSocket(CURL* handle, curl_socket_t socket, int what, void* self, void*) {
     auto& transport = *static_cast<CurlTransport*>(self);
     Socket& watches = transport.sockets_[socket];
     auto watch = [&](std::shared_ptr<DescriptorWatch>& place, bool wanted, bool forWriting) {
@@ -548,7 +660,12 @@ int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self
     };
     watch(watches.reading, what == CURL_POLL_IN || what == CURL_POLL_INOUT, false);
     watch(watches.writing, what == CURL_POLL_OUT || what == CURL_POLL_INOUT, true);
-    if (what == CURL_POLL_REMOVE) transport.sockets_.erase(socket);
+    transport.kept_.erase(socket);
+    if (what != CURL_POLL_REMOVE) return 0;
+    transport.sockets_.erase(socket);
+    const auto user = transport.running_.find(handle);
+    if (user != transport.running_.end())
+        transport.kept_[socket] = {inodeOf(socket), user->second->server, user->second->speaksHTTP2(), Process::current().engine.now()};
     return 0;
 }
 

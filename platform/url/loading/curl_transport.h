@@ -1,5 +1,6 @@
 #pragma once
 #include <curl/curl.h>
+#include <sys/types.h>
 
 #include "platform/url/transport.h"
 
@@ -19,28 +20,37 @@ private:
     struct Socket {
         std::shared_ptr<DescriptorWatch> reading, writing;
     };
+    /// A connection that the library no longer watches: it waits for the next request, or its exchange is paused.
+    struct Kept {
+        ino_t inode;  // its number may be another file's by now
+        std::string server;
+        bool speaksHTTP2;  // then the server may talk at any time
+        Duration since;
+    };
     static int watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*);
     static int setTimer(CURLM*, long milliseconds, void* self);
 
     void drive(curl_socket_t socket, int events);
     void armTimer();
     void whenOutside(Job job);
-    CURL* takeHandle();
     void start(const ExchangeRef& exchange);
+    void endUnsafeConnections(const CurlExchange& next);
+    void finish(CURL* handle, CURLcode code);
     void giveUpPlace(const std::string& server);
 
     const QueueRef queue_;
     CURLM* const multi_;
     std::map<curl_socket_t, Socket> sockets_;
+    std::map<curl_socket_t, Kept> kept_;
     std::map<CURL*, ExchangeRef> running_;
     struct Server {
         int running = 0;
         std::list<ExchangeRef> waiting;
     };
     std::map<std::string, Server> servers_;  // those that somebody talks to
-    std::vector<CURL*> idle_;
-    std::deque<Job> later_;  // what must not be done inside the library's callbacks
+    std::deque<Job> later_;                  // what must not be done inside the library's callbacks
     bool inCallback_ = false, driving_ = false, isDue_ = false;
+    int pieces_ = 0;  // of bodies that this turn has brought
     Duration due_ = never, armed_ = never;
     std::shared_ptr<Timer> timer_;
 };
