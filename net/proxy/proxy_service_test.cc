@@ -190,14 +190,21 @@ TEST(ProxyService, ASilentScriptServerHoldsUpNobodyForLong) {
     EXPECT_EQ(TimeTicks::Now(), before);
 }
 
-TEST(ProxyService, AScriptHoldsWhenItCannotBeFetchedAgain) {
-    ProxyWorld world(Scripted(false));
-    world.Serve({.body = "function FindProxyForURL() { return 'PROXY a'; }"});
-    EXPECT_EQ(world.Way("http://x"), "PROXY a:80");
-    world.Serve({.status = 503});
-    world.run(1h);
-    EXPECT_EQ(world.Way("http://x"), "PROXY a:80");
-    EXPECT_EQ(world.servers.heard().size(), 2U);
+TEST(ProxyService, AScriptHoldsWhateverIsServedInItsPlace) {
+    for (const dulm::ServerAnswer& other :
+         {dulm::ServerAnswer{.status = 503}, {.body = "<html>Your room number, please</html>"}, {.body = ""}}) {
+        ProxyWorld world(Scripted(false));
+        const auto serve_script = [&] { world.Serve({.body = "function FindProxyForURL() { return 'PROXY a'; }"}); };
+        world.Serve(other);
+        EXPECT_EQ(world.Way("http://x"), "DIRECT");
+        serve_script();
+        world.run(1min);
+        EXPECT_EQ(world.Way("http://x"), "PROXY a:80") << other.body;
+        world.Serve(other);
+        world.run(1h);
+        EXPECT_EQ(world.Way("http://x"), "PROXY a:80") << other.body;
+        EXPECT_EQ(world.servers.heard().size(), 3U);
+    }
 }
 
 TEST(ProxyService, QueuesForTheThreadsThatHaveAResolver) {

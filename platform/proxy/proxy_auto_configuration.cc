@@ -124,15 +124,24 @@ void ProxyAutoConfiguration::abort() {
     waiting_->change([&] { waiting_->isAborted = true; });
 }
 
+/// The old script still says more than none, or than a web page that is served in its place.
 Result<> ProxyAutoConfiguration::load() {
+    auto next = std::make_unique<ScriptContext>(proxyScriptTimeLimit, [this] { return waiting_->isAborted.load(); });
     const auto text = fetch();
-    if (!text) return script_ ? loaded_ : text.error();  // the old one still says more than none
-    script_ = std::make_unique<ScriptContext>(proxyScriptTimeLimit, [this] { return waiting_->isAborted.load(); });
-    script_->define("dnsResolve",
-                    [this](const Array& arguments) { return arguments.empty() ? Value() : addressOfHost(arguments[0].string()); });
-    script_->define("myIpAddress", [](const Array&) { return ownAddress(); });
-    if (const auto functions = script_->evaluate(proxyScriptFunctions); !functions) return functions.error();
-    return script_->evaluate(utf8FromUtf16(utf16FromUtf8(*text))).error();  // the engine refuses even a comment that isn't UTF-8
+    const Result<> outcome = text ? evaluate(*next, *text) : text.error();
+    if (outcome) script_ = std::move(next);
+    return script_ ? Result<>() : outcome;
+}
+
+Result<> ProxyAutoConfiguration::evaluate(ScriptContext& script, const std::string& text) {
+    script.define("dnsResolve",
+                  [this](const Array& arguments) { return arguments.empty() ? Value() : addressOfHost(arguments[0].string()); });
+    script.define("myIpAddress", [](const Array&) { return ownAddress(); });
+    if (const auto functions = script.evaluate(proxyScriptFunctions); !functions) return functions.error();
+    const auto evaluated = script.evaluate(utf8FromUtf16(utf16FromUtf8(text)));  // the engine refuses even a comment that isn't UTF-8
+    if (!evaluated) return evaluated.error();
+    const auto isWhole = script.evaluate("typeof FindProxyForURL == 'function'");
+    return isWhole && isWhole->boolean() ? Result<>() : proxyScriptError(NSURLErrorBadServerResponse);
 }
 
 Result<std::string> ProxyAutoConfiguration::fetch() {

@@ -30,6 +30,7 @@ private:
     struct Waiting;
     struct Download;
     Result<> load();
+    Result<> evaluate(ScriptContext& script, const std::string& text);
     Result<std::string> fetch();
     Value addressOfHost(const std::string& host);
 
