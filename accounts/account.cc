@@ -17,7 +17,7 @@ constexpr size_t mostRecentPlaceSuggestions = 5;
 
 namespace {
 struct SavedAccountField {
-    enum Kind { Text, Address, Session, Bytes, DataList, Switch };
+    enum Kind { Text, Address, Session, Bytes, DataList, Switch, FormerSwitch, Switches };
     const char *keyPath, *key;
     Kind kind;
 };
@@ -32,15 +32,16 @@ constexpr SavedAccountField savedAccountFields[] = {
     {"lastUsedVeySession", "kAccountQuembaVeySession", SavedAccountField::Session},
     {"recentPlaceSuggestionsData", "kAccountRecentPlaceSuggestionsData", SavedAccountField::DataList},
     {"searchDomainCheckURL", "kAccountSearchDomainCheckUrl", SavedAccountField::Address},
-    {"optedInToVey", "kAccountOptedInToVey", SavedAccountField::Switch},
+    {"optedInToVey", "kAccountOptedInToVey", SavedAccountField::FormerSwitch},
     {"onceOptedInToVey", "kAccountOnceOptedInToVey", SavedAccountField::Switch},
     {"signedInPreSSO", "kAccountSignedIn", SavedAccountField::Switch},
-    {"locationReportingEnabled", "kAccountLocationReporting", SavedAccountField::Switch},
+    {"locationReportingEnabled", "kAccountLocationReporting", SavedAccountField::FormerSwitch},
     {"searchHistoryPaused", "kAccountSearchHistoryPaused", SavedAccountField::Switch},
     {"hasSeenVeyConsentScreen", "kAccountHasSeenVeyConsentScreen", SavedAccountField::Switch},
     {"hasAnsweredWorldCupIcebreaker", "kAccountHasAnsweredWorldCupIcebreaker", SavedAccountField::Switch},
     {"unsavedVeySettings", "kAccountUnsavedVeySettings", SavedAccountField::Bytes},
     {"unsavedVeyPlaces", "kAccountUnsavedVeyPlaces", SavedAccountField::DataList},
+    {"knownToServices", "kAccountKnownToServices", SavedAccountField::Switches},
 };
 
 static std::shared_ptr<JEUAccountAssistant> assistantOfAccounts() { return serviceForProtocol<JEUAccountAssistant>(); }
@@ -90,6 +91,10 @@ static Value checkedAccountField(SavedAccountField::Kind kind, const Value& valu
             return value.getIf<Data>() ? value : Value();
         case SavedAccountField::Switch:
             return value.boolean();
+        case SavedAccountField::FormerSwitch:
+            return value.isNull() ? Value() : Value(value.boolean());
+        case SavedAccountField::Switches:
+            return value.getIf<Dictionary>() ? value : Value();
         case SavedAccountField::DataList:
             if (!value.getIf<Array>()) return {};
             Array list = *value.getIf<Array>();
@@ -177,6 +182,11 @@ void JEUAccount::tellDelegate() {
 std::string JEUAccount::description() const { return format("<JEUAccount: id=%@,username=%@>", identityUserID(), username()); }
 
 // Who it is
+
+void JEUAccount::setIdentityUserID(const std::string& userID) {
+    saveText(IdentityUserID, userID);
+    if (takeOverFormerDecisions()) tellDelegate();
+}
 
 SSOIdentity::Ref JEUAccount::identity() const { return JEUAuthService::identityWithID(identityUserID()); }
 
@@ -290,7 +300,7 @@ std::shared_ptr<NSObject> JEUAccount::actionsManager() {
 // The assistant
 
 void JEUAccount::setOptedInToVey(bool optedIn) {
-    if (!save(OptedInToVey, optedIn)) return;
+    if (!decide(JEUDecision::VeyCards, optedIn)) return;
     if (optedIn)
         optIn();
     else
@@ -375,7 +385,7 @@ std::vector<std::shared_ptr<NSObject>> JEUAccount::recentPlaceSuggestions() {
 // Location
 
 bool JEUAccount::isLocationReportingEnabled() const {
-    return saved(LocationReportingEnabled).boolean() && locationReportingEnabledForLocale_ &&
+    return hasAgreedTo(JEUDecision::LocationReporting) && locationReportingEnabledForLocale_ &&
            BXRFlags::flags().isLocationReportingEnabled();
 }
 

@@ -11,6 +11,10 @@ inline constexpr const char* kJEUAccountProfilePictureURLChanged = "kJEUAccountP
 inline constexpr const char* kJEUAccountDisplayNameChanged = "kJEUAccountDisplayNameChanged";
 inline constexpr const char* kJEUCurrentAccountVeyOptInStateDidChange = "kJEUCurrentAccountVeyOptInStateDidChange";
 
+/// What an account's user says yes or no to, as opposed to a setting that may be lost. Until the first word, and whenever the phone isn't
+/// sure, it is a no. Whoever acts on it asks the account, each time.
+enum class JEUDecision { LocationReporting, LocationHistory, VeyCards, MailCards };
+
 class JEUAccountDelegate {
 public:
     virtual ~JEUAccountDelegate() = default;
@@ -51,7 +55,7 @@ public:
     // Who it is
 
     std::string identityUserID() const { return saved(IdentityUserID).string(); }
-    void setIdentityUserID(const std::string& userID) { saveText(IdentityUserID, userID); }
+    void setIdentityUserID(const std::string& userID);
     SSOIdentity::Ref identity() const;  // null once the library has forgotten it
     std::string username() const;       // the identity's address
     std::string displayName() const;    // the address where the name is unknown, or somebody else's too
@@ -87,9 +91,25 @@ public:
     std::shared_ptr<JEUReminderManagerProtocol> reminderManager() const { return reminderManager_; }
     void setupReminderManagerIfNecessary();
 
+    // What its user has decided (decisions.cc)
+
+    bool hasAgreedTo(JEUDecision decision) const;
+    /// The user's word, at the tap. It holds from now on, also after a kill on a full disk, and replaces an earlier one. Whether it is
+    /// news.
+    bool decide(JEUDecision decision, bool yes);
+    /// Whether the service is still to hear the last word. Who tells it says so when it has answered.
+    bool isUntold(JEUDecision decision) const;
+    void wasTold(JEUDecision decision, bool yes);
+    /// What the service says of its own accord. A word that it hasn't heard yet is later than anything it can say. Once it has, whatever
+    /// differs was decided since, on another device.
+    void wasDecidedElsewhere(JEUDecision decision, bool yes);
+    bool areDecisionsKnown() const;  // false while the disk can't be read
+    void forgetDecisions();          // with the account
+    bool takeOverFormerDecisions();  // from an older version's file; whether there were any
+
     // The assistant
 
-    bool isOptedInToVey() const { return saved(OptedInToVey).boolean(); }
+    bool isOptedInToVey() const { return hasAgreedTo(JEUDecision::VeyCards); }
     void setOptedInToVey(bool optedIn);
     bool onceOptedInToVey() const { return saved(OnceOptedInToVey).boolean(); }
     void setOnceOptedInToVey(bool once) { save(OnceOptedInToVey, once || isOptedInToVey()); }
@@ -115,7 +135,7 @@ public:
     // Location and search
 
     bool isLocationReportingEnabled() const;  // by the user, the country and the flags alike
-    void setLocationReportingEnabled(bool enabled) { save(LocationReportingEnabled, enabled); }
+    void setLocationReportingEnabled(bool enabled) { decide(JEUDecision::LocationReporting, enabled); }
     bool locationReportingEnabledForLocale() const { return locationReportingEnabledForLocale_; }
     void setLocationReportingEnabledForLocale(bool enabled);
     bool isSearchHistoryPaused() const { return saved(SearchHistoryPaused).boolean(); }
@@ -132,15 +152,16 @@ private:
         LastUsedVeySession,
         RecentPlaceSuggestionsData,
         SearchDomainCheckURL,
-        OptedInToVey,
+        FormerlyOptedInToVey,
         OnceOptedInToVey,
         SignedInPreSSO,
-        LocationReportingEnabled,
+        FormerlyReportingLocation,
         SearchHistoryPaused,
         HasSeenVeyConsentScreen,
         HasAnsweredWorldCupIcebreaker,
         UnsavedVeySettings,
         UnsavedVeyPlaces,
+        KnownToServices,
         FieldCount
     };
 
@@ -151,6 +172,7 @@ private:
     std::vector<Data> savedList(Field field) const;
     void saveList(Field field, const std::vector<Data>& list) { save(field, list.empty() ? Value() : Array(list.begin(), list.end())); }
     void tellDelegate();
+    void setKnownToService(JEUDecision decision, const Value& known);
     template <class Kind>
     Authorizer authorizerIn(Authorizer& field);
     void optIn();

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cerrno>
 #include <filesystem>
 
 #include "accounts/testing/recorded_neighbours.h"
@@ -16,6 +17,7 @@ namespace {
 
 using services::sampleUser;
 using services::secondUser;
+using services::User;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -57,7 +59,7 @@ TEST_F(Accounts, RememberEverySavedField) {
         EXPECT_EQ(changes.count(), 13u);
         before = ada->dictionaryRepresentation();
     }
-    EXPECT_EQ(before.size(), JEUAccount::persistentKeyPaths().size());
+    EXPECT_EQ(before.size(), JEUAccount::persistentKeyPaths().size() - 2) << "all but those of older versions";
     EXPECT_EQ(before.at("kAccountLastKnownProfileNameGiven"), "Ada");
     phone->kill();
     launchAgain();
@@ -317,6 +319,51 @@ TEST(AccountSwitch, CutOffAtAnyWriteLeavesOneOfTheTwoSignedIn) {
         world.launchAgain();
         EXPECT_TRUE(JEUAccount::isSignedIn()) << "after " << writesThatWork << " writes";
     }
+}
+
+TEST_F(Accounts, NoFormerUserAndNoFormerYesComeBackWhileTheDiskIsFull) {
+    for (const User* next : {&secondUser(), static_cast<const User*>(nullptr)}) {
+        const auto ben = signIn(secondUser());
+        const auto ada = signIn();
+        for (const auto& account : {ada, ben})
+            for (const auto decision : {JEUDecision::LocationReporting, JEUDecision::LocationHistory}) {
+                account->decide(decision, true);
+                account->wasTold(decision, true);
+            }
+        allowComplaint("isn't saved yet");
+        NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+        ada->decide(JEUDecision::LocationHistory, false);
+        manager().updateCurrentAccountWithIdentity(next ? identityOf(*next) : nullptr, JEUAccountSource::Tests);
+        phone->kill();
+        launchAgain();
+        EXPECT_FALSE(JEUAccount::isSignedIn());
+        const auto former = controller().accountForIdentityID(sampleUser().id);
+        EXPECT_FALSE(former->hasAgreedTo(JEUDecision::LocationHistory));
+        EXPECT_TRUE(former->isUntold(JEUDecision::LocationHistory)) << "the service still thinks that it may";
+        EXPECT_TRUE(former->hasAgreedTo(JEUDecision::LocationReporting));
+        EXPECT_TRUE(controller().accountForIdentityID(secondUser().id)->hasAgreedTo(JEUDecision::LocationHistory));
+    }
+}
+
+TEST_F(Accounts, WhatOlderVersionsKeptOfDecisionsIsTakenOverOnce) {
+    signIn();
+    NSUserDefaults::standardUserDefaults().setObject(sampleUser().id, "kJEUCurrentAccountIdentityID");
+    manager().setCurrentAccountID("");
+    relaunchWithFile(*propertyListFromValue(Array{Dictionary{
+        {"kAccountSSOIdentityUserID", sampleUser().id}, {"kAccountOptedInToVey", true}, {"kAccountLocationReporting", true}}}));
+    for (const bool stays : {true, false}) {
+        const auto ada = JEUAccount::currentAccount();
+        ASSERT_TRUE(ada);
+        EXPECT_EQ(ada->isOptedInToVey(), stays);
+        EXPECT_TRUE(ada->isLocationReportingEnabled());
+        ada->setOptedInToVey(false);
+        relaunch();
+    }
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    relaunch();
+    EXPECT_FALSE(JEUAccount::isSignedIn());
+    controller().removeAccount(controller().accounts().front());
+    EXPECT_TRUE(std::filesystem::is_empty(NSFileManager::defaultManager().libraryFolder() + "/Decisions"));
 }
 
 TEST_F(Accounts, AnUpgradeFromBeforeIdentitiesLinksTheAccountThatWasSignedIn) {

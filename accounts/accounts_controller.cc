@@ -55,6 +55,7 @@ void JEUAccountsController::removeAccount(const JEUAccount::Ref& account) {
         std::erase(accounts_, account);
         account->setDelegate(nullptr);
     }
+    account->forgetDecisions();
     save();
 }
 
@@ -101,6 +102,7 @@ bool JEUAccountsController::takeIn(const Value& saved) {
         }
         const auto account = JEUAccount::accountFromDictionary(*members);
         if (accountForIdentityID(account->identityUserID())) continue;
+        if (account->takeOverFormerDecisions()) file_.changed();
         account->setDelegate(strong(this));
         std::lock_guard guard(lock_);
         accounts_.push_back(account);

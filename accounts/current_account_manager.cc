@@ -5,6 +5,8 @@
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/collections.h"
 #include "foundation/logging/log.h"
+#include "platform/storage/revocable_value.h"
+#include "platform/storage/wait_until_read.h"
 #include "platform/system/phone_user.h"
 #include "platform/text/unicode.h"
 
@@ -12,10 +14,13 @@ namespace dulm {
 
 using Manager = JEUCurrentAccountManager;
 
-constexpr const char* currentIdentityIDKey = "kJEUCurrentAccountIdentityID";
+constexpr const char* formerCurrentIdentityIDKey = "kJEUCurrentAccountIdentityID";
 constexpr const char* shouldPromptKey = "kJEUShouldPromptForCurrentAccount";
 constexpr const char* didSignOutKey = "kJEUUserDidSignOutFromAnAccount";
 constexpr const char* firstVersionWithIdentities = "3.1.1";
+
+/// None for the guest. Nobody gets the phone back from who has it now.
+static RevocableValue& idOfCurrentAccount() { return RevocableValue::named("CurrentAccount"); }
 
 static void storeAtOnce(NSUserDefaults& defaults, const Value& value, const std::string& key) {
     defaults.setObject(value, key);
@@ -29,6 +34,8 @@ Manager::JEUCurrentAccountManager()
       wkWebViewAuth(serviceForProtocol<JEUAccountWebViews>()) {}
 
 void Manager::didMake() {
+    waitUntilRead([] { return idOfCurrentAccount().isRead(); });  // a guest's pages would replace the user's
+    takeOverFormerChoice();
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr,
                        [this](auto&) { checkCurrentAccountValidityIfNecessary(); });
@@ -44,10 +51,10 @@ void Manager::serviceIsReady() {
 
 JEUAccount::Ref Manager::currentAccount() const { return accountsController->accountForIdentityID(currentAccountID()); }
 
-std::string Manager::currentAccountID() const { return userDefaults->stringForKey(currentIdentityIDKey).value_or(""); }
+std::string Manager::currentAccountID() const { return idOfCurrentAccount().get().string(); }
 
 void Manager::setCurrentAccountID(const std::string& identityID) {
-    storeAtOnce(*userDefaults, identityID.empty() ? Value() : Value(identityID), currentIdentityIDKey);
+    idOfCurrentAccount().set(identityID.empty() ? Value() : Value(identityID));
     PhoneUser::current().becomes(identityID);
 }
 
@@ -149,6 +156,14 @@ bool Manager::didSignOutFromAnAccount() const { return NSUserDefaults::standardU
 void Manager::setDidSignOutFromAnAccount(bool did) { storeAtOnce(NSUserDefaults::standardUserDefaults(), did, didSignOutKey); }
 
 // Upgrades
+
+/// Older versions had it among the settings, whose old content stays while the disk is full.
+void Manager::takeOverFormerChoice() {
+    const auto former = userDefaults->stringForKey(formerCurrentIdentityIDKey);
+    if (!former) return;
+    idOfCurrentAccount().set(*former);
+    storeAtOnce(*userDefaults, {}, formerCurrentIdentityIDKey);
+}
 
 void Manager::performUpgradeTasksFromVersion(const std::string& previousVersion) {
     if (compare(previousVersion, firstVersionWithIdentities, kCFCompareNumerically) < 0) performKerpoltUpgradeTasks();

@@ -48,6 +48,7 @@ public:
 
 private:
     void didMake() override;
+    void takeOverFormerChoice();
     void signInAccountOf(const SSOIdentity& identity, JEUAccountSource source);
     void accessTokenRefreshFailed(const NSNotification& notification);
     void identityListDidChange(const NSNotification& notification);

@@ -1,0 +1,87 @@
+#include "accounts/account.h"
+#include "platform/storage/revocable_value.h"
+
+namespace dulm {
+
+constexpr const char* namesOfDecisions[] = {"LocationReporting", "LocationHistory", "VeyCards", "MailCards"};
+constexpr JEUDecision allDecisions[] = {JEUDecision::LocationReporting, JEUDecision::LocationHistory, JEUDecision::VeyCards,
+                                        JEUDecision::MailCards};
+
+static const char* nameOf(JEUDecision decision) { return namesOfDecisions[size_t(decision)]; }
+
+/// A yes lies on the disk by itself, a no is its absence.
+static RevocableValue& yesOf(const std::string& userID, JEUDecision decision) {
+    return RevocableValue::named(userID + "." + nameOf(decision));
+}
+
+bool JEUAccount::hasAgreedTo(JEUDecision decision) const {
+    const std::string userID = identityUserID();
+    return !userID.empty() && yesOf(userID, decision).get().boolean();
+}
+
+bool JEUAccount::decide(JEUDecision decision, bool yes) {
+    const std::string userID = identityUserID();
+    if (userID.empty() || hasAgreedTo(decision) == yes) return false;
+    setKnownToService(decision, false);
+    yesOf(userID, decision).set(yes ? Value(true) : Value());
+    tellDelegate();
+    return true;
+}
+
+// What the service knows: true, that it is a yes; false, perhaps that or another word of late; nothing, that it is a no. It lies with the
+// account, where a full disk keeps the old content: after a kill, a no is then still to be told.
+
+bool JEUAccount::isUntold(JEUDecision decision) const {
+    const Value known = saved(KnownToServices)[nameOf(decision)];
+    return hasAgreedTo(decision) ? !known.boolean() : !known.isNull();
+}
+
+void JEUAccount::setKnownToService(JEUDecision decision, const Value& known) {
+    std::lock_guard guard(lock_);
+    const auto* before = saved_[KnownToServices].getIf<Dictionary>();
+    Dictionary all = before ? *before : Dictionary();
+    all.erase(nameOf(decision));
+    if (!known.isNull()) all.emplace(nameOf(decision), known);
+    saved_[KnownToServices] = all.empty() ? Value() : Value(all);
+}
+
+void JEUAccount::wasTold(JEUDecision decision, bool yes) {
+    if (!isUntold(decision) || hasAgreedTo(decision) != yes) return;  // there is a later word
+    setKnownToService(decision, yes ? Value(true) : Value());
+    tellDelegate();
+}
+
+void JEUAccount::wasDecidedElsewhere(JEUDecision decision, bool yes) {
+    if (isUntold(decision) || hasAgreedTo(decision) == yes) return;
+    setKnownToService(decision, yes ? Value(true) : Value());
+    yesOf(identityUserID(), decision).set(yes ? Value(true) : Value());
+    tellDelegate();
+}
+
+bool JEUAccount::areDecisionsKnown() const {
+    return std::all_of(std::begin(allDecisions), std::end(allDecisions),
+                       [&](JEUDecision decision) { return yesOf(identityUserID(), decision).isRead(); });
+}
+
+void JEUAccount::forgetDecisions() {
+    for (const JEUDecision decision : allDecisions) yesOf(identityUserID(), decision).set({});
+}
+
+bool JEUAccount::takeOverFormerDecisions() {
+    const std::string userID = identityUserID();
+    if (userID.empty()) return false;
+    bool wereAny = false;
+    for (const auto& [field, decision] :
+         {std::pair(FormerlyOptedInToVey, JEUDecision::VeyCards), std::pair(FormerlyReportingLocation, JEUDecision::LocationReporting)}) {
+        const Value former = saved(field);
+        if (former.isNull()) continue;
+        wereAny = true;
+        write(saved_[field], Value());
+        if (!former.boolean()) continue;
+        yesOf(userID, decision).set(true);
+        setKnownToService(decision, true);
+    }
+    return wereAny;
+}
+
+}  // namespace dulm
