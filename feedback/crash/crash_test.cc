@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <malloc.h>
+#include <sys/auxv.h>
 #include <sys/ptrace.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -174,6 +175,8 @@ TEST_F(Crash, TheDumpShowsThePlaceAndAllOtherThreads) {
         stacks += dump.at(threads.item(index, 48), 32).bytes;
     }
     EXPECT_NE(stacks.find("on a busy stack"), std::string::npos);
+    const auto* besideTheEnvironment = reinterpret_cast<const char*>(getauxval(AT_EXECFN));
+    EXPECT_EQ(stacks.find(besideTheEnvironment), std::string::npos) << "where the user's keys and tokens may stand";
 
     const uint64_t counter = dump.at(dump.stream(6), 160).u64(ownCpuType == cpuTypeArm64 ? 264 : 248);
     EXPECT_LT(counter - reinterpret_cast<uintptr_t>(&touch), 128U);

@@ -31,13 +31,20 @@ static std::string firstLineOfFile(const char* path) {
     return line;
 }
 
-static uint32_t processStartTime() {
-    constexpr size_t startField = 20;  // counted from the end of the program's name
+enum class StatusField { StartTime = 20, FirstStack = 26 };  // counted from the end of the program's name
+
+/// 0 when it isn't told.
+static uint64_t fieldOfStatus(StatusField field) {
     const std::string status = firstLineOfFile("/proc/self/stat");
     const auto fields = split(status.substr(status.rfind(')') + 1), " ");
+    return size_t(field) < fields.size() ? std::strtoull(fields[size_t(field)].c_str(), nullptr, 10) : 0;
+}
+
+static uint32_t processStartTime() {
+    const uint64_t ticksAfterBoot = fieldOfStatus(StatusField::StartTime);
     timespec sinceBoot{};
-    if (fields.size() <= startField || clock_gettime(CLOCK_BOOTTIME, &sinceBoot) != 0) return 0;
-    return uint32_t(time(nullptr) - sinceBoot.tv_sec + integerFromText(fields[startField]) / sysconf(_SC_CLK_TCK));
+    if (ticksAfterBoot == 0 || clock_gettime(CLOCK_BOOTTIME, &sinceBoot) != 0) return 0;
+    return uint32_t(time(nullptr) - sinceBoot.tv_sec + int64_t(ticksAfterBoot) / sysconf(_SC_CLK_TCK));
 }
 
 TaskFacts LiveTask::gatherFacts() {
@@ -52,7 +59,8 @@ TaskFacts LiveTask::gatherFacts() {
             .megahertz = megahertzIn("/sys/devices/system/cpu/cpu0/cpufreq/scaling_cur_freq"),
             .system = SystemVersion::from(UIDevice::current().systemVersion, kernel.release),
             .mostStackBytes = liveStackBytes,
-            .mostBytesOfAllStacks = allLiveStackBytes};
+            .mostBytesOfAllStacks = allLiveStackBytes,
+            .firstStackEnd = fieldOfStatus(StatusField::FirstStack)};
 }
 
 // Threads
@@ -174,6 +182,7 @@ void LiveTask::addMapping(char* line, std::string_view executable) {
     const uint64_t fileOffset = std::strtoull(line + 5, &line, 16);
     const char* path = line + std::strcspn(line, "/[");
     region.isStack = std::string_view(path) == "[stack]";
+    if (region.isStack) region.end = std::clamp(facts_.firstStackEnd, region.start, region.end);
     if (!regions_.add(region)) return;
 
     const bool isListed = !images().empty() && (std::strcmp(images().back().path, path) == 0 || std::strcmp(images()[0].path, path) == 0);

@@ -69,6 +69,7 @@ struct TaskFacts {
     SystemVersion system;
     uint64_t mostStackBytes = UINT32_MAX;  // that are worth keeping, of each thread
     uint64_t mostBytesOfAllStacks = UINT64_MAX;
+    uint64_t firstStackEnd = UINT64_MAX;  // behind it lies the environment, with the user's keys and tokens
 };
 
 /// What the kernel says about a process that stands still. Nothing here may use the heap or take a lock.
