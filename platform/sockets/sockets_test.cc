@@ -184,11 +184,11 @@ TEST(Sockets, OwnPortsAreForTheirUserAlone) {
     EXPECT_EQ(refused->error.code(), ECONNREFUSED);
 }
 
-TEST(Sockets, AFolderThatOthersCanFillIsNoPlaceToMeet) {
+TEST(Sockets, AFolderThatOthersCanEnterIsNoPlaceToMeet) {
     const OwnAir air;
     const std::string path = air.folder.path;
     EXPECT_TRUE(airOfThisUser());
-    ::chmod(path.c_str(), 0777);
+    ::chmod(path.c_str(), 0750);
     EXPECT_FALSE(airOfThisUser());
     for (const std::string& named : {path + "/missing/air", path + "/" + std::string(60, 'a'), std::string("/dev/null")}) {
         setenv("DULM_AIR", named.c_str(), 1);

@@ -32,7 +32,7 @@ Result<std::string> airOfThisUser() {
     if (air.size() > longestAir) return refused("has too long a name");
     ::mkdir(air.c_str(), S_IRWXU);
     const std::string linkAllowed = named.empty() ? "" : "/.";  // anybody can leave a link in /tmp
-    if (!isOurFolder(air + linkAllowed, S_IWOTH)) return refused("isn't this user's own folder");
+    if (!isOurFolder(air + linkAllowed, S_IRWXG | S_IRWXO)) return refused("isn't a folder of this user alone (mode 0700)");
     return air;
 }
 

@@ -9,8 +9,10 @@ trap 'kill $(jobs -p) 2>/dev/null; wait; rm -rf "$place"' EXIT
 fail() { echo "FAILED: $1"; cat "$place"/said*; exit 1; }
 start() { : >"$place/said"; "$dulm" "$@" </dev/null >"$place/said" 2>&1 & command=$!; }
 untilItSays() { until grep -q "$1" "$place/said"; do kill -0 $command || fail "it has ended before \"$1\""; sleep 0.1; done; }
-untilHomesAreFree() { for part in phone watch services; do flock -w 60 "$place/home/$part" true || fail "the $part is left behind"; done; }
+untilHomesAreFree() { for part in phone watch services; do flock -w 60 "$place/home/$part/lock" true || fail "the $part is left behind"; done; }
 
+mkdir -p "$place/home/phone"
+flock -F "$place/home/phone" sleep 600 &  # as anybody can who may look into it
 start --home "$place/home"
 untilItSays "connected to watch"
 timeout 60 "$dulm" --home "$place/home" </dev/null >"$place/said by the second" 2>&1

@@ -69,9 +69,9 @@ void endProgram(int status) {
 
 bool programIsEnding() { return shared<ProgramEnd>().status >= 0; }
 
-/// And stays so for others until the process ends.
+/// And stays so for others until the process ends. Whoever can open a file can lock it, so nobody else may.
 static bool isFree(const std::string& folder) {
-    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int descriptor = open(pathAppending(folder, "lock").c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, S_IRUSR | S_IWUSR);
     if (flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return true;  // some disks know no locks
     close(descriptor);
     return false;
