@@ -1,6 +1,6 @@
 #pragma once
 #include "platform/system/user_notifications.h"
-#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/link_notifications.h"
 
 namespace dulm {
 

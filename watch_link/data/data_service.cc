@@ -9,7 +9,7 @@
 #include "watch_link/data/link_files.h"
 #include "watch_link/data/mirrored_items.h"
 #include "watch_link/data/path.h"
-#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/link_notifications.h"
 #include "watch_link/transport/debug_service.h"
 #include "watch_link/transport/util.h"
 #include "watch_link/wearable_service.h"

@@ -10,6 +10,7 @@ namespace dulm {
 
 constexpr size_t headerSize = 12, typeAndClassSize = 4;
 constexpr size_t mostLookUps = 20;  // each may keep a thread for half a minute
+constexpr size_t mostWaiting = 200, mostBytesOfQuestion = 4096;
 
 // Questions and answers
 
@@ -65,7 +66,9 @@ Data BXRUDPHijacker::getUdpResponseWithHeader(const Data& header, const Data& qu
 
 // Datagrams
 
+/// Datagrams may get lost: a watch that wants to know asks again.
 void BXRProxyUdpHandler::sendDatagram(const std::shared_ptr<BFZDataBundle>& datagram) {
+    if (udpRequestQueue_.size() == mostWaiting || datagram->serializedSize() > mostBytesOfQuestion) return;
     udpRequestQueue_.push_back(datagram);
     processNextFromQueue();
 }

@@ -437,6 +437,15 @@ TEST(ProxyNames, ThatAreSlowHoldUpNoOthersWhateverComesBetween) {
     EXPECT_THAT(split(answers, " "), testing::UnorderedElementsAre("fast.test=10.9.8.7", "six.test=0.0.0.0", "nowhere.test=0.0.0.0", ""));
     world.run(4s);
     EXPECT_EQ(std::ranges::count(split(answers, " "), "slow.test=10.1.2.3"), 10);
+
+    answers.clear();
+    for (int i = 0; i < 5000; ++i) ask("slow.test");
+    world.run(10min);
+    EXPECT_LT(split(answers, " ").size(), 500U) << "who asks without end must not fill the phone's memory";
+    answers.clear();
+    ask("fast.test");
+    world.run(1s);
+    EXPECT_EQ(answers, "fast.test=10.9.8.7 ");
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
-#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/link_notifications.h"
 #include "watch_link/rpc/proxy.h"
 #include "watch_link/settings/settings_rpc_listener.h"
 #include "watch_link/wearable_service.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/config/service_locator.h"
 #include "messages/link/rpc_request.proto.h"
-#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/link_notifications.h"
 #include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/testing/phone_world.h"
 

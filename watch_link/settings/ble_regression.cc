@@ -5,7 +5,7 @@
 #include "platform/system/application.h"
 #include "platform/system/device.h"
 #include "platform/text/strings_table.h"
-#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/link_notifications.h"
 
 namespace dulm {
 

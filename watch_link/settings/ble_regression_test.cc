@@ -6,7 +6,7 @@
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/application.h"
 #include "platform/system/device.h"
-#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/link_notifications.h"
 
 namespace dulm {
 namespace {

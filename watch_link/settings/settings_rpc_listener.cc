@@ -3,7 +3,7 @@
 #include "foundation/config/hosts.h"
 #include "foundation/config/service_locator.h"
 #include "watch_link/messages/data_bundle.h"
-#include "watch_link/rpc/phone_user.h"
+#include "watch_link/rpc/link_notifications.h"
 #include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
