@@ -15,7 +15,7 @@ void JEUAccountWebViewController::didMake() {
         if (!isViewLoaded()) return;
         if (JEUAccount::isSignedIn()) return reload();
         // Whoever has just signed out isn't asked to sign in.
-        if (const auto shown = webView()->request()) webView()->loadRequest(proxiedRequest(make<NSMutableURLRequest>(shown->URL)));
+        if (const auto shown = webView()->request()) webView()->loadRequest(proxiedRequest(shown));
     });
 }
 

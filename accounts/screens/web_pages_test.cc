@@ -226,6 +226,21 @@ TEST_F(NewerWebViews, ForgetTheUserWhateverTheServiceSays) {
     }
 }
 
+TEST_F(NewerWebViews, AreNotSignedInByAPageThatLeadsOnForTheFormerAccount) {
+    network->on(hosts::https(hosts::accounts, "/accounts/TokenAuth"), [this](const ServerRequest& request) {
+        if (request.target.find("&late") != std::string::npos) return services.answer(request);
+        return services::textAnswer(200, "<meta http-equiv=refresh content='10;url=" + request.target + "&late'>", "text/html");
+    });
+    signIn(sampleUser());
+    run(5s);
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    run(1min);
+    EXPECT_EQ(cookie(), "");
+    signIn(secondUser());
+    run(1min);
+    EXPECT_EQ(cookie(), secondUser().email);
+}
+
 TEST_F(NewerWebViews, AreNotSignedInByALateTokenOfTheFormerAccount) {
     signIn(secondUser());
     for (const char* slowPath : {"/accounts/OAuthLogin", "/accounts/TokenAuth"}) {

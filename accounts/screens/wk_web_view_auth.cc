@@ -10,16 +10,14 @@ namespace dulm {
 
 void JEUWKWebViewAuth::signInToIdentity(const SSOIdentity::Ref& identity) {
     ++signIns_;
-    if (wkWebView_) wkWebView_->stopLoading();
+    wkWebView_ = nullptr;  // with a page that may yet lead on
     const auto service = identity ? serviceInstance<JEUAuthService>() : nullptr;
     if (!service) return;
     const auto loadPage = [this, signIn = signIns_](const Result<NSURL>& url) {
         if (signIn != signIns_) return;
         if (!url) return logError("Error signing in to WKWebView: %@", url.error());
-        if (!wkWebView_) {
-            wkWebView_ = make<WKWebView>(CGRect(0, 0, 10, 10));
-            wkWebView_->navigationDelegate = weak(this);
-        }
+        wkWebView_ = make<WKWebView>(CGRect(0, 0, 10, 10));
+        wkWebView_->navigationDelegate = weak(this);
         wkWebView_->loadRequest(make<NSMutableURLRequest>(*url));
     };
     service->requestTokenAuthURLForIdentity(identity, NSURL::fromString(hosts::https(hosts::search, "/")), weakly(this, loadPage));

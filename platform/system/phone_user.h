@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/base/property.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
@@ -16,9 +17,14 @@ public:
 
     /// Empty for a guest. The first call of a program tells who it has been from its start.
     void becomes(const std::string& userID) {
-        if (userID_ && *userID_ != userID) ++*turn_;
-        userID_ = userID;
+        const auto before = std::exchange(userID_, userID);
+        if (!before || before == userID) return;
+        ++*turn_;
+        former = *before;
     }
+
+    /// Who had the phone before. To be watched, on the main thread, by what has to leave the screen at once.
+    Property<std::string> former;
 
     /// Whether it is still the turn of the person who had the phone when this was made. Who comes back begins a new turn.
     class Turn {

@@ -7,6 +7,7 @@ namespace dulm {
 class UIWebView::Client : public WebEngine::Client {
 public:
     explicit Client(UIWebView& view) : view_(view) {}
+    bool outlivesPhoneUser() const override { return view_.outlivesPhoneUser; }
 
     std::shared_ptr<NSURLSessionConfiguration> configuration() override {
         auto configuration = NSURLSessionConfiguration::defaultSessionConfiguration();
@@ -24,6 +25,7 @@ public:
         tell(&UIWebViewDelegate::didFailLoadWithError, error);
     }
     void didMakeProgress(double progress) override { strong(&view_)->estimatedProgress = progress; }
+    void didChangeAddressOrTitle() override { tell(&UIWebViewDelegate::webViewDidChangeAddress); }
 
 private:
     template <class... A>

@@ -25,6 +25,7 @@ public:
     virtual void webViewDidStartLoad(UIWebView&) {}
     virtual void webViewDidFinishLoad(UIWebView&) {}
     virtual void didFailLoadWithError(UIWebView&, const NSError&) {}  // also when it was stopped: NSURLErrorCancelled
+    virtual void webViewDidChangeAddress(UIWebView&) {}               // also within a page, which loads nothing
 };
 
 /// Shows a web page, the older way: it loads through the registered protocol classes and shares the application's cookies, and scripts
@@ -54,6 +55,9 @@ public:
     virtual std::optional<std::string> stringByEvaluatingJavaScriptFromString(const std::string& script);
 
     Property<double> estimatedProgress;  // of the load, from 0 to 1
+
+    /// For pages that sign somebody in, whoever that will be. Others end with the turn of whose the phone is: see system/phone_user.h.
+    bool outlivesPhoneUser = false;
 
     // Wishes; a page is always as wide as the view, and plays nothing.
     bool scalesPageToFit = false, mediaPlaybackRequiresUserAction = true, keyboardDisplayRequiresUserAction = true;

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/system/phone_user.h"
 #include "platform/ui/text_field.h"
 #include "platform/web/engine/layout.h"
 #include "platform/web/testing/web_user.h"
@@ -98,6 +99,142 @@ TEST(OlderWebView, ShowsPagesFollowsLinksAndGoesBack) {
     EXPECT_EQ(web.run("document.title"), "One");
     EXPECT_FALSE(web.view->canGoBack());
     EXPECT_TRUE(web.view->canGoForward());
+}
+
+TEST(OlderWebView, JumpsOnItsPageWithoutLoadingIt) {
+    struct Case {
+        const char *link, *address;
+        bool isDown;
+    };
+    OlderView web;
+    web.page("https://a.test/",
+             "<p style='height:200px'></p><input placeholder=Name><a href='#end'>End</a> <a href='#%C3%BCbersicht'>Coded</a> <a "
+             "href='#übersicht'>Plain</a> "
+             "<a href='#two words'>Two</a> <a href='#Top'>Top</a> <a href='#'>Nowhere</a> <a href='#empty'>Empty</a>"
+             "<div style='height:3000px'></div><p id=end>1<p id='übersicht'>2<a name='two words'>3</a><a name=empty></a><p>4");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.fill("Name", "Ada"));
+    web.settle();
+    web.listener->take();
+    const auto offset = [&] { return web.view->scrollView()->contentOffset().y; };
+    for (const Case& c : {Case{"End", "end", true},
+                          {"Coded", "%C3%BCbersicht", true},
+                          {"Plain", "%C3%BCbersicht", true},
+                          {"Two", "two%20words", true},
+                          {"Top", "Top", false},
+                          {"Nowhere", "", false},
+                          {"Empty", "empty", true}}) {
+        web.view->scrollView()->setContentOffset({0, 100});
+        ASSERT_TRUE(web.user.tap(c.link));
+        web.settle();
+        EXPECT_EQ(web.listener->take(), std::string("may https://a.test/#") + c.address + " 0\n");
+        EXPECT_EQ(offset() > 2000, c.isDown) << c.link;
+        if (!c.isDown) { EXPECT_EQ(offset(), 0) << c.link; }
+        web.view->goBack();
+        web.settle();
+        EXPECT_EQ(offset(), 100) << c.link;
+        EXPECT_EQ(web.listener->take(), "may https://a.test/ 2\n");
+    }
+    EXPECT_EQ(std::dynamic_pointer_cast<UITextField>(web.user.find("Name"))->text(), "Ada");
+    web.page("https://a.test/other", "<p>Other");
+    web.view->goForward();
+    web.settle();
+    web.open("https://a.test/other");
+    web.view->goBack();
+    web.settle();
+    EXPECT_GT(offset(), 2000);
+    web.listener->take();
+    web.view->goBack();
+    web.settle();
+    EXPECT_EQ(web.listener->take(), "may https://a.test/ 2\n") << "also where the page has been loaded anew since";
+}
+
+TEST(OlderWebView, EndsWithTheTurnOfWhoseThePhoneIs) {
+    OlderView web;
+    PhoneUser::current().becomes("ada");
+    web.page("https://a.test/",
+             "<p>Places<form method=post action=/delete><input name=which placeholder=Which><button>Delete</button></form>");
+    web.page("https://a.test/delete", "<p>Where Ada has been<meta http-equiv=refresh content='9;url=/signs-in'>");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.fill("Which", "home"));
+    ASSERT_TRUE(web.user.tap("Delete"));
+    web.settle();
+    ASSERT_TRUE(web.user.find("Where Ada has been"));
+    web.page("https://a.test/delete", "<p>Where Ben has been", {.delay = 1s});
+    web.listener->take();
+    PhoneUser::current().becomes("ben");
+    EXPECT_FALSE(web.user.find("Where Ada has been"));
+    EXPECT_FALSE(web.view->canGoBack());
+    web.world.run(20s);
+    EXPECT_EQ(web.listener->take(), "may https://a.test/delete 3\nstart\nfinish\n");
+    EXPECT_TRUE(web.user.find("Where Ben has been"));
+    EXPECT_EQ(web.servers.heard().back().request.method, "GET");
+    EXPECT_FALSE(web.view->canGoBack());
+
+    web.servers.failOn("https://a.test/delete", NSURLErrorNotConnectedToInternet);
+    PhoneUser::current().becomes("ada");
+    web.settle();
+    EXPECT_FALSE(web.view->request()) << "so that the screen says why it is white";
+}
+
+TEST(OlderWebView, TakesTheListsOfItsPageAlong) {
+    OlderView web;
+    PhoneUser::current().becomes("ada");
+    web.page("https://a.test/", "<select aria-label=Place><option>Ada's home<option>Ada's work</select>");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.user.tap("Place"));
+    web.settle();
+    ASSERT_TRUE(web.user.find("Ada's work"));
+    web.page("https://a.test/", "<p>Ben");
+    PhoneUser::current().becomes("ben");
+    web.settle();
+    EXPECT_FALSE(web.user.find("Ada's work"));
+    EXPECT_TRUE(web.user.find("Ben"));
+}
+
+TEST(OlderWebView, AsksTheNextOneForNothingThatTheLastHasTyped) {
+    OlderView web;
+    PhoneUser::current().becomes("ada");
+    web.page("https://a.test/", "<form action=/find><input name=q placeholder=Search></form>");
+    web.page("https://a.test/find", "<p>Found");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.fill("Search", "secret\n"));
+    web.settle();
+    ASSERT_EQ(web.view->request()->URL.absoluteString(), "https://a.test/find?q=secret");
+    PhoneUser::current().becomes("ben");
+    web.settle();
+    EXPECT_EQ(web.servers.heard().back().url, "https://a.test/find");
+}
+
+TEST(OlderWebView, LeadsAGuestWhoSignsInToThePageThatAskedForIt) {
+    OlderView web;
+    PhoneUser::current().becomes("");
+    web.page("https://a.test/", "<a href=/mine>Mine</a>");
+    web.page("https://a.test/mine", "<p>Late", {.delay = 1min});
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.user.tap("Mine"));
+    web.settle();
+    web.page("https://a.test/mine", "<p>Hello, Ada");
+    PhoneUser::current().becomes("ada");
+    web.world.run(2min);
+    EXPECT_TRUE(web.user.find("Hello, Ada"));
+    EXPECT_FALSE(web.view->canGoBack());
+}
+
+TEST(OlderWebView, KeepsWhatTheApplicationItselfSays) {
+    OlderView web;
+    PhoneUser::current().becomes("ada");
+    web.page("https://a.test/", "<p>Ada's");
+    web.open("https://a.test/");
+    web.view->loadHTMLString("<p>Licences");
+    web.settle();
+    PhoneUser::current().becomes("ben");
+    EXPECT_TRUE(web.user.find("Licences"));
+    EXPECT_FALSE(web.view->canGoBack());
+    web.view->loadHTMLString("<p>Loading");
+    PhoneUser::current().becomes("ada");
+    web.settle();
+    EXPECT_TRUE(web.user.find("Loading"));
 }
 
 TEST(OlderWebView, SendsForms) {

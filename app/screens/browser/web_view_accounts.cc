@@ -1,6 +1,8 @@
 #include "accounts/screens/page_sign_in.h"
+#include "accounts/screens/web_view_authorization_handler.h"
 #include "accounts/web/page_headers.h"
 #include "app/screens/browser/web_view_controller.h"
+#include "platform/system/phone_user.h"
 
 namespace dulm {
 
@@ -32,7 +34,9 @@ void JEUWebViewController::loadAsStranger(const NSURL& page) {
 bool JEUWebViewController::handleAutoLogin(const std::string& args, const NSURL& page, bool isMainDocument) {
     if (isStranger_ || (!isMainDocument && !JEUAccount::isSignedIn())) return false;
     isSigningIn_ = true;
-    signInToPage(args, weak(this), weakly(this, [this, page](const NSURL& url) {
+    signInAddress_ = {};
+    pageBehindSignIn_ = page;
+    signInToPage(args, weak(this), forSamePerson(this, [this, page](const NSURL& url) {
                      isSigningIn_ = false;
                      if (!url) return loadAsStranger(page);
                      signInAddress_ = url;
@@ -42,13 +46,18 @@ bool JEUWebViewController::handleAutoLogin(const std::string& args, const NSURL&
     return true;
 }
 
-/// The page in sight is somebody else's, and so may be the one on its way.
+/// The web view asks for its page anew by itself, but doesn't know which page a sign-in was for, nor that whoever has just signed out isn't
+/// asked to sign in.
 void JEUWebViewController::currentAccountDidChange() {
-    if (isSigningIn_ || !isViewLoaded()) return;
+    isSigningIn_ = false;
+    if (!isViewLoaded()) return;
     const NSURL shown = pageBehindSignIn_ ? pageBehindSignIn_ : pageInSight();
     const NSURL page = shown ? shown : currentURL_;
     if (!page) return;
-    JEUAccount::isSignedIn() ? loadURL(page) : loadAsStranger(page);
+    previousURL_ = pageBehindSignIn_ = signInAddress_ = {};
+    isStranger_ = !JEUAccount::isSignedIn();
+    const auto request = make<NSMutableURLRequest>(page);
+    loadRequest(isStranger_ ? proxiedRequest(request) : request);  // by which the older kind knows
 }
 
 }  // namespace dulm

@@ -53,6 +53,24 @@ TEST_F(BrowserWithAccounts, FollowsTheCurrentAccountWhateverComesLateForTheForme
     EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
 }
 
+TEST_F(BrowserWithAccounts, ShowsNothingOfAFormerUserWhileAPageSignsIn) {
+    signIn(secondUser());
+    openHomePage();
+    forgetWebSession();
+    accountsService()->misbehave({.kind = services::Fault::Delay, .delay = 50s, .path = "/accounts/OAuthLogin"});
+    page->reload();
+    run(5s);
+    ASSERT_TRUE(page->isSigningIn());
+    ASSERT_THAT(text(), HasSubstr("Hello, " + secondUser().fullName())) << "until the next page is there";
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    EXPECT_EQ(text(), "no page");
+    run(5s);
+    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+    run(1min);
+    EXPECT_THAT(text(), HasSubstr("Hello, stranger"));
+    EXPECT_FALSE(page->goBack());
+}
+
 TEST_F(BrowserWithAccounts, GreetsWhoeverIsChosenWhenAPageSignsTheUserOut) {
     signIn(secondUser())->setHasSeenVeyConsentScreen(true);
     signIn(sampleUser());

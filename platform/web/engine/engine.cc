@@ -1,7 +1,9 @@
 #include "platform/web/engine/engine.h"
 
+#include "net/url/percent_escape.h"
 #include "platform/base/text.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/foreign_text.h"
 #include "platform/ui/keyboard.h"
 #include "platform/web/engine/form.h"
@@ -152,6 +154,7 @@ void WebEngine::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIKeyboardDidShowNotification, nullptr, [this](auto&) { keyboardMoves(UIKeyboard::current().frame().y); });
     center.addObserver(this, UIKeyboardWillHideNotification, nullptr, [this](auto&) { keyboardMoves(1e9); });
+    PhoneUser::current().former.watch(this, [this](auto&, const std::string& former) { changeHands(former.empty()); });
 }
 
 WebEngine::~WebEngine() {
@@ -212,7 +215,7 @@ WebEngine::Navigation WebEngine::load(const std::shared_ptr<NSURLRequest>& reque
 WebEngine::Navigation WebEngine::loadText(const std::string& html, const NSURL& baseURL) {
     const auto load = std::make_shared<Load>();
     load->request = make<NSMutableURLRequest>(baseURL ? baseURL : NSURL::fromString("about:blank"));
-    load->html = html;
+    load->html = std::make_shared<const std::string>(html);
     return ask(load);
 }
 
@@ -268,30 +271,46 @@ WebEngine::Navigation WebEngine::ask(const LoadRef& load) {
 }
 
 void WebEngine::start(const LoadRef& load) {
-    const NSURL& url = load->request->URL;
-    const bool staysOnPage = load->way == Way::LinkClicked && document_ && request() && !url.fragment().empty() &&
-                             withoutFragment(url) == withoutFragment(request()->URL);
-    const LoadRef shown = staysOnPage && load_ && load_->hasCommitted ? load_ : nullptr;  // its pictures are still to come
-    if (load_ && !shown) fail(urlError(NSURLErrorCancelled, load_->request->URL, "cancelled"));
+    const bool isJump = staysOnPage(*load);
+    const bool isStillToFinish = isJump && load_ && load_->hasCommitted;  // the page's pictures are still to come
+    if (load_ && !isStillToFinish) fail(urlError(NSURLErrorCancelled, load_->request->URL, "cancelled"));
     if (!client_) return;
-    if (staysOnPage) {
-        const std::optional<std::string> html = history_[current_].html;
-        load_ = load;
-        enterHistory();
-        history_[current_].html = html;
-        load_ = shown;
-        client_->didChangeAddressOrTitle();
-        return scrollToFragment(url);
-    }
+    if (isJump) return jump(*load);
     load_ = load;
     client_->didChangeAddressOrTitle();
     client_->didStart(load->navigation);
     if (load_ != load) return;
     client_->didMakeProgress(0.1);
     if (load_ != load) return;
-    if (load->html) return prepare(*load->html);
-    if (url.absoluteString() == "about:blank") return prepare("");
+    if (load->html) return prepare(load->html);
+    if (load->request->URL.absoluteString() == "about:blank") return prepare(std::make_shared<const std::string>());
     fetch(load);
+}
+
+bool WebEngine::staysOnPage(const Load& load) const {
+    if (!document_) return false;
+    const Entry& shown = history_[current_];
+    if (load.way == Way::BackForward) return *load.entry != current_ && history_[*load.entry].page == shown.page;
+    const std::string& address = load.request->URL.absoluteString();
+    return load.way == Way::LinkClicked && address.find('#') != address.npos &&
+           withoutFragment(load.request->URL) == withoutFragment(shown.url());
+}
+
+/// To another place of the page in sight, which keeps what has been typed there.
+void WebEngine::jump(const Load& load) {
+    history_[current_].offset = scrollView->contentOffset();
+    if (load.entry) {
+        current_ = *load.entry;
+        scrollView->setContentOffset(history_[current_].offset);
+        pageView_->hasJumped();
+    } else {
+        Entry place = history_[current_];
+        place.request = load.request;
+        place.initialURL = load.initialURL;
+        addToHistory(std::move(place));
+        scrollToFragment(load.request->URL);
+    }
+    client_->didChangeAddressOrTitle();
 }
 
 void WebEngine::fetch(const LoadRef& load) {
@@ -317,23 +336,23 @@ void WebEngine::fetched(const NSError& error) {
     if (const int64_t status = statusCodeOf(load->response); status == 204 || status == 205) return failWithPolicy(load->request->URL);
     const std::string type = load->response ? lowercaseAscii(load->response->MIMEType) : "";
     std::string text = textFromWeb(load->bytes, load->response ? load->response->textEncodingName : "");
-    if (type.starts_with("image/")) return prepare("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
+    const auto show = [this](std::string html) { prepare(std::make_shared<const std::string>(std::move(html))); };
+    if (type.starts_with("image/")) return show("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
     const bool isPage = type.empty() || type == "text/html" || type == "application/xhtml+xml" || type == "application/octet-stream";
     if (!isPage && !type.starts_with("text/") && type != "application/json")
         return fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This kind of file can't be shown here."));
     const bool isPlain = !isPage || (type == "application/octet-stream" && text.find('<') == text.npos);
-    prepare(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
+    show(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
 }
 
 /// The old page stays in use meanwhile.
-void WebEngine::prepare(std::string html) {
+void WebEngine::prepare(const TextRef& html) {
     const LoadRef load = load_;
     load->bytes.clear();
-    const auto page = std::make_shared<const std::string>(std::move(html));
-    trial_ = layOutElsewhere(page, nullptr, load->request->URL, std::make_shared<KnownResources>(),
-                             [this, load, page](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
+    trial_ = layOutElsewhere(html, nullptr, load->request->URL, std::make_shared<KnownResources>(),
+                             [this, load, html](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
                                  if (load_ != load || !client_) return;
-                                 if (layout) return commit(page, document, layout);
+                                 if (layout) return commit(html, document, layout);
                                  fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This page asks for too much."));
                              });
 }
@@ -343,17 +362,9 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     const LoadRef load = load_;
     if (!history_.empty()) history_[current_].offset = scrollView->contentOffset();
     enterHistory();
-    if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = *html;
-    if (pageView_) {
-        pageView_->endEditing(true);
-        pageView_->close();
-        pageView_->removeFromSuperview();
-    }
-    if (resources_) resources_->end();
-    letGo();
+    if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
+    closePage();
     layout_ = layout;
-    isLayoutShown_ = false;
-    forgetNextLayout();
     document_ = document;
     html_ = html;
     history_[current_].title = document_->title();
@@ -374,7 +385,20 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     if (load_ == load) finishWhenAllIsThere();
 }
 
+void WebEngine::closePage() {
+    if (pageView_) {
+        pageView_->endEditing(true);
+        pageView_->close();
+        pageView_->removeFromSuperview();
+    }
+    if (resources_) resources_->end();
+    letGo();
+    isLayoutShown_ = false;
+    forgetNextLayout();
+}
+
 void WebEngine::enterHistory() {
+    if (!document_) history_.clear();  // it may tell what to ask for, but nothing to go back to
     const auto request = load_->request->mutableCopy();
     request->properties.clear();  // a protocol's marks are for one load, and not for the next of that page
     if (load_->entry && *load_->entry < history_.size()) {
@@ -384,8 +408,13 @@ void WebEngine::enterHistory() {
     }
     const auto* shown = history_.empty() ? nullptr : &history_[current_];
     const bool isNextText = shown && load_->html && shown->html && shown->url() == load_->request->URL;
-    if (shown) history_.resize(isNextText || load_->isRefresh ? current_ : current_ + 1);  // going back to it would lead here again
-    history_.push_back({request, load_->initialURL, document_ ? document_->title() : "", {}, {}});
+    if (isNextText || load_->isRefresh) history_.resize(current_);  // going back to it would lead here again
+    addToHistory({.request = request, .initialURL = load_->initialURL, .page = ++pages_, .answersForm = load_->way == Way::FormSubmitted});
+}
+
+void WebEngine::addToHistory(Entry entry) {
+    history_.resize(std::min(current_ + 1, history_.size()));
+    history_.push_back(std::move(entry));
     if (history_.size() > mostPagesInHistory) history_.erase(history_.begin());
     current_ = history_.size() - 1;
 }
@@ -430,15 +459,24 @@ void WebEngine::stop() {
     if (fetching_ && !load_->hasCommitted) fetching_->end();
 }
 
-void WebEngine::fail(const NSError& error) {
+WebEngine::LoadRef WebEngine::breakOff() {
     const LoadRef load = std::exchange(load_, nullptr);
     if (fetching_ && !load->hasCommitted) fetching_->end();
     PageTrial::end(trial_);
     if (load->hasCommitted) resources_->end();
-    if (!client_) return;
-    client_->didMakeProgress(1);
+    return load;
+}
+
+void WebEngine::fail(const NSError& error) {
+    const LoadRef load = breakOff();
+    if (!document_) history_.clear();
+    tellOfFailure(*load, error);
+}
+
+void WebEngine::tellOfFailure(const Load& load, const NSError& error) {
+    if (client_) client_->didMakeProgress(1);
     if (client_) client_->didChangeAddressOrTitle();
-    if (client_) client_->didFail(load->navigation, error, load->hasCommitted);
+    if (client_) client_->didFail(load.navigation, error, load.hasCommitted);
 }
 
 void WebEngine::failWithPolicy(const NSURL& url) {
@@ -451,6 +489,40 @@ void WebEngine::failWithPolicy(const NSURL& url) {
 NSURL WebEngine::addressInSight() const {
     const LoadRef& load = asking_ && asking_->way == Way::Other ? asking_ : load_;
     return load ? load->request->URL : url();
+}
+
+/// What somebody has seen, typed and asked for goes with them; what the application itself says stays. The page in sight is asked for anew
+/// on a later turn: by then the cookies are the next one's, and a screen that knows better how to ask has the last word.
+void WebEngine::changeHands(bool wasGuests) {
+    if (!client_ || client_->outlivesPhoneUser()) return;
+    const auto isOurs = [](const auto& one) { return one.html && one.request->HTTPMethod == "GET"; };
+    const LoadRef coming = asking_ ? asking_ : load_ && !load_->hasCommitted ? load_ : nullptr;
+    const bool isAwaited = coming && (!document_ || wasGuests || isOurs(*coming));  // a guest may have signed in for it
+    const bool stays = document_ && !isAwaited && isOurs(history_[current_]);
+    const LoadRef ended = load_ && !(stays && load_->hasCommitted) ? breakOff() : nullptr;
+    asking_ = nullptr;
+
+    const Entry shown = document_ ? history_[current_] : Entry();
+    history_.clear();
+    current_ = 0;
+    if (stays) history_.push_back(shown);
+    if (!stays && (isAwaited || document_)) {
+        const bool answersForm = isAwaited ? coming->way == Way::FormSubmitted : shown.answersForm;
+        const std::string& address = (isAwaited ? coming->initialURL : shown.url()).absoluteString();
+        const NSURL url = NSURL::fromString(answersForm ? address.substr(0, address.find_first_of("?#")) : address);  // what was typed
+        const auto request = make<NSMutableURLRequest>(url);
+        request->cachePolicy = NSURLRequest::ReloadIgnoringLocalCacheData;
+        history_.push_back({.request = request, .initialURL = url, .html = isAwaited && isOurs(*coming) ? coming->html : nullptr});
+        closePage();
+        html_ = nullptr;
+        scrollView->setContentSize({});
+        scrollTo({});
+    }
+    mainQueue()->async(weakly(this, [this, ended] {
+        if (ended) tellOfFailure(*ended, urlError(NSURLErrorCancelled, ended->request->URL, "cancelled"));
+        if (client_) client_->didChangeAddressOrTitle();
+        if (!document_ && !isLoading()) reload();
+    }));
 }
 
 // What shows
@@ -575,14 +647,29 @@ void WebEngine::scrollTo(CGPoint point) {
         {std::clamp(point.x, 0.0, right), std::clamp(point.y - inset.top, -inset.top, std::max(bottom, -inset.top))});
 }
 
+/// Where an element of that name begins. An empty one is where what follows it is.
+std::optional<CGPoint> WebEngine::placeNamed(const std::string& name) {
+    std::vector<CGRect> places;
+    bool isFound = false;
+    const auto visit = [&](WebNode& node) {
+        const bool isNamed = node.attributeOr("id") == name || (node.tag == "a" && node.attributeOr("name") == name);
+        isFound = isFound || isNamed;
+        if (isFound) places = layout_->placesOf(node.isText() && !withoutExtraSpace(node.text).empty() ? *node.parent : node);
+        return places.empty();
+    };
+    if (!name.empty() && layout()) WebDocument::visit(document_->root(), visit);
+    return places.empty() ? std::nullopt : std::optional(CGPoint{0, places[0].y});
+}
+
 void WebEngine::scrollToFragment(const NSURL& url) {
-    const std::string name(url.fragment());
-    const WebNode* node = name.empty() || !document_ ? nullptr : document_->first([&](const WebNode& one) {
-        return !one.isText() && (one.attributeOr("id") == name || (one.tag == "a" && one.attributeOr("name") == name));
-    });
-    const auto places = node && layout() ? layout_->placesOf(*node) : std::vector<CGRect>();
-    if (places.empty()) return;
-    scrollTo({0, places[0].y});
+    if (url.absoluteString().find('#') == std::string::npos) return;
+    constexpr uint32_t everything = net::kUnescapeSpaces | net::kUnescapeUrlSpecialChars | net::kUnescapeControlChars;
+    const std::string written(url.fragment()), name = net::UnescapeURLComponentWithRules(written, everything);
+    auto place = placeNamed(written);
+    if (!place) place = placeNamed(name);
+    if (!place && (name.empty() || equalIgnoringAsciiCase(name, "top"))) place = CGPoint();
+    if (!place) return;
+    scrollTo(*place);
     pageView_->hasJumped();
 }
 

@@ -34,6 +34,7 @@ public:
     public:
         using Decision = std::function<void(bool allowed)>;  // to be called once, now or later; dropped, it says no
         virtual ~Client() = default;
+        virtual bool outlivesPhoneUser() const { return false; }
         virtual Navigation makeNavigation() { return nullptr; }
         virtual std::shared_ptr<NSURLSessionConfiguration> configuration() = 0;  // for the loads of one page
         virtual void decideOnLoad(const std::shared_ptr<NSURLRequest>&, Way, const Decision& decide) = 0;
@@ -64,11 +65,14 @@ public:
     void stop();
     bool isLoading() const { return asking_ || load_; }
 
+    using TextRef = std::shared_ptr<const std::string>;
     struct Entry {
         std::shared_ptr<NSURLRequest> request;
         NSURL initialURL;
         std::string title;
-        std::optional<std::string> html;  // of a page that mustn't, or can't, be fetched again
+        uint64_t page = 0;  // places on the same one have the same number
+        TextRef html;       // of a page that mustn't, or can't, be fetched again
+        bool answersForm = false;
         CGPoint offset;
         const NSURL& url() const { return request->URL; }
     };
@@ -91,8 +95,8 @@ private:
         Navigation navigation;
         NSURL initialURL;
         std::optional<Data> sent;
-        std::optional<size_t> entry;      // where it goes back to
-        std::optional<std::string> html;  // needs no fetching
+        std::optional<size_t> entry;  // where it goes back to
+        TextRef html;                 // needs no fetching
         std::shared_ptr<NSURLSessionTask> task;
         std::shared_ptr<NSURLResponse> response;
         std::string bytes;
@@ -103,20 +107,27 @@ private:
     class Fetching;
     class Resources;
 
+    void changeHands(bool wasGuests);
     Navigation ask(const LoadRef& load);
     void start(const LoadRef& load);
     void fetch(const LoadRef& load);
     void receive(const Data& data);
     void fetched(const NSError& error);
-    void prepare(std::string html);
-    using TextRef = std::shared_ptr<const std::string>;
+    void prepare(const TextRef& html);
     void commit(const TextRef& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout);
+    void closePage();
     void letGo();
     void enterHistory();
+    void addToHistory(Entry entry);
+    bool staysOnPage(const Load& load) const;
+    void jump(const Load& load);
     void finishWhenAllIsThere();
     void refreshLater();
+    LoadRef breakOff();
     void fail(const NSError& error);
+    void tellOfFailure(const Load& load, const NSError& error);
     void failWithPolicy(const NSURL& url);
+    std::optional<CGPoint> placeNamed(const std::string& name);
     void scrollToFragment(const NSURL& url);
     using DocumentRef = std::shared_ptr<WebDocument>;
     using TakeLayout = std::function<void(const DocumentRef&, const std::shared_ptr<WebLayout>&)>;
@@ -152,6 +163,7 @@ private:
     Client* client_;
     std::vector<Entry> history_;
     size_t current_ = 0;
+    uint64_t pages_ = 0;     // that have been in the history
     LoadRef asking_, load_;  // whether it may begin; that goes on
     std::shared_ptr<Fetching> fetching_;
     size_t refreshesInARow_ = 0;

@@ -4,7 +4,6 @@
 #include "platform/system/notification_center.h"
 #include "platform/ui/presentation/alert_controller.h"
 #include "platform/ui/presentation/presentation_controller.h"
-#include "platform/ui/view_controller.h"
 #include "platform/web/engine/form.h"
 
 namespace dulm {
@@ -178,6 +177,7 @@ void WebPageView::showPart(const CGRect& part) {
 }
 
 void WebPageView::close() {
+    if (const auto choices = choices_.lock()) choices->dismissViewControllerAnimated(false);
     document_ = nullptr;
     owner_ = nullptr;
 }
@@ -374,6 +374,7 @@ void WebPageView::chooseFrom(WebNode& select) {
     popover->sourceView = button->second;
     popover->sourceRect = button->second->bounds();
     controller->presentViewController(sheet, true);
+    choices_ = sheet;
 }
 
 }  // namespace dulm

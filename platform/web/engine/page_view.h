@@ -2,6 +2,7 @@
 #include "platform/ui/text/text_view.h"
 #include "platform/ui/text_field.h"
 #include "platform/ui/touch_screen.h"
+#include "platform/ui/view_controller.h"
 #include "platform/web/engine/layout.h"
 
 namespace dulm {
@@ -45,6 +46,7 @@ private:
     std::map<std::pair<int64_t, int64_t>, std::shared_ptr<UIView>> tiles_;  // by row and column
     std::vector<std::shared_ptr<UIView>> places_;                           // links and texts
     std::map<uint32_t, std::shared_ptr<UIView>> controls_;                  // by node
+    std::weak_ptr<UIViewController> choices_;                               // of a list, while they are offered
     std::map<std::string, const WebNode*> labels_;                          // by the names of their fields
     uint64_t formerTaps_ = UITouchScreen::current().tapSeries();            // when the page came, or has jumped
     bool isTapForFormerPlace_ = false;

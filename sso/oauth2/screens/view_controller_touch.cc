@@ -50,6 +50,7 @@ void BVKOAuth2ViewControllerTouch::loadView() {
     webView_->setFrame(view()->bounds());
     webView_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
     webView_->setDelegate(weak(this));
+    webView_->outlivesPhoneUser = true;
     view()->addSubview(webView_);
 
     const auto goes = [this](void (UIWebView::*where)()) { return UIAction(this, [this, where] { (webView_.get()->*where)(); }); };

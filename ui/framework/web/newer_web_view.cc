@@ -130,34 +130,34 @@ std::optional<std::string> JEURestorableWKWebView::bxr_stringByEvaluatingJavaScr
 static NSURL plainURL(const Value& text) { return NSURL::fromString(text.string()); }
 
 JEURestorableWKWebView::Navigation JEURestorableWKWebView::reload() {
-    if (!restoredCurrentURL_) return WKWebView::reload();
-    return loadRequest(make<NSMutableURLRequest>(std::exchange(restoredCurrentURL_, {})));
+    if (!restored_->current) return WKWebView::reload();
+    return loadRequest(make<NSMutableURLRequest>(std::exchange(restored_->current, {})));
 }
 
 bool JEURestorableWKWebView::shouldInterceptBack() const {
-    if (restoredBackURLs_.empty() && restoredBackCount_ == 0) return false;
-    return restoredBackCount_ >= backForwardList().backList.size();
+    if (restored_->back.empty() && restored_->backCount == 0) return false;
+    return restored_->backCount >= backForwardList().backList.size();
 }
 
-bool JEURestorableWKWebView::canGoBack() const { return shouldInterceptBack() ? !restoredBackURLs_.empty() : WKWebView::canGoBack(); }
+bool JEURestorableWKWebView::canGoBack() const { return shouldInterceptBack() ? !restored_->back.empty() : WKWebView::canGoBack(); }
 
 JEURestorableWKWebView::Navigation JEURestorableWKWebView::goBack() {
     if (!shouldInterceptBack()) return WKWebView::goBack();
-    if (restoredBackURLs_.empty()) return nullptr;
-    const NSURL url = restoredBackURLs_.back();
-    restoredBackURLs_.pop_back();
-    ++restoredBackCount_;
+    if (restored_->back.empty()) return nullptr;
+    const NSURL url = restored_->back.back();
+    restored_->back.pop_back();
+    ++restored_->backCount;
     return loadRequest(make<NSMutableURLRequest>(url));
 }
 
 void JEURestorableWKWebView::encodeRestorableStateWithCoder(NSKeyedArchiver& coder) {
     WKWebView::encodeRestorableStateWithCoder(coder);
-    const NSURL current = URL.get() ? URL.get() : restoredCurrentURL_;
+    const NSURL current = URL.get() ? URL.get() : restored_->current;
     if (current) coder.encodeObject(current.absoluteString(), restoredCurrentURLKey);
 
-    std::vector<NSURL> back = restoredBackURLs_;
+    std::vector<NSURL> back = restored_->back;
     const auto own = backForwardList().backList;
-    const size_t leftWhileGoingBack = restoredBackCount_ < own.size() ? restoredBackCount_ : 0;
+    const size_t leftWhileGoingBack = restored_->backCount < own.size() ? restored_->backCount : 0;
     for (size_t i = leftWhileGoingBack; i < own.size(); ++i) {
         const NSURL& url = own[i]->initialURL;
         if (back.empty() || bxr_URLWithoutFragment(url) != bxr_URLWithoutFragment(back.back())) back.push_back(url);
@@ -169,12 +169,12 @@ void JEURestorableWKWebView::encodeRestorableStateWithCoder(NSKeyedArchiver& cod
 
 void JEURestorableWKWebView::decodeRestorableStateWithCoder(NSKeyedUnarchiver& coder) {
     WKWebView::decodeRestorableStateWithCoder(coder);
-    restoredCurrentURL_ = plainURL(coder.decodeObject(restoredCurrentURLKey));
-    restoredBackURLs_.clear();
+    restored_->current = plainURL(coder.decodeObject(restoredCurrentURLKey));
+    restored_->back.clear();
     const Value back = coder.decodeObject(restoredBackURLsKey);
     if (const auto* all = back.getIf<Array>())
         for (const Value& one : *all)
-            if (const NSURL url = plainURL(one)) restoredBackURLs_.push_back(url);
+            if (const NSURL url = plainURL(one)) restored_->back.push_back(url);
 }
 
 }  // namespace dulm

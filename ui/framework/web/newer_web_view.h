@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/system/phone_user.h"
 #include "ui/framework/web/web_view_protocol.h"
 
 namespace dulm {
@@ -86,9 +87,12 @@ public:
 private:
     std::shared_ptr<JEUDelegateAdapterWKWebView> adapter_;
     std::shared_ptr<JEUScrollViewDelegateForwarder> scrollViewDelegate_;
-    NSURL restoredCurrentURL_;
-    std::vector<NSURL> restoredBackURLs_;  // the oldest first
-    size_t restoredBackCount_ = 0;         // how often one of them was gone back to
+    struct FromBeforeRelaunch {
+        NSURL current;
+        std::vector<NSURL> back;  // the oldest first
+        size_t backCount = 0;     // how often one of them was gone back to
+    };
+    Personal<FromBeforeRelaunch> restored_;
 };
 
 }  // namespace dulm

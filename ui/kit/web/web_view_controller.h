@@ -43,6 +43,7 @@ public:
     void webViewDidStartLoad(UIWebView&) override;
     void webViewDidFinishLoad(UIWebView&) override;
     void didFailLoadWithError(UIWebView&, const NSError&) override;
+    void webViewDidChangeAddress(UIWebView&) override { updateToolbar(); }
 
 protected:
     virtual void showFailure(const NSError& error);  // in the place of a page

@@ -51,6 +51,20 @@ TEST(KitWebScreen, ReadsFollowsGoesBackAndCloses) {
     EXPECT_FALSE(web.screen->presentingViewController());
 }
 
+TEST(KitWebScreen, GoesBackAfterAJumpOnItsPage) {
+    KitWebScreen web;
+    web.page("https://a.test/", "<a href=#end>Down</a><p style='height: 3000px'><p id=end>End<p style='height: 3000px'>");
+    web.present("https://a.test/");
+    ASSERT_TRUE(web.user.tap("Down"));
+    web.settle();
+    const double there = web.screen->webView()->scrollView()->contentOffset().y;
+    EXPECT_GT(there, 2000);
+    ASSERT_TRUE(web.user.tap("Previous page"));
+    web.settle();
+    EXPECT_LE(web.screen->webView()->scrollView()->contentOffset().y, 0);
+    EXPECT_EQ(web.servers.heard().size(), 1U);
+}
+
 TEST(KitWebScreen, SaysWhyThereIsNoPageAndTriesAgain) {
     KitWebScreen web;
     web.servers.failOn("https://b.test/", NSURLErrorNotConnectedToInternet);
