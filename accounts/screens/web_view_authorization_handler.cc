@@ -106,8 +106,9 @@ bool Handler::handleResponse(const std::shared_ptr<NSURLResponse>& someResponse,
         redirectPastHandler(webViewSignOutURL, response);
         return true;
     }
-    // A picture or a frame asks nobody to sign in.
-    if (!isSignedIn && response->URL != connection->currentRequest()->mainDocumentURL) return false;
+    // A picture asks nobody to sign in, and signs nobody in for a stranger's page.
+    const bool mayAsk = isSignedIn && request->HTTPShouldHandleCookies;
+    if (!mayAsk && response->URL != connection->currentRequest()->mainDocumentURL) return false;
     handleAutoLogin(*args, response);
     stopLoading();
     return true;

@@ -4,6 +4,7 @@
 #include <unicode/utf8.h>
 
 #include <map>
+#include <memory>
 
 #include "platform/text/icu.h"
 
@@ -76,14 +77,36 @@ static bool looksLikeUtf8(std::string_view bytes) {
     return letters >= faults;
 }
 
-std::string textFromWeb(std::string_view bytes, const std::string& letterSet) {
-    if (bytes.starts_with("\xff\xfe") || bytes.starts_with("\xfe\xff")) return withoutByteOrderMark(bytes);
-    if (bytes.starts_with("\xef\xbb\xbf")) return textFromWeb(bytes.substr(3), "utf-8");
-    std::string set = letterSetByWebName(letterSet);
+static bool isMarkedAsUtf16(std::string_view bytes) { return bytes.starts_with("\xff\xfe") || bytes.starts_with("\xfe\xff"); }
+
+std::string letterSetOfWebText(std::string_view bytes, const std::string& announced) {
+    if (isMarkedAsUtf16(bytes)) return "utf-16";
+    if (bytes.starts_with("\xef\xbb\xbf")) return "utf-8";
+    std::string set = letterSetByWebName(announced);
     if (set.empty()) set = declaredLetterSet(bytes);
-    if (set.empty()) set = looksLikeUtf8(bytes) ? "utf-8" : "windows-1252";
+    return !set.empty() ? set : looksLikeUtf8(bytes) ? "utf-8" : "windows-1252";
+}
+
+std::string textFromWeb(std::string_view bytes, const std::string& announced) {
+    if (isMarkedAsUtf16(bytes)) return withoutByteOrderMark(bytes);
+    const std::string set = letterSetOfWebText(bytes, announced);
+    if (bytes.starts_with("\xef\xbb\xbf")) bytes.remove_prefix(3);
     if (set == "utf-8" && isValidUtf8(bytes)) return std::string(bytes);
     return fromIcu(icu::UnicodeString(bytes.data(), int32_t(bytes.size()), set.c_str()));
+}
+
+std::string textForWeb(std::string_view text, const std::string& letterSet) {
+    const std::string set = letterSetByWebName(letterSet);
+    if (set.empty() || set.starts_with("utf-")) return std::string(text);
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<UConverter, decltype(&ucnv_close)> converter(ucnv_open(set.c_str(), &status), ucnv_close);
+    ucnv_setFromUCallBack(converter.get(), UCNV_FROM_U_CALLBACK_ESCAPE, UCNV_ESCAPE_XML_DEC, nullptr, nullptr, &status);
+    mustSucceed(status, "write in a letter set that it knows");
+    const icu::UnicodeString units = toIcu(text);
+    std::string bytes(size_t(units.extract(nullptr, 0, converter.get(), status)), '\0');
+    status = U_ZERO_ERROR;  // there was no room yet
+    units.extract(bytes.data(), int32_t(bytes.size()), converter.get(), status);
+    return bytes;
 }
 
 }  // namespace dulm

@@ -549,6 +549,47 @@ TEST(OlderWebView, AsksBeforeRedirectsAndSharesCookies) {
     EXPECT_EQ(web.listener->take(), "may https://a.test/new 5\n");
 }
 
+TEST(OlderWebView, TellsOtherSitesNothingOfItsReaderButWhereALinkLeads) {
+    const std::string picture = "https://img.a.co.uk/p", shop = "https://shop.co.uk/";
+    const std::vector<std::pair<std::string, bool>> areKnown{
+        {picture, true},
+        {"https://img.a.co.uk/style", true},
+        {shop + "p", false},
+        {shop + "style", false},
+        {"https://img.a.co.uk/away", true},  // which leads to the next
+        {shop + "led", false},
+        {shop + "back", false},  // which leads to the next
+        {"https://img.a.co.uk/led", false},
+        {shop, true},
+    };
+    OlderView web;
+    for (const char* host : {"a.co.uk", "shop.co.uk"}) {
+        web.page(format("https://%@/in", host), "", {.fields = {{"Set-Cookie", format("who=ada; Domain=%@", host)}}});
+        web.open(format("https://%@/in", host));
+    }
+    std::string page;
+    for (const auto& [url, isKnown] : areKnown) {
+        const bool isSheet = url.ends_with("style");
+        if (!url.ends_with("/led") && url != shop) page += format(isSheet ? "<link rel=stylesheet href='%@'>" : "<img src='%@'>", url);
+        web.page(url, "", {.fields = {{"Set-Cookie", "seen=1"}}});
+    }
+    const auto leadTo = [](const std::string& url) { return ServerAnswer{.status = 302, .fields = {{"Location", url}}}; };
+    web.page("https://img.a.co.uk/away", "", leadTo(shop + "led"));
+    web.page(shop + "back", "", leadTo("https://img.a.co.uk/led"));
+    web.page("https://www.a.co.uk/", page + "<a href='" + shop + "'>Shop</a>");
+    web.open("https://www.a.co.uk/");
+    for (const auto& cookie : NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies())
+        EXPECT_FALSE(cookie.name() == "seen" && cookie.domain().ends_with("shop.co.uk"));
+    ASSERT_TRUE(web.user.tap("Shop"));
+    web.settle();
+    for (const auto& [url, isKnown] : areKnown) {
+        const auto heard = web.servers.heard();
+        const auto found = std::find_if(heard.begin(), heard.end(), [&, url = url](auto& one) { return one.url == url; });
+        ASSERT_NE(found, heard.end()) << url;
+        EXPECT_EQ(found->request.fields.value("Cookie").value_or("").find("who=ada") != std::string::npos, isKnown) << url;
+    }
+}
+
 TEST(OlderWebView, EndsWhatIsStoppedOrReplacedAsCancelled) {
     OlderView web;
     web.page("https://a.test/slow", "<p>Slow", {.delay = 30s});
@@ -748,6 +789,28 @@ TEST(OlderWebView, ReadsPagesInTheirLetterSets) {
         web.servers.on("https://a.test/", [&](auto&) { return ServerAnswer{.fields = {{"Content-Type", c.type}}, .body = c.page}; });
         web.open("https://a.test/");
         EXPECT_EQ(web.run("document.querySelector('b, p').textContent"), c.shown) << c.page.substr(0, 80);
+    }
+}
+
+TEST(OlderWebView, AnswersInTheLetterSetOfItsPage) {
+    struct Case {
+        const char *type, *form, *answer;
+    };
+    for (const Case& c : {
+             Case{"text/html; charset=iso-8859-1", "<form action=/found>", "%E9%80%26%231103%3B"},
+             Case{"text/html; charset=windows-1251", "<form action=/found>", "%26%23233%3B%88%FF"},
+             Case{"text/html; charset=utf-8", "<form action=/found>", "%C3%A9%E2%82%AC%D1%8F"},
+             Case{"text/html; charset=iso-8859-1", "<form action=/found accept-charset=UTF-8>", "%C3%A9%E2%82%AC%D1%8F"},
+         }) {
+        OlderView web;
+        web.servers.on("https://a.test/", [&](auto&) {
+            return ServerAnswer{.fields = {{"Content-Type", c.type}}, .body = std::string(c.form) + "<input name=q placeholder=Search>"};
+        });
+        web.page("https://a.test/found", "<p>Found");
+        web.open("https://a.test/");
+        ASSERT_TRUE(web.fill("Search", "\u00e9\u20ac\u044f\n"));
+        web.settle();
+        EXPECT_EQ(web.view->request()->URL.absoluteString(), std::string("https://a.test/found?q=") + c.answer) << c.type;
     }
 }
 

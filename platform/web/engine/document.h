@@ -41,6 +41,7 @@ public:
     WebNode* node(uint32_t id) { return id < nodes_.size() ? &nodes_[id] : nullptr; }
     size_t size() const { return nodes_.size(); }
     std::string title();
+    std::string letterSet;  // in which it has come, and its forms answer
 
     WebNode* add(std::string tag, std::string text = "");                        // no part of the page yet; null when there are too many
     bool insert(WebNode& node, WebNode& into, const WebNode* before = nullptr);  // false when that can't be

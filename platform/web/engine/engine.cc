@@ -1,6 +1,9 @@
 #include "platform/web/engine/engine.h"
 
+#include <set>
+
 #include "net/url/percent_escape.h"
+#include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/phone_user.h"
@@ -228,6 +231,7 @@ WebEngine::Navigation WebEngine::reload() {
     load->request = request;
     load->way = Way::Reload;
     load->html = entry.html;
+    load->letterSet = entry.letterSet;
     load->entry = current_;
     load->initialURL = entry.initialURL;
     return ask(load);
@@ -246,6 +250,7 @@ WebEngine::Navigation WebEngine::go(int steps) {
     load->request = entry.request;
     load->way = Way::BackForward;
     load->html = entry.html;
+    load->letterSet = entry.letterSet;
     load->initialURL = entry.initialURL;
     return ask(load);
 }
@@ -331,11 +336,15 @@ void WebEngine::receive(const Data& data) {
 
 void WebEngine::fetched(const NSError& error) {
     const LoadRef load = load_;
-    if (error) return fail(error);
+    // Nobody here has cancelled it: so the network stack calls a certificate that it doesn't trust.
+    const bool isUntrusted = error.domain() == NSURLErrorDomain && error.code() == NSURLErrorCancelled;
+    if (error) return fail(isUntrusted ? urlError(NSURLErrorServerCertificateUntrusted, load->request->URL) : error);
     fetching_->end();
     if (const int64_t status = statusCodeOf(load->response); status == 204 || status == 205) return failWithPolicy(load->request->URL);
     const std::string type = load->response ? lowercaseAscii(load->response->MIMEType) : "";
-    std::string text = textFromWeb(load->bytes, load->response ? load->response->textEncodingName : "");
+    const std::string announced = load->response ? load->response->textEncodingName : "";
+    load->letterSet = letterSetOfWebText(load->bytes, announced);
+    std::string text = textFromWeb(load->bytes, announced);
     const auto show = [this](std::string html) { prepare(std::make_shared<const std::string>(std::move(html))); };
     if (type.starts_with("image/")) return show("<img src=\"" + htmlEscaped(load->request->URL.absoluteString()) + "\">");
     const bool isPage = type.empty() || type == "text/html" || type == "application/xhtml+xml" || type == "application/octet-stream";
@@ -345,6 +354,23 @@ void WebEngine::fetched(const NSError& error) {
     show(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
 }
 
+/// A server's error without a word, or a picture, or a way on would be a white screen.
+static bool isEmptyError(int64_t status, WebDocument& document) {
+    static const std::set<std::string, std::less<>> saysNothing{"title", "style", "script"};
+    const auto saysAnything = [](const WebNode& node) {
+        if (node.isText()) return !saysNothing.contains(node.parent->tag) && !withoutExtraSpace(node.text).empty();
+        const bool leadsOn = node.tag == "meta" && equalIgnoringAsciiCase(node.attributeOr("http-equiv"), "refresh");
+        return leadsOn || node.tag == "img" || node.tag == "svg" || isWebControl(node);
+    };
+    return status >= 400 && !document.first(saysAnything);
+}
+
+static NSError errorOfServer(const NSURL& url, int64_t status) {
+    const std::string reason =
+        status == 404 || status == 410 ? "The server has no such page." : format("The server has failed (%d).", status);
+    return urlError(NSURLErrorBadServerResponse, url, reason);
+}
+
 /// The old page stays in use meanwhile.
 void WebEngine::prepare(const TextRef& html) {
     const LoadRef load = load_;
@@ -352,6 +378,8 @@ void WebEngine::prepare(const TextRef& html) {
     trial_ = layOutElsewhere(html, nullptr, load->request->URL, std::make_shared<KnownResources>(),
                              [this, load, html](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
                                  if (load_ != load || !client_) return;
+                                 const int64_t status = statusCodeOf(load->response);
+                                 if (document && isEmptyError(status, *document)) return fail(errorOfServer(load->request->URL, status));
                                  if (layout) return commit(html, document, layout);
                                  fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This page asks for too much."));
                              });
@@ -368,6 +396,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     document_ = document;
     html_ = html;
     history_[current_].title = document_->title();
+    history_[current_].letterSet = document_->letterSet = load->letterSet;
     resources_ = make<Resources>(*this, load->request->URL);
     resources_->begin(client_->configuration());
     pageView_ = make<WebPageView>(*document_, static_cast<WebPageView::Owner&>(*this));

@@ -72,6 +72,7 @@ public:
         std::string title;
         uint64_t page = 0;  // places on the same one have the same number
         TextRef html;       // of a page that mustn't, or can't, be fetched again
+        std::string letterSet;
         bool answersForm = false;
         CGPoint offset;
         const NSURL& url() const { return request->URL; }
@@ -99,7 +100,7 @@ private:
         TextRef html;                 // needs no fetching
         std::shared_ptr<NSURLSessionTask> task;
         std::shared_ptr<NSURLResponse> response;
-        std::string bytes;
+        std::string bytes, letterSet;
         bool isRefresh = false;  // it takes the place of the page that has asked for it
         bool hasCommitted = false;
     };

@@ -3,6 +3,7 @@
 #include "net/url/percent_escape.h"
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
+#include "platform/text/foreign_text.h"
 #include "platform/web/engine/layout.h"
 
 namespace dulm {
@@ -183,7 +184,9 @@ std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebN
     };
     const NSURL address = base.resolve(trim(setting("action")));
     if (!address) return nullptr;
-    const FormFields fields = fieldsOf(page, form, submitter);
+    FormFields fields = fieldsOf(page, form, submitter);
+    const std::string letterSet = form.attributeOr("accept-charset", page.letterSet);
+    for (auto& [name, value] : fields) name = textForWeb(name, letterSet), value = textForWeb(value, letterSet);
     if (!equalIgnoringAsciiCase(setting("method"), "post")) {
         const std::string& text = address.absoluteString();
         const NSURL asked = NSURL::fromString(text.substr(0, text.find_first_of("?#")) + "?" + urlEncoded(fields));

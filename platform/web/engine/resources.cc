@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "net/base/registry_controlled_domains/registry_controlled_domain.h"
 #include "platform/base/text.h"
 #include "platform/text/foreign_text.h"
 
@@ -22,6 +23,16 @@ void PageResources::end() {
     if (auto session = std::exchange(session_, nullptr)) session->invalidateAndCancel();
 }
 
+/// Whether somebody owns both hosts.
+static bool areOfOneSite(const NSURL& one, const NSURL& other) {
+    const auto site = [](const NSURL& url) {
+        const std::string host = lowercaseAscii(url.host());
+        const std::string domain = net::GetRegistrableDomainOfHost(host, net::PrivateRegistryFilter::kInclude);
+        return domain.empty() ? host : domain;
+    };
+    return site(one) == site(other);
+}
+
 PageResources::Resource* PageResources::find(Kind kind, const NSURL& url) {
     const Name name{kind, url.absoluteString()};
     if (const auto known = resources_.find(name); known != resources_.end()) return known->second.isThere ? &known->second : nullptr;
@@ -31,6 +42,7 @@ PageResources::Resource* PageResources::find(Kind kind, const NSURL& url) {
     resources_[name];
     const auto request = make<NSMutableURLRequest>(url, timeForResources);
     request->mainDocumentURL = page_;
+    request->HTTPShouldHandleCookies = areOfOneSite(page_, url);
     const auto task = session_->dataTaskWithRequest(request);
     underWay_[task] = name;
     task->resume();
@@ -54,6 +66,14 @@ std::shared_ptr<KnownResources> PageResources::known() const {
         if (resource.picture) known->pictures[name.second] = resource.picture;
     }
     return known;
+}
+
+/// Who leads back to the page's site from elsewhere comes without cookies, too.
+void PageResources::willPerformHTTPRedirection(const Session&, const Task&, const std::shared_ptr<NSHTTPURLResponse>&,
+                                               const std::shared_ptr<NSURLRequest>& newRequest, const RedirectCompletion& completion) {
+    const auto next = newRequest->mutableCopy();
+    if (!areOfOneSite(page_, next->URL)) next->HTTPShouldHandleCookies = false;
+    completion(next);
 }
 
 void PageResources::didReceiveData(const Session&, const Task& task, const Data& data) {

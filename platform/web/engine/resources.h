@@ -5,7 +5,8 @@
 
 namespace dulm {
 
-/// Fetches what a page asks for, within limits for all of it together, and tells once some of it has come. Main queue.
+/// Fetches what a page asks for, within limits for all of it together, and tells once some of it has come. What belongs to another site than
+/// the page carries no cookies, and sets none: else any page could act in its reader's accounts. Main queue.
 class PageResources : public NSObject, public WebResources, private NSURLSessionDelegate {
 public:
     static constexpr size_t most = 300, mostBytes = 64 << 20;
@@ -34,6 +35,8 @@ private:
     bool isAnyUnderWay() const { return !underWay_.empty() || decoding_ > 0; }
     void decode(const Name& name);
     void tellLater();
+    void willPerformHTTPRedirection(const Session&, const Task&, const std::shared_ptr<NSHTTPURLResponse>&,
+                                    const std::shared_ptr<NSURLRequest>& newRequest, const RedirectCompletion& completion) override;
     void didReceiveData(const Session&, const Task& task, const Data& data) override;
     void didCompleteWithError(const Session&, const Task& task, const NSError& error) override;
 

@@ -66,15 +66,32 @@ TEST(KitWebScreen, GoesBackAfterAJumpOnItsPage) {
 }
 
 TEST(KitWebScreen, SaysWhyThereIsNoPageAndTriesAgain) {
-    KitWebScreen web;
-    web.servers.failOn("https://b.test/", NSURLErrorNotConnectedToInternet);
-    web.present("https://b.test/");
-    EXPECT_TRUE(web.user.find("web page failure"));
-    web.page("https://b.test/", "<p>Back again");
-    ASSERT_TRUE(web.user.tap("Reload"));
-    web.settle();
-    EXPECT_TRUE(web.user.find("Back again"));
-    EXPECT_FALSE(web.user.find("web page failure"));
+    struct Case {
+        NSURLError error;  // or else the page's
+        int status;
+        const char *page, *reason;
+    };
+    for (const Case& c : {
+             Case{NSURLErrorNotConnectedToInternet, 0, "", "wants it so"},
+             Case{NSURLErrorCancelled, 0, "", "can't prove"},  // as the network stack calls a certificate that it doesn't trust
+             Case{{}, 404, "", "no such page"},
+             Case{{}, 500, "<title>Error</title><style>p {}</style> ", "has failed (500)"},
+         }) {
+        KitWebScreen web;
+        if (c.error)
+            web.servers.failOn("https://b.test/", c.error);
+        else
+            web.page("https://b.test/", c.page, {.status = c.status});
+        web.present("https://b.test/");
+        const auto failure = std::dynamic_pointer_cast<UILabel>(web.user.find("web page failure"));
+        ASSERT_TRUE(failure) << c.reason;
+        EXPECT_THAT(failure->text(), testing::HasSubstr(c.reason));
+        web.page("https://b.test/", "<p>Back again");
+        ASSERT_TRUE(web.user.tap("Reload"));
+        web.settle();
+        EXPECT_TRUE(web.user.find("Back again"));
+        EXPECT_FALSE(web.user.find("web page failure"));
+    }
 }
 
 }  // namespace
