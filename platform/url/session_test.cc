@@ -590,6 +590,7 @@ TEST(Session, LocalAddressesHoldTheirAnswer) {
     } cases[] = {{"data:,a%20b", "a b", "response 0, data, complete", "text/plain"},
                  {"data:image/png;base64,SGVsbG8=", "Hello", "response 0, data, complete", "image/png"},
                  {"data:image/png;%20base64,SGVsbG8=", "Hello", "response 0, data, complete", "image/png"},
+                 {"data:image/png;BASE64,SGVsbG8=", "Hello", "response 0, data, complete", "image/png"},
                  {"data:;base64,SGVsbG8", "Hello", "response 0, data, complete", "text/plain"},
                  {"data:;base64,S", "", "complete -1016", ""},
                  {"data:x", "", "complete -1000", ""},
@@ -652,6 +653,33 @@ TEST(Session, KeepsWhatItsServerAllows) {
         request->cachePolicy = NSMutableURLRequest::ReturnCacheDataDontLoad;
         f.finish(f.session->dataTaskWithRequest(request));
         EXPECT_EQ(f.ear->events, c.requests == 2 || *c.name == 'X' ? "response 200, data, complete" : "complete -1008") << c.value;
+    }
+}
+
+TEST(Session, WhatIsStoredForAnAddressEndsWhenItIsChanged) {
+    PlayedFixture f;
+    f.world.engine.setWallClock(Date::since1970(1433289600));  // 3 June 2015
+    std::string state = "old";
+    ServerAnswer toChange;
+    f.servers.on("http://quemba.test/", [&](const ServerRequest& request) {
+        if (request.method == "GET")
+            return ServerAnswer{.fields = {{"Date", "Wed, 03 Jun 2015 00:00:00 GMT"}, {"Cache-Control", "max-age=600"}}, .body = state};
+        return toChange;
+    });
+    const auto read = [&] {
+        f.finish(f.session->dataTaskWithRequest(requestTo("http://quemba.test/")));
+        return f.ear->data;
+    };
+    EXPECT_EQ(read(), "old");
+    state = "new";
+    toChange.status = 403;
+    f.finish(f.session->dataTaskWithRequest(requestTo("http://quemba.test/", "POST")));
+    EXPECT_EQ(read(), "old");
+    for (const ServerAnswer& changed : {ServerAnswer{.status = 204}, {.status = 303, .fields = {{"Location", "/"}}}}) {
+        toChange = changed;
+        f.finish(f.session->dataTaskWithRequest(requestTo("http://quemba.test/", changed.status == 204 ? "DELETE" : "POST")));
+        EXPECT_EQ(read(), state);
+        state += "er";
     }
 }
 

@@ -30,6 +30,9 @@ TEST(URL, ResolvesLinks) {
     const NSURL page = NSURL::fromString("http://quemba.test/a/b?c");
     EXPECT_EQ(page.resolve("../d e").absoluteString(), "http://quemba.test/d%20e");
     EXPECT_EQ(page.resolve("//other.test").absoluteString(), "http://other.test/");
+    EXPECT_EQ(page.resolve("http:page.html").absoluteString(), "http://quemba.test/a/page.html");
+    EXPECT_EQ(page.resolve("HTTP:/page.html#x").absoluteString(), "http://quemba.test/page.html#x");
+    EXPECT_EQ(page.resolve("mailto:me@quemba.test").absoluteString(), "mailto:me@quemba.test");
     EXPECT_EQ(page.resolve("http://m\u00fcnchen.test/\u00fc?\xFC").absoluteString(), "http://xn--mnchen-3ya.test/%C3%BC?%FC");
     EXPECT_EQ(page.resolve("HTTPS://Other.test/./x").absoluteString(), "HTTPS://Other.test/./x");
 }

@@ -131,6 +131,7 @@ private:
     void didLoadData(const Data& data) override { take(data.view()); }
     void didFinishLoading() override { finish({}); }
     void didFailWithError(const NSError& error) override { finish(error); }
+    void forgetChangedAnswer(const std::shared_ptr<NSURLResponse>& response);
     void answerAtOnce(const NSCachedURLResponse& answer);
     void take(std::string_view bytes);
     void hearData(const Data& data);

@@ -14,7 +14,17 @@ void URLLoad::answerAtOnce(const NSCachedURLResponse& answer) {
     finish({});
 }
 
+/// What is stored for an address holds no longer once something was changed there.
+void URLLoad::forgetChangedAnswer(const std::shared_ptr<NSURLResponse>& response) {
+    const std::string& method = attempt_.request->HTTPMethod;
+    const bool onlyReads = method.empty() || method == "GET" || method == "HEAD" || method == "OPTIONS" || method == "TRACE";
+    const Session session = session_.lock();
+    const auto cache = session ? session->configuration->URLCache : nullptr;
+    if (cache && !onlyReads && statusCodeOf(response) < 400) cache->removeCachedResponseForRequest(attempt_.request);
+}
+
 void URLLoad::didReceiveResponse(const std::shared_ptr<NSURLResponse>& response) {
+    forgetChangedAnswer(response);
     attempt_.phase = Receiving;
     written_.expected = response->expectedContentLength;
     change([&](Status& status) { status.response = response; });

@@ -190,6 +190,7 @@ void URLLoad::wasRedirectedToRequest(const std::shared_ptr<NSURLRequest>& reques
 // Deciding
 
 void URLLoad::askAboutRedirect(const std::shared_ptr<NSHTTPURLResponse>& response, const std::shared_ptr<NSURLRequest>& next) {
+    forgetChangedAnswer(response);
     const NSURL from = attempt_.request->URL;
     if (++redirects_ > mostRedirects) return finish(urlError(NSURLErrorHTTPTooManyRedirects, from, "too many HTTP redirects"));
     attempt_.phase = Deciding;

@@ -27,7 +27,7 @@ static Result<NSCachedURLResponse> answerInAddress(const NSURL& url) {
         bytes += escaped ? char(byte) : text[i];
         if (escaped) i += 2;
     }
-    if (type.ends_with(base64Mark)) {
+    if (lowercaseAscii(type).ends_with(base64Mark)) {
         type.resize(type.size() - base64Mark.size());
         const auto decoded = bytesFromBase64(bytes);
         if (!decoded) return urlError(NSURLErrorCannotDecodeContentData, url, "cannot decode raw data");
