@@ -100,6 +100,15 @@ bool CookieDomainMatches(std::string_view domain, std::string_view host) {
     return domain.starts_with('.') && (domain.substr(1) == host || (host.size() > domain.size() && host.ends_with(domain)));
 }
 
+bool CookieDisplacesSecureOne(std::string_view domain, std::string_view path, std::string_view secure_domain,
+                              std::string_view secure_path) {
+    const auto lies_within = [](std::string_view inner, std::string_view outer) {
+        const auto host_of = [](std::string_view any) { return any.substr(any.starts_with('.') ? 1 : 0); };
+        return CookieDomainMatches("." + std::string(host_of(outer)), host_of(inner));
+    };
+    return CookiePathMatches(secure_path, path) && (lies_within(domain, secure_domain) || lies_within(secure_domain, domain));
+}
+
 bool CookiePathMatches(std::string_view cookie_path, std::string_view url_path) {
     if (cookie_path.empty() || !url_path.starts_with(cookie_path)) return false;
     return url_path.size() == cookie_path.size() || cookie_path.ends_with('/') || url_path[cookie_path.size()] == '/';

@@ -26,5 +26,7 @@ Time ParseCookieDate(std::string_view text);
 
 bool CookieDomainMatches(std::string_view domain, std::string_view host);
 bool CookiePathMatches(std::string_view cookie_path, std::string_view url_path);
+/// Whether a cookie that was set over plain http would replace this secure one of its name, or be taken for it by the server.
+bool CookieDisplacesSecureOne(std::string_view domain, std::string_view path, std::string_view secure_domain, std::string_view secure_path);
 
 }  // namespace net

@@ -1,6 +1,7 @@
 // Of the in-memory cookie store, what sets and reads cookies. No cookie's value ever reaches the log.
 #include <algorithm>
 
+#include "net/cookies/cookie_rules.h"
 #include "net/cookies/in_memory_cookie_store.h"
 #include "net/runtime/metrics/histogram_site.h"
 
@@ -29,9 +30,20 @@ bool InMemoryCookieStore::SetCookie(const QURL& url, const std::string& line, co
     if (!AcceptsScheme(url)) return false;
     latest_issued_time_ = NextUniqueTime();
     auto cookie = CanonicalCookie::Create(url, line, latest_issued_time_, options);
+    if (cookie && !url.IsSecureScheme() && IsForSecureOrigins(*cookie)) return false;
     if (cookie) return SetParsedCookie(std::move(*cookie), options);
     LogRecord(kVerboseAccess) << "WARNING: Failed to allocate CanonicalCookie";
     return false;
+}
+
+/// One that is secure, or would get in the way of one that is.
+bool InMemoryCookieStore::IsForSecureOrigins(const CanonicalCookie& cookie) {
+    const auto [first, last] = cookies_.equal_range(KeyForDomain(cookie.domain));
+    return cookie.secure || std::any_of(first, last, [&](const auto& entry) {
+               const CanonicalCookie& other = entry.second;
+               return other.secure && other.name == cookie.name &&
+                      CookieDisplacesSecureOne(cookie.domain, cookie.path, other.domain, other.path);
+           });
 }
 
 bool InMemoryCookieStore::SetParsedCookie(CanonicalCookie cookie, const CookieAccessOptions& options) {

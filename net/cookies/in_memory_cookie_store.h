@@ -95,6 +95,7 @@ private:
     void NotifySubscribers(const CanonicalCookie& cookie, bool removed);
 
     bool SetCookie(const QURL& url, const std::string& line, const CookieAccessOptions& options);
+    bool IsForSecureOrigins(const CanonicalCookie& cookie);
     bool SetParsedCookie(CanonicalCookie cookie, const CookieAccessOptions& options);
     bool EvictEquivalentCookie(const std::string& key, const CanonicalCookie& cookie, bool skip_http_only, bool already_expired);
     std::string GetCookies(const QURL& url, const CookieAccessOptions& options);

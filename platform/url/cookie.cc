@@ -69,7 +69,7 @@ constexpr size_t newcomers = 30;  // that stay in any case: a sign-in sets sever
 constexpr double longestUnnoticed = 30 * 24 * 3600;  // a program in use notices sooner that a cookie's date has passed
 
 /// Those go that weren't sent for longest. Many always go out together, and a login among them: it is hidden from pages, or older than what
-/// has piled up since.
+/// has piled up since. But no secure one goes as long as there are others: those may come over plain http, from anybody.
 void NSHTTPCookieStorage::makeRoom(const Matches& isMeant, size_t most, size_t kept) {
     std::vector<const Kept*> candidates;
     for (const Kept& one : cookies_)
@@ -79,7 +79,8 @@ void NSHTTPCookieStorage::makeRoom(const Matches& isMeant, size_t most, size_t k
     candidates.resize(candidates.size() - newcomers);
     std::reverse(candidates.begin(), candidates.end());
     std::stable_sort(candidates.begin(), candidates.end(), [](const Kept* a, const Kept* b) {
-        return std::pair(a->lastSent, a->cookie.isHTTPOnly()) < std::pair(b->lastSent, b->cookie.isHTTPOnly());
+        const auto worth = [](const Kept& one) { return std::tuple(one.cookie.isSecure(), one.lastSent, one.cookie.isHTTPOnly()); };
+        return worth(*a) < worth(*b);
     });
     const std::set<const Kept*> gone(candidates.begin(), candidates.begin() + ptrdiff_t(surplus));
     std::erase_if(cookies_, [&](const Kept& one) { return gone.contains(&one); });
@@ -178,7 +179,18 @@ void NSHTTPCookieStorage::setCookies(const std::vector<NSHTTPCookie>& cookies, c
         auto domain = [](const NSURL& of) { return net::RegistrableDomainForScheme(of.scheme(), of.host()); };
         if (mainDocumentURL && domain(mainDocumentURL) != domain(url)) return;
     }
-    for (auto& cookie : cookies) setCookie(cookie);
+    for (auto& cookie : cookies)
+        if (mayBeSet(cookie, url)) setCookie(cookie);
+}
+
+bool NSHTTPCookieStorage::mayBeSet(const NSHTTPCookie& cookie, const NSURL& url) {
+    if (equalIgnoringAsciiCase(url.scheme(), "https")) return true;
+    std::lock_guard guard(lock_);
+    return !cookie.isSecure() && std::none_of(cookies_.begin(), cookies_.end(), [&](const Kept& one) {
+        const NSHTTPCookie& other = one.cookie;
+        return other.isSecure() && other.name() == cookie.name() && !other.hasExpired() &&
+               net::CookieDisplacesSecureOne(cookie.domain(), cookie.path(), other.domain(), other.path());
+    });
 }
 
 NSHTTPCookieStorage::AcceptPolicy NSHTTPCookieStorage::cookieAcceptPolicy() {

@@ -79,6 +79,8 @@ public:
     /// Those that go along with a request: longer paths first, then the older ones.
     virtual std::vector<NSHTTPCookie> cookiesForURL(const NSURL& url);
     virtual void setCookies(const std::vector<NSHTTPCookie>& cookies, const NSURL& url, const NSURL& mainDocumentURL);
+    /// Over plain http, where anybody may answer, no secure cookie is set, nor any that would get in the way of one.
+    bool mayBeSet(const NSHTTPCookie& cookie, const NSURL& url);
     virtual AcceptPolicy cookieAcceptPolicy();
     virtual void setCookieAcceptPolicy(AcceptPolicy policy);
 

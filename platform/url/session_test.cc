@@ -1001,6 +1001,22 @@ TEST(Cookies, ALoginStaysHoweverManyASiteSets) {
     EXPECT_TRUE(isThere("atonce499"));
 }
 
+TEST(Cookies, AnybodyOnTheWayCannotTakeALoginAway) {
+    PlayedFixture f;
+    const auto jar = f.session->configuration->HTTPCookieStorage;
+    const NSURL page = NSURL::fromString("https://www.quemba.test/");
+    jar->setCookie(*NSHTTPCookie::fromSetCookie(page, "SID=mine; Secure"));
+    ServerAnswer flood{.fields = {{"Set-Cookie", "SID=theirs; Domain=quemba.test; Path=/"}, {"Set-Cookie", "SID=; Max-Age=0"}}};
+    for (int i = 0; i < 500; ++i) flood.fields.push_back({"Set-Cookie", "c" + std::to_string(i) + "=1; Domain=quemba.test"});
+    f.servers.on("http://", always(flood));
+    for (const char* url : {"http://www.quemba.test/", "http://cafe.quemba.test/", "http://www.quemba.test/"})
+        f.finish(f.session->dataTaskWithRequest(requestTo(url)));
+    std::string logins;
+    for (const NSHTTPCookie& cookie : jar->cookies())
+        if (cookie.name() == "SID") logins += cookie.value();
+    EXPECT_EQ(logins, "mine");
+}
+
 TEST(Cookies, AnAnswerThatComesAsTheJarIsEmptiedLeavesNoneForTheNextUser) {
     struct EmptiedMeanwhile : NSHTTPCookieStorage {  // by another thread
         void setCookie(const NSHTTPCookie& cookie) override {

@@ -116,7 +116,8 @@ std::string NSURL::description() const {
 
 NSURL NSURL::resolve(std::string_view reference) const {
     const NSURL whole = fromString(reference);
-    const bool isRelative = whole.host().empty() && !host().empty() && equalIgnoringAsciiCase(whole.scheme(), scheme());  // "http:page.html"
+    const bool isRelative =
+        whole.host().empty() && !host().empty() && equalIgnoringAsciiCase(whole.scheme(), scheme());  // "http:page.html"
     if (whole && !whole.scheme().empty() && !isRelative) return whole;
     const std::string escaped = net::PercentEscapeNonASCII(reference);  // a server's own bytes, which need not be UTF-8
     return fromString(net::NSURLTextFromQURL(net::QURL::FromText(text_).ResolveRelative(escaped)).value_or(""));

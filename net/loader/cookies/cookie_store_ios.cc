@@ -89,12 +89,13 @@ void CookieStoreIOS::SetCookieFromLine(const QURL& url, const std::string& line,
              [=, this] {
                  const auto server_time = options.server_time.IsNull() ? std::nullopt : std::optional(options.server_time.ToDate());
                  const auto cookie = NSHTTPCookie::fromSetCookie(NSURLFromQURL(url), line, server_time);
-                 if (cookie) {
+                 const bool may_be_set = cookie && system_->mayBeSet(*cookie, NSURLFromQURL(url));
+                 if (may_be_set) {
                      system_->storeUnlessEmptiedSince(times_emptied, {*cookie}, [&] { system_->setCookie(*cookie); });
                      creation_times_.Forget(*cookie);  // or one that is set again at once would go behind those set after it
                      if (!cookie->hasExpired()) creation_times_.Record(*cookie, creation_times_.MakeUnique(Time::Now()));
                  }
-                 if (done) done(cookie.has_value());
+                 if (done) done(may_be_set);
              });
 }
 

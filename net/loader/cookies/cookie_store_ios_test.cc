@@ -110,10 +110,33 @@ TEST(CookieStoreIOS, TellsWhoeverWatchesWhatTheJarsUsersDo) {
     EXPECT_EQ(told, (Texts{"-old", "+new"}));
 }
 
+TEST(CookieStoreIOS, PlainHttpGetsInTheWayOfNoSecureCookie) {
+    for (const bool is_phones_jar : {true, false}) {
+        JarWorld world;
+        is_phones_jar ? world.Restart() : void(world.store = std::make_shared<CookieStoreIOS>());
+        world.Set("https://a.com/", "SID=1; secure");
+        world.Set("https://a.com/", "deep=1; secure; path=/deep");
+        for (const auto& [url, line] : {std::pair("http://a.com/", "SID=2"),
+                                        {"http://a.com/", "SID=2; secure"},
+                                        {"http://a.com/", "SID=; max-age=0"},
+                                        {"http://a.com/", "SID=2; path=/x"},
+                                        {"http://b.a.com/", "SID=2; domain=a.com; path=/x"},
+                                        {"http://b.a.com/", "SID=2"},
+                                        {"http://a.com/", "deep=2; path=/deep/er"},
+                                        {"http://a.com/", "new=2; secure"}})
+            EXPECT_FALSE(world.Set(url, line)) << line;
+        EXPECT_TRUE(world.Set("http://a.com/", "deep=2; path=/"));
+        EXPECT_TRUE(world.Set("http://a.com/", "SIDE=2"));
+        EXPECT_EQ(world.Get("https://a.com/x"), "SID=1; deep=2; SIDE=2");
+        EXPECT_TRUE(world.Set("https://a.com/", "SID=3"));
+        EXPECT_TRUE(world.Set("http://a.com/", "SID=4"));
+    }
+}
+
 TEST(CookieStoreIOS, KeepsTheCookiesWhileTheJarTakesNone) {
     JarWorld world;
     world.Restart();
-    world.Set("http://a.com/", "a=1; max-age=99; secure");
+    world.Set("https://a.com/", "a=1; max-age=99; secure");
     const auto set_policy = [&](NSHTTPCookieStorage::AcceptPolicy policy) {
         world.jar->setCookieAcceptPolicy(policy);
         dulm::shared<SystemCookieNotifier>().observers.ForEach([](auto& observer) { observer.OnSystemAcceptPolicyChanged(); });
