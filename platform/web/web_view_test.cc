@@ -823,6 +823,36 @@ TEST(OlderWebView, DecodesNoMorePixelsThanAPageMayHave) {
     EXPECT_EQ(web.run("[].map.call(document.querySelectorAll('img'), function(one) { return one.offsetWidth; }).join()"), "0,1");
 }
 
+TEST(OlderWebView, SaysWhatAPictureWouldShow) {
+    const std::string drawing = "<svg xmlns='http://www.w3.org/2000/svg'><path d='M0 0'/></svg>";
+    OlderView web;
+    web.page("https://a.test/logo.svg", drawing);
+    web.page("https://a.test/dot.gif", dot);
+    web.page("https://a.test/",
+             "<style>img{display:block}</style><a href=one><img src=logo.svg alt='Home page'></a><img src=gone.gif alt=Map><img "
+             "src=dot.gif alt=Dot>"
+             "<img alt=Lazy><img src='file:///etc/logo.png' alt=File><img src=gone.gif><p><a href=two aria-label=Search>" +
+                 drawing + "</a><a href=three>Three" + drawing + "</a><a href=four title=Four><img src=gone.gif></a>");
+    for (const char* link : {"one", "two", "three", "four"}) web.page(format("https://a.test/%@", link), format("<title>%@</title>", link));
+    web.open("https://a.test/");
+    const auto sizeOf = [&](const std::string& selector) {
+        return std::pair(integerFromText(web.run("document.querySelector('" + selector + "').offsetWidth")),
+                         integerFromText(web.run("document.querySelector('" + selector + "').offsetHeight")));
+    };
+    for (const char* alternative : {"Home page", "Map", "Lazy", "File"}) {
+        EXPECT_TRUE(web.user.find(alternative)) << alternative;
+        EXPECT_GT(sizeOf(format("img[alt=\"%@\"]", alternative)).first, 20) << alternative;
+    }
+    EXPECT_EQ(sizeOf("img[alt=Dot]").first, 1);
+    for (const auto& [name, page] :
+         std::map<std::string, std::string>{{"Home page", "one"}, {"Search", "two"}, {"Three", "three"}, {"Four", "four"}}) {
+        web.open("https://a.test/");
+        ASSERT_TRUE(web.user.tap(name)) << name;
+        web.settle();
+        EXPECT_EQ(web.run("document.title"), page);
+    }
+}
+
 TEST(OlderWebView, MakesRoomForWhatComesLater) {
     OlderView web;
     std::string page =

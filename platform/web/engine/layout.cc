@@ -11,9 +11,11 @@
 #include <litehtml/el_image.h>
 #include <litehtml/el_link.h>
 #include <litehtml/el_para.h>
+#include <litehtml/el_space.h>
 #include <litehtml/el_style.h>
 #include <litehtml/el_table.h>
 #include <litehtml/el_td.h>
+#include <litehtml/el_text.h>
 #include <litehtml/el_tr.h>
 #include <litehtml/iterators.h>
 // clang-format on
@@ -45,6 +47,26 @@ std::string titleOfWebButton(const WebNode& node) {
     if (node.tag == "button") return withoutExtraSpace(node.textContent());
     const std::string type = lowercaseAscii(node.attributeOr("type"));
     return node.attributeOr("value", type == "submit" ? "Submit" : type == "reset" ? "Reset" : node.attributeOr("alt", "Send"));
+}
+
+static bool saysAnything(const WebNode& node) {
+    if (node.isText()) return !withoutExtraSpace(node.text).empty();
+    return node.tag != "svg" &&
+           (!node.attributeOr("alt").empty() ||
+            std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) { return saysAnything(*child); }));
+}
+
+/// What is said in place of a picture. Where a link holds nothing else, its own name will do.
+static std::string wordsFor(const WebNode& picture) {
+    const std::string words = picture.attributeOr("alt");
+    const WebNode* link = picture.parent;
+    while (link && link->tag != "a") link = link->parent;
+    if (!words.empty() || !link || saysAnything(*link)) return words;
+    for (const WebNode* named : {&picture, link})
+        for (const char* attribute : {"aria-label", "title"})
+            if (const std::string* name = named->attribute(attribute); name && !name->empty()) return *name;
+    const auto title = std::find_if(picture.children.begin(), picture.children.end(), [](auto* child) { return child->tag == "title"; });
+    return title == picture.children.end() ? "" : withoutExtraSpace((*title)->textContent());
 }
 
 namespace {
@@ -226,7 +248,8 @@ public:
         for (const NSURL& url : missingSheets_) hasAnyCome = resources.styleSheet(url) || hasAnyCome;
         for (const auto& [address, picture] : pictures_)
             if (!picture) hasAnyCome = resources.picture(NSURL::fromString(address)) || hasAnyCome;
-        return hasAnyCome;
+        return hasAnyCome ||
+               std::any_of(awaitedWithWords_.begin(), awaitedWithWords_.end(), [&](auto& url) { return resources.isPictureLost(url); });
     }
 
     // What the page's owner asks
@@ -533,6 +556,7 @@ private:
         if (tag == "html") return std::make_shared<RootElement>(document, counter_);
         if (tag == "a") return counted((litehtml::el_anchor*)nullptr);
         if (tag == "br") return std::make_shared<litehtml::el_break>(document);
+        if (tag == "img" && node && isLost(*node)) return makeWords(wordsFor(*node), document);
         if (tag == "img") return std::make_shared<litehtml::el_image>(document);
         if (tag == "style") return std::make_shared<litehtml::el_style>(document);
         if (tag == "link") return std::make_shared<litehtml::el_link>(document);
@@ -544,6 +568,22 @@ private:
         if (tag == "font") return counted((litehtml::el_font*)nullptr);
         if (tag == "body") return counted((litehtml::el_body*)nullptr);
         return counted((litehtml::html_tag*)nullptr);
+    }
+
+    bool isLost(const WebNode& picture) {
+        const std::string source = trim(picture.attributeOr("src"));
+        const NSURL url = source.empty() ? NSURL() : urlOf(source.c_str(), nullptr);
+        if (!url || (resources_ && resources_->isPictureLost(url))) return true;
+        if (!wordsFor(picture).empty()) awaitedWithWords_.push_back(url);
+        return false;
+    }
+
+    std::shared_ptr<litehtml::element> makeWords(const std::string& words, const std::shared_ptr<litehtml::document>& document) {
+        auto element = std::make_shared<Counted<litehtml::html_tag>>(document, counter_);
+        split_text(
+            words.c_str(), [&](const char* word) { element->appendChild(std::make_shared<litehtml::el_text>(word, document)); },
+            [&](const char* space) { element->appendChild(std::make_shared<litehtml::el_space>(space, document)); });
+        return element;
     }
 
     /// The page as it stands, with marks by which its elements are known again, and without what never shows.
@@ -565,8 +605,11 @@ private:
                 html += htmlEscaped(room.takeText(node.text));
             return;
         }
-        if (neverShows.contains(node.tag) || !Room::take(room.texts, Room::textsInElement + node.attributes.size())) return;
-        html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
+        const bool isDrawingWithWords = node.tag == "svg" && !wordsFor(node).empty();
+        if ((neverShows.contains(node.tag) && !isDrawingWithWords) ||
+            !Room::take(room.texts, Room::textsInElement + node.attributes.size()))
+            return;
+        html += "<" + (isDrawingWithWords ? "img" : node.tag) + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
         for (const auto& [name, value] : node.attributes)
             if (name == "colspan" || name == "rowspan")
                 html += " " + name + "=\"" + std::to_string(std::clamp<int64_t>(integerFromText(value), 1, 1000)) + "\"";
@@ -574,7 +617,7 @@ private:
                 html += " " + name + "=\"" + htmlEscaped(value) + "\"";
         if (node.tag == "li") html += " list_index=\"" + std::to_string(numberInList) + "\"";
         html += ">";
-        if (isVoidElement(node.tag)) return;
+        if (isVoidElement(node.tag) || isDrawingWithWords) return;
         int64_t number = integerFromText(node.attributeOr("start", "1")) - 1;
         for (const WebNode* child : isWebControl(node) ? std::vector<WebNode*>() : node.children) {
             if (child->tag == "li") number = child->attribute("value") ? integerFromText(*child->attribute("value")) : number + 1;
@@ -608,6 +651,8 @@ private:
 
     static void gatherText(const WebNode& node, Place::Kind kind, std::unordered_map<const WebNode*, bool>& holdText, std::string& text) {
         text += node.text;
+        if (node.tag == "img" || node.tag == "svg") text += wordsFor(node);
+        if (node.tag == "svg") return;
         for (const WebNode* child : node.children)
             if (kind == Place::Text ? !holdsText(*child, holdText) : child->tag != "label") gatherText(*child, kind, holdText, text);
     }
@@ -691,9 +736,9 @@ private:
     WebResources* resources_;  // while it lays out
     mutable WorkCounter counter_;
     int sheets_ = 0;
-    std::vector<NSURL> missingSheets_;
-    CGContext* sheet_ = nullptr;  // while it draws
-    CGRect part_;                 // that it draws
+    std::vector<NSURL> missingSheets_, awaitedWithWords_;  // the latter pictures
+    CGContext* sheet_ = nullptr;                           // while it draws
+    CGRect part_;                                          // that it draws
     int clips_ = 0;
     CGSize size_;
     litehtml::context styles_;

@@ -13,6 +13,7 @@ class WebResources {
 public:
     virtual ~WebResources() = default;
     virtual std::shared_ptr<UIImage> picture(const NSURL& /*url*/) { return nullptr; }
+    virtual bool isPictureLost(const NSURL& /*url*/) { return false; }  // it never will be there, or is none that can be shown
     virtual const std::string* styleSheet(const NSURL& /*url*/) { return nullptr; }
 };
 

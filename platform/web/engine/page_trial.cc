@@ -17,6 +17,11 @@ std::shared_ptr<UIImage> KnownResources::picture(const NSURL& url) {
     return found == pictures.end() ? nullptr : found->second;
 }
 
+bool KnownResources::isPictureLost(const NSURL& url) {
+    const auto found = pictures.find(url.absoluteString());
+    return found != pictures.end() && !found->second;
+}
+
 const std::string* KnownResources::styleSheet(const NSURL& url) {
     const auto found = sheets.find(url.absoluteString());
     return found == sheets.end() ? nullptr : &found->second;
@@ -26,7 +31,7 @@ Data PageTrial::Page::bytes() const {
     Dictionary sheets, pictures;
     for (const auto& [address, sheet] : resources->sheets) sheets[address] = Data(sheet);
     for (const auto& [address, picture] : resources->pictures)
-        pictures[address] = Dictionary{{"width", picture->size().width}, {"height", picture->size().height}};
+        pictures[address] = picture ? Dictionary{{"width", picture->size().width}, {"height", picture->size().height}} : Dictionary();
     return propertyListFromValue(Dictionary{{"html", Data(html)},
                                             {"url", url.absoluteString()},
                                             {"width", view.width},
@@ -41,10 +46,12 @@ PageTrial::Page PageTrial::Page::fromBytes(const Data& bytes) {
     const auto resources = std::make_shared<KnownResources>();
     for (const auto& [address, sheet] : *all["sheets"].getIf<Dictionary>()) resources->sheets[address] = sheet.getIf<Data>()->string();
     for (const auto& [address, size] : *all["pictures"].getIf<Dictionary>()) {
+        auto& picture = resources->pictures[address];
+        if (size["width"].isNull()) continue;
         const auto sized = std::make_shared<Bitmap>();  // nobody will look at it
         sized->width = int(size["width"].int64());
         sized->height = int(size["height"].int64());
-        resources->pictures[address] = make<UIImage>(sized);
+        picture = make<UIImage>(sized);
     }
     return {all["html"].getIf<Data>()->string(),
             NSURL::fromString(all["url"].string()),

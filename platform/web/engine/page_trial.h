@@ -7,9 +7,10 @@ namespace dulm {
 
 /// What has come for a page by now, for another thread.
 struct KnownResources : WebResources {
-    std::map<std::string, std::shared_ptr<UIImage>> pictures;  // by their addresses
+    std::map<std::string, std::shared_ptr<UIImage>> pictures;  // by their addresses; null where there will be none
     std::map<std::string, std::string> sheets;
     std::shared_ptr<UIImage> picture(const NSURL& url) override;
+    bool isPictureLost(const NSURL& url) override;
     const std::string* styleSheet(const NSURL& url) override;
 };
 

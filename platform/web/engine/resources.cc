@@ -38,8 +38,9 @@ PageResources::Resource* PageResources::find(Kind kind, const NSURL& url) {
     if (const auto known = resources_.find(name); known != resources_.end()) return known->second.isThere ? &known->second : nullptr;
     const bool isFetched = equalIgnoringAsciiCase(url.scheme(), "http") || equalIgnoringAsciiCase(url.scheme(), "https") ||
                            equalIgnoringAsciiCase(url.scheme(), "data");
-    if (!isFetched || !session_ || resources_.size() >= most) return nullptr;
-    resources_[name];
+    if (!session_ || resources_.size() >= most) return nullptr;
+    resources_[name].isThere = !isFetched;
+    if (!isFetched) return nullptr;
     const auto request = make<NSMutableURLRequest>(url, timeForResources);
     request->mainDocumentURL = page_;
     request->HTTPShouldHandleCookies = areOfOneSite(page_, url);
@@ -54,6 +55,11 @@ std::shared_ptr<UIImage> PageResources::picture(const NSURL& url) {
     return resource ? resource->picture : nullptr;
 }
 
+bool PageResources::isPictureLost(const NSURL& url) {
+    const Resource* resource = find(Picture, url);
+    return resource && !resource->picture;
+}
+
 const std::string* PageResources::styleSheet(const NSURL& url) {
     const Resource* resource = find(StyleSheet, url);
     return resource ? &resource->bytes : nullptr;
@@ -63,7 +69,7 @@ std::shared_ptr<KnownResources> PageResources::known() const {
     const auto known = std::make_shared<KnownResources>();
     for (const auto& [name, resource] : resources_) {
         if (name.first == StyleSheet && resource.isThere) known->sheets[name.second] = resource.bytes;
-        if (resource.picture) known->pictures[name.second] = resource.picture;
+        if (name.first == Picture && resource.isThere) known->pictures[name.second] = resource.picture;
     }
     return known;
 }

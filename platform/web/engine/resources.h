@@ -5,8 +5,8 @@
 
 namespace dulm {
 
-/// Fetches what a page asks for, within limits for all of it together, and tells once some of it has come. What belongs to another site than
-/// the page carries no cookies, and sets none: else any page could act in its reader's accounts. Main queue.
+/// Fetches what a page asks for, within limits for all of it together, and tells once some of it has come. What belongs to another site
+/// than the page carries no cookies, and sets none: else any page could act in its reader's accounts. Main queue.
 class PageResources : public NSObject, public WebResources, private NSURLSessionDelegate {
 public:
     static constexpr size_t most = 300, mostBytes = 64 << 20;
@@ -17,6 +17,7 @@ public:
     bool areAllThere() const { return !isAnyUnderWay() && !isToldLater_; }
 
     std::shared_ptr<UIImage> picture(const NSURL& url) override;
+    bool isPictureLost(const NSURL& url) override;
     const std::string* styleSheet(const NSURL& url) override;
     std::shared_ptr<KnownResources> known() const;
 
