@@ -55,6 +55,7 @@ static std::string pageFrom(std::string_view bytes) {
                                              "font-size:999999px;",
                                              "width:1e9px;",
                                              "<img src=x>",
+                                             "<img alt='a b'>",
                                              "<br>",
                                              "<svg>",
                                              "<template>",

@@ -147,6 +147,11 @@ TEST(OlderWebView, JumpsOnItsPageWithoutLoadingIt) {
     web.view->goBack();
     web.settle();
     EXPECT_EQ(web.listener->take(), "may https://a.test/ 2\n") << "also where the page has been loaded anew since";
+
+    web.page("https://a.test/old", "", {.status = 301, .fields = {{"Location", "/"}}});
+    web.open("https://a.test/old#end");
+    EXPECT_EQ(web.run("document.URL"), "https://a.test/#end");
+    EXPECT_GT(offset(), 2000);
 }
 
 TEST(OlderWebView, EndsWithTheTurnOfWhoseThePhoneIs) {
@@ -162,6 +167,7 @@ TEST(OlderWebView, EndsWithTheTurnOfWhoseThePhoneIs) {
     ASSERT_TRUE(web.user.find("Where Ada has been"));
     web.page("https://a.test/delete", "<p>Where Ben has been", {.delay = 1s});
     web.listener->take();
+    PhoneUser::current().becomes("");
     PhoneUser::current().becomes("ben");
     EXPECT_FALSE(web.user.find("Where Ada has been"));
     EXPECT_FALSE(web.view->canGoBack());

@@ -84,8 +84,12 @@ private:
         const auto engine = engineFor(task);
         if (!engine || !engine->client_) return completion(nullptr);
         const auto next = newRequest->mutableCopy();
-        next->mainDocumentURL = next->URL;
         const auto load = load_;
+        const std::string &from = load->request->URL.absoluteString(), &to = next->URL.absoluteString();
+        const size_t place = from.find('#');  // on the page, wherever that has moved
+        const bool isKept = place != from.npos && to.find('#') == to.npos && hasScheme(next->URL, {"http", "https"});
+        if (isKept) next->URL = NSURL::fromString(to + from.substr(place));
+        next->mainDocumentURL = next->URL;
         engine->client_->decideOnLoad(next, load->way, once([weak = engine_, load, next, completion](bool allowed) {
                                           const auto alive = weak.lock();
                                           if (!alive || alive->load_ != load) return completion(nullptr);
@@ -461,6 +465,7 @@ void WebEngine::finishWhenAllIsThere() {
 
 /// A page may ask for another one after a while. Sign-ins that know no scripts lead on like that.
 void WebEngine::refreshLater() {
+    if (!document_) return;  // it went with its reader
     const WebNode* wish = document_->first(
         [](const WebNode& node) { return node.tag == "meta" && equalIgnoringAsciiCase(node.attributeOr("http-equiv"), "refresh"); });
     const std::string content = wish ? wish->attributeOr("content") : "";
@@ -526,6 +531,7 @@ void WebEngine::changeHands(bool wasGuests) {
     if (!client_ || client_->outlivesPhoneUser()) return;
     const auto isOurs = [](const auto& one) { return one.html && one.request->HTTPMethod == "GET"; };
     const LoadRef coming = asking_ ? asking_ : load_ && !load_->hasCommitted ? load_ : nullptr;
+    if (!document_ && !coming) return;  // or it is about to be asked for anew already
     const bool isAwaited = coming && (!document_ || wasGuests || isOurs(*coming));  // a guest may have signed in for it
     const bool stays = document_ && !isAwaited && isOurs(history_[current_]);
     const LoadRef ended = load_ && !(stays && load_->hasCommitted) ? breakOff() : nullptr;
@@ -535,7 +541,7 @@ void WebEngine::changeHands(bool wasGuests) {
     history_.clear();
     current_ = 0;
     if (stays) history_.push_back(shown);
-    if (!stays && (isAwaited || document_)) {
+    if (!stays) {
         const bool answersForm = isAwaited ? coming->way == Way::FormSubmitted : shown.answersForm;
         const std::string& address = (isAwaited ? coming->initialURL : shown.url()).absoluteString();
         const NSURL url = NSURL::fromString(answersForm ? address.substr(0, address.find_first_of("?#")) : address);  // what was typed
