@@ -74,6 +74,75 @@ TEST_F(EventStoreTest, GivesEachTimeInThePeriodOnThePhonesClock) {
     }
 }
 
+std::string describedZone(const std::string& name, const std::string& winter, const std::string& summer) {
+    return "\nEND:VEVENT\nBEGIN:VTIMEZONE\nTZID:" + name + "\nBEGIN:STANDARD\nTZOFFSETFROM:-0400\nTZOFFSETTO:-0500\n" + winter +
+           "\nEND:STANDARD\nBEGIN:DAYLIGHT\nTZOFFSETFROM:-0500\nTZOFFSETTO:-0400\n" + summer +
+           "\nEND:DAYLIGHT\nEND:VTIMEZONE\nBEGIN:VEVENT\nDTSTART:19900101";
+}
+
+TEST_F(EventStoreTest, UnderstandsWhatOtherProgramsMean) {
+    const std::string alsoMoved = "\nEND:VEVENT\nBEGIN:VEVENT\nUID:a\nDTSTART:20210314T170000\nRECURRENCE-ID";
+    const struct {
+        std::string lines;
+        std::vector<std::string> times;
+    } cases[] = {
+        // Exceptions and last times in another form than the first time's
+        {"DTSTART;VALUE=DATE:20210313\nRRULE:FREQ=DAILY\nEXDATE;TZID=Europe/Zurich:20210314T000000", {"13.00-14.00", "15.00-16.00"}},
+        {"DTSTART;VALUE=DATE:20210313\nRRULE:FREQ=DAILY;UNTIL=20210313T230000Z", {"13.00-14.00", "14.00-15.00"}},
+        {"DTSTART;VALUE=DATE:20210313\nRRULE:FREQ=DAILY;UNTIL=20210314T000000Z", {"13.00-14.00", "14.00-15.00"}},
+        {"DTSTART;TZID=America/New_York:20210313T200000\nRRULE:FREQ=DAILY\nEXDATE;VALUE=DATE:20210314", {"13.20-13.20", "15.20-15.20"}},
+        {"DTSTART;TZID=America/New_York:20210313T200000\nRRULE:FREQ=DAILY\nEXDATE:20210315T000000Z", {"13.20-13.20", "15.20-15.20"}},
+        {"DTSTART;TZID=America/New_York:20210313T200000\nRRULE:FREQ=DAILY;UNTIL=20210314T010000Z", {"13.20-13.20"}},
+        {"DTSTART:20210313T200000\nRRULE:FREQ=DAILY;COUNT=2" + alsoMoved + ";VALUE=DATE:20210314", {"13.20-13.20", "14.17-14.17"}},
+        // Moved times that carry the series' rule, and a series that claims to be a moved time
+        {"DTSTART:20210313T200000\nRRULE:FREQ=DAILY;COUNT=2" + alsoMoved + ":20210314T200000\nRRULE:FREQ=DAILY",
+         {"13.20-13.20", "14.17-14.17"}},
+        {"RECURRENCE-ID:19700101T000000Z\nDTSTART:20210301T090000\nRRULE:FREQ=WEEKLY", {"15.09-15.09"}},
+        // A first time that doesn't fit the rule
+        {"DTSTART:20210313T090000\nRRULE:FREQ=WEEKLY;BYDAY=MO", {"13.09-13.09", "15.09-15.09"}},
+        {"DTSTART:20210313T090000\nRRULE:FREQ=WEEKLY;BYDAY=MO\nEXDATE:20210313T090000", {"15.09-15.09"}},
+        {"DTSTART:20210313T090000\nRRULE:FREQ=WEEKLY;BYDAY=MO;UNTIL=20210312T090000", {}},
+        // Periods as extra times, one of them the first
+        {"DTSTART;TZID=Europe/Zurich:20210313T150000\nDURATION:PT1H\nRDATE;VALUE=PERIOD;TZID=Europe/Zurich:20210313T150000/PT1H,"
+         "20210315T150000/20210315T160000",
+         {"13.09-13.10", "15.10-15.11"}},
+        // Names of time zones, and what files say of them
+        {"DTSTART;TZID=W. Europe Standard Time:20210313T150000", {"13.09-13.09"}},
+        {"DTSTART;TZID=/mozilla.org/20050126_1/Europe/Zurich:20210313T150000", {"13.09-13.09"}},
+        {"DTSTART;TZID=America/New_York:20210315T090000" +
+             describedZone("America/New_York", "DTSTART:20201101T020000", "DTSTART:20200308T020000"),
+         {"15.09-15.09"}},
+        {"DTSTART;TZID=EST:20210313T090000\nRRULE:FREQ=DAILY" +
+             describedZone("EST", "DTSTART:19701101T020000\nRRULE:FREQ=YEARLY;BYMONTH=11;BYDAY=1SU",
+                           "DTSTART:20070311T020000\nRRULE:FREQ=YEARLY;BYMONTH=3;BYDAY=2SU"),
+         {"13.09-13.09", "14.09-14.09", "15.09-15.09"}},
+        {"DTSTART:20210314T080000\nRRULE:FREQ=DAILY;COUNT=3;BYHOUR=8,20", {"14.08-14.08", "14.20-14.20", "15.08-15.08"}},
+    };
+    for (const auto& one : cases) {
+        keepEvent(one.lines);
+        EXPECT_THAT(times(), ElementsAreArray(one.times)) << one.lines;
+    }
+}
+
+TEST_F(EventStoreTest, NoFileKeepsThePhoneBusy) {
+    const std::string time = "DTSTART;TZID=EST:20210313T090000", winter = "DTSTART:20201101T020000";
+    std::string manyTimes = time, manyEvents = time;
+    for (int i = 0; i < 100'000; ++i) manyTimes += format("\nRDATE:%04d0101T%02d%02d00", 1900 + i / 1440, i / 60 % 24, i % 60);
+    for (int i = 0; i < 1'000; ++i)
+        manyEvents += "\nRRULE:FREQ=YEARLY;COUNT=9;BYMONTH=2;BYMONTHDAY=30\nEND:VEVENT\nBEGIN:VEVENT\nDTSTART:19000101";
+    for (const std::string& lines : {time + describedZone("EST", winter + "\nRRULE:FREQ=SECONDLY", "DTSTART:20200308T020000"),
+                                     time + describedZone("EST", winter, "DTSTART:20200308T020000\nRDATE;TZID=EST:20200309T020000"),
+                                     time + "\nRRULE:RSCALE=CHINESE;FREQ=YEARLY;BYMONTH=1;BYDAY=6MO",
+                                     time + "\nRRULE:FREQ=DAILY;BYMINUTE=0,1,2,3,4;BYSECOND=0,1,2,3,4",
+                                     time + "\nRRULE:FREQ=YEARLY;INTERVAL=32767;BYMONTHDAY=31;BYMONTH=2", manyTimes, manyEvents}) {
+        keepEvent(lines);
+        EXPECT_EQ(events().size(), 1u) << lines.substr(0, 300);
+    }
+    keep("BEGIN:VCALENDAR\n" + replaceAll(std::string(500'000, 'x'), "x", "BEGIN:VEVENT\n") +
+         replaceAll(std::string(500'000, 'x'), "x", "END:VEVENT\n"));
+    EXPECT_TRUE(events().empty());
+}
+
 TEST_F(EventStoreTest, TellsWhatAnEventIsAboutOnlyWithPermission) {
     keepEvent("DTSTART:20210313T090000\nSUMMARY:Tea\\, cake\nLOCATION:Café\nATTENDEE;CN=Mira:mailto:m@x.test\nATTENDEE:mailto:o@x.test");
     const EKEvent event = events().at(0);
@@ -124,6 +193,12 @@ TEST(CalendarFile, SaysWhyItsEventsDontShow) {
     };
     EXPECT_EQ(faultOf("DTSTART:20210313T090000 DTSTART;VALUE=DATE:20210313"), "");
     EXPECT_EQ(faultOf("DTSTART:20210313T090000 DTSTART:noon SUMMARY:Tea"), "2 of its events have no time that can be read");
+    EXPECT_EQ(faultOf("DTSTART;TZID=Mars/Base:20210313T090000\nRRULE:FREQ=DAILY;BYEASTER=1 DTSTART;TZID=Mars/Base:20210313"),
+              "1 of its rules can't be read: what repeats by them shows once; "
+              "1 of its time zones are unknown: times there count as the phone's own");
+    const std::string costly = "DTSTART:16000101\nRRULE:FREQ=DAILY;COUNT=9;BYMONTH=2;BYMONTHDAY=30 ";
+    EXPECT_EQ(faultOf(replaceAll(std::string(200, 'x'), "x", costly) + "DTSTART:20210313"),
+              "it repeats too much: some of its events show once");
     for (const char* text : {"", "no", "BEGIN:VEVENT\nEND:VEVENT\n"})
         EXPECT_EQ(faultOfCalendarFile(Data(std::string(text))), "holds no calendar") << text;
 }

@@ -16,6 +16,14 @@ std::optional<NSTimeZone> NSTimeZone::timeZoneWithName(const std::string& name) 
     return NSTimeZone(name);
 }
 
+std::optional<NSTimeZone> NSTimeZone::timeZoneWithWindowsName(const std::string& name) {
+    icu::UnicodeString known;
+    UErrorCode status = U_ZERO_ERROR;
+    icu::TimeZone::getIDForWindowsID(toIcu(name), nullptr, known, status);
+    if (U_FAILURE(status) || known.isEmpty()) return std::nullopt;
+    return NSTimeZone(fromIcu(known));
+}
+
 NSTimeZone NSTimeZone::timeZoneForSecondsFromGMT(int seconds) {
     const int minutes = std::abs(seconds) / 60;
     return NSTimeZone(minutes ? format("GMT%c%02d%02d", seconds < 0 ? '-' : '+', minutes / 60, minutes % 60) : "GMT");

@@ -8,9 +8,10 @@ namespace dulm {
 
 class NSTimeZone {
 public:
-    static NSTimeZone defaultTimeZone();                                         // the one in the user's settings
-    static std::optional<NSTimeZone> timeZoneWithName(const std::string& name);  // none for an unknown name
-    static NSTimeZone timeZoneForSecondsFromGMT(int seconds);                    // whole minutes
+    static NSTimeZone defaultTimeZone();                                                // the one in the user's settings
+    static std::optional<NSTimeZone> timeZoneWithName(const std::string& name);         // none for an unknown name
+    static std::optional<NSTimeZone> timeZoneWithWindowsName(const std::string& name);  // "W. Europe Standard Time"
+    static NSTimeZone timeZoneForSecondsFromGMT(int seconds);                           // whole minutes
     static NSTimeZone utc() { return NSTimeZone("UTC"); }
 
     const std::string& name() const { return name_; }  // "Europe/Zurich"

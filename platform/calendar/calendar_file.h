@@ -1,0 +1,14 @@
+#pragma once
+#include "platform/calendar/event_store.h"
+
+namespace dulm {
+
+/// What somebody else's iCalendar file says of a period. Nothing in such a file may cost much more than its length.
+struct CalendarFile {
+    std::vector<EKEvent> events;
+    std::string fault;  // why events don't show, or not when they should; empty where all do
+
+    CalendarFile(const Data& bytes, const std::string& usualTitle, Date start, Date end);
+};
+
+}  // namespace dulm
