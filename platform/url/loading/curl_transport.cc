@@ -56,7 +56,6 @@ public:
     bool isWaiting() const override { return isWaiting_; }
     void waitForOthers() { isWaiting_ = true; }
     bool isPaused() const { return holdsBytes_; }
-    bool speaksHTTP2() const { return speaksHTTP2_; }
     bool mayGoOutTwice() const { return net::IsIdempotent(request_.method); }
 
     const std::string server;
@@ -102,7 +101,6 @@ private:
     bool paused_ = false, letsOthers_ = false;  // until the listener has caught up, or it's its turn again
     bool holdsBytes_ = false;                   // the library, which had to keep them for us
     bool hasGoneOut_ = false, isAnswered_ = false, wasRepeated_ = false;
-    bool speaksHTTP2_ = false;
     bool isSecondTry_ = false;
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
@@ -160,6 +158,7 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
 void CurlTransport::CurlExchange::prepareDestination() {
     const NSURL& url = request_.url;
     set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));  // over HTTP/2 it reads for as long as a server sends what is no answer
     set(CURLOPT_URL, url.absoluteString().c_str());
     set(CURLOPT_PATH_AS_IS, 1L);
     const int port = url.port().value_or(equalIgnoringAsciiCase(url.scheme(), "https") ? 443 : 80);
@@ -217,14 +216,14 @@ void CurlTransport::CurlExchange::prepareCredentials() {
 }
 
 void CurlTransport::CurlExchange::prepareTrust() {
+    set(CURLOPT_SSL_CTX_FUNCTION, prepareTLS);
+    set(CURLOPT_SSL_CTX_DATA, this);
     if (request_.accepted) {  // this certificate's key, and no other
         set(CURLOPT_SSL_VERIFYPEER, 0L);
         set(CURLOPT_SSL_VERIFYHOST, 0L);
         set(CURLOPT_PINNEDPUBLICKEY, publicKeyPin(request_.accepted->certificate).c_str());
     } else {
         set<const char*>(CURLOPT_CAPATH, nullptr);  // else the library reads the system's authorities anew for each connection
-        set(CURLOPT_SSL_CTX_FUNCTION, prepareTLS);
-        set(CURLOPT_SSL_CTX_DATA, this);
     }
 }
 
@@ -254,29 +253,21 @@ static void keepWithConnection(const std::shared_ptr<std::string>& shown, SSL_CT
     SSL_CTX_set_ex_data(context, place, new std::shared_ptr(shown));
 }
 
-CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* context, void* self) {
-    const auto& shown = static_cast<CurlExchange*>(self)->certificate_;
-    keepWithConnection(shown, static_cast<SSL_CTX*>(context));
-    SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), checkCertificate, shown.get());
+CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* sslContext, void* self) {
+    auto* const context = static_cast<SSL_CTX*>(sslContext);
+    SSL_CTX_clear_mode(context, SSL_MODE_AUTO_RETRY);  // else it reads for as long as a server sends tickets
+    const auto& exchange = *static_cast<CurlExchange*>(self);
+    if (exchange.request_.accepted) return CURLE_OK;
+    keepWithConnection(exchange.certificate_, context);
+    SSL_CTX_set_cert_verify_callback(context, checkCertificate, exchange.certificate_.get());
     return CURLE_OK;
 }
 
-static bool isHTTP2(CURL* handle) {
-    const curl_tlssessioninfo* session = nullptr;
-    curl_easy_getinfo(handle, CURLINFO_TLS_SSL_PTR, &session);
-    const uint8_t* protocol = nullptr;
-    unsigned size = 0;
-    if (session && session->internals) SSL_get0_alpn_selected(static_cast<SSL*>(session->internals), &protocol, &size);
-    return size == 2 && protocol[1] == '2';
-}
-
 /// The library repeats by itself what got no answer on a used connection. The server may have heard it all the same, and an order must not
-/// arrive twice. Over HTTP/2 a server says which requests it hasn't heard; for these, the library has no message.
+/// arrive twice.
 int CurlTransport::CurlExchange::mayGoOut(void* self, char*, char*, int, int) {
     auto& exchange = *static_cast<CurlExchange*>(self);
-    const bool wasRefused = exchange.speaksHTTP2_ && !exchange.message_[0];
-    exchange.wasRepeated_ = std::exchange(exchange.hasGoneOut_, true) && !std::exchange(exchange.isAnswered_, false) && !wasRefused;
-    exchange.speaksHTTP2_ = isHTTP2(exchange.handle_);
+    exchange.wasRepeated_ = std::exchange(exchange.hasGoneOut_, true) && !std::exchange(exchange.isAnswered_, false);
     return exchange.wasRepeated_ && !exchange.mayGoOutTwice() ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
@@ -484,7 +475,6 @@ NSError CurlTransport::CurlExchange::errorOf(CURLcode code, CURL* handle) const 
             case CURLE_SEND_ERROR:
             case CURLE_RECV_ERROR:
             case CURLE_PARTIAL_FILE:
-            case CURLE_HTTP2_STREAM:
                 return NSURLErrorNetworkConnectionLost;
             case CURLE_BAD_CONTENT_ENCODING:
                 return NSURLErrorCannotDecodeContentData;
@@ -570,14 +560,12 @@ void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
     std::vector<pollfd> sockets;
     for (const auto& [socket, kept] : kept_) sockets.push_back({socket, POLLIN, 0});
     poll(sockets.data(), sockets.size(), 0);
-    std::set<std::string> pausedServers;
-    for (const auto& [handle, exchange] : running_)
-        if (exchange->isPaused()) pausedServers.insert(exchange->server);
     for (const pollfd& one : sockets) {
         const Kept kept = kept_[one.fd];
-        const bool isTalking = one.revents && !kept.speaksHTTP2;
+        const auto user = running_.find(kept.lastUser);
+        const bool isInUse = user != running_.end() && user->second->isPaused();
         const bool mayBeClosed = !next.mayGoOutTwice() && next.server == kept.server && now - kept.since > surelyOpen;
-        if ((!isTalking && !mayBeClosed) || pausedServers.contains(kept.server)) continue;  // one of theirs may be in use
+        if (isInUse || (!one.revents && !mayBeClosed)) continue;
         kept_.erase(one.fd);
         if (inodeOf(one.fd) == kept.inode) endConnection(one.fd);
     }
@@ -665,7 +653,7 @@ int CurlTransport::watchSocket(CURL* handle, curl_socket_t socket, int what, voi
     transport.sockets_.erase(socket);
     const auto user = transport.running_.find(handle);
     if (user != transport.running_.end())
-        transport.kept_[socket] = {inodeOf(socket), user->second->server, user->second->speaksHTTP2(), Process::current().engine.now()};
+        transport.kept_[socket] = {inodeOf(socket), handle, user->second->server, Process::current().engine.now()};
     return 0;
 }
 

@@ -23,8 +23,8 @@ private:
     /// A connection that the library no longer watches: it waits for the next request, or its exchange is paused.
     struct Kept {
         ino_t inode;  // its number may be another file's by now
+        CURL* lastUser;
         std::string server;
-        bool speaksHTTP2;  // then the server may talk at any time
         Duration since;
     };
     static int watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*);
