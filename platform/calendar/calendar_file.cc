@@ -95,7 +95,7 @@ EKEvent withoutTimes(icalcomponent* component) {
 Effort effortToCopy(const EKEvent& event) {
     size_t bytes = sizeof event + event.title.size() + event.location.value_or("").size() + event.notes.value_or("").size();
     for (const std::string& name : event.attendees) bytes += sizeof name + name.size();
-    return Effort(bytes);
+    return Effort(bytes / 8);
 }
 
 // Times
