@@ -96,6 +96,27 @@ TEST_F(WebPages, LetTheUserChooseWhoGoesOnWhenTheySignOut) {
     EXPECT_THAT(text.value_or("no page"), HasSubstr("Hello, " + sampleUser().fullName()));
 }
 
+TEST_F(WebPages, TakeTheAnswersToTheirFormsAlong) {
+    signIn(secondUser())->setHasSeenVeyConsentScreen(true);
+    signIn(sampleUser());
+    const std::string places = hosts::https(hosts::search, "/places");
+    const std::string signOut = format("<a href='%@'>Sign out</a>", hosts::https(hosts::accounts, "/logout"));
+    network->on(places, [=](const ServerRequest& request) {
+        const bool isDeleted = request.method == "POST";
+        return services::textAnswer(200, isDeleted ? "Where Ada has been" + signOut : "<form method=post><button>Delete</button></form>",
+                                    "text/html");
+    });
+    const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(places));
+    root->presentViewController(make<FUENavigationController>(screen), true);
+    run(5s);
+    for (const std::string& next : {std::string("Delete"), std::string("Sign out"), secondUser().fullName() + ", " + secondUser().email}) {
+        ASSERT_TRUE(tap(next)) << next;
+        run(10s);
+    }
+    EXPECT_FALSE(screen->webView()->canGoBack());
+    EXPECT_TRUE(user.find("Delete"));
+}
+
 TEST_F(WebPages, LeadToOtherApplicationsOnceTheUserAgrees) {
     const std::string helpPage = hosts::https(hosts::search, "/help");
     network->on(helpPage, [](auto&) { return services::textAnswer(200, "<a href='tel:117'>Call us</a>", "text/html"); });

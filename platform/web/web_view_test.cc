@@ -880,6 +880,19 @@ TEST(OlderWebView, MakesRoomForWhatComesLater) {
     EXPECT_FALSE(web.view->isLoading());
 }
 
+TEST(OlderWebView, StaysWhereItHasJumpedToWhileWhatLiesAboveComes) {
+    OlderView web;
+    web.page("https://a.test/dot.gif", dot, {.delay = 3s});
+    web.page("https://a.test/", "<img src=dot.gif width=300><p style='height: 1000px'><p id=here>Here<p style='height: 3000px'>");
+    web.open("https://a.test/#here");
+    const auto top = [&] { return integerFromText(web.run("document.getElementById('here').getBoundingClientRect().top")); };
+    const double before = web.view->scrollView()->contentOffset().y;
+    EXPECT_EQ(top(), 0);
+    web.settle();
+    EXPECT_GT(web.view->scrollView()->contentOffset().y, before + 200);
+    EXPECT_EQ(top(), 0);
+}
+
 TEST(OlderWebView, LaysOutAPageOnceForAllItsPictures) {
     struct Coming : WebResources {
         std::shared_ptr<UIImage> some;

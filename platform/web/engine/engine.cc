@@ -310,6 +310,7 @@ void WebEngine::jump(const Load& load) {
     history_[current_].offset = scrollView->contentOffset();
     if (load.entry) {
         current_ = *load.entry;
+        jumpedTo_.reset();
         scrollView->setContentOffset(history_[current_].offset);
         pageView_->hasJumped();
     } else {
@@ -426,6 +427,7 @@ void WebEngine::closePage() {
     }
     if (resources_) resources_->end();
     letGo();
+    jumpedTo_.reset();
     isLayoutShown_ = false;
     forgetNextLayout();
 }
@@ -531,7 +533,7 @@ void WebEngine::changeHands(bool wasGuests) {
     if (!client_ || client_->outlivesPhoneUser()) return;
     const auto isOurs = [](const auto& one) { return one.html && one.request->HTTPMethod == "GET"; };
     const LoadRef coming = asking_ ? asking_ : load_ && !load_->hasCommitted ? load_ : nullptr;
-    if (!document_ && !coming) return;  // or it is about to be asked for anew already
+    if (!document_ && !coming) return;                                              // or it is about to be asked for anew already
     const bool isAwaited = coming && (!document_ || wasGuests || isOurs(*coming));  // a guest may have signed in for it
     const bool stays = document_ && !isAwaited && isOurs(history_[current_]);
     const LoadRef ended = load_ && !(stays && load_->hasCommitted) ? breakOff() : nullptr;
@@ -661,9 +663,11 @@ void WebEngine::showLayout() {
         isLayoutShown_ = true;
         const CGSize size = layout_->size();
         const bool hasTurned = size.width != scrollView->contentSize().width;
+        const bool mustJumpAgain = jumpedTo_ == scrollView->contentOffset();  // what has come above it has moved the place
         pageView_->setFrame({0, 0, std::max(size.width, scrollView->bounds().width), std::max(size.height, scrollView->bounds().height)});
         scrollView->setContentSize(size);
         pageView_->show(layout_);
+        if (mustJumpAgain) scrollToFragment(url());
         if (hasTurned) keyboardMoves(UIKeyboard::current().frame().y);
     }
     showVisiblePart();
@@ -705,6 +709,7 @@ void WebEngine::scrollToFragment(const NSURL& url) {
     if (!place && (name.empty() || equalIgnoringAsciiCase(name, "top"))) place = CGPoint();
     if (!place) return;
     scrollTo(*place);
+    jumpedTo_ = scrollView->contentOffset();
     pageView_->hasJumped();
 }
 

@@ -12,6 +12,9 @@ namespace dulm {
 /// file. Pages are strangers': their size, nesting, pictures, redirects, and the time that each takes are limited. A `PageTrial` lays each
 /// out first, and then another thread, while the phone goes on; only what a script has changed is laid out at once, where that is quick.
 ///
+/// When the phone becomes another's, the page, what has been typed there and the history go at once, and the page is asked for anew. What
+/// the application itself has said stays.
+///
 /// The application's scripts (ECMAScript 5) see a small model of the page:
 ///
 /// - `window`: innerWidth, innerHeight, pageXOffset, pageYOffset, scrollTo, webkit.messageHandlers
@@ -177,6 +180,7 @@ private:
     std::shared_ptr<WebLayout> layout_;   // null when it has to be made anew, at once
     uint64_t layouts_ = 0, awaited_ = 0;  // that were made again; which of them is under way, and counts
     std::shared_ptr<WebPageView> pageView_;
+    std::optional<CGPoint> jumpedTo_;  // unless the reader has moved on since
     double width_ = 0, keyboardInset_ = 0;
     bool isLayoutShown_ = false, isLayoutOutdated_ = false;
 };
