@@ -4,9 +4,11 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 #include "platform/system/phone_user.h"
 #include "platform/ui/text_field.h"
+#include "platform/url/url_cache.h"
 #include "platform/web/engine/layout.h"
 #include "platform/web/testing/web_user.h"
 #include "platform/web/ui_web_view.h"
@@ -181,6 +183,62 @@ TEST(OlderWebView, EndsWithTheTurnOfWhoseThePhoneIs) {
     PhoneUser::current().becomes("ada");
     web.settle();
     EXPECT_FALSE(web.view->request()) << "so that the screen says why it is white";
+}
+
+TEST(OlderWebView, NeverShowsTheNextOneWhatWasForTheLastWhateverTheyDo) {
+    for (int seed = 0; seed < seeds(50); ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random{unsigned(seed)};
+        const auto chance = [&](unsigned of) { return random() % of; };
+        OlderView web;
+        std::string user = "Ada";
+        const auto answer = [&](auto&) {
+            const std::string page = "<p>For " + user +
+                                     "<a href=#end>Jump</a> <a href=two>Link</a><form method=post action=three><input name=a><button>Send"
+                                     "</button></form><img src=late.gif alt='Of " +
+                                     user + "'><p style='height: 2000px'><p id=end>End";
+            return ServerAnswer{.status = chance(8) ? 200 : 404,
+                                .fields = {{"Content-Type", "text/html"}, {"Cache-Control", "max-age=999"}},
+                                .body = page + (chance(4) ? "" : "<meta http-equiv=refresh content='1;url=two'>"),
+                                .delay = chance(4) * 200ms};
+        };
+        for (const char* page : {"one", "two", "three", "late.gif"}) web.servers.on(std::string("https://a.test/") + page, answer);
+        PhoneUser::current().becomes(user);
+        web.open("https://a.test/one");
+        for (int deed = 0; deed < 30; ++deed) {
+            switch (chance(9)) {
+                case 0:
+                    web.view->goBack();
+                    break;
+                case 1:
+                    web.view->goForward();
+                    break;
+                case 2:
+                    web.view->reload();
+                    break;
+                case 3:
+                    web.view->stopLoading();
+                    break;
+                case 4:
+                    web.run("document.querySelector('form').submit()");
+                    break;
+                case 5:
+                    web.run("document.querySelectorAll('a')[1].click()");
+                    break;
+                case 6:
+                    web.run("document.querySelectorAll('a')[0].click()");
+                    break;
+                default:
+                    user = user == "Ada" ? "Ben" : "Ada";
+                    PhoneUser::current().becomes(user);
+                    NSHTTPCookieStorage::sharedHTTPCookieStorage()->deleteAllCookies();
+                    NSURLCache::sharedURLCache()->removeAllCachedResponses();
+            }
+            web.world.run(chance(3) * 150ms);
+            ASSERT_FALSE(web.user.find(user == "Ada" ? "For Ben" : "For Ada")) << deed;
+            ASSERT_EQ(web.run("document.body.textContent").find(user == "Ada" ? "For Ben" : "For Ada"), std::string::npos) << deed;
+        }
+    }
 }
 
 TEST(OlderWebView, TakesTheListsOfItsPageAlong) {
@@ -957,6 +1015,7 @@ TEST(OlderWebView, MayBeLeftWhileItsPagesAreTried) {
     for (int i = 0; i < seeds(60); ++i) {
         web.view->loadRequest(requestFor("https://a.test/"));
         web.run(i % 15 * 5ms);
+        if (i % 7 == 6) PhoneUser::current().becomes(std::to_string(i));
         if (i % 4 == 0) web.view->stopLoading();
         if (i % 4 == 1) web.view->loadHTMLString("<p>Other");
         if (i % 4 == 2) web.run("document.body.innerHTML = '<p>Changed'");

@@ -223,21 +223,29 @@ WebEngine::Navigation WebEngine::loadText(const std::string& html, const NSURL& 
     const auto load = std::make_shared<Load>();
     load->request = make<NSMutableURLRequest>(baseURL ? baseURL : NSURL::fromString("about:blank"));
     load->html = std::make_shared<const std::string>(html);
+    load->isOurs = true;
     return ask(load);
+}
+
+WebEngine::LoadRef WebEngine::loadAgain(size_t entry, Way way) const {
+    const Entry& known = history_[entry];
+    const auto load = std::make_shared<Load>();
+    load->request = known.request;
+    load->way = way;
+    load->initialURL = known.initialURL;
+    load->entry = entry;
+    load->html = known.html;
+    load->isOurs = known.isOurs;
+    load->letterSet = known.letterSet;
+    return load;
 }
 
 WebEngine::Navigation WebEngine::reload() {
     if (history_.empty()) return nullptr;
-    const Entry& entry = history_[current_];
-    const auto load = std::make_shared<Load>();
-    const auto request = entry.request->mutableCopy();
+    const auto load = loadAgain(current_, Way::Reload);
+    const auto request = load->request->mutableCopy();
     request->cachePolicy = NSURLRequest::ReloadIgnoringLocalCacheData;
     load->request = request;
-    load->way = Way::Reload;
-    load->html = entry.html;
-    load->letterSet = entry.letterSet;
-    load->entry = current_;
-    load->initialURL = entry.initialURL;
     return ask(load);
 }
 
@@ -247,16 +255,7 @@ bool WebEngine::canGo(int steps) const {
 }
 
 WebEngine::Navigation WebEngine::go(int steps) {
-    if (!canGo(steps)) return nullptr;
-    const auto load = std::make_shared<Load>();
-    load->entry = size_t(int64_t(current_) + steps);
-    const Entry& entry = history_[*load->entry];
-    load->request = entry.request;
-    load->way = Way::BackForward;
-    load->html = entry.html;
-    load->letterSet = entry.letterSet;
-    load->initialURL = entry.initialURL;
-    return ask(load);
+    return canGo(steps) ? ask(loadAgain(size_t(int64_t(current_) + steps), Way::BackForward)) : nullptr;
 }
 
 WebEngine::Navigation WebEngine::ask(const LoadRef& load) {
@@ -444,7 +443,11 @@ void WebEngine::enterHistory() {
     const auto* shown = history_.empty() ? nullptr : &history_[current_];
     const bool isNextText = shown && load_->html && shown->html && shown->url() == load_->request->URL;
     if (isNextText || load_->isRefresh) history_.resize(current_);  // going back to it would lead here again
-    addToHistory({.request = request, .initialURL = load_->initialURL, .page = ++pages_, .answersForm = load_->way == Way::FormSubmitted});
+    addToHistory({.request = request,
+                  .initialURL = load_->initialURL,
+                  .page = ++pages_,
+                  .isOurs = load_->isOurs,
+                  .answersForm = load_->way == Way::FormSubmitted});
 }
 
 void WebEngine::addToHistory(Entry entry) {
@@ -531,11 +534,10 @@ NSURL WebEngine::addressInSight() const {
 /// on a later turn: by then the cookies are the next one's, and a screen that knows better how to ask has the last word.
 void WebEngine::changeHands(bool wasGuests) {
     if (!client_ || client_->outlivesPhoneUser()) return;
-    const auto isOurs = [](const auto& one) { return one.html && one.request->HTTPMethod == "GET"; };
     const LoadRef coming = asking_ ? asking_ : load_ && !load_->hasCommitted ? load_ : nullptr;
-    if (!document_ && !coming) return;                                              // or it is about to be asked for anew already
-    const bool isAwaited = coming && (!document_ || wasGuests || isOurs(*coming));  // a guest may have signed in for it
-    const bool stays = document_ && !isAwaited && isOurs(history_[current_]);
+    if (!document_ && !coming) return;                                             // or it is about to be asked for anew already
+    const bool isAwaited = coming && (!document_ || wasGuests || coming->isOurs);  // a guest may have signed in for it
+    const bool stays = document_ && !isAwaited && history_[current_].isOurs;
     const LoadRef ended = load_ && !(stays && load_->hasCommitted) ? breakOff() : nullptr;
     asking_ = nullptr;
 
@@ -549,7 +551,8 @@ void WebEngine::changeHands(bool wasGuests) {
         const NSURL url = NSURL::fromString(answersForm ? address.substr(0, address.find_first_of("?#")) : address);  // what was typed
         const auto request = make<NSMutableURLRequest>(url);
         request->cachePolicy = NSURLRequest::ReloadIgnoringLocalCacheData;
-        history_.push_back({.request = request, .initialURL = url, .html = isAwaited && isOurs(*coming) ? coming->html : nullptr});
+        const bool isOurs = isAwaited && coming->isOurs;
+        history_.push_back({.request = request, .initialURL = url, .html = isOurs ? coming->html : nullptr, .isOurs = isOurs});
         closePage();
         html_ = nullptr;
         scrollView->setContentSize({});

@@ -76,6 +76,7 @@ public:
         uint64_t page = 0;  // places on the same one have the same number
         TextRef html;       // of a page that mustn't, or can't, be fetched again
         std::string letterSet;
+        bool isOurs = false;  // a text of the application
         bool answersForm = false;
         CGPoint offset;
         const NSURL& url() const { return request->URL; }
@@ -101,6 +102,7 @@ private:
         std::optional<Data> sent;
         std::optional<size_t> entry;  // where it goes back to
         TextRef html;                 // needs no fetching
+        bool isOurs = false;
         std::shared_ptr<NSURLSessionTask> task;
         std::shared_ptr<NSURLResponse> response;
         std::string bytes, letterSet;
@@ -112,6 +114,7 @@ private:
     class Resources;
 
     void changeHands(bool wasGuests);
+    LoadRef loadAgain(size_t entry, Way way) const;
     Navigation ask(const LoadRef& load);
     void start(const LoadRef& load);
     void fetch(const LoadRef& load);
