@@ -89,7 +89,7 @@ static void show(const std::string& html) {
     if (!layout) return;
     CGContext context({320, 480});
     layout->draw(context, {0, 0, 320, 480});
-    for (const auto& place : layout->places())
+    for (const auto& place : layout->placesIn({0, 0, 320, 2000}))
         if (place.rects.empty()) std::abort();
     (void)layout->nodeAt({10, 10});
 }

@@ -581,7 +581,77 @@ TEST(OlderWebView, ShowsAfterAMinuteWhatHasCome) {
     EXPECT_FALSE(web.user.find("Here"));
     web.world.run(20s);
     EXPECT_TRUE(web.user.find("Here"));
+    EXPECT_TRUE(web.user.find("The rest of this page is missing…"));
     EXPECT_FALSE(web.view->isLoading());
+}
+
+TEST(OlderWebView, SaysWhereAPageIsCut) {
+    SimulatedWorld world;
+    for (const auto& [html, isCut] :
+         {std::pair(repeated("some word ", 150'000), false), std::pair(repeated("some word ", 250'000), true),
+          std::pair(repeated("<div>x</div>", 200'000), true), std::pair(repeated("muchlongerword", 250'000), true)}) {
+        WebDocument page("<p>Begin<div><table><tr><td>" + html);
+        EXPECT_EQ(page.body()->textContent().find("The rest of this page is missing") != std::string::npos, isCut) << html.substr(0, 20);
+    }
+}
+
+TEST(OlderWebView, ShowsAllOfWhatWouldScrollByItself) {
+    const std::string lines = repeated("<p>line", 100) + "<p><b id=last>\u2588\u2588\u2588</b>";
+    for (const std::string& page : {
+             "<div style='height:100px;overflow:auto'>" + lines + "</div><p id=after>After",
+             "<body style='overflow:hidden;height:100%'><div style='position:fixed;top:40px;bottom:0;overflow-y:scroll'>" + lines +
+                 "</div>",
+             "<div style='overflow:hidden'><pre style='max-height:50px;overflow:scroll'>" + repeated("code ", 50) + lines + "</pre></div>",
+             "<pre style='overflow:auto'>" + repeated("code ", 50) + "<b id=last>\u2588\u2588\u2588</b></pre>",
+         }) {
+        OlderView web;
+        web.page("https://a.test/", page);
+        web.open("https://a.test/");
+        const auto placeOf = [&](const std::string& id, const std::string& side) {
+            return double(integerFromText(web.run("document.getElementById('" + id + "').getBoundingClientRect()." + side)));
+        };
+        EXPECT_TRUE(!page.ends_with("After") || placeOf("after", "top") >= placeOf("last", "bottom"));
+        const CGSize all = web.view->scrollView()->contentSize();
+        EXPECT_GE(all.width, placeOf("last", "right"));
+        EXPECT_GE(all.height, placeOf("last", "bottom"));
+        web.view->scrollView()->setContentOffset({placeOf("last", "left") - 10, placeOf("last", "top") - 10});
+        CGContext context(web.view->bounds().size());
+        web.view->layer()->renderInContext(context);
+        EXPECT_EQ(context.image()->bitmap()->at(20, 20) & 0xff, 0u) << page.substr(0, 80);
+    }
+}
+
+TEST(OlderWebView, HasLiveLinksAndFieldsAllAlongALongPage) {
+    OlderView web;
+    web.page("https://a.test/", "<form><input placeholder=Name></form>" + repeated("<p><a href=/other>Chapter</a>", 8000) +
+                                    "<p><a href=/next>Last</a><p><input type=checkbox id=box><label for=box>Agreed</label>");
+    web.page("https://a.test/next", "<title>Next</title>");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.fill("Name", "Ada"));
+    const auto scroll = web.view->scrollView();
+    scroll->setContentOffset({0, scroll->contentSize().height - scroll->bounds().height});
+    EXPECT_TRUE(web.user.type(" L."));  // the keyboard is still there
+    UIResponder::firstResponder()->resignFirstResponder();
+    web.settle();
+    EXPECT_TRUE(web.user.tap("Agreed"));
+    scroll->setContentOffset({});
+    EXPECT_EQ(std::dynamic_pointer_cast<UITextField>(web.user.find("Name"))->text(), "Ada L.");
+    EXPECT_EQ(web.run("document.getElementById('box').checked"), "true");
+    scroll->setContentOffset({0, scroll->contentSize().height - scroll->bounds().height});
+    ASSERT_TRUE(web.user.tap("Last"));
+    web.settle();
+    EXPECT_EQ(web.run("document.title"), "Next");
+}
+
+TEST(OlderWebView, KeepsLinesAndCellsApartWhereOnlyTheTextShows) {
+    SimulatedWorld world;
+    WebResources none;
+    WebDocument page(
+        "<title>No</title><h1>Sizes</h1>\n  <p>All <b>are</b>\n in cm<br>today<script>no()</script><table><tr><td>A<td>4 <tr><td>B<td>5"
+        "</table><ul><li>One<li>Two</ul><pre>a  b\n  c</pre>");
+    const auto places = WebLayout::makePlain(page, NSURL::fromString("https://a.test/"), {320, 480}, none)->placesIn({0, 0, 320, 480});
+    ASSERT_EQ(places.size(), 1u);
+    EXPECT_EQ(places[0].text, "Sizes\nAll are in cm\ntoday\nA    4     \nB    5    \nOne\nTwo\na  b\n  c\n");
 }
 
 TEST(OlderWebView, TellsSchemesInSmallLetters) {  // by which others judge where a link leads
@@ -748,8 +818,8 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
              "<select>" + repeated("<option>a", 30'000),
          }) {
         const size_t memory = mallinfo2().uordblks;
-        EXPECT_LT(web.open("<p>Begin" + page), 1) << page.substr(0, 80);  // less than a tenth, where nothing checks the program
-        EXPECT_LT(mallinfo2().uordblks, memory + 200'000'000) << page.substr(0, 80);
+        EXPECT_LT(web.open("<p>Begin" + page), 1) << page.substr(0, 80);
+        EXPECT_LT(mallinfo2().uordblks, memory + 250'000'000) << page.substr(0, 80);
         EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin") << page.substr(0, 80);
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
     }

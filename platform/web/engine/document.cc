@@ -227,6 +227,7 @@ WebDocument::WebDocument(const WebDocument& other) : nodes_(other.nodes_), root_
 }
 
 WebNode* WebDocument::parse(std::string_view html) {
+    bool isWhole = html.size() <= mostBytes && !html.starts_with(beginningOnly);
     const std::string text = withReasonableNesting(html.substr(0, mostBytes));
     std::unique_ptr<ParserMemory> memory;
     const GumboOutput* output = nullptr;
@@ -239,8 +240,7 @@ WebNode* WebDocument::parse(std::string_view html) {
         options.max_errors = 0;
         try {
             output = gumbo_parse_with_options(&options, text.data(), size);
-        } catch (const ParserMemory::Exhausted&) {  // half of it may do
-        }
+        } catch (const ParserMemory::Exhausted&) { isWhole = false; }  // half of it may do
     }
 
     struct Work {
@@ -248,7 +248,7 @@ WebNode* WebDocument::parse(std::string_view html) {
         WebNode* into;
         size_t level;
     };
-    WebNode* parsed = nullptr;
+    WebNode *parsed = nullptr, *last = nullptr;
     std::vector<Work> toDo{{output->root, nullptr, 0}};
     while (!toDo.empty()) {
         const auto [from, into, level] = toDo.back();
@@ -256,7 +256,11 @@ WebNode* WebDocument::parse(std::string_view html) {
         const bool isText = from->type == GUMBO_NODE_TEXT || from->type == GUMBO_NODE_WHITESPACE || from->type == GUMBO_NODE_CDATA;
         const bool isElement = from->type == GUMBO_NODE_ELEMENT || from->type == GUMBO_NODE_TEMPLATE;
         if (!isText && !isElement) continue;
-        if (nodes_.size() + 2 >= mostNodes) break;  // a head and a body there must be
+        constexpr size_t spare = 4;  // a head and a body there must be, and a word about what is missing
+        if (nodes_.size() + spare >= mostNodes || room_ == 0) {
+            isWhole = false;
+            break;
+        }
         WebNode* node = isText ? add("", from->v.text.text) : add(tagOf(from->v.element));
         if (into) {
             node->parent = into;
@@ -264,13 +268,18 @@ WebNode* WebDocument::parse(std::string_view html) {
         } else {
             parsed = node;
         }
-        if (isText) continue;
+        last = node;
+        if (isText) {
+            takeRoom(*node);
+            continue;
+        }
         const GumboVector& attributes = from->v.element.attributes;
         for (unsigned i = 0; i < attributes.length; ++i) {
             const auto* attribute = static_cast<const GumboAttribute*>(attributes.data[i]);
             const std::string name = lowercaseAscii(attribute->name);
             if (name.find_first_of("<>\"'=/ ") == name.npos && !name.empty()) node->attributes.emplace(name, attribute->value);
         }
+        takeRoom(*node);
         const GumboVector& children = from->v.element.children;
         // Those that lie too deep come beside their parent, but a button keeps its name, and a list its choices.
         const bool isDeepest = level + 1 >= mostLevels + (endsItself.contains(node->tag) ? 5 : 0);
@@ -278,7 +287,40 @@ WebNode* WebDocument::parse(std::string_view html) {
             toDo.push_back(
                 {static_cast<const GumboNode*>(children.data[i]), isDeepest && into ? into : node, isDeepest ? level : level + 1});
     }
+    if ((!isWhole || room_ == 0) && last) sayThatMoreIsMissing(*last);
     return parsed;
+}
+
+/// To the page engine, each word, each row of spaces and each letter of a script without spaces is a text of its own.
+void WebDocument::takeRoom(WebNode& node) {
+    constexpr size_t textsInElement = 9;  // that take as much memory
+    size_t taken = textsInElement + node.attributes.size();
+    if (node.isText()) {
+        if (node.parent && withRawText.contains(node.parent->tag)) return;
+        taken = 0;
+        size_t end = 0;
+        for (char before = 'a'; end < node.text.size() && taken < room_; before = node.text[end++]) {
+            const char letter = node.text[end];
+            const bool isBlank = uint8_t(letter) <= ' ', wasBlank = uint8_t(before) <= ' ';
+            taken += isBlank ? (wasBlank ? letter != ' ' : 2) : uint8_t(letter) >= 0xe0;
+        }
+        while (end > 0 && end < node.text.size() && (uint8_t(node.text[end]) & 0xc0) == 0x80) --end;
+        node.text.resize(end);
+    }
+    room_ -= std::min(room_, taken);
+}
+
+/// Right where it ends: a page may stand in any part of its body.
+void WebDocument::sayThatMoreIsMissing(WebNode& last) {
+    static const std::set<std::string, std::less<>> parts{"body", "div", "section", "article", "main"};
+    WebNode* around = &last;
+    while (around && !parts.contains(around->tag)) around = around->parent;
+    if (!around && !(around = body())) return;
+    WebNode *note = add("p"), *text = add("", "The rest of this page is missing: it is too long, or came too slowly.");
+    if (!text) return;
+    note->attributes["style"] = "margin: 16px 0; padding-top: 8px; border-top: 1px solid #808080; font-style: italic";
+    insert(*note, *around);
+    insert(*text, *note);
 }
 
 WebNode* WebDocument::childOfRoot(const std::string& tag) {

@@ -26,11 +26,13 @@ struct WebNode {
     std::string textContent() const;
 };
 
-/// What an HTML text says, as a tree that scripts can change. Pages come from strangers: it is cut where it becomes too much, and what is
-/// nested too deeply lies side by side.
+/// What an HTML text says, as a tree that scripts can change. Pages come from strangers: it is cut where it becomes too much, which its end
+/// then says, and what is nested too deeply lies side by side.
 class WebDocument {
 public:
-    static constexpr size_t mostBytes = 2 << 20, mostNodes = 100'000, mostLevels = 100;
+    static constexpr size_t mostBytes = 3 << 20, mostNodes = 150'000, mostLevels = 100;
+
+    static constexpr std::string_view beginningOnly = "<!-- beginning only -->";  // before a text whose rest hasn't come
 
     explicit WebDocument(std::string_view html);
     WebDocument(const WebDocument& other);  // its nodes have the same numbers
@@ -56,6 +58,9 @@ public:
 private:
     WebNode* childOfRoot(const std::string& tag);
     WebNode* parse(std::string_view html);
+    void takeRoom(WebNode& node);
+    void sayThatMoreIsMissing(WebNode& last);
+    size_t room_ = 720'000;  // left, in texts of the page engine: a third of a kilobyte each while the page shows
     std::deque<WebNode> nodes_;
     WebNode* root_;
 };

@@ -113,7 +113,7 @@ private:
         mainQueue()->after(longestReceiving, weakly(engine.get(), [engine = engine.get(), waiting = std::weak_ptr(load)] {
                                const auto load = waiting.lock();
                                const bool trickles = load && engine->load_ == load && !load->hasCommitted && !load->bytes.empty();
-                               if (trickles) engine->fetched({});  // the reader gets what has come
+                               if (trickles) load->endsEarly = true, engine->fetched({});  // the reader gets what has come
                            }));
         engine->client_->decideOnResponse(response, once([weak = engine_, load, completion](bool allowed) {
                                               const auto alive = weak.lock();
@@ -335,7 +335,7 @@ void WebEngine::receive(const Data& data) {
     load_->bytes += data.view();
     const double all = load_->response ? double(load_->response->expectedContentLength) : 0;
     if (client_) client_->didMakeProgress(all > 0 ? 0.3 + 0.4 * std::min(double(load_->bytes.size()) / all, 1.0) : 0.5);
-    if (load_ && load_->bytes.size() > WebDocument::mostBytes) fetched({});
+    if (load_ && load_->bytes.size() > WebDocument::mostBytes) load_->endsEarly = true, fetched({});
 }
 
 void WebEngine::fetched(const NSError& error) {
@@ -355,7 +355,8 @@ void WebEngine::fetched(const NSError& error) {
     if (!isPage && !type.starts_with("text/") && type != "application/json")
         return fail(urlError(NSURLErrorCannotDecodeContentData, load->request->URL, "This kind of file can't be shown here."));
     const bool isPlain = !isPage || (type == "application/octet-stream" && text.find('<') == text.npos);
-    show(isPlain ? "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>" : std::move(text));
+    if (isPlain) text = "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text) + "</pre>";
+    show(load->endsEarly ? std::string(WebDocument::beginningOnly) + text : std::move(text));
 }
 
 /// A server's error without a word, or a picture, or a way on would be a white screen.
@@ -567,19 +568,6 @@ void WebEngine::changeHands(bool wasGuests) {
 
 // What shows
 
-/// Of a page that asks for too much: its text can still be read.
-static std::shared_ptr<WebLayout> plainLayoutOf(WebDocument& document, const NSURL& url, CGSize view, WebResources& resources) {
-    constexpr size_t mostShown = 100'000;
-    std::string text;
-    WebDocument::visit(*document.body(), [&](const WebNode& node) {
-        if (node.isText() && node.parent->tag != "style" && node.parent->tag != "script") text += node.text;
-        return text.size() < mostShown;
-    });
-    const auto plain =
-        std::make_shared<WebDocument>("<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text.substr(0, mostShown)) + "</pre>");
-    return WebLayout::make(plain, url, view, resources);
-}
-
 /// Large pages take a while, and the phone goes on. What never comes to an end, or breaks the engine, does so in a trial. When not even the
 /// text can be read, there is neither document nor layout.
 std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const DocumentRef& document, const NSURL& url,
@@ -607,7 +595,7 @@ std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const
             Process::current().background->async([=] {
                 const auto read = document ? document : std::make_shared<WebDocument>(*html);
                 auto layout = outcome == PageTrial::Readable ? nullptr : WebLayout::make(read, url, view, *resources);
-                if (!layout) layout = plainLayoutOf(*read, url, view, *resources);
+                if (!layout) layout = WebLayout::makePlain(*read, url, view, *resources);
                 main->async([done, read, layout] { done(read, layout); });
             });
         });
@@ -655,7 +643,7 @@ void WebEngine::showNewResources() {
 const WebLayout* WebEngine::layout() {
     if (layout_ || !document_) return layout_.get();
     layout_ = WebLayout::make(document_, url(), sizeToFill(), *resources_);
-    if (!layout_) layout_ = plainLayoutOf(*document_, url(), sizeToFill(), *resources_);
+    if (!layout_) layout_ = WebLayout::makePlain(*document_, url(), sizeToFill(), *resources_);
     isLayoutShown_ = false;
     return layout_.get();
 }

@@ -107,6 +107,7 @@ private:
         std::shared_ptr<NSURLResponse> response;
         std::string bytes, letterSet;
         bool isRefresh = false;  // it takes the place of the page that has asked for it
+        bool endsEarly = false;  // more would come
         bool hasCommitted = false;
     };
     using LoadRef = std::shared_ptr<Load>;

@@ -35,7 +35,7 @@ namespace dulm {
 constexpr double standardPageFontSize = 16, buttonPadding = 12, checkSide = 22, fieldHeight = 32, smallestPageFont = 4,
                  largestPageFont = 200;
 // The main thread draws, and takes no longer than a tenth of a second for a part of a page.
-constexpr size_t mostStepsToDraw = 2'000'000, stepsOfLetter = 100, pointsInStep = 12, pixelsInStep = 20;
+constexpr size_t mostStepsToDraw = 2'000'000, mostStepsToSearch = 30'000'000, stepsOfLetter = 100, pointsInStep = 12, pixelsInStep = 20;
 constexpr const char *idAttribute = "dulm-id", *controlPicture = "dulm-control:";
 
 bool isWebControl(const WebNode& node) {
@@ -73,25 +73,14 @@ namespace {
 
 struct TooMuchWork {};
 
-/// What one page may hold: everything in it takes memory until the page is gone.
+/// What the style sheets of one page may hold.
 struct Room {
-    size_t texts = 200'000, sheetBytes = 2 << 20, selectors = 40'000;
-    static constexpr size_t textsInElement = 6;  // that take as much memory
-    static bool take(size_t& left, size_t size) {
-        left -= std::min(left, size);
-        return left > 0;
-    }
-    /// Each word, each space and each letter of a script without spaces is a text of its own.
-    std::string_view takeText(std::string_view text) {
-        size_t end = 0;
-        while (end < text.size() && take(texts, uint8_t(text[end]) <= ' ' ? 2 : uint8_t(text[end]) >= 0xe0)) ++end;
-        return text.substr(0, end);
-    }
+    size_t sheetBytes = 2 << 20, selectors = 40'000;
     std::string_view takeSheet(std::string_view sheet) {
         size_t end = 0;
-        while (end < sheet.size() && (sheet[end] == ',' || sheet[end] == '{' ? take(selectors, 1) : selectors > 0)) ++end;
+        for (; end < sheet.size() && selectors > 0; ++end) selectors -= sheet[end] == ',' || sheet[end] == '{';
         end = std::min(end, sheetBytes);
-        take(sheetBytes, end);
+        sheetBytes -= end;
         return end == sheet.size() ? sheet : sheet.substr(0, sheet.rfind('}', end) + 1);
     }
 };
@@ -109,8 +98,26 @@ struct WorkCounter {
     }
 };
 
+/// How far an element reaches with all that stands out of it, on the page.
+struct Reach {
+    int top = std::numeric_limits<int>::min(), bottom = std::numeric_limits<int>::max(), right = 0;
+};
+
+/// What all kinds of elements that hold others have in common here.
+class Holder {
+public:
+    virtual ~Holder() = default;
+    virtual void forgetStyles() = 0;  // once all has its place: they take a quarter of the memory
+    Reach reach;
+    bool isOpened = false;  // it would have scrolled by itself, or holds something that would
+
+protected:
+    /// What is out of sight isn't gone through to be drawn.
+    bool isIn(const litehtml::position& sight) const { return reach.top <= sight.bottom() && reach.bottom >= sight.top(); }
+};
+
 template <class Base>
-class Counted : public Base {
+class Counted : public Base, public Holder {
 public:
     Counted(const std::shared_ptr<litehtml::document>& document, WorkCounter& counter) : Base(document), counter_(counter) {}
     int render(int x, int y, int width, bool secondPass) override {
@@ -147,12 +154,41 @@ public:
         counter_.add(2);
         return Base::select(selector, withPseudo);
     }
+    /// The page is all that scrolls, so nothing stands still, and what would scroll inside it shows as a whole, with what that lies in.
+    void parse_styles(bool again) override {
+        Base::parse_styles(again);
+        if (this->m_el_position == litehtml::element_position_fixed) this->m_el_position = litehtml::element_position_absolute;
+        const auto isClosed = [](const litehtml::css_length& height) { return !height.is_predefined() && height.val() <= 1; };
+        const bool isHidden =
+            this->m_overflow == litehtml::overflow_hidden && (isClosed(this->m_css_height) || isClosed(this->m_css_max_height));
+        for (const char* way : {"overflow", "overflow-x", "overflow-y"}) {
+            const char* how = this->m_style.get_property(way);
+            isOpened = isOpened || (how && (std::strstr(how, "auto") || std::strstr(how, "scroll")));
+        }
+        if (!isOpened || isHidden) return;
+        holdsFloats_ = this->m_overflow != litehtml::overflow_visible;
+        this->m_overflow = litehtml::overflow_visible;
+        if (this->m_css_min_height.val() == 0 && !this->m_css_height.is_predefined()) this->m_css_min_height = this->m_css_height;
+        this->m_css_height.predef(0);
+        this->m_css_max_height.predef(0);
+        if (auto* around = dynamic_cast<Holder*>(this->parent().get())) around->isOpened = true;
+    }
+    void forgetStyles() override {
+        const char* known = this->m_style.get_property("color");  // the texts in it ask for that
+        const std::string color = known ? known : "";
+        this->m_style.clear();
+        if (known) this->m_style.add_property("color", color.c_str(), nullptr, false, this);
+        litehtml::used_selector::vector().swap(this->m_used_styles);
+    }
+    bool is_floats_holder() const override { return holdsFloats_ || Base::is_floats_holder(); }
     void draw_children(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip, litehtml::draw_flag flag, int z) override {
+        if (!isIn(*clip)) return;
         counter_.add(1 + this->m_children.size());
         Base::draw_children(sheet, x, y, clip, flag, z);
     }
     /// The engine sets list markers on the left. Children are drawn by the call above.
     void draw(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip) override {
+        if (!isIn(*clip)) return;
         const auto& place = this->m_pos;
         if (this->get_display() == litehtml::display_list_item && beginsRight()) counter_.mirror = 2 * (x + place.x) + place.width;
         Base::draw(sheet, x, y, clip);
@@ -190,6 +226,7 @@ private:
     }
 
     WorkCounter& counter_;
+    bool holdsFloats_ = false;
 };
 
 /// The engine looks for a row around whatever says that it is a cell.
@@ -238,9 +275,11 @@ public:
         document_ = litehtml::document::createFromUTF8(html.c_str(), this, &styles_);
         if (document_ && document_->root()) {
             document_->render(int(view_.width));
+            findReach(*document_->root(), 0, 0);
             size_ = {double(document_->width()), double(document_->height())};
         }
         resources_ = nullptr;
+        findSpots();
     }
 
     bool askForMissing(WebResources& resources) override {
@@ -273,8 +312,7 @@ public:
 
     std::vector<CGRect> placesOf(const WebNode& node) const override {
         if (node.id >= nodesThen_ && node.parent) return placesOf(*node.parent);
-        const auto found = elements_.find(node.id);
-        return found == elements_.end() ? std::vector<CGRect>() : placesOf(*found->second);
+        return node.id < nodesThen_ && elements_[node.id] ? placesOf(*elements_[node.id]) : std::vector<CGRect>();
     }
 
     WebNode* nodeAt(CGPoint point) const override {
@@ -290,7 +328,7 @@ public:
         std::set<uint32_t> matched;
         litehtml::string_vector alternatives;
         litehtml::split_string(selector, alternatives, ",");
-        counter_.steps = 0;
+        counter_.steps = mostSteps - mostStepsToSearch;
         try {
             for (const std::string& one : alternatives)
                 for (const auto& element : document_->root()->select_all(trim(one)))
@@ -304,37 +342,28 @@ public:
         return found;
     }
 
-    std::vector<Place> places() const override {
-        constexpr size_t most = 5000, viewsOfControl = 10;  // which take as long
-        size_t views = 0;
+    std::vector<Place> placesIn(const CGRect& part) const override {
+        constexpr size_t most = 2000, viewsOfControl = 10;  // which take as long: no page to be read holds as many in sight
+        constexpr size_t mostLetters = 1'000'000;
+        size_t views = 0, letters = mostLetters;
         std::vector<Place> all;
-        std::unordered_map<const WebNode*, bool> holdText;
-        WebDocument::visit(page->root(), [&](WebNode& node) {
-            const auto found = elements_.find(node.id);
-            if (found == elements_.end() || isHidden(*found->second)) return true;
-            litehtml::element& element = *found->second;
-            const bool isLink = node.tag == "a" && node.attribute("href");
-            const bool isText = !isWebControl(node) && holdsText(node, holdText);
-            if (!isWebControl(node) && !isLink && node.tag != "label" && !isText) return true;
-            Place place{isWebControl(node)    ? Place::Control
-                        : isLink              ? Place::Link
-                        : node.tag == "label" ? Place::Label
-                                              : Place::Text,
-                        &node, placesOf(element)};
-            std::erase_if(place.rects, [](const CGRect& rect) { return rect.isEmpty(); });
-            if (place.rects.empty()) return true;
-            place.textColor = colorFrom(element.get_color("color", true, litehtml::web_color(0, 0, 0)));
-            place.fontSize = element.get_font_size();
-            if (node.tag == "img")
-                place.text = node.attributeOr("alt");
-            else if (place.kind != Place::Control)
-                gatherText(node, place.kind, holdText, place.text);
+        for (const Spot& spot : spots_) {
+            if (views >= most) break;
+            if (spot.bottom <= part.y || spot.top >= part.maxY()) continue;
+            Place place = placeFrom(spot, letters);
+            std::erase_if(place.rects, [&](const CGRect& rect) { return rect.maxY() <= part.y || rect.y >= part.maxY(); });
+            if (place.rects.empty()) continue;
             place.rects.resize(std::min(place.rects.size(), most - views));
             views += place.kind == Place::Control ? viewsOfControl : place.rects.size();
             all.push_back(std::move(place));
-            return views < most;
-        });
+        }
         return all;
+    }
+
+    std::optional<Place> placeOf(const WebNode& control) const override {
+        const auto spot = std::find_if(spots_.begin(), spots_.end(), [&](const Spot& one) { return one.node == control.id; });
+        size_t letters = 0;
+        return spot == spots_.end() ? std::nullopt : std::optional(placeFrom(*spot, letters));
     }
 
     // What the engine asks
@@ -399,8 +428,9 @@ public:
                 if (next > begin) word(run.substr(begin, next - begin).c_str());
                 begin = std::max(begin, next);
             }
-            if (end < all.size()) space(std::string(1, all[end]).c_str());
-            at = end + 1;
+            if (end == all.size()) return;
+            at = all[end] == ' ' ? std::min(all.find_first_not_of(' ', end), all.size()) : end + 1;
+            space(std::string(all.substr(end, at - end)).c_str());
         }
     }
 
@@ -529,14 +559,18 @@ public:
         const auto id = attributes.find(idAttribute);
         WebNode* node = id == attributes.end() ? nullptr : page->node(uint32_t(integerFromText(id->second)));
         auto element = makeElement(name, node, document);
-        if (node && element) {
-            elements_[node->id] = element;
-            nodes_[element.get()] = node->id;
-        }
+        if (node) elements_[node->id] = element;
         return element;
     }
 
 private:
+    struct Spot {
+        uint32_t node;
+        Place::Kind kind;
+        float top, bottom;
+    };
+    enum HoldsText : uint8_t { Unknown, Yes, No };
+
     /// False when none of it shows.
     bool addDrawing(const CGRect& rect, size_t letters = 1) {
         const CGRect shown = rect.intersection(part_);
@@ -597,18 +631,15 @@ private:
         static const std::set<std::string, std::less<>> neverShows{
             "script", "template", "iframe", "frame", "frameset", "object",  "embed",    "applet",   "audio", "video", "canvas",
             "svg",    "math",     "source", "track", "param",    "noembed", "noframes", "datalist", "map",   "area"};
-        Room& room = counter_.room;
         if (node.isText()) {
             if (node.parent && node.parent->tag == "style")
-                html += room.takeSheet(replaceAll(node.text, "</", ""));
+                html += counter_.room.takeSheet(replaceAll(node.text, "</", ""));
             else
-                html += htmlEscaped(room.takeText(node.text));
+                html += htmlEscaped(node.text);
             return;
         }
         const bool isDrawingWithWords = node.tag == "svg" && !wordsFor(node).empty();
-        if ((neverShows.contains(node.tag) && !isDrawingWithWords) ||
-            !Room::take(room.texts, Room::textsInElement + node.attributes.size()))
-            return;
+        if (neverShows.contains(node.tag) && !isDrawingWithWords) return;
         html += "<" + (isDrawingWithWords ? "img" : node.tag) + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
         for (const auto& [name, value] : node.attributes)
             if (name == "colspan" || name == "rowspan")
@@ -627,8 +658,8 @@ private:
     }
 
     WebNode* nodeOf(const litehtml::element& element) const {
-        const auto found = nodes_.find(&element);
-        return found == nodes_.end() ? nullptr : page->node(found->second);
+        const char* id = element.get_attr(idAttribute);
+        return id ? page->node(uint32_t(integerFromText(id))) : nullptr;
     }
 
     static bool isHidden(const litehtml::element& element) {
@@ -638,23 +669,91 @@ private:
         return false;
     }
 
-    static bool holdsText(const WebNode& node, std::unordered_map<const WebNode*, bool>& known) {
-        static const std::set<std::string, std::less<>> inSentences{"a", "b",     "i",   "em",   "strong", "span", "font",
-                                                                    "u", "small", "big", "code", "sup",    "sub",  "label"};
-        if (node.tag == "img") return !node.attributeOr("alt").empty();
-        if (const auto found = known.find(&node); found != known.end()) return found->second;
-        const bool isPart = inSentences.contains(node.tag) && node.parent && holdsText(*node.parent, known);
-        return known[&node] = !isPart && std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) {
-                   return child->isText() && child->text.find_first_not_of(" \t\r\n\f") != std::string::npos;
-               });
+    static Reach findReach(litehtml::element& element, int left, int top) {
+        const litehtml::position& place = element.get_position();
+        left += place.x, top += place.y;
+        Reach reach{top - element.padding_top() - element.border_top(),
+                    top + place.height + element.padding_bottom() + element.border_bottom(),
+                    left + place.width + element.padding_right() + element.border_right()};
+        if (element.get_children_count() == 0) return reach;
+        const bool isClipped = element.get_overflow() != litehtml::overflow_visible;
+        int right = reach.right;
+        for (size_t i = 0; i < element.get_children_count(); ++i) {
+            litehtml::element& child = *element.get_child(int(i));
+            if (!child.is_visible()) continue;
+            const Reach inside = findReach(child, left, top);
+            if (isClipped) continue;
+            reach.top = std::min(reach.top, inside.top);
+            reach.bottom = std::max(reach.bottom, inside.bottom);
+            right = std::max(right, inside.right);
+        }
+        auto* holder = dynamic_cast<Holder*>(&element);
+        if (holder && holder->isOpened) element.get_position().width += right - reach.right;  // so that its colour lies behind all of it
+        reach.right = right;
+        if (holder) holder->reach = reach, holder->forgetStyles();
+        return reach;
     }
 
-    static void gatherText(const WebNode& node, Place::Kind kind, std::unordered_map<const WebNode*, bool>& holdText, std::string& text) {
-        text += node.text;
-        if (node.tag == "img" || node.tag == "svg") text += wordsFor(node);
+    /// All that may need a view once it comes into sight.
+    void findSpots() {
+        holdText_.assign(nodesThen_, Unknown);
+        WebDocument::visit(page->root(), [&](const WebNode& node) {
+            const bool isText = !node.isText() && holdsText(node) && !isWebControl(node);
+            const auto& element = elements_[node.id];
+            if (!element || isHidden(*element)) return true;
+            const bool isLink = node.tag == "a" && node.attribute("href");
+            if (!isWebControl(node) && !isLink && node.tag != "label" && !isText) return true;
+            const auto kind = isWebControl(node) ? Place::Control : isLink ? Place::Link : node.tag == "label" ? Place::Label : Place::Text;
+            CGRect around;
+            for (const CGRect& rect : placesOf(*element)) around = around.isEmpty() ? rect : around.unionWith(rect);
+            if (!around.isEmpty()) spots_.push_back({node.id, kind, float(around.y), float(around.maxY())});
+            return true;
+        });
+    }
+
+    Place placeFrom(const Spot& spot, size_t& letters) const {
+        WebNode& node = *page->node(spot.node);
+        litehtml::element& element = *elements_[spot.node];
+        Place place{spot.kind, &node, placesOf(element)};
+        std::erase_if(place.rects, [](const CGRect& rect) { return rect.isEmpty(); });
+        if (place.kind == Place::Text) {
+            for (const CGRect& rect : place.rects) place.rects[0] = place.rects[0].unionWith(rect);
+            place.rects.resize(1);
+        }
+        place.textColor = colorFrom(element.get_color("color", true, litehtml::web_color(0, 0, 0)));
+        place.fontSize = element.get_font_size();
+        if (node.tag == "img")
+            place.text = node.attributeOr("alt");
+        else if (place.kind != Place::Control)
+            gatherText(node, place.kind, letters, place.text);
+        return place;
+    }
+
+    bool holdsText(const WebNode& node) {
+        static const std::set<std::string, std::less<>> inSentences{"a", "b",     "i",   "em",   "strong", "span", "font",
+                                                                    "u", "small", "big", "code", "sup",    "sub",  "label"};
+        if (holdText_[node.id] != Unknown) return holdText_[node.id] == Yes;
+        const bool isPart = inSentences.contains(node.tag) && node.parent && holdsText(*node.parent);
+        const bool holds = node.tag == "img"
+                               ? !node.attributeOr("alt").empty()
+                               : !isPart && std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) {
+                                     return child->isText() && child->text.find_first_not_of(" \t\r\n\f") != std::string::npos;
+                                 });
+        holdText_[node.id] = holds ? Yes : No;
+        return holds;
+    }
+
+    void gatherText(const WebNode& node, Place::Kind kind, size_t& letters, std::string& text) const {
+        const std::string words = node.tag == "img" || node.tag == "svg" ? wordsFor(node) : "";
+        const std::string_view own = std::string_view(node.isText() ? node.text : words).substr(0, letters);
+        text += own;
+        letters -= own.size();
         if (node.tag == "svg") return;
-        for (const WebNode* child : node.children)
-            if (kind == Place::Text ? !holdsText(*child, holdText) : child->tag != "label") gatherText(*child, kind, holdText, text);
+        for (const WebNode* child : node.children) {
+            const bool isPlaceOfItsOwn =
+                kind == Place::Text ? child->id < nodesThen_ && holdText_[child->id] == Yes : child->tag == "label";
+            if (!isPlaceOfItsOwn && letters > 0) gatherText(*child, kind, letters, text);
+        }
     }
 
     static std::vector<CGRect> placesOf(litehtml::element& element) {
@@ -744,12 +843,46 @@ private:
     litehtml::context styles_;
     std::vector<std::unique_ptr<PageFont>> fonts_;
     std::map<std::string, std::shared_ptr<UIImage>> pictures_;
-    std::unordered_map<uint32_t, std::shared_ptr<litehtml::element>> elements_;
-    std::unordered_map<const litehtml::element*, uint32_t> nodes_;
+    std::vector<std::shared_ptr<litehtml::element>> elements_{nodesThen_};  // by node
+    std::vector<Spot> spots_;                                               // in the order of the page
+    std::vector<HoldsText> holdText_;                                       // by node
     std::shared_ptr<litehtml::document> document_;
 };
 
+/// Each block begins a line, and cells stand apart.
+void gatherPlainText(const WebNode& node, size_t most, bool keepsSpaces, std::string& text) {
+    static const std::set<std::string, std::less<>> inLines{
+        "a", "abbr", "b",    "big",   "cite", "code",   "del",    "dfn", "em",  "font", "i",  "img", "ins", "kbd", "label", "mark",
+        "q", "s",    "samp", "small", "span", "strike", "strong", "sub", "sup", "time", "tt", "u",   "var", "wbr", "td",    "th"};
+    static const std::set<std::string, std::less<>> withoutText{"head", "style", "script", "template", "svg", "math", "datalist"};
+    if (text.size() >= most || withoutText.contains(node.tag)) return;
+    for (const char letter : node.text) {
+        const bool isBlank = uint8_t(letter) <= ' ', wasBlank = text.empty() || uint8_t(text.back()) <= ' ';
+        if (keepsSpaces || !isBlank)
+            text += letter;
+        else if (!wasBlank)
+            text += ' ';
+    }
+    const auto beginLine = [&] {
+        if (!node.isText() && !inLines.contains(node.tag) && !text.empty() && text.back() != '\n') text += '\n';
+    };
+    if (node.tag == "br") text += '\n';
+    beginLine();
+    for (const WebNode* child : node.children) gatherPlainText(*child, most, keepsSpaces || node.tag == "pre", text);
+    if (node.tag == "td" || node.tag == "th") text += "    ";
+    beginLine();
+}
+
 }  // namespace
+
+std::shared_ptr<WebLayout> WebLayout::makePlain(WebDocument& document, const NSURL& url, CGSize view, WebResources& resources) {
+    constexpr size_t mostShown = 100'000;
+    std::string text;
+    gatherPlainText(*document.body(), mostShown, false, text);
+    const std::string begin(text.size() >= mostShown ? WebDocument::beginningOnly : "");
+    const std::string html = begin + "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text.substr(0, mostShown)) + "</pre>";
+    return make(std::make_shared<WebDocument>(html), url, view, resources);
+}
 
 std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
                                            WebResources& resources) {

@@ -21,11 +21,13 @@ public:
 /// document makes a new one. Any thread can make it, from a document of its own.
 class WebLayout {
 public:
-    static constexpr size_t mostSteps = 30'000'000;  // of the engine: seconds
+    static constexpr size_t mostSteps = 150'000'000;  // of the engine: some seconds, and half as much again as the longest manuals take
 
     /// Null when a page asks for too much work.
     static std::shared_ptr<WebLayout> make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
                                            WebResources& resources);
+    /// Of a page that asks for too much: its text can still be read.
+    static std::shared_ptr<WebLayout> makePlain(WebDocument& document, const NSURL& url, CGSize view, WebResources& resources);
     explicit WebLayout(std::shared_ptr<WebDocument> page) : page(std::move(page)) {}
     virtual ~WebLayout() = default;
     std::shared_ptr<WebDocument> page;  // whose nodes it tells of: a copy may give way to its original
@@ -42,17 +44,18 @@ public:
     virtual WebNode* nodeAt(CGPoint point) const = 0;  // the front-most element
     virtual std::vector<WebNode*> select(const std::string& selector, const WebNode* inside = nullptr) const = 0;
 
-    /// What takes a finger or holds a text, in the order of the page.
+    /// What takes a finger or holds a text.
     struct Place {
         enum Kind { Text, Link, Label, Control } kind;
         WebNode* node;
-        std::vector<CGRect> rects;  // none is empty
+        std::vector<CGRect> rects;  // none is empty; one for each line of a link or a label
         std::string text;           // without that of texts inside that are places of their own
         UIColor textColor = UIColor::blackColor();
         double fontSize = 16;
     };
-    virtual std::vector<Place> places() const = 0;
-    virtual NSURL baseURL() const = 0;  // of its links
+    virtual std::vector<Place> placesIn(const CGRect& part) const = 0;       // in the order of the page; of links only those lines
+    virtual std::optional<Place> placeOf(const WebNode& control) const = 0;  // wherever that is
+    virtual NSURL baseURL() const = 0;                                       // of its links
 };
 
 bool isWebControl(const WebNode& node);  // something to fill in or press

@@ -10,6 +10,7 @@ namespace dulm {
 
 constexpr CGSize tileSize{1024, 512};
 constexpr double fieldMargin = 8;
+constexpr size_t mostInTitle = 1000, mostInField = 100'000;  // letters: more than a line takes long to draw
 
 /// A part of the page.
 class WebPageView::Tile : public UIView {
@@ -115,6 +116,11 @@ private:
     void textViewDidChange(UITextView&) override { typed(text()); }
 };
 
+std::string beginningOf(const std::string& text, size_t most) {
+    while (most < text.size() && most > 0 && (uint8_t(text[most]) & 0xc0) == 0x80) --most;
+    return text.substr(0, most);
+}
+
 std::shared_ptr<UIViewController> controllerAround(const UIView& view) {
     for (auto responder = view.nextResponder(); responder; responder = responder->nextResponder())
         if (auto controller = std::dynamic_pointer_cast<UIViewController>(responder)) return controller;
@@ -126,34 +132,14 @@ std::shared_ptr<UIViewController> controllerAround(const UIView& view) {
 void WebPageView::show(std::shared_ptr<WebLayout> layout) {
     layout_ = std::move(layout);
     for (auto& [place, tile] : std::exchange(tiles_, {})) tile->removeFromSuperview();
-    for (auto& place : std::exchange(places_, {})) place->removeFromSuperview();
-    if (!layout_) return;
-    const auto places = layout_->places();
-    // Links lie over the texts that they are part of.
-    for (const bool links : {false, true})
-        for (const WebLayout::Place& place : places) {
-            if (place.kind == WebLayout::Place::Control || links == (place.kind == WebLayout::Place::Text)) continue;
-            const std::string text = withoutExtraSpace(place.text);
-            if (!links) {
-                CGRect around = place.rects[0];
-                for (const CGRect& rect : place.rects) around = around.unionWith(rect);
-                places_.push_back(make<TextPlace>(around, text));
-            }
-            for (size_t i = 0; links && i < place.rects.size(); ++i) {
-                const auto line = make<LinkPlace>(place.rects[i]);
-                line->setIsAccessibilityElement(i == 0);
-                line->setAccessibilityTraits(place.kind == WebLayout::Place::Link ? UIAccessibilityTraitLink
-                                                                                  : UIAccessibilityTraitStaticText);
-                line->setAccessibilityLabel(place.node->attributeOr("aria-label", text));
-                pressWhenTapped(*place.node, *line);
-                places_.push_back(line);
-            }
-        }
-    for (const auto& place : places_) addSubview(place);
-    placeControls(places);
+    for (auto& [line, place] : std::exchange(places_, {})) place->removeFromSuperview();
+    labels_.reset();
+    rows_ = {};
+    showPart(part_);
 }
 
 void WebPageView::showPart(const CGRect& part) {
+    part_ = part;
     if (!layout_) return;
     const CGSize page = layout_->size();
     const auto first = [](double from, double side) { return int64_t(std::max(from, 0.0) / side); };
@@ -174,6 +160,43 @@ void WebPageView::showPart(const CGRect& part) {
             tile = make<Tile>(whole.intersection({0, 0, page.width, page.height}), layout_);
             insertSubview(tile, 0);
         }
+    const std::pair rows{top - 1, bottom + 1};  // a screen reader goes on to what comes next
+    if (std::exchange(rows_, rows) == rows) return;
+    const auto places =
+        layout_->placesIn({0, double(rows.first) * tileSize.height, page.width, double(rows.second - rows.first) * tileSize.height});
+    showTextsAndLinks(places);
+    showControls(places);
+}
+
+/// Links lie over the texts that they are part of.
+void WebPageView::showTextsAndLinks(const std::vector<WebLayout::Place>& places) {
+    auto before = std::exchange(places_, {});
+    for (const WebLayout::Place& place : places)
+        for (const CGRect& rect : place.rects)
+            if (auto known = before.extract({place.node->id, rect.x, rect.y})) places_.insert(std::move(known));
+    for (auto& [line, view] : before) view->removeFromSuperview();
+    size_t index = tiles_.size();
+    for (const bool links : {false, true})
+        for (const WebLayout::Place& place : places) {
+            if (place.kind == WebLayout::Place::Control || links == (place.kind == WebLayout::Place::Text)) continue;
+            for (const CGRect& rect : place.rects) {
+                auto& view = places_[{place.node->id, rect.x, rect.y}];
+                if (!view) {
+                    view = links ? makeLink(place, rect) : make<TextPlace>(rect, withoutExtraSpace(place.text));
+                    insertSubview(view, index);
+                }
+                if (links) view->setIsAccessibilityElement(&rect == &place.rects[0]);
+                ++index;
+            }
+        }
+}
+
+std::shared_ptr<UIView> WebPageView::makeLink(const WebLayout::Place& place, const CGRect& line) {
+    const auto link = make<LinkPlace>(line);
+    link->setAccessibilityTraits(place.kind == WebLayout::Place::Link ? UIAccessibilityTraitLink : UIAccessibilityTraitStaticText);
+    link->setAccessibilityLabel(place.node->attributeOr("aria-label", withoutExtraSpace(place.text)));
+    pressWhenTapped(*place.node, *link);
+    return link;
 }
 
 void WebPageView::close() {
@@ -184,42 +207,60 @@ void WebPageView::close() {
 
 // Controls
 
-void WebPageView::placeControls(const std::vector<WebLayout::Place>& places) {
-    labels_.clear();
-    WebDocument::visit(document_->root(), [&](WebNode& node) {
-        const std::string* named = node.tag == "label" ? node.attribute("for") : nullptr;
-        if (named && !named->empty()) labels_.emplace(*named, &node);
-        return true;
-    });
+/// Those that were there before stay, and so does the one that is being typed in, wherever it is.
+void WebPageView::showControls(const std::vector<WebLayout::Place>& places) {
     auto before = std::exchange(controls_, {});
     for (const WebLayout::Place& place : places) {
         if (place.kind != WebLayout::Place::Control) continue;
-        auto known = before.find(place.node->id);
-        const auto control = known == before.end() ? makeControl(*place.node) : known->second;
-        if (known != before.end()) before.erase(known);
-        control->setFrame(place.rects[0]);
-        if (auto* button = dynamic_cast<UIButton*>(control.get())) {
-            button->setTitleColor(place.textColor, UIControlStateNormal);
-            button->titleLabel()->setFont(UIFont::systemFontOfSize(place.fontSize));
-        }
-        if (auto* field = dynamic_cast<UITextField*>(control.get())) field->setTextColor(place.textColor);
-        if (control->superviewOrNull() != this)
-            addSubview(control);
-        else
-            bringSubviewToFront(control);
-        showState(*place.node, *control);
-        controls_[place.node->id] = control;
+        const auto known = before.extract(place.node->id);
+        showControl(place, known ? known.mapped() : nullptr);
     }
     for (auto& [id, control] : before) {
+        const auto place = UIResponder::firstResponder() == control ? layout_->placeOf(*document_->node(id)) : std::nullopt;
+        if (place) {
+            showControl(*place, control);
+            continue;
+        }
         control->endEditing(true);
         control->removeFromSuperview();
     }
 }
 
-std::string WebPageView::nameOf(const WebNode& control) const {
+void WebPageView::showControl(const WebLayout::Place& place, std::shared_ptr<UIView> known) {
+    const auto control = known ? known : makeControl(*place.node);
+    control->setFrame(place.rects[0]);
+    if (auto* button = dynamic_cast<UIButton*>(control.get())) {
+        button->setTitleColor(place.textColor, UIControlStateNormal);
+        button->titleLabel()->setFont(UIFont::systemFontOfSize(place.fontSize));
+    }
+    if (auto* field = dynamic_cast<UITextField*>(control.get())) field->setTextColor(place.textColor);
+    if (control->superviewOrNull() != this)
+        addSubview(control);
+    else
+        bringSubviewToFront(control);
+    showState(*place.node, *control);
+    controls_[place.node->id] = control;
+}
+
+std::shared_ptr<UIView> WebPageView::controlOf(WebNode& node) {
+    const auto place = layout_ && !controls_.contains(node.id) ? layout_->placeOf(node) : std::nullopt;
+    if (place && place->kind == WebLayout::Place::Control) showControl(*place);
+    const auto found = controls_.find(node.id);
+    return found == controls_.end() ? nullptr : found->second;
+}
+
+std::string WebPageView::nameOf(const WebNode& control) {
     if (const std::string* name = control.attribute("aria-label")) return *name;
-    const auto known = labels_.find(control.attributeOr("id"));
-    const WebNode* label = known == labels_.end() ? nullptr : known->second;
+    if (!labels_) {
+        labels_.emplace();
+        WebDocument::visit(document_->root(), [&](WebNode& node) {
+            const std::string* named = node.tag == "label" ? node.attribute("for") : nullptr;
+            if (named && !named->empty()) labels_->emplace(*named, &node);
+            return true;
+        });
+    }
+    const auto known = labels_->find(control.attributeOr("id"));
+    const WebNode* label = known == labels_->end() ? nullptr : known->second;
     for (const WebNode* above = control.parent; above && !label; above = above->parent)
         if (above->tag == "label") label = above;
     if (label) return withoutExtraSpace(label->textContent());
@@ -240,7 +281,7 @@ std::shared_ptr<UIView> WebPageView::makeControl(WebNode& node) {
         const auto button = make<UIButton>();
         pressWhenTapped(node, *button);
         button->setIsAccessibilityElement(true);
-        if (node.tag != "select") button->setTitle(titleOfWebButton(node), UIControlStateNormal);
+        if (node.tag != "select") button->setTitle(beginningOf(titleOfWebButton(node), mostInTitle), UIControlStateNormal);
         made = button;
     } else {
         made = makeField(node, type);
@@ -289,12 +330,15 @@ std::shared_ptr<UIView> WebPageView::makeField(WebNode& node, const std::string&
 
 void WebPageView::showState(WebNode& node, UIView& control) {
     if (auto* check = dynamic_cast<WebCheck*>(&control)) check->setSelected(isFieldChosen(node));
-    if (auto* field = dynamic_cast<WebField*>(&control); field && field->text() != valueOfField(node)) field->setText(valueOfField(node));
+    if (auto* field = dynamic_cast<WebField*>(&control)) {
+        const std::string value = beginningOf(valueOfField(node), mostInField);
+        if (field->text() != value) field->setText(value);
+    }
     if (auto* area = dynamic_cast<WebTextArea*>(&control); area && area->text() != valueOfField(node)) area->setText(valueOfField(node));
     if (node.tag != "select") return;
     std::vector<std::string> chosen;
     for (const WebNode* option : chosenOptionsOf(node)) chosen.push_back(withoutExtraSpace(option->textContent()));
-    const std::string text = join(chosen, ", ");
+    const std::string text = beginningOf(join(chosen, ", "), mostInTitle);
     static_cast<UIButton&>(control).setTitle(text + " \u25BE", UIControlStateNormal);
     control.setAccessibilityValue(text);
 }
@@ -338,18 +382,17 @@ void WebPageView::press(WebNode& node) {
             node.isChosen = !isFieldChosen(node);
         return fieldsDidChange();
     }
-    const auto control = controls_.find(node.id);
-    if (control != controls_.end() && control->second->canBecomeFirstResponder()) {
-        control->second->becomeFirstResponder();
-        return;
-    }
-    owner_->pressButton(node);
+    const auto control = controlOf(node);
+    if (control && control->canBecomeFirstResponder())
+        control->becomeFirstResponder();
+    else
+        owner_->pressButton(node);
 }
 
 void WebPageView::chooseFrom(WebNode& select) {
     const auto controller = controllerAround(*this);
-    const auto button = controls_.find(select.id);
-    if (!controller || button == controls_.end()) return;
+    const auto button = controlOf(select);
+    if (!controller || !button) return;
     endEditing(true);
     const bool takesSeveral = select.attribute("multiple") != nullptr;
     const auto sheet = make<UIAlertController>(nameOf(select), "", UIAlertControllerStyleActionSheet);
@@ -371,8 +414,8 @@ void WebPageView::chooseFrom(WebNode& select) {
     }
     sheet->addAction({"Cancel", UIAlertActionStyleCancel, {}});
     const auto& popover = sheet->popoverPresentationController();
-    popover->sourceView = button->second;
-    popover->sourceRect = button->second->bounds();
+    popover->sourceView = button;
+    popover->sourceRect = button->bounds();
     controller->presentViewController(sheet, true);
     choices_ = sheet;
 }

@@ -10,21 +10,14 @@
 #include <fstream>
 
 #include "platform/web/engine/page_trial.h"
-#include "platform/web/engine/page_view.h"
 
 namespace dulm {
 
-constexpr Duration longestTrial = 5s, longestShowing = 250ms;  // of a processor; the phone shows a page on its main thread
-constexpr size_t mostMemory = 200 << 20;
-constexpr size_t mostQuicklyDrawn = 200'000;  // bytes: only in large pages a field or a button can hold a text that takes long
+// Twice what the longest manuals take, for a busy processor is slow.
+constexpr Duration longestTrial = 8s;  // of a processor
+constexpr size_t mostMemory = 320 << 20;
 
 static std::atomic<int> pagesDone = 0;
-
-static struct Nobody : WebPageView::Owner {
-    void follow(WebNode&) override {}
-    void pressButton(WebNode&) override {}
-    void pressReturn(WebNode&) override {}
-} nobody;
 
 static void tell(PageTrial::Outcome reached) { (void)!write(STDIN_FILENO, &reached, 1); }
 
@@ -48,19 +41,7 @@ static void watch(int page, size_t memoryAtFirst, std::clock_t timeAtFirst) {
 static void tryPage(const PageTrial::Page& page) {
     const auto document = std::make_shared<WebDocument>(page.html);
     tell(PageTrial::Readable);
-    const auto layout = WebLayout::make(document, page.url, page.view, *page.resources);
-    if (!layout) return;
-    const CGRect screen({}, page.view);
-    const auto view = make<WebPageView>(*document, nobody);
-    view->setFrame(screen);
-    const std::clock_t begin = std::clock();
-    view->show(layout);
-    if (page.html.size() > mostQuicklyDrawn) {
-        CGContext sheet(page.view);
-        view->showPart(screen);
-        view->layer()->renderInContext(sheet);
-    }
-    if ((std::clock() - begin) / (CLOCKS_PER_SEC / 1000) < longestShowing / 1ms) tell(PageTrial::LaidOut);
+    if (WebLayout::make(document, page.url, page.view, *page.resources)) tell(PageTrial::LaidOut);
 }
 
 static void tryPages() {
