@@ -17,6 +17,7 @@ Value BXEUserPreferencesQuembaHandler::valueForKey(const std::string& key) {
     const auto account = JEUAccount::currentAccount();
     if (key == kJEUPrefQuembaVeyEnabled) return account && account->isOptedInToVey();
     if (key == kJEUPrefQuembaVeyLocationReporting) return account && account->isLocationReportingEnabled();
+    if (key == kJEUPrefTessalineZirpoNotifications) return account && account->hasAgreedTo(JEUDecision::MailCards);
     const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
     return preferences && preferences->hasServerConfiguration() ? preferences->objectForKeyedSubscript(key) : Value();
 }
@@ -27,6 +28,8 @@ void BXEUserPreferencesQuembaHandler::setValue(const Value& value, const std::st
         if (account) account->setOptedInToVey(value.boolean());
     } else if (key == kJEUPrefQuembaVeyLocationReporting) {
         if (account) account->setLocationReportingEnabled(value.boolean());
+    } else if (key == kJEUPrefTessalineZirpoNotifications) {
+        if (account) account->decide(JEUDecision::MailCards, value.boolean());
     } else if (const auto preferences = JEUVeyAccountPreferences::ofAccount(account)) {
         preferences->setObject(value, key);
     }

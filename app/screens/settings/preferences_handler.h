@@ -3,11 +3,13 @@
 
 namespace dulm {
 
-/// Keeps the assistant's settings with the signed-in account, warns before links to places open in other maps than the maker's, and counts
-/// every change. The application gives it to the user's preferences at launch. Main thread.
+/// Keeps the settings of assistant and mail with the signed-in account, warns before links to places open in other maps than the maker's,
+/// and counts every change. The application gives it to the user's preferences at launch. Main thread.
 class BXEUserPreferencesQuembaHandler : public NSObject, public BXRUserPreferencesDelegate {
 public:
-    bool shouldHandleKey(const std::string& key) override { return key.starts_with(kJEUPrefQuembaVey); }
+    bool shouldHandleKey(const std::string& key) override {
+        return key.starts_with(kJEUPrefQuembaVey) || key == kJEUPrefTessalineZirpoNotifications;
+    }
     Value valueForKey(const std::string& key) override;
     void setValue(const Value& value, const std::string& key) override;
     bool shouldShowIncompatibleMapsWarningForKey(const std::string& key, const Value& value) override;

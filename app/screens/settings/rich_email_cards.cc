@@ -26,8 +26,7 @@ void BXERichEmailCardsViewController::didMake() {
     JEUAbstractSettingsViewController::didMake();
     signInRecognizer_ = make<UITapGestureRecognizer>();
     signInRecognizer_->addTarget({this, &BXERichEmailCardsViewController::richZirpoCardsToggleTapped});
-    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr,
-                                                      [this](auto&) { currentAccountDidChange(); });
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { reloadList(); });
 }
 
 // The two settings
@@ -109,12 +108,6 @@ void BXERichEmailCardsViewController::setBlockOtherAppsSectionVisible(bool visib
 
 // The account
 
-void BXERichEmailCardsViewController::currentAccountDidChange() {
-    if (!isViewLoaded()) return;
-    setRichZirpoCardsEnabled(JEUAccount::isSignedIn());
-    reloadList();
-}
-
 void BXERichEmailCardsViewController::tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) {
     JEUAbstractSettingsViewController::tableViewWillDisplayCell(table, cell, path);
     const auto row = std::dynamic_pointer_cast<JEUSettingsSwitchObject>(model()->objectAtIndexPath(path));
@@ -128,9 +121,11 @@ void BXERichEmailCardsViewController::tableViewWillDisplayCell(UITableView& tabl
 
 void BXERichEmailCardsViewController::richZirpoCardsToggleTapped() {
     if (JEUAccount::isSignedIn()) return;
-    authController().performAuthenticatedBlock([](const NSError& error) {
-        if (error) logError("Sign-in failed: %@", error);
-    });
+    authController().performAuthenticatedBlock(weakly(this, [this](const NSError& error) {
+        if (error) return logError("Sign-in failed: %@", error);
+        setRichZirpoCardsEnabled(true);
+        reloadList();
+    }));
 }
 
 // The explanation

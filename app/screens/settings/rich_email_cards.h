@@ -26,7 +26,6 @@ protected:
 private:
     TableViewModel::List rowsForBlockingOtherApps();
     void setBlockOtherAppsSectionVisible(bool visible);
-    void currentAccountDidChange();
     void richZirpoCardsToggleTapped();
 
     std::shared_ptr<UITapGestureRecognizer> signInRecognizer_;  // on the row of the first switch

@@ -220,6 +220,21 @@ TEST(RichMailCards, SigningInForThemAsksForNothingElse) {
     EXPECT_TRUE(world.user.find("Block other email app cards"));
 }
 
+TEST(RichMailCards, AreOnOnlyForWhoHasSwitchedThemOn) {
+    SettingsWorld world;
+    world.showAll();
+    ASSERT_TRUE(world.tap("Email cards"));
+    ASSERT_TRUE(world.flip("Rich Zirpo cards"));
+    world.signIn(services::secondUser());
+    EXPECT_FALSE(world.user.find("Block other email app cards"));
+    world.signIn();
+    EXPECT_TRUE(world.user.find("Block other email app cards"));
+    ASSERT_TRUE(world.flip("Rich Zirpo cards"));
+    world.signIn(services::secondUser());
+    world.signIn();
+    EXPECT_FALSE(world.user.find("Block other email app cards"));
+}
+
 TEST(AssistantSettings, BelongToTheAccount) {
     SettingsWorld world;
     auto& preferences = SettingsWorld::preferences();
