@@ -1,6 +1,6 @@
 #include "app/screens/settings/calendar_cards.h"
 
-#include "accounts/account.h"
+#include "accounts/current_account_manager.h"
 #include "app/screens/settings/rows.h"
 #include "foundation/config/user_preferences.h"
 #include "platform/text/strings_table.h"
@@ -30,6 +30,11 @@ static NSAttributedString explanation() {
 
 BXECalendarCardsSettingsViewController::BXECalendarCardsSettingsViewController(const Dictionary&) {
     setTitle(localizedStringForKey("CALENDAR_CARD_SETTINGS", "Calendar cards"));
+}
+
+void BXECalendarCardsSettingsViewController::didMake() {
+    JEUAbstractSettingsViewController::didMake();
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { reloadList(); });
 }
 
 TableViewModel::List BXECalendarCardsSettingsViewController::list() {

@@ -14,6 +14,7 @@ public:
     void viewWillAppear(bool animated) override;
 
 private:
+    void didMake() override;
     void selectChoice(size_t choice);
     std::vector<std::shared_ptr<FUECheckboxContentViewObject>> choices_;
 };

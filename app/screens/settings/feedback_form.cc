@@ -1,18 +1,26 @@
 #include "app/screens/settings/feedback_form.h"
 
 #include "foundation/config/service_locator.h"
-#include "platform/ui/navigation/navigation_controller.h"
+#include "platform/system/phone_user.h"
 #include "ui/framework/additions/controllers.h"
 
 namespace dulm {
 
 struct UnsentFeedback : NSObject {
-    std::string text;
+    Personal<std::string> text;
 };
 
 JEUSettingsFeedbackController::JEUSettingsFeedbackController(const Dictionary&) {
     setTitle(userFeedbackLocalizedStringForId(FeedbackText::formTitle));
     setEdgesForExtendedLayout(UIRectEdgeNone);
+}
+
+void JEUSettingsFeedbackController::didMake() {
+    JEUViewController::didMake();
+    PhoneUser::current().former.watch(this, [this](auto&, auto&) {
+        isOver_ = true;
+        leaveScreen(*this, false);
+    });
 }
 
 void JEUSettingsFeedbackController::viewDidLoad() {
@@ -22,12 +30,13 @@ void JEUSettingsFeedbackController::viewDidLoad() {
 
 void JEUSettingsFeedbackController::viewWillAppear(bool animated) {
     JEUViewController::viewWillAppear(animated);
-    if (std::exchange(isSent_, false)) showNewForm();
+    if (std::exchange(isOver_, false)) showNewForm();
 }
 
 void JEUSettingsFeedbackController::viewWillDisappear(bool animated) {
     JEUViewController::viewWillDisappear(animated);
-    if (!isSent_) shared<UnsentFeedback>().text = form_->writtenText();
+    if (!isOver_) *shared<UnsentFeedback>().text = form_->writtenText();
+    if (isMovingFromParentViewController()) isOver_ = true;
 }
 
 void JEUSettingsFeedbackController::showNewForm() {
@@ -35,7 +44,7 @@ void JEUSettingsFeedbackController::showNewForm() {
     const auto old =
         std::exchange(form_, make<FKFeedbackViewController>(source ? source->currentFeedbackReport() : make<FKFeedbackReport>()));
     form_->delegate = weak(this);
-    form_->setWrittenText(shared<UnsentFeedback>().text);
+    form_->setWrittenText(*shared<UnsentFeedback>().text);
     if (old) {
         old->willMoveToParentViewController(nullptr);
         old->view()->removeFromSuperview();
@@ -51,23 +60,15 @@ std::shared_ptr<UIScrollView> JEUSettingsFeedbackController::navigationPrimarySc
     return form_->tableView();
 }
 
-void JEUSettingsFeedbackController::goBack() {
-    const auto navigation = navigationController();
-    if (!navigation) return;
-    const auto stack = navigation->viewControllers();
-    const auto place = std::ranges::find(stack, strong(this));
-    if (place != stack.begin() && place != stack.end()) navigation->popToViewController(*(place - 1), true);
-}
-
 bool JEUSettingsFeedbackController::viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) {
-    isSent_ = true;
-    shared<UnsentFeedback>().text.clear();
-    goBack();
+    isOver_ = true;
+    shared<UnsentFeedback>().text->clear();
+    leaveScreen(*this, true);
     return true;
 }
 
 bool JEUSettingsFeedbackController::viewControllerDidCancelFeedbackReport(FKFeedbackViewController&) {
-    goBack();
+    leaveScreen(*this, true);
     return true;
 }
 

@@ -11,7 +11,7 @@ public:
     virtual std::shared_ptr<FKFeedbackReport> currentFeedbackReport() = 0;
 };
 
-/// The feedback form among the settings. Each has a report of its own, which is made when it comes: that takes a while. Whoever leaves it
+/// The feedback form among the settings. Whenever it comes it has a report of its own, with what is so at that moment. Whoever leaves it
 /// before sending finds what they have written when they come back. Main thread.
 class JEUSettingsFeedbackController : public JEUViewController, public FKFeedbackViewControllerDelegate, public FUENavigationDependency {
 public:
@@ -24,10 +24,10 @@ public:
     bool viewControllerDidCancelFeedbackReport(FKFeedbackViewController& form) override;
 
 private:
+    void didMake() override;
     void showNewForm();
-    void goBack();
     std::shared_ptr<FKFeedbackViewController> form_;
-    bool isSent_ = false;  // it isn't sent again
+    bool isOver_ = false;  // sent or left
 };
 
 }  // namespace dulm

@@ -48,6 +48,26 @@ TEST(Feedback, IsCollectedWhenItsFormComes) {
     }
 }
 
+TEST(Feedback, BelongsToOnePersonAndOneMoment) {
+    const auto source = make<ReportSource>();
+    SettingsWorld world(Simulation::usualSeed, {source});
+    world.showEntries({Dictionary{{"Name", "Tell us"}, {"Type", "DrillDown"}, {"ViewController", "JEUSettingsFeedbackController"}}});
+    ASSERT_TRUE(world.tap("Tell us"));
+    ASSERT_TRUE(world.tap("Write your feedback"));
+    world.user.type("Too slow");
+    ASSERT_TRUE(UIScreenReader::current().performEscape());
+    world.run(1s);
+    ASSERT_TRUE(world.tap("Tell us"));
+    EXPECT_TRUE(world.user.find("Too slow"));
+    EXPECT_EQ(source->reports, 2) << "the log is from before the trouble";
+
+    world.signIn(services::secondUser());
+    EXPECT_TRUE(world.user.find("Tell us")) << "the form stays";
+    ASSERT_TRUE(world.tap("Tell us"));
+    EXPECT_FALSE(world.user.find("Too slow"));
+    EXPECT_EQ(source->reports, 3);
+}
+
 TEST(Feedback, IsKeptUntilItIsSent) {
     SettingsWorld world;
     world.showEntries({Dictionary{{"Name", "Tell us"}, {"Type", "DrillDown"}, {"ViewController", "JEUSettingsFeedbackController"}}});

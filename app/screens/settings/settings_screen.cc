@@ -211,8 +211,9 @@ std::string JEUSettingsViewController::subtitleOfDrillDown(const Dictionary& ent
     const auto screen = screenOfEntry(entry);
     if (!screen) return "";
     const auto isOfEntry = [&](auto& kept) { return kept.first == entry; };
-    auto kept = std::ranges::find_if(drillDownViewControllers_, isOfEntry);
-    if (kept == drillDownViewControllers_.end()) kept = drillDownViewControllers_.insert(kept, {entry, makeSettingsScreen(*screen, entry)});
+    auto& screens = *drillDownViewControllers_;
+    auto kept = std::ranges::find_if(screens, isOfEntry);
+    if (kept == screens.end()) kept = screens.insert(kept, {entry, makeSettingsScreen(*screen, entry)});
     const auto speaking = std::dynamic_pointer_cast<JEUSettingsDrillDownViewControllerProtocol>(kept->second);
     return speaking ? speaking->subtitleText() : "";
 }
@@ -271,7 +272,7 @@ JEUSettingsViewController::Controller JEUSettingsViewController::controllerForDr
     const auto screen = screenOfEntry(entry);
     if (!screen) return make<JEUSettingsViewController>(childrenOf(entry), localizedInfoString(entry).value_or(""));
     if (!dependsWell(entry)) return nullptr;
-    for (const auto& [ofEntry, kept] : drillDownViewControllers_)
+    for (const auto& [ofEntry, kept] : *drillDownViewControllers_)
         if (ofEntry == entry) return kept;
     return makeSettingsScreen(*screen, entry);
 }

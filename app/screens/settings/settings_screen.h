@@ -1,5 +1,6 @@
 #pragma once
 #include "app/screens/settings/abstract_settings.h"
+#include "platform/system/phone_user.h"
 #include "platform/ui/text_field.h"
 
 namespace dulm {
@@ -8,7 +9,7 @@ namespace dulm {
 /// where it is changed. `JEUSettingsViewController::rootInstance()->showSettingsInViewController(home)`.
 ///
 /// The rows are made anew whenever a setting, the account or its assistant changes, also while a tap on one of them is still being
-/// handled. The screens behind them stay. Main thread.
+/// handled. The screens behind them stay as long as the phone is the same person's. Main thread.
 class JEUSettingsViewController : public JEUAbstractSettingsViewController,
                                   public JEUVeyConsentViewControllerDelegate,
                                   public UITextFieldDelegate {
@@ -79,7 +80,7 @@ private:
     Array preferences_;
     std::vector<std::vector<Dictionary>> entriesOfRows_;  // as they show now
     std::vector<std::string> keys_;                       // the settings by their rows' tags
-    std::vector<std::pair<Dictionary, Controller>> drillDownViewControllers_;
+    Personal<std::vector<std::pair<Dictionary, Controller>>> drillDownViewControllers_;
 };
 
 }  // namespace dulm

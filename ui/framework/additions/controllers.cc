@@ -31,6 +31,14 @@ void addFillingChild(UIViewController& parent, const std::shared_ptr<UIViewContr
     child->didMoveToParentViewController(&parent);
 }
 
+void leaveScreen(UIViewController& screen, bool animated) {
+    const auto navigation = screen.navigationController();
+    if (!navigation) return;
+    const auto stack = navigation->viewControllers();
+    const auto place = std::ranges::find(stack, strong(&screen));
+    if (place != stack.begin() && place != stack.end()) navigation->popToViewController(*(place - 1), animated);
+}
+
 void adoptSubviewsOfContainer(UIViewController& controller, UIView& container) {
     size_t index = 0;
     for (auto& subview : std::vector(container.subviews()))

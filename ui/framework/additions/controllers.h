@@ -13,6 +13,8 @@ void jeu_presentViewController(UIViewController& presenter, const std::shared_pt
                                Job completion = {});
 /// A child whose view fills its parent's.
 void addFillingChild(UIViewController& parent, const std::shared_ptr<UIViewController>& child);
+/// Back to the screen before this one, whatever lies above it. Nothing happens where there is none.
+void leaveScreen(UIViewController& screen, bool animated);
 /// Moves the container's other subviews into the controller's view, behind what is there.
 void adoptSubviewsOfContainer(UIViewController& controller, UIView& container);
 

@@ -7,6 +7,8 @@
 #include "assistant/client/account_preferences.h"
 #include "foundation/categories/collections.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/phone_user.h"
+#include "ui/framework/additions/controllers.h"
 
 namespace dulm {
 
@@ -28,6 +30,9 @@ void JEUSettingsMultistringViewController::didMake() {
     JEUAbstractSettingsViewController::didMake();
     for (const char* change : {JEUVeyAccountPreferencesDidChangeNotification, kJEUCurrentAccountDidChange})
         NSNotificationCenter::defaultCenter().addObserver(this, change, nullptr, [this](auto&) { reloadList(); });
+    PhoneUser::current().former.watch(this, [this](auto&, auto&) {
+        if (search_) leaveScreen(*search_, false);
+    });
 }
 
 std::string JEUSettingsMultistringViewController::textOfEntry(const char* key) const {

@@ -2,6 +2,7 @@
 
 #include "app/screens/settings/entry.h"
 #include "foundation/config/user_preferences.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/strings_table.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/framework/additions/controllers.h"
@@ -46,6 +47,11 @@ JEUVeyHomeWorkSelectionViewController::JEUVeyHomeWorkSelectionViewController(Loc
 JEUVeyHomeWorkSelectionViewController::JEUVeyHomeWorkSelectionViewController(const Dictionary& entry)
     : JEUVeyHomeWorkSelectionViewController(locationPreferencesTypeForKey(idOfEntry(entry).value_or(""))) {
     shouldDismissSelfWhenDone_ = true;
+}
+
+void JEUVeyHomeWorkSelectionViewController::didMake() {
+    JEUViewController::didMake();
+    PhoneUser::current().former.watch(this, [this](auto&, auto&) { leaveScreen(*this, false); });
 }
 
 void JEUVeyHomeWorkSelectionViewController::viewDidLoad() {

@@ -37,6 +37,7 @@ public:
     void suggestionControllerDidFinish(JEULocationSuggestionViewController&) override;
 
 private:
+    void didMake() override;
     const LocationType type_;
     bool shouldDismissSelfWhenDone_ = false;
     std::shared_ptr<JEULocationSuggestionViewController> places_;  // from the view's loading on

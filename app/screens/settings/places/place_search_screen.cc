@@ -3,6 +3,7 @@
 #include "assistant/client/account_preferences.h"
 #include "assistant/client/request_payload.h"
 #include "assistant/client/tarnwell_client.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/additions/animations.h"
 #include "ui/framework/additions/controllers.h"
@@ -51,7 +52,7 @@ void JEULocationSuggestionViewController::userDidSelectSuggestion(const Value& v
     jeu_addCurrentLocation(*payload);
     beginShowingActivityIndicator();
     const auto take = [this, place](const JEUTarnwellClient::Response& response) { lookUpWasAnswered(place, response); };
-    make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, weakly(this, take));
+    make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, forSamePerson(this, take));
 }
 
 void JEULocationSuggestionViewController::lookUpWasAnswered(const std::shared_ptr<HXBPlaceSuggestion>& place,

@@ -3,6 +3,7 @@
 #include "assistant/client/request_payload.h"
 #include "assistant/client/tarnwell_client.h"
 #include "foundation/logging/log.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/strings_table.h"
 
 namespace dulm {
@@ -40,7 +41,7 @@ void JEUPlacesSuggestionDelegate::userDidType(const std::string& text, Suggestio
         for (auto&& place : (*response)->placeAutocompleteResponse()->suggestionArray()) places.emplace_back(place);
         onSuggestionsReady(places);
     };
-    make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, weakly(this, take));
+    make<JEUTarnwellClient>()->sendTarnwellRequestWithPayload(*payload, forSamePerson(this, take));
 }
 
 void JEUPlacesSuggestionDelegate::userDidSelectSuggestion(const Value& value) {

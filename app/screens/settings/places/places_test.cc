@@ -36,5 +36,28 @@ TEST(HomeAndWork, AreSearchedLookedUpAndStored) {
     EXPECT_TRUE(world.user.find("Celsius")) << "the keyboard has gone with the search";
 }
 
+TEST(HomeAndWork, AreSearchedForOnePerson) {
+    SettingsWorld world;
+    const auto become = [&](const services::User& user) {
+        world.signIn(user)->setOptedInToVey(true);
+        world.run();
+    };
+    become(services::secondUser());
+    become(services::sampleUser());
+    world.showAll();
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    ASSERT_TRUE(world.tap("Home"));
+    ASSERT_TRUE(world.user.type("clock"));
+    world.run(5s);
+    world.assistantService()->misbehave({.kind = services::Fault::Delay});
+    ASSERT_TRUE(world.tap("8 Clockmaker Lane"));
+    become(services::secondUser());
+    EXPECT_FALSE(world.user.find("8 Clockmaker Lane"));
+    world.run(10s);
+    EXPECT_TRUE(SettingsWorld::preferences().valueForKey(kJEUPrefQuembaVeyTrafficLocationsHome).isNull());
+    ASSERT_TRUE(world.tap("Home"));
+    EXPECT_TRUE(world.user.type("clock"));
+}
+
 }  // namespace
 }  // namespace dulm
