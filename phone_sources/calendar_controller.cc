@@ -22,8 +22,8 @@ namespace dulm {
 
 constexpr size_t eventNameBytes = 8;
 constexpr double secondsBetweenConnections = 60;
+constexpr double secondsBetweenLooks = 1800;
 constexpr double secondsBetweenFarthestZones = 26 * 3600.0;
-constexpr const char* ownerOfEventsKey = "BXEOwnerOfEventsOnWatch";
 
 void BXECalendarSource::didMake() {
     NSNotificationCenter::defaultCenter().addObserver(this, kJEUPrefDidChangeNotification, nullptr, [this](const NSNotification& change) {
@@ -155,15 +155,18 @@ static std::vector<WatchEvent> eventsOfReply(PWXCalendarEvents& reply, Date from
     return events;
 }
 
+/// Events change without a word, and so does the user's password: who has lost the account elsewhere wants nothing of it on the watch.
+void BXECalendarController::lookAgainLater() {
+    nextLook_.schedule(secondsBetweenLooks, weakly(this, [this] {
+                           const bool isConnected = BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateConnected;
+                           if (isConnected) fetchCalendarEventsIfNecessary();  // else the watch's return leads to it
+                       }));
+}
+
 void BXECalendarController::fetch(Date start, Date end, Fetched fetched) {
     const auto account = JEUAccount::currentAccount();
-    const std::string owner = account ? account->identityUserID() : "";
-    auto& defaults = NSUserDefaults::standardUserDefaults();
-    if (defaults.stringForKey(ownerOfEventsKey) != owner) {  // the program may have ended before it heard of the switch
-        takeEventsBack();
-        defaults.setObject(owner, ownerOfEventsKey);
-    }
     if (!account) return fetched(Events());
+    lookAgainLater();
     const auto service = make<PWXServiceCalendar>();
     service->setAPIKey(BXRFlags::flags().calendarAPIKey());
     service->setAuthorizer(account->authorization());

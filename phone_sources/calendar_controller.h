@@ -55,7 +55,7 @@ private:
     void fetch(Date start, Date end, Fetched fetched) override;
 };
 
-/// The current account's calendar. The guest has no events.
+/// The current account's calendar, which is looked at every half an hour, too. The guest has no events.
 class BXECalendarController : public BXECalendarSource {
 public:
     BXECalendarController() : BXECalendarSource(CalendarChoice::Account, "/calendar/account/") {}
@@ -63,6 +63,9 @@ public:
 private:
     void didMake() override;
     void fetch(Date start, Date end, Fetched fetched) override;
+    void lookAgainLater();
+
+    PendingCall nextLook_;
 };
 
 }  // namespace dulm
