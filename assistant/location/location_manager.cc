@@ -7,6 +7,7 @@
 #include "foundation/config/flags.h"
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/phone_user.h"
 
 namespace dulm {
 
@@ -28,6 +29,7 @@ void JEULocationManager::followAccountAndApplication() {
     const auto on = [this](const char* name, NSNotificationCenter::Block block) {
         NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, std::move(block));
     };
+    PhoneUser::current().former.watch(this, [this](auto&, auto&) { cachedLocation_ = nullptr; });  // it was their place
     on(kJEUCurrentAccountDidChange, [this](auto&) { setLocationReportingFromAccount(JEUAccount::currentAccount()); });
     on(kJEUCurrentAccountPreferenceDidChange, [this](auto&) {  // on whatever thread has changed the account
         mainQueue()->perform(weakly(this, [this] { setLocationReportingFromAccount(JEUAccount::currentAccount()); }));

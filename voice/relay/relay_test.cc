@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "analytics/gateway/testing/recorded_events.h"
+#include "assistant/location/location_manager.h"
 #include "fetcher/session/session_fetcher_log.h"
 #include "message_runtime/testing/from_text.h"
 #include "messages/actions/dialog_turn_intent.proto.h"
@@ -13,6 +14,7 @@
 #include "messages/speech/dragset_stream.proto.h"
 #include "messages/usage_log/session.proto.h"
 #include "platform/base/encoding.h"
+#include "platform/location/location_service.h"
 #include "simulator/watch/apps/apps.h"
 #include "simulator/watch/apps/voice.h"
 #include "voice/relay/testing/relay_world.h"
@@ -243,6 +245,7 @@ TEST_F(Relay, CarriesOutAConfirmedActionAndTellsWhoAsked) {
 
 TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     speech->words = "remind me to row";
+    BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("first");
     signIn(services::secondUser());
     signIn();
     ask();
@@ -250,8 +253,19 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
     const Data action = results->structuredResult()->actionV2Array()[0]->data();
     signIn(services::secondUser());
-    command(15, Bundle().add("10", action));
-    EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q"));
+    const auto isPairedWith = [](const char* watch) { BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(watch); };
+    const auto tryToConfirm = [&] {
+        replies();
+        isPairedWith("first");
+        command(15, Bundle().add("10", action));
+        EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q"));
+    };
+    tryToConfirm();
+    type("tides", "another");
+    tryToConfirm();
+    isPairedWith("second");
+    ask();
+    tryToConfirm();
     signIn();
     command(15, Bundle().add("10", action));
     EXPECT_THAT(replies(), ElementsAre("15=1 1=20 14=q"));
@@ -259,6 +273,8 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     ASSERT_EQ(confirmations.size(), 1U);
     EXPECT_EQ(confirmations[0].user, services::sampleUser().email);
 
+    ask();
+    replies();
     signIn(services::secondUser());
     ask(9, Bundle().add("10", action));
     run();
@@ -322,6 +338,29 @@ TEST_F(Relay, ShowsNobodyWhatAnotherAccountHasAsked) {
         signIn(services::secondUser());
         EXPECT_THAT(replies(), IsSupersetOf({"14=q 1=8 5=2 14=q", "invocation_id=t result=(error-code=-2 successful=no)"}));
     }
+}
+
+TEST_F(Relay, TellsWhereThePhoneIsNowOrNothing) {
+    LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+    LocationService::current().moveTo({47, 8});
+    auto& places = JEULocationManager::sharedLocationManager();
+    const auto account = signIn();
+    account->setOptedInToVey(true);
+    account->setLocationReportingEnabled(true);
+    places.setEnabled(true);
+    const auto placeToldAfter = [&](Duration pause) {
+        run(pause);
+        ask();
+        replies();
+        return header("X-Position");
+    };
+    const std::string inTheMorning = placeToldAfter(10s);
+    EXPECT_NE(inTheMorning, "none");
+    UIApplication::sharedApplication().enterBackground();
+    LocationService::current().moveTo({48, 9});
+    EXPECT_THAT(placeToldAfter(3h), Not(testing::AnyOf("none", inTheMorning)));
+    account->setLocationReportingEnabled(false);
+    EXPECT_EQ(placeToldAfter(3h), "none");
 }
 
 TEST_F(Relay, KeepsATimelineForTheWatch) {

@@ -5,13 +5,17 @@
 #include "fetcher/session/session_fetcher_log.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "platform/base/encoding.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/security.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
 
-constexpr const char* searcherKey = "BXELastSearchUserID";
+constexpr const char* askersKey = "BXEAskersOfQueries";
+constexpr size_t mostKnownQueries = 50;
+constexpr size_t bytesOfAsker = 8;
 
 std::shared_ptr<BXRRpcService> BXESearchListener::rpcService() { return BXRWearableService::sharedInstance().rpcService(); }
 
@@ -53,10 +57,25 @@ std::string BXESearchListener::currentUserID() {
     return account ? account->identityUserID() : "";
 }
 
-void BXESearchListener::rememberWhoAsks() { NSUserDefaults::standardUserDefaults().setObject(currentUserID(), searcherKey); }
+/// Tells one account from the other, and names none: it may outlast the account.
+static std::string askerWithID(const std::string& userID) { return lowercaseHex(sha1(userID).substr(0, bytesOfAsker)); }
 
-bool BXESearchListener::hasCurrentAccountAsked() {
-    return NSUserDefaults::standardUserDefaults().stringForKey(searcherKey).value_or("") == currentUserID();
+/// Of the watches' last queries, the newest first.
+static Array askersOfQueries() { return NSUserDefaults::standardUserDefaults().arrayForKey(askersKey).value_or(Array()); }
+
+void BXESearchListener::rememberWhoAsks(const Query& query) {
+    Array askers = askersOfQueries();
+    askers.insert(askers.begin(), Dictionary{{"watch", query.watch}, {"query", query.id}, {"asker", askerWithID(query.account)}});
+    askers.resize(std::min(askers.size(), mostKnownQueries));
+    NSUserDefaults::standardUserDefaults().setObject(askers, askersKey);
+}
+
+bool BXESearchListener::hasCurrentAccountAsked(const std::string& queryID) {
+    Array askers = askersOfQueries();
+    std::erase_if(askers, [watch = currentWatch()](const Value& one) { return one["watch"] != watch; });
+    const auto named = std::ranges::find_if(askers, [&](const Value& one) { return !queryID.empty() && one["query"] == queryID; });
+    const Value asker = askers.empty() ? askerWithID("") : (named == askers.end() ? askers.front() : *named)["asker"];
+    return asker == askerWithID(currentUserID());
 }
 
 void BXESearchListener::sendEndOfData() {

@@ -34,9 +34,10 @@ protected:
     void startRecognitionSessionWithConfig(std::shared_ptr<PNTSessionConfig> config);
     void sendEndOfData();
 
-    /// What a search offers to do is done for the account that has asked, or not at all, and what was said to it stays with it.
-    static void rememberWhoAsks();
-    static bool hasCurrentAccountAsked();  // the last search, even before a relaunch
+    /// What a search offers to do is done for the account that has asked, or not at all, and what was said to it stays with it. That is
+    /// known even after a relaunch; of a query that isn't, such as one that only follows on from another, the watch's last one decides.
+    static void rememberWhoAsks(const Query& query);
+    static bool hasCurrentAccountAsked(const std::string& queryID);
 
     void logToSessionDebugLog(const std::string& message);
 

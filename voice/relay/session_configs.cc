@@ -2,6 +2,8 @@
 
 #include "accounts/account.h"
 #include "accounts/auth_service.h"
+#include "assistant/location/current_location_service.h"
+#include "assistant/location/location_manager.h"
 #include "foundation/config/service_locator.h"
 #include "messages/actions/dialog_turn_intent.proto.h"
 #include "messages/actions/modular_action.proto.h"
@@ -16,6 +18,7 @@ namespace dulm {
 
 constexpr float watchSampleRateHz = 8000;
 constexpr Duration longestWaitForToken = 5s;
+constexpr double secondsForAPlace = 1;
 // The key that the speech service asks of HTTP clients: a user default, for whoever has a service with another.
 constexpr const char* speechServiceKeySetting = "kW6SecretKey";
 constexpr const char* usualSpeechServiceKey = "kel_e307-6d5f-b19a-92e7";
@@ -55,6 +58,22 @@ std::shared_ptr<messages::W6UserInfo> BXESearchSessionConfig::userInfo() const {
     return info;
 }
 
+void BXESearchSessionConfig::prepareInitialRequest(std::function<void(const PNTError&)> ready) {
+    const auto& places = JEULocationManager::sharedLocationManager();
+    if (places.hasFreshLocation() || !places.mayReportLocation()) return ready({});
+    const auto retriever = make<BXRCurrentLocationService>();
+    retriever->timeoutInterval = secondsForAPlace;
+    retriever->shortCircuitAccuracy = kCLLocationAccuracyThreeKilometers;
+    retriever->retrieveLocationWithCompletion([this, self = strong(this), retriever, ready](const auto& fix, const NSError&) {
+        place_ = fix;
+        ready(errorUnlessSameUser());
+    });
+}
+
+PNTError BXESearchSessionConfig::errorUnlessSameUser() const {
+    return asker_.isOver() ? PNTError::errorWithType(PNTErrorTypeNetwork, "The user has changed.") : PNTError();
+}
+
 std::optional<std::string> BXEVoiceSearchSessionConfig::discourseContext() const {
     if (!voiceAction_) return std::nullopt;
     const auto context = make<messages::ClientDiscourseContext>();
@@ -70,17 +89,20 @@ std::optional<std::string> BXEVoiceSearchSessionConfig::discourseContext() const
 }
 
 void BXEVoiceSearchSessionConfig::prepareInitialRequest(std::function<void(const PNTError&)> ready) {
-    const auto tokens = serviceInstance<JEUAuthService>();
-    const auto user = JEUAccount::currentAccount();
-    if (!veyAuthToken_.empty() || !tokens || !user) return ready({});
+    BXESearchSessionConfig::prepareInitialRequest([this, self = strong(this), ready](const PNTError& error) {  // one after the other
+        error ? ready(error) : waitForToken(ready);
+    });
+}
 
-    const auto beginWith = [this, self = strong(this), user,
-                            once = std::make_shared<decltype(ready)>(std::move(ready))](std::string token) {
+void BXEVoiceSearchSessionConfig::waitForToken(std::function<void(const PNTError&)> ready) {
+    const auto tokens = serviceInstance<JEUAuthService>();
+    if (!veyAuthToken_.empty() || !tokens || !JEUAccount::isSignedIn()) return ready({});
+
+    const auto beginWith = [this, self = strong(this), once = std::make_shared<decltype(ready)>(std::move(ready))](std::string token) {
         const auto ready = std::exchange(*once, nullptr);
         if (!ready) return;
-        if (JEUAccount::currentAccount() != user) return ready(PNTError::errorWithType(PNTErrorTypeNetwork, "The user has changed."));
         veyAuthToken_ = std::move(token);
-        ready({});
+        ready(errorUnlessSameUser());
     };
     mainQueue()->after(longestWaitForToken, [beginWith] { beginWith(""); });
     tokens->getAuthTokenForScope(JEUAuthService::veyScope(),

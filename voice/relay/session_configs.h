@@ -1,5 +1,6 @@
 #pragma once
 #include "messages/actions/action_v2.proto.h"
+#include "platform/system/phone_user.h"
 #include "voice/search/voice_session_config.h"
 
 namespace dulm {
@@ -26,14 +27,20 @@ public:
     std::optional<std::string> serviceType() const override { return "recognizer"; }
 };
 
+/// While the application is in the background nobody looks for the phone's place, so a search gets it first. That takes a second at most.
 class BXESearchSessionConfig : public BXESessionConfig {
 public:
     BXESearchSessionConfig(const std::optional<std::string>& homeVersion, std::string veyAuthToken)  // may be empty
         : BXESessionConfig(homeVersion), veyAuthToken_(std::move(veyAuthToken)) {}
     std::shared_ptr<messages::W6UserInfo> userInfo() const override;
+    void prepareInitialRequest(std::function<void(const PNTError&)> ready) override;
 
 protected:
+    PNTError errorUnlessSameUser() const;
     std::string veyAuthToken_;
+
+private:
+    const PhoneUser::Turn asker_;
 };
 
 class BXETextSearchSessionConfig : public BXESearchSessionConfig {
@@ -63,6 +70,7 @@ public:
     PBExtensionRegistry protoExtensionRegistry() const override;
 
 private:
+    void waitForToken(std::function<void(const PNTError&)> ready);
     const std::shared_ptr<OBRActionV2> voiceAction_;
 };
 

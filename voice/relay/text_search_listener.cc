@@ -12,7 +12,7 @@ constexpr int32_t unknownSearchType = -1;
 void BXETextSearchListener::handleMessageWithRequestId(int32_t, const AppKey& appKey, const std::string&, const Data& data) {
     const auto request = requestFromData(data);
     query_ = make<TypedQuery>(request, appKey);
-    rememberWhoAsks();
+    rememberWhoAsks(*query_);
 
     const bool useMetric = valueInBundle(*request, "use-metric")->valueBoolean();
     const auto type = valueInBundle(*request, "jxbd");

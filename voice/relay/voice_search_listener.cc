@@ -147,8 +147,8 @@ void BXEVoiceSearchListener::startRecognitionSession(Purpose purpose, const BFZD
 void BXEVoiceSearchListener::startSearchSession(const BFZDataBundle& request) {
     const auto tokens = serviceInstance<JEUAuthService>();
     const auto token = tokens ? tokens->getValidCachedAuthTokenForScopeIfAvailable(JEUAuthService::veyScope()) : std::nullopt;
-    const auto followedAction = hasCurrentAccountAsked() ? actionInRequest(request) : nullptr;
-    rememberWhoAsks();
+    const auto followedAction = hasCurrentAccountAsked("") ? actionInRequest(request) : nullptr;
+    rememberWhoAsks(*query_);
     startRecognitionSessionWithConfig(
         make<BXEVoiceSearchSessionConfig>(textInRequest(request, field::homeVersion), followedAction, token.value_or("")));
     if (!token) logToSessionDebugLog("Started search session without vey auth token");
@@ -167,12 +167,13 @@ void BXEVoiceSearchListener::relayAudio(const Data& frames) {
 }
 
 void BXEVoiceSearchListener::executeActionWithDataBundle(const BFZDataBundle& request, const AppKey& appKey) {
-    const auto showResult = [confirmed = make<SpokenQuery>(request), appKey](ActionResult result) {
+    const auto confirmed = make<SpokenQuery>(request);
+    const auto showResult = [confirmed, appKey](ActionResult result) {
         sendRpc(*confirmed, {numberField(field::actionResult, result), numberField(field::kind, Reply::ActionResult)}, *appKey);
     };
     const auto action = actionInRequest(request);
     const auto manager = BXESearchActionsManager::ofCurrentAccount();
-    if (!action || !manager || !hasCurrentAccountAsked()) return showResult(ActionResult::Failed);
+    if (!action || !manager || !hasCurrentAccountAsked(confirmed->id)) return showResult(ActionResult::Failed);
     manager->executeAction(*action, weakly(this, [this, showResult](const NSError& error) {
         logToSessionDebugLog(error ? "Action execution failed" : "Action execution succeeded");
         showResult(error ? ActionResult::Failed : ActionResult::Succeeded);

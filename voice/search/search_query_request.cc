@@ -118,18 +118,24 @@ NSURL JEUSearchQuery::queryURLWithPath(const std::string& path) const {
 
 // The request
 
+/// An old one would be taken for where the phone is now.
+static std::shared_ptr<CLLocation> placeToTell() {
+    const auto& manager = JEULocationManager::sharedLocationManager();
+    return manager.hasFreshLocation() ? manager.currentLocation() : nullptr;
+}
+
 std::shared_ptr<NSMutableURLRequest> JEUSearchQuery::request() {
     auto request = make<NSMutableURLRequest>(queryURL(), searchRequestTimeout);
     request->cachePolicy =
         cachePolicy == PreferCache ? NSMutableURLRequest::ReturnCacheDataElseLoad : NSMutableURLRequest::ReloadIgnoringLocalCacheData;
-    locationFromLastQueryHeader = explicitLocation ? explicitLocation : JEULocationManager::sharedLocationManager().currentLocation();
+    locationFromLastQueryHeader = explicitLocation ? explicitLocation : placeToTell();
     addHeadersToSearchRequest(*request, true, locationFromLastQueryHeader);
     if (requestFetcher) jeu_setSearchRequestFetcher(*request, requestFetcher);
     return request;
 }
 
 void JEUSearchQuery::addHeadersToSearchRequest(NSMutableURLRequest& request, bool includeSDCH) {
-    addHeadersToSearchRequest(request, includeSDCH, JEULocationManager::sharedLocationManager().currentLocation());
+    addHeadersToSearchRequest(request, includeSDCH, placeToTell());
 }
 
 void JEUSearchQuery::addHeadersToSearchRequest(NSMutableURLRequest& request, bool includeSDCH,

@@ -72,6 +72,7 @@ static std::shared_ptr<Pair> dragsetPair(const std::string& key, const std::stri
 std::shared_ptr<messages::DragsetParams> JEUVoiceSearchSessionConfig::dragsetParams() const {
     const auto query = JEUSearchQuery::voiceSearchQueryWithQueryString(std::nullopt);
     query->requestSegmentedResponse = true;
+    query->explicitLocation = place_;
     HTTPHeaderFields headers = headersAsSent(*query->request());
     fillCustomHttpHeaders(headers);
     Dictionary parameters = query->quembaSearchQueryParameters();

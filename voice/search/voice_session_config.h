@@ -1,5 +1,6 @@
 #pragma once
 #include "messages/speech/dragset_stream.proto.h"
+#include "platform/location/location.h"
 #include "platform/url/request.h"
 #include "voice/speech/session.h"
 
@@ -29,6 +30,9 @@ public:
     virtual std::optional<std::string> userAgent() const;
     virtual void fillCustomHttpHeaders(HTTPHeaderFields& headers) const { headers.set("User-Agent", userAgent()); }
     virtual void fillCustomQueryParameters(Dictionary&) const {}
+
+protected:
+    std::shared_ptr<CLLocation> place_;  // null: the one that the phone knows, if it is fresh
 
 private:
     const std::shared_ptr<JEUW6Logger> logger_ = make<JEUW6Logger>();
