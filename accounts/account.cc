@@ -42,6 +42,7 @@ constexpr SavedAccountField savedAccountFields[] = {
     {"unsavedVeySettings", "kAccountUnsavedVeySettings", SavedAccountField::Bytes},
     {"unsavedVeyPlaces", "kAccountUnsavedVeyPlaces", SavedAccountField::DataList},
     {"knownToServices", "kAccountKnownToServices", SavedAccountField::Switches},
+    {"refused", "kAccountRefused", SavedAccountField::Switch},
 };
 
 static std::shared_ptr<JEUAccountAssistant> assistantOfAccounts() { return serviceForProtocol<JEUAccountAssistant>(); }

@@ -70,6 +70,10 @@ public:
     NSURL profilePictureUrl() const { return NSURL::fromString(saved(ProfilePictureUrl).string()); }
     void setProfilePictureUrl(const NSURL& url);
 
+    /// The service wants a new sign-in, after a new password for instance. Until then the phone remembers the account without an identity.
+    bool isRefused() const { return saved(Refused).boolean(); }
+    void setRefused(bool refused) { save(Refused, refused); }
+
     // From before the sign-in library.
     std::string legacyUsername() const { return saved(LegacyUsername).string(); }
     void setLegacyUsername(const std::string& name) { saveText(LegacyUsername, name); }
@@ -162,6 +166,7 @@ private:
         UnsavedVeySettings,
         UnsavedVeyPlaces,
         KnownToServices,
+        Refused,
         FieldCount
     };
 

@@ -69,6 +69,7 @@ TEST_F(Accounts, RememberEverySavedField) {
 TEST_F(Accounts, TakeFromTheFileOnlyWhatHasTheRightType) {
     const Dictionary wrong{
         {"kAccountSSOIdentityUserID", "7"},
+        {"kAccountRefused", true},
         {"kAccountUsername", 5},
         {"kAccountLastKnownProfilePictureUrl", "no address"},
         {"kAccountQuembaVeySession", Array{}},
@@ -349,8 +350,8 @@ TEST_F(Accounts, WhatOlderVersionsKeptOfDecisionsIsTakenOverOnce) {
     signIn();
     NSUserDefaults::standardUserDefaults().setObject(sampleUser().id, "kJEUCurrentAccountIdentityID");
     manager().setCurrentAccountID("");
-    relaunchWithFile(*propertyListFromValue(Array{Dictionary{
-        {"kAccountSSOIdentityUserID", sampleUser().id}, {"kAccountOptedInToVey", true}, {"kAccountLocationReporting", true}}}));
+    relaunchWithFile(*propertyListFromValue(Array{
+        Dictionary{{"kAccountSSOIdentityUserID", sampleUser().id}, {"kAccountOptedInToVey", true}, {"kAccountLocationReporting", true}}}));
     for (const bool stays : {true, false}) {
         const auto ada = JEUAccount::currentAccount();
         ASSERT_TRUE(ada);

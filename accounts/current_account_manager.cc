@@ -4,7 +4,7 @@
 #include "accounts/web/web_pages_owner.h"
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/collections.h"
-#include "foundation/logging/log.h"
+#include "foundation/logging/logger.h"
 #include "platform/storage/revocable_value.h"
 #include "platform/storage/wait_until_read.h"
 #include "platform/system/phone_user.h"
@@ -21,6 +21,8 @@ constexpr const char* firstVersionWithIdentities = "3.1.1";
 
 /// None for the guest. Nobody gets the phone back from who has it now.
 static RevocableValue& idOfCurrentAccount() { return RevocableValue::named("CurrentAccount"); }
+/// The one that everybody has heard of.
+static RevocableValue& idOfAnnouncedAccount() { return RevocableValue::named("AnnouncedAccount"); }
 
 static void storeAtOnce(NSUserDefaults& defaults, const Value& value, const std::string& key) {
     defaults.setObject(value, key);
@@ -46,7 +48,9 @@ void Manager::didMake() {
 void Manager::serviceIsReady() {
     PhoneUser::current().becomes(currentAccountID());
     checkCurrentAccountValidityIfNecessary();
-    JEUWebPagesOwner::owner().becomes(currentAccountID());  // the program may have ended in the middle of a switch
+    // The program may have ended in the middle of a switch.
+    JEUWebPagesOwner::owner().becomes(currentAccountID());
+    if (idOfAnnouncedAccount().get() != idOfCurrentAccount().get()) mainQueue()->async(weakly(this, [this] { tellOfChange(nullptr); }));
 }
 
 JEUAccount::Ref Manager::currentAccount() const { return accountsController->accountForIdentityID(currentAccountID()); }
@@ -85,10 +89,16 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
 
     JEUWebPagesOwner::owner().becomes(identityID);
     if (wkWebViewAuth) wkWebViewAuth->signInToIdentity(identity);
-    mainQueue()->async([previous, completion] {
-        NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange, previous);
+    if (previous) BVKLogger::sharedLogger()->clearAllLogs();  // it goes out with whoever reports something
+    mainQueue()->async([self = strong(this), previous, completion] {
+        self->tellOfChange(previous);
         if (completion) completion();
     });
+}
+
+void Manager::tellOfChange(const JEUAccount::Ref& previous) {
+    NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange, previous);
+    idOfAnnouncedAccount().set(idOfCurrentAccount().get());
 }
 
 JEUAccount::Ref Manager::existingAccountWithIdentity(const SSOIdentity& identity) const {
@@ -114,10 +124,19 @@ void Manager::signInAccountOf(const SSOIdentity& identity, JEUAccountSource sour
 
 void Manager::checkCurrentAccountValidityIfNecessary() {
     accountsController->restore();
-    const std::string identityID = currentAccountID();
-    if (identityID.empty()) return;
+    const auto accounts = accountsController->accounts();
+    const std::string current = currentAccountID();
+    if (current.empty() && accounts.empty()) return;
     const auto listed = authService->ssoService->identitiesWithError();  // a keychain that can't be read signs nobody out
-    if (listed && !listed->contains(identityID)) removeCurrentAccountFromSource(JEUAccountSource::IdentityRemoved);
+    if (!listed) return;
+    if (!current.empty() && !listed->contains(current)) removeCurrentAccountFromSource(JEUAccountSource::IdentityRemoved);
+    for (auto& account : accounts) {
+        const std::string userID = account->identityUserID();
+        if (listed->contains(userID))
+            account->setRefused(false);
+        else if (!userID.empty() && !account->isRefused())
+            accountsController->removeAccount(account);
+    }
 }
 
 void Manager::identityListDidChange(const NSNotification& notification) {
@@ -126,10 +145,13 @@ void Manager::identityListDidChange(const NSNotification& notification) {
 }
 
 void Manager::accessTokenRefreshFailed(const NSNotification& notification) {
+    if (stringForKey(notification.userInfo, kBVKOAuth2ErrorMessageKey) != kBVKOAuth2InvalidGrant) return;
+    const auto credentials = std::dynamic_pointer_cast<BVKOAuth2Authentication>(notification.object);
     const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(notification.object);
     const auto refused = authorization ? authorization->identity() : nullptr;
-    if (!refused || refused->userID() != currentAccountID()) return;
-    if (stringForKey(notification.userInfo, kBVKOAuth2ErrorMessageKey) != kBVKOAuth2InvalidGrant) return;
+    const std::string userID = refused ? refused->userID() : credentials ? credentials->userID() : "";
+    if (const auto account = accountsController->accountForIdentityID(userID)) account->setRefused(true);
+    if (!refused || userID != currentAccountID()) return;
     auto signOut = [this, refused](const NSError&) {
         // The server may have taken its time, and the user have chosen another account, or signed in again.
         const auto listed = authService->ssoService->identityForUserID(refused->userID());

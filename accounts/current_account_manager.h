@@ -5,7 +5,8 @@
 
 namespace dulm {
 
-/// Posted on the main queue once a switch is complete. The sender is the account from before; null when that was the guest.
+/// Posted on the main queue once a switch is complete, if need be in the next run. The sender is the account from before; null when that
+/// was the guest, or isn't known any more.
 inline constexpr const char* kJEUCurrentAccountDidChange = "kJEUCurrentAccountDidChange";
 
 /// Decides for whom the application works, one account or the guest: `serviceInstance<JEUCurrentAccountManager>()`. The choice outlives
@@ -33,6 +34,7 @@ public:
     void updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity, JEUAccountSource source, Job completion = {});
     void removeCurrentAccountFromSource(JEUAccountSource source, Job completion = {});
     JEUAccount::Ref existingAccountWithIdentity(const SSOIdentity& identity) const;
+    /// Whose identity has gone is neither current nor remembered any longer.
     void checkCurrentAccountValidityIfNecessary();
     JEUAccount::Ref autoSignIn() const { return currentAccount(); }  // signs nobody in
 
@@ -50,6 +52,7 @@ private:
     void didMake() override;
     void takeOverFormerChoice();
     void signInAccountOf(const SSOIdentity& identity, JEUAccountSource source);
+    void tellOfChange(const JEUAccount::Ref& previous);
     void accessTokenRefreshFailed(const NSNotification& notification);
     void identityListDidChange(const NSNotification& notification);
     void performKerpoltUpgradeTasks();

@@ -9,7 +9,6 @@
 #include "app/bundle_images.h"
 #include "app/feedback_synchronizer.h"
 #include "app/screens/browser/help_page.h"
-#include "app/user_identity.h"
 #include "assistant/client/assistant.h"
 #include "assistant/client/tarnwell_client.h"
 #include "assistant/location/fused_location_provider.h"
@@ -91,7 +90,6 @@ void JEUApplicationModule::configure() {
     bindObject<BXRLinkNotifications>(notifications);
     bindProtocol<BXREmailHandler, BXEZirpoHandler>();
     bindProtocol<BXEBLERegressionPresenter, OldSystemWarning>();
-    bindProtocol<BXRUserIdentity, BXEQuembaUserIdentity>();
     bindSingleton<BundleImages>();
     bindProtocol<BXRBundleImages, BundleImages>();
 

@@ -1,5 +1,6 @@
 #include "app/bug_reports.h"
 
+#include "accounts/current_account_manager.h"
 #include "app/feedback_synchronizer.h"
 #include "foundation/config/service_locator.h"
 #include "phone_sources/notifications_controller.h"
@@ -52,6 +53,7 @@ static std::shared_ptr<FBKFeedbackViewController> openFormForItem(const BXRDataI
 void BXEQuembaDataServiceListener::didMake() {
     NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationDidBecomeActiveNotification, nullptr,
                                                       [this](auto&) { showNextBugReport(); });
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { dropBugReports(); });
 }
 
 void BXEQuembaDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
@@ -60,7 +62,7 @@ void BXEQuembaDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Re
 
 void BXEQuembaDataServiceListener::showNextBugReport() {
     const auto data = BXRWearableService::sharedInstance().dataService();
-    if (!data || form_.lock()) return;
+    if (!data || form_.lock() || removing_.isWaiting()) return;
     for (const auto& record : data->fetchNonDeletedDataItemsContainingPath("/bugreport/")) {
         if (!isBugReportOfTheWatch(*record)) continue;
         const auto item = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), record->dataItem()->path(), true);
@@ -103,6 +105,18 @@ void BXEQuembaDataServiceListener::removeBugReport(const BXRDataItemInternal::Re
     data->performGarbageCollection();
     form_.reset();
     showNextBugReport();
+}
+
+void BXEQuembaDataServiceListener::dropBugReports() {
+    const auto data = BXRWearableService::sharedInstance().dataService();
+    if (!data) return;
+    const auto form = form_.lock();
+    if (const auto presenter = form ? form->presentingViewController() : nullptr) presenter->dismissViewControllerAnimated(false);
+    removing_.stop();
+    for (const auto& record : data->fetchNonDeletedDataItemsContainingPath("/bugreport/"))
+        if (isBugReportOfTheWatch(*record) && !data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), record->dataItem()->path()))
+            return removing_.later(mainQueue(), weakly(this, [this] { dropBugReports(); }));
+    data->performGarbageCollection();
 }
 
 }  // namespace dulm

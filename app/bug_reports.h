@@ -6,7 +6,7 @@ namespace dulm {
 
 /// The application's ear for data items: of the watch's, only bug reports concern it. The watch can't send these itself: it writes them,
 /// and screenshots, as data items. Each opens the feedback form with its files, one after the other, and stays until the user has sent or
-/// declined it: one that the end of the program leaves undecided comes again. Main thread.
+/// declined it: one that the end of the program leaves undecided comes again. Those of one user are not for the next. Main thread.
 class BXEQuembaDataServiceListener : public NSObject, public BXRDataItemListener, public FBKFeedbackViewControllerDelegate {
 public:
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override;
@@ -14,6 +14,7 @@ public:
 private:
     void didMake() override;
     void showNextBugReport();
+    void dropBugReports();
     bool viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) override;
     bool viewControllerDidCancelFeedbackReport(FBKFeedbackViewController&) override;
     void bugReportIsDecided();

@@ -3,6 +3,7 @@
 #include "accounts/account.h"
 #include "app/application_delegate.h"
 #include "foundation/logging/logger.h"
+#include "sso/service.h"
 #include "ui/framework/additions/controllers.h"
 #include "ui/framework/additions/screenshot.h"
 #include "ui/kit/dialogs/windows.h"
@@ -10,6 +11,12 @@
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
+
+void BXEFeedbackSynchronizer::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, kSSOAuthIdentityListDidChange, nullptr, [](const NSNotification& change) {
+        for (const std::string& userID : userIDsRemoved(change)) make<FKFeedbackReportUploader>()->forgetReportsOfUser(userID);
+    });
+}
 
 /// The watch's reports come when they like: a screen that is just coming or going can't present another.
 static void presentOverEverything(UIViewController& root, const std::shared_ptr<UIViewController>& controller) {

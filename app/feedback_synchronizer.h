@@ -18,6 +18,7 @@ public:
     std::shared_ptr<FKFeedbackReport> currentFeedbackReport() override;  // with logs, for a screen that has a form of its own
 
 private:
+    void didMake() override;
     static std::shared_ptr<FKFeedbackReport> newReport();
     static void setLogContents(FKFeedbackReport& report);
 };

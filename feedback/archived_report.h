@@ -16,6 +16,7 @@ struct FKArchivedFeedbackReportMetadata {
 /// A report as it waits on the disk: a header and the bytes of its message.
 class FKArchivedFeedbackReport : public NSObject {
 public:
+    std::string userID;               // whose phone it was
     std::optional<std::string> path;  // none for a report that couldn't be archived
     FKArchivedFeedbackReportMetadata metadata;
     Data reportData;

@@ -8,6 +8,7 @@
 #include "platform/base/unset_clock.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
+#include "platform/system/phone_user.h"
 
 namespace dulm {
 
@@ -53,8 +54,22 @@ void FKFeedbackReportUploader::uploadFeedbackReport(const FKFeedbackReport& repo
 
 bool FKFeedbackReportUploader::hasUnsavedReports() { return !shared<FeedbackFiles>().unsaved.empty(); }
 
+/// In the names of files.
+static std::string markOfUser(const std::string& userID) { return userID.empty() ? "" : "-" + userID; }
+
+void FKFeedbackReportUploader::forgetReportsOfUser(const std::string& userID) {
+    std::erase_if(shared<FeedbackFiles>().unsaved, [&](const Archived& report) { return report->userID == userID; });
+    loadArchivedReportPaths([self = strong(this), userID](const std::vector<std::string>& paths, const NSError&) {
+        for (const std::string& path : paths) {
+            if (lastPathComponent(path).find(markOfUser(userID)) == std::string::npos) continue;
+            self->fileIOSchedulingFunction([path] { std::ignore = NSFileManager::defaultManager().remove(path); });
+        }
+    });
+}
+
 void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
-    report->path = pathAppending(archiveDirectory(), format("%lld%@", report->timestamp(), archiveExtension));
+    const std::string name = std::to_string(report->timestamp()) + markOfUser(report->userID);
+    report->path = pathAppending(archiveDirectory(), format("%@%@", name, archiveExtension));
     persistArchivedReport(report, [self = strong(this)](const Archived& persisted, const NSError& error) {
         shared<FeedbackFiles>().unsaved.erase(persisted);
         if (error) self->uploadFromMemory(persisted, *std::exchange(persisted->path, {}));
@@ -65,7 +80,9 @@ void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
 void FKFeedbackReportUploader::uploadFromMemory(const Archived& report, const std::string& path) {
     shared<FeedbackFiles>().unsaved.insert(report);
     const Job again = [self = strong(this), report] {
-        mainQueue()->after(nextAttemptAfter, [self, report] { self->persistOrUpload(report); });
+        mainQueue()->after(nextAttemptAfter, [self, report] {
+            if (shared<FeedbackFiles>().unsaved.contains(report)) self->persistOrUpload(report);
+        });
     };
     if (shared<FeedbackFiles>().refused.contains(path)) return again();
     uploadArchivedFeedbackReport(report, [self = strong(this), path, again](const Archived& sent, const NSError& failure) {
@@ -78,6 +95,7 @@ void FKFeedbackReportUploader::uploadFromMemory(const Archived& report, const st
 FKFeedbackReportUploader::Archived FKFeedbackReportUploader::createArchivedReport(const FKFeedbackReport& report) {
     auto archived = make<FKArchivedFeedbackReport>();
     archived->reportData = report.exportProto()->data();
+    archived->userID = PhoneUser::current().id().value_or("");
     archived->metadata = {sizeof archived->metadata, archiveVersion, int64_t(Date::now().since1970())};
     return archived;
 }

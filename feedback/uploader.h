@@ -40,7 +40,8 @@ public:
 
     void uploadFeedbackReport(const FKFeedbackReport& report);  // and all that still wait
     void uploadAllArchivedFeedbackReports();
-    static bool hasUnsavedReports();  // neither on the disk nor sent: gone if the program ended now
+    static bool hasUnsavedReports();                      // neither on the disk nor sent: gone if the program ended now
+    void forgetReportsOfUser(const std::string& userID);  // that still wait
 
     // The steps of those two.
     static Archived createArchivedReport(const FKFeedbackReport& report);

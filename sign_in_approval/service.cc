@@ -109,6 +109,7 @@ void VOBService::finishedEnrollmentForUserID(const std::string& userID) {
 
 void VOBService::removeEnrollmentsForUserID(const std::string& userID) {
     VOBCredentialStore::removeAllEnrollmentsForUserID(userID);
+    VOBPromptStore::promptStore().clearPromptsOfUser(userID);
     removeFromEnrollmentsInProgress(userID);
 }
 

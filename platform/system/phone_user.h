@@ -23,6 +23,8 @@ public:
         former = *before;
     }
 
+    const std::optional<std::string>& id() const { return userID_; }  // none before the program knows
+
     /// Who had the phone before. To be watched, on the main thread, by what has to leave the screen at once.
     Property<std::string> former;
 

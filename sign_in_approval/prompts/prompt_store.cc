@@ -59,6 +59,10 @@ void VOBPromptStore::clearExpiredPrompts() {
     removePromptsIf([now = VOBDateProvider::currentDate()](const VOBPrompt& stored) { return !(stored.expiryDate > now); });
 }
 
+void VOBPromptStore::clearPromptsOfUser(const std::string& userID) {
+    removePromptsIf([&](const VOBPrompt& stored) { return stored.userID == userID; });
+}
+
 void VOBPromptStore::clearAllPrompts() {
     if (!removePromptsIf([](const VOBPrompt&) { return true; })) storeNewPromptArray({});  // also what can't be read
 }

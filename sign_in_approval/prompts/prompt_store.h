@@ -17,6 +17,7 @@ public:
 
     bool removePrompt(VOBPrompt& prompt);  // whether it was there
     void clearExpiredPrompts();            // also by itself, when the application comes to the front or leaves it
+    void clearPromptsOfUser(const std::string& userID);
     void clearAllPrompts();
 
 private:

@@ -117,8 +117,6 @@ Seen signingIn() {
     const auto signer = whoSigns(account->authorization());
     if (!signer) return signer;
     if (*signer != services::sampleUser().email) return wentWrong("a request was signed for somebody else");
-    if (serviceForProtocol<BXRUserIdentity>()->currentAccountUserID() != services::sampleUser().id)
-        return wentWrong("the link doesn't know the user");
     if (!waitUntil([&] { return !account->profileName().empty(); })) return wentWrong("the profile doesn't come");
     if (const auto page = openHomePage("Hello, " + services::sampleUser().fullName()); !page) return page.error();
     return format("%@ is signed in, also on web pages, and the services take a request as coming from %@", account->displayName(), *signer);

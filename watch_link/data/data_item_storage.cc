@@ -1,7 +1,6 @@
 #include "watch_link/data/data_item_storage.h"
 
 #include "foundation/config/file_paths.h"
-#include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/base/text.h"
 #include "platform/storage/user_defaults.h"
@@ -14,6 +13,7 @@ using Storage = BXRPersistentDataItemStorage;
 constexpr const char* databaseName = "tessalinedataitems.db";
 constexpr const char* schemaVersionKey = "TessalineDataItemsSchemaVersion";
 constexpr int64_t schemaVersion = 3;
+/// The column "user_id" stays empty. Earlier versions wrote there whose phone it was.
 constexpr const char* createTable =
     "CREATE TABLE IF NOT EXISTS data_items (key TEXT, deleted INT_32, unix_time INT_32, data_item BLOB, user_id TEXT, path TEXT, "
     "seq_id INT_64, has_assets INT_32, package_name TEXT, PRIMARY KEY (key))";
@@ -37,6 +37,7 @@ void Storage::openDatabase() {
     // One flush for each write instead of three, and what is written survives a power cut all the same.
     db_->executeSQL("PRAGMA journal_mode = WAL");
     db_->executeSQL(flushEachWrite);
+    db_->executeSQL("PRAGMA secure_delete = ON");  // what was somebody's leaves the file, too
     prepareTable();
 }
 
@@ -51,6 +52,7 @@ void Storage::prepareTable() {
     }
     if (version != schemaVersion) (void)execute("delete data item table", "DROP TABLE IF EXISTS data_items");
     if (!execute("create data item table", createTable)) return void(db_ = nullptr);  // a full disk; the next call opens it again
+    db_->executeSQL("UPDATE data_items SET user_id = NULL WHERE user_id IS NOT NULL");
     db_->executeSQL(format("PRAGMA user_version = %lld", schemaVersion));
     if (defaults.integerForKey(schemaVersionKey) != schemaVersion) defaults.setObject(schemaVersion, schemaVersionKey);
 }
@@ -120,14 +122,8 @@ std::string Storage::buildKeyForAppKey(const BFZAppKeyProto& appKey, const std::
     return std::to_string(stableHash(appKey.packageName()) * 31 + stableHash(appKey.signatureDigest())) + "|" + path;
 }
 
-static Value currentUserId() {
-    const auto identity = serviceForProtocol<BXRUserIdentity>();
-    return identity ? Value(identity->currentAccountUserID()) : Value();
-}
-
 Result<> Storage::save(const Record* records, size_t count, const char* intent) {
     const double now = std::clamp<double>(Date::now().since1970(), INT32_MIN, INT32_MAX);
-    const Value userId = currentUserId();
     std::string sql = "INSERT OR REPLACE INTO data_items VALUES ";
     Arguments values;
     values.reserve(count * columns);
@@ -140,7 +136,7 @@ Result<> Storage::save(const Record* records, size_t count, const char* intent) 
         }
         sql += i ? ", (?, ?, ?, ?, ?, ?, ?, ?, ?)" : "(?, ?, ?, ?, ?, ?, ?, ?, ?)";
         for (Value value : std::initializer_list<Value>{buildKeyForDataItemRecord(record), int(record.isDeleted()), int32_t(now),
-                                                        std::move(*archive), userId, pathOfURI(record.dataItem()->path()), record.seqId(),
+                                                        std::move(*archive), Value(), pathOfURI(record.dataItem()->path()), record.seqId(),
                                                         int(!record.dataItem()->assets().empty()), record.appKey()->packageName()})
             values.push_back(std::move(value));
     }
@@ -163,7 +159,7 @@ Result<> Storage::saveDataItemRecord(const Record& record, bool flushed) {
     return saved;
 }
 
-Result<> Storage::flush() { return execute("flush the data items", "PRAGMA wal_checkpoint"); }
+Result<> Storage::flush() { return execute("flush the data items", "PRAGMA wal_checkpoint(TRUNCATE)"); }
 
 Result<> Storage::clearStorage() { return execute("delete all items", "DELETE FROM data_items"); }
 
@@ -260,15 +256,15 @@ Storage::Statement Storage::fetchDataItemsCursorOrderedByPackageName() {
 std::vector<std::string> Storage::summaries() {
     std::vector<std::string> lines;
     const auto ready = statement(
-        "SELECT key, deleted, unix_time, user_id, path, seq_id, has_assets, package_name FROM data_items "
+        "SELECT key, deleted, unix_time, path, seq_id, has_assets, package_name FROM data_items "
         "ORDER BY COUNT(*) OVER (PARTITION BY substr(path, 1, instr(substr(path, 2), '/'))) DESC, seq_id",
         {});
     while (ready && (*ready)->stepRow() == SQLiteRow) {
         const BVKSQLiteStatement& row = **ready;
-        lines.push_back(format("key: %@, deleted: %d, unix_time: %d, userId: %@, path: %@, seqId: %ld, hasAssets: %d, packageName: %@",
+        lines.push_back(format("key: %@, deleted: %d, unix_time: %d, path: %@, seqId: %ld, hasAssets: %d, packageName: %@",
                                row.resultStringAtPosition(0), row.resultInt32AtPosition(1) > 0, row.resultInt32AtPosition(2),
-                               row.resultStringAtPosition(3), row.resultStringAtPosition(4), row.resultLongLongAtPosition(5),
-                               row.resultInt32AtPosition(6) > 0, row.resultStringAtPosition(7)));
+                               row.resultStringAtPosition(3), row.resultLongLongAtPosition(4), row.resultInt32AtPosition(5) > 0,
+                               row.resultStringAtPosition(6)));
     }
     return lines;
 }

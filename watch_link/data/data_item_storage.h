@@ -4,13 +4,6 @@
 
 namespace dulm {
 
-/// Knows whose phone this is. The application binds it in the service locator.
-class BXRUserIdentity {
-public:
-    virtual ~BXRUserIdentity() = default;
-    virtual std::string currentAccountUserID() = 0;  // empty when nobody is signed in
-};
-
 /// Keeps the records of all data items in one SQLite table, a row for each owner and path. Only the data service uses it, on
 /// its thread. What fails is logged, and the error is the answer: no rows and no answer are different things.
 class BXRPersistentDataItemStorage : public NSObject {
@@ -25,7 +18,7 @@ public:
     /// On the disk when it returns; or else, which is a hundred times faster, safe from the program's end, and after `flush` also from a
     /// power cut.
     Result<> saveDataItemRecord(const Record& record, bool flushed = true);
-    Result<> flush();
+    Result<> flush();  // and nothing stays that was removed or replaced
     /// In batches. `saved` says how many are stored, from the first on: all of them, unless the disk refuses.
     Result<> saveDataItemRecords(const Records& records, size_t& saved);
     Result<> clearStorage();

@@ -36,6 +36,7 @@ void BXRDataService::didMake() {
         synchroniseAgainLater();
         NSNotificationCenter::defaultCenter().post(kBXRMirroredItemsWereLost, strong(this));
     });
+    erasing_.later(mainQueue(), weakly(this, [this] { eraseWhatWasDeleted(); }));  // in the run before
 }
 
 void BXRDataService::setAssetTransport(std::shared_ptr<BXRAssetTransport> assetTransport) {
@@ -79,7 +80,7 @@ Result<> BXRDataService::processAssetsInDataItem(BXRDataItemInternal& item, cons
         if (!asset->bytes()) continue;
         const auto digest = addAssetWithAppKey(appKey, *asset->bytes());
         if (!digest) return digest.error();
-        item.putAssetWithKey(name, make<BXRAsset>(std::nullopt, *digest));
+        item.putAssetWithKey(name, make<BXRAsset>(std::optional<Data>(), *digest));
     }
     return {};
 }
@@ -182,7 +183,14 @@ Result<> BXRDataService::deleteDataItemsWithAppKey(const BFZAppKeyProto& appKey,
         tombstoneDataItem(*record->dataItem());
         changed.push_back(record);
     }
+    if (!changed.empty()) erasing_.later(mainQueue(), weakly(this, [this] { eraseWhatWasDeleted(); }));
     return saveAndNotify(changed);
+}
+
+/// The file holds it a little longer.
+void BXRDataService::eraseWhatWasDeleted() {
+    if (dataItemStorage_->flush()) return erasing_.stop();
+    erasing_.later(mainQueue(), weakly(this, [this] { eraseWhatWasDeleted(); }));
 }
 
 Result<> BXRDataService::writeCapabilityDataItem(const std::string& capability) {

@@ -125,6 +125,7 @@ private:
     Result<size_t> save(const Records& changed, bool flushed = true);
     void takeOver(BXRDataItemRecord& record);
     Result<> saveAndNotify(const Records& changed);
+    void eraseWhatWasDeleted();
     void notifyListeners(Records records, bool inflateAssets);
     bool hasAllAssets(const BXRDataItemRecord& record) const;
     void requestMissingAssets(const BXRDataItemRecord& record);
@@ -147,7 +148,7 @@ private:
     std::shared_ptr<BXRNode> wearableNode_;
     std::shared_ptr<BXRAssetTransport> assetTransport_;
     std::optional<Date> lastGCTime_;
-    Retry synchronisingAgain_{Retry::disk};
+    Retry synchronisingAgain_{Retry::disk}, erasing_{Retry::disk};
 };
 
 }  // namespace dulm

@@ -1,0 +1,106 @@
+// Of an account that its user removes from the phone, nothing stays there.
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "app/feedback_synchronizer.h"
+#include "app/testing/application_world.h"
+#include "assistant/client/account_preferences.h"
+#include "foundation/config/preference_keys.h"
+#include "foundation/config/user_preferences.h"
+#include "foundation/logging/log.h"
+#include "phone_sources/calendar_controller.h"
+#include "platform/storage/user_defaults.h"
+#include "sign_in_approval/prompts/prompt_store.h"
+#include "simulator/services/assistant_service.h"
+#include "watch_link/testing/refusing_disk.h"
+
+namespace dulm {
+namespace {
+
+struct AbandonedPhone : ApplicationWorld {
+    AbandonedPhone() {
+        EXPECT_TRUE(launchAndPair());
+        BXRUserPreferences::defaultUserPreferences().setValue(int(CalendarChoice::Account), kJEUPrefTessalineCalendarNotifications);
+        const auto account = signIn(ada);
+        account->setOptedInToVey(true);
+        run(1min);
+        const Value agenda = onWatch("organiser")["events"];
+        for (const Value& event : *agenda.getIf<Array>()) marks.push_back(event.string());
+        EXPECT_GT(marks.size(), 5U) << "she has no events";
+
+        network->failOn("https://www.", NSURLErrorNotConnectedToInternet);
+        services.get<services::AssistantService>()->misbehave({.kind = services::Fault::Ignore, .times = 1000});
+        wearerDoes("voice", "type", Dictionary{{"text", "remind me to row"}});
+        account->addRecentPlaceSuggestion(Data("the Engine Café"));
+        BXEFeedbackSynchronizer::sharedInstance().sendAutomatedFeedbackReport();
+        const auto question = make<VOBPrompt>();
+        question->userID = ada.id;
+        question->expiryDate = Date::now() + 100000;
+        VOBPromptStore::promptStore().addPrompts({question}, true);
+        logError("%@ was here", ada.id);
+        wearerDoes("bugreport", "send");
+        run(1min);
+        JEUVeyAccountPreferences::ofAccount(account)->setObject("7 Lovelace Lane", kJEUPrefQuembaVeyTrafficLocationsHome);
+        NSUserDefaults::standardUserDefaults().synchronize();
+        for (const std::string& mark : marks) EXPECT_NE(filesWith(mark), "") << mark << " was never there";
+    }
+    std::string filesWith(const std::string& mark) {
+        std::string found;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(home.path)) {
+            const auto content = entry.is_regular_file() ? NSFileManager::defaultManager().read(entry.path().string()) : Data();
+            if (content && (content->view().find(mark) != std::string::npos || entry.path().string().find(mark) != std::string::npos))
+                found += entry.path().string().substr(home.path.size()) + " ";
+        }
+        return found;
+    }
+    void removeAccount() {
+        const auto& service = serviceInstance<JEUAuthService>()->ssoService;
+        service->forgetIdentity(service->identityForUserID(ada.id));
+    }
+
+    const services::User& ada = services::sampleUser();
+    std::vector<std::string> marks{ada.id, ada.email, ada.fullName(), "7 Lovelace Lane", "the Engine Café"};
+};
+
+TEST(RemovedAccount, LeavesNothing) {
+    enum Trouble { None, Kill, FullDisk };
+    for (const Trouble trouble : {None, Kill, FullDisk}) {
+        SCOPED_TRACE(trouble);
+        bool isFull = false;
+        RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
+        AbandonedPhone world;
+        world.allowComplaint("isn't saved yet");
+        disk.joinProcess();
+        isFull = trouble == FullDisk;
+        world.removeAccount();
+        if (trouble == Kill) {
+            world.phone->kill();
+            world.restartPhone();
+            world.launch();
+        }
+        world.run(2min);
+        isFull = false;
+        world.run(3min);
+        for (const std::string& mark : world.marks) EXPECT_EQ(world.filesWith(mark), "") << mark;
+    }
+}
+
+TEST(RemovedAccount, TakesItsEventsAlongAlsoWhereItsPasswordWasChangedElsewhere) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    BXRUserPreferences::defaultUserPreferences().setValue(int(CalendarChoice::Account), kJEUPrefTessalineCalendarNotifications);
+    world.signIn()->addRecentPlaceSuggestion(Data("the Engine Café"));
+    application().enterBackground();
+    world.run(5min);
+    EXPECT_NE(world.onWatch("organiser")["events"], Value(Array()));
+    world.accountsService()->revokeEverythingOf(services::sampleUser());
+    world.run(40min);
+    EXPECT_EQ(world.onWatch("organiser")["events"], Value(Array()));
+    EXPECT_EQ(world.signIn()->recentPlaceSuggestionsData().size(), 1U) << "all else waits for the new password";
+}
+
+}  // namespace
+}  // namespace dulm
