@@ -405,6 +405,15 @@ TEST(Session, NoOrderGoesOutTwice) {
         }
 }
 
+TEST(Session, EachOrderReachesAServerThatHangsUpAfterItsAnswers) {
+    RealFixture f;
+    const auto server = make<BluntServer>();
+    server->piece = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello";
+    for (int i = 0; i < 30; ++i)
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url(), "POST"))), "response 200, data, complete");
+    EXPECT_EQ(server->requests.size(), 30U);
+}
+
 TEST(Session, NoAnswerStopsTheOthers) {
     const std::string chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
     const struct {
