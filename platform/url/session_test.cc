@@ -374,7 +374,7 @@ TEST(Session, WhatAServerSaysUnaskedIsNobodysAnswer) {
                                         {"POST", goodbye, "response 408, complete"}}) {
         RealFixture f;
         const auto server = make<BluntServer>();
-        server->pieceFor = [&](int request) { return request ? said : good; };
+        server->pieceFor = [&, answer = std::string(said)](int request) { return request ? answer : good; };
         f.finish(f.session->dataTaskWithRequest(requestTo(server->url())));
         EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url(), method))), events);
     }
