@@ -183,7 +183,8 @@ void WebEngine::close() {
 void WebEngine::letGo() {
     pageView_ = nullptr;
     scripts_ = nullptr;
-    Process::current().background->async([layout = std::exchange(layout_, nullptr), document = std::exchange(document_, nullptr)] {});
+    WebLayout::letGo(std::exchange(layout_, nullptr));
+    Process::current().background->async([document = std::exchange(document_, nullptr)] {});
 }
 
 void WebEngine::viewDidLayOut(const CGRect& bounds) {

@@ -1,5 +1,7 @@
 #include "platform/web/engine/layout.h"
 
+#include <malloc.h>
+
 // The others lean on the first.
 // clang-format off
 #include <litehtml/litehtml.h>
@@ -882,6 +884,15 @@ std::shared_ptr<WebLayout> WebLayout::makePlain(WebDocument& document, const NSU
     const std::string begin(text.size() >= mostShown ? WebDocument::beginningOnly : "");
     const std::string html = begin + "<pre style=\"white-space: pre-wrap\">" + htmlEscaped(text.substr(0, mostShown)) + "</pre>";
     return make(std::make_shared<WebDocument>(html), url, view, resources);
+}
+
+void WebLayout::letGo(std::shared_ptr<WebLayout> layout) {
+    if (!layout) return;
+    Process::current().background->async([layout = std::move(layout)]() mutable {
+        const bool isLong = layout->took > 200ms;
+        layout = nullptr;
+        if (isLong) malloc_trim(0);
+    });
 }
 
 std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,

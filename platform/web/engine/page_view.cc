@@ -132,8 +132,7 @@ std::shared_ptr<UIViewController> controllerAround(const UIView& view) {
 void WebPageView::show(std::shared_ptr<WebLayout> layout) {
     for (auto& [place, tile] : std::exchange(tiles_, {})) tile->removeFromSuperview();
     for (auto& [line, place] : std::exchange(places_, {})) place->removeFromSuperview();
-    // That of a long page takes a while to go, so it goes elsewhere.
-    Process::current().background->async([before = std::exchange(layout_, std::move(layout))] {});
+    WebLayout::letGo(std::exchange(layout_, std::move(layout)));
     labels_.reset();
     rows_ = {};
     showPart(part_);
