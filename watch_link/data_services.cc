@@ -4,6 +4,7 @@
 #include "foundation/config/service_locator.h"
 #include "watch_link/data/data_service_listener.h"
 #include "watch_link/data/data_transport.h"
+#include "watch_link/data/link_files.h"
 #include "watch_link/rpc/proxy_tcp.h"
 #include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/transport/queue_writer.h"
@@ -61,7 +62,8 @@ Result<> BXRWearableService::addAssetFromTransport(const std::shared_ptr<BXRAsse
 }
 
 void BXRWearableService::clearStorage() {
-    for (auto* key : {"assets", "nodeid", "peernodeinfo", "lastseqid"}) BXRFileManager::deleteFileOrDirectoryWithKey(key);
+    for (auto* key : {"assets", "peernodeinfo", "lastseqid"}) BXRFileManager::deleteFileOrDirectoryWithKey(key);
+    (void)saveLinkFile(BXRPersistentNode::newId(), "nodeid");
     if (dataService_) dataService_->clearStorage();
 }
 

@@ -8,6 +8,7 @@
 #include "watch_link/bluetooth/data_receiver.h"
 #include "watch_link/bluetooth/data_sender.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/data/node.h"
 #include "watch_link/rpc/rpc_dispatcher.h"
 #include "watch_link/transport/handshake.h"
@@ -39,7 +40,17 @@ static bool prefersPeripheralMode() {
     return preference.isNull() || preference.boolean();
 }
 
+/// A phone whose id can't be read yet has no link until it can.
 void BXRWearableService::initialize() {
+    if (!node_) {
+        const auto node = make<BXRPersistentNode>();
+        if (!node->start())
+            return initializingAgain_.later(mainQueue(), [this] {
+                initializeIfNecessary();
+                if (initialized_) NSNotificationCenter::defaultCenter().post(kBXRMirroredItemsWereLost);  // there was nowhere to put them
+            });
+        node_ = node;
+    }
     initializeInPeripheralMode(prefersPeripheralMode());
     initialized_ = true;
     NSNotificationCenter::defaultCenter().post("kBXRWearableServiceDidInitializeNotification");
@@ -48,7 +59,7 @@ void BXRWearableService::initialize() {
 void BXRWearableService::preferencesDidChange(const NSNotification& notification) {
     auto changed = notification.userInfo.find(kJEUPref);
     if (changed == notification.userInfo.end() || changed->second != Value(kJEUPrefDeviceIsPeripheral)) return;
-    mainQueue()->perform([this] { initializeInPeripheralMode(prefersPeripheralMode()); });
+    mainQueue()->perform([this] { initialize(); });
 }
 
 void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
@@ -75,8 +86,6 @@ void BXRWearableService::initializeInPeripheralMode(bool peripheralMode) {
     });
     dataSender_ = dataSender;
     outputStream_ = outputStream;
-    node_ = make<BXRPersistentNode>();
-    node_->start();
     tessalineTransport_ = make<BXRTransport>(queueWriter_);
 
     services_ = makeServices ? makeServices(queueWriter_) : makeDataServices();

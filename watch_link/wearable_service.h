@@ -112,6 +112,7 @@ private:
     std::optional<Date> lastForcedPollTime_;
     std::shared_ptr<Timer> connectionTimer_;
     bool initialized_ = false, inPeripheralMode_ = false;
+    Retry initializingAgain_{Retry::disk};
     std::shared_ptr<NSObject> dataSender_, outputStream_;
     std::shared_ptr<BXRQueueWriter> queueWriter_;
     std::shared_ptr<BXRTransport> tessalineTransport_;

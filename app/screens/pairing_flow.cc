@@ -17,7 +17,7 @@ void JEUPairingFlowViewController::viewDidLoad() {
     HeroScreen::viewDidLoad();
     BXRWearableService& link = BXRWearableService::sharedInstance();
     link.initializeIfNecessary();
-    link.addConnectionListenerForMainQueue(strong(this));
+    link.attachToEveryLink(this, [this, &link] { link.addConnectionListenerForMainQueue(strong(this)); });
     manager_ = make<BXRPairingManager>(weak(this));
     bluetooth_ = make<CBCentralManager>(weak(this), mainQueue());
     fitness_->setTitle(localizedStringForKey("PAIRING_FITNESS", "Share steps and pulse with Quemba Fit"), UIControlStateNormal);

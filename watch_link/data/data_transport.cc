@@ -14,7 +14,7 @@ namespace dulm {
 constexpr const char* peersKey = "peernodeinfo";
 constexpr int32_t dataItemQueueId = 3;
 constexpr int32_t itemsAtATime = 200;  // in the outgoing queue
-constexpr const char* capabilities[] = {"phone_provider", "handle_remote_intent", "enter_wifi_password"};
+constexpr const char* capabilities[] = {capabilityOfPhones, "handle_remote_intent", "enter_wifi_password"};
 
 BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter) : messageWriter_(std::move(messageWriter)) {
     const Value stored = loadLinkFile(peersKey).valueOr({});

@@ -1,13 +1,16 @@
 #pragma once
+#include "platform/base/format.h"
 #include "platform/base/retry.h"
 #include "platform/dispatch/process.h"
 
 namespace dulm {
 
+inline constexpr const char* capabilityOfPhones = "phone_provider";
+
 class BXRNode {
 public:
     virtual ~BXRNode() = default;
-    virtual void start() = 0;
+    virtual bool start() = 0;  // false while its id can't be read
     virtual std::string nodeId() const = 0;
     virtual std::string nodeName() const = 0;
 };
@@ -16,9 +19,10 @@ public:
 /// address that this phone writes.
 class BXRPersistentNode : public NSObject, public BXRNode {
 public:
-    void start() override;
+    bool start() override;
     std::string nodeId() const override { return nodeId_; }
     std::string nodeName() const override { return nodeId_; }
+    static std::string newId() { return format("%08x", uint32_t(randomBits())); }
 
 private:
     void save();

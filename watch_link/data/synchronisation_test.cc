@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <filesystem>
+#include <fstream>
 
+#include "foundation/config/file_paths.h"
 #include "foundation/logging/testing/recorded_log.h"
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/dispatch/testing/world.h"
@@ -139,6 +142,30 @@ TEST(Synchronisation, ANumberIsNeverGivenTwice) {
     world.air->setReachable("watch-radio", true);
     world.run(60s);
     for (int i = 0; i < 12; ++i) EXPECT_TRUE(world.store->phonesItems().contains(world.address("a/" + std::to_string(i)))) << i;
+}
+
+/// Under another id the watch would show everything twice.
+TEST(Synchronisation, ThePhoneIsTheSameWhateverBecomesOfTheFileThatSaysSo) {
+    DataWorld world(1);
+    world.run(20s);
+    const std::string id = BXRWearableService::sharedInstance().node()->nodeId();
+    const std::string path = BXRFilePaths::filePaths().tessalinePathWithName("nodeid");
+    world.killPhone();
+    std::ofstream(path) << "damaged";
+    world.startPhone();
+    EXPECT_EQ(BXRWearableService::sharedInstance().node()->nodeId(), id);
+    world.run(20s);
+    world.killPhone();
+    std::filesystem::rename(path, path + ".away");
+    std::filesystem::create_directory(path);  // is there, and can't be read
+    world.startPhone();
+    world.run(5min);
+    std::filesystem::remove(path);
+    std::filesystem::rename(path + ".away", path);
+    world.run(2min);
+    ASSERT_TRUE(BXRWearableService::sharedInstance().node());
+    EXPECT_EQ(BXRWearableService::sharedInstance().node()->nodeId(), id);
+    EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateConnected);
 }
 
 /// Pairing clears what an earlier watch has sent; that may be the same one, with its link still open.
