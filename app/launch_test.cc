@@ -14,6 +14,7 @@
 #include "foundation/config/user_preferences.h"
 #include "location_reporting/rules/host_requirements.h"
 #include "phone_sources/app_preferences.h"
+#include "phone_sources/calendar_controller.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
@@ -22,6 +23,7 @@
 #include "simulator/services/static_files.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/hud_manager.h"
+#include "watch_faces/model/installed_watch_faces.h"
 #include "watch_link/testing/refusing_disk.h"
 #include "watch_link/transport/util.h"
 
@@ -52,24 +54,52 @@ TEST(Launch, RefusesDataItemsOfAnOldSchema) {
     }
 }
 
+/// A file that is there and can't be read.
+struct Unreadable {
+    explicit Unreadable(std::string path) : path(std::move(path)) {
+        std::filesystem::rename(this->path, away());
+        std::filesystem::create_directory(this->path);
+    }
+    void end() const {
+        std::filesystem::remove(path);
+        std::filesystem::rename(away(), path);
+    }
+    std::string away() const { return path + ".away"; }
+    const std::string path;
+};
+
 TEST(Launch, WaitsForSettingsThatCannotBeReadYet) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
     world.signIn();
     world.phone->end();
-    const std::string path = world.home.path + "/Library/Preferences/Standard.plist";
-    std::filesystem::rename(path, path + ".away");
-    std::filesystem::create_directory(path);  // is there, and can't be read
-    world.wrist().watch->queue->after(30s, [path] {
-        std::filesystem::remove(path);
-        std::filesystem::rename(path + ".away", path);
-    });
+    const Unreadable settings(world.home.path + "/Library/Preferences/Standard.plist");
+    world.wrist().watch->queue->after(30s, [settings] { settings.end(); });
     world.expectComplaint("can't be read now");
     world.restartPhone();
     world.launch();
     EXPECT_TRUE(world.sees("Connected"));
     EXPECT_TRUE(JEUAccount::isSignedIn());
     EXPECT_FALSE(BXRUserPreferences::defaultUserPreferences().isFirstLaunch());
+}
+
+TEST(Launch, HasNoLinkUntilItKnowsWhichPhoneItIs) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.signIn();
+    world.phone->end();
+    const Unreadable id(world.home.path + "/Library/QuembaMobile/Tessaline/nodeid");
+    world.restartPhone();
+    world.launch();
+    world.run(10min);
+    EXPECT_FALSE(world.sees("Connected", 1s));
+    EXPECT_TRUE(world.tap("Settings"));
+    BXRUserPreferences::defaultUserPreferences().setValue(int(CalendarChoice::Account), kJEUPrefTessalineCalendarNotifications);
+    world.run(1min);
+    id.end();
+    world.run(2min);
+    EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateConnected);
+    EXPECT_NE(world.onWatch("organiser")["events"], Value(Array()));
 }
 
 TEST(Launch, HasDeclaredWhatTheLocationLibraryWants) {
@@ -330,6 +360,42 @@ TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) 
             EXPECT_TRUE(BXRAppPreferencesUtil::appPreferenceByBundleId("test.chat")->isMuted()) << "by hand";
         } while (died);
     }
+}
+
+TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {
+    enum { HasRoom, TakesItemsOnly, IsFull } state = HasRoom;
+    RefusingDisk disk([&](const std::string& file) { return state == IsFull || (state && file != "data items") ? ENOSPC : 0; });
+    ApplicationWorld world;
+    world.expectComplaint("isn't saved yet");
+    disk.joinProcess();
+    ASSERT_TRUE(world.launchAndPair());
+    BXRAppPreferencesUtil::setMuted(true, "test.chat", BXRAppPreferences::NoReason);
+    world.run(1min);
+    const size_t faces = BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces().size();
+    Value switches = world.onWatch("settings");
+    ASSERT_GT(faces, 0U);
+
+    state = TakesItemsOnly;
+    for (const char* name : {"tiltToWake", "alwaysOnScreen", "cardPreviews"})
+        world.wearerDoes("settings", "flip", Dictionary{{"name", name}});
+    world.run(2s);
+    EXPECT_NE(world.onWatch("settings"), switches);
+    switches = world.onWatch("settings");
+    world.phone->kill();
+    world.restartPhone();
+    disk.joinProcess();
+    world.launch();
+    for (const auto now : {IsFull, HasRoom}) {
+        state = now;
+        world.run(5min);
+        EXPECT_EQ(BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces().size(), faces) << now;
+        EXPECT_TRUE(BXRAppPreferencesUtil::appPreferenceByBundleId("test.chat")->isMuted()) << now;
+        EXPECT_EQ(world.onWatch("settings"), switches) << now;
+    }
+    auto& preferences = BXRUserPreferences::defaultUserPreferences();
+    EXPECT_EQ(preferences.valueForKey(kJEUPrefTessalineTiltToWake).boolean(), switches["tiltToWake"].boolean());
+    EXPECT_EQ(preferences.valueForKey(kJEUPrefTessalineAlwaysOnScreen).boolean(), switches["alwaysOnScreen"].boolean());
+    EXPECT_EQ(preferences.valueForKey(kJEUPrefTessalineCardPreviews).boolean(), switches["cardPreviews"].boolean());
 }
 
 TEST(Lifecycle, OpensEveryAddressButItsOwn) {

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include "foundation/data/sqlite_pattern.h"
+#include "net/url/percent_escape.h"
 #include "platform/base/text.h"
 #include "platform/dispatch/lock.h"
 #include "platform/dispatch/process.h"
@@ -36,8 +37,27 @@ Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::databaseWithPath(c
     return database;
 }
 
-Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::soundDatabaseWithPath(const std::string& path) {
+/// In WAL mode it needs a file beside it, for which a full disk has no room and a read-only one no place. But not where nobody else may
+/// come, nor where nothing changes.
+Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::readableDatabaseWithPath(const std::string& path) {
     auto opened = databaseWithPath(path);
+    const auto isRefused = [&opened] {
+        const int code = opened ? (*opened)->executeSQL("SELECT 1 FROM sqlite_master") : SQLITE_OK;
+        return code == SQLITE_IOERR || code == SQLITE_CANTOPEN || code == SQLITE_FULL;
+    };
+    if (!isRefused()) return opened;
+    opened = NSError(errorDomain, SQLITE_CANTOPEN);  // closes the file
+    opened = databaseWithPath(path);
+    if (opened) (*opened)->executeSQL("PRAGMA locking_mode = EXCLUSIVE");
+    if (!isRefused() || NSFileManager::defaultManager().exists(path + "-wal")) return opened;
+    auto unchanging = make<BVKSQLiteDatabase>(path);
+    const std::string address = "file:" + net::PercentEscapeForPath(path) + "?immutable=1";
+    const int code = sqlite3_open_v2(address.c_str(), &unchanging->db_, SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, nullptr);
+    return code == SQLITE_OK ? Result(unchanging) : opened;
+}
+
+Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::soundDatabaseWithPath(const std::string& path) {
+    auto opened = readableDatabaseWithPath(path);
     const Result<> checked = opened ? (*opened)->check() : Result<>();
     if (checked || checked.error().code() != SQLITE_CORRUPT) return opened;
     opened = checked.error();  // closes the file

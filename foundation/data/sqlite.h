@@ -15,6 +15,7 @@ enum SQLiteCode : int {
     SQLiteError = 1,
     SQLiteInternal = 2,
     SQLiteBusy = 5,
+    SQLiteReadOnly = 8,
     SQLiteCorrupt = 11,
     SQLiteCantOpen = 14,
     SQLiteNotADatabase = 26,
@@ -85,6 +86,7 @@ private:
     template <class T, class... A>
     friend std::shared_ptr<T> make(A&&...);
     explicit BVKSQLiteDatabase(std::string path) : path_(std::move(path)) {}
+    static Result<std::shared_ptr<BVKSQLiteDatabase>> readableDatabaseWithPath(const std::string& path);
     int installCFAdditions();
 
     const std::string path_;

@@ -22,7 +22,10 @@ void BXRFavoriteWatchFaces::refresh() {
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return;
     data->addDataItemListener(strong(this));
-    for (const auto& record : data->fetchWatchFaceDataItems()) takeNoteOf(*record);
+    const auto faces = data->fetchWatchFaceDataItems();
+    if (!faces) return readingAgain_.later(mainQueue(), weakly(this, [this] { refresh(); }));
+    readingAgain_.stop();
+    for (const auto& record : *faces) takeNoteOf(*record);
     updateCurrentFavorites();
 }
 

@@ -37,6 +37,7 @@ private:
     std::map<std::string, Standing> standingsByComponentName_;
     std::vector<std::string> currentFavoritesByComponentName_;
     bool finishedFirstSync_ = false;
+    Retry readingAgain_{Retry::disk};
 };
 
 }  // namespace dulm

@@ -64,7 +64,10 @@ void BXRInstalledWatchFaces::refresh() {
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return;
     data->addDataItemListener(strong(this));
-    for (const auto& record : data->fetchWatchFaceDataItems()) processDataItem(*record);
+    const auto faces = data->fetchWatchFaceDataItems();
+    if (!faces) return readingAgain_.later(mainQueue(), weakly(this, [this] { refresh(); }));
+    readingAgain_.stop();
+    for (const auto& record : *faces) processDataItem(*record);
 }
 
 void BXRInstalledWatchFaces::processDataItem(const BXRDataItemRecord& record) {

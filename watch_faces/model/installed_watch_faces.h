@@ -84,6 +84,7 @@ private:
     std::map<std::string, Face> installedWatchFacesByComponentName_;
     std::optional<Activation> activation_;
     PendingCall activationTimeout_;
+    Retry readingAgain_{Retry::disk};
 };
 
 }  // namespace dulm

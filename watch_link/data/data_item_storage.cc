@@ -63,11 +63,12 @@ NSError Storage::failure(const char* message, const std::string& about) {
     const std::string reason = db_ ? db_->lastErrorString() : "there is no database";
     const int code = db_ ? db_->lastErrorCode() : SQLiteCantOpen;
     about.empty() ? logError(message, reason) : logError(message, about, reason);
-    if (code == SQLiteCorrupt || code == SQLiteNotADatabase) {
+    const bool isDamaged = code == SQLiteCorrupt || code == SQLiteNotADatabase;
+    if (isDamaged || code == SQLiteReadOnly) {  // the disk may take writes again, but not from who has opened the file before
         prepared_.clear();
         db_ = nullptr;
-        if (onDamage) mainQueue()->async(onDamage);
     }
+    if (isDamaged && onDamage) mainQueue()->async(onDamage);
     return NSError(BVKSQLiteDatabase::errorDomain, code, {{NSError::localizedDescriptionKey, reason}});
 }
 
@@ -333,6 +334,10 @@ Result<Storage::Records> Storage::fetchNonDeletedWatchFaceDataItemsForPackage(co
 
 Result<Storage::Record> Storage::fetchNonDeletedWatchFaceActivationDataItem() {
     return first(homeItems({below("watch_face_current")}, false, " ORDER BY seq_id DESC LIMIT 1"));
+}
+
+Result<Storage::Record> Storage::fetchCapabilityDataItem(const std::string& capability) {
+    return first(records("SELECT data_item FROM data_items WHERE path LIKE ? ESCAPE '\\'", {"/capabilities/%/" + escaped(capability)}));
 }
 
 Result<Storage::Records> Storage::fetchNonDeletedCalendarSyncDataItems() { return homeItems({below("calendar_sync")}); }

@@ -42,6 +42,8 @@ public:
     Statement fetchDataItemsCursorOrderedByPackageName();            // record and package name; null when it fails
     static Record recordInRow(const BVKSQLiteStatement& statement);  // null when it is damaged
 
+    Result<Record> fetchCapabilityDataItem(const std::string& capability);  // null when no node has it
+
     // Items of the watch's home application, by what their path begins with.
     Result<Records> fetchZirpoItemsMatchingIds(const std::set<std::string>& ids);
     Result<Records> fetchNonDeletedZirpoItems();

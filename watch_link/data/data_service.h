@@ -95,7 +95,10 @@ public:
     Records fetchNonDeletedCalendarSyncDataItems() { return dataItemStorage_->fetchNonDeletedCalendarSyncDataItems().valueOr({}); }
     std::vector<std::string> summaries() { return dataItemStorage_->summaries(); }
     // These come with the bytes of their assets.
-    Records fetchWatchFaceDataItems() { return inflated(dataItemStorage_->fetchNonDeletedWatchFaceDataItems().valueOr({})); }
+    Result<Records> fetchWatchFaceDataItems() {
+        const auto records = dataItemStorage_->fetchNonDeletedWatchFaceDataItems();
+        return records ? inflated(*records) : records;
+    }
     Records fetchWatchFaceDataItemsForPackage(const std::string& package) {
         return inflated(dataItemStorage_->fetchNonDeletedWatchFaceDataItemsForPackage(package).valueOr({}));
     }

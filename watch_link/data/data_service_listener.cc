@@ -11,17 +11,21 @@
 namespace dulm {
 
 void BXRDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
-    if (record->isDeleted() || record->sourceNodeId() == BXRWearableService::sharedInstance().node()->nodeId()) return;
+    if (record->isDeleted()) return;
     const auto path = BXRPath::pathWithString(record->dataItem()->path());
     if (!path) return logError("Data item path should not be nil");
+    auto& settings = BXRSettingsManager::sharedInstance();
+    if (record->sourceNodeId() == BXRWearableService::sharedInstance().node()->nodeId()) {
+        if (path->app() == "settings") settings.preferencesAgreeWith(*record);
+        return;
+    }
     const bool isStatus = path->app() == "alt_system_update" && path->firstDataComponent() == "status";
     if (path->app() != "settings" && path->app() != "setup" && !isStatus) return;
     const auto bundle = record->dataItem()->dataBundle();
     if (!bundle) return;
 
-    auto& settings = BXRSettingsManager::sharedInstance();
     if (path->app() == "settings") {
-        settings.setSettingsFromDataBundle(*bundle, *path);
+        settings.takeInSettings(*record);
     } else if (path->app() == "setup") {
         if (path->stringValue().find("/setup/oem_setup_info") == std::string::npos) return;
         settings.handleSetupFromDataBundle(*bundle, *path);

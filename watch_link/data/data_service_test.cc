@@ -226,7 +226,7 @@ TEST(DataItemStorage, FindsItemsByPath) {
     EXPECT_EQ((*storage.fetchMuteReasonDataItemForApp("com.a_b"))->dataItem()->relativePath(), "mute_reason/com.a_b") << "deleted, too";
     EXPECT_EQ(*storage.fetchMuteReasonDataItemForApp("com%"), nullptr);
     EXPECT_EQ(paths(world.data().fetchWatchFaceDataItemsForPackage("p")), (Texts{"watch_face/p/1", "watch_face/p/2"}));
-    EXPECT_EQ(paths(world.data().fetchWatchFaceDataItems()),
+    EXPECT_EQ(paths(*world.data().fetchWatchFaceDataItems()),
               (Texts{"settings/sync_completed", "watch_face/p/1", "watch_face/p/2", "watch_face_current/1", "watch_face_current/2"}));
     EXPECT_EQ(world.data().fetchWatchFaceActivationDataItem()->dataItem()->relativePath(), "watch_face_current/2");
     EXPECT_EQ(paths(world.data().fetchZirpoItemsMatchingIds({"7", "9"})), Texts{"plomvak/stream_item:n:com.quemba.ios.qv:7:t"});
@@ -318,6 +318,27 @@ TEST(DataItemStorage, BeginsOnceTheDiskHasRoomForItsTable) {
     EXPECT_TRUE(storage->clearStorage());
 }
 
+TEST(DataItemStorage, IsReadAlsoWhereNothingCanBeWritten) {
+    int error = 0;
+    const RefusingDisk disk([&](const std::string&) { return error; });
+    SimulatedWorld world;
+    const auto write = [](BXRPersistentDataItemStorage& storage, const std::string& path) {
+        const auto record = make<BXRDataItemRecord>(appKeyProtoForHomeApp());
+        record->setDataItem(make<BXRDataItemInternal>("dulm://1/" + path));
+        return bool(storage.saveDataItemRecord(record));
+    };
+    const auto count = [](BXRPersistentDataItemStorage& storage) { return storage.getNonDeletedDataItemsCount(); };
+    EXPECT_TRUE(write(*make<BXRPersistentDataItemStorage>(), "a/1"));
+    error = ENOSPC;
+    const auto onFullDisk = make<BXRPersistentDataItemStorage>();
+    EXPECT_EQ(count(*onFullDisk), 1);
+    EXPECT_FALSE(write(*onFullDisk, "a/2"));
+    EXPECT_EQ(count(*onFullDisk), 1);
+    error = 0;
+    EXPECT_TRUE(write(*onFullDisk, "a/2"));
+    EXPECT_EQ(count(*onFullDisk), 2);
+}
+
 TEST(DataItemStorage, SetsItsLastChangesAsideWithTheDamagedFile) {
     SimulatedWorld world;
     auto& files = NSFileManager::defaultManager();
@@ -341,6 +362,7 @@ TEST(PersistentNode, HasItsIdAlsoWhenThatCannotBeReadForAMoment) {
         return node->nodeId();
     };
     const std::string id = idAtAStart();
+    world.run(1s);  // and all is saved
     std::optional<NoDescriptors> none;
     Process::current().background->after(30s, [&] { none.reset(); });
     none.emplace();

@@ -22,6 +22,7 @@ namespace dulm {
 
 using Util = BXRDataBundleUtil;
 
+constexpr const char* lastSettingsItemKey = "BXRLastSettingsItem";  // the number of the last one that the preferences agree with
 constexpr const char* homePKGVersionKey = "kTessalineSettingsHomePKGVersionName";
 
 constexpr const char* package = "com.quemba.brisken.tessaline.settings";  // the watch's settings application
@@ -115,8 +116,18 @@ static void updateItemOnWearable(const std::string& item) {
     mirrorItem(format("/settings/%@/%@", featurePathForSuffix(item), watch ? watch->nodeId() : ""), *bundle);
 }
 
+/// An item is on the disk a little before the preferences that go with it. A program that died in between, or whose disk refused them,
+/// would put the watch's switch back.
+void BXRSettingsManager::takeInWhatWasMissed() {
+    const Value known = NSUserDefaults::standardUserDefaults().objectForKey(lastSettingsItemKey);
+    if (known.isNull()) return;
+    for (const auto& record : link().dataService()->fetchNonDeletedDataItemsContainingPath(featurePathForSuffix("")))
+        if (record->seqId() > known.int64()) takeInSettings(*record);
+}
+
 void BXRSettingsManager::updateAllSettingsOnConnection() {
     reloadWatchInfo();
+    takeInWhatWasMissed();
     std::set<std::string> done;
     for (auto& one : switches)
         if (done.insert(one.item).second) updateItemOnWearable(one.item);
@@ -170,6 +181,18 @@ void BXRSettingsManager::sendTimeToWatchWithHomeTime(int64_t homeTime) {
 }
 
 // What the watch has set. A preference that changes by it is written back to the watch, which has it already.
+
+void BXRSettingsManager::takeInSettings(const BXRDataItemRecord& record) {
+    const auto path = BXRPath::pathWithString(record.dataItem()->path());
+    const auto bundle = record.dataItem()->dataBundle();
+    if (path && bundle) setSettingsFromDataBundle(*bundle, *path);
+    preferencesAgreeWith(record);
+}
+
+void BXRSettingsManager::preferencesAgreeWith(const BXRDataItemRecord& item) {
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    defaults.setObject(std::max(item.seqId(), defaults.integerForKey(lastSettingsItemKey)), lastSettingsItemKey);
+}
 
 void BXRSettingsManager::setSettingsFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path) {
     const std::string feature = path.firstDataComponent();

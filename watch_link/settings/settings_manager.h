@@ -3,6 +3,7 @@
 #include "foundation/config/preference_keys.h"
 #include "messages/link/data_bundle.proto.h"
 #include "platform/storage/user_defaults.h"
+#include "watch_link/data/data_item.h"
 #include "watch_link/data/path.h"
 
 namespace dulm {
@@ -52,6 +53,8 @@ public:
     static bool isPhoneSetIn24HourFormat();
 
     // From the watch.
+    void takeInSettings(const BXRDataItemRecord& record);
+    void preferencesAgreeWith(const BXRDataItemRecord& item);
     void setSettingsFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path);
     void handleSetupFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path);
     void setHomeInfoFromBundle(const BFZDataBundle& bundle, const BXRPath& path);
@@ -60,6 +63,7 @@ protected:
     void didMake() override;
 
 private:
+    void takeInWhatWasMissed();
     static std::optional<std::string> text(const char* key) { return NSUserDefaults::standardUserDefaults().stringForKey(key); }
     static void setText(const std::optional<std::string>& value, const char* key) {
         NSUserDefaults::standardUserDefaults().setObject(value, key);

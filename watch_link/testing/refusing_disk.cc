@@ -34,6 +34,15 @@ static int write(sqlite3_file* file, const void* bytes, int count, sqlite3_int64
     return static_cast<const Operations*>(file->pMethods)->original->xWrite(file, bytes, count, offset);
 }
 
+/// Part of the file that several connections share; none where there was none before.
+static int extendShared(sqlite3_file* file, int region, int size, int mayExtend, void volatile** memory) {
+    const auto* original = static_cast<const Operations*>(file->pMethods)->original;
+    const int code = original->xShmMap(file, region, size, false, memory);
+    if (code != SQLITE_OK || *memory || !mayExtend) return code;
+    if (currentFault && currentFault("data items")) return SQLITE_IOERR_SHMSIZE;
+    return original->xShmMap(file, region, size, true, memory);
+}
+
 static int open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* flagsOut) {
     const int code = usual->xOpen(usual, name, file, flags, flagsOut);
     if (!file->pMethods) return code;
@@ -42,6 +51,7 @@ static int open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, i
         static_cast<sqlite3_io_methods&>(place->second) = *file->pMethods;
         place->second.original = file->pMethods;
         place->second.xWrite = write;
+        if (place->second.xShmMap) place->second.xShmMap = extendShared;
     }
     file->pMethods = &place->second;
     return code;
