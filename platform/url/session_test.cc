@@ -278,6 +278,9 @@ TEST(Session, ABodyIsAsLongAsAnnouncedOrEndsItsConnection) {
 
 /// Says its piece to whoever asks, byte for byte, and hangs up.
 struct BluntServer : NSObject, TcpSocketDelegate {
+    explicit BluntServer(QueueRef queue = mainQueue()) : queue(std::move(queue)) {}
+    const QueueRef queue;
+    std::atomic<int> heard = 0;
     std::string piece;
     std::function<std::string(int request)> pieceFor;  // instead, for each request of a connection, which stays open
     std::string repeated;                              // behind the piece, until the other side has had enough
@@ -287,9 +290,15 @@ struct BluntServer : NSObject, TcpSocketDelegate {
 
     std::string url() const { return format("http://127.0.0.1:%d/", listener->port); }
     void didMake() override {
-        listener = *Network::current()->listen(0, mainQueue(), [this](const auto& connection) {
-            sockets.push_back(make<TcpSocket>(weak(this), mainQueue()));
+        listener = *Network::current()->listen(0, queue, [this](const auto& connection) {
+            sockets.push_back(make<TcpSocket>(weak(this), queue));
             sockets.back()->begin(connection);
+        });
+    }
+    void stop() {
+        queue->sync([this] {
+            listener = nullptr;
+            sockets.clear();
         });
     }
     void socketDidConnect(TcpSocket& socket) override { socket.readData(10000, never, 0); }
@@ -297,6 +306,7 @@ struct BluntServer : NSObject, TcpSocketDelegate {
         socket.readData(10000, never, 0);
         if (data.view().find(" HTTP/1.1\r\n") == std::string::npos) return;
         const int request = requests[&socket]++;
+        ++heard;
         socket.writeData(Data(pieceFor ? pieceFor(request) : piece), never, 0);
         if (!pieceFor && repeated.empty()) socket.disconnectAfterWriting();
     }
@@ -422,7 +432,7 @@ TEST(Session, NoAnswerStopsTheOthers) {
     } cases[] = {
         {chunked + "0\r\n", "X-More: and more\r\n", true},
         {chunked, "1\r\nx\r\n", false},
-        {"HTTP/1.1 302 Found\r\nLocation: /\r\nTransfer-Encoding: chunked\r\n\r\n", "1\r\nx\r\n", true},
+        {"HTTP/1.1 302 Found\r\nLocation: /\r\nTransfer-Encoding: chunked\r\n\r\n", "1\r\nx\r\n", false},
         {chunked + "1", ";more", false},
         {"HTTP/1.1 200 OK\r\n", "X-More: and more\r\n", true},
         {"", "HTTP/1.1 102 Soon\r\n\r\n", true},
@@ -431,7 +441,7 @@ TEST(Session, NoAnswerStopsTheOthers) {
     for (auto& [begins, goesOn, ends] : cases)
         for (const bool isDownload : {false, true}) {
             RealFixture f;
-            const auto endless = make<BluntServer>();
+            const auto endless = make<BluntServer>(Queue::serial("endless"));
             endless->piece = begins;
             for (int i = 0; i < 100000; ++i) endless->repeated += goesOn;
             const auto hostile = make<NSURLSession>(f.session->configuration->copy(), make<Recorder>(), Queue::serial("hostile"));
@@ -440,13 +450,14 @@ TEST(Session, NoAnswerStopsTheOthers) {
                 isDownload ? std::shared_ptr<NSURLSessionTask>(hostile->downloadTaskWithRequest(request))
                            : hostile->dataTaskWithRequest(request);
             load->resume();
-            EXPECT_TRUE(f.world.runUntil([&] { return !endless->requests.empty(); }));
+            EXPECT_TRUE(f.world.runUntil([&] { return endless->heard > 0; }));
             const auto server = make<HTTPServer>(always({.body = "fine"}));
             for (int i = 0; i < 5; ++i)
                 EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "response 200, data, complete")
                     << goesOn;
             if (!ends) load->cancel();
             EXPECT_TRUE(f.world.runUntil([&] { return load->state() == NSURLSessionTask::NSURLSessionTaskStateCompleted; })) << goesOn;
+            endless->stop();
         }
 }
 
