@@ -15,6 +15,7 @@ using namespace std::chrono;
 
 constexpr Effort mostEffort = 20'000'000, effortToReadARule = 500;
 constexpr int deepestNesting = 100;
+constexpr size_t mostUnknownZones = 1000;  // looking for one that there isn't takes longest
 constexpr Seconds longestEvent = days(36525);
 
 // The parts of a file
@@ -39,8 +40,15 @@ icalproperty* propertyOf(icalcomponent* component, icalproperty_kind kind) { ret
 
 using Component = std::unique_ptr<icalcomponent, void (*)(icalcomponent*)>;
 
-/// The library reads folded lines in a time that grows with their square, frees nested parts by calling itself, and needs thousands of
-/// bytes for a rule.
+bool isOfInterest(const std::string& name) {
+    static const std::set<std::string> all = {
+        "begin", "end",     "dtstart",  "dtend",       "duration", "rrule",  "exrule", "rdate",      "exdate",       "recurrence-id",
+        "uid",   "summary", "location", "description", "attendee", "status", "tzid",   "tzoffsetto", "tzoffsetfrom", "x-wr-calname"};
+    return all.contains(name);
+}
+
+/// The library reads folded lines in a time that grows with their square, frees nested parts by calling itself, and needs hundreds of bytes
+/// for a line and thousands for a rule.
 std::vector<Component> componentsOf(const Data& bytes, Effort& effort) {
     const std::unique_ptr<icalparser, void (*)(icalparser*)> parser(icalparser_new(), icalparser_free);
     const std::string text = withoutByteOrderMark(bytes.view());
@@ -57,10 +65,10 @@ std::vector<Component> componentsOf(const Data& bytes, Effort& effort) {
             ++at;
             continue;
         }
-        const std::string begin = lowercaseAscii(line.substr(0, 6));
-        nesting += begin.starts_with("begin") ? 1 : begin.starts_with("end") ? -1 : 0;
-        const bool isRule = begin.starts_with("rrule") || begin == "exrule";
-        if (!isRule || (effort -= effortToReadARule) > 0)
+        const std::string name = lowercaseAscii(line.substr(0, line.find_first_of(";:")));
+        nesting += name == "begin" ? 1 : name == "end" ? -1 : 0;
+        const bool isRule = name == "rrule" || name == "exrule";
+        if (isOfInterest(name) && (!isRule || (effort -= effortToReadARule) > 0))
             if (icalcomponent* whole = icalparser_add_line(parser.get(), line.data())) components.emplace_back(whole, icalcomponent_free);
         line.clear();
     }
@@ -264,6 +272,7 @@ private:
     const WallClock& clockIn(const std::string& zone) {
         const auto [found, isNew] = clocks_.emplace(zone, phonesClock_);
         if (!isNew) return found->second;
+        if (faults_.unknownZones >= mostUnknownZones) return ++faults_.unknownZones, found->second;
         auto known = timeZoneOfPlace(zone);
         const auto changes = known ? std::vector<WallClock::Change>() : describedChanges(zone);
         if (!changes.empty()) return found->second = WallClock(changes);

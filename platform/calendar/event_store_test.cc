@@ -172,12 +172,19 @@ TEST_F(EventStoreTest, ReadsFilesAsOtherProgramsWriteThem) {
     EXPECT_EQ(events()[0].title, "Café");
 }
 
-TEST_F(EventStoreTest, ALongLineCostsNoMoreThanManyShortOnes) {
+TEST_F(EventStoreTest, AFileCostsLittleMoreThanItsLength) {
     const std::string notes(10 << 20, 'n');
-    keepEvent("DTSTART:20210313T090000\nDESCRIPTION:" + notes);
-    const std::clock_t before = std::clock();
-    EXPECT_TRUE(events().at(0).notes == notes);
-    EXPECT_LT(double(std::clock() - before) / CLOCKS_PER_SEC, 4);
+    std::string zones;
+    for (int i = 0; i < 40'000; ++i)
+        zones += format("\nEND:VEVENT\nBEGIN:VEVENT\nDTSTART;TZID=%@%d:20200101T090000", std::string(150, '/'), i);
+    for (const std::string& lines : {"\nDESCRIPTION:" + notes, replaceAll(std::string(3'000'000, 'x'), "x", "\nX:1"), zones}) {
+        keepEvent("DTSTART:20210313T090000" + lines);
+        const std::clock_t before = std::clock();
+        const auto found = events();
+        EXPECT_LT(double(std::clock() - before) / CLOCKS_PER_SEC, 4) << lines.substr(0, 300);
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_TRUE(!found[0].notes || found[0].notes == notes);
+    }
 }
 
 TEST_F(EventStoreTest, AFileThatIsNoCalendarHasNoEvents) {
