@@ -14,7 +14,6 @@ NSURL hostedFileURL(const NSURL& folder, const std::string& path) {
 void fetchHostedFile(const std::shared_ptr<BVKSessionFetcher>& fetcher, std::function<void(const Result<Data>&)> completion) {
     if (!equalIgnoringAsciiCase(fetcher->mutableRequest()->URL.scheme(), "https"))
         return mainQueue()->async([completion] { completion(NSError(NSURLErrorDomain, NSURLErrorUnsupportedURL)); });
-    fetcher->setCookieStorage(NSHTTPCookieStorage::sharedHTTPCookieStorage());
     fetcher->setUseBackgroundSession(true);
     fetcher->beginFetchWithCompletionHandler([completion](const std::optional<Data>& data, const NSError& error) {
         if (error) return completion(error);

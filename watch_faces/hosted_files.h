@@ -9,7 +9,7 @@ namespace dulm {
 /// of it counts as the names of folders and a file. None when it would leave the folder.
 NSURL hostedFileURL(const NSURL& folder, const std::string& path);
 
-/// Runs the fetcher in a background session, with the system's cookies. What it brings may be installed on the watch: so an address that
+/// Runs the fetcher in a background session. What it brings may be installed on the watch: so an address that
 /// isn't https is an error, and so is an empty body. The completion comes later, on the main queue.
 void fetchHostedFile(const std::shared_ptr<BVKSessionFetcher>& fetcher, std::function<void(const Result<Data>&)> completion);
 

@@ -56,7 +56,11 @@ bool Handler::canInitWithRequest(NSURLRequest& request) {
 
 // Loading
 
-void Handler::startLoading() { connection_ = NSURLConnection::connectionWithRequest(request, strong(this)); }
+void Handler::startLoading() {
+    connection_ = make<NSURLConnection>(request, strong(this));
+    connection_->useSharedCookies();
+    connection_->start();
+}
 
 void Handler::stopLoading() {
     if (const auto connection = std::exchange(connection_, nullptr)) connection->cancel();

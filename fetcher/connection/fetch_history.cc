@@ -127,9 +127,4 @@ void BVKHTTPFetchHistory::setShouldCacheETaggedData(bool cache) {
     if (cache) setShouldRememberETags(true);
 }
 
-void BVKHTTPFetchHistory::clearHistory() {
-    clearETaggedDataCache();
-    removeAllCookies();
-}
-
 }  // namespace dulm

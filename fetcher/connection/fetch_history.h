@@ -1,5 +1,6 @@
 #pragma once
-#include "platform/url/cookie.h"
+#include "platform/dispatch/lock.h"
+#include "platform/url/request.h"
 
 namespace dulm {
 
@@ -34,8 +35,8 @@ private:
     double reservationInterval_ = 60;  // seconds
 };
 
-/// What the older fetchers learn for each other: cookies and, when told to, the tags by which servers know that nothing has
-/// changed, and the bodies that belong to them. May be used on any thread.
+/// What the older fetchers learn for each other, when told to: the tags by which servers know that nothing has changed, and the bodies that
+/// belong to them. May be used on any thread.
 class BVKHTTPFetchHistory : public NSObject {
 public:
     explicit BVKHTTPFetchHistory(uint64_t memoryCapacity = BVKURLCache::defaultCapacity, bool shouldCacheETaggedData = false);
@@ -54,10 +55,6 @@ public:
     uint64_t memoryCapacity() { return cache_->memoryCapacity(); }
     void setMemoryCapacity(uint64_t bytes) { cache_->setMemoryCapacity(bytes); }
     void clearETaggedDataCache() { cache_->removeAllCachedResponses(); }
-    void removeAllCookies() { cookieStorage->deleteAllCookies(); }
-    void clearHistory();
-
-    const std::shared_ptr<NSHTTPCookieStorage> cookieStorage = make<NSHTTPCookieStorage>();
 
 private:
     const std::shared_ptr<BVKURLCache> cache_;

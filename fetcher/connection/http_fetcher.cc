@@ -13,11 +13,8 @@ namespace dulm {
 constexpr double longestRetryIntervalOfGet = 60, longestRetryIntervalOfOthers = 600;  // seconds
 
 struct BVKHTTPFetcher::ClassState : NSObject {
-    const std::shared_ptr<NSHTTPCookieStorage> cookies = make<NSHTTPCookieStorage>();
     std::atomic<uint32_t> downloads{0};
 };
-
-NSHTTPCookieStorage& BVKHTTPFetcher::staticCookieStorage() { return *shared<ClassState>().cookies; }
 
 std::shared_ptr<BVKHTTPFetcher> BVKHTTPFetcher::fetcherWithRequest(const std::shared_ptr<NSURLRequest>& request) {
     return make<BVKHTTPFetcher>(request);
@@ -32,9 +29,7 @@ std::shared_ptr<BVKHTTPFetcher> BVKHTTPFetcher::fetcherWithURLString(const std::
 }
 
 BVKHTTPFetcher::BVKHTTPFetcher(const std::shared_ptr<NSURLRequest>& request)
-    : settings_{.request = request ? request->mutableCopy() : nullptr} {
-    if (settings_.request) settings_.request->HTTPShouldHandleCookies = false;
-}
+    : settings_{.request = request ? request->mutableCopy() : nullptr} {}
 
 void BVKHTTPFetcher::didMake() {
     lastResort_.set(weakly(this, [this] {
@@ -117,12 +112,12 @@ bool BVKHTTPFetcher::begin(const Settings& settings, bool mayDelay, bool mayAuth
     }
     if (isRetryEnabled() && maxRetryInterval() < 0)
         setMaxRetryInterval(isGet || request->HTTPMethod == "HEAD" ? longestRetryIntervalOfGet : longestRetryIntervalOfOthers);
-    addCookiesToRequest(*request);
     if (!settings.downloadPath.empty())
         if (auto opened = openDownloadFile(); !opened) return failToBegin(opened.error());
 
     const auto connection = make<NSURLConnection>(request, std::shared_ptr<NSURLConnectionDelegate>(self, this));
     connection->setDelegateQueue(settings.delegateQueue);
+    if (settings.usesSharedCookies) connection->useSharedCookies();
     {
         std::lock_guard guard(lock_);
         hasReceived_ = settings.downloadPath.empty();
@@ -195,56 +190,11 @@ bool BVKHTTPFetcher::isFetching() {
     return (signer && signer->isAuthorizingRequest(request)) || (fetcherService && fetcherService->isDelayingFetcher(strong(this)));
 }
 
-// Cookies
-
-void BVKHTTPFetcher::setCookieStorageMethod(int64_t method) {
-    std::lock_guard guard(lock_);
-    settings_.cookieStorageMethod = method;
-    if (settings_.request) settings_.request->HTTPShouldHandleCookies = method == SystemCookies;
-}
-
-void BVKHTTPFetcher::setFetchHistory(std::shared_ptr<BVKHTTPFetchHistory> history) {
-    const bool hasHistory = history != nullptr;
-    write(settings_.fetchHistory, std::move(history));
-    if (hasHistory || cookieStorageMethod() == HistoryCookies) setCookieStorageMethod(hasHistory ? HistoryCookies : StaticCookies);
-}
-
-std::shared_ptr<NSHTTPCookieStorage> BVKHTTPFetcher::cookieStorage() const {
-    const auto history = fetchHistory();
-    switch (cookieStorageMethod()) {
-        case StaticCookies:
-            return shared<ClassState>().cookies;
-        case HistoryCookies:
-            return history ? history->cookieStorage : nullptr;
-        default:
-            return nullptr;
-    }
-}
-
-/// Behind the caller's own, and in place of those that it got from the jar before.
-void BVKHTTPFetcher::addCookiesToRequest(NSMutableURLRequest& request) {
-    const auto jar = cookieStorage();
-    if (!jar) return;
-    std::string line = request.valueForHTTPHeaderField("Cookie").value_or("");
-    if (!addedCookies_.empty() && line.ends_with(addedCookies_)) line.resize(line.size() - addedCookies_.size());
-    const std::string cookies = NSHTTPCookie::requestHeader(jar->cookiesForURL(request.URL));
-    addedCookies_ = line.empty() || cookies.empty() || line.ends_with("; ") ? cookies : "; " + cookies;
-    line += addedCookies_;
-    request.setValue(line.empty() ? std::nullopt : std::optional(line), "Cookie");
-}
-
-void BVKHTTPFetcher::handleCookiesForResponse(const std::shared_ptr<NSURLResponse>& response) {
-    const auto jar = cookieStorage();
-    const auto answer = std::dynamic_pointer_cast<NSHTTPURLResponse>(response);
-    if (jar && answer) jar->setCookies(NSHTTPCookie::fromResponseHeaderFields(answer->allHeaderFields, answer->URL), answer->URL, {});
-}
-
 // What the connection reports
 
 std::shared_ptr<NSURLRequest> BVKHTTPFetcher::willSendRequest(const Connection& connection, const std::shared_ptr<NSURLRequest>& proposed,
                                                               const std::shared_ptr<NSURLResponse>& redirectResponse) {
     if (!redirectResponse || !proposed || !isCurrent(connection)) return proposed;
-    handleCookiesForResponse(redirectResponse);
     const auto current = mutableRequest();
     const auto next = current->mutableCopy();
     const std::string_view scheme = current->URL.scheme(), newScheme = proposed->URL.scheme();
@@ -253,7 +203,6 @@ std::shared_ptr<NSURLRequest> BVKHTTPFetcher::willSendRequest(const Connection& 
     if (!mayShareCredentials(current->URL, next->URL)) next->allHTTPHeaderFields.removeCredentials();
     for (auto& [name, value] : proposed->allHTTPHeaderFields) next->setValue(value, name);
     if (std::exchange(hasAddedTag_, false)) next->setValue({}, "If-None-Match");  // it is of another address
-    addCookiesToRequest(*next);
     write(response_, redirectResponse);
     logWithError({});
     write(settings_.request, next->mutableCopy());
@@ -283,14 +232,11 @@ void BVKHTTPFetcher::didSendBodyData(const Connection&, int64_t now, int64_t tot
 
 void BVKHTTPFetcher::didReceiveResponse(const Connection& connection, const std::shared_ptr<NSURLResponse>& response) {
     if (!isCurrent(connection)) return;
-    {
-        std::lock_guard guard(lock_);
-        received_ = {};
-        if (downloadFileHandle_) (void)downloadFileHandle_->truncate(0);
-        downloadedLength_ = 0;
-        response_ = response;
-    }
-    handleCookiesForResponse(response);
+    std::lock_guard guard(lock_);
+    received_ = {};
+    if (downloadFileHandle_) (void)downloadFileHandle_->truncate(0);
+    downloadedLength_ = 0;
+    response_ = response;
 }
 
 void BVKHTTPFetcher::didReceiveData(const Connection& connection, const Data& data) {

@@ -41,8 +41,7 @@ public:
     virtual void setDelegateQueue(QueueRef queue) = 0;
 };
 
-/// Fetches one URL over a connection: the older way, which knows the tags of earlier responses and keeps cookies in a jar of
-/// its own. New code uses BVKSessionFetcher.
+/// Fetches one URL over a connection: the older way, which knows the tags of earlier responses. New code uses BVKSessionFetcher.
 ///
 /// A status of 300 or more is an error, with what the server said under "data". The caller's blocks run on the delegate
 /// queue if there is one, else on the loop of the thread that began the fetch; there they may be called at once. Settings
@@ -58,7 +57,6 @@ public:
     static std::shared_ptr<BVKHTTPFetcher> fetcherWithURL(const NSURL& url);
     static std::shared_ptr<BVKHTTPFetcher> fetcherWithURLString(const std::string& url);
     explicit BVKHTTPFetcher(const std::shared_ptr<NSURLRequest>& request = nullptr);
-    static NSHTTPCookieStorage& staticCookieStorage();  // for all fetchers without a history
 
     // The fetch
 
@@ -94,16 +92,9 @@ public:
     void setProxyCredential(std::shared_ptr<NSURLCredential> credential) { write(proxyCredential_, std::move(credential)); }
     std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer() const { return read(settings_.authorizer); }
     void setAuthorizer(std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer) { write(settings_.authorizer, std::move(authorizer)); }
-    enum CookieStorageMethod : int64_t {
-        StaticCookies = 0,   // one jar for all fetchers
-        HistoryCookies = 1,  // the jar of the fetch history
-        SystemCookies = 2,   // the platform's
-        NoCookies = 3
-    };
-    int64_t cookieStorageMethod() const { return read(settings_.cookieStorageMethod); }
-    void setCookieStorageMethod(int64_t method);
+    void setUsesSharedCookies(bool uses) { write(settings_.usesSharedCookies, uses); }  // the platform's; else there are none
     std::shared_ptr<BVKHTTPFetchHistory> fetchHistory() const { return read(settings_.fetchHistory); }
-    void setFetchHistory(std::shared_ptr<BVKHTTPFetchHistory> history);  // with its cookies
+    void setFetchHistory(std::shared_ptr<BVKHTTPFetchHistory> history) { write(settings_.fetchHistory, std::move(history)); }
     QueueRef delegateQueue() const { return read(settings_.delegateQueue); }
     void setDelegateQueue(QueueRef queue) { write(settings_.delegateQueue, std::move(queue)); }
     /// For a thread that turns its own loop and wants to hear there; others that aren't the main thread hear on the main queue.
@@ -193,10 +184,6 @@ private:
     bool substituteCachedData(const std::optional<Data>& cached);
     Result<> keepDownload();
 
-    void addCookiesToRequest(NSMutableURLRequest& request);
-    void handleCookiesForResponse(const std::shared_ptr<NSURLResponse>& response);
-    std::shared_ptr<NSHTTPCookieStorage> cookieStorage() const;
-
     void invokeCallbacks(const std::optional<Data>& data, const NSError& error);
     void releaseCallbacks();
     void stopFetchReleasingCallbacks(bool release);
@@ -225,7 +212,7 @@ private:
         std::shared_ptr<NSInputStream> postStream;
         std::string downloadPath;
         std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer;
-        int64_t cookieStorageMethod = StaticCookies;
+        bool usesSharedCookies = false;
         std::shared_ptr<BVKHTTPFetchHistory> fetchHistory;
         std::shared_ptr<BVKHTTPFetcherServiceProtocol> service;
         QueueRef delegateQueue;
@@ -240,7 +227,6 @@ private:
     };
     Callbacks callbacks_;
 
-    std::string addedCookies_;  // of the request's cookies: those from the jar
     bool hasAddedTag_ = false;  // "If-None-Match" is the history's
     std::shared_ptr<NSURLConnection> connection_;
     GrowingData received_;

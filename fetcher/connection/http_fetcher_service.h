@@ -4,7 +4,7 @@
 namespace dulm {
 
 /// Makes the older fetchers with common settings, lets only so many of them fetch from one host at a time, and gives them a
-/// history, and with it cookies, to share. May be used on any thread.
+/// history to share. May be used on any thread.
 class BVKHTTPFetcherService : public NSObject, public BVKHTTPFetcherServiceProtocol, private Guarded {
 public:
     Fetcher fetcherWithRequest(const std::shared_ptr<NSURLRequest>& request) override;
@@ -35,7 +35,7 @@ public:
     void setTimeout(double seconds) { write(timeout_, seconds); }                          // 0: the requests' own
     void setCredential(std::shared_ptr<NSURLCredential> credential) { write(credential_, std::move(credential)); }
     void setProxyCredential(std::shared_ptr<NSURLCredential> credential) { write(proxyCredential_, std::move(credential)); }
-    void setCookieStorageMethod(int64_t method) { write(cookieStorageMethod_, method); }
+    void setUsesSharedCookies(bool uses) { write(usesSharedCookies_, uses); }
     void setAllowedInsecureSchemes(std::vector<std::string> schemes) { write(allowedInsecureSchemes_, std::move(schemes)); }
     void setAllowLocalhostRequest(bool allow) { write(allowLocalhostRequest_, allow); }
     void setShouldFetchInBackground(bool should) { write(shouldFetchInBackground_, should); }
@@ -55,9 +55,8 @@ private:
     std::string userAgent_;
     double timeout_ = 0;
     std::shared_ptr<NSURLCredential> credential_, proxyCredential_;
-    int64_t cookieStorageMethod_ = BVKHTTPFetcher::HistoryCookies;
     std::vector<std::string> allowedInsecureSchemes_;
-    bool allowLocalhostRequest_ = false, shouldFetchInBackground_ = false;
+    bool usesSharedCookies_ = false, allowLocalhostRequest_ = false, shouldFetchInBackground_ = false;
     std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer_;
 };
 

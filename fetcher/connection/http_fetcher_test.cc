@@ -126,7 +126,7 @@ TEST(HTTPFetcher, ARedirectTakesNoSecretsAlong) {
     fetcher->mutableRequest()->setValue("own=1", "Cookie");
     EXPECT_EQ(finishFetch(f.world, fetcher).text(), "fine");  // and "https" never becomes "http" again
     EXPECT_THAT(f.heard("Authorization"), ElementsAre("Bearer xyzzy", "Bearer xyzzy", "-"));
-    EXPECT_THAT(f.heard("Cookie"), ElementsAre("own=1", "own=1; SID=1", "-"));
+    EXPECT_THAT(f.heard("Cookie"), ElementsAre("own=1", "own=1", "-"));
 }
 
 // Trying again
@@ -303,34 +303,17 @@ TEST(URLCache, ForgetsTheLeastUsedButNotWhatIsReserved) {
     EXPECT_EQ(cache->totalDataSize(), 0);
 }
 
-TEST(HTTPFetcher, KeepsCookiesWhereItIsTold) {
-    for (int64_t method = 0; method < 4; ++method) {
-        SCOPED_TRACE(method);
+TEST(HTTPFetcher, KeepsCookiesOnlyWhereItIsTold) {
+    for (const bool isTold : {true, false}) {
         ConnectionFixture f;
         f.servers.on("https://quemba.test/", always({.fields = {{"Set-Cookie", "SID=1"}}}));
-        auto history = make<BVKHTTPFetchHistory>();
         for (int i = 0; i < 2; ++i) {
             auto fetcher = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/");
-            fetcher->setFetchHistory(history);
-            EXPECT_EQ(fetcher->cookieStorageMethod(), BVKHTTPFetcher::HistoryCookies);
-            fetcher->setCookieStorageMethod(method);
+            if (isTold) fetcher->setUsesSharedCookies(true);
             finishFetch(f.world, fetcher);
         }
-        const auto url = NSURL::fromString("https://quemba.test/");
-        EXPECT_THAT(f.heard("Cookie"), ElementsAre("-", method == 3 ? "-" : "SID=1"));
-        EXPECT_EQ(BVKHTTPFetcher::staticCookieStorage().cookiesForURL(url).size(), method == 0);
-        EXPECT_EQ(history->cookieStorage->cookiesForURL(url).size(), method == 1);
-        EXPECT_EQ(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().size(), method == 2);
+        EXPECT_THAT(f.heard("Cookie"), ElementsAre("-", isTold ? "SID=1" : "-"));
     }
-}
-
-TEST(HTTPFetcher, GivesCookiesOnlyToWhomTheyAreFor) {
-    ConnectionFixture f;
-    f.servers.on("https://", always({.fields = {{"Set-Cookie", "inbox=1; Path=/mail"}}}));
-    for (const char* url :
-         {"https://quemba.test/mail/", "https://quemba.test/mail", "https://quemba.test/mailing", "https://a.quemba.test/mail"})
-        f.fetch(url);
-    EXPECT_THAT(f.heard("Cookie"), ElementsAre("-", "inbox=1", "-", "-"));
 }
 
 // The service

@@ -5,7 +5,7 @@
 namespace dulm {
 
 struct BVKSessionFetcher::ClassState : NSObject {
-    Lock lock;  // guards everything but the cookies
+    Lock lock;
     std::map<std::string, std::weak_ptr<BVKSessionFetcher>> fetchersByIdentifier;
     std::map<std::string, Job> systemCompletionHandlers;
     std::atomic<bool> hasRestoredSessions = false;  // those that the program before this one has left
@@ -18,7 +18,6 @@ struct BVKSessionFetcher::ClassState : NSObject {
         return logging;
     }
     Lock trustEvaluation;  // one certificate at a time
-    const std::shared_ptr<NSHTTPCookieStorage> cookieStorage = make<NSHTTPCookieStorage>();
 };
 
 }  // namespace dulm

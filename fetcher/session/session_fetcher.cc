@@ -99,7 +99,6 @@ bool BVKSessionFetcher::take(Try& next) {
     }
     if (sessionTask_) return false;
     if (!settings_.meantFor && settings_.request) settings_.meantFor = settings_.request->URL;
-    if (!settings_.cookieStorage) settings_.cookieStorage = class_->cookieStorage;
     static_cast<Settings&>(next) = settings_;
     usingBackgroundSession_ = useBackgroundSession() && canFetchWithBackgroundSession();
     if (next.isDataRequest() && !sessionIdentifier_.empty()) {

@@ -175,11 +175,9 @@ public:
     void setCallbackQueue(QueueRef queue) { write(callbacks_.queue, queue ? queue : process_.main); }
     QueueRef sessionDelegateQueue() const { return read(settings_.delegateQueue); }
     void setSessionDelegateQueue(QueueRef queue) { write(settings_.delegateQueue, queue ? queue : process_.main); }
-    std::shared_ptr<NSHTTPCookieStorage> cookieStorage() const {
-        return read(settings_.cookieStorage);
-    }  // null: all such fetchers share one
+    std::shared_ptr<NSHTTPCookieStorage> cookieStorage() const { return read(settings_.cookieStorage); }  // null: no cookies
     void setCookieStorage(std::shared_ptr<NSHTTPCookieStorage> storage) { write(settings_.cookieStorage, std::move(storage)); }
-    /// 0: as without a storage; 1: unchanged; 2: the platform's shared one; 3: a new one for this fetcher alone.
+    /// 0: none; 1: unchanged; 2: the platform's shared one; 3: a new one for this fetcher alone.
     void setCookieStorageMethod(int64_t method);
 
     // Trust

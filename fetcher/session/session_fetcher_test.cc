@@ -55,6 +55,17 @@ TEST(SessionFetcher, FetchesFromARealServer) {
     EXPECT_LT(server->connections(), 20);  // they are used again
 }
 
+TEST(SessionFetcher, WhatAServiceSetsForOneSpeaksForNobodyElse) {
+    FetcherFixture f;
+    f.servers.on("https://quemba.test/", always({.fields = {{"Set-Cookie", "SID=ada"}}}));
+    const auto service = make<BVKSessionFetcherService>();
+    for (int i = 0; i < 2; ++i) {
+        f.fetch(service->fetcherWithURLString("https://quemba.test/"));
+        f.fetch(BVKSessionFetcher::fetcherWithURLString("https://quemba.test/"));
+    }
+    for (const auto& heard : f.servers.heard()) EXPECT_EQ(heard.request.fields.value("Cookie"), std::nullopt);
+}
+
 TEST(SessionFetcher, SaysWhatWentWrong) {
     FetcherFixture f;
     f.servers.on("https://quemba.test/", always({.status = 404, .body = "gone"}));

@@ -16,6 +16,7 @@ void NSURLConnection::start() {
     std::unique_lock guard(lock_);
     if (task_ || !delegate_) return;  // started twice, or cancelled before
     auto configuration = NSURLSessionConfiguration::defaultSessionConfiguration();
+    if (usesSharedCookies_) configuration->HTTPCookieStorage = NSHTTPCookieStorage::sharedHTTPCookieStorage();
     configuration->protocolClasses = NSURLProtocol::registeredClasses();
     NSURLSession::Deliver deliver;
     if (!queue_) deliver = [thread = strong(&Thread::current())](Job job) { thread->loop().perform(std::move(job)); };

@@ -30,7 +30,7 @@ public:
     virtual void didFailWithError(const Connection&, const NSError&) {}
 };
 
-/// Loads one request: the older way, with the shared cookies and the registered protocol classes. Its delegate, which it
+/// Loads one request: the older way, with the registered protocol classes. Its delegate, which it
 /// holds until the end, is called on the run loop of the thread that starts it, unless it has a queue.
 class NSURLConnection : public NSObject, private NSURLSessionDelegate {
 public:
@@ -38,7 +38,9 @@ public:
     /// Makes one and starts it.
     static std::shared_ptr<NSURLConnection> connectionWithRequest(const std::shared_ptr<NSURLRequest>& request,
                                                                   std::shared_ptr<NSURLConnectionDelegate> delegate);
-    void setDelegateQueue(QueueRef queue) { queue_ = std::move(queue); }  // before the start
+    // Before the start.
+    void setDelegateQueue(QueueRef queue) { queue_ = std::move(queue); }
+    void useSharedCookies() { usesSharedCookies_ = true; }  // for a page; else there are none
     void start();
     void cancel();  // the delegate hears nothing more
     std::shared_ptr<NSURLRequest> originalRequest() const { return request_; }
@@ -72,6 +74,7 @@ private:
 
     const std::shared_ptr<NSURLRequest> request_;
     QueueRef queue_;
+    bool usesSharedCookies_ = false;
     mutable Lock lock_;  // guards what follows
     std::shared_ptr<NSURLConnectionDelegate> delegate_;
     std::shared_ptr<NSURLSessionTask> task_;

@@ -8,14 +8,12 @@ namespace dulm {
 
 std::shared_ptr<NSURLSessionConfiguration> NSURLSessionConfiguration::defaultSessionConfiguration() {
     auto configuration = make<NSURLSessionConfiguration>();
-    configuration->HTTPCookieStorage = NSHTTPCookieStorage::sharedHTTPCookieStorage();
     configuration->URLCache = NSURLCache::sharedURLCache();
     return configuration;
 }
 
 std::shared_ptr<NSURLSessionConfiguration> NSURLSessionConfiguration::ephemeralSessionConfiguration() {
     auto configuration = make<NSURLSessionConfiguration>();
-    configuration->HTTPCookieStorage = make<NSHTTPCookieStorage>();
     configuration->URLCache = make<NSURLCache>();
     return configuration;
 }
@@ -31,7 +29,6 @@ std::shared_ptr<NSURLSessionConfiguration> NSURLSessionConfiguration::copy() con
     auto copy = make<NSURLSessionConfiguration>();
     copy->identifier = identifier;
     copy->HTTPCookieStorage = HTTPCookieStorage;
-    copy->HTTPShouldSetCookies = HTTPShouldSetCookies;
     copy->URLCache = URLCache;
     copy->HTTPAdditionalHeaders = HTTPAdditionalHeaders;
     copy->timeoutIntervalForResource = timeoutIntervalForResource;

@@ -18,15 +18,16 @@ enum NSURLSessionResponseDisposition {
 /// How a session works. It copies what it needs when it is made: later changes don't reach it.
 class NSURLSessionConfiguration : public NSObject {
 public:
-    static std::shared_ptr<NSURLSessionConfiguration> defaultSessionConfiguration();    // with the shared cookies
-    static std::shared_ptr<NSURLSessionConfiguration> ephemeralSessionConfiguration();  // with cookies of its own
+    static std::shared_ptr<NSURLSessionConfiguration> defaultSessionConfiguration();    // with the shared cache
+    static std::shared_ptr<NSURLSessionConfiguration> ephemeralSessionConfiguration();  // with one of its own
     /// Its tasks outlive the program: a session made with the same identifier after a restart goes on with them.
     static std::shared_ptr<NSURLSessionConfiguration> backgroundSessionConfigurationWithIdentifier(const std::string& identifier);
     std::shared_ptr<NSURLSessionConfiguration> copy() const;
 
-    std::string identifier;                                  // of a background session
-    std::shared_ptr<NSHTTPCookieStorage> HTTPCookieStorage;  // null: no cookies
-    bool HTTPShouldSetCookies = true;
+    std::string identifier;  // of a background session
+    /// Null, unless the caller names a jar: its requests take no cookies then, and keep none. Nor does one that bears an "Authorization",
+    /// wherever redirects lead it: a cookie that was set for one account would speak for it in the requests of others.
+    std::shared_ptr<NSHTTPCookieStorage> HTTPCookieStorage;
     std::shared_ptr<NSURLCache> URLCache;  // null: nothing is kept
     HTTPHeaderFields HTTPAdditionalHeaders;
     Duration timeoutIntervalForResource = std::chrono::hours(24 * 7);

@@ -36,6 +36,11 @@ struct Fixture {
     std::shared_ptr<NSURLSession> session =
         make<NSURLSession>(NSURLSessionConfiguration::ephemeralSessionConfiguration(), ear, mainQueue());
 
+    void takeCookiesFrom(std::shared_ptr<NSHTTPCookieStorage> jar) {
+        const auto configuration = NSURLSessionConfiguration::ephemeralSessionConfiguration();
+        configuration->HTTPCookieStorage = std::move(jar);
+        session = make<NSURLSession>(configuration, ear, mainQueue());
+    }
     void finish(const std::shared_ptr<NSURLSessionTask>& task) {
         task->resume();
         ASSERT_TRUE(world.runUntil([&] { return ear->completed == task; }, 100s));
@@ -638,15 +643,28 @@ TEST(Session, BecomesInvalidOnceItsTasksHaveEnded) {
     EXPECT_EQ(f.session->delegate(), nullptr);
 }
 
-TEST(Session, CookiesGoWithEveryRequestAndComeWithEveryResponse) {
-    PlayedFixture f;
-    f.servers.on("http://quemba.test/",
-                 always({.status = 302, .fields = {{"Location", "/there"}, {"Set-Cookie", "a=1"}, {"Set-Cookie", "b=2; path=/other"}}}));
-    f.servers.on("http://quemba.test/there", always({}));
-    f.finish(f.session->dataTaskWithRequest(requestTo("http://quemba.test/")));
-    EXPECT_EQ(f.servers.heard().back().request.fields.value("Cookie"), "a=1");
-    EXPECT_EQ(f.session->configuration->HTTPCookieStorage->cookies().size(), 2);
-    EXPECT_TRUE(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().empty());
+TEST(Session, TakesAndKeepsCookiesOnlyWhereAJarIsNamedAndNobodySigns) {
+    const struct {
+        bool hasJar, isSigned;
+        std::optional<std::string> sent;
+        size_t kept;
+    } cases[] = {{true, false, "a=1", 3}, {true, true, std::nullopt, 0}, {false, false, std::nullopt, 0}, {false, true, std::nullopt, 0}};
+    for (const auto& c : cases) {
+        PlayedFixture f;
+        f.servers.on(
+            "http://quemba.test/",
+            always({.status = 302, .fields = {{"Location", "/there"}, {"Set-Cookie", "a=1"}, {"Set-Cookie", "b=2; path=/other"}}}));
+        f.servers.on("http://quemba.test/there", always({.status = 302, .fields = {{"Location", "http://other.test/"}}}));
+        f.servers.on("http://other.test/", always({.fields = {{"Set-Cookie", "c=3"}}}));  // hears no login any more
+        const auto jar = make<NSHTTPCookieStorage>();
+        if (c.hasJar) f.takeCookiesFrom(jar);
+        const auto request = requestTo("http://quemba.test/");
+        if (c.isSigned) request->setValue("Bearer 1", "Authorization");
+        f.finish(f.session->dataTaskWithRequest(request));
+        EXPECT_EQ(f.servers.heard().at(1).request.fields.value("Cookie"), c.sent);
+        EXPECT_EQ(jar->cookies().size(), c.kept);
+        EXPECT_TRUE(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookies().empty());
+    }
 }
 
 TEST(Session, KeepsWhatItsServerAllows) {
@@ -1023,7 +1041,8 @@ TEST(Cookies, ALoginStaysHoweverManyASiteSets) {
 
 TEST(Cookies, AnybodyOnTheWayCannotTakeALoginAway) {
     PlayedFixture f;
-    const auto jar = f.session->configuration->HTTPCookieStorage;
+    const auto jar = make<NSHTTPCookieStorage>();
+    f.takeCookiesFrom(jar);
     const NSURL page = NSURL::fromString("https://www.quemba.test/");
     jar->setCookie(*NSHTTPCookie::fromSetCookie(page, "SID=mine; Secure"));
     ServerAnswer flood{.fields = {{"Set-Cookie", "SID=theirs; Domain=quemba.test; Path=/"}, {"Set-Cookie", "SID=; Max-Age=0"}}};
@@ -1048,9 +1067,7 @@ TEST(Cookies, AnAnswerThatComesAsTheJarIsEmptiedLeavesNoneForTheNextUser) {
     PlayedFixture f;
     f.servers.on("https://quemba.test/", always({.fields = {{"Set-Cookie", "a=former"}}}));
     const auto jar = make<EmptiedMeanwhile>();
-    const auto configuration = NSURLSessionConfiguration::ephemeralSessionConfiguration();
-    configuration->HTTPCookieStorage = jar;
-    f.session = make<NSURLSession>(configuration, f.ear, mainQueue());
+    f.takeCookiesFrom(jar);
     f.finish(f.session->dataTaskWithRequest(requestTo("https://quemba.test/")));
     EXPECT_EQ(NSHTTPCookie::requestHeader(jar->cookies()), "SID=next");
 }
@@ -1065,7 +1082,7 @@ TEST(Cookies, WhereARedirectLeadsIsStillForTheOneWhoAsked) {
         return ServerAnswer{.status = 302, .fields = {{"Location", "/page"}}};
     });
     f.servers.on(page.absoluteString(), always({.fields = {{"Set-Cookie", "SID=former"}}}));
-    f.session = make<NSURLSession>(NSURLSessionConfiguration::defaultSessionConfiguration(), f.ear, mainQueue());
+    f.takeCookiesFrom(jar);
     f.finish(f.session->dataTaskWithRequest(requestTo("https://quemba.test/in?token=former")));
     EXPECT_EQ(f.servers.heard().back().request.fields.value("Cookie"), std::nullopt);
     EXPECT_EQ(NSHTTPCookie::requestHeader(jar->cookies()), "SID=next");

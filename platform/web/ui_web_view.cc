@@ -11,6 +11,7 @@ public:
 
     std::shared_ptr<NSURLSessionConfiguration> configuration() override {
         auto configuration = NSURLSessionConfiguration::defaultSessionConfiguration();
+        configuration->HTTPCookieStorage = NSHTTPCookieStorage::sharedHTTPCookieStorage();
         configuration->protocolClasses = NSURLProtocol::registeredClasses();
         return configuration;
     }

@@ -62,7 +62,9 @@ TEST_F(SignInPage, KeepsItsCookiesApartEvenWhenAnotherScreenCoversIt) {
 
 TEST_F(SignInPage, WhatIsUnderWayAsItComesAndGoesSetsNobodyElsesCookies) {
     network->on("https://late.test/", [](auto&) { return ServerAnswer{.fields = {{"Set-Cookie", "late=1"}}, .delay = 2s}; });
-    const auto session = make<NSURLSession>(NSURLSessionConfiguration::defaultSessionConfiguration(), nullptr, mainQueue());
+    const auto configuration = NSURLSessionConfiguration::defaultSessionConfiguration();
+    configuration->HTTPCookieStorage = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    const auto session = make<NSURLSession>(configuration, nullptr, mainQueue());
     const auto ask = [&] { session->dataTaskWithRequest(make<NSMutableURLRequest>(NSURL::fromString("https://late.test/")))->resume(); };
     ask();
     show("");

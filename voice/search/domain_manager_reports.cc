@@ -48,7 +48,6 @@ std::string JEUSearchDomainManager::reportURLForFetchFailWithCt(const char* ct, 
 void JEUSearchDomainManager::sendSearchFetchFailedReport(std::string url, ErrorCallback completion) {
     appendNetworkDiagnosticParametersToString(url);
     const auto fetcher = BVKSessionFetcher::fetcherWithURLString(url);
-    fetcher->setCookieStorage(NSHTTPCookieStorage::sharedHTTPCookieStorage());
     fetcher->setAllowedInsecureSchemes({"http"});
     fetcher->beginFetchWithCompletionHandler([completion](const std::optional<Data>&, const NSError& error) { completion(error); });
 }

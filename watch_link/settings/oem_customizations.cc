@@ -62,8 +62,6 @@ Promise<std::shared_ptr<BXROEMCustomizations>> BXRSettingsManager::OEMCustomizat
     const auto fetcher = BVKSessionFetcher::fetcherWithURLString(hosts::https(hosts::staticFiles, "/dulm_ios/oem_customizations/") + file);
     fetcher->setRetryEnabled(true);
     fetcher->setUseBackgroundSession(true);
-    constexpr int64_t systemsSharedCookies = 2;
-    fetcher->setCookieStorageMethod(systemsSharedCookies);
     fetcher->beginFetchWithCompletionHandler(weakly(this, [promise](const std::optional<Data>& data, const NSError& error) {
         if (!error && !data) return promise.reject({});
         // What is no JSON object comes from whoever stands between, and must not hide the store for good.

@@ -7,6 +7,7 @@
 #include "platform/system/network_settings.h"
 #include "platform/url/connection.h"
 #include "platform/url/server/http_server.h"
+#include "platform/url/testing/recorder.h"
 
 namespace net {
 
@@ -40,19 +41,23 @@ struct StackWorld : dulm::SimulatedWorld {
         ViDud::setQuicEnabled(quic_enabled);
         ViDud::installWithPartialUserAgent("Name/1.0");
     }
-    /// "200 text/plain body", or the error's number.
+    /// As a web view does. "200 text/plain body", or the error's number.
     std::string Load(const std::shared_ptr<dulm::NSURLRequest>& request) {
-        std::optional<std::string> outcome;
-        dulm::NSURLConnection::sendAsynchronousRequest(request, dulm::mainQueue(), [&](auto& answer, auto& data, auto& problem) {
-            EXPECT_FALSE(outcome);
-            response = answer;
-            error = problem;
-            outcome = error ? std::to_string(error.code())
-                            : std::to_string(dulm::statusCodeOf(response)) + " " + response->MIMEType + " " + data->string();
-        });
-        runUntil([&] { return outcome.has_value(); }, std::chrono::seconds(200));
+        const auto configuration = dulm::NSURLSessionConfiguration::defaultSessionConfiguration();
+        configuration->HTTPCookieStorage = dulm::NSHTTPCookieStorage::sharedHTTPCookieStorage();
+        configuration->protocolClasses = dulm::NSURLProtocol::registeredClasses();
+        const auto ear = dulm::make<dulm::Recorder>();
+        const auto session = dulm::make<dulm::NSURLSession>(configuration, ear, dulm::mainQueue());
+        const auto task = session->dataTaskWithRequest(request);
+        session->finishTasksAndInvalidate();
+        task->resume();
+        runUntil([&] { return ear->invalidated > 0; }, std::chrono::seconds(200));
         run(std::chrono::seconds(1));  // nothing may follow
-        return outcome.value_or("nothing");
+        if (!ear->completed) return "nothing";
+        response = task->response();
+        error = task->error();
+        if (error) return std::to_string(error.code());
+        return std::to_string(dulm::statusCodeOf(response)) + " " + response->MIMEType + " " + ear->data;
     }
     std::string Load(const std::string& url) { return Load(RequestTo(url)); }
 

@@ -106,6 +106,7 @@ private:
     // Until a response stands: load_request.cc.
     void begin();
     void noteWhoAsks(const NSURLRequest& request);
+    std::shared_ptr<NSHTTPCookieStorage> cookieJar() const;
     void send(std::shared_ptr<NSURLRequest> request);
     bool answerFromCache(const NSURLSessionConfiguration& configuration);
     void findBody();

@@ -29,6 +29,13 @@ void URLLoad::noteWhoAsks(const NSURLRequest& request) {
     if (jar) timesJarWasEmptied_ = jar->timesEmptiedBefore(request);
 }
 
+/// The one for the cookies of the request under way; mostly none.
+std::shared_ptr<NSHTTPCookieStorage> URLLoad::cookieJar() const {
+    const Session session = session_.lock();
+    const bool isSigned = originalRequest->allHTTPHeaderFields.contains("Authorization");
+    return session && !isSigned && attempt_.request->HTTPShouldHandleCookies ? session->configuration->HTTPCookieStorage : nullptr;
+}
+
 void URLLoad::send(std::shared_ptr<NSURLRequest> request) {
     const Session session = session_.lock();
     if (over_ || !session) return;
@@ -88,21 +95,18 @@ void URLLoad::startProtocol(const std::shared_ptr<NSInputStream>& stream) {
     const auto request = requestWithBody(*attempt_.request, body, stream);
     if (!request) return finish(request.error());
     file_.askForTheRest((*request)->allHTTPHeaderFields);
-    const Session session = session_.lock();
-    if (session && session->configuration->HTTPCookieStorage == NSHTTPCookieStorage::sharedHTTPCookieStorage())  // protocols know no other
+    (*request)->HTTPShouldHandleCookies = cookieJar() == NSHTTPCookieStorage::sharedHTTPCookieStorage();  // protocols know no other
+    if ((*request)->HTTPShouldHandleCookies)
         (*request)->properties.insert_or_assign(NSHTTPCookieStorage::timesEmptiedKey, int64_t(timesJarWasEmptied_));
     attempt_.protocol = make<ProtocolRun>(*attempt_.protocolClass, *request, weak(this));
     attempt_.protocol->start();
 }
 
 void URLLoad::findCookies(const std::shared_ptr<NSInputStream>& stream) {
-    const Session session = session_.lock();
     const Task asking = currentTask();
-    if (!session || !asking) return;
-    auto& configuration = *session->configuration;
-    const auto jar = configuration.HTTPCookieStorage;
-    const bool sendsCookies = attempt_.request->HTTPShouldHandleCookies && configuration.HTTPShouldSetCookies;
-    if (!sendsCookies || !jar || jar->timesEmptied() != timesJarWasEmptied_) return startExchange(stream, {});
+    if (session_.expired() || !asking) return;
+    const auto jar = cookieJar();
+    if (!jar || jar->timesEmptied() != timesJarWasEmptied_) return startExchange(stream, {});
     jar->getCookiesForTask(asking, [self = strong(this), number = attempt_.number, stream](auto& cookies) {
         self->onQueue([self, number, stream, cookies] {
             if (!self->over_ && number == self->attempt_.number && !self->attempt_.exchange) self->startExchange(stream, cookies);
@@ -141,12 +145,10 @@ void URLLoad::didSendBody(int64_t sent, int64_t expected) {
 
 void URLLoad::exchangeGotHead(ExchangeHead head) {
     lastActivity_ = loading_->now();
-    const Session session = session_.lock();
     const Task receiving = currentTask();
-    if (attempt_.phase != Sending || !session || !receiving) return;
+    if (attempt_.phase != Sending || session_.expired() || !receiving) return;
     const auto request = attempt_.request;
-    const auto jar = session->configuration->HTTPCookieStorage;
-    if (jar && request->HTTPShouldHandleCookies)
+    if (const auto jar = cookieJar())
         if (const auto cookies = cookiesOfHead(head, request->URL); !cookies.empty())
             jar->storeUnlessEmptiedSince(timesJarWasEmptied_, cookies, [&] { jar->storeCookies(cookies, receiving); });
 

@@ -14,7 +14,6 @@ std::shared_ptr<NSMutableURLRequest> JEUBzhClickTracker::trackingRequestForURL(c
 
 void JEUBzhClickTracker::trackURL(const NSURL& url, const NSURL& withReferringURL) {
     const auto fetcher = BVKSessionFetcher::fetcherWithRequest(trackingRequestForURL(url, withReferringURL));
-    fetcher->setCookieStorage(NSHTTPCookieStorage::sharedHTTPCookieStorage());
     fetcher->beginFetchWithCompletionHandler([](auto&, const NSError& error) {
         if (error) logError("Click tracking fetch failed: %@", error);
     });
