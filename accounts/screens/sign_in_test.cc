@@ -56,7 +56,7 @@ TEST_F(SignIn, EndsWhenTheAccountIsCurrentAndTheUserHasAnsweredForTheAssistant) 
     EXPECT_TRUE(screensAreGone());
 }
 
-/// Wherever the user is: one outcome, the application's cookies, web views that are signed in again, and no half account.
+/// Wherever the user is: one outcome, the guest's cookies while they stay one, web views that are signed in again, and no half account.
 TEST_F(SignIn, EndsOnceAndCleanlyWhereverItIsBrokenOff) {
     enum Way { Cancels, GoesOffline, Dies };
     constexpr size_t allPages = 6;
@@ -86,7 +86,7 @@ TEST_F(SignIn, EndsOnceAndCleanlyWhereverItIsBrokenOff) {
                 EXPECT_EQ(outcomes.size(), 1u);
                 EXPECT_TRUE(screensAreGone());
             }
-            EXPECT_TRUE(applicationsCookieIsThere());
+            EXPECT_EQ(applicationsCookieIsThere(), !JEUAccount::isSignedIn()) << "a guest's aren't the new account's";
             EXPECT_TRUE(JEUWebViewAuthorizationHandler::isEnabled());
             EXPECT_EQ(JEUAccount::isSignedIn(), !authService().identities().empty());
             if (const auto identity = identityOf(sampleUser())) authService().forgetIdentity(identity, {});

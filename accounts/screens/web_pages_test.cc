@@ -82,6 +82,19 @@ TEST_F(WebPages, AskAGuestToSignIn) {
     EXPECT_THAT(text(), HasSubstr("Hello, " + sampleUser().fullName()));
 }
 
+TEST_F(WebPages, OfAGuestAreNotForWhoComesNext) {
+    signIn(sampleUser());
+    signIn(secondUser());
+    ASSERT_THAT(textOf(homePage), HasSubstr("Hello, " + secondUser().fullName()));
+    const auto jar = NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    const auto session = jar->cookiesForURL(NSURL::fromString(homePage));
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    for (const auto& cookie : session) jar->setCookie(cookie);  // as if they had signed in on a page
+    accountsService()->misbehave({.times = 1000});
+    signIn(sampleUser());
+    EXPECT_THAT(textOf(homePage), HasSubstr("Hello, stranger"));
+}
+
 TEST_F(WebPages, LetTheUserChooseWhoGoesOnWhenTheySignOut) {
     signIn(sampleUser());
     const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(homePage));

@@ -15,31 +15,31 @@ namespace dulm {
 
 using Owner = JEUWebPagesOwner;
 
-constexpr const char *ownerOfPagesKey = "kJEUWebPagesOwner", *formerSessionsKey = "kJEUFormerWebSessions";
+constexpr const char* ownerOfPagesKey = "kJEUWebPagesOwner";
 
 static NSURL webSignOutPage() { return NSURL::fromString(format("https://%@/logout", BVKOAuth2SignInInternal::accountsHost())); }
 
-static void rememberAboutPages(const Value& value, const char* key) {
-    NSUserDefaults::standardUserDefaults().setObject(value, key);
+static void rememberOwnerOfPages(const Value& identityID) {
+    NSUserDefaults::standardUserDefaults().setObject(identityID, ownerOfPagesKey);
     NSUserDefaults::standardUserDefaults().synchronize();
 }
 
-// Their cookies, by which the service knows them: as good as a login, so the disk has them sealed.
-
-static Array formerWebSessions() {
-    const auto sealed = NSUserDefaults::standardUserDefaults().dataForKey(formerSessionsKey);
-    const Value sessions = sealed ? sealedPropertyList().decode(*sealed).valueOr({}) : Value();
-    return sessions.getIf<Array>() ? *sessions.getIf<Array>() : Array();
-}
-
-static void rememberFormerWebSessions(const Array& sessions) {
-    const auto sealed = sealedPropertyList().encode(sessions);
-    if (sealed) rememberAboutPages(sessions.empty() ? Value() : Value(*sealed), formerSessionsKey);  // else the earlier ones stay
-}
+Owner::JEUWebPagesOwner()
+    : formerSessionsFile_(*this, pathAppending(NSFileManager::defaultManager().libraryFolder(), "Cookies/Former sessions"),
+                          {.takeIn =
+                               [this](const Value& saved) {
+                                   const auto* earlier = saved.getIf<Array>();
+                                   if (earlier) formerSessions_.insert(formerSessions_.begin(), earlier->begin(), earlier->end());
+                                   return earlier != nullptr;
+                               },
+                           .content = [this] { return formerSessions_.empty() ? Value() : Value(formerSessions_); },
+                           .format = sealedPropertyList(),
+                           .queue = mainQueue()}) {}
 
 // A change
 
 void Owner::didMake() {
+    formerSessionsFile_.whenRead(weakly(this, [this] { endFormerSessions(); }));
     NSNotificationCenter::defaultCenter().addObserver(this, kBVKOAuth2CookiesDidSwapIn, nullptr, [this](auto&) {
         if (!cookiesAreLent_ || areSharedCookiesLent()) return;
         cookiesAreLent_ = false;
@@ -52,8 +52,7 @@ void Owner::becomes(const std::string& identityID) {
     identityID_ = identityID;
     const auto before = NSUserDefaults::standardUserDefaults().stringForKey(ownerOfPagesKey);
     if (before == identityID) return endFormerSessions();
-    if (before == "") return nowTheyAreTheirs();
-    rememberAboutPages({}, ownerOfPagesKey);
+    rememberOwnerOfPages({});
     // While a sign-in page has the shared jar for its own cookies, ours lie elsewhere, and come back when it closes.
     cookiesAreLent_ = areSharedCookiesLent();
     if (!cookiesAreLent_) empty(*NSHTTPCookieStorage::sharedHTTPCookieStorage());
@@ -66,9 +65,8 @@ void Owner::becomes(const std::string& identityID) {
 void Owner::empty(NSHTTPCookieStorage& jar) {
     const std::string session = NSHTTPCookie::requestHeader(jar.cookiesForURL(webSignOutPage()));
     if (!session.empty()) {
-        Array sessions = formerWebSessions();
-        sessions.push_back(session);
-        rememberFormerWebSessions(sessions);
+        formerSessions_.push_back(session);
+        formerSessionsFile_.saveChange();
     }
     jar.deleteAllCookies();
 }
@@ -91,7 +89,7 @@ void Owner::emptyCacheOfPages() {
 
 /// Until the last of the former owner's has gone, a new launch begins by emptying everything once more.
 void Owner::nowTheyAreTheirs() {
-    if (!pagesAreCached_ && !cookiesAreLent_) rememberAboutPages(identityID_, ownerOfPagesKey);
+    if (!pagesAreCached_ && !cookiesAreLent_) rememberOwnerOfPages(identityID_);
     endFormerSessions();
 }
 
@@ -99,20 +97,17 @@ void Owner::nowTheyAreTheirs() {
 
 /// In a request of its own: in a web view the late answer would sign out whoever is there by then.
 void Owner::endFormerSessions() {
-    const Array sessions = formerWebSessions();
-    if (ending_ || sessions.empty()) return;
+    if (ending_ || formerSessions_.empty()) return;
     const auto request = make<NSMutableURLRequest>(webSignOutPage());
-    request->HTTPShouldHandleCookies = false;
-    request->setValue(sessions.front().string(), "Cookie");
+    request->setValue(formerSessions_.front().string(), "Cookie");
     ending_ = BVKSessionFetcher::fetcherWithRequest(request);
-    ending_->beginFetchWithCompletionHandler(weakly(this, [this, session = sessions.front()](auto&, const NSError& error) {
+    ending_->beginFetchWithCompletionHandler(weakly(this, [this, session = formerSessions_.front()](auto&, const NSError& error) {
         ending_ = nullptr;
         const bool wasHeard = !error || (error.domain() == BVKSessionFetcherStatusDomain && error.code() < 500);
         if (!wasHeard) return retry_.later(mainQueue(), weakly(this, [this] { endFormerSessions(); }));
         retry_.stop();
-        Array others = formerWebSessions();
-        std::erase(others, session);
-        rememberFormerWebSessions(others);
+        std::erase(formerSessions_, session);
+        formerSessionsFile_.saveChange();
         endFormerSessions();
     }));
 }

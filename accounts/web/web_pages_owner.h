@@ -1,6 +1,6 @@
 #pragma once
-#include "platform/base/retry.h"
 #include "platform/dispatch/process.h"
+#include "platform/storage/kept_file.h"
 #include "platform/url/cookie.h"
 
 namespace dulm {
@@ -9,12 +9,13 @@ class BVKSessionFetcher;
 
 /// Whose web pages these are: the cookies of both kinds of web view, what pages have stored, and what the network stack has kept of them.
 /// With an account it goes at once, whatever any service says; the accounts service hears afterwards which of its sessions are over, as
-/// often as that takes. A guest who signs in keeps it: they have been the same person.
+/// often as that takes. With a guest it goes, too: who signs in may be somebody else.
 ///
 /// The disk knows whose they are and what the service has yet to hear, so a program that ends on the way goes on at its next launch. Main
 /// thread.
 class JEUWebPagesOwner : public NSObject {
 public:
+    JEUWebPagesOwner();
     static JEUWebPagesOwner& owner() { return shared<JEUWebPagesOwner>(); }
     /// Empty for the guest. Also to be called at every launch.
     void becomes(const std::string& identityID);
@@ -31,6 +32,8 @@ private:
     bool pagesAreCached_ = false, cookiesAreLent_ = false;  // the former owner's, still
     std::shared_ptr<BVKSessionFetcher> ending_;             // one of the sessions
     Retry retry_{Retry::service}, cacheRetry_{Retry::disk};
+    Array formerSessions_;  // that the service has yet to end: the cookies by which it knows them, as good as a login
+    KeptFile formerSessionsFile_;
 };
 
 }  // namespace dulm
