@@ -12,6 +12,7 @@
 #include "net/webp/testing/lossy_writer.h"
 #include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/phone_user.h"
 #include "platform/url/cookie.h"
 
 namespace net {
@@ -109,6 +110,20 @@ TEST(Stack, CookiesAreThePhonesAndNothingIsCachedTwice) {
     const RequestRef without = RequestTo("https://a.test/");
     without->HTTPShouldHandleCookies = false;
     EXPECT_EQ(world.Load(without), "200 text/plain GET a.test/ Accept=*/*,image/webp");
+}
+
+TEST(Stack, PasswordsAndConnectionsEndWithTheirUser) {
+    StackWorld world([](const ServerRequest& request) {
+        if (request.fields.contains("Authorization")) return TellBack(request);
+        return ServerAnswer{.status = 401, .fields = {{"WWW-Authenticate", "Basic realm=\"r\""}}, .body = "who?"};
+    });
+    dulm::PhoneUser::current().becomes("ada");
+    EXPECT_THAT(world.Load("https://ada:secret@a.test/"), testing::HasSubstr("Authorization=Basic"));
+    EXPECT_THAT(world.Load("https://a.test/"), testing::HasSubstr("Authorization=Basic"));
+    const int connections = world.server->connections();
+    dulm::PhoneUser::current().becomes("ben");
+    EXPECT_EQ(world.Load("https://a.test/"), "401  who?");
+    EXPECT_EQ(world.server->connections(), connections + 1);
 }
 
 TEST(Stack, KeepsWhatServersAllowUntilItIsCleared) {

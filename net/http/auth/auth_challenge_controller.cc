@@ -59,7 +59,7 @@ int AuthChallengeController::TakeTokenResult(int result) {
 // Credentials that served a neighbouring path save a round.
 bool AuthChallengeController::SelectPreemptiveAuth(const BoundNetLog& net_log) {
     if (!auth_url_.Part(kUsername).empty()) return false;
-    HttpAuthCacheEntry* const entry = cache_->LookupByPath(auth_origin_, auth_path_);
+    HttpAuthCacheEntry* const entry = turn_.isOver() ? nullptr : cache_->LookupByPath(auth_origin_, auth_path_);
     if (!entry) return false;
     std::unique_ptr<AuthSchemeHandler> handler;
     const int nonce_count = entry->IncrementNonceCount();
@@ -167,7 +167,7 @@ bool AuthChallengeController::FindIdentity() {
         kIdentityFromURL.Add(true);
         return true;
     }
-    if (const auto* entry = cache_->LookupByRealm(auth_origin_, handler_->realm(), handler_->scheme())) {
+    if (const auto* entry = turn_.isOver() ? nullptr : cache_->LookupByRealm(auth_origin_, handler_->realm(), handler_->scheme())) {
         identity_ = {IdentitySource::kRealmLookup, false, entry->credentials};
         return true;
     }
@@ -190,7 +190,7 @@ void AuthChallengeController::PublishChallengeInfo() {
 
 void AuthChallengeController::SupplyCredentials(const AuthCredentials& credentials) {
     if (identity_.invalid) identity_ = {IdentitySource::kUser, false, credentials};
-    if (identity_.source == IdentitySource::kNone || identity_.source == IdentitySource::kDefaultCredentials) return;
+    if (identity_.source == IdentitySource::kNone || identity_.source == IdentitySource::kDefaultCredentials || turn_.isOver()) return;
     cache_->Add(auth_origin_, handler_->realm(), handler_->scheme(), handler_->challenge(), identity_.credentials, auth_path_);
 }
 

@@ -5,6 +5,7 @@
 
 #include "net/http/auth/auth_cache.h"
 #include "net/http/auth/auth_scheme_handler.h"
+#include "platform/system/phone_user.h"
 
 namespace net {
 
@@ -69,6 +70,7 @@ private:
     const QURL auth_url_, auth_origin_;
     const std::string auth_path_;
     HttpAuthCache* const cache_;
+    const dulm::PhoneUser::Turn turn_;  // whose request it is: the next user's passwords aren't for it, nor its own for them
     AuthSchemeHandlerFactory* const handler_factory_;
 
     std::unique_ptr<AuthSchemeHandler> handler_;

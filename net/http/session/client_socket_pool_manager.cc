@@ -97,6 +97,10 @@ void ClientSocketPoolManager::CloseIdleSocketsInPools() {
     for (ClientSocketPool* pool : PoolsFromTheTop()) pool->CloseIdleSockets();
 }
 
+void ClientSocketPoolManager::RetireSocketsInPools() {
+    for (ClientSocketPool* pool : PoolsFromTheTop()) pool->RetireSockets();
+}
+
 ArrayValue ClientSocketPoolManager::PoolsInfoValue() const {
     ArrayValue list{transport_pool_->GetInfoAsValue("transport_socket_pool", "transport_socket_pool", false),
                     ssl_pool_->GetInfoAsValue("ssl_socket_pool", "ssl_socket_pool", false)};

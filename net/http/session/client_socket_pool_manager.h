@@ -24,6 +24,7 @@ public:
 
     void FlushPoolsWithError(int error);
     void CloseIdleSocketsInPools();
+    void RetireSocketsInPools();
 
     TransportClientSocketPool* TransportPool() { return transport_pool_.get(); }
     SSLClientSocketPool* SslPool() { return ssl_pool_.get(); }

@@ -98,6 +98,16 @@ void HttpNetworkSession::CloseIdleConnections() {
     spdy_session_pool_->CloseCurrentIdleSessions();
 }
 
+void HttpNetworkSession::ForgetFormerUser() {
+    if (!turn_.isOver()) return;
+    turn_ = {};
+    auth_cache_ = {};
+    if (settings_.channel_id_service) settings_.channel_id_service->channel_id_store().DeleteAll(nullptr);
+    spdy_session_pool_->RetireSessions();
+    normal_pool_manager_->RetireSocketsInPools();
+    websocket_pool_manager_->RetireSocketsInPools();
+}
+
 DictValue HttpNetworkSession::BuildQuicInfoValue() const {
     ArrayValue options;
     for (const uint32_t tag : settings_.quic_connection_options) options.push_back("'" + QuicTagToText(tag) + "'");

@@ -6,6 +6,7 @@
 #include "net/proxy/proxy_service.h"
 #include "net/quic/client/quic_stream_factory.h"
 #include "net/ssl/client_cert_cache.h"
+#include "platform/system/phone_user.h"
 
 namespace net {
 
@@ -80,6 +81,8 @@ public:
     bool IsSpdyExcluded(const HostPortPair& origin) const { return settings_.spdy_excluded_origins.contains(origin); }
 
     void CloseIdleConnections();
+    /// To be called as a request begins: passwords, and connections that one has signed in, end with the person to whom they belong.
+    void ForgetFormerUser();
 
     // For those who look for faults.
     ArrayValue DescribeSocketPools() const { return normal_pool_manager_->PoolsInfoValue(); }
@@ -94,6 +97,7 @@ private:
     std::set<AlternateProtocol> enabled_alternate_protocols_;
 
     // Each may use those above it, also while it ends.
+    dulm::PhoneUser::Turn turn_;
     HttpAuthCache auth_cache_;
     ClientCertCache client_cert_cache_;
     const std::unique_ptr<ClientSocketPoolManager> normal_pool_manager_, websocket_pool_manager_;

@@ -51,6 +51,7 @@ HttpNetworkTransaction::~HttpNetworkTransaction() {
 // ---- For the caller
 
 int HttpNetworkTransaction::Start(const HttpRequestInfo* request, CompletionCallback callback, const BoundNetLog& net_log) {
+    session_->ForgetFormerUser();
     net_log_ = net_log;
     request_ = request;
     if (request->load_flags & LOAD_DISABLE_CERT_REVOCATION_CHECKING)

@@ -51,6 +51,7 @@ public:
     /// Fails all that wait, and uses no socket again that exists now.
     virtual void FlushWithError(int error) = 0;
     virtual void CloseIdleSockets() = 0;
+    virtual void RetireSockets() = 0;  // closes the idle ones, and the others once they are given back
 
     virtual int IdleSocketCount() const = 0;
     virtual int IdleSocketCountInGroup(const std::string& group_name) const = 0;  // which has to exist

@@ -155,6 +155,11 @@ void ClientSocketPoolBase::FlushWithError(int error) {
     RemoveEmptyGroups();
 }
 
+void ClientSocketPoolBase::RetireSockets() {
+    ++pool_generation_number_;
+    CleanupIdleSockets(true);
+}
+
 void ClientSocketPoolBase::Finish(const SocketRequest& request, int result) {
     request.End(result);
     pending_callbacks_.InvokeUserCallbackLater(request, result);

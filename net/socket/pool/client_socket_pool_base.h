@@ -21,6 +21,7 @@ public:
     void CancelRequest(const std::string& group_name, ClientSocketHandle* handle) override;
     void ReleaseSocket(const std::string& group_name, std::unique_ptr<ByteStreamSocket> socket, int id) override;
     void FlushWithError(int error) override;
+    void RetireSockets() override;
     void CloseIdleSockets() override { CleanupIdleSockets(true); }
 
     int IdleSocketCount() const override { return counts_.idle; }

@@ -118,6 +118,13 @@ void SpdySessionPool::CloseAllSessions() {
     } while (!available_sessions_.empty());
 }
 
+void SpdySessionPool::RetireSessions() {
+    for (const auto& session : Snapshot()) {
+        if (session) session->MarkGoingAway();
+        if (session) session->FinishGoingAwayIfIdle();
+    }
+}
+
 /// What is under way may still arrive, unless the old network is gone. Nothing new begins on its connections.
 void SpdySessionPool::OnIPAddressChanged() {
     for (const auto& session : Snapshot()) {

@@ -22,6 +22,7 @@ public:
     void CloseCurrentSessions(int error);
     void CloseCurrentIdleSessions();
     void CloseAllSessions();
+    void RetireSessions();  // nothing new begins on them
     ArrayValue SessionPoolInfoToValue() const;
 
     // For the sessions.
