@@ -53,9 +53,8 @@ TEST_F(Accounts, RememberEverySavedField) {
         ada->setUnsavedVeySettings(Data("settings"));
         ada->setUnsavedVeyPlaces({Data("home")});
         const auto check = make<JEUSearchDomainCheckResponse>(NSURL::fromString("https://s.test/"), std::vector{sampleUser().id});
-        NSNotificationCenter::defaultCenter().post(
-            kSearchDomainCheckResponseNotification, nullptr,
-            {{kSearchDomainCheckResponseUserInfoKey, check}, {kSearchDomainCheckRequestURLHostUserInfoKey, "s.test"}});
+        NSNotificationCenter::defaultCenter().post(kSearchDomainCheckResponseNotification, nullptr,
+                                                   {{kSearchDomainCheckResponseUserInfoKey, check}});
         EXPECT_EQ(changes.count(), 13u);
         before = ada->dictionaryRepresentation();
     }

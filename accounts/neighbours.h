@@ -47,10 +47,9 @@ struct JEUSearchDomainCheckResponse : NSObject {
     const std::vector<std::string> userIDs;  // whom the host sees in the request's cookies
 };
 
-/// Posted by the search on the main thread after each check of its own, with the response and the host that was asked.
+/// Posted by the search on the main thread after each check of its own, with the response.
 inline constexpr const char* kSearchDomainCheckResponseNotification = "kSearchDomainCheckResponseNotification";
 inline constexpr const char* kSearchDomainCheckResponseUserInfoKey = "kSearchDomainCheckResponseUserInfoKey";
-inline constexpr const char* kSearchDomainCheckRequestURLHostUserInfoKey = "kSearchDomainCheckRequestURLHostUserInfoKey";
 
 class JEUAccountSearch {
 public:

@@ -7,6 +7,7 @@
 #include "accounts/web/token_auth_url_authorizer.h"
 #include "analytics/gateway/testing/recorded_events.h"
 #include "platform/storage/keychain.h"
+#include "platform/url/shared_cookies.h"
 
 namespace dulm {
 namespace {
@@ -53,8 +54,9 @@ struct Cookies : testing::Test, WorldWithNeighbours {
 // Jars
 
 TEST_F(Cookies, AreParkedAndBroughtBackOnce) {
+    signIn();
     setCookie("old=1");
-    jars().persistCookiesForAccount(signIn());
+    jars().persistCookiesForAccount(JEUAccount::currentAccount());
     setCookie("new=2; Secure; HttpOnly; Max-Age=9000");
     jars().persistCookiesForAccount(JEUAccount::currentAccount());
     relaunch();
@@ -115,6 +117,7 @@ TEST_F(Cookies, ThePromptNamesWhoseTheyAreAndClearsOnlyWhenConfirmed) {
     neighbours->shown.destructiveAction();
     run();
     EXPECT_TRUE(isDone);
+    hostSees({});
     EXPECT_THAT(live(), ElementsAre("Ben")) << "the search's cookies come back by themselves";
 
     manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
@@ -124,7 +127,7 @@ TEST_F(Cookies, ThePromptNamesWhoseTheyAreAndClearsOnlyWhenConfirmed) {
     EXPECT_THAT(neighbours->take(), Contains("delete local storage"));
 }
 
-TEST_F(Cookies, ASessionThatIsToEndIsNotForgottenForOneThatCannotBeKept) {
+TEST_F(Cookies, SessionsThatAreToEndAreNotForgottenWhileTheKeychainCannotBeRead) {
     const auto browse = [](const char* session) {
         NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(
             *NSHTTPCookie::fromSetCookie(NSURL::fromString(hosts::https(hosts::accounts)), session));
@@ -140,9 +143,10 @@ TEST_F(Cookies, ASessionThatIsToEndIsNotForgottenForOneThatCannotBeKept) {
     manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     Keychain::keychain().folder = folder;
     relaunch();
-    run();
-    ASSERT_FALSE(requestsFor("/logout").empty());
-    EXPECT_EQ(requestsFor("/logout").front().fields.value("Cookie"), "SID=adas");
+    run(2min);
+    std::set<std::string> ended;
+    for (const auto& request : requestsFor("/logout")) ended.insert(request.fields.value("Cookie").value_or(""));
+    EXPECT_THAT(ended, ElementsAre("SID=adas", "SID=bens"));
 }
 
 // For the search
@@ -169,6 +173,7 @@ TEST_F(Cookies, SearchRequestsWaitUntilTheCookiesAreTheirUsersAlone) {
         {{}, {"other", "Ada"}},
         {{sampleUser().id, secondUser().id}, {"Ada"}},
     };
+    const std::vector known{sampleUser().id};
     const auto authorizer = signIn()->searchCookieAuthorization();
     for (auto& [seen, cookies] : cases) {
         jars().clearAllCookiesFromGlobalCookieJar();
@@ -179,10 +184,48 @@ TEST_F(Cookies, SearchRequestsWaitUntilTheCookiesAreTheirUsersAlone) {
         authorizer->stopAuthorizationForRequest(unwanted);
         EXPECT_EQ(heard[0].calls(), 0u);
         hostSees(seen);
+        if (seen != known) hostSees(known);  // fresh ones are looked at, too
         EXPECT_THAT((std::vector{heard[0].code(), heard[1].code(), int64_t(heard[2].calls())}), testing::Each(0));
         EXPECT_EQ(live(), cookies);
         EXPECT_EQ(authorize(authorizer).code(), 0) << "at once";
     }
+}
+
+TEST_F(Cookies, SearchRequestsAskAnewOnceTheirCookiesAreOthers) {
+    const auto visit = [](const std::string& session) {  // a picture on any page is enough
+        NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(
+            *NSHTTPCookie::fromSetCookie(NSURL::fromString(hosts::https(hosts::search, "/")), "SID=" + session));
+    };
+    const std::vector ada{sampleUser().id}, stranger{std::string("66")};
+    const auto authorizer = signIn()->searchCookieAuthorization();
+    visit("adas");
+    authorize(authorizer);
+    hostSees(ada);
+    EXPECT_TRUE(authorizer->isAuthorizedRequest(requestTo()));
+
+    visit("strangers");
+    EXPECT_FALSE(authorizer->isAuthorizedRequest(requestTo()));
+    const auto heard = authorize(authorizer);
+    visit("adas");
+    visit("another");
+    hostSees(ada);  // in the cookies that were there when it was asked
+    EXPECT_EQ(heard.calls(), 0U);
+    hostSees(stranger);
+    EXPECT_THAT(live(), ElementsAre("Ada"));
+    hostSees(ada);
+    EXPECT_EQ(heard.code(), 0);
+}
+
+TEST_F(Cookies, ASearchRequestWaitsForASignInPageThatHasTheJar) {
+    const auto authorizer = signIn()->searchCookieAuthorization();
+    lendSharedCookies();
+    const auto heard = authorize(authorizer);
+    run();
+    EXPECT_EQ(heard.calls(), 0U);
+    takeSharedCookiesBack();
+    NSNotificationCenter::defaultCenter().post(kBVKOAuth2CookiesDidSwapIn);
+    hostSees({sampleUser().id});
+    EXPECT_EQ(heard.code(), 0);
 }
 
 TEST_F(Cookies, ASearchRequestGoesWithoutThemWhenTheyCannotBeHad) {

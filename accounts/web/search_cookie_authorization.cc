@@ -23,17 +23,25 @@ void CookieError::logToAnalyticsIfNecessary(const NSError& error) {
     if (error && error.code() == CookieRefresh) JEUAnalytics::searchCookieRefreshError();
 }
 
+constexpr int mostChecks = 3;  // one after the other: for a host that knows nobody, and for pages that sign in somebody else all the time
+
 static std::shared_ptr<JEUAccountSearch> searchOfAccounts() { return serviceForProtocol<JEUAccountSearch>(); }
+
+/// By which the search host knows its visitor.
+static std::string searchCookies() {
+    const auto search = searchOfAccounts();
+    if (!search) return "";
+    const NSURL page = NSURL::fromString(format("https://%@/", search->quembaSearchHost()));
+    return NSHTTPCookie::requestHeader(NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookiesForURL(page));
+}
 
 void CookieAuthorization::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
-    center.addObserver(this, kBVKOAuth2CookiesDidSwapIn, nullptr, [this](auto&) { invalidateCookies(); });
-    center.addObserver(this, kSearchDomainCheckResponseNotification, nullptr,
-                       [this](auto& check) { didReceiveSearchDomainResponse(check); });
-    center.addObserver(this, kJEUCurrentAccountAuthCookiesRemoved, nullptr, [this](auto&) {
-        invalidateCookies();
-        fetchCookies();
-    });
+    for (const char* moment : {kBVKOAuth2CookiesDidSwapIn, kSearchDomainCheckResponseNotification, kJEUCurrentAccountAuthCookiesRemoved})
+        center.addObserver(this, moment, nullptr, [this](auto&) {
+            invalidateCookies();
+            confirmCookies();
+        });
 }
 
 SSOIdentity::Ref CookieAuthorization::identity() const { return JEUAuthService::identityWithID(identityID); }
@@ -48,9 +56,11 @@ bool CookieAuthorization::isIdentityCurrentAccount() const {
     return account && account->identityUserID() == identityID;
 }
 
-bool CookieAuthorization::giveUpUnlessCurrent() {
-    if (isIdentityCurrentAccount()) return false;
-    invokePendingCallbacksWithError(CookieError::invalidAccountError());
+bool CookieAuthorization::mustStop() {
+    const bool isCurrent = isIdentityCurrentAccount();
+    if (isCurrent && !areSharedCookiesLent()) return false;
+    isConfirming_ = false;
+    if (!isCurrent) invokePendingCallbacksWithError(CookieError::invalidAccountError());
     return true;
 }
 
@@ -59,50 +69,42 @@ bool CookieAuthorization::giveUpUnlessCurrent() {
 void CookieAuthorization::authorizeRequest(const Request& request, ErrorCallback didFinish) {
     if (!didFinish) didFinish = [](auto&) {};
     if (!isIdentityCurrentAccount()) return didFinish(CookieError::invalidAccountError());
-    if (areSharedCookiesLent()) return didFinish({});  // to a sign-in page, which may be adding somebody else
     const JEUAuthorizerCallback callback{request, Queue::current(), didFinish};
-    bool isConfirmed = false;
-    bool isFirst = false;
-    authorizationQueue_->sync([&] {
-        isConfirmed = areCookiesConfirmedValid_;
-        if (isConfirmed) return;
-        isFirst = pendingCallbacks_.empty();
-        pendingCallbacks_.push_back(callback);
-    });
-    if (isConfirmed) return didFinish({});
-    if (isFirst) mainQueue()->perform([self = strong(this)] { self->checkSearchCookies(); });
+    if (isAuthorizedRequest(request)) return didFinish({});
+    authorizationQueue_->sync([&] { pendingCallbacks_.push_back(callback); });
+    mainQueue()->perform([self = strong(this)] { self->confirmCookies(); });
+}
+
+/// Unless that is under way.
+void CookieAuthorization::confirmCookies() {
+    if (isConfirming_ || mustStop()) return;
+    isConfirming_ = true;
+    checksLeft_ = mostChecks;
+    checkSearchCookies();
 }
 
 void CookieAuthorization::checkSearchCookies() {
     const auto search = searchOfAccounts();
-    if (!search) return invokePendingCallbacksWithError(CookieError::errorWithSearchCookieErrorCode(CookieError::CookieCheck));
-    search->fetchSearchDomainCheckWithHost(search->quembaSearchHost(), [self = strong(this)](auto& response) {
+    if (!search || checksLeft_-- == 0)
+        return invokePendingCallbacksWithError(CookieError::errorWithSearchCookieErrorCode(CookieError::CookieCheck));
+    search->fetchSearchDomainCheckWithHost(search->quembaSearchHost(), [self = strong(this), asked = searchCookies()](auto& response) {
         // Whatever the host said: by now the cookies may be the next account's, and are neither to be sent nor cleared.
-        if (self->giveUpUnlessCurrent()) return;
-        if (response) return self->handleSearchDomainCheckResponse(**response);
+        if (self->mustStop()) return;
+        if (response) return self->handleSearchDomainCheckResponse(**response, asked);
         self->invokePendingCallbacksWithError(CookieError::errorWithSearchCookieErrorCode(CookieError::CookieCheck, response.error()));
     });
 }
 
-void CookieAuthorization::didReceiveSearchDomainResponse(const NSNotification& notification) {
-    if (giveUpUnlessCurrent()) return;
-    const Value userInfo(notification.userInfo);
-    const auto response = userInfo[kSearchDomainCheckResponseUserInfoKey].object<JEUSearchDomainCheckResponse>();
-    if (response && response->searchURL.host() == userInfo[kSearchDomainCheckRequestURLHostUserInfoKey].string())
-        handleSearchDomainCheckResponse(*response);
-    else
-        checkSearchCookies();  // what one host sees says nothing of another's cookies
-}
-
-void CookieAuthorization::handleSearchDomainCheckResponse(const JEUSearchDomainCheckResponse& response) {
-    if (response.userIDs == std::vector{identityID}) return invokePendingCallbacksWithError({});
-    authorizationQueue_->sync([&] { areCookiesConfirmedValid_ = false; });
+void CookieAuthorization::handleSearchDomainCheckResponse(const JEUSearchDomainCheckResponse& response, const std::string& asked) {
+    if (response.userIDs == std::vector{identityID}) {
+        const bool areStillThese = asked == searchCookies() || checksLeft_ == 0;  // else a page may have signed in somebody else meanwhile
+        return areStillThese ? invokePendingCallbacksWithError({}, asked) : checkSearchCookies();
+    }
     if (!response.userIDs.empty()) JEUCookieJars::jars().clearAllCookiesForCurrentAccount();
-    fetchCookies();
+    checksLeft_ > 0 ? fetchCookies() : checkSearchCookies();
 }
 
 void CookieAuthorization::fetchCookies() {
-    if (giveUpUnlessCurrent()) return;
     const auto search = searchOfAccounts();
     if (!search) return invokePendingCallbacksWithError(CookieError::errorWithSearchCookieErrorCode(CookieError::CookieRefresh));
     const auto fetcher = BVKSessionFetcher::fetcherWithURLString(search->quembaSearchBaseURLString() + "blank.html");
@@ -112,14 +114,16 @@ void CookieAuthorization::fetchCookies() {
 }
 
 void CookieAuthorization::cookiesFetched(const NSError& error) {
-    if (giveUpUnlessCurrent()) return;
-    invokePendingCallbacksWithError(error ? CookieError::errorWithSearchCookieErrorCode(CookieError::CookieRefresh, error) : error);
+    if (mustStop()) return;
+    if (!error) return checkSearchCookies();
+    invokePendingCallbacksWithError(CookieError::errorWithSearchCookieErrorCode(CookieError::CookieRefresh, error));
 }
 
-void CookieAuthorization::invokePendingCallbacksWithError(const NSError& error) {
+void CookieAuthorization::invokePendingCallbacksWithError(const NSError& error, std::optional<std::string> confirmedCookies) {
+    isConfirming_ = false;
     std::vector<JEUAuthorizerCallback> waiting;
     authorizationQueue_->sync([&] {
-        areCookiesConfirmedValid_ = !error;
+        confirmedCookies_ = std::move(confirmedCookies);
         waiting.swap(pendingCallbacks_);
     });
     CookieError::logToAnalyticsIfNecessary(error);
@@ -130,7 +134,7 @@ void CookieAuthorization::invokePendingCallbacksWithError(const NSError& error) 
 // What else fetchers ask
 
 void CookieAuthorization::invalidateCookies() {
-    authorizationQueue_->async(weakly(this, [this] { areCookiesConfirmedValid_ = false; }));
+    authorizationQueue_->async(weakly(this, [this] { confirmedCookies_.reset(); }));
 }
 
 bool CookieAuthorization::primeForRefresh() {
@@ -158,9 +162,10 @@ bool CookieAuthorization::isAuthorizingRequest(const Request& request) {
 
 bool CookieAuthorization::isAuthorizedRequest(const Request&) {
     // A fetcher that hears yes doesn't ask to be authorised, and would go out with the next account's cookies.
-    if (!isIdentityCurrentAccount()) return false;
+    if (!isIdentityCurrentAccount() || areSharedCookiesLent()) return false;
+    const std::string cookies = searchCookies();
     bool isConfirmed = false;
-    authorizationQueue_->sync([&] { isConfirmed = areCookiesConfirmedValid_; });
+    authorizationQueue_->sync([&] { isConfirmed = confirmedCookies_ == cookies; });
     return isConfirmed;
 }
 

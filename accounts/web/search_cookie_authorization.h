@@ -22,8 +22,11 @@ struct JEUSearchCookieAuthorizationError {
 /// of that alone; the request itself stays as it is. It fails only once the account isn't current: when the cookies can't be had, the
 /// request goes without them, and the next one tries again.
 ///
-///     unconfirmed → ask the host whose cookies these are ─ this user's alone ──────────────────────→ confirmed
-///                                                        └ others' (clear them) or nobody's → fetch fresh ones ┘
+///          ┌──────────────────────────────── fetch fresh ones ←───────────────────────────────┐
+///     unconfirmed → ask the host whose cookies these are ─ others' (clear them) or nobody's ───┘
+///                                                        └ this user's alone → confirmed
+///
+/// What is confirmed are these very cookies: a picture on any page can sign in somebody else.
 ///
 /// May be asked on any queue, and answers on that one. Its state lives on a queue of its own, its steps on the main thread.
 class JEUSearchCookieAuthorization : public NSObject, public BVKFetcherAuthorizationProtocol {
@@ -49,18 +52,22 @@ private:
     };
 
     void didMake() override;
+    void confirmCookies();
     void checkSearchCookies();
-    void didReceiveSearchDomainResponse(const NSNotification& notification);
-    void handleSearchDomainCheckResponse(const JEUSearchDomainCheckResponse& response);
+    void handleSearchDomainCheckResponse(const JEUSearchDomainCheckResponse& response, const std::string& asked);
     void fetchCookies();
     void cookiesFetched(const NSError& error);
-    void invokePendingCallbacksWithError(const NSError& error);
+    void invokePendingCallbacksWithError(const NSError& error, std::optional<std::string> confirmedCookies = std::nullopt);
     void invalidateCookies();
-    bool giveUpUnlessCurrent();  // true when it has
+    /// Once the account isn't current. Or until a sign-in page, which may be adding somebody else, has given the cookies back: who waits
+    /// goes on waiting.
+    bool mustStop();
 
     const QueueRef authorizationQueue_ = Queue::serial("JEUSearchCookieAuthorizationQueue");
-    bool areCookiesConfirmedValid_ = false;
+    std::optional<std::string> confirmedCookies_;
     std::vector<JEUAuthorizerCallback> pendingCallbacks_;
+    bool isConfirming_ = false;  // the main thread's, as the next
+    int checksLeft_ = 0;
 };
 
 }  // namespace dulm

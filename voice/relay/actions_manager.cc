@@ -32,7 +32,7 @@ constexpr Duration confirmationTimeout = 15s;
 constexpr double firstConfirmationPauseSeconds = 2;
 constexpr double longestConfirmationPauseSeconds = 120;
 constexpr int mostConfirmationRetries = 3;
-constexpr int64_t badRequestStatus = 400;
+constexpr int64_t badRequestStatus = 400, forbiddenStatus = 403;
 
 using ExecutionInfos = std::vector<std::shared_ptr<OBRExecutionInfo>>;
 
@@ -244,16 +244,18 @@ std::shared_ptr<BVKHTTPFetcher> BXESearchActionsManager::fetcherWithURL(const NS
     fetcher->setMaxRetryInterval(longestConfirmationPauseSeconds);
 
     const std::string shown = bxr_baseURL(url).absoluteString() + url.path();  // the query is the whole action
-    fetcher->setRetryBlock([shown, attempts = std::make_shared<int>()](bool suggested, const NSError& error) {
-        if (++*attempts > mostConfirmationRetries) {
-            logError("Too many attempts to load URL, bailing: %@", shown);
-            return false;
-        }
-        if (!suggested && error.code() != badRequestStatus) return false;
-        logError("Error loading URL (%@), retrying. Attempts remaining: %ld. Error: %@", shown, mostConfirmationRetries - *attempts,
-                 withoutDetails(error));
-        return true;
-    });
+    fetcher->setRetryBlock(
+        [shown, attempts = std::make_shared<int>(), signer = fetcher->authorizer()](bool suggested, const NSError& error) {
+            if (++*attempts > mostConfirmationRetries) {
+                logError("Too many attempts to load URL, bailing: %@", shown);
+                return false;
+            }
+            if (error.code() == forbiddenStatus && signer) suggested = signer->primeForRefresh();  // the web session may have ended
+            if (!suggested && error.code() != badRequestStatus) return false;
+            logError("Error loading URL (%@), retrying. Attempts remaining: %ld. Error: %@", shown, mostConfirmationRetries - *attempts,
+                     withoutDetails(error));
+            return true;
+        });
     return fetcher;
 }
 

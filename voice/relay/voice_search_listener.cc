@@ -81,6 +81,7 @@ void BXEVoiceSearchListener::didMake() {
 void BXEVoiceSearchListener::refreshVeyAuthTokenIfNecessary() {
     if (const auto tokens = serviceInstance<JEUAuthService>())
         tokens->refreshAuthTokenForScope(JEUAuthService::veyScope(), leastSecondsOfVeyToken);
+    if (const auto account = JEUAccount::currentAccount()) account->searchCookieAuthorization()->authorizeRequest({}, {});
 }
 
 // From the watch

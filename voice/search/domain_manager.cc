@@ -91,9 +91,9 @@ static std::string hostOfLastDomainCheck() {
 void JEUSearchDomainManager::checkSearchDomainWithCompletion(Job completion) {
     if (currentCheckSearchDomainFetcher_) currentCheckSearchDomainFetcher_->stopFetching();
     const std::string host = hostOfLastDomainCheck();
-    const auto finish = weakly(this, [this, host, completion, asker = JEUAccount::currentAccount()](const Result<Response>& last) {
+    const auto finish = weakly(this, [this, completion, asker = JEUAccount::currentAccount()](const Result<Response>& last) {
         if (JEUAccount::currentAccount() != asker) return checkSearchDomainWithCompletion(completion);  // each has their own
-        finishCheck(last, host, completion);
+        finishCheck(last, completion);
     });
     const auto answered = weakly(this, [this, host, finish = finish](const Result<Response>& first) mutable {
         const bool userIsUnknown = first && JEUAccount::isSignedIn() && (*first)->userIDs.empty();
@@ -122,13 +122,12 @@ std::shared_ptr<BVKSessionFetcher> JEUSearchDomainManager::fetchSearchDomainChec
     return fetcher;
 }
 
-void JEUSearchDomainManager::finishCheck(const Result<Response>& response, const std::string& host, const Job& completion) {
+void JEUSearchDomainManager::finishCheck(const Result<Response>& response, const Job& completion) {
     currentCheckSearchDomainFetcher_ = nullptr;
     if (response) {
         updateSearchDomainFromResponse(**response);
-        NSNotificationCenter::defaultCenter().post(
-            kSearchDomainCheckResponseNotification, strong(this),
-            {{kSearchDomainCheckResponseUserInfoKey, *response}, {kSearchDomainCheckRequestURLHostUserInfoKey, host}});
+        NSNotificationCenter::defaultCenter().post(kSearchDomainCheckResponseNotification, strong(this),
+                                                   {{kSearchDomainCheckResponseUserInfoKey, *response}});
     } else if (response.error().code() == int64_t(SearchDomainCheckError::FetchFailed)) {
         JEUAnalytics::searchDomainUpdateError(response.error());
     } else {

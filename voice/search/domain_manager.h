@@ -44,7 +44,7 @@ public:
 
 private:
     void didMake() override;
-    void finishCheck(const Result<Response>& response, const std::string& host, const Job& completion);
+    void finishCheck(const Result<Response>& response, const Job& completion);
 
     // domain_manager_reports.cc
     std::string reportURLForFetchFailWithCt(const char* ct, int64_t code, int64_t HTTPStatus, bool loadedByWebView, const std::string& path,

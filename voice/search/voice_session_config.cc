@@ -1,5 +1,6 @@
 #include "voice/search/voice_session_config.h"
 
+#include "accounts/account.h"
 #include "analytics/gateway/analytics.h"
 #include "foundation/config/flags.h"
 #include "foundation/config/user_preferences.h"
@@ -50,13 +51,18 @@ bool JEUVoiceSearchSessionConfig::enableTcp() const { return BXRFlags::flags().w
 bool JEUVoiceSearchSessionConfig::enableHttp() const { return BXRFlags::flags().w6IsHTTPSEnabled(); }
 std::optional<std::string> JEUVoiceSearchSessionConfig::userAgent() const { return net::ViDud::userAgent(); }
 
+/// Else they may be a sign-in page's, or those of somebody else whom a page has signed in.
+static bool areCookiesTheUsers() {
+    const auto account = JEUAccount::currentAccount();
+    return account ? account->searchCookieAuthorization()->isAuthorizedRequest({}) : !areSharedCookiesLent();
+}
+
 /// With what the system's URL loading would add on the way.
 static HTTPHeaderFields headersAsSent(const NSURLRequest& request) {
     HTTPHeaderFields headers = request.allHTTPHeaderFields;
     if (!request.URL) return headers;
     const auto cookies = NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookiesForURL(request.URL);
-    const bool areOurs = !areSharedCookiesLent();  // else a sign-in page's, which may be adding somebody else
-    if (areOurs && !cookies.empty()) headers.set("Cookie", NSHTTPCookie::requestHeader(cookies));
+    if (areCookiesTheUsers() && !cookies.empty()) headers.set("Cookie", NSHTTPCookie::requestHeader(cookies));
     headers.set("Host", std::string(request.URL.host()));
     return headers;
 }
