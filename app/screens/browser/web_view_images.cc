@@ -44,7 +44,7 @@ void JEUWebViewController::presentSaveImageActionSheet(const NSURL& image, CGPoi
 }
 
 void JEUWebViewController::saveImage(const NSURL& url) {
-    if (!imageFetcher_) imageFetcher_ = make<VRNNetworkImageFetcher>("WebViewImages");
+    if (!imageFetcher_) imageFetcher_ = make<VRNNetworkImageFetcher>();  // keeps none: they are this user's
     const auto screen = JEUSaveImageViewController::saveImageViewController();
     JEUCameraRollSaver::cameraRollSaver()->saveImageURL(
         url, *imageFetcher_,
