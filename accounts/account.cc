@@ -311,34 +311,26 @@ void JEUAccount::setOptedInToVey(bool optedIn) {
 
 void JEUAccount::optIn() {
     if (save(OnceOptedInToVey, true)) NSUserDefaults::standardUserDefaults().setObject(Date::now(), kJEUPrefQuembaVeyOptInDate);
-    if (const auto preferences = takeUpVeyPreferences()) {
-        preferences->setShouldSendOptIn(true);
-        preferences->fetchSettings();
-    }
+    tellAssistant();
     setupReminderManagerIfNecessary();
 }
 
 void JEUAccount::optOut() {
     NSUserDefaults::standardUserDefaults().setObject(true, kJEUPrefVeyShouldHideOptInToutKey);
-    if (const auto preferences = veyPreferences_) preferences->saveAccountConfigurationIfNeeded();
-    veyPreferences_ = nullptr;
+    tellAssistant();
     dropReminders();
 }
 
-/// After an opt-out the settings live on until they are saved. Whoever opts in meanwhile gets the same ones: two would undo each other's
-/// changes.
-std::shared_ptr<JEUVeyAccountPreferencesProtocol> JEUAccount::takeUpVeyPreferences() {
-    auto preferences = lastVeyPreferences_.lock();
-    if (const auto assistant = assistantOfAccounts(); assistant && !preferences) preferences = assistant->makeVeyPreferences(strong(this));
-    lastVeyPreferences_ = veyPreferences_ = preferences;
-    return preferences;
+/// The settings live as long as the account, for two would undo each other's changes. Their requests bring an opt-in or -out along.
+void JEUAccount::tellAssistant() {
+    const auto assistant = assistantOfAccounts();
+    if (assistant && !veyPreferences_) veyPreferences_ = assistant->makeVeyPreferences(strong(this));
+    if (veyPreferences_) veyPreferences_->fetchSettings();
 }
 
 std::shared_ptr<JEUVeyAccountPreferencesProtocol> JEUAccount::veyPreferences() {
-    if (veyPreferences_ || !isOptedInToVey()) return veyPreferences_;
-    const auto preferences = takeUpVeyPreferences();
-    if (preferences) preferences->fetchSettings();
-    return preferences;
+    if (!veyPreferences_ && (isOptedInToVey() || isUntold(JEUDecision::VeyCards))) tellAssistant();
+    return isOptedInToVey() ? veyPreferences_ : nullptr;
 }
 
 Data JEUAccount::unsavedVeySettings() const {

@@ -10,6 +10,7 @@ namespace dulm {
 inline constexpr const char* kJEUAccountProfilePictureURLChanged = "kJEUAccountProfilePictureURLChanged";
 inline constexpr const char* kJEUAccountDisplayNameChanged = "kJEUAccountDisplayNameChanged";
 inline constexpr const char* kJEUCurrentAccountVeyOptInStateDidChange = "kJEUCurrentAccountVeyOptInStateDidChange";
+inline constexpr const char* kJEUAccountDecisionsDidChange = "kJEUAccountDecisionsDidChange";  // or its service has heard one
 
 /// What an account's user says yes or no to, as opposed to a setting that may be lost. Until the first word, and whenever the phone isn't
 /// sure, it is a no. Whoever acts on it asks the account, each time.
@@ -178,11 +179,12 @@ private:
     void saveList(Field field, const std::vector<Data>& list) { save(field, list.empty() ? Value() : Array(list.begin(), list.end())); }
     void tellDelegate();
     void setKnownToService(JEUDecision decision, const Value& known);
+    void keepDecision(JEUDecision decision, bool yes, const Value& knownToService);
     template <class Kind>
     Authorizer authorizerIn(Authorizer& field);
     void optIn();
     void optOut();
-    std::shared_ptr<JEUVeyAccountPreferencesProtocol> takeUpVeyPreferences();
+    void tellAssistant();
     void dropReminders();
 
     std::atomic<bool> locationReportingEnabledForLocale_;
@@ -194,7 +196,6 @@ private:
 
     // On the main thread.
     std::shared_ptr<JEUVeyAccountPreferencesProtocol> veyPreferences_;
-    std::weak_ptr<JEUVeyAccountPreferencesProtocol> lastVeyPreferences_;
     std::shared_ptr<JEUReminderManagerProtocol> reminderManager_;
     std::shared_ptr<NSObject> notificationManager_, geofenceManager_, actionsManager_;
     std::vector<Data> parsedSuggestionsData_;

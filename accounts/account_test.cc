@@ -186,7 +186,7 @@ TEST_F(Accounts, OptingInAndOutStartsAndStopsTheAssistant) {
     EXPECT_FALSE(ada->veyPreferences() || ada->notificationManager() || ada->veySessionRefreshedIfNecessary());
     ada->setOptedInToVey(true);
     const Date first = Date::now();
-    EXPECT_THAT(neighbours->take(), ElementsAre("send opt-in", "fetch settings", "refresh reminders"));
+    EXPECT_THAT(neighbours->take(), ElementsAre("fetch settings", "refresh reminders"));
     const std::string session = ada->veySessionRefreshedIfNecessary()->sessionId;
     run(4 * 24h);
     EXPECT_EQ(ada->veySessionRefreshedIfNecessary()->sessionId, session);
@@ -201,7 +201,7 @@ TEST_F(Accounts, OptingInAndOutStartsAndStopsTheAssistant) {
     EXPECT_NE(ada->veySessionRefreshedIfNecessary()->sessionId, ofAWrongClock);
 
     ada->setOptedInToVey(false);
-    EXPECT_THAT(neighbours->take(), ElementsAre("save settings", "reminders off"));
+    EXPECT_THAT(neighbours->take(), ElementsAre("fetch settings", "reminders off"));
     ada->setOptedInToVey(true);
     EXPECT_EQ(NSUserDefaults::standardUserDefaults().dateForKey(kJEUPrefQuembaVeyOptInDate), first);
     EXPECT_TRUE(ada->notificationManager());

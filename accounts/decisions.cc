@@ -1,5 +1,6 @@
 #include "accounts/account.h"
 #include "platform/storage/revocable_value.h"
+#include "platform/system/notification_center.h"
 
 namespace dulm {
 
@@ -20,12 +21,16 @@ bool JEUAccount::hasAgreedTo(JEUDecision decision) const {
 }
 
 bool JEUAccount::decide(JEUDecision decision, bool yes) {
-    const std::string userID = identityUserID();
-    if (userID.empty() || hasAgreedTo(decision) == yes) return false;
-    setKnownToService(decision, false);
-    yesOf(userID, decision).set(yes ? Value(true) : Value());
-    tellDelegate();
+    if (identityUserID().empty() || hasAgreedTo(decision) == yes) return false;
+    keepDecision(decision, yes, false);
     return true;
+}
+
+void JEUAccount::keepDecision(JEUDecision decision, bool yes, const Value& knownToService) {
+    setKnownToService(decision, knownToService);
+    yesOf(identityUserID(), decision).set(yes ? Value(true) : Value());
+    tellDelegate();
+    NSNotificationCenter::defaultCenter().post(kJEUAccountDecisionsDidChange, strong(this));
 }
 
 // What the service knows: true, that it is a yes; false, perhaps that or another word of late; nothing, that it is a no. It lies with the
@@ -49,13 +54,11 @@ void JEUAccount::wasTold(JEUDecision decision, bool yes) {
     if (!isUntold(decision) || hasAgreedTo(decision) != yes) return;  // there is a later word
     setKnownToService(decision, yes ? Value(true) : Value());
     tellDelegate();
+    NSNotificationCenter::defaultCenter().post(kJEUAccountDecisionsDidChange, strong(this));
 }
 
 void JEUAccount::wasDecidedElsewhere(JEUDecision decision, bool yes) {
-    if (isUntold(decision) || hasAgreedTo(decision) == yes) return;
-    setKnownToService(decision, yes ? Value(true) : Value());
-    yesOf(identityUserID(), decision).set(yes ? Value(true) : Value());
-    tellDelegate();
+    if (!isUntold(decision) && hasAgreedTo(decision) != yes) keepDecision(decision, yes, yes ? Value(true) : Value());
 }
 
 bool JEUAccount::areDecisionsKnown() const {

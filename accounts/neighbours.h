@@ -15,7 +15,6 @@ class JEUAccount;
 class JEUVeyAccountPreferencesProtocol {
 public:
     virtual ~JEUVeyAccountPreferencesProtocol() = default;
-    virtual void setShouldSendOptIn(bool send) = 0;
     virtual void fetchSettings() = 0;
     virtual void saveAccountConfigurationIfNeeded() = 0;
 };

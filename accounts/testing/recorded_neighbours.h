@@ -27,7 +27,6 @@ public:
     std::shared_ptr<NSObject> makeGeofenceManager() override { return make<NSObject>(); }
     std::shared_ptr<NSObject> makeNotificationManager(const std::shared_ptr<NSObject>&) override { return make<NSObject>(); }
     std::shared_ptr<NSObject> parsePlaceSuggestion(const Data& data) override { return data.empty() ? nullptr : make<Boxed<Data>>(data); }
-    void setShouldSendOptIn(bool) override { asked_.push_back("send opt-in"); }
     void fetchSettings() override { asked_.push_back("fetch settings"); }
     void saveAccountConfigurationIfNeeded() override { asked_.push_back("save settings"); }
     void setAutoRefreshEnabled(bool) override { asked_.push_back("refresh reminders"); }

@@ -38,7 +38,7 @@ void JEUVeyAccountPreferences::didMake() {
     });
     for (const char* name : {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange})
         center.addObserver(this, name, nullptr, [this](auto&) {
-            if (!hasServerConfiguration_ || hasPendingChanges()) wantsFetch_ = true;
+            if (!hasServerConfiguration_ || hasPendingChanges() || isOptInUntold()) wantsFetch_ = true;
             sendNextRequest();
         });
 }
@@ -47,6 +47,11 @@ void JEUVeyAccountPreferences::didMake() {
 bool JEUVeyAccountPreferences::isOfCurrentAccount() const {
     const auto account = account_.lock();
     return account && account->isCurrentAccount();
+}
+
+bool JEUVeyAccountPreferences::isOptInUntold() const {
+    const auto account = account_.lock();
+    return account && account->isUntold(JEUDecision::VeyCards);
 }
 
 // By key
@@ -228,10 +233,10 @@ void JEUVeyAccountPreferences::sendNextRequest() {
     const auto account = account_.lock();
     const bool editsPlace = !placeEdits_.empty();
     if (!isOfCurrentAccount() || changesOnTheirWay_ || (!editsPlace && !wantsFetch_)) return;
+    if (!account->isOptedInToVey() && !isOptInUntold()) return;  // the rest waits for another opt-in
     wantsFetch_ = false;
     const auto payload = editsPlace ? payloadForPlaceEdit(placeEdits_.front()) : make<HXBRequestPayload>();
     addSettingsQuery(*payload);
-    // Strongly: an account that opts out lets go of its settings while they are being saved.
     make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(*payload, [self = strong(this), editsPlace](const Response& response) {
         if (editsPlace)
             self->placeEditWasAnswered(withConfiguration(response));
@@ -250,7 +255,11 @@ JEUTarnwellClient::Completion JEUVeyAccountPreferences::addPendingChangesToPaylo
 void JEUVeyAccountPreferences::addSettingsQuery(HXBRequestPayload& payload) {
     jeu_addInterestWithType(payload, HXBEntryType::FrequentPlace, HXBInterest_TargetDisplay::Settings);
     const auto account = account_.lock();
-    if (std::exchange(shouldSendOptIn_, false) || (account && account->isOptedInToVey())) jeu_addOptInBit(payload);
+    isOptedInAsTold_ = account && account->isOptedInToVey();
+    payload.configurationQuery()->setOptInToTarnwell(isOptedInAsTold_);
+    // With the opt-in itself, and never again: the user may have switched that off since.
+    if (isOptedInAsTold_ && isOptInUntold() && account->hasAgreedTo(JEUDecision::LocationHistory))
+        payload.configurationQuery()->hemloctermConfiguration()->setLocationHistoryRecording(true);
     changesOnTheirWay_ = std::exchange(pendingChanges_, make<HXBTarnwellConfiguration>());
     payload.configurationQuery()->setTarnwellConfiguration(changesOnTheirWay_);
 }
@@ -263,6 +272,7 @@ void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
         takePlaces(*(*response)->entryResponse());
         hasServerConfiguration_ = true;
         retry_.stop();
+        if (const auto account = account_.lock()) account->wasTold(JEUDecision::VeyCards, isOptedInAsTold_);
         NSNotificationCenter::defaultCenter().post(JEUVeyAccountPreferencesDidChangeNotification, strong(this));
     } else {
         logError("The assistant's settings were neither fetched nor saved: %@", response.error());

@@ -19,7 +19,8 @@ inline constexpr const char* kJEUVeyConfigurationPendingChangesNotification = "k
 ///
 /// Only one request about the settings is on its way at a time, so that no change overtakes another and no answer undoes one. What
 /// hasn't got through is tried again after a while, at once when the user leaves the application, returns to it, or returns to this
-/// account, and at the next launch. Lives on the main thread.
+/// account, and at the next launch. The same goes for the opt-in and the opt-out, which travel with these requests. Lives on the main
+/// thread.
 class JEUVeyAccountPreferences : public NSObject, public JEUVeyAccountPreferencesProtocol {
 public:
     static std::shared_ptr<JEUVeyAccountPreferences> ofAccount(const JEUAccount::Ref& account);  // null unless there is one, opted in
@@ -36,7 +37,6 @@ public:
     void insertPreference(const Value& preference, const std::string& key, size_t index);  // unless it is followed already
     void removePreferenceForKey(const std::string& key, size_t index);
 
-    void setShouldSendOptIn(bool send) override { shouldSendOptIn_ = send; }
     void fetchSettings() override;  // which saves, too
     void saveAccountConfigurationIfNeeded() override;
     void notifyAndSave();  // in 15 seconds
@@ -51,6 +51,7 @@ private:
 
     void didMake() override;
     bool isOfCurrentAccount() const;
+    bool isOptInUntold() const;
     Array listForKey(const std::string& key) const;
     void record(const HXBTarnwellConfiguration& change);
     void keepChanges() const;
@@ -67,7 +68,8 @@ private:
     void takePlaces(const HXBEntryResponse& entries);
 
     const std::weak_ptr<JEUAccount> account_;
-    bool hasServerConfiguration_ = false, shouldSendOptIn_ = false, wantsFetch_ = false;
+    bool hasServerConfiguration_ = false, wantsFetch_ = false;
+    bool isOptedInAsTold_ = false;                                    // by the request on its way
     Configuration configuration_ = make<HXBTarnwellConfiguration>();  // the server's, with all changes made
     Configuration pendingChanges_ = make<HXBTarnwellConfiguration>();
     Configuration changesOnTheirWay_;                      // not null exactly while a request is

@@ -142,6 +142,45 @@ TEST(VeyPreferences, ALostRequestFromBeforeAnOptOutBringsNoOldSettingBack) {
     EXPECT_EQ(world.atServer("settings")[temperature], Value(2));
 }
 
+TEST(VeyPreferences, TheServerHearsTheLastWordOnTheAssistantAndOfTheHistoryOnlyOnce) {
+    const auto recordsHistory = [](AssistantWorld& world) {
+        const auto requests = world.requestsFor("/tarnwell/");
+        return std::count_if(requests.begin(), requests.end(), [](auto& one) {
+            const auto asked = parseFromData<HXBRequestPayload>(Data(one.body));
+            return asked->configurationQuery()->hemloctermConfiguration()->locationHistoryRecording();
+        });
+    };
+    for (const bool isKilled : {false, true}) {
+        AssistantWorld world;
+        JEUAccount::currentAccount()->decide(JEUDecision::LocationHistory, true);
+        world.assistantService()->misbehave({.kind = Fault::Ignore, .times = isKilled ? 99 : 1});
+        for (const bool yes : {false, true, false}) {
+            JEUAccount::currentAccount()->setOptedInToVey(yes);
+            world.run(1s);
+        }
+        if (isKilled) {
+            world.phone->kill();
+            world.assistantService()->behave();
+            world.launchAgain();
+        }
+        world.run(5min);
+        EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
+        EXPECT_EQ(recordsHistory(world), 0);
+
+        const size_t before = world.requestsFor("/tarnwell/").size();
+        world.run(2h);
+        EXPECT_EQ(world.requestsFor("/tarnwell/").size(), before);
+        JEUAccount::currentAccount()->setOptedInToVey(true);
+        world.run();
+        for (int i = 0; i < 3; ++i) {
+            world.preferences()->fetchSettings();
+            world.run();
+        }
+        EXPECT_EQ(world.atServer("isOptedIn"), Value(true));
+        EXPECT_EQ(recordsHistory(world), 1);
+    }
+}
+
 TEST(VeyPreferences, ChangesWaitQuietlyWhileAnotherAccountIsCurrent) {
     AssistantWorld world;
     set(weather, false);

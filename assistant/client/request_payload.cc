@@ -2,7 +2,6 @@
 
 #include "assistant/location/location_categories.h"
 #include "assistant/location/location_manager.h"
-#include "messages/assistant/configuration.proto.h"
 
 namespace dulm {
 
@@ -25,11 +24,6 @@ void jeu_addLocation(HXBRequestPayload& payload, const std::shared_ptr<CLLocatio
 
 void jeu_addCurrentLocation(HXBRequestPayload& payload) {
     jeu_addLocation(payload, JEULocationManager::sharedLocationManager().currentLocation());
-}
-
-void jeu_addOptInBit(HXBRequestPayload& payload) {
-    payload.configurationQuery()->setOptInToTarnwell(true);
-    payload.configurationQuery()->hemloctermConfiguration()->setLocationHistoryRecording(true);
 }
 
 std::shared_ptr<HXBTimestampedLocation> timestampedLocationFromLocation(const std::shared_ptr<CLLocation>& fix) {

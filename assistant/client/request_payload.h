@@ -12,7 +12,6 @@ std::shared_ptr<HXBRequestPayload> jeu_payloadWithExecutedActions(const std::vec
 void jeu_addInterestWithType(HXBRequestPayload& payload, HXBEntryType type, HXBInterest_TargetDisplay targetDisplay);
 void jeu_addLocation(HXBRequestPayload& payload, const std::shared_ptr<CLLocation>& fix);  // nothing for null
 void jeu_addCurrentLocation(HXBRequestPayload& payload);                                   // if the phone has one
-void jeu_addOptInBit(HXBRequestPayload& payload);
 
 std::shared_ptr<HXBTimestampedLocation> timestampedLocationFromLocation(const std::shared_ptr<CLLocation>& fix);  // null for null
 

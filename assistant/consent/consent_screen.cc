@@ -319,7 +319,9 @@ void Screen::optIn() {
     JEUAnalytics::quembaVeyOptInUserOptedIn();
     if (const auto account = JEUAccount::currentAccount()) {
         account->setHasSeenVeyConsentScreen(true);
-        account->setLocationReportingEnabled(true);
+        // The card says that both are part of it. Who carries them out hears of it from the account.
+        account->decide(JEUDecision::LocationReporting, true);
+        account->decide(JEUDecision::LocationHistory, true);
         account->setOptedInToVey(true);
     }
     if (const auto asking = delegate.lock()) asking->consentViewControllerDidOptIn(*this);

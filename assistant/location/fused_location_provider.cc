@@ -31,7 +31,7 @@ void BXRFusedLocationProvider::didMake() {
     locationService_->shortCircuitAccuracy = goodEnoughInMeters;
     // The dates of these fixes may be another clock's: beside them, no new one would seem new.
     NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationSignificantTimeChangeNotification, nullptr, [this](auto&) {
-        lastKnownLocation_ = nullptr;
+        *lastKnownLocation_ = nullptr;
         lastLocationTimeReported_.reset();
     });
 }
@@ -51,7 +51,7 @@ void BXRFusedLocationProvider::handleLocationRequests(const Data& data) {
     const bool wanted = bundle && !valueInBundle(*bundle, "REQUEST_LIST")->valueArrayListArray().empty();
     BXRUserPreferences::defaultUserPreferences().setValue(wanted ? 1 : 0, kJEUPrefWatchWantsLocationUpdates);
     if (!wanted) return;
-    if (lastKnownLocation_) sendLocationIfConnected(*lastKnownLocation_);
+    if (*lastKnownLocation_) sendLocationIfConnected(**lastKnownLocation_);
     if (locationService_->isUpdatingLocation() || !lastKnownLocationIsStale()) return;
     if (!JEULocationManager::sharedLocationManager().mayReportLocation()) return;
     locationService_->retrieveLocationWithCompletion([](auto&, auto&) {});  // it offers the fix to the watch itself
@@ -59,13 +59,14 @@ void BXRFusedLocationProvider::handleLocationRequests(const Data& data) {
 
 void BXRFusedLocationProvider::maybeSendLocationToWatch(const std::shared_ptr<CLLocation>& fix) {
     livesOn(mainQueue());
-    lastKnownLocation_ = fix;
+    if (!JEULocationManager::sharedLocationManager().mayReportLocation()) return;
+    *lastKnownLocation_ = fix;
     const bool wanted = BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefWatchWantsLocationUpdates).boolean();
     if (wanted && !lastLocationTimeReportedTooCloseToNewLocationTime(fix->timestamp)) sendLocationIfConnected(*fix);
 }
 
 bool BXRFusedLocationProvider::lastKnownLocationIsStale() const {
-    return !lastKnownLocation_ || isTimeAgain(lastKnownLocation_->timestamp, staleAfterSeconds);
+    return !*lastKnownLocation_ || isTimeAgain((*lastKnownLocation_)->timestamp, staleAfterSeconds);
 }
 
 bool BXRFusedLocationProvider::lastLocationTimeReportedTooCloseToNewLocationTime(Date time) const {

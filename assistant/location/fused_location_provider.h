@@ -1,5 +1,6 @@
 #pragma once
 #include "assistant/location/current_location_service.h"
+#include "platform/system/phone_user.h"
 #include "watch_link/rpc/rpc_dispatcher.h"
 
 namespace dulm {
@@ -23,7 +24,7 @@ private:
     bool lastLocationTimeReportedTooCloseToNewLocationTime(Date time) const;
     void sendLocationIfConnected(const CLLocation& fix);
 
-    std::shared_ptr<CLLocation> lastKnownLocation_;
+    Personal<std::shared_ptr<CLLocation>> lastKnownLocation_;
     std::optional<Date> lastLocationTimeReported_;
     const std::shared_ptr<BXRCurrentLocationService> locationService_ = make<BXRCurrentLocationService>();
 };

@@ -30,9 +30,9 @@ void JEULocationManager::followAccountAndApplication() {
         NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, std::move(block));
     };
     PhoneUser::current().former.watch(this, [this](auto&, auto&) { cachedLocation_ = nullptr; });  // it was their place
-    on(kJEUCurrentAccountDidChange, [this](auto&) { setLocationReportingFromAccount(JEUAccount::currentAccount()); });
+    on(kJEUCurrentAccountDidChange, [this](auto&) { followReporting(); });
     on(kJEUCurrentAccountPreferenceDidChange, [this](auto&) {  // on whatever thread has changed the account
-        mainQueue()->perform(weakly(this, [this] { setLocationReportingFromAccount(JEUAccount::currentAccount()); }));
+        mainQueue()->perform(weakly(this, [this] { followReporting(); }));
     });
     on(UIApplicationDidEnterBackgroundNotification, [this](auto&) { vrnLocationManager_->setEnabled(false); });
     on(UIApplicationWillEnterForegroundNotification, [this](auto&) {
@@ -127,11 +127,10 @@ void JEULocationManager::setEnabled(bool enabled) {
     if (std::exchange(enabled_, enabled) == enabled && vrnLocationManager_->isEnabled() == enabled) return;
     if (enabled) {
         if (UIApplication::sharedApplication().applicationState() != UIApplication::Background) startUpdates();
-        setLocationReportingFromAccount(JEUAccount::currentAccount());
     } else {
         vrnLocationManager_->setEnabled(false);
-        locationReportingEnabled_ = false;
     }
+    followReporting();
     refreshAuthorizationStatus();
 }
 
@@ -167,17 +166,20 @@ void JEULocationManager::switchToWifiAccuracy() {
 
 // Reporting
 
-void JEULocationManager::setLocationReportingFromAccount(const std::shared_ptr<JEUAccount>& account) {
-    const bool isAgreed = account && account->isLocationReportingEnabled() && account->isOptedInToVey();
-    const bool wanted = isAgreed && BXRFlags::flags().isLocationReportingEnabled();
-    if (std::exchange(locationReportingEnabled_, wanted) != wanted && wanted)
-        vrnLocationManager_->startUpdatingLocation();  // the watch may have asked before its wearer agreed
+bool JEULocationManager::currentAccountReportsLocation() {
+    const auto account = JEUAccount::currentAccount();
+    return account && account->isLocationReportingEnabled() && account->isOptedInToVey();
+}
+
+/// The watch may have asked before its wearer agreed.
+void JEULocationManager::followReporting() {
+    const bool reports = isLocationReportingEnabled();
+    if (!std::exchange(didReport_, reports) && reports) vrnLocationManager_->startUpdatingLocation();
 }
 
 void JEULocationManager::optUserIn() {
     requestLocationAuthorization();
     locationReporter->optUserIn();
-    locationReportingEnabled_ = true;
 }
 
 void JEULocationManager::reportLocation(const std::shared_ptr<CLLocation>& fix) {

@@ -5,8 +5,6 @@
 
 namespace dulm {
 
-class JEUAccount;
-
 // Notifications, with the manager as sender. The first two carry the fix as `kJEULocationManagerNewLocation`.
 inline constexpr const char* kJEULocationManagerLocationDidChangeNotification = "kJEULocationManagerLocationDidChangeNotification";
 inline constexpr const char* kJEULocationManagerBackgroundLocationDidChangeNotification =
@@ -42,14 +40,14 @@ public:
     double desiredAccuracy() const { return desiredAccuracy_; }
     void setDesiredAccuracy(double meters);
 
-    bool isLocationReportingEnabled() const { return locationReportingEnabled_; }
-    void setLocationReportingEnabled(bool enabled) { locationReportingEnabled_ = enabled; }
-    bool mayReportLocation() const { return locationReportingEnabled_ && isAlwaysOn(); }  // also to the watch
+    bool isLocationReportingEnabled() const { return enabled_ && userReportsLocation(); }
+    bool mayReportLocation() const { return isLocationReportingEnabled() && isAlwaysOn(); }  // also to the watch
     void optUserIn();
     void reportLocation(const std::shared_ptr<CLLocation>& fix);
 
     const std::shared_ptr<JEUUnifiedLocationReporter> locationReporter = make<JEUUnifiedLocationReporter>();
     std::shared_ptr<VRNBackgroundLocationManager> backgroundLocationManager;  // none, unless somebody puts one here
+    std::function<bool()> userReportsLocation = currentAccountReportsLocation;
 
     void vrnLocationManagerDidUpdateLocation(VRNLocationManager&, const std::shared_ptr<CLLocation>& fix) override;
     void vrnLocationManagerDidFailWithError(VRNLocationManager&, const NSError& error) override;
@@ -65,7 +63,8 @@ private:
     void monitorLocationAccuracy();
     void switchToGPSAccuracyIfNecessary();
     void switchToWifiAccuracy();
-    void setLocationReportingFromAccount(const std::shared_ptr<JEUAccount>& account);
+    static bool currentAccountReportsLocation();
+    void followReporting();
     void announceAndReport(const char* notification, const std::shared_ptr<CLLocation>& fix);
 
     const std::shared_ptr<VRNLocationManager> vrnLocationManager_ = make<VRNLocationManager>(false);
@@ -73,7 +72,7 @@ private:
     std::atomic<CLAuthorizationStatus> lastKnownAuthorizationStatus_ = CLLocationManager::authorizationStatus();
     uint64_t statusChanges_ = 0;
     Property<std::shared_ptr<CLLocation>> cachedLocation_;
-    bool enabled_ = false, locationReportingEnabled_ = false, didRequestAlwaysAuthorization_ = false;
+    bool enabled_ = false, didReport_ = false, didRequestAlwaysAuthorization_ = false;
     double freshAge_ = 0, desiredAccuracy_ = 0;
 };
 

@@ -124,6 +124,7 @@ TEST(LocationManager, TurnsOnTheSatellitesOnceAndOnlyForAPoorFix) {
 
 // Who may report
 
+/// Answers what it is told when the test says so.
 struct RecordedLibrary : ServiceModule, ULRManagerProtocol {
     void configure() override {
         bindProvider<ULRManagerProtocol>([this] { return strong(this); });
@@ -134,45 +135,40 @@ struct RecordedLibrary : ServiceModule, ULRManagerProtocol {
         for (const auto& identity : identities) reportable.push_back(identity->userID());
         return {};
     }
-    void onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Identity&, bool, ErrorCallback) override { ++onboardings; }
-    void enableLocationHistoryForSSOIdentity(const Identity&, bool, ErrorCallback) override {}
-    void disableLocationHistoryForSSOIdentity(const Identity&, ErrorCallback) override {}
-    void enableLocationReportingForSSOIdentity(const Identity&, bool, ErrorCallback) override {}
-    void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback) override {}
+    void onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Identity&, bool, ErrorCallback done) override { hear("both", done); }
+    void enableLocationHistoryForSSOIdentity(const Identity&, bool, ErrorCallback done) override { hear("history", done); }
+    void disableLocationHistoryForSSOIdentity(const Identity&, ErrorCallback done) override { hear("no history", done); }
+    void enableLocationReportingForSSOIdentity(const Identity&, bool, ErrorCallback done) override { hear("reporting", done); }
+    void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback done) override { hear("no reporting", done); }
     void requestReportingStateForSSOIdentity(const Identity&, StateCompletion) override {}
     void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion) override {}
+    void hear(const char* what, ErrorCallback done) {
+        heard.emplace_back(what);
+        answers.push_back(std::move(done));
+    }
+    std::vector<std::string> takeHeard() { return std::exchange(heard, {}); }
 
-    std::vector<std::string> reportable;
-    int onboardings = 0;
+    std::vector<std::string> reportable, heard;
+    std::vector<ErrorCallback> answers;
     NSError refusal;
 };
 
-TEST(LocationReporting, OnlyForTheCurrentAccountWhileItIsOptedIn) {
+TEST(LocationReporting, OnlyForTheCurrentAccountWhileItAgrees) {
     const auto library = make<RecordedLibrary>();
     AccountsWorld world(1, {library});
     manager().setEnabled(true);
     const auto account = world.signIn();
-    account->setLocationReportingEnabled(true);
-    manager().locationReporter->optUserIn();
+    manager().optUserIn();
     EXPECT_THAT(world.log->lines(), Contains("E Could not sign user in, aborting opt in"));
-    EXPECT_FALSE(manager().isLocationReportingEnabled());
-
-    account->setOptedInToVey(true);
-    EXPECT_TRUE(manager().isLocationReportingEnabled());
-    EXPECT_THAT(library->reportable, IsEmpty());
-    library->refusal = NSError("library", 1);
-    manager().optUserIn();
-    EXPECT_EQ(library->onboardings, 0);
-    library->refusal = {};
-    manager().optUserIn();
-    EXPECT_THAT(library->reportable, ElementsAre(services::sampleUser().id));
-    EXPECT_EQ(library->onboardings, 1);
-
-    account->setOptedInToVey(false);
-    EXPECT_THAT(library->reportable, IsEmpty());
-    EXPECT_FALSE(manager().isLocationReportingEnabled());
-
-    account->setOptedInToVey(true);
+    for (const auto decision : {JEUDecision::VeyCards, JEUDecision::LocationReporting}) {
+        account->setOptedInToVey(true);
+        manager().optUserIn();
+        EXPECT_TRUE(manager().isLocationReportingEnabled());
+        EXPECT_THAT(library->reportable, ElementsAre(services::sampleUser().id));
+        account->decide(decision, false);
+        EXPECT_THAT(library->reportable, IsEmpty());
+        EXPECT_FALSE(manager().isLocationReportingEnabled());
+    }
     manager().optUserIn();
     library->refusal = NSError("library", 1);
     world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
@@ -181,6 +177,40 @@ TEST(LocationReporting, OnlyForTheCurrentAccountWhileItIsOptedIn) {
     world.run(2min);
     EXPECT_THAT(library->reportable, IsEmpty());
     EXPECT_FALSE(manager().isLocationReportingEnabled());
+}
+
+TEST(LocationReporting, EachDecisionIsToldUntilItIsHeardAndALaterOneTakesItsPlace) {
+    const auto library = make<RecordedLibrary>();
+    AccountsWorld world(1, {library});
+    auto account = world.signIn();
+    account->setOptedInToVey(true);
+    manager().optUserIn();
+    world.run();
+    EXPECT_THAT(library->takeHeard(), ElementsAre("both"));
+    account->decide(JEUDecision::LocationHistory, false);
+    EXPECT_THAT(library->reportable, IsEmpty()) << "the service would go on storing";
+    world.run();
+    EXPECT_THAT(library->takeHeard(), ElementsAre("no history"));
+    library->answers[0]({});
+    world.run();
+    EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory));
+    EXPECT_TRUE(account->isUntold(JEUDecision::LocationHistory));
+    library->answers[1](NSError("network", 1));
+    world.run(9s);
+    EXPECT_THAT(library->takeHeard(), IsEmpty());
+    world.run(2s);
+    EXPECT_THAT(library->takeHeard(), ElementsAre("no history"));
+
+    world.phone->kill();
+    library->answers.clear();
+    world.launchAgain();
+    manager().locationReporter->makeCurrentSSOIdentityReportable();
+    world.run();
+    EXPECT_THAT(library->takeHeard(), ElementsAre("no history"));
+    library->answers.back()({});
+    world.run(1h);
+    EXPECT_THAT(library->takeHeard(), IsEmpty());
+    EXPECT_THAT(library->reportable, ElementsAre(services::sampleUser().id)) << "the service knows best now";
 }
 
 /// Answers when the test says so.
@@ -200,7 +230,7 @@ TEST(LocationReporting, ALateSignInCountsOnlyIfTheUserStillWantsIt) {
     const struct {
         const char* meanwhile;
         std::function<void()> change;
-        int onboardings;
+        size_t reportable;
     } cases[] = {
         {"nothing", [] {}, 1},
         {"opts out", [] { JEUAccount::currentAccount()->setOptedInToVey(false); }, 0},
@@ -209,14 +239,14 @@ TEST(LocationReporting, ALateSignInCountsOnlyIfTheUserStillWantsIt) {
     for (const auto& one : cases) {
         const auto library = make<RecordedLibrary>();
         AccountsWorld world(1, {make<SlowSignInModule>(), library});
+        manager();
         world.signIn()->setOptedInToVey(true);
         manager().locationReporter->optUserIn();
         const Job answer = std::static_pointer_cast<SlowSignIn>(serviceInstance<JEUAuthService>())->answer;
         one.change();
         world.run();
         answer();
-        EXPECT_EQ(library->onboardings, one.onboardings) << one.meanwhile;
-        EXPECT_EQ(std::ssize(library->reportable), one.onboardings) << one.meanwhile;
+        EXPECT_EQ(library->reportable.size(), one.reportable) << one.meanwhile;
     }
 }
 

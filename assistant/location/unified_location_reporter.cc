@@ -6,93 +6,138 @@
 
 namespace dulm {
 
-static SSOIdentity::Ref identityThatMayReport() {
-    const auto account = JEUAccount::currentAccount();
-    return account && account->isOptedInToVey() ? account->identity() : nullptr;
-}
+using Reporter = JEUUnifiedLocationReporter;
 
-void JEUUnifiedLocationReporter::didMake() {
+void Reporter::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
-    center.addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { currentAccountDidChange(); });
-    center.addObserver(this, kJEUCurrentAccountVeyOptInStateDidChange, nullptr, [this](auto&) { veyOptInStateChange(); });
+    for (const char* change : {kJEUCurrentAccountDidChange, kJEUAccountDecisionsDidChange})
+        center.addObserver(this, change, nullptr, [this](auto&) { makeCurrentSSOIdentityReportable(); });
+    center.addObserver(this, ULRManagerServerSettingsDidChangeNotification, nullptr,
+                       [this](const NSNotification& notification) { serverSettingsDidChange(notification); });
 }
 
-const std::shared_ptr<ULRManagerProtocol>& JEUUnifiedLocationReporter::unifiedReporter() {
+const std::shared_ptr<ULRManagerProtocol>& Reporter::unifiedReporter() {
     if (!unifiedReporter_) unifiedReporter_ = serviceForProtocol<ULRManagerProtocol>();
     return unifiedReporter_;
 }
 
-void JEUUnifiedLocationReporter::currentAccountDidChange() {
-    logInfo("Current account changed, updating location reporting state");
-    makeCurrentSSOIdentityReportable();
-}
-
-void JEUUnifiedLocationReporter::veyOptInStateChange() {
+void Reporter::optUserIn() {
     const auto account = JEUAccount::currentAccount();
-    if (!account || !account->isOptedInToVey()) makeCurrentSSOIdentityReportable();
+    if (!account || !account->isOptedInToVey()) return logError("Could not sign user in, aborting opt in");
+    account->decide(JEUDecision::LocationReporting, true);
+    account->decide(JEUDecision::LocationHistory, true);
 }
 
-void JEUUnifiedLocationReporter::optUserIn() {
-    performWithSignedInIdentity([this](const Identity& identity) {
-        if (!identity) return logError("Could not sign user in, aborting opt in");
-        unifiedReporter()->onboardingFlowEnableHistoryAndReportingForSSOIdentity(identity, true, [](const NSError& error) {
-            if (error) logError("Error onboarding user for location reporting: %@", error);
-        });
-    });
+// Whom the library may report
+
+/// Null for nobody; none while the disk can't say who it is.
+static std::optional<SSOIdentity::Ref> identityThatMayReport() {
+    const auto account = JEUAccount::currentAccount();
+    if (!account && serviceInstance<JEUCurrentAccountManager>()->currentAccountID().empty()) return nullptr;
+    const auto identity = account ? account->identity() : nullptr;
+    if (!identity || !account->areDecisionsKnown()) return std::nullopt;
+    // Once the service knows that there is to be no history, the library keeps none. Until then, nothing but this tells it.
+    const bool endsHistory = !account->hasAgreedTo(JEUDecision::LocationHistory) && account->isUntold(JEUDecision::LocationHistory);
+    const bool mayReport = account->isOptedInToVey() && account->hasAgreedTo(JEUDecision::LocationReporting) && !endsHistory;
+    return mayReport ? identity : nullptr;
 }
 
-void JEUUnifiedLocationReporter::performWithSignedInIdentity(std::function<void(const Identity&)> block) {
-    if (!block) block = [](auto&) {};
-    if (const auto identity = identityThatMayReport()) {
-        const auto signedIn = [this, identity, block](const Result<Identity>& result) { block(makeReportable(identity, result)); };
-        return serviceInstance<JEUAuthService>()->signInIdentityIfNecessary(identity, weakly(this, signedIn));
+void Reporter::makeCurrentSSOIdentityReportable() {
+    if (!unifiedReporter()) return;
+    const auto identity = identityThatMayReport();
+    if (!identity) {
+        const bool isAnothers = reportable_ && reportable_->userID() != serviceInstance<JEUCurrentAccountManager>()->currentAccountID();
+        if (isAnothers) setReportable(nullptr);  // else who may report still may
+        return diskRetry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
     }
-    if (unifiedReporter()) (void)setReportable({}, "Error clearing reportable identities: %@");
-    block(nullptr);
+    if (!*identity) return setReportable(nullptr);
+    const auto signedIn = [this, identity](const Result<Identity>& result) { makeReportable(*identity, result); };
+    serviceInstance<JEUAuthService>()->signInIdentityIfNecessary(*identity, weakly(this, signedIn));
+}
+
+void Reporter::makeReportable(const Identity& identity, const Result<Identity>& signedIn) {
+    if (!signedIn) {
+        logError("Could not authenticate %@. Error: %@", identity->userID(), signedIn.error());  // no address in the log
+        return serviceRetry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
+    }
+    // While the sign-in took its time, the user may have said no or made way for another.
+    if (*signedIn == identityThatMayReport()) setReportable(*signedIn);
 }
 
 /// The library writes it to the keychain, which may refuse.
-bool JEUUnifiedLocationReporter::setReportable(const std::vector<Identity>& identities, const char* complaint) {
-    const auto set = unifiedReporter()->setReportableSSOIdentities(identities);
+void Reporter::setReportable(const Identity& identity) {
+    const auto set = unifiedReporter()->setReportableSSOIdentities(identity ? std::vector{identity} : std::vector<Identity>());
+    reportable_ = set ? identity : nullptr;
     if (set) {
-        retry_.stop();
-        return true;
+        diskRetry_.stop();
+    } else {
+        logError(identity ? "Error setting reportable identity: %@" : "Error clearing reportable identities: %@", set.error());
+        diskRetry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
     }
-    logError(complaint, set.error());
-    retry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
-    return false;
+    tellServiceSoon();
 }
 
-SSOIdentity::Ref JEUUnifiedLocationReporter::makeReportable(const Identity& identity, const Result<Identity>& signedIn) {
-    if (!signedIn) {
-        logError("Could not authenticate %@. Error: %@", identity->userID(), signedIn.error());  // no address in the log
-        return nullptr;
-    }
-    // While the sign-in took its time, the user may have opted out or made way for another.
-    if (*signedIn != identityThatMayReport() || !unifiedReporter()) return nullptr;
-    return setReportable({*signedIn}, "Error setting reportable identity: %@") ? *signedIn : nullptr;
+// What the service is to hear
+
+/// A consent decides more than one thing, which then go together.
+void Reporter::tellServiceSoon() {
+    if (!std::exchange(tellsServiceSoon_, true)) mainQueue()->async(weakly(this, [this] { tellService(); }));
 }
 
-void JEUUnifiedLocationReporter::setLocationHistoryEnabled(bool enabled, const Identity& identity, ErrorCallback completionHandler) {
-    const auto& library = unifiedReporter();
-    if (!library) return;
-    if (enabled)
-        library->enableLocationHistoryForSSOIdentity(identity, true, std::move(completionHandler));
-    else
-        library->disableLocationHistoryForSSOIdentity(identity, std::move(completionHandler));
+void Reporter::tellService() {
+    tellsServiceSoon_ = false;
+    for (const auto& account : serviceInstance<JEUAccountsController>()->accounts())
+        if (const auto identity = account->identity()) tellServiceOf(account, identity);
 }
 
-void JEUUnifiedLocationReporter::setLocationReportingEnabled(bool enabled, const Identity& identity, ErrorCallback completionHandler) {
-    const auto& library = unifiedReporter();
-    if (!library) return;
-    if (enabled)
-        library->enableLocationReportingForSSOIdentity(identity, true, std::move(completionHandler));
-    else
-        library->disableLocationReportingForSSOIdentity(identity, std::move(completionHandler));
+void Reporter::tellServiceOf(const JEUAccount::Ref& account, const Identity& identity) {
+    const auto isToTell = [&](JEUDecision decision) {
+        const auto told = beingTold_.find({account->identityUserID(), decision});
+        return account->isUntold(decision) && (told == beingTold_.end() || *told->second != account->hasAgreedTo(decision));
+    };
+    constexpr auto reporting = JEUDecision::LocationReporting, history = JEUDecision::LocationHistory;
+    auto& library = *unifiedReporter();
+    const bool reports = account->hasAgreedTo(reporting), hasHistory = account->hasAgreedTo(history);
+    const bool tellsReporting = isToTell(reporting) && (!reports || identity == reportable_), tellsHistory = isToTell(history);
+
+    if (tellsReporting && tellsHistory && reports && hasHistory)
+        return library.onboardingFlowEnableHistoryAndReportingForSSOIdentity(identity, true, telling(account, {reporting, history}));
+    if (tellsReporting && reports) library.enableLocationReportingForSSOIdentity(identity, true, telling(account, {reporting}));
+    if (tellsReporting && !reports) library.disableLocationReportingForSSOIdentity(identity, telling(account, {reporting}));
+    if (tellsHistory && hasHistory) library.enableLocationHistoryForSSOIdentity(identity, true, telling(account, {history}));
+    if (tellsHistory && !hasHistory) library.disableLocationHistoryForSSOIdentity(identity, telling(account, {history}));
 }
 
-void JEUUnifiedLocationReporter::requestReportingStateForSSOIdentity(const Identity& identity,
-                                                                     ULRManagerProtocol::StateCompletion completionHandler) {
+ErrorCallback Reporter::telling(const JEUAccount::Ref& account, const std::vector<JEUDecision>& decisions) {
+    std::map<JEUDecision, std::shared_ptr<bool>> words;
+    for (const JEUDecision decision : decisions)
+        words[decision] = beingTold_[{account->identityUserID(), decision}] = std::make_shared<bool>(account->hasAgreedTo(decision));
+    return weakly(this, [this, account, words](const NSError& error) {
+        bool isLast = false;
+        for (const auto& [decision, word] : words) {
+            const auto told = beingTold_.find({account->identityUserID(), decision});
+            if (told == beingTold_.end() || told->second != word) continue;  // a later one has taken its place
+            isLast = true;
+            beingTold_.erase(told);
+            if (!error) account->wasTold(decision, *word);
+        }
+        if (!isLast) return;
+        if (!error) return serviceRetry_.stop();
+        logError("The service hasn't heard yet what a user has decided about locations: %@", error);
+        serviceRetry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
+    });
+}
+
+/// Reporting is this phone's: only a no from elsewhere counts here. The history is the account's.
+void Reporter::serverSettingsDidChange(const NSNotification& notification) {
+    const Value settings(notification.userInfo);
+    const auto account = serviceInstance<JEUAccountsController>()->accountForIdentityID(settings[ULRManagerUserIDKey].string());
+    if (!account) return;
+    if (!settings[ULRManagerReportingKey].boolean()) account->wasDecidedElsewhere(JEUDecision::LocationReporting, false);
+    account->wasDecidedElsewhere(JEUDecision::LocationHistory, settings[ULRManagerHistoryKey].boolean());
+}
+
+void Reporter::requestReportingStateForSSOIdentity(const Identity& identity, ULRManagerProtocol::StateCompletion completionHandler) {
     if (const auto& library = unifiedReporter()) library->requestReportingStateForSSOIdentity(identity, std::move(completionHandler));
 }
 

@@ -1,7 +1,9 @@
 #pragma once
+#include "accounts/account.h"
 #include "location_reporting/manager/manager_protocol.h"
 #include "platform/base/retry.h"
 #include "platform/location/location.h"
+#include "platform/system/notification_center.h"
 
 namespace dulm {
 
@@ -12,34 +14,38 @@ public:
     virtual void optUserIn() = 0;
 };
 
-/// Tells the location-reporting library for whom it may keep a history: the current account while that is opted in to the assistant,
-/// else nobody. Where no library is bound, all of this does nothing. Lives on the main thread.
+/// Carries out what users have decided about the reporting and the history of their locations. The location-reporting library may keep a
+/// history for the current account while that agrees to both and is opted in to the assistant, else for nobody. And each decision is told
+/// to the service until it has heard, also after a kill; a later one takes the place of one that is being told. Where no library is bound,
+/// all of this does nothing.
+///
+/// Lives on the main thread, as long as the program.
 class JEUUnifiedLocationReporter : public NSObject, public JEULocationReporterProtocol {
 public:
     using Identity = SSOIdentity::Ref;
 
     void reportLocation(const std::shared_ptr<CLLocation>&) override {}  // the library collects its own
-    void optUserIn() override;
+    void optUserIn() override;                                           // the current one
+    void makeCurrentSSOIdentityReportable();                             // if it may be; and tells what is to be told
 
-    void makeCurrentSSOIdentityReportable() { performWithSignedInIdentity(nullptr); }
-    /// The same; then the block gets the identity that is reportable now, or null.
-    void performWithSignedInIdentity(std::function<void(const Identity&)> block);
-
-    // For the settings screens: the user has consented.
-    void setLocationHistoryEnabled(bool enabled, const Identity& identity, ErrorCallback completionHandler);
-    void setLocationReportingEnabled(bool enabled, const Identity& identity, ErrorCallback completionHandler);
     void requestReportingStateForSSOIdentity(const Identity& identity, ULRManagerProtocol::StateCompletion completionHandler);
 
 private:
     void didMake() override;
-    void currentAccountDidChange();
-    void veyOptInStateChange();
-    Identity makeReportable(const Identity& identity, const Result<Identity>& signedIn);
-    bool setReportable(const std::vector<Identity>& identities, const char* complaint);
+    void makeReportable(const Identity& identity, const Result<Identity>& signedIn);
+    void setReportable(const Identity& identity);
+    void tellServiceSoon();
+    void tellService();
+    void tellServiceOf(const JEUAccount::Ref& account, const Identity& identity);
+    ErrorCallback telling(const JEUAccount::Ref& account, const std::vector<JEUDecision>& decisions);
+    void serverSettingsDidChange(const NSNotification& notification);
     const std::shared_ptr<ULRManagerProtocol>& unifiedReporter();
 
-    std::shared_ptr<ULRManagerProtocol> unifiedReporter_;  // from its first use
-    Retry retry_{Retry::disk};
+    std::shared_ptr<ULRManagerProtocol> unifiedReporter_;                             // from its first use
+    Identity reportable_;                                                             // as the library knows it
+    std::map<std::pair<std::string, JEUDecision>, std::shared_ptr<bool>> beingTold_;  // the last words, by user ID
+    bool tellsServiceSoon_ = false;
+    Retry diskRetry_{Retry::disk}, serviceRetry_{Retry::service};
 };
 
 }  // namespace dulm

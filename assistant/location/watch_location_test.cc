@@ -38,7 +38,7 @@ struct LocatedWatch : LinkWorld {
         };
         open();
         EXPECT_TRUE(runUntil([this] { return isConnected(); }));
-        manager.setLocationReportingEnabled(true);
+        manager.userReportsLocation = [] { return true; };
     }
     void wearer(const char* deed) {
         atWatch([this, deed] { app->act(deed, {}); });
@@ -138,7 +138,7 @@ TEST(WatchLocation, OnlyTheWatchThatHasAskedHearsOfItAndOnlyWhatTheUserShares) {
     world.offer(30);
     EXPECT_THAT(world.times(), IsEmpty());
 
-    world.manager.setLocationReportingEnabled(false);
+    world.manager.userReportsLocation = [] { return false; };
     world.run(120s);
     world.wearer("ask");
     EXPECT_FALSE(world.isLocating());

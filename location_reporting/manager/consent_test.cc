@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "location_reporting/shared_keychain/items.h"
 #include "location_reporting/testing/manager_world.h"
 #include "platform/storage/json.h"
 
@@ -84,6 +85,53 @@ TEST(LocationConsent, NothingIsSentAfterANo) {
             EXPECT_EQ(world.uploads(), before) << what << kind;
             EXPECT_EQ(world.arrived(), arrivedBefore) << what << kind;
         }
+    }
+}
+
+TEST(LocationConsent, WhatWaitsForItsUploadOutlastsADiskThatRefusesEverything) {
+    const std::pair<const char*, std::function<void(ConsentWorld&)>> troubles[] = {
+        {"nobody can say yet who may report", [](auto& world) { world.run(1min); }},
+        {"full disk",
+         [](auto& world) {
+             NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+             for (int look = 0; look < 3; ++look) {
+                 (void)world.manager->setReportableSSOIdentities({world.first});
+                 world.run(1min);
+             }
+             NSFileManager::defaultManager().setWriteFault(nullptr);
+         }},
+        {"a record that can't be read, while another account signs out",
+         [](auto& world) {
+             const Dictionary record = *deviceItems.query(sampleUser().id);
+             const Value readable = *deviceItems.read(record);
+             EXPECT_TRUE(deviceItems.upsert(record, Data("?")));
+             EXPECT_FALSE(world.manager->setReportableSSOIdentities({world.first}));
+             world.run(1s);
+             world.service->forgetIdentity(world.second, nullptr);
+             world.run(10s);
+             EXPECT_TRUE(deviceItems.upsert(record, *readable[kSecAttrGeneric].template getIf<Data>()));
+         }},
+    };
+    for (auto& [what, trouble] : troubles) {
+        ConsentWorld world;
+        for (const char* refusal : {"can't be read now", "isn't saved yet", "keychain"}) world.allowComplaint(refusal);
+        world.failWith(503);
+        world.walk(3);
+        world.phone->kill();
+        world.manager = nullptr;
+        world.launchAgain();
+        world.launchManager();
+        world.first = world.service->identityForUserID(sampleUser().id);
+        world.second = world.service->identityForUserID(secondUser().id);
+        const double launch = Date::now().since1970();
+        trouble(world);
+        if (what == troubles[0].first) { EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first})); }
+        world.run(1min);
+        world.locations()->behave();
+        world.walk(3);
+        const auto times = world.timesOf(sampleUser());
+        EXPECT_GE(std::count_if(times.begin(), times.end(), [&](double time) { return time < launch; }), 3) << what;
+        EXPECT_GT(*std::max_element(times.begin(), times.end()), launch + 600) << what;
     }
 }
 

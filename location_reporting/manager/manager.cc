@@ -98,12 +98,14 @@ Result<> ULRManager::setReportableSSOIdentities(const std::vector<Identity>& ide
     return updateReportableSSOIdentities(identities);
 }
 
+/// An account whose records can't be read or written now stays among them, with what waits for its upload; the caller hears of it.
 NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& identities) {
     std::lock_guard guard(lock_);
-    const auto before = accounts_->chosenByHost();
-    auto noLongerReportable = before;
+    auto noLongerReportable = accounts_->chosenByHost();
+    ULRReportedAccounts::Identities reportable;
     Accounts accounts;
     ULRFirstError failure;
+    bool areAllRead = true;
     for (auto& identity : identities) {
         if (!accounts_->isSignedIn(identity)) {
             failure.remember(report(ULRErrorNotAllowed, "%@ reportable SSO identity \"%@\" must be valid and signed in.", identity));
@@ -112,42 +114,44 @@ NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& i
         const auto account = keychain_->identityForSSOIdentity(identity);
         if (account && *account) {
             accounts.push_back(*account);
-            noLongerReportable.erase(identity->userID());
         } else {
             failure.remember(
                 report(ULRErrorAccountUnavailable, "%@ could not convert SSO identity \"%@\" to ULR identity.", identity, account.error()));
+            if (account) continue;  // nobody can understand it
+            areAllRead = false;
         }
+        reportable[identity->userID()] = identity;
+        noLongerReportable.erase(identity->userID());
     }
 
-    if (const auto disavowed = keychain_->disavowResponsibilitiesOtherThanIdentities(accounts); !disavowed) {
-        failure.remember(report(ULRErrorResponsibility, format("%@ could not disavow obsolete identity reporting responsibilities.", isa()),
-                                disavowed.error()));
-        disavowAllResponsibilities();
-    }
-    if (const auto registered = keychain_->registerReportingInterestForIdentities(accounts); !registered) {
-        failure.remember(report(ULRErrorReportingInterests, format("%@ could not update reporting interests for identities.", isa()),
-                                registered.error()));
-        disavowAllResponsibilities();
-        if (const auto removed = keychain_->removeReportingInterest(); !removed) report(removed.error());
-        noLongerReportable = before;
-        accounts.clear();
-    }
-
-    ULRReportedAccounts::Identities reportable;
-    for (auto& account : accounts) reportable[account->userID()] = account->ssoIdentity;
+    if (areAllRead) failure.remember(tellOtherApplicationsOf(accounts));
     accounts_->setChosenByHost(reportable);
     for (auto& [userID, identity] : noLongerReportable) cleanupApplicationStateForSSOIdentity(identity);
     updateReportingStateSoon();
     return failure.error;
 }
 
+NSError ULRManager::tellOtherApplicationsOf(const Accounts& accounts) {
+    ULRFirstError failure;
+    if (const auto disavowed = keychain_->disavowResponsibilitiesOtherThanIdentities(accounts); !disavowed) {
+        failure.remember(report(ULRErrorResponsibility, format("%@ could not disavow obsolete identity reporting responsibilities.", isa()),
+                                disavowed.error()));
+        disavowAllResponsibilities();
+    }
+    if (const auto registered = keychain_->registerReportingInterestForIdentities(accounts); !registered)
+        failure.remember(report(ULRErrorReportingInterests, format("%@ could not update reporting interests for identities.", isa()),
+                                registered.error()));
+    return failure.error;
+}
+
 /// Who has been signed out can't report. Who has signed in waits for the host's word.
 void ULRManager::ssoIdentitiesChanged() {
     std::lock_guard guard(lock_);
-    const auto signedIn = ssoService_->identities();
+    const auto signedIn = ssoService_->identitiesWithError();
+    if (!signedIn) return;  // nobody knows
     std::vector<Identity> remaining;
     for (auto& [userID, identity] : accounts_->chosenByHost())
-        if (signedIn.contains(userID)) remaining.push_back(identity);
+        if (signedIn->contains(userID)) remaining.push_back(identity);
     updateReportableSSOIdentities(remaining);
 }
 

@@ -153,6 +153,7 @@ private:
     // Accounts that may report
     void ssoIdentitiesChanged();
     NSError updateReportableSSOIdentities(const std::vector<Identity>& identities);
+    NSError tellOtherApplicationsOf(const Accounts& accounts);
     void ssoIdentitiesUnsetDeadlineExceeded();
     bool isReportable(const ULRIdentity& account) const { return accounts_->chosenByHost().contains(account.userID()); }
 
@@ -189,6 +190,7 @@ private:
 
     // An account's settings (settings.cc)
     NSError updateKeychainForIdentity(const Account& account, const Settings& serverSettings);
+    void announce(const ULRIdentity& account, const ULRWexdalSettings& settings);
     void refreshSettingsForIdentity(const Account& account);
     void honorOutstandingKillRequest(const Account& account);
     bool mayBegin(const ULRAccountWork& work, const Account& account);

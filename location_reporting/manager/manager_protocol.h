@@ -6,6 +6,10 @@ namespace dulm {
 
 class ULRRemoteDevice;
 
+/// What the server has an account's settings to be, whoever has changed them. Posted on the main thread, with the manager as the sender.
+inline constexpr const char* ULRManagerServerSettingsDidChangeNotification = "ULRManagerServerSettingsDidChangeNotification";
+inline constexpr const char *ULRManagerUserIDKey = "userID", *ULRManagerReportingKey = "reporting", *ULRManagerHistoryKey = "history";
+
 /// What the application needs of the location library's manager, and finds in the service locator. Completions arrive on the thread that
 /// asked.
 class ULRManagerProtocol {

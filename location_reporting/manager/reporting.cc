@@ -32,7 +32,8 @@ constexpr Obstacle Obstacle::waiting{"%@ not a candidate for reporting responsib
 constexpr Obstacle Obstacle::noReportingIdentities{"%@ not a candidate for reporting responsibility, no reporting identities.",
                                                    &Hits::trackDisavowReportingResponsibilityNoReportingIdentities, Everything};
 constexpr Obstacle Obstacle::identitiesNotSet{"%@ not a candidate for reporting responsibility, reportable SSO identities not set.",
-                                              &Hits::trackDisavowReportingResponsibilityNoReportingIdentities, Everything};
+                                              &Hits::trackDisavowReportingResponsibilityNoReportingIdentities,
+                                              Everything & ~(AccountsCaches | OtherCaches)};  // the host may still find out who may
 constexpr Obstacle Obstacle::notResponsible{"%@ not responsible for any reporting.",
                                             &Hits::trackDisavowReportingResponsibilityNoResponsibleIdentities,
                                             Triggers | Bursts | Collection | Responsibility | OtherCaches};
@@ -70,12 +71,12 @@ ULRManager::Accounts ULRManager::decideWhomToReport() {
         return hostsChoice_;
     }();
     const Accounts accounts = lookAfterAccounts();
-    if (hostsChoice != HostsChoice::Awaited) {
+    if (hostsChoice == HostsChoice::Made) {
         scrubCachesMissingFromReportingIdentities(accounts);
         keepPlaceReportsOnlyOf(accounts);
     }
     if (accounts.empty() && undecided_.empty()) {
-        if (hostsChoice != HostsChoice::Awaited) accounts_->setReportedHere({});
+        if (hostsChoice == HostsChoice::Made) accounts_->setReportedHere({});
         return stopReporting(hostsChoice == HostsChoice::Awaited ? Obstacle::waiting
                              : hostsChoice == HostsChoice::Made  ? Obstacle::noReportingIdentities
                                                                  : Obstacle::identitiesNotSet);

@@ -28,12 +28,23 @@ NSError ULRManager::updateKeychainForIdentity(const Account& account, const Sett
         const auto written = isOvertaken ? Result<>() : keychain_->updateIdentity(current, serverSettings);
         if (written) {
             exportDeviceRestrictionsForIdentity(current);
+            if (!isOvertaken) announce(*account, *serverSettings);
             return {};
         }
         failure = written.error();
         if (failure.domain() != ULRErrorDomain || failure.code() != ULRErrorKeychainItemChanged) break;
     }
     return report(ULRErrorAccountUnavailable, format("%@ failed to update keychain server settings for identity.", isa()), failure);
+}
+
+void ULRManager::announce(const ULRIdentity& account, const ULRWexdalSettings& settings) {
+    if (settings.serverReportingRestriction() != ULRServerReportingRestriction::None) return;  // nobody has switched anything
+    const Dictionary news{{ULRManagerUserIDKey, account.userID()},
+                          {ULRManagerReportingKey, settings.isReportingEnabled()},
+                          {ULRManagerHistoryKey, settings.isHistoryEnabled()}};
+    ULRThread::mainThread()->performBlock(weakly(this, [this, news] {
+        NSNotificationCenter::defaultCenter().post(ULRManagerServerSettingsDidChangeNotification, strong(this), news);
+    }));
 }
 
 void ULRManager::refreshSettingsForIdentity(const Account& account) {

@@ -2,6 +2,7 @@
 #include "location_reporting/runtime/logger.h"
 #include "location_reporting/shared_keychain/items.h"
 #include "location_reporting/shared_keychain/keychain.h"
+#include "platform/storage/property_list.h"
 
 namespace dulm {
 
@@ -20,13 +21,22 @@ Result<Data> ULRKeychain::reportingInterestMetadataPlistForIdentities(const Iden
     return interestItems.serialize({{"libraryLevel", libraryLevel_}, {"interestIDs", interestIDs}, {"lastModifiedDate", Date::now()}});
 }
 
+/// But for its date, for which nobody asks: a full disk would refuse it, and there is nothing new to say.
+static bool saysTheSame(const Result<Value>& entry, const Result<Data>& metadata) {
+    const auto stands = entry ? interestItems.metadataFromKeychainEntry(*entry) : entry.error();
+    const auto wanted = metadata ? valueFromPropertyList(*metadata) : metadata.error();
+    if (!stands || !wanted) return false;
+    const Value standing(*stands);
+    return standing["libraryLevel"] == (*wanted)["libraryLevel"] && standing["interestIDs"] == (*wanted)["interestIDs"];
+}
+
 Result<> ULRKeychain::registerReportingInterestForIdentities(const Identities& identities) {
     if (const auto may = appMeetsKeychainConstraints(); !may) return may;
     if (identities.empty()) return removeReportingInterest();
     const auto query = interestItems.query(accountOfInterest(identifyingURLScheme_));
-    const auto written =
-        query ? interestItems.upsert(*query, reportingInterestMetadataPlistForIdentities(identities), [this] { letOthersIn(); })
-              : Result<>(query.error());
+    const auto metadata = reportingInterestMetadataPlistForIdentities(identities);
+    if (query && saysTheSame(interestItems.read(*query), metadata)) return {};
+    const auto written = query ? interestItems.upsert(*query, metadata, [this] { letOthersIn(); }) : Result<>(query.error());
     // An interest that isn't up to date is worse than none: others would leave accounts to us that we don't report.
     if (!written && written.error().code() != ULRErrorKeychainLoopSafety) (void)removeReportingInterest();
     return written;

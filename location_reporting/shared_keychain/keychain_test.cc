@@ -247,12 +247,13 @@ TEST_F(SharedKeychain, ABrokenItemOfOthersHidesNoInterest) {
 }
 
 TEST_F(SharedKeychain, AnInterestThatCouldNotBeRenewedIsWithdrawn) {
-    const auto identity = *alpha->identityForSSOIdentity(user);
+    const auto identity = *alpha->identityForSSOIdentity(user), other = *alpha->identityForSSOIdentity(otherUser);
     EXPECT_TRUE(alpha->registerReportingInterestForIdentities({identity}));
     auto& files = NSFileManager::defaultManager();
     int faults = 1;
     files.setWriteFault([&](const std::string&) { return faults-- > 0 ? ENOSPC : 0; });
-    EXPECT_EQ(textsOf(alpha->registerReportingInterestForIdentities({identity})),
+    EXPECT_TRUE(alpha->registerReportingInterestForIdentities({identity})) << "nothing is new";
+    EXPECT_EQ(textsOf(alpha->registerReportingInterestForIdentities({identity, other})),
               "1000 ULRKeychain keychain ULR reporting interest update error.|-36 |");
     files.setWriteFault(nullptr);
     EXPECT_THAT(accountsOf(interestItems), IsEmpty());

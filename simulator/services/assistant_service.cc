@@ -90,11 +90,14 @@ static std::shared_ptr<HXBEntryTree> treeOfPlaces(const std::map<HXBLocation_Ali
 
 /// The error's code; 0 for none.
 int32_t AssistantService::answerSettings(const std::string& userID, const HXBRequestPayload& asked, HXBResponsePayload& answer) {
-    if (asked.configurationQuery()->optInToTarnwell() && !accounts_.contains(userID)) {
-        accounts_[userID].configuration = firstAssistantSettings();
-        say(findUser(userID)->email + " has opted in");
+    if (asked.configurationQuery()->hasOptInToTarnwell()) {
+        Account& whose = accounts_[userID];
+        const bool optsIn = asked.configurationQuery()->optInToTarnwell();
+        if (!whose.configuration) whose.configuration = firstAssistantSettings();
+        if (std::exchange(whose.isOptedIn, optsIn) != optsIn) say(findUser(userID)->email + (optsIn ? " has opted in" : " has opted out"));
+    } else if (!accounts_.contains(userID) || !accounts_[userID].isOptedIn) {
+        return notOptedIn;
     }
-    if (!accounts_.contains(userID)) return notOptedIn;
     const auto actions = asked.actionsQuery()->executedUserActionArray();
     for (auto&& done : actions)
         if (done->action()->type() != HXBAction_Type::EditPlace || !done->editedPlace()->hasAlias()) return unknownAction;
@@ -210,6 +213,7 @@ Value AssistantService::report() const {
     Dictionary all{{"endedPushes", endedPushes_}};
     for (const auto& [userID, account] : accounts_) {
         Dictionary one = reportOfAssistantSettings(*account.configuration);
+        one["isOptedIn"] = account.isOptedIn;
         for (const auto& [alias, address] : account.places) one[alias == HXBLocation_Alias::Home ? "home" : "work"] = address;
         all[userID] = one;
     }

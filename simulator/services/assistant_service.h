@@ -15,17 +15,18 @@ public:
 
     bool serves(const Request& request) const override;
     ServerAnswer answer(const Request& request) override;
-    /// By user's ID: "settings", "teams", "stocks", "providers", "lineup", "home" and "work". And how many "endedPushes".
+    /// By user's ID: "isOptedIn", "settings", "teams", "stocks", "providers", "lineup", "home" and "work". And how many "endedPushes".
     Value report() const override;
 
 private:
     struct Account {
+        bool isOptedIn = false;
         std::shared_ptr<HXBTarnwellConfiguration> configuration;
         std::map<HXBLocation_Alias, std::string> places;
     };
     int32_t answerSettings(const std::string& userID, const HXBRequestPayload& asked, HXBResponsePayload& answer);
 
-    std::map<std::string, Account> accounts_;  // that have opted in
+    std::map<std::string, Account> accounts_;  // that have ever opted in
     int endedPushes_ = 0;
 };
 

@@ -87,22 +87,17 @@ static Result<> follow(std::initializer_list<Step> steps) {
 
 static int64_t reportedLocations() { return reportOf("locations")["locations"].int64(); }
 
-/// Switches the history and the reporting of the account on, until its locations have come, and the reporting off again.
+/// The user has agreed to it when signing in. Switches it off once locations have come.
 static Result<int64_t> reportLocations(const SettingsList& list) {
-    constexpr const char* onRow = "kJEUAutomationPrivacyULRSettingEnabling";
     constexpr const char* offRow = "kJEUAutomationPrivacyULRSettingDisabling";
     constexpr Duration longEnoughForAnother = 3s;
-    const int64_t changesBefore = reportOf("locations")["changes"].int64();
-    const auto hasChanged = [&](int64_t times) {
-        return waitUntil([&] { return reportOf("locations")["changes"].int64() == changesBefore + times; });
-    };
-    if (const auto opened = openByName(list, "Location"); !opened) return opened.error();
-    if (const auto on = follow({{tap, "Location History"}, {see, onRow}, {tap, onRow}}); !on) return on.error();
-    if (!hasChanged(1)) return wentWrong("the service doesn't learn that there is to be a history");
-    if (const auto on = follow({{tap, "Back"}, {tap, "Location Reporting"}, {see, onRow}, {tap, onRow}}); !on) return on.error();
+    const auto changes = [] { return reportOf("locations")["changes"].int64(); };
     if (!waitUntil([] { return reportedLocations() > 0; })) return wentWrong("no location reaches the service");
-    if (const auto off = follow({{see, offRow}, {tap, offRow}}); !off) return off.error();
-    if (!hasChanged(3)) return wentWrong("the service doesn't learn that there are to be no more locations");
+    const int64_t changesBefore = changes();
+    if (const auto opened = openByName(list, "Location"); !opened) return opened.error();
+    if (const auto off = follow({{tap, "Location Reporting"}, {see, offRow}, {tap, offRow}}); !off) return off.error();
+    if (!waitUntil([&] { return changes() > changesBefore; }))
+        return wentWrong("the service doesn't learn that there are to be no more locations");
     const int64_t reported = reportedLocations();
     Process::current().run(longEnoughForAnother);
     if (reportedLocations() != reported) return wentWrong("locations go on leaving the phone");

@@ -3,6 +3,7 @@
 #include "app/screens/settings/location/location_settings.h"
 #include "app/screens/settings/location/reporting_screens.h"
 #include "app/screens/settings/testing/settings_world.h"
+#include "assistant/location/location_manager.h"
 #include "location_reporting/testing/scripted_reporting.h"
 #include "platform/ui/navigation/navigation_controller.h"
 
@@ -25,44 +26,65 @@ struct LocationWorld : SettingsWorld {
     const std::shared_ptr<ScriptedReporting> library;
 };
 
-TEST(LocationReportingSettings, ShowWhatTheServerHas) {
+TEST(LocationReportingSettings, ShowAndTakeDecisionsWhateverTheServerSays) {
     LocationWorld world;
     ASSERT_TRUE(world.open("Location Reporting"));
     EXPECT_FALSE(world.user.find("On")) << "it hasn't answered yet";
     world.run(2s);
     EXPECT_TRUE(world.isChecked("Off"));
     ASSERT_TRUE(world.user.tap("Off"));
-    ASSERT_TRUE(world.user.tap("On"));
-    world.run(500ms);
-    EXPECT_TRUE(world.isChecked("Off")) << "until the server has changed it";
-    ASSERT_TRUE(world.user.tap("On"));
     world.run(5s);
-    EXPECT_TRUE(world.isChecked("On"));
-    EXPECT_EQ(world.library->changes, 1);
+    EXPECT_EQ(world.library->changes, 0);
+
+    world.library->error = NSError("library", 1);
+    for (const char* choice : {"On", "Off", "On"}) {
+        ASSERT_TRUE(world.user.tap(choice));
+        world.run(100ms);
+        EXPECT_TRUE(world.isChecked(choice));
+    }
+    world.run(5s);
     ASSERT_TRUE(world.tap("Back") && world.tap("Back"));
     EXPECT_TRUE(world.user.find("Location, On"));
-}
+    world.library->error = {};
+    world.run(1min);
+    EXPECT_EQ(world.library->reportingState, 50);
 
-TEST(LocationReportingSettings, SayWhyTheyDontChange) {
-    LocationWorld world;
     ASSERT_TRUE(world.open("Location Reporting"));
-    world.run(2s);
-    world.library->error = NSError("library", 1);
-    ASSERT_TRUE(world.tap("On"));
+    ASSERT_TRUE(world.user.tap("Off")) << "a yes can be taken back before anybody answers";
+    ASSERT_TRUE(world.tap("Back") && world.tap("Back"));
+    EXPECT_TRUE(world.user.find("Location, Off"));
     world.run(5s);
-    EXPECT_TRUE(world.user.find(ULRTexts::unknownFailureWarningMessage()));
-    ASSERT_TRUE(world.tap("OK"));
-
+    EXPECT_EQ(world.library->reportingState, 30);
     JEUAccount::currentAccount()->setOptedInToVey(false);
+    ASSERT_TRUE(world.open("Location Reporting"));
+    world.run(3s);
     ASSERT_TRUE(world.tap("On"));
     EXPECT_TRUE(world.user.find("Quemba Vey is off"));
+}
+
+TEST(LocationReportingSettings, WhatWasDecidedElsewhereCountsOnceTheServerHasHeardAllFromHere) {
+    LocationWorld world;
+    const auto account = JEUAccount::currentAccount();
+    JEULocationManager::sharedLocationManager().optUserIn();
+    world.run(5s);
+    EXPECT_TRUE(account->isLocationReportingEnabled() && account->hasAgreedTo(JEUDecision::LocationHistory));
+    world.library->reportingState = world.library->historyState = 30;
+    ASSERT_TRUE(world.open("Location Reporting"));
+    world.run(3s);
+    EXPECT_TRUE(world.isChecked("Off"));
+    EXPECT_FALSE(account->isLocationReportingEnabled() || account->hasAgreedTo(JEUDecision::LocationHistory));
+    world.library->reportingState = world.library->historyState = 50;
+    world.library->requestReportingStateForSSOIdentity(account->identity(), [](auto...) {});
+    world.run(3s);
+    EXPECT_TRUE(account->hasAgreedTo(JEUDecision::LocationHistory)) << "it is the account's";
+    EXPECT_FALSE(account->isLocationReportingEnabled()) << "this phone's";
 }
 
 TEST(LocationReportingSettings, HistoryEndsOnlyWhenTheUserConfirmsIt) {
     LocationWorld world;
     world.library->historyState = 50;
     ASSERT_TRUE(world.open("Location History"));
-    world.run(2s);
+    world.run(3s);
     for (const char* answer : {"Cancel", "Escape", "Turn off"}) {
         ASSERT_TRUE(world.tap("Off"));
         EXPECT_EQ(world.library->changes, 0);
@@ -89,23 +111,28 @@ TEST(LocationReportingSettings, SayWhatToChangeInTheWordsOfThatSystem) {
     }
 }
 
-TEST(LocationReportingSettings, WithoutAnAnswerTheAccountKeepsItsSetting) {
+TEST(LocationReportingSettings, AskAFailingServerLessAndLessOftenAndNotInTheBackground) {
     for (const bool isAskedTo : {true, false}) {
         LocationWorld world;
-        const auto account = JEUAccount::currentAccount();
-        account->setLocationReportingEnabled(true);
         world.library->reportingState = 0;
         world.library->error = NSError("library", 1);
         ASSERT_TRUE(world.open("Location Reporting"));
         world.run(2s);
         EXPECT_FALSE(world.user.find("On"));
-        EXPECT_TRUE(account->isLocationReportingEnabled());
+        const int before = world.library->questions;
+        world.run(1h);
+        EXPECT_LT(world.library->questions, before + 12);
+        UIApplication::sharedApplication().enterBackground();
+        const int inFront = world.library->questions;
+        world.run(5h);
+        EXPECT_LE(world.library->questions, inFront + 1);
+        UIApplication::sharedApplication().enterForeground();
+        world.run(3s);
         world.library->reportingState = 30;
+        world.library->error = {};
         EXPECT_TRUE(!isAskedTo || world.tap("Try again"));
-        EXPECT_EQ(!isAskedTo, world.user.find("Try again") != nullptr) << "it shows that it asks";
         world.run(isAskedTo ? 2s : 10s);
         EXPECT_TRUE(world.isChecked("Off")) << isAskedTo;
-        EXPECT_FALSE(account->isLocationReportingEnabled());
     }
 }
 

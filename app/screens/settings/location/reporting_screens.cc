@@ -8,11 +8,13 @@
 #include "foundation/logging/log.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/strings_table.h"
 #include "platform/ui/controls/activity_indicator_view.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/text/text_view.h"
 #include "ui/framework/base/colors.h"
+#include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/dialog_resources.h"
 #include "ui/kit/rows/error_row.h"
 
@@ -28,16 +30,18 @@ static SSOIdentity::Ref identityOfCurrentAccount() {
 // The states
 
 void JEUULRAbstractSettingsViewController::viewDidLoad() {
-    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { startOver(); });
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { startOver(); });
+    center.addObserver(this, kJEUAccountDecisionsDidChange, nullptr, [this](auto&) {
+        reloadList();
+        loadState();  // the warnings depend on it
+    });
     // The user may have changed in the phone's settings what the screen asks for.
-    NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr,
-                                                      [this](auto&) { loadState(); });
+    center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { loadState(); });
+    center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) { retry_.stop(); });
     setTitle(words().title());
     JEUAbstractSettingsViewController::viewDidLoad();
-    if (!locationReporter) {
-        locationReporter = JEULocationManager::sharedLocationManager().locationReporter;
-        locationReporter->makeCurrentSSOIdentityReportable();
-    }
+    if (!locationReporter) locationReporter = JEULocationManager::sharedLocationManager().locationReporter;
     loadState();
 }
 
@@ -64,45 +68,23 @@ void JEUULRAbstractSettingsViewController::loadState() {
         if (std::exchange(showInitialLoadingSpinner_, false)) slowServer_.end();
         reportingState_ = reportingState;
         historyState_ = historyState;
-        setLocationReportingOnSignedInAccount();
         reloadList();
         if (!look().canTryAgain) return retry_.stop();
-        retry_.later(mainQueue(), weakly(this, [this] { loadState(); }));
+        if (UIApplication::sharedApplication().applicationState() != UIApplication::Background)
+            retry_.later(mainQueue(), weakly(this, [this] { loadState(); }));
     };
     locationReporter->requestReportingStateForSSOIdentity(identity, weakly(this, take));
 }
 
-/// While nobody knows the state, the account keeps what it has.
-void JEUULRAbstractSettingsViewController::setLocationReportingOnSignedInAccount() {
+// The decision
+
+bool JEUULRAbstractSettingsViewController::isOn() const {
     const auto account = JEUAccount::currentAccount();
-    if (account && reportingState_ != 0 && account->isLocationReportingEnabled() != isLocationReportingEnabled())
-        account->setLocationReportingEnabled(isLocationReportingEnabled());
+    return account && account->hasAgreedTo(decision());
 }
 
-static void showErrorDialog(const std::string& title, const std::string& message) {
-    const auto dialog = FUEAlertView::errorDialog();
-    dialog->setTitle(title);
-    dialog->setSubtitle(message);
-    dialog->show();
-}
-
-void JEUULRAbstractSettingsViewController::setSetting(bool on) {
-    const auto identity = identityOfCurrentAccount();
-    if (!identity) return;
-    serverChangeElementID_ = on ? Enabling : Disabling;
-    enableSettingState(on, identity, weakly(this, [this](const NSError& error) { settingChangeEnded(error); }));
-    reloadList();
-}
-
-void JEUULRAbstractSettingsViewController::settingChangeEnded(const NSError& error) {
-    serverChangeElementID_ = 0;
-    slowServer_.end();
-    if (error) {
-        logError("Error setting ULR reporting state: %@", error);
-        showErrorDialog(ULRTexts::unknownFailureWarningTitle(), ULRTexts::unknownFailureWarningMessage());
-    }
-    reloadList();
-    loadState();
+void JEUULRAbstractSettingsViewController::decide(bool on) {
+    if (const auto account = JEUAccount::currentAccount()) account->decide(decision(), on);
 }
 
 // The list
@@ -114,20 +96,20 @@ TableViewModel::Object JEUULRAbstractSettingsViewController::checkRow(const std:
     return actions()->attachTapAction(row, weaklyOr(this, true, [this, elementID, isChecked](auto&, auto&) {
                                           if (elementID == TryAgain)
                                               startOver();
-                                          else if (!isChecked && serverChangeElementID_ == 0)
-                                              setSetting(elementID == Enabling);
+                                          else if (!isChecked)
+                                              choose(elementID == Enabling);
                                           return true;
                                       }));
 }
 
 TableViewModel::List JEUULRAbstractSettingsViewController::list() {
-    if (showInitialLoadingSpinner_) return {make<JEUTextContentViewObject>("")};
+    if (isLoading()) return {make<JEUTextContentViewObject>("")};
     TableViewModel::List list;
-    if (look().isVisible) {
-        list.emplace_back(checkRow(words().enabling(), look().isOn, Enabling, "kJEUAutomationPrivacyULRSettingEnabling"));
-        list.emplace_back(checkRow(words().disabling(), !look().isOn, Disabling, "kJEUAutomationPrivacyULRSettingDisabling"));
+    if (look().isVisible || isOn()) {
+        list.emplace_back(checkRow(words().enabling(), isOn(), Enabling, "kJEUAutomationPrivacyULRSettingEnabling"));
+        list.emplace_back(checkRow(words().disabling(), !isOn(), Disabling, "kJEUAutomationPrivacyULRSettingDisabling"));
     }
-    if (look().warningTitle) {
+    if (look().warningTitle && !showInitialLoadingSpinner_) {
         list.emplace_back("");
         for (auto& row : cellsForWarningSection()) list.push_back(std::move(row));
     }
@@ -175,27 +157,16 @@ std::shared_ptr<UIView> JEUULRAbstractSettingsViewController::tableViewViewForFo
                                       table.bounds().width, padding, defaultTopFooterPadding());
 }
 
-// What is under way
-
-static std::shared_ptr<UIActivityIndicatorView> spinningIndicator() {
+void JEUULRAbstractSettingsViewController::tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) {
+    JEUAbstractSettingsViewController::tableViewWillDisplayCell(table, cell, path);
+    if (!isLoading()) return;
     const auto spinner = make<UIActivityIndicatorView>(UIActivityIndicatorViewStyleGray);
     spinner->sizeToFit();
     spinner->startAnimating();
-    return spinner;
-}
-
-void JEUULRAbstractSettingsViewController::tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) {
-    JEUAbstractSettingsViewController::tableViewWillDisplayCell(table, cell, path);
-    if (showInitialLoadingSpinner_) {
-        const auto spinner = spinningIndicator();
-        spinner->setCenter(cell.contentView()->bounds().center());
-        spinner->autoresizingMask = UIViewAutoresizingFlexibleLeftMargin | UIViewAutoresizingFlexibleRightMargin |
-                                    UIViewAutoresizingFlexibleTopMargin | UIViewAutoresizingFlexibleBottomMargin;
-        cell.contentView()->addSubview(spinner);
-        return;
-    }
-    const auto row = std::dynamic_pointer_cast<FUECheckboxCellObject>(model()->objectAtIndexPath(path));
-    if (row && row->elementID != TryAgain && row->elementID == serverChangeElementID_) cell.setAccessoryView(spinningIndicator());
+    spinner->setCenter(cell.contentView()->bounds().center());
+    spinner->autoresizingMask = UIViewAutoresizingFlexibleLeftMargin | UIViewAutoresizingFlexibleRightMargin |
+                                UIViewAutoresizingFlexibleTopMargin | UIViewAutoresizingFlexibleBottomMargin;
+    cell.contentView()->addSubview(spinner);
 }
 
 // The two settings
@@ -206,25 +177,18 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationHistorySettings
     return words;
 }
 
-void JEUULRLocationHistorySettingsViewController::enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) {
-    const Job change = weakly(this, [=, this] {
-        slowServer_.begin();
-        locationReporter->setLocationHistoryEnabled(on, identity, done);
-    });
-    if (on) return change();
+void JEUULRLocationHistorySettingsViewController::choose(bool on) {
+    if (on) return decide(true);
+    const auto identity = identityOfCurrentAccount();
+    if (!identity) return;
     const auto dialog = FUEAlertView::dialog();
     dialog->setTitle(ULRTexts::disableHistoryDialogTitleForSSOIdentity(*identity));
     dialog->setSubtitle(ULRTexts::disableHistoryDialogMessage());
     dialog->setIcon(dialogErrorImage());
     dialog->setAccessibilityIdentifier("kJEUAutomationPrivacyULRHistorySettingDisablingAlert");
-    dialog->addTitle(ULRTexts::disableHistoryDialogOKButtonLabel(), change);
+    dialog->addTitle(ULRTexts::disableHistoryDialogOKButtonLabel(), forSamePerson(this, [this] { decide(false); }));
     dialog->addTitleWithCancelAction(ULRTexts::disableHistoryDialogCancelButtonLabel());
-    dialog->delegate = weak(this);
     dialog->show();
-}
-
-void JEUULRLocationHistorySettingsViewController::alertViewDidDisappear(FUEAlertView&, bool cancel) {
-    if (cancel) settingChangeEnded({});
 }
 
 const JEUULRAbstractSettingsViewController::Words& JEUULRLocationReportingSettingsViewController::words() const {
@@ -234,17 +198,15 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationReportingSettin
     return words;
 }
 
-void JEUULRLocationReportingSettingsViewController::enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) {
+void JEUULRLocationReportingSettingsViewController::choose(bool on) {
     const auto account = JEUAccount::currentAccount();
-    if (!on || (account && account->isOptedInToVey())) {
-        slowServer_.begin();
-        return locationReporter->setLocationReportingEnabled(on, identity, std::move(done));
-    }
-    showErrorDialog(
-        localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_TITLE", "Quemba Vey is off"),
+    if (!on || (account && account->isOptedInToVey())) return decide(on);
+    const auto dialog = FUEAlertView::errorDialog();
+    dialog->setTitle(localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_TITLE", "Quemba Vey is off"));
+    dialog->setSubtitle(
         localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_MESSAGE",
                               "This phone reports where it is only for Quemba Vey. Open “Vey cards” in the settings to turn it on."));
-    done({});
+    dialog->show();
 }
 
 // The way to them

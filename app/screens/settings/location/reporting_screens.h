@@ -4,25 +4,18 @@
 #include "assistant/location/unified_location_reporter.h"
 #include "location_reporting/rules/texts.h"
 #include "platform/base/retry.h"
-#include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/slow_server_notice.h"
 
 namespace dulm {
 
-/// One of the account's two location settings, as its server has it. After a tap the old state shows with a spinner until the new one has
-/// come. Main thread.
-///
-///     loading → shown → changing → loading in the background → shown
+/// One of the user's two decisions about locations, beside what the library says of it. A tap is the decision: others carry it out, and
+/// tell the service. Main thread.
 class JEUULRAbstractSettingsViewController : public JEUAbstractSettingsViewController {
 public:
     enum ElementID : int64_t { TryAgain = 0, Enabling = 100, Disabling = 200 };
-    int64_t reportingState() const { return reportingState_; }
-    int64_t historyState() const { return historyState_; }
-    bool isLocationReportingEnabled() const { return reportingState_ != 0 && lookOfReportingState(reportingState_).isOn; }
     std::shared_ptr<JEUUnifiedLocationReporter> locationReporter;  // none: the location manager's, from its first use
 
     void loadState();
-    void setSetting(bool on);
 
     TableViewModel::List list() override;
     void viewDidLoad() override;
@@ -39,36 +32,39 @@ protected:
         std::string (*consentURL)();
     };
     virtual const Words& words() const = 0;
-    virtual LocationSettingLook look() const = 0;
-    virtual void enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) = 0;
-    void settingChangeEnded(const NSError& error);  // or the user has called it off
-    FUESlowServerNotice slowServer_;
+    virtual JEUDecision decision() const = 0;
+    virtual LocationSettingLook lookOfState(int64_t reportingState, int64_t historyState) const = 0;
+    virtual void choose(bool on) { decide(on); }
+    void decide(bool on);
 
 private:
+    bool isOn() const;
+    bool isLoading() const { return showInitialLoadingSpinner_ && !isOn(); }  // a yes can be taken back at any time
+    LocationSettingLook look() const { return lookOfState(reportingState_, historyState_); }
     void startOver();  // shows the first spinner again
-    void setLocationReportingOnSignedInAccount();
     TableViewModel::Object checkRow(const std::string& title, bool isChecked, ElementID elementID, const char* accessibilityIdentifier);
     TableViewModel::List cellsForWarningSection();
     NSAttributedString attributedLegalConsentText() const;
 
     int64_t reportingState_ = 0, historyState_ = 0;
-    int64_t serverChangeElementID_ = 0;  // of the row whose change is under way
-    int requestsForStates_ = 0;          // only the latest counts
-    Retry retry_{{5s, 20s}};             // somebody is looking
+    int requestsForStates_ = 0;  // only the latest counts
+    Retry retry_{{5s, 30min}};   // somebody is looking
+    FUESlowServerNotice slowServer_;
     bool showInitialLoadingSpinner_ = true;
 };
 
-class JEUULRLocationHistorySettingsViewController : public JEUULRAbstractSettingsViewController, public FUEAlertViewDelegate {
+class JEUULRLocationHistorySettingsViewController : public JEUULRAbstractSettingsViewController {
     const Words& words() const override;
-    LocationSettingLook look() const override { return lookOfHistoryState(historyState()); }
-    void enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) override;  // asks before it ends
-    void alertViewDidDisappear(FUEAlertView&, bool cancel) override;
+    JEUDecision decision() const override { return JEUDecision::LocationHistory; }
+    LocationSettingLook lookOfState(int64_t, int64_t historyState) const override { return lookOfHistoryState(historyState); }
+    void choose(bool on) override;  // asks before it ends
 };
 
 class JEUULRLocationReportingSettingsViewController : public JEUULRAbstractSettingsViewController {
     const Words& words() const override;
-    LocationSettingLook look() const override { return lookOfReportingState(reportingState()); }
-    void enableSettingState(bool on, const SSOIdentity::Ref& identity, ErrorCallback done) override;
+    JEUDecision decision() const override { return JEUDecision::LocationReporting; }
+    LocationSettingLook lookOfState(int64_t reportingState, int64_t) const override { return lookOfReportingState(reportingState); }
+    void choose(bool on) override;
 };
 
 /// Leads to the two. Main thread.

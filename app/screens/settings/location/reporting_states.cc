@@ -18,28 +18,28 @@ constexpr LocationSettingLook::Text noServices = ULRTexts::locationServicesUnava
 constexpr LocationSettingLook::Text needsServices = ULRTexts::locationServicesUnavailableWarningMessage;
 
 constexpr LocationSettingLook looksOfReporting[] = {
-    // state, visible, on, warning, try again, learn more
-    { 0, false, false, WARNING(unknownFailure), true},
-    {10, false, false, WARNING(restrictedUser), false, ulrRestrictionHelpURL},
-    {20, false, false, noNetwork, reportingNeedsNetwork, true},
-    {21, false, false, noServices, needsServices, false, ulrLocationServicesHelpURL},
-    {22, false, false, WARNING(backgroundAppRefreshDenied), false, ulrLocationServicesHelpURL},
-    {30, true, false},
-    {40, true, true, WARNING(unknownFailure)},
-    {41, true, true, noNetwork, reportingNeedsNetwork},
-    {42, true, true, noServices, needsServices, false, ulrLocationServicesHelpURL},
-    {43, true, true, WARNING(backgroundAppRefreshDenied), false, ulrLocationServicesHelpURL},
-    {44, true, true, WARNING(locationHistoryDisabled)},
-    {50, true, true},
+    // state, visible, warning, try again, learn more
+    { 0, false, WARNING(unknownFailure), true},
+    {10, false, WARNING(restrictedUser), false, ulrRestrictionHelpURL},
+    {20, false, noNetwork, reportingNeedsNetwork, true},
+    {21, false, noServices, needsServices, false, ulrLocationServicesHelpURL},
+    {22, false, WARNING(backgroundAppRefreshDenied), false, ulrLocationServicesHelpURL},
+    {30, true},
+    {40, true, WARNING(unknownFailure)},
+    {41, true, noNetwork, reportingNeedsNetwork},
+    {42, true, noServices, needsServices, false, ulrLocationServicesHelpURL},
+    {43, true, WARNING(backgroundAppRefreshDenied), false, ulrLocationServicesHelpURL},
+    {44, true, WARNING(locationHistoryDisabled)},
+    {50, true},
 };
 constexpr LocationSettingLook looksOfHistory[] = {
-    { 0, false, false, WARNING(unknownFailure), true},
-    {10, false, false, WARNING(restrictedUser), false, ulrRestrictionHelpURL},
-    {20, false, false, noNetwork, historyNeedsNetwork, true},
-    {30, true, false},
-    {40, false, true, noNetwork, historyNeedsNetwork, true},
-    {41, true, true, WARNING(locationReportingDisabled)},
-    {50, true, true},
+    { 0, false, WARNING(unknownFailure), true},
+    {10, false, WARNING(restrictedUser), false, ulrRestrictionHelpURL},
+    {20, false, noNetwork, historyNeedsNetwork, true},
+    {30, true},
+    {40, false, noNetwork, historyNeedsNetwork, true},
+    {41, true, WARNING(locationReportingDisabled)},
+    {50, true},
 };
 #undef WARNING
 // clang-format on
@@ -47,7 +47,7 @@ constexpr LocationSettingLook looksOfHistory[] = {
 template <class Looks>
 static LocationSettingLook lookOfState(const Looks& looks, int64_t state) {
     const auto look = std::ranges::find(looks, state, &LocationSettingLook::state);
-    return look == std::end(looks) ? LocationSettingLook{state, false, false} : *look;
+    return look == std::end(looks) ? LocationSettingLook{state, false} : *look;
 }
 
 LocationSettingLook lookOfReportingState(int64_t state) { return lookOfState(looksOfReporting, state); }

@@ -3,11 +3,11 @@
 
 namespace dulm {
 
-/// What a settings screen shows for a state of the location-reporting library, with the library's texts.
+/// What a settings screen shows beside the user's decision for a state of the location-reporting library, with the library's texts.
 struct LocationSettingLook {
     using Text = std::string (*)();
     int64_t state;
-    bool isVisible, isOn;
+    bool isVisible;  // whether there is anything to decide
     Text warningTitle = nullptr, warningMessage = nullptr;
     bool canTryAgain = false;
     Text learnMoreURL = nullptr;

@@ -1,0 +1,233 @@
+// Two people say yes and no to reporting their location, to its history and to the assistant, and leave the screens at once, whatever the
+// services, the disk and the system do. Where they are leaves the phone only while its user agrees.
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <cstring>
+#include <random>
+
+#include "app/testing/application_world.h"
+#include "assistant/client/account_preferences.h"
+#include "location_reporting/manager/manager_protocol.h"
+#include "platform/location/location_service.h"
+#include "simulator/services/assistant_service.h"
+#include "simulator/services/location_service.h"
+#include "ui/kit/controls/switch_row.h"
+
+namespace dulm {
+namespace {
+
+using services::Fault;
+constexpr auto reporting = JEUDecision::LocationReporting, history = JEUDecision::LocationHistory, cards = JEUDecision::VeyCards;
+
+struct DecidingWorld : ApplicationWorld {
+    explicit DecidingWorld(uint64_t seed) : ApplicationWorld(seed), random(seed) {
+        allowComplaint("");  // of the disk, all the time
+        addWatch();
+        start();
+        EXPECT_TRUE(tap("watch 3141") && sees("Connected"));
+        wearerDoes("location", "ask");
+        for (const services::User* user : {&services::secondUser(), &services::sampleUser()}) {
+            signIn(*user);
+            become(user);
+            EXPECT_TRUE(choose(cards, true));
+        }
+    }
+    void start() {
+        LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+        fillDisk(isDiskFull);
+        launch();
+        run(20s);
+    }
+    size_t chance(size_t of) { return random() % of; }
+
+    // What they decide
+
+    void become(const services::User* user) {
+        const auto identity = user ? JEUAuthService::identityWithID(user->id) : nullptr;
+        serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(identity, JEUAccountSource::Tests);
+        current = user;
+        beginPeriod();
+    }
+    /// On the screens, as far as these are willing to take it now.
+    bool choose(JEUDecision decision, bool yes) {
+        const bool was = said(decision);
+        if (was == yes || !current || !user.tap("Settings")) return false;
+        run(1s);
+        const bool isDone = decision == cards ? chooseCards(yes) : chooseLocation(decision, yes);
+        if (isDone) {
+            if (decision == cards && yes) word(reporting) = word(history) = true;  // says the card
+            word(decision) = yes;
+            beginPeriod();
+        }
+        for (const char* way : {"Back", "Back", "Done"})
+            if (user.tap(way)) run(600ms);
+        return isDone;
+    }
+    bool chooseLocation(JEUDecision decision, bool yes) {
+        if (!user.tap("Location, On") && !user.tap("Location, Off")) return false;
+        run(1s);
+        if (!user.tap(decision == reporting ? "Location Reporting" : "Location History")) return false;
+        run(3s);
+        if (yes && decision == reporting && !said(cards)) return false;
+        if (!user.tap(yes ? "On" : "Off")) return false;
+        if (yes || decision == reporting) return true;
+        run(1s);
+        return user.tap("Turn off");
+    }
+    bool chooseCards(bool yes) {
+        if (!user.tap(yes ? "Vey cards, Off" : "Vey cards, On")) return false;
+        run(2s);
+        if (yes) return user.tap("kJEUAutomationVeyOptInYesImInButton");
+        const auto row = switchRow(*UIScreen::mainScreen().keyWindow(), "Vey cards");
+        if (row) user.tap(*row->switchControl());
+        return row != nullptr;
+    }
+    static FUESwitchContentView* switchRow(UIView& view, const std::string& title) {
+        auto* row = dynamic_cast<FUESwitchContentView*>(&view);
+        if (row && row->textLabel()->text() == title) return row;
+        for (const auto& subview : view.subviews())
+            if (auto* found = switchRow(*subview, title)) return found;
+        return nullptr;
+    }
+    bool& word(JEUDecision decision) { return words[{current, decision}]; }
+    bool said(JEUDecision decision) { return current && word(decision); }
+
+    // Whether a place leaves the phone
+
+    void walk(Duration time) {
+        for (; time > 0s; time -= 5min) {
+            visited.push_back(47.3 + 0.01 * double(visited.size() + 1));
+            LocationService::current().moveTo({visited.back(), 8.5});
+            run(std::min(time, Duration(5min)));
+        }
+    }
+    bool holdsPlace(const std::string& text) {
+        return text.find("latitudeE7") != std::string::npos || std::any_of(visited.begin(), visited.end(), [&](double latitude) {
+                   char bytes[sizeof latitude];
+                   std::memcpy(bytes, &latitude, sizeof latitude);
+                   return text.find(std::string(bytes, sizeof bytes)) != std::string::npos ||
+                          text.find(format("%0.6f", latitude)) != std::string::npos;
+               });
+    }
+    size_t requestsWithPlace(bool ofHistory) {
+        const auto all = network->heard();
+        return std::count_if(all.begin(), all.end(), [&](auto& one) {
+            return (one.url.find("/rpc") != std::string::npos) == ofHistory && holdsPlace(one.url + one.request.body);
+        });
+    }
+    size_t placesOnWatch() { return onWatch("location")["fixes"].getIf<Array>()->size(); }
+    void beginPeriod() {
+        network->forget();
+        run(1s);  // for what is in the air already
+        placesOnWatchBefore = placesOnWatch();
+    }
+    void checkPeriod() {
+        const bool reports = said(cards) && said(reporting);
+        if (!reports) { EXPECT_EQ(placesOnWatch(), placesOnWatchBefore); }
+        if (!reports) { EXPECT_EQ(requestsWithPlace(false), 0u); }
+        if (!reports || !said(history)) { EXPECT_EQ(requestsWithPlace(true), 0u); }
+    }
+    void checkThatAYesIsOne() {
+        beginPeriod();
+        walk(30min);
+        if (const auto settings = JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount())) settings->fetchSettings();
+        run(5s);
+        checkPeriod();
+        if (!said(cards) || !said(reporting)) return;
+        EXPECT_GT(placesOnWatch(), placesOnWatchBefore);
+        EXPECT_GT(requestsWithPlace(false), 0u);
+        if (said(history)) { EXPECT_GT(requestsWithPlace(true), 0u); }
+    }
+
+    // What happens to them
+
+    void fillDisk(bool isFull) {
+        isDiskFull = isFull;
+        wasDiskFull |= isFull;
+        NSFileManager::defaultManager().setWriteFault([this](auto&) { return isDiskFull ? ENOSPC : 0; });
+    }
+    void letServicesFail() {
+        const Fault faults[] = {{.times = 0},
+                                {.times = 1000, .status = 503},
+                                {.kind = Fault::Ignore, .times = 1000},
+                                {.kind = Fault::LoseAnswer, .times = 1000}};
+        services.get<services::LocationService>()->misbehave(faults[chance(4)]);
+        services.get<services::AssistantService>()->misbehave(faults[chance(4)]);
+    }
+    /// A yes may be lost with the disk, a no and whose turn it was may not.
+    void killAndStart() {
+        phone->kill();
+        restartPhone();
+        start();
+        const auto account = JEUAccount::currentAccount();
+        const services::User* now = account ? services::findUser(account->identityUserID()) : nullptr;
+        EXPECT_TRUE(now == current || (!now && wasDiskFull));
+        current = now;
+        for (auto& [whose, yes] : words) {
+            if (!whose.first) continue;
+            const auto his = serviceInstance<JEUAccountsController>()->accountForIdentityID(whose.first->id);
+            const bool isYes = his && his->hasAgreedTo(whose.second);
+            EXPECT_TRUE(isYes == yes || (yes && wasDiskFull)) << whose.first->givenName << int(whose.second) << yes;
+            yes = isYes;
+        }
+        beginPeriod();
+    }
+    void bringPeace() {
+        fillDisk(false);
+        services.get<services::LocationService>()->behave();
+        services.get<services::AssistantService>()->behave();
+        run(31min);  // the longest pause between two tries
+        wasDiskFull = false;
+    }
+    void checkThatServicesHaveHeard() {
+        for (const services::User* user : {&services::secondUser(), &services::sampleUser()}) {
+            const auto account = serviceInstance<JEUAccountsController>()->accountForIdentityID(user->id);
+            for (const JEUDecision decision : {reporting, history}) {
+                const bool isTellable = account && (user == current || !account->hasAgreedTo(decision));
+                EXPECT_FALSE(isTellable && account->isUntold(decision) && account->isOptedInToVey()) << user->givenName << int(decision);
+            }
+        }
+    }
+
+    std::mt19937_64 random;
+    const services::User* current = nullptr;
+    std::map<std::pair<const services::User*, JEUDecision>, bool> words;
+    std::vector<double> visited;
+    size_t placesOnWatchBefore = 0;
+    bool isDiskFull = false, wasDiskFull = false;
+};
+
+TEST(ApplicationDecisions, WhereThePhoneIsLeavesItOnlyWhileItsUserAgrees) {
+    const services::User* const everybody[] = {&services::sampleUser(), &services::secondUser(), nullptr};
+    for (int seed = 0; seed < seeds(3); ++seed) {
+        SCOPED_TRACE(seed);
+        DecidingWorld world(uint64_t(seed) + 1);
+        world.checkThatAYesIsOne();
+        for (int round = 0; round < 4; ++round) {
+            world.choose(cards, true);
+            for (int deed = 0; deed < 6; ++deed) {
+                SCOPED_TRACE(format("round %d, deed %d", round, deed));
+                if (world.chance(3) == 0) world.letServicesFail();
+                if (world.chance(4) == 0) world.fillDisk(world.chance(2));
+                const JEUDecision decisions[] = {reporting, reporting, history, history, cards};
+                const JEUDecision decision = decisions[world.chance(5)];
+                world.choose(decision, !world.said(decision));
+                if (world.chance(3) == 0) world.choose(decision, !world.said(decision));  // by mistake
+                if (world.chance(5) == 0) world.become(everybody[world.chance(3)]);
+                if (world.chance(3) == 0) world.killAndStart();
+                world.walk(world.chance(2) * 15min);
+                world.checkPeriod();
+            }
+            world.bringPeace();
+            if (!world.current) world.become(everybody[world.chance(2)]);
+            world.run(1min);
+            world.checkThatServicesHaveHeard();
+            world.checkThatAYesIsOne();
+        }
+    }
+}
+
+}  // namespace
+}  // namespace dulm
