@@ -5,6 +5,7 @@
 #include "platform/graphics/photo_album.h"
 #include "platform/storage/keyed_archive.h"
 #include "platform/system/application_delegate.h"
+#include "platform/system/phone_user.h"
 #include "platform/web/testing/web_user.h"
 #include "ui/framework/base/window.h"
 #include "ui/framework/links/external_application_launcher.h"
@@ -143,6 +144,21 @@ TEST_P(Browser, SavesThePictureThatIsPressedLong) {
     EXPECT_EQ(user.find("Fetching…") != nullptr, isOlder);
     settle();
     EXPECT_EQ(PhotoAlbum::current().photos.size(), isOlder ? 1U : 0U);
+}
+
+TEST_P(Browser, SavesNoPictureOfTheLastOneForTheNext) {
+    if (GetParam() != JEUWebViewController::Older) return;
+    PhoneUser::current().becomes("ada");
+    page("https://a.test/", "<img src=adas.png style='width: 200px; height: 100px; display: block'>");
+    open("https://a.test/");
+    user.press({100, 50}, 1s);
+    settle();
+    ASSERT_TRUE(user.find("Save image"));
+    const size_t before = servers.heard().size();
+    PhoneUser::current().becomes("ben");
+    user.tap("Save image");
+    settle();
+    for (size_t i = before; i < servers.heard().size(); ++i) EXPECT_EQ(servers.heard()[i].url, "https://a.test/");
 }
 
 TEST_P(Browser, KeepsTheAddressAsItWasWhenItComesBack) {

@@ -1,5 +1,6 @@
 #include "app/screens/browser/save_image_view_controller.h"
 #include "app/screens/browser/web_view_controller.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/kit_additions/shortcuts.h"
 #include "ui/framework/photos/camera_roll_saver.h"
@@ -26,7 +27,7 @@ void JEUWebViewController::longPressOnImage(UIGestureRecognizer& recognizer) {
 
 void JEUWebViewController::presentSaveImageActionSheet(const NSURL& image, CGPoint atPoint) {
     const FUEModalViewAction save{.title = localizedStringForKey("SAVE_IMAGE", "Save image"),
-                                  .block = Job(weakly(this, [this, image] { saveImage(image); }))};
+                                  .block = Job(forSamePerson(this, [this, image] { saveImage(image); }))};
     if (DeviceIsTablet()) {
         const auto sheet = make<FUEPopoverActionSheet>();
         sheet->delegate = weak(this);
