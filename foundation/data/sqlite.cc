@@ -56,10 +56,11 @@ Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::readableDatabaseWi
     return code == SQLITE_OK ? Result(unchanging) : opened;
 }
 
-Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::soundDatabaseWithPath(const std::string& path) {
+Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::soundDatabaseWithPath(const std::string& path, const Salvage& salvage) {
     auto opened = readableDatabaseWithPath(path);
     const Result<> checked = opened ? (*opened)->check() : Result<>();
     if (checked || checked.error().code() != SQLITE_CORRUPT) return opened;
+    if (salvage) salvage(*opened);
     opened = checked.error();  // closes the file
     auto& files = NSFileManager::defaultManager();
     files.setAside(path, checked.error(), {"-wal"});  // its last changes may be whole only there

@@ -47,7 +47,8 @@ public:
     }
     /// The same for a file that its owner can do without: in a damaged one nothing could be kept ever again, so it is set aside, and a new
     /// one made. One that only can't be read now stays.
-    static Result<std::shared_ptr<BVKSQLiteDatabase>> soundDatabaseWithPath(const std::string& path);
+    using Salvage = std::function<void(const std::shared_ptr<BVKSQLiteDatabase>& damaged)>;  // what can still be read of it
+    static Result<std::shared_ptr<BVKSQLiteDatabase>> soundDatabaseWithPath(const std::string& path, const Salvage& salvage = {});
     ~BVKSQLiteDatabase() override;
 
     /// Runs every statement of the text. Never put values into it: prepare a statement and bind them.

@@ -29,9 +29,28 @@ const std::shared_ptr<BVKSQLiteDatabase>& Storage::db() {
     return db_;
 }
 
-/// Without a damaged file the watch gets its items once more, and sends its own.
+/// All rows but those on the damaged page: from the first on, and from the last.
+static Storage::Records readableRecords(const std::shared_ptr<BVKSQLiteDatabase>& damaged) {
+    std::map<std::string, Storage::Record> records;
+    for (const char* order : {"ASC", "DESC"}) {
+        const auto rows =
+            BVKSQLiteStatement::statementWithSQL(format("SELECT data_item FROM data_items ORDER BY rowid %@", order), damaged);
+        while (rows && (*rows)->stepRow() == SQLiteRow)
+            if (const auto record = Storage::recordInRow(**rows)) records[Storage::buildKeyForDataItemRecord(*record)] = record;
+    }
+    Storage::Records all;
+    for (const auto& [key, record] : records) all.push_back(record);
+    return all;
+}
+
+/// What a damaged file has lost the watch gets once more, and sends again. But only of what is known it can lose something.
 void Storage::openDatabase() {
-    const auto opened = BVKSQLiteDatabase::soundDatabaseWithPath(BXRFilePaths::filePaths().libraryPathWithName(databaseName));
+    Records salvaged;
+    const auto opened =
+        BVKSQLiteDatabase::soundDatabaseWithPath(BXRFilePaths::filePaths().libraryPathWithName(databaseName), [&](const auto& damaged) {
+            lacksItems_ = true;
+            salvaged = readableRecords(damaged);
+        });
     if (!opened) return logError("Unable to initialize database: %@", opened.error().localizedDescription());
     db_ = *opened;
     // One flush for each write instead of three, and what is written survives a power cut all the same.
@@ -39,6 +58,7 @@ void Storage::openDatabase() {
     db_->executeSQL(flushEachWrite);
     db_->executeSQL("PRAGMA secure_delete = ON");  // what was somebody's leaves the file, too
     prepareTable();
+    if (size_t saved = 0; db_ && !salvaged.empty()) (void)saveDataItemRecords(salvaged, saved);
 }
 
 /// The settings say how old the table is. They reach the disk on their own, and may be lost, so the file knows it, too: a

@@ -62,6 +62,7 @@ public:
 
     /// Told when the file turns out to be damaged while it is in use. What it held is lost, and the next call begins another.
     std::function<void()> onDamage;
+    bool lacksItems() const { return lacksItems_; }  // since its file was damaged
 
     static std::string buildKeyForAppKey(const BFZAppKeyProto& appKey, const std::string& path);
     static std::string buildKeyForDataItemRecord(const BXRDataItemRecord& record) {
@@ -80,6 +81,7 @@ private:
     Result<Records> homeItems(const std::vector<std::string>& patterns, bool includingDeleted = false, const char* order = "");
 
     std::shared_ptr<BVKSQLiteDatabase> db_;
+    bool lacksItems_ = false;
     std::map<std::string, Statement> prepared_;  // by their text
 };
 

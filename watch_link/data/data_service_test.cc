@@ -308,6 +308,31 @@ TEST(DataItemStorage, BeginsAnewAlsoWhenItsFileIsDamagedWhileTheProgramRuns) {
     EXPECT_EQ(receivedSeqId(), -1) << "the watch sends everything once more";
 }
 
+TEST(DataItemStorage, LosesOnlyWhatLiesOnADamagedPage) {
+    constexpr size_t page = 4096;
+    SimulatedWorld world;
+    world.expectComplaint("is damaged");
+    auto& files = NSFileManager::defaultManager();
+    const std::string path = BXRFilePaths::filePaths().libraryPathWithName("tessalinedataitems.db");
+    const auto fill = [](BXRPersistentDataItemStorage& storage) {
+        BXRPersistentDataItemStorage::Records records;
+        for (int i = 0; i < 300; ++i) {
+            records.push_back(make<BXRDataItemRecord>(appKeyProtoForHomeApp()));
+            records.back()->setDataItem(make<BXRDataItemInternal>(format("dulm://1/a/%d", i)));
+        }
+        size_t saved = 0;
+        EXPECT_TRUE(storage.saveDataItemRecords(records, saved));
+    };
+    fill(*make<BXRPersistentDataItemStorage>());
+    std::string bytes = files.read(path)->string();
+    const size_t damaged = bytes.find("a/150") / page * page;
+    ASSERT_GT(damaged, page);
+    EXPECT_TRUE(files.write(Data(bytes.replace(damaged, page, page, 'x')), path));
+    const auto storage = make<BXRPersistentDataItemStorage>();
+    EXPECT_GT(storage->getNonDeletedDataItemsCount(), 250);
+    EXPECT_TRUE(storage->lacksItems());
+}
+
 TEST(DataItemStorage, BeginsOnceTheDiskHasRoomForItsTable) {
     int error = ENOSPC;
     const RefusingDisk disk([&](const std::string&) { return error; });

@@ -25,7 +25,8 @@ BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWrit
 void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataService) {
     dataService_ = std::move(dataService);
     dataService_->addDataItemListener(strong(this));
-    const bool hasItems = dataService_->dataItemStorage()->fetchMaxSeqId().valueOr(1) > 0;
+    const auto& storage = dataService_->dataItemStorage();
+    const bool hasItems = storage->fetchMaxSeqId().valueOr(1) > 0 && !storage->lacksItems();
     if (!hasItems && !sourceNodeIdToMaxSeqId_.empty()) forgetPeers();  // what they have sent isn't here
 }
 
