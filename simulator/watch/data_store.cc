@@ -172,16 +172,16 @@ void DataStore::sendItem(const std::string& address, const Item& item) {
 
 // Assets
 
-std::vector<std::string> DataStore::missingAssets() const {
-    std::vector<std::string> missing;
+std::map<std::string, std::string> DataStore::missingAssets() const {
+    std::map<std::string, std::string> missing;
     for (auto& [address, item] : phones_)
         for (auto& [name, digest] : item.assets)
-            if (!assets_.contains(digest)) missing.push_back(digest);
+            if (!assets_.contains(digest)) missing[digest] = address;
     return missing;
 }
 
 void DataStore::fetchMissingAssets() {
-    for (auto& digest : missingAssets()) {
+    for (auto& [digest, address] : missingAssets()) {
         if (!fetched_.insert(digest).second) continue;
         note("asking the phone for an asset");
         auto message = make<BFZMessage>();

@@ -45,7 +45,7 @@ public:
     const std::map<std::string, Item>& ownItems() const { return own_; }
     const std::map<std::string, Item>& phonesItems() const { return phones_; }  // both by whole address, deleted ones too
     const std::map<std::string, Data>& assets() const { return assets_; }       // by digest
-    std::vector<std::string> missingAssets() const;
+    std::map<std::string, std::string> missingAssets() const;                   // by digest, with an item that names each
 
 protected:
     void didMake() override;

@@ -1,3 +1,4 @@
+#include "platform/text/region.h"
 #include "simulator/week/testing/life.h"
 
 /// A phone that is killed in the middle of a request leaves that request behind, as a killed process leaves its memory.
@@ -5,6 +6,8 @@ extern "C" int __lsan_is_turned_off() { return 1; }
 
 namespace dulm {
 namespace {
+
+constexpr uint64_t oneInSoManyIsLong = 16;
 
 TEST(Week, OnCalmDaysEverythingWorksAndMemoryDoesNotGrow) {
     constexpr size_t differenceBetweenDays = 5'000'000;  // bytes, by what was used last; eight days measured end where they began
@@ -31,6 +34,16 @@ TEST(Week, TheSameSeedIsTheSameDay) {
     EXPECT_EQ(traces[0], traces[1]);
 }
 
+/// Summer time ends or begins in its first night.
+static void liveTwoWeeks(Life& life, bool inAutumn) {
+    constexpr double beforeWinterTime = 1445688000, beforeSummerTime = 1458993600;
+    Region region = currentRegion();
+    region.timeZone = "Europe/Berlin";
+    currentRegion() = region;
+    life.engine.setWallClock(Date::since1970(inAutumn ? beforeWinterTime : beforeSummerTime));
+    life.goOn(14 * 24h, Life::WithTroubles);
+}
+
 /// The first so many seeds, or the one that somebody wants to see again: DULM_SEED=17.
 TEST(Week, AfterADayOfTroublesEverythingIsInOrder) {
     const char* only = std::getenv("DULM_SEED");
@@ -38,7 +51,10 @@ TEST(Week, AfterADayOfTroublesEverythingIsInOrder) {
     const uint64_t last = only ? first : uint64_t(seeds(2));
     for (uint64_t seed = first; seed <= last && !HasFailure(); ++seed) {
         Life life(seed);
-        life.goOn(24h, Life::WithTroubles);
+        if (seed % oneInSoManyIsLong == 0)
+            liveTwoWeeks(life, seed % (2 * oneInSoManyIsLong) == 0);
+        else
+            life.goOn(24h, Life::WithTroubles);
         if (HasFailure()) return;
         life.comeToRest();
         life.expectAllInOrder();

@@ -27,7 +27,7 @@ std::string differencesBetween(BXRDataService& phone, const watch::DataStore& wa
             records.erase(path);
         }
     for (auto& [path, record] : records) text += "only the phone has " + path + "\n";
-    for (auto& digest : watch.missingAssets()) text += "the watch lacks the asset " + digest + "\n";
+    for (auto& [digest, path] : watch.missingAssets()) text += "the watch lacks an asset of " + path + "\n";
     return text;
 }
 

@@ -35,9 +35,10 @@ static Names namesIn(const Value& array) {
     return names;
 }
 
-/// A watch that is worn again still has the orders for packages from the last time, which the phone has forgotten.
+/// A watch that is worn again still has the orders for packages from the last time, which the phone has forgotten, with what they name.
 static bool isOldOrder(const std::string& difference) {
-    return difference.starts_with("only the watch has ") && difference.find("/package_manager/") != std::string::npos;
+    const bool isOfWatch = difference.starts_with("only the watch has ") || difference.starts_with("the watch lacks an asset of ");
+    return isOfWatch && difference.find("/package_manager/") != std::string::npos;
 }
 
 static void expectWatchAndPhoneToAgree(Life& life) {
