@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "foundation/config/hosts.h"
 #include "foundation/config/preference_keys.h"
 #include "foundation/config/user_preferences.h"
 #include "phone_sources/calendar_controller.h"
@@ -179,10 +180,11 @@ static size_t bytesOnDisk(const std::string& folder) {
     return bytes;
 }
 
-/// What still moves while nobody does anything has a reason, such as the new day's events.
+/// What still moves while nobody does anything has a reason: the new day's events, and a look at the account's every half hour, which
+/// notices a changed password, too.
 void Life::expectQuietUntilTomorrow() {
     constexpr uint64_t mostTurnsAnHour = 250, mostPackets = 100, mostNewBytes = 100'000;
-    constexpr int mostRequests = 3;
+    constexpr int mostRequests = 3, mostRequestsForEachLook = 2;
     network->forget();
     packets_ = 0;
     const uint64_t before = engine.handOvers, bytesBefore = bytesOnDisk(home.path);
@@ -191,7 +193,11 @@ void Life::expectQuietUntilTomorrow() {
     run(howLong);
     std::map<std::string, int> requests;
     for (const auto& one : network->heard()) ++requests[one.url.substr(0, one.url.find('?'))];
-    for (const auto& [url, count] : requests) EXPECT_LE(count, mostRequests) << url;
+    const int looks = JEUAccount::isSignedIn() ? int(howLong / 30min) : 0;
+    for (const auto& [url, count] : requests) {
+        const bool isForLooks = url.starts_with(hosts::https(hosts::apis, "/")) || url.starts_with(hosts::https(hosts::accounts, "/"));
+        EXPECT_LE(count, mostRequests + (isForLooks ? looks * mostRequestsForEachLook : 0)) << url;
+    }
     EXPECT_LE(engine.handOvers - before, mostTurnsAnHour * (howLong / 1h + 1));
     EXPECT_LE(packets_, mostPackets);
     EXPECT_LE(bytesOnDisk(home.path), bytesBefore + mostNewBytes);
