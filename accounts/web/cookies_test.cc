@@ -201,10 +201,10 @@ TEST_F(Cookies, SearchRequestsAskAnewOnceTheirCookiesAreOthers) {
     visit("adas");
     authorize(authorizer);
     hostSees(ada);
-    EXPECT_TRUE(authorizer->isAuthorizedRequest(requestTo()));
+    EXPECT_TRUE(authorizer->isAuthorizedRequest({}));
 
     visit("strangers");
-    EXPECT_FALSE(authorizer->isAuthorizedRequest(requestTo()));
+    EXPECT_FALSE(authorizer->isAuthorizedRequest({}));
     const auto heard = authorize(authorizer);
     visit("adas");
     visit("another");
@@ -235,7 +235,7 @@ TEST_F(Cookies, ASearchRequestGoesWithoutThemWhenTheyCannotBeHad) {
     const auto heard = authorize(authorizer);
     hostSees({});
     EXPECT_EQ(heard.code(), 0);
-    EXPECT_FALSE(authorizer->isAuthorizedRequest(requestTo()));
+    EXPECT_FALSE(authorizer->isAuthorizedRequest({}));
     EXPECT_THAT(events.take(), Contains("User Sign-In | Search Cookie Refresh Error"));
 }
 
@@ -261,7 +261,7 @@ TEST_F(Cookies, ASearchRequestNeverGoesWithTheNextAccountsCookies) {
         const auto bens = signIn(secondUser())->searchCookieAuthorization();
         authorize(bens);
         hostSees({secondUser().id}, 1min);
-        EXPECT_TRUE(bens->isAuthorizedRequest(requestTo()));
+        EXPECT_TRUE(bens->isAuthorizedRequest({}));
         EXPECT_THAT(live(), IsEmpty()) << "Ada's cookies came too late";
         errors.push_back(duringFetch.error());
     }

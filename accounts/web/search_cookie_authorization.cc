@@ -64,13 +64,21 @@ bool CookieAuthorization::mustStop() {
     return true;
 }
 
+/// By now a page may have put other cookies into the jar.
+static void sign(const CookieAuthorization::Request& request, const std::optional<std::string>& cookies) {
+    if (request) request->setValue(cookies, "Cookie");
+}
+
 // The way of a request
 
 void CookieAuthorization::authorizeRequest(const Request& request, ErrorCallback didFinish) {
     if (!didFinish) didFinish = [](auto&) {};
     if (!isIdentityCurrentAccount()) return didFinish(CookieError::invalidAccountError());
     const JEUAuthorizerCallback callback{request, Queue::current(), didFinish};
-    if (isAuthorizedRequest(request)) return didFinish({});
+    if (const auto cookies = cookiesIfConfirmed()) {
+        sign(request, cookies);
+        return didFinish({});
+    }
     authorizationQueue_->sync([&] { pendingCallbacks_.push_back(callback); });
     mainQueue()->perform([self = strong(this)] { self->confirmCookies(); });
 }
@@ -123,12 +131,16 @@ void CookieAuthorization::invokePendingCallbacksWithError(const NSError& error, 
     isConfirming_ = false;
     std::vector<JEUAuthorizerCallback> waiting;
     authorizationQueue_->sync([&] {
-        confirmedCookies_ = std::move(confirmedCookies);
+        confirmedCookies_ = confirmedCookies;
         waiting.swap(pendingCallbacks_);
     });
     CookieError::logToAnalyticsIfNecessary(error);
     const NSError told = CookieError::isFatal(error) ? error : NSError();
-    for (auto& callback : waiting) callback.queue->perform([completion = callback.completionBlock, told] { completion(told); });
+    for (auto& callback : waiting)
+        callback.queue->perform([callback, confirmedCookies, told] {
+            sign(callback.request, confirmedCookies);
+            callback.completionBlock(told);
+        });
 }
 
 // What else fetchers ask
@@ -160,13 +172,17 @@ bool CookieAuthorization::isAuthorizingRequest(const Request& request) {
     return isWaiting;
 }
 
-bool CookieAuthorization::isAuthorizedRequest(const Request&) {
-    // A fetcher that hears yes doesn't ask to be authorised, and would go out with the next account's cookies.
-    if (!isIdentityCurrentAccount() || areSharedCookiesLent()) return false;
+bool CookieAuthorization::isAuthorizedRequest(const Request& request) {
+    const auto cookies = cookiesIfConfirmed();
+    return cookies && (!request || request->valueForHTTPHeaderField("Cookie") == cookies);
+}
+
+std::optional<std::string> CookieAuthorization::cookiesIfConfirmed() {
+    if (!isIdentityCurrentAccount() || areSharedCookiesLent()) return std::nullopt;
     const std::string cookies = searchCookies();
-    bool isConfirmed = false;
-    authorizationQueue_->sync([&] { isConfirmed = confirmedCookies_ == cookies; });
-    return isConfirmed;
+    bool areConfirmed = false;
+    authorizationQueue_->sync([&] { areConfirmed = confirmedCookies_ == cookies; });
+    return areConfirmed ? std::optional(cookies) : std::nullopt;
 }
 
 }  // namespace dulm

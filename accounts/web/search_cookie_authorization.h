@@ -19,14 +19,15 @@ struct JEUSearchCookieAuthorizationError {
 };
 
 /// The search host knows its users by cookies. This holds a request back until the shared storage has the cookies of one account, and
-/// of that alone; the request itself stays as it is. It fails only once the account isn't current: when the cookies can't be had, the
-/// request goes without them, and the next one tries again.
+/// of that alone, and gives it these. It fails only once the account isn't current: when the cookies can't be had, the request goes without
+/// any, and the next one tries again.
 ///
 ///          ┌──────────────────────────────── fetch fresh ones ←───────────────────────────────┐
 ///     unconfirmed → ask the host whose cookies these are ─ others' (clear them) or nobody's ───┘
 ///                                                        └ this user's alone → confirmed
 ///
-/// What is confirmed are these very cookies: a picture on any page can sign in somebody else.
+/// What is confirmed are these very cookies: a picture on any page can sign in somebody else, also between the answer and the request. So
+/// fetchers are to take none from the storage themselves.
 ///
 /// May be asked on any queue, and answers on that one. Its state lives on a queue of its own, its steps on the main thread.
 class JEUSearchCookieAuthorization : public NSObject, public BVKFetcherAuthorizationProtocol {
@@ -40,7 +41,7 @@ public:
     void stopAuthorization() override;
     void stopAuthorizationForRequest(const Request& request) override;
     bool isAuthorizingRequest(const Request& request) override;
-    bool isAuthorizedRequest(const Request& request) override;  // whether the cookies are confirmed
+    bool isAuthorizedRequest(const Request& request) override;  // without one: whether the cookies in the storage are confirmed
     std::string userEmail() override;
     bool primeForRefresh() override;
 
@@ -59,6 +60,7 @@ private:
     void cookiesFetched(const NSError& error);
     void invokePendingCallbacksWithError(const NSError& error, std::optional<std::string> confirmedCookies = std::nullopt);
     void invalidateCookies();
+    std::optional<std::string> cookiesIfConfirmed();
     /// Once the account isn't current. Or until a sign-in page, which may be adding somebody else, has given the cookies back: who waits
     /// goes on waiting.
     bool mustStop();

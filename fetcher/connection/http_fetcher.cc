@@ -117,7 +117,6 @@ bool BVKHTTPFetcher::begin(const Settings& settings, bool mayDelay, bool mayAuth
 
     const auto connection = make<NSURLConnection>(request, std::shared_ptr<NSURLConnectionDelegate>(self, this));
     connection->setDelegateQueue(settings.delegateQueue);
-    if (settings.usesSharedCookies) connection->useSharedCookies();
     {
         std::lock_guard guard(lock_);
         hasReceived_ = settings.downloadPath.empty();

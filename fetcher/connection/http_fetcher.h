@@ -92,7 +92,6 @@ public:
     void setProxyCredential(std::shared_ptr<NSURLCredential> credential) { write(proxyCredential_, std::move(credential)); }
     std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer() const { return read(settings_.authorizer); }
     void setAuthorizer(std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer) { write(settings_.authorizer, std::move(authorizer)); }
-    void setUsesSharedCookies(bool uses) { write(settings_.usesSharedCookies, uses); }  // the platform's; else there are none
     std::shared_ptr<BVKHTTPFetchHistory> fetchHistory() const { return read(settings_.fetchHistory); }
     void setFetchHistory(std::shared_ptr<BVKHTTPFetchHistory> history) { write(settings_.fetchHistory, std::move(history)); }
     QueueRef delegateQueue() const { return read(settings_.delegateQueue); }
@@ -212,7 +211,6 @@ private:
         std::shared_ptr<NSInputStream> postStream;
         std::string downloadPath;
         std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer;
-        bool usesSharedCookies = false;
         std::shared_ptr<BVKHTTPFetchHistory> fetchHistory;
         std::shared_ptr<BVKHTTPFetcherServiceProtocol> service;
         QueueRef delegateQueue;

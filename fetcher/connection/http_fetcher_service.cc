@@ -12,7 +12,6 @@ BVKHTTPFetcherService::Fetcher BVKHTTPFetcherService::fetcherWithRequest(const s
     fetcher->setFetchHistory(fetchHistory_);
     fetcher->setDelegateQueue(delegateQueue_);
     fetcher->setRunLoopModes(runLoopModes_);
-    fetcher->setUsesSharedCookies(usesSharedCookies_);
     fetcher->setCredential(credential_);
     fetcher->setProxyCredential(proxyCredential_);
     fetcher->setShouldFetchInBackground(shouldFetchInBackground_);

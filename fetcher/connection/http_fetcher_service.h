@@ -35,7 +35,6 @@ public:
     void setTimeout(double seconds) { write(timeout_, seconds); }                          // 0: the requests' own
     void setCredential(std::shared_ptr<NSURLCredential> credential) { write(credential_, std::move(credential)); }
     void setProxyCredential(std::shared_ptr<NSURLCredential> credential) { write(proxyCredential_, std::move(credential)); }
-    void setUsesSharedCookies(bool uses) { write(usesSharedCookies_, uses); }
     void setAllowedInsecureSchemes(std::vector<std::string> schemes) { write(allowedInsecureSchemes_, std::move(schemes)); }
     void setAllowLocalhostRequest(bool allow) { write(allowLocalhostRequest_, allow); }
     void setShouldFetchInBackground(bool should) { write(shouldFetchInBackground_, should); }
@@ -56,7 +55,7 @@ private:
     double timeout_ = 0;
     std::shared_ptr<NSURLCredential> credential_, proxyCredential_;
     std::vector<std::string> allowedInsecureSchemes_;
-    bool usesSharedCookies_ = false, allowLocalhostRequest_ = false, shouldFetchInBackground_ = false;
+    bool allowLocalhostRequest_ = false, shouldFetchInBackground_ = false;
     std::shared_ptr<BVKFetcherAuthorizationProtocol> authorizer_;
 };
 

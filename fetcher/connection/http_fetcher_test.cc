@@ -303,17 +303,11 @@ TEST(URLCache, ForgetsTheLeastUsedButNotWhatIsReserved) {
     EXPECT_EQ(cache->totalDataSize(), 0);
 }
 
-TEST(HTTPFetcher, KeepsCookiesOnlyWhereItIsTold) {
-    for (const bool isTold : {true, false}) {
-        ConnectionFixture f;
-        f.servers.on("https://quemba.test/", always({.fields = {{"Set-Cookie", "SID=1"}}}));
-        for (int i = 0; i < 2; ++i) {
-            auto fetcher = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/");
-            if (isTold) fetcher->setUsesSharedCookies(true);
-            finishFetch(f.world, fetcher);
-        }
-        EXPECT_THAT(f.heard("Cookie"), ElementsAre("-", isTold ? "SID=1" : "-"));
-    }
+TEST(HTTPFetcher, KeepsNoCookies) {
+    ConnectionFixture f;
+    f.servers.on("https://quemba.test/", always({.fields = {{"Set-Cookie", "SID=1"}}}));
+    for (int i = 0; i < 2; ++i) finishFetch(f.world, BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/"));
+    EXPECT_THAT(f.heard("Cookie"), ElementsAre("-", "-"));
 }
 
 // The service

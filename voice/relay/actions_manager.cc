@@ -159,7 +159,6 @@ std::shared_ptr<BXESearchActionsManager> BXESearchActionsManager::ofCurrentAccou
 }
 
 BXESearchActionsManager::BXESearchActionsManager() {
-    fetcherService_->setUsesSharedCookies(true);
     if (const auto account = JEUAccount::currentAccount()) fetcherService_->setAuthorizer(account->searchCookieAuthorization());
     extensionRegistry_.addExtension(OBRAddReminderAction::addReminderAction());
     extensionRegistry_.addExtension(OBRModularAction::modularAction());

@@ -243,6 +243,29 @@ TEST_F(Relay, CarriesOutAConfirmedActionAndTellsWhoAsked) {
     EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q", "15=3 1=20 14=q"));
 }
 
+/// A picture or a hidden frame is enough for that.
+TEST_F(Relay, CarriesNothingOutForAStrangerWhomAPageSignsInAllTheTime) {
+    speech->words = "remind me to row";
+    auto& jar = *NSHTTPCookieStorage::sharedHTTPCookieStorage();
+    signIn(services::secondUser());
+    ask();
+    run();
+    const auto strangers = jar.cookiesForURL(NSURL::fromString(hosts::https(hosts::search, "/")));
+    ASSERT_FALSE(strangers.empty());
+    signIn();
+    services.get<services::SearchService>()->misbehave({.kind = services::Fault::Delay, .times = 100000, .delay = 40ms});
+    std::vector<std::string> users;
+    for (const bool canAskWhoseCookiesTheseAre : {true, false})
+        for (const Duration pause : {1ms, 20ms, 30ms, 50ms, 130ms, 300ms, 1000ms}) {
+            if (!canAskWhoseCookiesTheseAre) network->failOn(hosts::https(hosts::search, "/searchdomain"), NSURLErrorTimedOut);
+            confirm();
+            for (const Duration end = engine.now() + 30s; engine.now() < end; run(pause))
+                for (const auto& cookie : strangers) jar.setCookie(cookie);
+        }
+    for (const auto& confirmed : services.get<services::SearchService>()->confirmations) users.push_back(confirmed.user);
+    EXPECT_THAT(users, AllOf(Not(IsEmpty()), Each(services::sampleUser().email)));
+}
+
 TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     speech->words = "remind me to row";
     BXRSettingsManager::sharedInstance().setConnectedDeviceUUID("first");
