@@ -284,7 +284,7 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
         EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q"));
     };
     tryToConfirm();
-    type("tides", "another");
+    for (int more = 0; more < 60; ++more) type("tides", format("%d", more));
     tryToConfirm();
     isPairedWith("second");
     ask();

@@ -14,7 +14,7 @@
 namespace dulm {
 
 constexpr const char* askersKey = "BXEAskersOfQueries";
-constexpr size_t mostKnownQueries = 50;
+constexpr size_t mostKnownQueriesOfOne = 50;
 constexpr size_t bytesOfAsker = 8;
 
 std::shared_ptr<BXRRpcService> BXESearchListener::rpcService() { return BXRWearableService::sharedInstance().rpcService(); }
@@ -65,9 +65,12 @@ static Array askersOfQueries() { return NSUserDefaults::standardUserDefaults().a
 
 void BXESearchListener::rememberWhoAsks(const Query& query) {
     Array askers = askersOfQueries();
-    askers.insert(askers.begin(), Dictionary{{"watch", query.watch}, {"query", query.id}, {"asker", askerWithID(query.account)}});
-    askers.resize(std::min(askers.size(), mostKnownQueries));
+    const Value asker = askerWithID(query.account);
+    askers.insert(askers.begin(), Dictionary{{"watch", query.watch}, {"query", query.id}, {"asker", asker}});
+    size_t own = 0;  // however much one asks, others' offers stay theirs
+    std::erase_if(askers, [&](const Value& one) { return one["asker"] == asker && ++own > mostKnownQueriesOfOne; });
     NSUserDefaults::standardUserDefaults().setObject(askers, askersKey);
+    NSUserDefaults::standardUserDefaults().synchronize();  // the program may be killed before the offer is confirmed
 }
 
 bool BXESearchListener::hasCurrentAccountAsked(const std::string& queryID) {
