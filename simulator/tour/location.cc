@@ -20,6 +20,7 @@ Seen location() {
         return !fixes.empty();
     });
     if (!hasCome) return wentWrong("the watch doesn't learn where the phone is");
+    if (!waitUntil([&] { return manager.currentLocation() != nullptr; })) return wentWrong("the phone itself doesn't know its place");
     const CLLocationCoordinate2D told{fixes.back()["latitude"].real(), fixes.back()["longitude"].real()};
     if (metersBetween(told, manager.currentLocation()->coordinate) > 500) return wentWrong("the watch was told another place");
     return format("the watch asks where the phone is, and learns: on the track, at %.4f, %.4f", told.latitude, told.longitude);
