@@ -8,6 +8,7 @@
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
 #include "platform/system/bundle.h"
+#include "platform/system/phone_user.h"
 #include "platform/system/system_log.h"
 #include "platform/text/locale.h"
 
@@ -15,6 +16,8 @@ namespace dulm {
 
 constexpr double logSeconds = 300;
 constexpr float unknownBatteryLevel = -1;
+constexpr const char* decimalDigits = "0123456789";
+constexpr size_t shortestAccountNumber = 21;  // no number of 64 bits has as many digits
 
 static std::string recentLogLines(const std::string& process, const std::string& bundleIdentifier) {
     std::vector<std::string> kept;
@@ -112,10 +115,24 @@ void FKFeedbackReport::exportCommonData(UFMMobileBugReport& message) const {
 /// A log is cut at a number of bytes, and one half character would make the whole report unreadable.
 static std::string mendedText(const std::string& text) { return isValidUtf8(text) ? text : utf8FromUtf16(utf16FromUtf8(text)); }
 
+/// No other numbers are that long. A log may also name who had the phone before.
+static std::string withoutAccountNumbers(const std::string& log, const std::string& except) {
+    std::string text;
+    for (size_t at = 0; at < log.size();) {
+        const size_t begin = std::min(log.find_first_of(decimalDigits, at), log.size());
+        const size_t end = std::min(log.find_first_not_of(decimalDigits, begin), log.size());
+        const std::string number = log.substr(begin, end - begin);
+        text += log.substr(at, begin - at) + (number.size() < shortestAccountNumber || number == except ? number : "(an account)");
+        at = end;
+    }
+    return text;
+}
+
 void FKFeedbackReport::exportSystemData(UFMMobileBugReport& message) const {
     const auto system = message.mobileData()->systemData();
     system->setTimestamp(uint64_t(int64_t(timestamp.since1970())) * 1000);
-    if (logContents && shouldIncludeSystemData()) system->setSystemLog(mendedText(*logContents));
+    const std::string sender = shouldIncludeAccountInformation ? PhoneUser::current().id().value_or("") : "";
+    if (logContents && shouldIncludeSystemData()) system->setSystemLog(withoutAccountNumbers(mendedText(*logContents), sender));
 }
 
 void FKFeedbackReport::exportPackageAndBuildData(UFMMobileBugReport& message) const {

@@ -9,6 +9,7 @@
 #include "messages/feedback/web.proto.h"
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/system/phone_user.h"
 #include "platform/system/system_log.h"
 
 namespace dulm {
@@ -80,6 +81,16 @@ TEST_F(FeedbackReport, EachSwitchKeepsItsOwnThingsOnThePhone) {
                            mobile->systemData()->hasSystemLog(), mobile->hasBatteryData()}),
                   expected);
     }
+}
+
+TEST_F(FeedbackReport, ItsLogNamesTheSendersAccountAtMost) {
+    PhoneUser::current().becomes("104729003571200416001");
+    const auto report = fullReport();
+    report->logContents = "[1420070400] 104729003571200416001 after 117650928840315772002";
+    const auto log = [&] { return sent(*report)->mobileData()->systemData()->systemLog(); };
+    EXPECT_EQ(log(), "[1420070400] 104729003571200416001 after (an account)");
+    report->shouldIncludeAccountInformation = false;
+    EXPECT_EQ(log(), "[1420070400] (an account) after (an account)");
 }
 
 TEST_F(FeedbackReport, SaysNothingOfABatteryThatIsNotMonitored) {

@@ -14,6 +14,7 @@ namespace dulm {
 
 constexpr uint32_t archiveVersion = 1;
 constexpr double oldestArchiveSeconds = 5'184'000;  // 60 days
+constexpr Duration longestWrongDate = 24h;
 constexpr std::string_view archiveExtension = ".fbr";
 constexpr Duration nextAttemptAfter = 30s;  // for what is neither on the disk nor sent
 
@@ -24,7 +25,9 @@ struct FeedbackFiles : NSObject {
     std::set<FKFeedbackReportUploader::Archived> unsaved;
     std::set<std::string> underWay;  // the network often comes and goes in bursts, and each time a new uploader looks at the folder
     std::set<std::string> refused;   // these wait for the next try, however often the network returns
-    Retry retry{{1min, 6h}};         // a report may be long, and the service may never want it
+    std::set<std::string> done;      // nobody sends these again, though the disk may not let go of them
+    std::map<std::string, Duration> oldSince;  // by a clock that nobody sets
+    Retry retry{{1min, 6h}};                   // a report may be long, and the service may never want it
 };
 }  // namespace
 
@@ -62,7 +65,7 @@ void FKFeedbackReportUploader::forgetReportsOfUser(const std::string& userID) {
     loadArchivedReportPaths([self = strong(this), userID](const std::vector<std::string>& paths, const NSError&) {
         for (const std::string& path : paths) {
             if (lastPathComponent(path).find(markOfUser(userID)) == std::string::npos) continue;
-            self->fileIOSchedulingFunction([path] { std::ignore = NSFileManager::defaultManager().remove(path); });
+            self->removeFile(path);
         }
     });
 }
@@ -126,6 +129,8 @@ void FKFeedbackReportUploader::persistArchivedReport(const Archived& report, Han
 void FKFeedbackReportUploader::uploadAllArchivedFeedbackReports() {
     loadArchivedReportPaths([self = strong(this)](const std::vector<std::string>& paths, const NSError& error) {
         if (error) return;
+        for (const std::string& path : paths)
+            if (shared<FeedbackFiles>().done.contains(path)) self->removeFile(path);
         self->enqueuePaths(paths);
         self->dequeueArchivedReportForUpload();
     });
@@ -146,15 +151,29 @@ void FKFeedbackReportUploader::enqueuePaths(const std::vector<std::string>& path
         if (std::find(pathsToUpload_.begin(), pathsToUpload_.end(), path) == pathsToUpload_.end()) pathsToUpload_.push_back(path);
 }
 
+static bool isOld(const FKArchivedFeedbackReport& report) {
+    const bool isOldNow = Date::now().since1970() - double(report.timestamp()) > oldestArchiveSeconds;
+    if (!isOldNow) shared<FeedbackFiles>().oldSince.erase(*report.path);
+    return isOldNow;
+}
+
+static bool hasBeenOldForLong(const std::string& path) {
+    const Duration now = Process::current().engine.now();
+    return now - shared<FeedbackFiles>().oldSince.try_emplace(path, now).first->second >= longestWrongDate;
+}
+
 void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
     auto& common = shared<FeedbackFiles>();
-    std::erase_if(pathsToUpload_, [&](const std::string& path) { return common.underWay.contains(path) || common.refused.contains(path); });
+    std::erase_if(pathsToUpload_, [&](const std::string& path) {
+        return common.underWay.contains(path) || common.refused.contains(path) || common.done.contains(path);
+    });
     if (pathsToUpload_.empty()) return;
     common.underWay.insert(pathsToUpload_.front());
     loadArchivedReportAtPath(pathsToUpload_.front(), [self = strong(this)](const Archived& report, const NSError& error) {
         if (error) return self->finishWithReport(report, error.domain() == errorDomain ? NSError() : error);  // else it can't be read now
         self->correctDate(report);
-        if (Date::now().since1970() - double(report->timestamp()) > oldestArchiveSeconds) return self->finishWithReport(report, {});
+        if (isOld(*report))
+            return self->finishWithReport(report, hasBeenOldForLong(*report->path) ? NSError() : NSError(errorDomain, FileIsOld));
         self->uploadArchivedFeedbackReport(report, [self](auto&&... outcome) { self->finishWithReport(outcome...); });
     });
 }
@@ -225,7 +244,20 @@ void FKFeedbackReportUploader::tryAgainLater(const std::string& path, const NSEr
 }
 
 void FKFeedbackReportUploader::deleteArchivedReport(const Archived& report) {
-    if (report->path) fileIOSchedulingFunction([path = *report->path] { std::ignore = NSFileManager::defaultManager().remove(path); });
+    if (report->path) removeFile(*report->path);
+}
+
+void FKFeedbackReportUploader::removeFile(const std::string& path) {
+    shared<FeedbackFiles>().done.insert(path);
+    fileIOSchedulingFunction([self = strong(this), path]() mutable {
+        auto& files = NSFileManager::defaultManager();
+        const NSError kept = files.exists(path) ? files.remove(path).error() : NSError();
+        mainQueue()->async([self = std::move(self), path, kept] {
+            if (kept) return self->tryAgainLater(path, kept);
+            shared<FeedbackFiles>().done.erase(path);  // another report may get that path
+            shared<FeedbackFiles>().oldSince.erase(path);
+        });
+    });
 }
 
 }  // namespace dulm

@@ -19,13 +19,13 @@ public:
 void FKDefaultFileIOSchedulingFunction(Job work);
 
 /// Gets reports to the feedback service, also from a phone that is offline or is closed soon after: a report becomes a file first, and the
-/// files are sent one after the other, again and again. A file goes when the service has taken it, when it is older than 60 days or
-/// damaged. Without room for a file the report is sent from memory, where it stays until either works out. Lives on the main thread, where
-/// all handlers run, and keeps itself alive while it works.
+/// files are sent one after the other, again and again. A file goes when the service has taken it, when it is damaged, or when it has
+/// been older than 60 days for a whole day: a clock may be wrong for a moment. Without room for a file the report is sent from memory,
+/// where it stays until either works out. Lives on the main thread, where all handlers run, and keeps itself alive while it works.
 class FKFeedbackReportUploader : public NSObject {
 public:
     static constexpr const char* errorDomain = "com.quemba.FeedbackKit.FKFeedbackReportUploader";
-    enum ErrorCode { FileNotWritten = 1, FileIsEmpty = 2, FileIsDamaged = 3 };
+    enum ErrorCode { FileNotWritten = 1, FileIsEmpty = 2, FileIsDamaged = 3, FileIsOld = 4 };
 
     using Archived = std::shared_ptr<FKArchivedFeedbackReport>;
     using Handler = std::function<void(const Archived& report, const NSError& error)>;
@@ -56,6 +56,7 @@ public:
 
 private:
     void persistOrUpload(const Archived& report);
+    void removeFile(const std::string& path);
     void correctDate(const Archived& report);
     void uploadFromMemory(const Archived& report, const std::string& path);
     void finishWithReport(const Archived& report, const NSError& failure);  // without one, the file goes

@@ -6,6 +6,7 @@
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/testing/folder.h"
+#include "platform/storage/testing/limits.h"
 #include "platform/system/application.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/services/testing/reach.h"
@@ -186,7 +187,41 @@ TEST_F(FeedbackUploader, GoesOnPastOldDamagedAndRefusedFiles) {
     world.run(10s);
     EXPECT_THAT(heardBy(services), ElementsAre("just young enough", "longer header"));
     EXPECT_EQ(network.heard().size(), 3U);
-    EXPECT_THAT(archiveFiles(), ElementsAre("0.fbr", "8.txt"));
+    EXPECT_THAT(archiveFiles(), ElementsAre("0.fbr", "5.fbr", "8.txt"));
+    world.run(48h);
+    EXPECT_THAT(heardBy(services), ElementsAre("just young enough", "longer header", "refused"));
+    EXPECT_THAT(archiveFiles(), ElementsAre("8.txt"));
+}
+
+TEST_F(FeedbackUploader, AReportOutlastsAClockThatRunsMonthsAheadForAMoment) {
+    const Date rightTime = Date::now();
+    refuseOnce();
+    uploader()->uploadFeedbackReport(*reportSaying("patient"));
+    world.run(10s);
+    world.engine.setWallClock(rightTime + 6'000'000);
+    uploader()->uploadAllArchivedFeedbackReports();
+    world.run(10h);
+    EXPECT_THAT(heardBy(services), IsEmpty());
+    world.engine.setWallClock(rightTime + 36'000);
+    world.run(7h);
+    EXPECT_THAT(heardBy(services), ElementsAre("patient"));
+}
+
+TEST_F(FeedbackUploader, AReportWhoseFileCannotBeRemovedIsSentOnce) {
+    putFile("1.fbr", FKFeedbackReportUploader::createArchivedReport(*reportSaying("once"))->fileContents());
+    const auto own = uploader();
+    own->fileIOSchedulingFunction = [](Job work) { work(); };  // on this thread, which can't write there
+    {
+        const ReadOnlyFolder folder(archiveFolder());
+        for (int hour = 0; hour < 10; ++hour) {
+            own->uploadAllArchivedFeedbackReports();  // the network has returned
+            world.run(1h);
+        }
+        EXPECT_THAT(archiveFiles(), ElementsAre("1.fbr"));
+    }
+    world.run(7h);
+    EXPECT_THAT(heardBy(services), ElementsAre("once"));
+    EXPECT_THAT(archiveFiles(), IsEmpty());
 }
 
 TEST_F(FeedbackUploader, HandlersComeLaterAlsoWhenFileWorkRunsAtOnce) {
