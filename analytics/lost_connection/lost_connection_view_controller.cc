@@ -5,6 +5,7 @@
 #include "foundation/config/service_locator.h"
 #include "platform/text/strings_table.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/url/doubtful_date.h"
 #include "ui/framework/base/colors.h"
 #include "ui/framework/base/font_provider.h"
 #include "ui/framework/base/geometry.h"
@@ -57,17 +58,15 @@ void LostConnection::addLayout() {
 }
 
 void LostConnection::updateLabelText(UILabel& label) const {
-    const auto show = [&](const char* key, const char* text, size_t lines) {
-        label.setText(localizedStringForKey(key, text));
-        label.setNumberOfLines(lines);
-    };
+    label.setNumberOfLines(3);
     const auto network = serviceInstance<VRNReachability>();
     if (!network || !network->isReachable() || network->isConnectionRequired())
-        show("NOT_CONNECTED_TO_INTERNET", "You are not connected to the internet.", 2);
+        label.setText(localizedStringForKey("NOT_CONNECTED_TO_INTERNET", "You are not connected to the internet."));
     else if (context != SearchResults)
-        show("WEBPAGE_LOAD_TIMED_OUT", "The webpage is not available.", 2);
+        label.setText(unlessDateIsWrong(localizedStringForKey("WEBPAGE_LOAD_TIMED_OUT", "The webpage is not available.")));
     else
-        show("SEARCH_LOAD_TIMED_OUT", "Unable to get results. Please check your network connection.", 3);
+        label.setText(unlessDateIsWrong(
+            localizedStringForKey("SEARCH_LOAD_TIMED_OUT", "Unable to get results. Please check your network connection.")));
 }
 
 void LostConnection::setStyle(Style style) {

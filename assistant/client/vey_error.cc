@@ -1,6 +1,7 @@
 #include "assistant/client/vey_error.h"
 
 #include "assistant/card_rules/support.h"
+#include "platform/url/doubtful_date.h"
 
 namespace dulm {
 
@@ -18,8 +19,9 @@ constexpr struct {
 
 NSError JEUVeyError::errorWithType(Type type, const NSError& underlying) {
     const auto& texts = veyErrorTexts[type - 1];
-    Dictionary details{{NSError::localizedDescriptionKey, texts.description()},
-                       {NSError::localizedRecoverySuggestionKey, texts.suggestion()}};
+    Dictionary details{
+        {NSError::localizedDescriptionKey, texts.description()},
+        {NSError::localizedRecoverySuggestionKey, type == Network ? unlessDateIsWrong(texts.suggestion()) : texts.suggestion()}};
     // Without its own details: they hold what the server has said, and errors get into the log.
     if (underlying) details[NSError::underlyingErrorKey] = NSError(underlying.domain(), underlying.code());
     return {kJEUVeyErrorDomain, type, details};

@@ -3,6 +3,7 @@
 #include "net/url/credential_sharing.h"
 #include "platform/base/format.h"
 #include "platform/storage/file_manager.h"
+#include "platform/url/doubtful_date.h"
 
 namespace dulm {
 
@@ -37,7 +38,8 @@ NSError urlError(NSURLError code, const NSURL& failing, const std::string& reaso
         userInfo.emplace(NSURLErrorFailingURLStringErrorKey, failing.absoluteString());
         userInfo.emplace(NSURLErrorFailingURLErrorKey, failing.absoluteString());
     }
-    const std::string text = reason.empty() ? textForUser(urlErrorCode(NSError(NSURLErrorDomain, code, userInfo))) : reason;
+    std::string text = reason.empty() ? textForUser(urlErrorCode(NSError(NSURLErrorDomain, code, userInfo))) : reason;
+    if (code == NSURLErrorServerCertificateUntrusted) text = unlessDateIsWrong(text);
     if (!text.empty()) userInfo.emplace(NSError::localizedDescriptionKey, text);
     return NSError(NSURLErrorDomain, code, std::move(userInfo));
 }

@@ -106,6 +106,32 @@ TEST(Session, TrustsNoCertificateThatNobodyKnowsUnlessTheDelegateDoes) {
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "challenge 0, complete -1202");
 }
 
+TEST(Session, ACertificateThatDoesNotFitTheDateCastsDoubtOnItUnlessAnothersHasJustFitted) {
+    const CertificateAuthority::Days valid, expired{-20, -10}, fromTheFuture{10, 20};
+    const struct {
+        std::vector<CertificateAuthority::Days> met;
+        bool isDoubtful;
+    } cases[] = {{{}, false},
+                 {{expired}, true},
+                 {{fromTheFuture}, true},
+                 {{valid, expired}, false},
+                 {{valid, fromTheFuture}, true},
+                 {{fromTheFuture, valid}, false}};
+    for (const auto& one : cases) {
+        RealFixture f;
+        CertificateAuthority authority;
+        NetworkSettings::current().trustAuthority(authority.certificate());
+        for (const auto& days : one.met) {
+            authority.validity = days;
+            const auto server = make<HTTPServer>(always({.body = "hello"}), HTTPServer::Options{.authority = authority});
+            NetworkSettings::current().lead("test", 443, {"127.0.0.1", server->port()});
+            f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://quemba.test/")));
+        }
+        const std::string reason = urlError(NSURLErrorServerCertificateUntrusted).localizedDescription();
+        EXPECT_EQ(reason.starts_with("The phone's date seems to be wrong: "), one.isDoubtful) << &one - cases << ": " << reason;
+    }
+}
+
 /// Only the address checker sees it when this goes wrong.
 TEST(Session, AServerMayShakeHandsAnewDuringALaterRequest) {
     RealFixture f;

@@ -13,6 +13,7 @@
 #include "platform/dispatch/run_loop.h"
 #include "platform/system/network_settings.h"
 #include "platform/url/cookie.h"
+#include "platform/url/doubtful_date.h"
 #include "platform/url/url_error.h"
 
 namespace net {
@@ -218,6 +219,7 @@ void HttpProtocolHandlerCore::CertificateErrorSeen(URLRequest* request, const SS
     constexpr CertStatus revocation_unknown = CERT_STATUS_NO_REVOCATION_MECHANISM | CERT_STATUS_UNABLE_TO_CHECK_REVOCATION;
     const CertStatus errors = ssl_info.cert_status & CERT_STATUS_ALL_ERRORS;
     if (!is_fatal && errors != 0 && (errors & ~revocation_unknown) == 0) return request->ContinueDespiteCertError();
+    if ((errors & CERT_STATUS_DATE_INVALID) && ssl_info.cert) dulm::noteOutdatedCertificate(ssl_info.cert->valid_start() > Time::Now());
     Fail(dulm::NSURLErrorCancelled, ERR_BLOCKED_BY_CLIENT);
 }
 
@@ -225,6 +227,7 @@ void HttpProtocolHandlerCore::CertificateErrorSeen(URLRequest* request, const SS
 
 void HttpProtocolHandlerCore::ResponseBegun(URLRequest* request) {
     if (!request->status().IsSuccess()) return FailWithMapping();
+    if (request->HasHeadersFromNetwork() && request->response_info().ssl_info.is_valid()) dulm::noteFittingCertificate();
     TellHowMuchIsSent();
     top_client_->didReceiveResponse(MakeResponseForRequest(*request));
     int count = 0;

@@ -16,6 +16,7 @@
 #include "platform/sockets/machine_network.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
+#include "platform/url/doubtful_date.h"
 #include "platform/url/loading/body_inflater.h"
 
 namespace dulm {
@@ -241,7 +242,12 @@ static int checkCertificate(X509_STORE_CTX* context, void* shown) {
     const int length = i2d_X509(X509_STORE_CTX_get0_cert(context), &bytes);
     if (length > 0) static_cast<std::string*>(shown)->assign(reinterpret_cast<char*>(bytes), size_t(length));
     OPENSSL_free(bytes);
-    return X509_verify_cert(context);
+    const int isValid = X509_verify_cert(context);
+    const int reason = X509_STORE_CTX_get_error(context);
+    if (isValid == 1) noteFittingCertificate();
+    if (isValid != 1 && (reason == X509_V_ERR_CERT_NOT_YET_VALID || reason == X509_V_ERR_CERT_HAS_EXPIRED))
+        noteOutdatedCertificate(reason == X509_V_ERR_CERT_NOT_YET_VALID);
+    return isValid;
 }
 
 /// For as long as the connection: it outlives the exchange that opened it, and its server may show a certificate again at any time.

@@ -215,8 +215,10 @@ void URLLoad::askAboutChallenge(const NSURLAuthenticationChallenge& challenge, c
     attempt_.heldResponse = response;
     const auto decide = [this, challenge](NSURLSessionAuthChallengeDisposition disposition,
                                           const std::shared_ptr<NSURLCredential>& credential) {
-        if (disposition == NSURLSessionAuthChallengeCancelAuthenticationChallenge)
-            return finish(urlError(NSURLErrorCancelled, attempt_.request->URL, "cancelled"));
+        if (disposition == NSURLSessionAuthChallengeCancelAuthenticationChallenge) {
+            const auto why = challenge.protectionSpace.serverTrust ? NSURLErrorServerCertificateUntrusted : NSURLErrorCancelled;
+            return finish(urlError(NSURLErrorCancelled, attempt_.request->URL, urlError(why).localizedDescription()));
+        }
         const bool fits = credential && (credential->trust || !challenge.protectionSpace.serverTrust);
         if (disposition == NSURLSessionAuthChallengeUseCredential && fits) return useCredential(challenge, credential);
         keepResponse();

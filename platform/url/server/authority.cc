@@ -8,8 +8,6 @@
 namespace dulm {
 
 constexpr long secondsOfADay = 86400;
-constexpr long daysOfValidity = 3650;
-constexpr long daysBefore = 7300;  // in simulated worlds it is 2015
 constexpr const char* authorityName = "Dulm's simulated services";
 
 using MemoryFile = std::unique_ptr<BIO, decltype(&BIO_free)>;
@@ -18,15 +16,16 @@ static void setCommonName(X509_NAME* name, const std::string& text) {
     X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8, reinterpret_cast<const uint8_t*>(text.c_str()), -1, -1, 0);
 }
 
-static std::shared_ptr<X509> signedCertificate(const std::string& subject, int extension, const std::string& value, EVP_PKEY* key) {
+static std::shared_ptr<X509> signedCertificate(const std::string& subject, int extension, const std::string& value, EVP_PKEY* key,
+                                               CertificateAuthority::Days validity = {}) {
     std::shared_ptr<X509> certificate(X509_new(), X509_free);
     X509* made = certificate.get();
     X509_set_version(made, X509_VERSION_3);
     uint64_t number = 0;  // clients may refuse two certificates of one authority that share it
     RAND_bytes(reinterpret_cast<uint8_t*>(&number), sizeof number);
     ASN1_INTEGER_set_uint64(X509_get_serialNumber(made), number >> 1);
-    X509_gmtime_adj(X509_getm_notBefore(made), -daysBefore * secondsOfADay);
-    X509_gmtime_adj(X509_getm_notAfter(made), daysOfValidity * secondsOfADay);
+    X509_gmtime_adj(X509_getm_notBefore(made), validity.first * secondsOfADay);
+    X509_gmtime_adj(X509_getm_notAfter(made), validity.last * secondsOfADay);
     X509_set_pubkey(made, key);
     setCommonName(X509_get_subject_name(made), subject);
     setCommonName(X509_get_issuer_name(made), authorityName);
@@ -68,7 +67,7 @@ std::string CertificateAuthority::kept() const {
 }
 
 void CertificateAuthority::vouchFor(const std::string& host, SSL* connection) const {
-    SSL_use_certificate(connection, signedCertificate("A server", NID_subject_alt_name, "DNS:" + host, key_.get()).get());
+    SSL_use_certificate(connection, signedCertificate("A server", NID_subject_alt_name, "DNS:" + host, key_.get(), validity).get());
     SSL_use_PrivateKey(connection, key_.get());
 }
 

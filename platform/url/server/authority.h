@@ -17,6 +17,10 @@ public:
 
     /// Gives the server's end of a connection a certificate for that name.
     void vouchFor(const std::string& host, SSL* connection) const;
+    struct Days {
+        long first = -7300;  // in simulated worlds it is 2015
+        long last = 3650;
+    } validity;  // of what it vouches for, from now
 
 private:
     CertificateAuthority(std::shared_ptr<EVP_PKEY> key, std::shared_ptr<X509> certificate)

@@ -1,5 +1,6 @@
 #include "ui/kit/rows/error_row.h"
 
+#include "platform/url/doubtful_date.h"
 #include "platform/url/url_error.h"
 
 namespace dulm {
@@ -25,7 +26,8 @@ FUEErrorContentViewObject::FUEErrorContentViewObject(std::string title, Handler 
 static std::string titleForNetworkError(const NSError& error) {
     const int64_t code = urlErrorCode(error);
     const bool offline = code == NSURLErrorNotConnectedToInternet || code == NSURLErrorNetworkConnectionLost;
-    return offline ? FUEContentViewsResources::contentViewsNoNetworkString() : FUEContentViewsResources::contentViewsNoServerButtonString();
+    return offline ? FUEContentViewsResources::contentViewsNoNetworkString()
+                   : unlessDateIsWrong(FUEContentViewsResources::contentViewsNoServerButtonString());
 }
 
 std::shared_ptr<FUEErrorContentViewObject> FUEErrorContentViewObject::objectWithNetworkError(const NSError& error) {
