@@ -4,6 +4,7 @@
 
 #include "app/testing/application_world.h"
 #include "platform/ui/controls/activity_indicator_view.h"
+#include "platform/url/doubtful_date.h"
 #include "ui/kit/core/activity_indicator.h"
 
 namespace dulm {
@@ -52,6 +53,23 @@ TEST(UnreachableServices, NoScreenWaitsForThemWithoutAnEndAndASentence) {
             for (const auto& window : UIScreen::mainScreen().windows())
                 EXPECT_FALSE(somethingSpins(*window)) << visit.sentence << (areSilent ? ", silent" : "");
         }
+}
+
+TEST(UnreachableServices, AWrongDateIsNamedWhereItIsWhy) {
+    const std::vector<const char*> ways[] = {{"Settings", "Sign in"},
+                                             {"Settings", "Help"},
+                                             {"Watch faces", "Get more watch faces"},
+                                             {"Settings", "Location", "Location Reporting"}};
+    for (const auto& taps : ways) {
+        ApplicationWorld world;
+        ASSERT_TRUE(world.launchAndPair());
+        if (taps.back() != std::string("Sign in")) world.signIn();
+        world.run(21min);  // what was fetched before is old
+        world.network->failOn("http", NSURLErrorServerCertificateUntrusted);
+        noteOutdatedCertificate(true);
+        for (const char* name : taps) ASSERT_TRUE(world.tap(name)) << name;
+        EXPECT_TRUE(world.sees("The phone's date seems to be wrong: June 3, 2015.", 5min)) << taps.back();
+    }
 }
 
 TEST(UnreachableServices, WhoeverWaitsForThemIsToldSoAndMayLeave) {

@@ -5,6 +5,7 @@
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "ui/kit/core/typography.h"
+#include "ui/kit/dialogs/messages/refused_wish.h"
 #include "watch_link/bluetooth/one_time_settings.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
@@ -94,6 +95,7 @@ void JEUPairingFlowViewController::chooseAnew() {
 
 void JEUPairingFlowViewController::bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) {
     step_ = Step::Pairing;
+    wasRefusedByDisk_ = false;
     setTexts(localizedStringForKey("PAIRING_UNDERWAY_TITLE", "Pairing…"), device->displayName);
     setRows({spinner_, flatButton(localizedStringForKey("PAIRING_OTHER", "Choose another watch"), [this] { chooseAnew(); })});
     const auto explain = [this, name = device->displayName] {
@@ -102,6 +104,13 @@ void JEUPairingFlowViewController::bluetoothPairingDidStartWithDevice(BXRPairing
                      format(localizedStringForKey("PAIRING_SILENT_EXPLANATION", "%@ doesn't answer. Is it switched on, and near?"), name));
     };
     silence_.schedule(secondsUntilSilenceIsExplained, weakly(this, explain));
+}
+
+void JEUPairingFlowViewController::bluetoothPairingWasRefusedByDisk(BXRPairingManager&) {
+    if (step_ != Step::Pairing) return;
+    wasRefusedByDisk_ = true;
+    silence_.cancel();
+    setTexts(localizedStringForKey("PAIRING_UNDERWAY_TITLE", "Pairing…"), textOfRefusedWish(RefusedWish::ComesLater));
 }
 
 void JEUPairingFlowViewController::bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) {
@@ -119,7 +128,9 @@ void JEUPairingFlowViewController::bluetoothPairingDidFailWithDevice(BXRPairingM
     step_ = Step::Failed;
     JEUAnalytics::pairingFlowDidFail();
     setTexts(localizedStringForKey("PAIRING_FAILED_TITLE", "Couldn't pair"),
-             localizedStringForKey("PAIRING_FAILED_EXPLANATION", "The watch didn't answer, or pairing was cancelled on it."));
+             wasRefusedByDisk_
+                 ? textOfRefusedWish(RefusedWish::IsLost)
+                 : localizedStringForKey("PAIRING_FAILED_EXPLANATION", "The watch didn't answer, or pairing was cancelled on it."));
     setRows({raisedButton(localizedStringForKey("PAIRING_RETRY", "Try again"), [this] { retry(); }),
              flatButton(localizedStringForKey("PAIRING_OTHER", "Choose another watch"), [this] { chooseAnew(); })});
 }

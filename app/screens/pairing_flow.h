@@ -30,6 +30,7 @@ public:
     void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
     void bluetoothPairingDidFailWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
     void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) override;
+    void bluetoothPairingWasRefusedByDisk(BXRPairingManager&) override;
     void centralManagerDidUpdateState(CBCentralManager&) override;
     void onPeerConnected() override;
 
@@ -49,7 +50,8 @@ private:
     Views watches_;
     const std::shared_ptr<BXECheckbox> fitness_ = make<BXECheckbox>(bxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults()));
     const std::shared_ptr<UIView> spinner_ = spinner();
-    PendingCall silence_;  // of the watch that is being paired
+    PendingCall silence_;            // of the watch that is being paired
+    bool wasRefusedByDisk_ = false;  // which has been heard, then
 };
 
 }  // namespace dulm

@@ -8,6 +8,7 @@
 #include "platform/dispatch/lock.h"
 #include "platform/dispatch/process.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/last_refusal.h"
 #include "platform/text/unicode.h"
 
 namespace dulm {
@@ -24,6 +25,13 @@ std::string BVKSQLiteDatabase::sqliteVersionString() { return sqlite3_libversion
 static NSError sqliteError(int code, sqlite3* db) {
     const char* reason = db && sqlite3_errcode(db) == code ? sqlite3_errmsg(db) : sqlite3_errstr(code);
     return NSError(BVKSQLiteDatabase::errorDomain, code, {{NSError::localizedDescriptionKey, reason}});
+}
+
+/// The files of databases aren't written by the file manager, which remembers its own.
+static int rememberingRefusal(int code) {
+    const int kind = code & 0xff;
+    if (kind == SQLITE_FULL || kind == SQLITE_READONLY || kind == SQLITE_IOERR) rememberRefusal(kind == SQLITE_FULL);
+    return code;
 }
 
 static int refuseCommitOfKilledProcess(void*) { return Process::currentIsKilled(); }
@@ -74,7 +82,7 @@ BVKSQLiteDatabase::~BVKSQLiteDatabase() { sqlite3_close_v2(db_); }
 int BVKSQLiteDatabase::executeSQL(std::optional<std::string_view> sql) {
     if (!sql) return SQLITE_MISUSE;
     const std::string text = hasCFAdditions() ? normalizedToFormC(*sql) : std::string(*sql);
-    return sqlite3_exec(db_, text.c_str(), nullptr, nullptr, nullptr);
+    return rememberingRefusal(sqlite3_exec(db_, text.c_str(), nullptr, nullptr, nullptr));
 }
 
 Result<> BVKSQLiteDatabase::check() {
@@ -310,7 +318,7 @@ int BVKSQLiteStatement::stepRow() {
     }
 }
 
-int BVKSQLiteStatement::reset() { return statement_ ? sqlite3_reset(statement_) : SQLITE_MISUSE; }
+int BVKSQLiteStatement::reset() { return statement_ ? rememberingRefusal(sqlite3_reset(statement_)) : SQLITE_MISUSE; }
 
 int BVKSQLiteStatement::resultColumnCount() const { return statement_ ? sqlite3_column_count(statement_) : -1; }
 int BVKSQLiteStatement::rowDataCount() const { return statement_ ? sqlite3_data_count(statement_) : -1; }

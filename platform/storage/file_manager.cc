@@ -15,6 +15,7 @@
 
 #include "platform/base/text.h"
 #include "platform/storage/cocoa_error.h"
+#include "platform/storage/last_refusal.h"
 #include "platform/system/process_info.h"
 
 namespace dulm {
@@ -91,6 +92,23 @@ void removeAbandonedWrites(const std::string& home) {
 
 // Folders
 
+namespace {
+struct LastRefusal : NSObject {
+    std::atomic<bool> wasForWantOfRoom = false, isStanding = false;
+};
+}  // namespace
+
+bool wasRefusedForWantOfRoom() { return shared<LastRefusal>().wasForWantOfRoom; }
+bool isDiskRefusing() { return shared<LastRefusal>().isStanding; }
+void rememberRefusal(bool forWantOfRoom) { shared<LastRefusal>().wasForWantOfRoom = forWantOfRoom; }
+
+static NSError refusal(int errorNumber, const std::string& path) {
+    const NSError error = fileError(errorNumber, path, true);
+    rememberRefusal(error.code() == NSFileManager::WriteOutOfSpace);
+    shared<LastRefusal>().isStanding = true;
+    return error;
+}
+
 std::string makeTemporaryFolder() {
     // In memory if possible: a thousand worlds with a file each take a third of a second there, and many on a busy disk.
     const bool inMemory = !std::getenv("TMPDIR") && ::access("/dev/shm", W_OK) == 0;
@@ -99,7 +117,9 @@ std::string makeTemporaryFolder() {
     return path;
 }
 
-NSFileManager::NSFileManager() : simulated_(Process::current().engine.simulated()), throwaway_(simulated_) {}
+NSFileManager::NSFileManager() : simulated_(Process::current().engine.simulated()), throwaway_(simulated_) {
+    shared<LastRefusal>();  // made first, so that it is still there when the last files are saved
+}
 
 NSFileManager::~NSFileManager() {
     std::error_code ignored;
@@ -206,7 +226,7 @@ Result<> NSFileManager::write(const Data& data, const std::string& path, bool fl
     const bool ours = path.starts_with(homeFolder() + "/");
     std::string unfinished = pathAppending(ours ? temporaryFolder() : parentOfPath(path), unfinishedFilePrefix) + "XXXXXX";
     const Descriptor file{::mkostemp(unfinished.data(), O_CLOEXEC)};
-    if (file.number < 0) return fileError(errno, path, true);
+    if (file.number < 0) return refusal(errno, path);
     ::flock(file.number, LOCK_EX | LOCK_NB);  // so that it doesn't look abandoned
     int error = writeAll(file.number, data.view(), path);
     if (Process::currentIsKilled()) return {};  // in the middle of it
@@ -215,8 +235,9 @@ Result<> NSFileManager::write(const Data& data, const std::string& path, bool fl
     if (!error && ::rename(unfinished.c_str(), path.c_str()) != 0) error = errno;
     if (error) {
         ::unlink(unfinished.c_str());
-        return fileError(error, path, true);
+        return refusal(error, path);
     }
+    shared<LastRefusal>().isStanding = false;
     if (flush) {
         const Descriptor folder{::open(parentOfPath(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
         if (folder.number >= 0) ::fsync(folder.number);

@@ -23,6 +23,12 @@ RevocableValue& RevocableValue::named(const std::string& name) {
     return *value;
 }
 
+bool RevocableValue::areAllSaved() {
+    auto& values = shared<RevocableValues>();
+    std::lock_guard guard(values.lock);
+    return std::ranges::all_of(values.byName, [](auto& named) { return named.second->file_.save(); });
+}
+
 RevocableValue::RevocableValue(const std::string& path)
     : file_(*this, path,
             {.takeIn =

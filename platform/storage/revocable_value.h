@@ -12,6 +12,7 @@ namespace dulm {
 class RevocableValue : public NSObject {
 public:
     static RevocableValue& named(const std::string& name);
+    static bool areAllSaved();  // false while the disk refuses one
 
     Value get();                   // null: there is none, or it can't be read yet
     void set(const Value& value);  // null takes it back. On the disk when this returns, or else once there is room.

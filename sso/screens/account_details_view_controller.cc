@@ -88,7 +88,7 @@ void SSOAccountDetailsViewController::removeIdentity() {
     removeShieldView_->displayAndAnimateInView(view());
     service_->forgetIdentity(identity, weakly(this, [this](const NSError& error) {
                                  std::exchange(removeShieldView_, nullptr)->stopAndRemove();
-                                 if (error) return show(alertViewForError(error, SSOStringID::ErrorUnableToSignOut));
+                                 if (error) tellOfRefusedWish(RefusedWish::ComesLater);
                                  popViewControllerFromNavigationStack();
                              }));
 }

@@ -1,6 +1,8 @@
 #pragma once
+#include "platform/url/doubtful_date.h"
 #include "sso/error.h"
 #include "ui/kit/dialogs/alert_view.h"
+#include "ui/kit/dialogs/messages/refused_wish.h"
 
 namespace dulm {
 
@@ -9,7 +11,8 @@ inline FUEAlertView::Ref alertViewForError(const NSError& error, SSOStringID tit
     const auto alert = FUEAlertView::errorDialog();
     alert->setTitle(ssoText(title));
     alert->setSubtitle(error.domain() == BVKSessionFetcherStatusDomain ? ssoText(SSOStringID::ErrorServer)
-                       : error.domain() == NSURLErrorDomain            ? ssoText(SSOStringID::ErrorNetworkError)
+                       : error.domain() == NSURLErrorDomain            ? unlessDateIsWrong(ssoText(SSOStringID::ErrorNetworkError))
+                       : error.domain() == kSSOKeychainErrorDomain     ? textOfRefusedWish(RefusedWish::IsLost)
                                                                        : error.localizedDescription());
     return alert;
 }

@@ -101,8 +101,8 @@ void SSOInterfaceController::bottomSheetControllerDidCancel(FUEBottomSheetContro
 // Removing and managing
 
 void SSOInterfaceController::accountSelectorRemoveIdentity(Selector&, const SSOIdentity::Ref& identity, ErrorCallback callback) {
-    service_->forgetIdentity(identity, [self = strong(this), callback = std::move(callback)](const NSError& error) {
-        if (error) self->showAlertView(alertViewForError(error, SSOStringID::ErrorUnableToSignOut));
+    service_->forgetIdentity(identity, [callback = std::move(callback)](const NSError& error) {
+        if (error) tellOfRefusedWish(RefusedWish::ComesLater);
         callback(error);
     });
 }

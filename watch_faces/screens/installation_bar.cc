@@ -3,10 +3,12 @@
 #include "foundation/drawing/web_colors.h"
 #include "platform/text/number_text.h"
 #include "platform/text/strings_table.h"
+#include "platform/url/doubtful_date.h"
 #include "ui/framework/layout/constraints.h"
 #include "ui/kit/core/view_additions.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/hud_manager.h"
+#include "ui/kit/dialogs/messages/refused_wish.h"
 #include "watch_faces/screens/looks.h"
 
 namespace dulm {
@@ -34,6 +36,7 @@ BXEWatchFaceInstallationBarView::BXEWatchFaceInstallationBarView(BXRWatchFacePac
     progressBarView_->addSubview(progressBarFilledView_);
     progressBarFilledView_->setBackgroundColor(makersColorOr(bxr_mainButtonBackgroundColor, 0x009999));
     progressBarRightLabel_->setTextAlignment(NSTextAlignmentRight);
+    installingUninstallingLabel_->setNumberOfLines(2);
 }
 
 void BXEWatchFaceInstallationBarView::didMake() {
@@ -49,7 +52,7 @@ void BXEWatchFaceInstallationBarView::didMake() {
 static std::string textOfFailureIn(BXRWatchFaceInstallationStatus status) {
     switch (status) {
         case BXRWatchFaceInstallationStatusDownloading:
-            return localizedStringForKey("DOWNLOAD_FAILED", "The watch face can't be downloaded now.");
+            return unlessDateIsWrong(localizedStringForKey("DOWNLOAD_FAILED", "The watch face can't be downloaded now."));
         case BXRWatchFaceInstallationStatusTransferring:
             return localizedStringForKey("TRANSFER_FAILED", "The watch face can't be sent to the watch now.");
         case BXRWatchFaceInstallationStatusInstalling:
@@ -59,20 +62,29 @@ static std::string textOfFailureIn(BXRWatchFaceInstallationStatus status) {
     }
 }
 
+static std::string obstacleOf(const BXRPkgInstallationTransfer& installation) {
+    if (installation.waitsForRoom()) return textOfRefusedWish(RefusedWish::IsLost);
+    return installation.waitsForWatch() ? localizedStringForKey("WAITING_FOR_WATCH_LABEL", "Waiting for the watch") : "";
+}
+
 void BXEWatchFaceInstallationBarView::updateTransferProgress(double percentage, Status status) {
-    if (status != status_ || waitsForWatch_ != package_->installation()->waitsForWatch()) {
+    const auto& installation = *package_->installation();
+    const bool hadRoom = !std::exchange(waitsForRoom_, installation.waitsForRoom());
+    if (waitsForRoom_ && hadRoom)
+        tellOfRefusedWish(installation.outlastsProgram() ? RefusedWish::ComesLater : RefusedWish::EndsWithProgram);
+    if (status != status_ || obstacle_ != obstacleOf(installation)) {
         configureForState(status);
         const auto failedIn = package_->installation()->failedIn();
         const std::string failure = failedIn ? textOfFailureIn(*failedIn) : "";
         if (!failure.empty()) FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(failure));
     }
-    if (status == BXRWatchFaceInstallationStatusTransferring && !waitsForWatch_) showTransferProgress(percentage);
+    if (status == BXRWatchFaceInstallationStatusTransferring && obstacle_.empty()) showTransferProgress(percentage);
 }
 
 void BXEWatchFaceInstallationBarView::configureForState(Status status) {
     status_ = status;
-    waitsForWatch_ = package_->installation()->waitsForWatch();
-    if (waitsForWatch_) {
+    obstacle_ = obstacleOf(*package_->installation());
+    if (!obstacle_.empty()) {
         showThatItWaits();
     } else {
         swapSubviewsForState(status);
@@ -84,17 +96,18 @@ void BXEWatchFaceInstallationBarView::configureForState(Status status) {
 }
 
 void BXEWatchFaceInstallationBarView::tellIfServerIsSlow() {
-    window() && status_ == BXRWatchFaceInstallationStatusDownloading ? slowServer_.begin() : slowServer_.end();
+    window() && status_ == BXRWatchFaceInstallationStatusDownloading&& obstacle_.empty() ? slowServer_.begin() : slowServer_.end();
 }
 
 void BXEWatchFaceInstallationBarView::showThatItWaits() {
-    installingUninstallingLabel_->setText(localizedStringForKey("WAITING_FOR_WATCH_LABEL", "Waiting for the watch"));
+    installingUninstallingLabel_->setText(obstacle_);
     const bool canBeCalledOff = status_ != BXRWatchFaceInstallationStatusUninstalling;
     if (!canBeCalledOff) return swapSubviewsForState(status_);
     installUninstallButton_->setTitle(localizedStringForKey("CANCEL_INSTALLATION_BUTTON_LABEL", "CANCEL"), UIControlStateNormal);
     showOnly(
         {installingUninstallingLabel_, installUninstallButton_},
-        {"installingUninstallingLabel.left = super.left", "installingUninstallingLabel.centerY = installUninstallButton.centerY",
+        {"installingUninstallingLabel.left = super.left", "installingUninstallingLabel.right = installUninstallButton.left",
+         "installingUninstallingLabel.top = super.top", "installingUninstallingLabel.height = installUninstallButtonHeight",
          "installUninstallButton.right = super.right", "installUninstallButton.top = super.top",
          "installUninstallButton.width = installUninstallButtonWidth", "installUninstallButton.height = installUninstallButtonHeight"});
 }
@@ -180,7 +193,7 @@ void BXEWatchFaceInstallationBarView::layoutSubviews() {
 
 bool BXEWatchFaceInstallationBarView::shouldShowIndeterminateProgress() const {
     const bool hasNoMeasure = status_ == BXRWatchFaceInstallationStatusPreparing || status_ == BXRWatchFaceInstallationStatusDownloading;
-    return hasNoMeasure && !waitsForWatch_;
+    return hasNoMeasure && obstacle_.empty();
 }
 
 void BXEWatchFaceInstallationBarView::showIndeterminateProgress() {
@@ -201,7 +214,7 @@ void BXEWatchFaceInstallationBarView::showIndeterminateProgress() {
 
 void BXEWatchFaceInstallationBarView::userDidSelectInstallUninstallButton() {
     fue_ignoreSecondTap(*this);  // it would call off what the first has begun, or begin again what it has called off
-    if (waitsForWatch_) return package_->uninstallFromWatch();
+    if (!obstacle_.empty()) return package_->uninstallFromWatch();
     if (status_ == BXRWatchFaceInstallationStatusInstalled) return confirmUninstallation();
     package_->sendToWatch();
 }

@@ -7,8 +7,8 @@
 namespace dulm {
 
 /// Installs a package on the watch or removes it, and shows the way there: a sweep while it is downloaded, a filling bar while it goes to
-/// the watch, and a word until the watch has spoken. While the watch is away it says so, and an installation can be called off. A package
-/// tells only the last bar that was made for it. Main thread.
+/// the watch, and a word until the watch has spoken. While the watch is away, or the phone has no room, it says so, and an installation can
+/// be called off. A package tells only the last bar that was made for it. Main thread.
 class BXEWatchFaceInstallationBarView : public UIView {
 public:
     using Status = BXRWatchFaceInstallationStatus;
@@ -38,7 +38,8 @@ private:
     const std::shared_ptr<UIView> progressBarView_ = make<UIView>(), progressBarFilledView_ = make<UIView>();
     const std::shared_ptr<BXRLabel> progressBarLeftLabel_, progressBarRightLabel_, installingUninstallingLabel_;
     Status status_ = BXRWatchFaceInstallationStatusNotInstalled;
-    bool waitsForWatch_ = false;
+    bool waitsForRoom_ = package_->installation()->waitsForRoom();
+    std::string obstacle_;  // for which it waits; mostly none
     bool showingIndeterminateProgress_ = false;
     FUESlowServerNotice slowServer_;
 };

@@ -180,6 +180,12 @@ void Transfer::tell() const {
     if (const ProgressListener listener = progressListener_) listener(status(), transferProgress());
 }
 
+void Transfer::setWaitsForRoom(bool waits) {
+    if (std::exchange(waitsForRoom_, waits) != waits) tell();
+}
+
+bool Transfer::outlastsProgram() const { return shared<All>().file.save(); }
+
 void Transfer::save() const { shared<All>().file.saveChange(); }
 
 /// A callable for this order, and no other: what was called off may still be answered.
@@ -204,6 +210,7 @@ void Transfer::letGo() {
     if (const auto fetcher = std::exchange(fetcher_, nullptr)) fetcher->stopFetching();
     retry_.stop();
     watchdog_.cancel();
+    waitsForRoom_ = false;
     if (order_ && !order_->digest.empty()) removeFile(pathOfBytes(order_->digest));
     order_ = nullptr;
 }
@@ -270,7 +277,9 @@ void Transfer::download() {
 
 void Transfer::takeBytes(const Data& bytes) {
     order_->digest = BXRUtil::computeDigest(bytes);
-    if (NSFileManager::defaultManager().write(bytes, pathOfBytes(order_->digest))) return waitForTurn();
+    const auto written = NSFileManager::defaultManager().write(bytes, pathOfBytes(order_->digest));
+    setWaitsForRoom(!written);
+    if (written) return waitForTurn();
     logError("Failed to write filesystem cache for asset with digest %@", order_->digest);
     retry_.later(mainQueue(), whileOrdered([this, bytes] { takeBytes(bytes); }));
 }
@@ -292,8 +301,9 @@ bool Transfer::handOver() {
     order_->formerStamp = BXRPkgSender::orderedForPackageName(packageName_).forceInstallTimestamp;
     becomes(BXRWatchFaceInstallationStatusTransferring);  // before the item is stored, or a kill in between would install it twice
     const std::vector permissions(order_->hostGrantedPermissions.begin(), order_->hostGrantedPermissions.end());
-    if (!make<BXRPkgSender>()->sendPkgWithPermissions(permissions, packageName_, *bytes, true))
-        return true;  // it's stored once there is room
+    const auto stored = make<BXRPkgSender>()->sendPkgWithPermissions(permissions, packageName_, *bytes, true);
+    setWaitsForRoom(!stored);
+    if (!stored) return true;  // that is done once there is room
     removeFile(pathOfBytes(order_->digest));
     // The data service sends no bytes that it had before. The watch has those, or asks for them: then there will be progress.
     if (!isInQueue()) bytesArrived();
@@ -302,6 +312,7 @@ bool Transfer::handOver() {
 
 void Transfer::bytesWent(const std::string& digest, double percentage, bool complete) {
     if (!isWithWatch() || digest != order_->digest) return;
+    waitsForRoom_ = false;
     if (complete) return bytesArrived();
     if (isInQueue()) becomes(BXRWatchFaceInstallationStatusTransferring, percentage);
 }
@@ -329,7 +340,7 @@ void Transfer::uninstall() {
 
 void Transfer::askWatchToUninstall() {
     becomes(BXRWatchFaceInstallationStatusUninstalling);
-    (void)make<BXRPkgSender>()->uninstallPkg(packageName_);
+    setWaitsForRoom(!make<BXRPkgSender>()->uninstallPkg(packageName_));
 }
 
 void Transfer::watchRemovedFace() {

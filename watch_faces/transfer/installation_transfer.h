@@ -44,9 +44,11 @@ public:
     double transferProgress() const;  // 0 to 100
     /// It goes on by itself when the watch is back.
     bool waitsForWatch() const;
+    bool waitsForRoom() const { return waitsForRoom_; }  // on the phone's disk; the same
+    bool outlastsProgram() const;                        // false while the disk doesn't know what was ordered
     /// How far the last order came, if it failed.
     std::optional<Status> failedIn() const { return failedIn_; }
-    /// Also told when it begins or ceases to wait for the watch.
+    /// Also told when it begins or ceases to wait for the watch, or for room.
     void setProgressListener(ProgressListener listener) { progressListener_ = std::move(listener); }
 
 private:
@@ -88,10 +90,12 @@ private:
     void end(std::optional<Status> failedIn = std::nullopt);
     void save() const;
     void tell() const;
+    void setWaitsForRoom(bool waits);
 
     const std::string packageName_;
     std::shared_ptr<Order> order_;  // null when there is nothing to do
     double transferProgress_ = 0;
+    bool waitsForRoom_ = false;
     std::optional<Status> failedIn_;
     ProgressListener progressListener_;
     std::shared_ptr<BVKSessionFetcher> fetcher_;

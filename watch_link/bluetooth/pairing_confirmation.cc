@@ -8,6 +8,7 @@
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
 #include "watch_link/bluetooth/one_time_settings.h"
+#include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
 #include "watch_link/bluetooth/watch_replacement.h"
 #include "watch_link/data/mirrored_items.h"
@@ -58,6 +59,7 @@ void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& man
     if (request.offset) return answer(manager, request, flag(true));
     if (!becomePhonesWatch(request.central->identifier)) {
         logError("The new watch can't be remembered; refusing the pairing #ble");
+        NSNotificationCenter::defaultCenter().post(kBXRPairingWasRefusedByDisk);
         return manager.respondToRequest(strong(&request), CBATTError::UnlikelyError);
     }
     answer(manager, request, flag(true));

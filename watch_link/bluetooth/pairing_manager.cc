@@ -19,13 +19,18 @@ void BXRPairingManager::didMake() {
     auto& center = NSNotificationCenter::defaultCenter();
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) { didEnterBackground(); });
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { willEnterForeground(); });
-    center.addObserver(  // posted on the Bluetooth queue
-        this, "kJEUTessalinePairingUpdateStateNotification", nullptr, [this](const NSNotification& notification) {
-            const auto paired = notification.userInfo.find("kJEUTessalinePairingStateKey");
-            mainQueue()->perform(weakly(this, [this, value = paired != notification.userInfo.end() && paired->second.boolean()] {
-                didReceiveBluetoothPairingUpdate(value);
-            }));
-        });
+    // Both are posted on the Bluetooth queue.
+    center.addObserver(this, kBXRPairingWasRefusedByDisk, nullptr, [this](auto&) {
+        mainQueue()->perform(weakly(this, [this] {
+            if (isPairing()) tell(&BXEPairingManagerDelegate::bluetoothPairingWasRefusedByDisk);
+        }));
+    });
+    center.addObserver(this, "kJEUTessalinePairingUpdateStateNotification", nullptr, [this](const NSNotification& notification) {
+        const auto paired = notification.userInfo.find("kJEUTessalinePairingStateKey");
+        mainQueue()->perform(weakly(this, [this, value = paired != notification.userInfo.end() && paired->second.boolean()] {
+            didReceiveBluetoothPairingUpdate(value);
+        }));
+    });
 }
 
 bool BXRPairingManager::isPairedToTessalineDevice() { return BXRSettingsManager::sharedInstance().connectedDeviceUUID().has_value(); }

@@ -4,6 +4,9 @@
 
 namespace dulm {
 
+/// Posted when a watch would be paired, but the phone's disk can't remember it. The watch goes on asking.
+inline constexpr const char* kBXRPairingWasRefusedByDisk = "kBXRPairingWasRefusedByDisk";
+
 /// A watch that waits to be paired.
 struct BXRPairingDevice : NSObject {
     BXRPairingDevice(std::string displayName, std::string deviceID, Data manufacturerData)
@@ -24,6 +27,7 @@ public:
     virtual void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) = 0;
     virtual void pairingManagerDidRestart(BXRPairingManager&) = 0;  // the list is empty again
     virtual void bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) {}
+    virtual void bluetoothPairingWasRefusedByDisk(BXRPairingManager&) {}  // it is under way all the same
 };
 
 /// Finds watches that wait to be paired, and pairs the one that the user picks: the phone then shows that watch's own data,

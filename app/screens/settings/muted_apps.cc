@@ -8,7 +8,7 @@
 #include "ui/framework/kit_additions/shortcuts.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/core/view_additions.h"
-#include "ui/kit/dialogs/messages/hud_manager.h"
+#include "ui/kit/dialogs/messages/refused_wish.h"
 #include "ui/kit/rows/checkbox_row.h"
 #include "ui/kit/web/web_resources.h"
 #include "watch_link/wearable_service.h"
@@ -71,9 +71,7 @@ void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemR
 }
 
 void tellIfBlockingWasRefused(const NSError& refused) {
-    if (refused)
-        FUEHUDManager::showMessage(FUEHUDMessage::messageWithText(
-            localizedStringForKey("MUTED_APPS_NOT_SAVED", "The phone can't save this now, and will try again.")));
+    if (refused) tellOfRefusedWish(RefusedWish::EndsWithProgram);
 }
 
 // Blocked

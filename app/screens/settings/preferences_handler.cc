@@ -6,10 +6,15 @@
 #include "assistant/notifications/permissions_manager.h"
 #include "foundation/config/service_locator.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/revocable_value.h"
+#include "platform/storage/user_defaults.h"
+#include "platform/system/application.h"
 #include "platform/system/bundle.h"
+#include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "platform_utils/device/device.h"
 #include "ui/kit/dialogs/alert_view.h"
+#include "ui/kit/dialogs/messages/refused_wish.h"
 
 namespace dulm {
 
@@ -35,7 +40,22 @@ void BXEUserPreferencesQuembaHandler::setValue(const Value& value, const std::st
     }
 }
 
-void BXEUserPreferencesQuembaHandler::notifyPreferenceChange(const std::string& key, const Value&) { JEUAnalytics::settingsChanged(key); }
+void BXEUserPreferencesQuembaHandler::notifyPreferenceChange(const std::string& key, const Value&) {
+    JEUAnalytics::settingsChanged(key);
+    if (!shouldHandleKey(key)) tellUnless(NSUserDefaults::standardUserDefaults().synchronize());
+}
+
+void BXEUserPreferencesQuembaHandler::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUAccountDecisionsDidChange, nullptr,
+                                                      [this](auto&) { tellUnless(RevocableValue::areAllSaved()); });
+}
+
+/// Once, and not at each switch.
+void BXEUserPreferencesQuembaHandler::tellUnless(bool isSaved) {
+    if (isSaved) return void(hasToldOfRefusal_ = false);
+    const bool isSeen = UIApplication::sharedApplication().applicationState() != UIApplication::Background;
+    if (isSeen && !hasToldOfRefusal_.exchange(true)) tellOfRefusedWish(RefusedWish::EndsWithProgram);
+}
 
 // The maps
 

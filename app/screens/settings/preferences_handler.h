@@ -4,7 +4,7 @@
 namespace dulm {
 
 /// Keeps the settings of assistant and mail with the signed-in account, warns before links to places open in other maps than the maker's,
-/// and counts every change. The application gives it to the user's preferences at launch. Main thread.
+/// counts every change, and tells when they can't be saved. The application gives it to the user's preferences at launch. Main thread.
 class BXEUserPreferencesQuembaHandler : public NSObject, public BXRUserPreferencesDelegate {
 public:
     bool shouldHandleKey(const std::string& key) override {
@@ -16,6 +16,11 @@ public:
     bool didDisplayOptOutWarningWithUseQuembaMapsAction(std::function<void()> useQuembaMapsAction,
                                                         std::function<void()> useOtherMapsAction) override;
     void notifyPreferenceChange(const std::string& key, const Value& newValue) override;
+
+private:
+    void didMake() override;
+    void tellUnless(bool isSaved);
+    std::atomic<bool> hasToldOfRefusal_ = false;
 };
 
 /// Under the assistant's notification settings: what the phone's own settings keep from working. None when all is well.

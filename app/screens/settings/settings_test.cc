@@ -186,6 +186,31 @@ TEST(CalendarCards, OnlyTheChoicesChoose) {
     EXPECT_TRUE(world.user.find("Calendar cards, No calendar event cards"));
 }
 
+constexpr const char* refusal = "There is no room on the phone. This is lost if it can't be saved before the app ends.";
+
+TEST(SettingsList, SaysOnceThatTheDiskIsFull) {
+    bool isFull = false;
+    RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
+    SettingsWorld world;
+    disk.joinProcess();
+    world.expectComplaint("isn't saved yet");
+    world.showEntries({Dictionary{{"Name", "Flip"}, {"Type", "Boolean"}, {"Id", kJEUPrefTessalineTiltToWake}}});
+    const auto isTold = [&] {
+        EXPECT_TRUE(world.flip("Flip"));
+        const bool is = world.user.find(refusal) != nullptr;
+        world.run(10s);
+        return is;
+    };
+    EXPECT_FALSE(isTold());
+    for (int round = 0; round < 2; ++round) {
+        isFull = true;
+        EXPECT_TRUE(isTold());
+        EXPECT_FALSE(isTold());
+        isFull = false;
+        EXPECT_FALSE(isTold());
+    }
+}
+
 TEST(RichMailCards, BlockTheOtherMailApplications) {
     bool isFull = false;
     RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
@@ -198,7 +223,7 @@ TEST(RichMailCards, BlockTheOtherMailApplications) {
     for (const char* app : {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"}) EXPECT_TRUE(isMuted(app));
     isFull = true;
     ASSERT_TRUE(world.flip("Block other email app cards"));
-    EXPECT_TRUE(world.user.find("The phone can't save this now, and will try again."));
+    EXPECT_TRUE(world.user.find(refusal));
     isFull = false;
     SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     world.run();

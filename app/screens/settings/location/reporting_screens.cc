@@ -6,6 +6,7 @@
 #include "assistant/location/location_manager.h"
 #include "foundation/config/flags.h"
 #include "foundation/logging/log.h"
+#include "platform/storage/last_refusal.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/phone_user.h"
@@ -13,9 +14,11 @@
 #include "platform/ui/controls/activity_indicator_view.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/text/text_view.h"
+#include "platform/url/doubtful_date.h"
 #include "ui/framework/base/colors.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/dialog_resources.h"
+#include "ui/kit/dialogs/messages/refused_wish.h"
 #include "ui/kit/rows/error_row.h"
 
 namespace dulm {
@@ -118,7 +121,11 @@ TableViewModel::List JEUULRAbstractSettingsViewController::list() {
 }
 
 TableViewModel::List JEUULRAbstractSettingsViewController::cellsForWarningSection() {
-    const auto warning = make<FUEErrorContentViewObject>(look().warningTitle(), look().warningMessage());
+    const std::string message = look().warningMessage();
+    const bool isForDisk = isDiskRefusing() && message == ULRTexts::unknownFailureWarningMessage();  // the library keeps its state there
+    const auto warning =
+        isForDisk ? make<FUEErrorContentViewObject>(textOfRefusedWish(isOn() ? RefusedWish::EndsWithProgram : RefusedWish::IsDone))
+                  : make<FUEErrorContentViewObject>(look().warningTitle(), look().canTryAgain ? unlessDateIsWrong(message) : message);
     TableViewModel::List rows{warning};
     if (look().canTryAgain)
         rows.emplace_back(checkRow(ULRTexts::tryAgainLabel(), false, TryAgain, "kJEUAutomationPrivacyULRSettingTryAgain"));
