@@ -2,10 +2,12 @@
 
 #include "accounts/current_account_manager.h"
 #include "accounts/web/private_data_manager.h"
+#include "fetcher/session/session_fetcher_log.h"
 #include "foundation/categories/errors.h"
 #include "foundation/config/file_paths.h"
 #include "foundation/logging/log.h"
 #include "platform/storage/property_list.h"
+#include "platform_utils/cache/persistent_cache.h"
 
 namespace dulm {
 
@@ -56,6 +58,8 @@ void JEUAccountsController::removeAccount(const JEUAccount::Ref& account) {
         account->setDelegate(nullptr);
     }
     account->forgetDecisions();
+    VRNPersistentCache::sharedCacheWithName(JEUPrivateDataManager::cacheOfFaces)->removeAllCachedData();
+    shared<BVKSessionFetcherLog>().deleteRecords();
     save();
 }
 

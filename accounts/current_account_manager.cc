@@ -89,7 +89,6 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
 
     JEUWebPagesOwner::owner().becomes(identityID);
     if (wkWebViewAuth) wkWebViewAuth->signInToIdentity(identity);
-    if (previous) BVKLogger::sharedLogger()->clearAllLogs();  // it goes out with whoever reports something
     mainQueue()->async([self = strong(this), previous, completion] {
         self->tellOfChange(previous);
         if (completion) completion();
@@ -97,6 +96,8 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
 }
 
 void Manager::tellOfChange(const JEUAccount::Ref& previous) {
+    // They go out with whoever reports something.
+    if (!idOfAnnouncedAccount().get().isNull()) BVKLogger::sharedLogger()->clearAllLogs();
     NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountDidChange, previous);
     idOfAnnouncedAccount().set(idOfCurrentAccount().get());
 }

@@ -1,7 +1,9 @@
 #include "app/feedback_synchronizer.h"
 
 #include "accounts/account.h"
+#include "accounts/auth_service.h"
 #include "app/application_delegate.h"
+#include "foundation/config/service_locator.h"
 #include "foundation/logging/logger.h"
 #include "sso/service.h"
 #include "ui/framework/additions/controllers.h"
@@ -13,6 +15,10 @@
 namespace dulm {
 
 void BXEFeedbackSynchronizer::didMake() {
+    FKFeedbackReportUploader::setIsUserOnPhone([](const std::string& userID) {
+        const auto listed = serviceInstance<JEUAuthService>()->ssoService->identitiesWithError();
+        return !listed || listed->contains(userID);
+    });
     NSNotificationCenter::defaultCenter().addObserver(this, kSSOAuthIdentityListDidChange, nullptr, [](const NSNotification& change) {
         for (const std::string& userID : userIDsRemoved(change)) make<FKFeedbackReportUploader>()->forgetReportsOfUser(userID);
     });

@@ -5,16 +5,20 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "accounts/web/private_data_manager.h"
 #include "app/feedback_synchronizer.h"
 #include "app/testing/application_world.h"
 #include "assistant/client/account_preferences.h"
+#include "fetcher/session/session_fetcher_log.h"
 #include "foundation/config/preference_keys.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "phone_sources/calendar_controller.h"
 #include "platform/storage/user_defaults.h"
+#include "platform_utils/cache/persistent_cache.h"
 #include "sign_in_approval/prompts/prompt_store.h"
 #include "simulator/services/assistant_service.h"
+#include "simulator/services/feedback_service.h"
 #include "watch_link/testing/refusing_disk.h"
 
 namespace dulm {
@@ -24,6 +28,7 @@ struct AbandonedPhone : ApplicationWorld {
     AbandonedPhone() {
         EXPECT_TRUE(launchAndPair());
         BXRUserPreferences::defaultUserPreferences().setValue(int(CalendarChoice::Account), kJEUPrefTessalineCalendarNotifications);
+        shared<BVKSessionFetcherLog>().setLoggingEnabled(true);
         const auto account = signIn(ada);
         account->setOptedInToVey(true);
         run(1min);
@@ -43,6 +48,10 @@ struct AbandonedPhone : ApplicationWorld {
         logError("%@ was here", ada.id);
         wearerDoes("bugreport", "send");
         run(1min);
+        shared<BVKSessionFetcherLog>().setLoggingEnabled(false);
+        VRNPersistentCache::sharedCacheWithName(JEUPrivateDataManager::cacheOfFaces)
+            ->storeCachedData(Data("her face"), "https://faces/hers");
+        run(20s);
         JEUVeyAccountPreferences::ofAccount(account)->setObject("7 Lovelace Lane", kJEUPrefQuembaVeyTrafficLocationsHome);
         NSUserDefaults::standardUserDefaults().synchronize();
         for (const std::string& mark : marks) EXPECT_NE(filesWith(mark), "") << mark << " was never there";
@@ -62,7 +71,7 @@ struct AbandonedPhone : ApplicationWorld {
     }
 
     const services::User& ada = services::sampleUser();
-    std::vector<std::string> marks{ada.id, ada.email, ada.fullName(), "7 Lovelace Lane", "the Engine Café"};
+    std::vector<std::string> marks{ada.id, ada.email, ada.fullName(), "7 Lovelace Lane", "the Engine Café", "her face", "faces/hers"};
 };
 
 TEST(RemovedAccount, LeavesNothing) {
@@ -84,6 +93,33 @@ TEST(RemovedAccount, LeavesNothing) {
         world.run(2min);
         isFull = false;
         world.run(3min);
+        for (const std::string& mark : world.marks) EXPECT_EQ(world.filesWith(mark), "") << mark;
+        EXPECT_TRUE(world.services.get<services::FeedbackService>()->reports.empty());
+    }
+}
+
+TEST(RemovedAccount, LeavesNothingAtWhateverWriteTheProgramIsKilled) {
+    constexpr int firstThatKnowsOfIt = 6, step = 9;  // each would take minutes
+    bool wasKilled = true;
+    for (int lastWrite = firstThatKnowsOfIt; wasKilled; lastWrite += step) {
+        SCOPED_TRACE(lastWrite);
+        int writes = 0;
+        Job kill;
+        RefusingDisk disk([&](auto&) {
+            if (kill && ++writes == lastWrite) kill();
+            return 0;
+        });
+        AbandonedPhone world;
+        disk.joinProcess();
+        kill = [&] { world.phone->kill(); };
+        world.removeAccount();
+        if (!Process::currentIsKilled()) world.run(1min);
+        kill = nullptr;
+        wasKilled = writes >= lastWrite;
+        if (!wasKilled) break;
+        world.restartPhone();
+        world.launch();
+        world.run(5min);
         for (const std::string& mark : world.marks) EXPECT_EQ(world.filesWith(mark), "") << mark;
     }
 }

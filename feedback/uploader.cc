@@ -28,6 +28,7 @@ struct FeedbackFiles : NSObject {
     std::set<std::string> done;      // nobody sends these again, though the disk may not let go of them
     std::map<std::string, Duration> oldSince;  // by a clock that nobody sets
     Retry retry{{1min, 6h}};                   // a report may be long, and the service may never want it
+    std::function<bool(const std::string& userID)> isUserOnPhone = [](auto&) { return true; };
 };
 }  // namespace
 
@@ -57,22 +58,29 @@ void FKFeedbackReportUploader::uploadFeedbackReport(const FKFeedbackReport& repo
 
 bool FKFeedbackReportUploader::hasUnsavedReports() { return !shared<FeedbackFiles>().unsaved.empty(); }
 
-/// In the names of files.
-static std::string markOfUser(const std::string& userID) { return userID.empty() ? "" : "-" + userID; }
+void FKFeedbackReportUploader::setIsUserOnPhone(std::function<bool(const std::string&)> isOnPhone) {
+    shared<FeedbackFiles>().isUserOnPhone = std::move(isOnPhone);
+}
+
+constexpr std::string_view beforeUserID = "-of-";  // in the names of files; a guest's have none
+
+static std::string userOfFile(const std::string& path) {
+    const std::string name = lastPathComponent(path);
+    const size_t mark = name.find(beforeUserID), begin = mark + beforeUserID.size();
+    return mark == std::string::npos ? "" : name.substr(begin, name.find_first_of("-.", begin) - begin);
+}
 
 void FKFeedbackReportUploader::forgetReportsOfUser(const std::string& userID) {
     std::erase_if(shared<FeedbackFiles>().unsaved, [&](const Archived& report) { return report->userID == userID; });
     loadArchivedReportPaths([self = strong(this), userID](const std::vector<std::string>& paths, const NSError&) {
-        for (const std::string& path : paths) {
-            if (lastPathComponent(path).find(markOfUser(userID)) == std::string::npos) continue;
-            self->removeFile(path);
-        }
+        for (const std::string& path : paths)
+            if (userOfFile(path) == userID) self->removeFile(path);
     });
 }
 
 void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
-    const std::string name = std::to_string(report->timestamp()) + markOfUser(report->userID);
-    report->path = pathAppending(archiveDirectory(), format("%@%@", name, archiveExtension));
+    const std::string user = report->userID.empty() ? "" : format("%@%@", beforeUserID, report->userID);
+    report->path = pathAppending(archiveDirectory(), format("%d%@%@", report->timestamp(), user, archiveExtension));
     persistArchivedReport(report, [self = strong(this)](const Archived& persisted, const NSError& error) {
         shared<FeedbackFiles>().unsaved.erase(persisted);
         if (error) self->uploadFromMemory(persisted, *std::exchange(persisted->path, {}));
@@ -172,6 +180,8 @@ void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
     loadArchivedReportAtPath(pathsToUpload_.front(), [self = strong(this)](const Archived& report, const NSError& error) {
         if (error) return self->finishWithReport(report, error.domain() == errorDomain ? NSError() : error);  // else it can't be read now
         self->correctDate(report);
+        const std::string user = userOfFile(*report->path);
+        if (!user.empty() && !shared<FeedbackFiles>().isUserOnPhone(user)) return self->finishWithReport(report, {});
         if (isOld(*report))
             return self->finishWithReport(report, hasBeenOldForLong(*report->path) ? NSError() : NSError(errorDomain, FileIsOld));
         self->uploadArchivedFeedbackReport(report, [self](auto&&... outcome) { self->finishWithReport(outcome...); });

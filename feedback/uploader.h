@@ -42,6 +42,8 @@ public:
     void uploadAllArchivedFeedbackReports();
     static bool hasUnsavedReports();                      // neither on the disk nor sent: gone if the program ended now
     void forgetReportsOfUser(const std::string& userID);  // that still wait
+    /// Whose account has left the phone, also just before the last program ended, has their reports deleted and not sent.
+    static void setIsUserOnPhone(std::function<bool(const std::string& userID)> isOnPhone);
 
     // The steps of those two.
     static Archived createArchivedReport(const FKFeedbackReport& report);

@@ -254,6 +254,7 @@ Result<> SSOService::removeForgottenIdentity(SSOIdentityPrivate& identity, const
     const auto stored = storedIdentities();
     if (!stored) return stored.error();
     if (holdsOnlyTheForgotten(*stored)) {
+        profileSource_->removeCachedDataForIdentity(identity);  // first: once the identity has gone, the next launch knows of none
         SSOKeychain::removeAllOptionalDataForIdentity(identity);
         const NSError error = SSOKeychain::removeIdentity(identity).error();
         if (error && error.code() != errSecItemNotFound && error.code() != errSecParam) return error;

@@ -1,5 +1,5 @@
 #pragma once
-#include "accounts/account.h"
+#include "accounts/web/private_data_manager.h"
 #include "platform_utils/images/network_image_fetcher.h"
 #include "platform_utils/images/resource_loader.h"
 #include "ui/kit/core/button.h"
@@ -21,7 +21,7 @@ public:
     void updateLayout();
 
     std::shared_ptr<VRNResourceLoader> loader;
-    std::shared_ptr<VRNNetworkImageFetcher> profileImageFetcher = make<VRNNetworkImageFetcher>("profileImageFetcher");
+    std::shared_ptr<VRNNetworkImageFetcher> profileImageFetcher = make<VRNNetworkImageFetcher>(JEUPrivateDataManager::cacheOfFaces);
 
     double buttonHeight() const;
     CGRect imageRectForContentRect(const CGRect& contentRect) const override;

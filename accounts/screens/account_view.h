@@ -1,4 +1,5 @@
 #pragma once
+#include "accounts/web/private_data_manager.h"
 #include "platform/ui/image_view.h"
 #include "platform/ui/label.h"
 #include "platform_utils/images/network_image_fetcher.h"
@@ -32,7 +33,7 @@ private:
     CGSize profileImageFetchSize() const;
 
     std::shared_ptr<UIImageView> profileImageView_;
-    const std::shared_ptr<VRNNetworkImageFetcher> profileImageFetcher_ = make<VRNNetworkImageFetcher>("profileImageFetcher");
+    const std::shared_ptr<VRNNetworkImageFetcher> profileImageFetcher_ = make<VRNNetworkImageFetcher>(JEUPrivateDataManager::cacheOfFaces);
     NSURL fetchedImageURL_;       // while it is on its way
     bool isImageCutOff_ = false;  // it was on its way when the view left the window
     double padding_ = 8, labelPadding_ = 8;

@@ -20,6 +20,7 @@ public:
     void updateDataForSwitchToAccount(const JEUAccount::Ref& account);  // null: the guest
 
     // Where screens may keep things for an account. None without an account, or for a name that would lead elsewhere.
+    static constexpr const char* cacheOfFaces = "profileImageFetcher";  // of all accounts
     static std::string paneStorageBaseDirectory();
     static std::optional<std::string> paneStorageDirectoryForAccount(const JEUAccount::Ref& account);
     static std::optional<std::string> paneStorageFilePathForAccount(const JEUAccount::Ref& account, const std::string& fileName);

@@ -20,12 +20,13 @@ constexpr size_t shortestJson = 6;
 
 // Where the records go
 
+static std::string usualDirectory() { return pathAppending(NSFileManager::defaultManager().documentsFolder(), folderName); }
+
 std::string BVKFetchLog::loggingDirectory() {
     std::lock_guard guard(lock_);
     if (!directory_.empty()) return directory_;
-    auto& files = NSFileManager::defaultManager();
-    const std::string path = pathAppending(files.documentsFolder(), folderName);
-    if (files.makeFolder(path)) directory_ = path;
+    const std::string path = usualDirectory();
+    if (NSFileManager::defaultManager().makeFolder(path)) directory_ = path;
     return directory_;
 }
 
@@ -80,6 +81,15 @@ void BVKFetchLog::deleteLogDirectoriesOlderThanDate(Date date) {
             if (auto removed = files.remove(path); !removed)
                 NSLog(format("deleteLogDirectoriesOlderThanDate failed to delete %@: %@", path, removed.error()));
         }
+    }
+}
+
+void BVKFetchLog::deleteRecords() {
+    auto& files = NSFileManager::defaultManager();
+    const std::string chosen = read(directory_), parent = chosen.empty() ? usualDirectory() : chosen;
+    for (const std::string& run : files.list(parent).valueOr({})) {
+        const std::string folder = pathAppending(parent, run);
+        for (const std::string& name : files.list(folder).valueOr({})) std::ignore = files.remove(pathAppending(folder, name));
     }
 }
 

@@ -31,6 +31,7 @@ public:
     std::string processNameLogPrefix();
 
     void deleteLogDirectoriesOlderThanDate(Date date);
+    void deleteRecords();  // also this run's
 
 protected:
     /// The names that files begin with, and the class that speaks to the system's log.
