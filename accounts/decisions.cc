@@ -82,7 +82,8 @@ bool JEUAccount::takeOverFormerDecisions() {
         write(saved_[field], Value());
         if (!former.boolean()) continue;
         yesOf(userID, decision).set(true);
-        setKnownToService(decision, true);
+        // Older versions took the yes on the assistant's card for one to reporting, and never told the service.
+        setKnownToService(decision, decision != JEUDecision::LocationReporting);
     }
     return wereAny;
 }

@@ -5,12 +5,16 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "app/testing/application_world.h"
 #include "assistant/client/account_preferences.h"
 #include "location_reporting/manager/manager_protocol.h"
 #include "platform/location/location_service.h"
+#include "platform/storage/property_list.h"
+#include "platform/storage/user_defaults.h"
 #include "simulator/services/assistant_service.h"
 #include "simulator/services/location_service.h"
 #include "ui/kit/controls/switch_row.h"
@@ -226,6 +230,28 @@ TEST(ApplicationDecisions, WhereThePhoneIsLeavesItOnlyWhileItsUserAgrees) {
             world.checkThatServicesHaveHeard();
             world.checkThatAYesIsOne();
         }
+    }
+}
+
+/// Those versions never told the service of the yes on the assistant's card, and left the history to the service alone.
+TEST(ApplicationDecisions, WhatWasSaidToAnOlderVersionHolds) {
+    for (const bool yes : {true, false}) {
+        SCOPED_TRACE(yes);
+        DecidingWorld world(1);
+        world.services.get<services::LocationService>()->switchReporting(*world.current, false);
+        world.walk(30min);  // the phone hears of it
+        world.phone->kill();
+        world.restartPhone();
+        const Array accounts{Dictionary{
+            {"kAccountSSOIdentityUserID", world.current->id}, {"kAccountOptedInToVey", true}, {"kAccountLocationReporting", yes}}};
+        const std::string folder = NSFileManager::defaultManager().libraryFolder();
+        std::filesystem::remove_all(folder + "/Decisions/");
+        std::ofstream(folder + "/QuembaMobile/Accounts.plist") << propertyListFromValue(accounts)->view();
+        NSUserDefaults::standardUserDefaults().setObject(world.current->id, "kJEUCurrentAccountIdentityID");
+        world.start();
+        world.word(reporting) = yes;
+        world.checkThatAYesIsOne();
+        EXPECT_EQ(world.services.get<services::LocationService>()->isReporting(*world.current), yes);
     }
 }
 

@@ -114,6 +114,7 @@ NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& i
         const auto account = keychain_->identityForSSOIdentity(identity);
         if (account && *account) {
             accounts.push_back(*account);
+            if ((*account)->serverSettings) announce(**account, *(*account)->serverSettings);  // an older version may have heard them
         } else {
             failure.remember(
                 report(ULRErrorAccountUnavailable, "%@ could not convert SSO identity \"%@\" to ULR identity.", identity, account.error()));
