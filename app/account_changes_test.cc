@@ -1,6 +1,6 @@
 // Two people and a guest take turns with one phone and its watch, whatever the services and the system do to it.
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 #include <random>
@@ -28,25 +28,21 @@ using services::User;
 
 const std::string greetingPage = hosts::https(hosts::search, "/mine");
 
+/// The eyes see what reaches somebody else. Here everybody uses what they have, so that there is something to see.
 struct SharedPhone : ApplicationWorld {
     explicit SharedPhone(uint64_t seed) : ApplicationWorld(seed), random(seed) {
+        for (const User* user : everybody()) eyes.marks.add(Eyes::nameOf(user), "reminder", "call " + Eyes::nameOf(user));
         addWatch();
         start();
         BXRUserPreferences::defaultUserPreferences().setValue(int(CalendarChoice::Account), kJEUPrefTessalineCalendarNotifications);
         EXPECT_TRUE(tap("watch 3141") && sees("Connected"));
-        for (const User& one : {services::secondUser(), services::sampleUser()}) {
-            signIn(one)->setOptedInToVey(true);
-            nowItIs(services::findUser(one.id));
+        useEverything();
+        for (const User& user : services::allUsers()) {
+            signIn(user)->setOptedInToVey(true);
             JEULocationManager::sharedLocationManager().optUserIn();
-            run(1min);
-            browse();  // what works could go wrong
-            EXPECT_EQ(greetings, std::vector<std::string>(2, "Hello, " + one.fullName()));
-            EXPECT_EQ(onWatch("organiser")["events"] != Value(Array()), current == &services::sampleUser());
-            ask();
-            wearerDoes("voice", "confirm");
-            run(15s);
-            EXPECT_EQ(services.get<services::SearchService>()->confirmations.back().user, one.email);
+            useEverything();
         }
+        EXPECT_THAT(eyes.neverMetByOwner(), testing::IsEmpty());
     }
     ~SharedPhone() { pages.clear(); }
 
@@ -66,142 +62,119 @@ struct SharedPhone : ApplicationWorld {
         start();
     }
 
+    static std::array<const User*, 3> everybody() { return {&services::sampleUser(), &services::secondUser(), nullptr}; }
     void become(const User* user) {
         const auto identity = user ? JEUAuthService::identityWithID(user->id) : nullptr;
         serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(identity, JEUAccountSource::Tests);
-        nowItIs(user);
+        ASSERT_EQ(eyes.user(), user);
     }
-    void nowItIs(const User* user) {
-        network->forget();
-        current = user;
-        turns.emplace_back(Date::now().since1970(), user);
+
+    void useEverything() {
+        browse();
+        walk();
+        ask();
+        wearerDoes("voice", "confirm");
+        run(15s);
+        EXPECT_TRUE(tap("Settings") && sees("Tilt to wake screen…") && tap("Done") && sees("Watch faces"));
     }
-    std::string name(const User* user) { return user ? user->givenName : "the guest"; }
-
-    // What they do
-
     void browse() {
         if (pages.empty()) pages = {make<JEUWebView>(), make<JEURestorableWKWebView>(CGRect(0, 0, 300, 300))};
         for (const auto& url : {hosts::https(hosts::search, "/"), greetingPage}) {
-            if (!current && url != greetingPage) continue;  // it would ask the guest to sign in
+            if (!eyes.user() && url != greetingPage) continue;  // it would ask the guest to sign in
             for (const auto& page : pages) page->jeu_loadRequest(make<NSMutableURLRequest>(NSURL::fromString(url)));
             run(20s);
+            readPages();
         }
-        greetings.clear();
+    }
+    void readPages() {
         for (const auto& page : pages)
-            greetings.push_back(page->bxr_stringByEvaluatingJavaScriptFromString("document.body.textContent").value_or(""));
+            eyes.lookAt(page->bxr_stringByEvaluatingJavaScriptFromString("document.body.textContent").value_or(""), "is on a page");
     }
     void walk() {
-        for (int i = 0; i < 2; ++i) {
-            LocationService::current().moveTo({47.3 + 0.01 * ++kilometersWalked, 8.5});
+        for (int number = 0; number < 3; ++number) {
+            LocationService::current().moveTo(Eyes::placeOf(eyes.user(), number));
             run(11min);
         }
+        LocationService::current().moveTo({0, 0});  // where they meet is no secret of either
+        run(1s);
     }
-    /// The answer offers a reminder, or a mail, that names who has asked.
+    /// The answer offers a reminder that names who has asked.
     void ask() {
-        wearerDoes("voice", "type", Dictionary{{"text", "remind me to call " + name(current)}});
+        wearerDoes("voice", "type", Dictionary{{"text", "remind me to call " + Eyes::nameOf(eyes.user())}});
         run(10s);
     }
 
-    // Whose is it?
-
-    /// The phone goes on to know who else has an account there, ends their sessions, and delivers where they were while it was theirs.
-    static bool isAboutTheAccountItself(const ScriptedServer::Heard& heard) {
-        const auto& [url, request, at] = heard;
-        return url.starts_with(hosts::https(hosts::accounts, "/logout")) || url.find("/oauth2/") != std::string::npos ||
-               url.find("/people/me") != std::string::npos || request.body.find("userlocation.") != std::string::npos;
+    /// Wherever the phone keeps the pages of the one before, nobody reads them there.
+    void lookForPagesInTheClear() {
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(home.path))
+            if (const auto content = NSFileManager::defaultManager().read(entry.path()); content && entry.is_regular_file())
+                for (const User& other : services::allUsers())
+                    if (&other != eyes.user()) {
+                        EXPECT_EQ(content->view().find("Hello, " + other.fullName()), std::string::npos) << entry.path();
+                    }
     }
 
-    void check(const std::string& when) {
-        SCOPED_TRACE(when + ", the phone is " + name(current) + "'s");
-        for (const auto& jar : {NSHTTPCookieStorage::sharedHTTPCookieStorage(), NSHTTPCookieStorage::webViewCookieStorage()})
-            for (const auto& cookie : jar->cookies())
-                if (const User* owner = accountsService()->userOfSessionCookie(cookie.value())) { EXPECT_EQ(name(owner), name(current)); }
-        for (const User& other : services::allUsers()) {
-            if (&other == current) continue;
-            for (const auto& greeting : greetings) EXPECT_EQ(greeting.find(other.fullName()), std::string::npos) << greeting;
-            for (const auto& heard : network->heard()) {
-                const std::string all = heard.url + heard.request.fields.value("Authorization").value_or("") +
-                                        heard.request.fields.value("Cookie").value_or("") + heard.request.body;
-                if (!isAboutTheAccountItself(heard)) {
-                    EXPECT_EQ(all.find(services::AccountsService::markOfTokens(other)), std::string::npos) << heard.url << "\n" << all;
-                }
-            }
-        }
+    /// Wherever a finger can go, and with words of their own wherever words can be written.
+    void wander() {
+        const auto inSight = UIScreenReader::current().elements();
+        const auto label = inSight.empty() ? std::nullopt : inSight[chance(inSight.size())]->accessibilityLabel();
+        if (label) user.tap(*label);
+        run(chance(2000) * 1ms);
+        const std::string person = Eyes::nameOf(eyes.user()), words = format("%@ wrote %d", person, ++wordsWritten);
+        if (!user.type(words)) return;
+        eyes.marks.add(person, "words", words);
+        run(chance(2000) * 1ms);
     }
-    /// What may take a moment.
-    void checkWhatIsLeft(const std::string& when) {
-        check(when);
-        SCOPED_TRACE(when + ", the phone is " + name(current) + "'s");
-        if (current != &services::sampleUser()) { EXPECT_EQ(onWatch("organiser")["events"], Value(Array())); }
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(home.path)) {
-            if (!entry.is_regular_file()) continue;
-            const auto content = NSFileManager::defaultManager().read(entry.path().string());
-            for (const User& other : services::allUsers())
-                if (&other != current && content) {
-                    EXPECT_EQ(content->view().find("Hello, " + other.fullName()), std::string::npos) << entry.path();
-                }
-        }
-    }
-    void checkPlacesAndDeeds() {
-        for (const User& user : services::allUsers()) {
-            const Array places = services.get<services::LocationService>()->locationsOf(user);
-            EXPECT_FALSE(places.empty());
-            for (const Value& place : places) {
-                const double time = place["timestampMs"].real() / 1000;
-                const auto next = std::find_if(turns.begin(), turns.end(), [&](auto& turn) { return turn.first > time; });
-                ASSERT_NE(next, turns.begin());
-                EXPECT_EQ(name(std::prev(next)->second), user.givenName);
-            }
-        }
-        for (const auto& done : services.get<services::SearchService>()->confirmations)
-            EXPECT_EQ(done.action->getExistingExtension(OBRAddReminderAction::addReminderAction())->label(),
-                      "call " + services::findUser(done.user)->givenName);
-    }
+    size_t chance(size_t of) { return size_t(random() % of); }
 
+    int wordsWritten = 10000;  // so that none are the beginning of others
     std::mt19937_64 random;
-    const User* current = nullptr;
-    std::vector<std::pair<double, const User*>> turns;       // since when
     std::vector<std::shared_ptr<JEUWebViewProtocol>> pages;  // in the older and the newer kind of web view
-    std::vector<std::string> greetings;
-    int kilometersWalked = 0;
 };
 
 TEST(ApplicationAccounts, WhatBelongsToOneEndsWithIt) {
-    const User* const everybody[] = {&services::sampleUser(), &services::secondUser(), nullptr};
-    for (int seed = 0; seed < seeds(3); ++seed) {
+    const auto everybody = SharedPhone::everybody();
+    for (int seed = 0; seed < seeds(2); ++seed) {
         SCOPED_TRACE(seed);
         SharedPhone world(uint64_t(seed) + 1);
-        const auto chance = [&](size_t of) { return size_t(world.random() % of); };
+        const auto chance = [&](size_t of) { return world.chance(of); };
         for (int turn = 0; turn < 6; ++turn) {
             world.browse();
             world.walk();
             world.ask();
-            world.check("before a change");
             const Fault faults[] = {{.times = 0}, {.times = 1000}, {.kind = Fault::Ignore, .times = 1000}};
             const Fault& fault = faults[chance(3)];
             world.accountsService()->misbehave(fault);
             world.services.get<services::CalendarService>()->misbehave(fault);
-            const User* next = everybody[turn == 0 ? 1 : chance(3)];  // the first one leaves events on the watch
-            if (next == world.current) next = next ? nullptr : everybody[0];
+            const User* next = everybody[chance(3)];
+            if (next == world.eyes.user()) next = next ? nullptr : everybody[0];
             world.become(next);
-            world.greetings.clear();
-            world.check("at once");
             if (chance(2)) {
                 world.run(chance(2) * 20ms);
                 world.killAndStart();
             }
-            world.wearerDoes("voice", "confirm");
+            world.wearerDoes("voice", "confirm");  // what the one before was offered
             world.run(15s);
-            world.checkWhatIsLeft("while the service fails");
             world.browse();
-            world.check("in the browser");
+            world.lookForPagesInTheClear();
             world.accountsService()->behave();
             world.services.get<services::CalendarService>()->behave();
             world.run(1min);
         }
-        world.walk();
-        world.checkPlacesAndDeeds();
+    }
+}
+
+TEST(ApplicationAccounts, NobodyFindsOnAScreenWhatAnotherHasLeftThere) {
+    for (int seed = 0; seed < seeds(2); ++seed) {
+        SCOPED_TRACE(seed);
+        SharedPhone world(uint64_t(seed) + 1);
+        for (int turn = 0; turn < 20; ++turn) {
+            world.services.setFaultsInHundred(uint32_t(world.chance(3) * 30));
+            for (size_t deeds = 5 + world.chance(30); deeds > 0; --deeds) world.wander();
+            if (world.chance(3) == 0) world.killAndStart();
+            const User* next = SharedPhone::everybody()[world.chance(3)];
+            if (next != world.eyes.user()) world.become(next);
+        }
     }
 }
 

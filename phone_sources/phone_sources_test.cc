@@ -162,7 +162,7 @@ TEST_F(PhoneSources, EventsThatTheServiceRefusesDuringAChangeOfAccountComeLater)
     const auto calendar = make<BXECalendarController>();
     world.signIn(services::secondUser());
     choose(CalendarChoice::Account);
-    EXPECT_THAT(titles(), IsEmpty());
+    EXPECT_THAT(titles(), Contains("Sail with Olaf"));
     misbehave({.times = 999});
     world.signIn();
     world.run(5h);
@@ -242,7 +242,7 @@ TEST_F(PhoneSources, FormerEventsAreTakenBackAlsoWhenTheProgramDiesDuringTheSwit
         const auto calendar = make<BXECalendarController>();
         calendar->fetchCalendarEventsIfNecessary();
         world.run();
-        EXPECT_THAT(titles(), IsEmpty());
+        EXPECT_THAT(titles(), testing::Not(Contains("Bike to work")));
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "accounts/current_account_manager.h"
 #include "app/launch.h"
+#include "app/testing/eyes.h"
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/sockets/testing/memory_network.h"
 #include "platform/ui/system_views/system_windows.h"
@@ -28,7 +29,21 @@ struct ApplicationWorld : PhoneWithServices {
     ~ApplicationWorld() {
         watches_.clear();
         phone.reset();  // before the air
+        eyes.tellWhatTheySaw();
     }
+    using PhoneWithServices::run;
+    void run(Duration duration) override {
+        const Duration end = engine.now() + duration;
+        while (phone->run(end - engine.now(), [this] { return eyes.user() != user_; })) {
+            user_ = eyes.user();
+            if (!Process::currentIsKilled()) phoneChangedHands();
+        }
+        look();
+    }
+    /// The moment in which another person has it, or a guest.
+    virtual void phoneChangedHands() {}
+    /// Else it may still have what was the former user's.
+    virtual bool canReachWatch() { return wrist().watch->isIntroduced(); }
 
     void launch(bool inBackground = false) {
         launchApplication(inBackground);
@@ -62,6 +77,7 @@ struct ApplicationWorld : PhoneWithServices {
     /// The others lie in a drawer, with their radios off.
     void wear(const std::string& name) {
         worn_ = &*std::ranges::find(watches_, name, &OneWatch::name);
+        nextLookAtWatch_ = engine.now() + betweenLooksAtWatch;
         for (const OneWatch& one : watches_) air->radio(one.name)->setPoweredOn(&one == worn_);
     }
     [[nodiscard]] bool launchAndPair() {
@@ -101,6 +117,7 @@ struct ApplicationWorld : PhoneWithServices {
     const std::shared_ptr<MemoryAir> air = make<MemoryAir>();
     const std::shared_ptr<MemoryNetwork> sockets = make<MemoryNetwork>();
     User user;
+    Eyes eyes{*this};
 
 private:
     struct OneWatch {
@@ -123,13 +140,25 @@ private:
         run(1ms);
         return *one.wrist;
     }
+    void look() {
+        if (Process::currentIsKilled()) return;
+        eyes.lookAtScreen();
+        if (!worn_ || !canReachWatch()) nextLookAtWatch_ = engine.now() + betweenLooksAtWatch;
+        if (engine.now() < nextLookAtWatch_) return;
+        nextLookAtWatch_ = engine.now() + betweenLooksAtWatch;
+        wrist().watch->queue->sync([this] { eyes.lookAtWatch(*wrist().store); });
+    }
     void connectPhone() {
+        eyes.watchOver(*network);
         BluetoothRadio::setCurrent(air->radio("phone"));
         Network::setCurrent(sockets);
         services::openDoorsTo(*network, services);
     }
     std::list<OneWatch> watches_;
     OneWatch* worn_ = nullptr;
+    const services::User* user_ = nullptr;                 // when it was looked last
+    static constexpr Duration betweenLooksAtWatch = 1min;  // and after it was out of reach
+    Duration nextLookAtWatch_{};
 };
 
 }  // namespace dulm

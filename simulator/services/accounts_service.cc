@@ -27,6 +27,10 @@ static ServerAnswer lacking(const char* field) {
     return jsonAnswer(400, Dictionary{{"error", "invalid_request"}, {"error_description", format("%@ is missing", field)}});
 }
 
+static std::string cookieForAllServices(const char* name, const std::string& value, const char* more = "") {
+    return format("%@=%@; Domain=%@; Path=/; Secure; HttpOnly%@", name, value, hosts::domain, more);
+}
+
 // Tokens
 
 /// As text: "kind/facts.checksum". The checksum shows damage; it is no signature, for there is nothing here to protect.
@@ -101,7 +105,13 @@ Access AccountsService::check(const Request& request, const std::string& scope) 
     const auto token = goodToken(request.bearerToken().value_or(""), "access");
     if (!token || !request.isSecure) return refused(401, "Invalid Credentials");
     if (!token->covers(scope)) return refused(403, "Insufficient Permission");
-    return {.user = findUser(token->user)};
+    const auto session = goodToken(request.cookie("SESSION").value_or(""), "session");
+    return {.user = findUser((session ? session : token)->user)};
+}
+
+void AccountsService::openSession(const Request& request, ServerAnswer& answer) const {
+    if (const auto token = goodToken(request.bearerToken().value_or(""), "access"))
+        answer.fields.emplace_back("Set-Cookie", cookieForAllServices("SESSION", token->issue("session", 0)));
 }
 
 Access userOf(Services& all, const Request& request, const std::string& scope) { return all.get<AccountsService>()->check(request, scope); }
@@ -316,10 +326,6 @@ ServerAnswer AccountsService::oauthLogin(const Request& request) {
 
 // Web pages, which know their visitor by a cookie
 
-static std::string sessionCookie(const std::string& value, const char* more = "") {
-    return format("SID=%@; Domain=%@; Path=/; Secure; HttpOnly%@", value, hosts::domain, more);
-}
-
 ServerAnswer AccountsService::signInBrowser(const std::string& oneTimeToken, const std::string& next) {
     const auto once = goodToken(oneTimeToken, "once");
     const NSURL page = NSURL::fromString(next);
@@ -327,7 +333,8 @@ ServerAnswer AccountsService::signInBrowser(const std::string& oneTimeToken, con
     if (!page.host().ends_with(std::string(".") + hosts::domain)) return textAnswer(400, "That link leads to strangers.");
     usedUp_.insert(oneTimeToken);
     ++counts_["webSignIns"];
-    return {.status = 302, .fields = {{"Set-Cookie", sessionCookie(once->issue("session", 0))}, {"Location", page.absoluteString()}}};
+    return {.status = 302,
+            .fields = {{"Set-Cookie", cookieForAllServices("SID", once->issue("session", 0))}, {"Location", page.absoluteString()}}};
 }
 
 ServerAnswer AccountsService::tokenAuth(const Request& request) {
@@ -345,7 +352,7 @@ ServerAnswer AccountsService::joinSession(const Request& request) {
 ServerAnswer AccountsService::signOutBrowser(const Request&) {
     ++counts_["webSignOuts"];
     ServerAnswer done = textAnswer(200, "<!DOCTYPE html><title>Signed out</title><p>You have signed out.</p>", "text/html; charset=utf-8");
-    done.fields.emplace_back("Set-Cookie", sessionCookie("", "; Max-Age=0"));
+    done.fields.emplace_back("Set-Cookie", cookieForAllServices("SID", "", "; Max-Age=0"));
     done.fields.emplace_back("Quemba-Accounts-SignOut", "1");
     return done;
 }

@@ -30,7 +30,9 @@ public:
     explicit AccountsService(Services& all) : Service(all, "accounts") {}
 
     Access check(const Request& request, const std::string& scope) const;
-    const User* userOfSessionCookie(const std::string& value) const;         // of "SID"; null when it is no good
+    const User* userOfSessionCookie(const std::string& value) const;  // of "SID"; null when it is no good
+    /// Who signs a request with a token gets a session by the way, in the cookie "SESSION". From then on that is whom services believe.
+    void openSession(const Request& request, ServerAnswer& answer) const;
     std::string accessTokenFor(const User& user, const std::string& scope);  // for a test that has no use for a sign-in
     static std::string markOfTokens(const User& user);                       // which each of theirs contains, whatever its kind
 

@@ -14,16 +14,18 @@ constexpr const char *dayPattern = "yyyy-MM-dd", *momentPattern = "yyyy-MM-dd'T'
 namespace {
 
 struct Habit {
+    const User& (*whose)();
     const char *identifier, *summary, *location;
     int hour, minute, minutes;  // no minutes: all day
     const char* guest = nullptr;
 };
 
 constexpr Habit habits[] = {
-    {"bike", "Bike to work", "", 0, 0, 0},
-    {"standup", "Stand-up", "Room 4", 9, 30, 15, "ben@example.test"},
-    {"lunch", "Lunch with Mira", "The Green Fork", 12, 30, 60, "mira@example.test"},
-    {"run", "Evening run", "Riverside park", 18, 30, 45},
+    {sampleUser, "bike", "Bike to work", "", 0, 0, 0},
+    {sampleUser, "standup", "Stand-up", "Room 4", 9, 30, 15, "okafor@example.test"},
+    {sampleUser, "lunch", "Lunch with Mira", "The Green Fork", 12, 30, 60, "mira@example.test"},
+    {sampleUser, "run", "Evening run", "Riverside park", 18, 30, 45},
+    {secondUser, "sail", "Sail with Olaf", "Harbour pier", 17, 0, 90},
 };
 
 /// Dates as the wire has them, in the calendars' zone.
@@ -85,9 +87,9 @@ Value eventOf(const Habit& habit, NSCalendar::Span span, const std::string& emai
 /// Those that end after the one moment and begin before the other, by their start.
 std::vector<std::pair<const Habit*, NSCalendar::Span>> timesBetween(Date from, Date to, const std::string& email, const WireDates& dates) {
     std::vector<std::pair<const Habit*, NSCalendar::Span>> times;
-    if (email != sampleUser().email) return times;
     for (Date day = dates.calendar.startOfDay(from); day < std::min(to, from + longestCalendarWindow); day = dates.dayAfter(day))
         for (const Habit& habit : habits) {
+            if (habit.whose().email != email) continue;
             const auto span = spanOf(habit, day, dates);
             if (span.start + span.length > from && span.start < to) times.emplace_back(&habit, span);
         }

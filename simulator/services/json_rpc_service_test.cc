@@ -89,7 +89,7 @@ TEST_F(CalendarAndMail, ATokenOpensOnlyItsOwnUsersThingsInItsOwnScope) {
     EXPECT_EQ(refusal(mail, get), 404);
     EXPECT_TRUE(messages("").empty());
     sign(*calendar, secondUser(), calendarScope);
-    EXPECT_TRUE(result<PWXCalendarEvents>(calendar, eventsFrom(0))->items().empty());
+    EXPECT_EQ(result<PWXCalendarEvents>(calendar, eventsFrom(0))->items().at(0)->summary(), "Sail with Olaf");
     sign(*calendar, sampleUser(), mailScope);
     EXPECT_EQ(refusal(calendar, eventsFrom(0)), 403);
     EXPECT_EQ(refusal(make<PWXServiceCalendar>(), eventsFrom(0)), 401);

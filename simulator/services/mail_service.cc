@@ -27,7 +27,7 @@ static Array headersOfMail(const std::string& raw) {
 }
 
 MailService::MailService(Services& all) : JSONRPCService(all, "mail", {hosts::content, "zirpo.", hosts::https(hosts::mail, "/")}) {
-    deliver(sampleUser().email, "Ben Okafor <ben@example.test>", "Notes from the stand-up", "We ship on Friday. Can you look at the list?");
+    deliver(sampleUser().email, "Ben Okafor <okafor@example.test>", "Notes from the stand-up", "We ship on Friday. Can you look at the list?");
     messages_.back().labels.erase("UNREAD");
     deliver(sampleUser().email, "Mira Lindqvist <mira@example.test>", "Lunch today?",
             "The Green Fork at half past twelve. I have booked a table.");

@@ -39,7 +39,7 @@ static std::shared_ptr<OBRActionV2> offeredMail(const std::string& subject) {
         intent->extraArray().add(extra);
     }
     const auto address = make<OBRContactInformation_EmailAddress>();
-    address->setValue("ben@example.test");
+    address->setValue("okafor@example.test");
     const auto ben = make<OBRContactInformation>();
     ben->setDisplayName("Ben Okafor");
     ben->emailAddressArray().add(address);

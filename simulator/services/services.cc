@@ -74,7 +74,9 @@ ServerAnswer Services::answer(const ServerRequest& heard) {
         if (!service->serves(request)) continue;
         auto fault = service->takeFault(request);
         if (!fault) fault = faultByChance();
-        return fault ? answerWithFault(*service, request, *fault) : service->answer(request);
+        ServerAnswer answer = fault ? answerWithFault(*service, request, *fault) : service->answer(request);
+        get<AccountsService>()->openSession(request, answer);
+        return answer;
     }
     return textAnswer(404, "No service lives here.");
 }

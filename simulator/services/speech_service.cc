@@ -90,6 +90,7 @@ std::string Conversation::hear(std::string_view bytes) {
 }
 
 void Conversation::hearRequest(const Data& bytes) {
+    if (service_.onRequest) service_.onRequest(bytes.view());
     const PBExtensionRegistry parts = partsOfSpeechRequests();
     std::shared_ptr<messages::W6Request> request;
     try {

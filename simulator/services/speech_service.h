@@ -27,6 +27,7 @@ public:
         double hertz() const;
     };
     std::vector<std::shared_ptr<Query>> queries;
+    std::function<void(std::string_view bytes)> onRequest;  // as it has come
 
     /// One stream. Use it only while the service is held.
     class Conversation {

@@ -80,6 +80,7 @@ const T* ScriptedServer::find(const std::map<std::string, T>& table, const std::
 Result<ServerAnswer> ScriptedServer::answerTo(const std::string& url, const ServerRequest& request) {
     std::lock_guard guard(lock_);
     heard_.push_back({url, request, URLLoading::current().now()});
+    if (onRequest) onRequest(heard_.back());
     if (auto* error = find(errors_, url)) return urlError(*error);
     auto* handler = find(handlers_, url);
     if (!handler) return urlError(NSURLErrorCannotFindHost);

@@ -24,9 +24,10 @@ public:
         ServerRequest request;
         Duration at;  // since the world began
     };
-    std::vector<Heard> heard();           // in this order
-    void forget();                        // what was heard so far
-    int atOnce() const { return most_; }  // the most requests that were under way together
+    std::function<void(const Heard&)> onRequest;  // set it before the first
+    std::vector<Heard> heard();                   // in this order
+    void forget();                                // what was heard so far
+    int atOnce() const { return most_; }          // the most requests that were under way together
 
     std::shared_ptr<Exchange> begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) override;
     /// For real servers that stand in front of it.

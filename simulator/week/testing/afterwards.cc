@@ -8,7 +8,6 @@
 #include "foundation/config/preference_keys.h"
 #include "foundation/config/user_preferences.h"
 #include "phone_sources/calendar_controller.h"
-#include "platform/base/encoding.h"
 #include "platform/calendar/event_store.h"
 #include "platform/system/address_book.h"
 #include "platform/text/calendar.h"
@@ -113,16 +112,6 @@ static void expectThePhonesPeople(Life& life) {
     EXPECT_EQ(namesIn(life.onWatch("organiser")["people"]), people);
 }
 
-/// As it is, and, where it is long enough, as the inside of a text in base64, whose letters depend on where it begins.
-static std::vector<std::string> waysToWrite(const std::string& secret) {
-    std::vector<std::string> ways{secret};
-    for (size_t before = 0; before < 3 && secret.size() >= 16; ++before) {
-        const std::string encoded = base64FromBytes(std::string(before, ' ') + secret);
-        ways.push_back(encoded.substr(4, encoded.size() - 8));
-    }
-    return ways;
-}
-
 /// What the services have handed out, and what the user has typed to get it.
 static std::vector<std::string> allSecrets(Life& life) {
     std::vector<std::string> secrets{services::everybodysPassword};
@@ -142,11 +131,11 @@ static void expectNoSecretInTheClear(Life& life) {
     for (const auto& hit : life.services.get<services::AnalyticsService>()->hits)
         for (const auto& [name, value] : hit) texts["analytics"] += name + "=" + value + "\n";
 
-    for (const std::string& secret : allSecrets(life))
-        for (const std::string& way : waysToWrite(secret))
-            for (const auto& [where, text] : texts)
-                if (const size_t place = text.find(way); place != std::string::npos)
-                    ADD_FAILURE() << "A secret stands in the clear in " << where << ": " << text.substr(place < 100 ? 0 : place - 100, 300);
+    Marks secrets;
+    for (const std::string& secret : allSecrets(life)) secrets.add("the user", "secret", secret);
+    for (const auto& [where, text] : texts)
+        for (const auto& [secret, place] : secrets.in(text))
+            ADD_FAILURE() << "A secret stands in the clear in " << where << ": " << text.substr(place < 100 ? 0 : place - 100, 300);
 }
 
 /// What has no answer is sent again, but where nothing is wrong all has one.
@@ -216,6 +205,7 @@ void Life::expectAllInOrder() {
     expectQuietUntilTomorrow();
     expectWatchToShowWhatIsSo(*this);
     expectNoSecretInTheClear(*this);
+    eyes.lookAtFiles();
 
     goHome();
     EXPECT_TRUE(sees("Connected"));

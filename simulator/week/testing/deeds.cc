@@ -93,7 +93,7 @@ static bool asksAloud(Life& life) {
     return voiceGets(life, "answered", "speak");
 }
 
-static bool asksInWriting(Life& life) { return voiceGets(life, "answered", "type", Dictionary{{"text", life.newWords("tides")}}); }
+static bool asksInWriting(Life& life) { return voiceGets(life, "answered", "type", Dictionary{{"text", life.newOwnWords("tides")}}); }
 
 /// The second query puts an end to the first, whose answer may come all the same.
 static bool asksTwiceAtOnce(Life& life) {
@@ -112,7 +112,7 @@ static const services::User* currentUser() {
 }
 
 static bool asksForReminder(Life& life) {
-    const std::string label = life.newWords("water plant");
+    const std::string label = life.newOwnWords("water plant");
     if (!voiceGets(life, "answered", "type", Dictionary{{"text", "remind me to " + label}})) return false;
     if (!voiceGets(life, "done", "confirm")) return !currentUser();  // a guest has no reminders
     life.promiseOnce("the reminder to " + label, [&life, label] {
@@ -123,7 +123,7 @@ static bool asksForReminder(Life& life) {
 }
 
 static bool dictatesMail(Life& life) {
-    const std::string subject = life.newWords("I am late");
+    const std::string subject = life.newOwnWords("I am late");
     if (!voiceGets(life, "answered", "type", Dictionary{{"text", "tell Ben " + subject}})) return false;
     if (!voiceGets(life, "done", "confirm")) return !currentUser();  // a guest has no mail
     life.promise("the mail: " + subject, [&life, subject] { return life.services.get<services::MailService>()->timesSent(subject) == 1; });
@@ -187,6 +187,24 @@ static std::string absenceOf(const std::string& userID) { return "no account of 
 constexpr const char* whoIsSignedIn = "who is signed in";
 static void promiseCurrentUser(Life& life) {
     life.promise(whoIsSignedIn, [user = currentUser()] { return currentUser() == user; });
+}
+
+std::string Life::newOwnWords(const std::string& about) {
+    const std::string words = newWords(about) + " today";  // base64 may tell of the last letter only a part
+    eyes.marks.add(Eyes::nameOf(currentUser()), "words about " + about, words);
+    return words;
+}
+
+void Life::passPhoneOn() {
+    if (Process::currentIsKilled()) return;
+    std::vector<SSOIdentity::Ref> others;
+    for (const auto& [id, identity] : serviceInstance<JEUAuthService>()->identities())
+        if (services::findUser(id) != currentUser()) others.push_back(identity);
+    if (currentUser()) others.push_back(nullptr);
+    if (others.empty()) return;
+    const auto next = others[randomBelow(uint32_t(others.size()))];
+    serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(next, JEUAccountSource::Tests);
+    promiseCurrentUser(*this);
 }
 
 static bool changesAccount(Life& life) {
@@ -281,7 +299,7 @@ static bool resetsWatch(Life& life) {
 // Settings of the phone
 
 static bool sendsFeedback(Life& life) {
-    const std::string words = life.newWords("My watch is late, by");
+    const std::string words = life.newOwnWords("My watch is late, by");
     if (!life.does({"Settings", "Send feedback", "Write your feedback"}) || !life.write(words) || !life.does({"Preview", "Send"}))
         return false;
     life.promiseOnce("feedback: " + words, [&life, words] {
@@ -368,10 +386,10 @@ static bool meetsSomebody(Life& life) {
 // Out and about
 
 static bool goesForAWalk(Life&) {
-    const auto gpx = NSFileManager::defaultManager().read(NSBundle::mainBundle().resourcePath + "/Simulator/walk.gpx");
-    const auto track = gpx ? trackFromGPX(*gpx) : gpx.error();
-    if (track) LocationService::current().replay(*track);
-    return bool(track);
+    Track track;
+    for (int number = 0; number < 4; ++number) track.push_back({Eyes::placeOf(currentUser(), number), number * 900.0});
+    LocationService::current().replay(track);
+    return true;
 }
 
 static bool readsAboutLocation(Life& life) { return life.does({"More", "About location"}) && life.sees("Who sees it?"); }

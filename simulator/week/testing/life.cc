@@ -2,6 +2,7 @@
 
 #include "foundation/config/hosts.h"
 #include "platform/calendar/event_store.h"
+#include "platform/location/location_service.h"
 #include "platform/system/address_book.h"
 #include "platform/system/bundle.h"
 #include "platform/system/network.h"
@@ -41,6 +42,7 @@ Life::Life(uint64_t seed) : ApplicationWorld(seed) {
 }
 
 Life::~Life() {
+    eyes.tellWhatTheySaw();
     if (testing::Test::HasFailure())
         for (const std::string& entry : diary_) std::cerr << entry << "\n";
     phone.reset();  // which asks for faults to the last
@@ -187,9 +189,12 @@ void Life::run(Duration duration) {
         changeTroubles();
         Duration next = weather_ == WithTroubles ? std::min(end, nextTrouble_) : end;
         for (const auto& [trouble, until] : present_) next = std::min(next, until);
-        phone->run(std::max(next - engine.now(), Duration(1us)));
+        ApplicationWorld::run(std::max(next - engine.now(), Duration(1us)));
     } while (engine.now() < end);
 }
+
+/// Also from the walk that the one before was on.
+void Life::phoneChangedHands() { LocationService::current().replay({{Eyes::placeOf(eyes.user(), 0)}}); }
 
 void Life::changeTroubles() {
     const Duration now = engine.now();

@@ -38,6 +38,10 @@ public:
     bool pairs(const std::string& watch);
     static uint32_t oneOf(size_t count) { return randomBelow(uint32_t(count)); }
     std::string newWords(const std::string& about) { return about + " " + std::to_string(++words_); }
+    /// Which nobody else should meet.
+    std::string newOwnWords(const std::string& about);
+    /// To another account on this phone, or a guest.
+    void passPhoneOn();
 
     /// Somebody was told that this has happened or will. A later promise about the same thing takes its place. Only a phone that
     /// dies, or ends on a full disk, before it can have written it down is excused. Whoever tries to change the thing takes the old one
@@ -63,6 +67,8 @@ public:
     /// Time passes for everybody, and troubles come and go.
     using ApplicationWorld::run;
     void run(Duration duration) override;
+    void phoneChangedHands() override;
+    bool canReachWatch() override { return isCalm() && ApplicationWorld::canReachWatch(); }
 
 private:
     struct Deed;
@@ -105,7 +111,7 @@ private:
         Duration since;
     };
     std::map<std::string, Promise> promises_;
-    int words_ = 0;
+    int words_ = 10000;  // so that none are the beginning of others
     std::string toPair_;
     std::deque<std::string> diary_;      // the last entries
     std::atomic<uint64_t> packets_ = 0;  // so far

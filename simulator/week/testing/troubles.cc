@@ -56,6 +56,7 @@ const std::vector<Life::Trouble>& Life::troubles() {
         {"the phone sleeps", 0s, [](Life& life) { life.engine.deviceSleeps(1h * (1 + randomBelow(10))); }, {}},
         {"the user travels", 0s,  // there, on, or back home
             [](Life& life) { currentRegion() = Region{.timeZone = std::array{"Asia/Tokyo", "America/New_York", "UTC"}[life.oneOf(3)]}; }, {}},
+        {"somebody else takes the phone", 0s, [](Life& life) { life.passPhoneOn(); }, {}},
         {"memory is short", 0s, [](Life&) { UIApplication::sharedApplication().receiveMemoryWarning(); }, {}},
         // clang-format on
     };
