@@ -29,7 +29,12 @@ void JEULocationManager::followAccountAndApplication() {
     const auto on = [this](const char* name, NSNotificationCenter::Block block) {
         NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, std::move(block));
     };
-    PhoneUser::current().former.watch(this, [this](auto&, auto&) { cachedLocation_ = nullptr; });  // it was their place
+    PhoneUser::current().former.watch(this, [this](auto&, auto&) {
+        cachedLocation_ = nullptr;  // it was their place
+        if (!vrnLocationManager_->isEnabled()) return;
+        vrnLocationManager_->setEnabled(false);  // or the next fix would wait until the phone has moved
+        vrnLocationManager_->setEnabled(true);
+    });
     on(kJEUCurrentAccountDidChange, [this](auto&) { followReporting(); });
     on(kJEUCurrentAccountPreferenceDidChange, [this](auto&) {  // on whatever thread has changed the account
         mainQueue()->perform(weakly(this, [this] { followReporting(); }));

@@ -6,6 +6,7 @@
 #include "analytics/gateway/testing/recorded_events.h"
 #include "platform/location/location_service.h"
 #include "platform/system/device.h"
+#include "platform/system/phone_user.h"
 
 namespace dulm {
 namespace {
@@ -48,6 +49,19 @@ TEST(LocationManager, FollowsWhatTheUserAllows) {
     service().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
     world.run(130s);
     EXPECT_NE(manager().currentLocation(), nullptr);
+}
+
+TEST(LocationManager, LooksAnewForTheNextPersonThoughThePhoneRests) {
+    SimulatedWorld world;
+    PhoneUser::current().becomes("Ada");
+    service().moveTo(home);
+    manager().setEnabled(true);
+    world.run(1s);
+    ASSERT_TRUE(manager().currentLocation());
+    PhoneUser::current().becomes("Ben");
+    EXPECT_FALSE(manager().currentLocation());
+    world.run(1s);
+    EXPECT_TRUE(manager().currentLocation());
 }
 
 TEST(LocationManager, ALateRefreshDoesNotUndoANewerStatus) {
