@@ -132,21 +132,20 @@ void Eyes::hear(const ScriptedServer::Heard& heard) {
             excerpt);
 }
 
-/// In the list of accounts, which offers them all.
-static bool isRowOfAccounts(const std::string& text) {
-    return std::ranges::any_of(services::allUsers(), [&](const User& user) { return text.ends_with(user.fullName() + ", " + user.email); });
-}
-
 void Eyes::lookAtScreen() {
     std::vector<std::string> texts;
     for (const auto& element : UIScreenReader::current().elements())
         for (const auto& text : {element->accessibilityLabel(), element->accessibilityValue()})
-            if (text && (!isRowOfAccounts(*text) || (user() && text->ends_with(user()->email)))) texts.push_back(*text);
+            if (text) texts.push_back(*text);
     if (std::ranges::any_of(texts, [](const std::string& text) { return isRightful(rightfulScreens, text); })) return;
-    for (const std::string& text : texts)
-        for (const auto& [mark, at] : marks.in(text))
-            if (isForeign(*mark))
+    const bool offersAllAccounts = std::ranges::find(texts, "Manage") != texts.end();  // each with its own name and address
+    for (const std::string& text : texts) {
+        const auto found = marks.in(text);
+        const bool isOnePersons = std::ranges::all_of(found, [&](auto& one) { return one.mark->owner == found[0].mark->owner; });
+        for (const auto& [mark, at] : found)
+            if (isForeign(*mark) && !(offersAllAccounts && isOnePersons))
                 saw(format("%@ is on the screen, while the phone is %@'s", inWords(*mark), nameOf(user())), join(texts, " | "));
+    }
 }
 
 void Eyes::lookAtWatch(const watch::DataStore& store) {
