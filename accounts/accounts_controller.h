@@ -28,6 +28,7 @@ public:
 
     void accountDataDidChange(const JEUAccount::Ref& account) override;
     void save() { file_.saveChange(); }
+    bool isSaved() { return file_.save(); }  // all of it; else it will be once there is room
     /// Where the file couldn't be read before, its accounts follow those that were added meanwhile.
     void restore() { file_.read(); }
 

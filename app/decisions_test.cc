@@ -233,6 +233,24 @@ TEST(ApplicationDecisions, WhereThePhoneIsLeavesItOnlyWhileItsUserAgrees) {
     }
 }
 
+/// The disk can't keep that there was a yes, which the service may have heard.
+TEST(ApplicationDecisions, ANoHoldsThoughDiskServiceAndProgramFailAtOnce) {
+    DecidingWorld world(1);
+    for (const JEUDecision decision : {history, reporting, cards}) EXPECT_TRUE(world.choose(decision, false));
+    world.bringPeace();
+    world.fillDisk(true);
+    EXPECT_TRUE(world.choose(cards, true));
+    world.services.get<services::LocationService>()->misbehave({.times = 1000});
+    world.services.get<services::AssistantService>()->misbehave({.times = 1000});
+    for (const JEUDecision decision : {history, cards}) EXPECT_TRUE(world.choose(decision, false));
+    world.killAndStart();
+    world.bringPeace();
+    EXPECT_FALSE(world.services.get<services::LocationService>()->hasHistory(*world.current));
+    EXPECT_FALSE(world.services.get<services::AssistantService>()->isOptedIn(*world.current));
+    if (world.user.tap("Settings")) world.chooseLocation(history, false);  // opens the page
+    EXPECT_FALSE(JEUAccount::currentAccount()->hasAgreedTo(history));
+}
+
 /// Those versions never told the service of the yes on the assistant's card, and left the history to the service alone.
 TEST(ApplicationDecisions, WhatWasSaidToAnOlderVersionHolds) {
     for (const bool yes : {true, false}) {

@@ -54,6 +54,9 @@ bool JEUVeyAccountPreferences::isOptInUntold() const {
     return account && account->isUntold(JEUDecision::VeyCards);
 }
 
+/// After a kill, an opt-out has to be told if the service may have heard an opt-in. So that waits until the disk says that there was one.
+bool JEUVeyAccountPreferences::mayTellOptIn() const { return !isOptInUntold() || serviceInstance<JEUAccountsController>()->isSaved(); }
+
 // By key
 
 Value JEUVeyAccountPreferences::objectForKeyedSubscript(const std::string& key) const {
@@ -234,6 +237,7 @@ void JEUVeyAccountPreferences::sendNextRequest() {
     const bool editsPlace = !placeEdits_.empty();
     if (!isOfCurrentAccount() || changesOnTheirWay_ || (!editsPlace && !wantsFetch_)) return;
     if (!account->isOptedInToVey() && !isOptInUntold()) return;  // the rest waits for another opt-in
+    if (!mayTellOptIn()) return retry_.later(mainQueue(), weakly(this, [this] { fetchSettings(); }));
     wantsFetch_ = false;
     const auto payload = editsPlace ? payloadForPlaceEdit(placeEdits_.front()) : make<HXBRequestPayload>();
     addSettingsQuery(*payload);
@@ -246,7 +250,7 @@ void JEUVeyAccountPreferences::sendNextRequest() {
 }
 
 JEUTarnwellClient::Completion JEUVeyAccountPreferences::addPendingChangesToPayload(HXBRequestPayload& payload) {
-    if (changesOnTheirWay_ || !hasPendingChanges() || payload.hasConfigurationQuery()) return nullptr;
+    if (changesOnTheirWay_ || !hasPendingChanges() || payload.hasConfigurationQuery() || !mayTellOptIn()) return nullptr;
     addSettingsQuery(payload);
     return [self = strong(this)](const Response& response) { self->takeAnswer(withConfiguration(response)); };
 }

@@ -52,6 +52,7 @@ private:
     void didMake() override;
     bool isOfCurrentAccount() const;
     bool isOptInUntold() const;
+    bool mayTellOptIn() const;
     Array listForKey(const std::string& key) const;
     void record(const HXBTarnwellConfiguration& change);
     void keepChanges() const;

@@ -91,9 +91,13 @@ void Reporter::tellService() {
 }
 
 void Reporter::tellServiceOf(const JEUAccount::Ref& account, const Identity& identity) {
+    // After a kill, a no has to be told if the service may have heard a yes. So a yes isn't, before the disk says that there was one.
+    const bool isNoted = serviceInstance<JEUAccountsController>()->isSaved();
+    if (!isNoted) diskRetry_.later(mainQueue(), weakly(this, [this] { tellService(); }));
     const auto isToTell = [&](JEUDecision decision) {
         const auto told = beingTold_.find({account->identityUserID(), decision});
-        return account->isUntold(decision) && (told == beingTold_.end() || *told->second != account->hasAgreedTo(decision));
+        const bool yes = account->hasAgreedTo(decision);
+        return account->isUntold(decision) && (isNoted || !yes) && (told == beingTold_.end() || *told->second != yes);
     };
     constexpr auto reporting = JEUDecision::LocationReporting, history = JEUDecision::LocationHistory;
     auto& library = *unifiedReporter();

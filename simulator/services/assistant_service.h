@@ -16,6 +16,7 @@ public:
     bool serves(const Request& request) const override;
     ServerAnswer answer(const Request& request) override;
     /// By user's ID: "isOptedIn", "settings", "teams", "stocks", "providers", "lineup", "home" and "work". And how many "endedPushes".
+    bool isOptedIn(const User& user) { return accounts_[user.id].isOptedIn; }
     Value report() const override;
 
 private:

@@ -16,6 +16,7 @@ public:
     const Array& locationsOf(const User& user) { return accounts_[user.email].locations; }
     void switchReporting(const User& user, bool on);  // as on another device
     bool isReporting(const User& user) { return accounts_[user.email].isReporting; }
+    bool hasHistory(const User& user) { return accounts_[user.email].hasHistory; }
     void addDevice(const User& user, int64_t tag, std::string name);
     /// From now on no location is taken, for a reason such as "ageUnder13"; an empty one lifts that.
     void restrict(const User& user, std::string reason) { accounts_[user.email].restriction = std::move(reason); }
