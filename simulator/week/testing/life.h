@@ -50,6 +50,9 @@ public:
     /// Of something that has to happen once. Twice is in order when an answer, or the phone, may have been lost on the way.
     void promiseOnce(const std::string& about, std::function<size_t()> times);
     void takeBack(const std::string& about) { promises_.erase(about); }
+    void takeBackAllThatBegin(const std::string& with) {
+        std::erase_if(promises_, [&](const auto& one) { return one.first.starts_with(with); });
+    }
 
     // For troubles.
 
