@@ -177,8 +177,11 @@ void Eyes::lookAtFiles() {
 
     const auto known = serviceInstance<JEUAuthService>()->identities();
     std::set<std::string> gone;
-    for (const User& user : services::allUsers())
-        if (!known.contains(user.id)) gone.insert(user.givenName);
+    for (const User& user : services::allUsers()) {
+        const auto account = serviceInstance<JEUAccountsController>()->accountForIdentityID(user.id);
+        const bool awaitsPassword = account && account->isRefused();  // then it is remembered for the next sign-in
+        if (!known.contains(user.id) && !awaitsPassword) gone.insert(user.givenName);
+    }
     for (const auto& [path, content] : files) {
         for (const std::string& text : {path, content, unsealed(content)})
             for (const auto& [mark, at] : marks.in(text))
