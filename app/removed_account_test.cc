@@ -83,6 +83,7 @@ TEST(RemovedAccount, LeavesNothing) {
         AbandonedPhone world;
         world.allowComplaint("isn't saved yet");
         disk.joinProcess();
+        application().enterBackground();  // the phone writes down what was on the screen
         isFull = trouble == FullDisk;
         world.removeAccount();
         if (trouble == Kill) {

@@ -3,6 +3,7 @@
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
+#include "platform/system/phone_user.h"
 #include "platform/ui/navigation/navigation_controller.h"
 
 // The file is an archive with the application's own keys and, under "UIRootController", a tree of records:
@@ -206,6 +207,9 @@ bool UIStateRestoration::start(std::weak_ptr<UIStateRestorationDelegate> delegat
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
         if (const auto saved = save(); !saved) complain("the state of the screens isn't saved: " + saved.error().localizedDescription());
     });
+    auto& former = PhoneUser::current().former;
+    former.unwatch(this);
+    former.watch(this, [](auto&, auto&) { (void)NSFileManager::defaultManager().remove(fileOfSavedState()); });
     const auto asked = delegate_.lock();
     return asked && restore(*asked, *window);
 }

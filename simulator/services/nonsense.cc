@@ -11,12 +11,12 @@ constexpr int64_t numbersWithoutMeasure[] = {0, -1, 1, INT32_MAX, int64_t(1) << 
 
 static int64_t numberWithoutMeasure() { return numbersWithoutMeasure[randomBelow(std::size(numbersWithoutMeasure))]; }
 
-/// Another user's, or a moment of 1970. A name is nobody's: shown, it would look as if the phone had mixed two users up.
+/// Another user's, or a moment of 1970. Name and address are nobody's: it would look as if the phone had mixed two users up.
 static std::string misleadingText(const std::string& text) {
     const auto &ada = sampleUser(), &ben = secondUser();
     for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
         if (text == one->id) return other->id;
-        if (text == one->email) return other->email;
+        if (text == one->email) return "somebody.else@example.test";
         if (text == one->fullName()) return "Somebody Else";
     }
     const bool isDate = text.size() >= 10 && text.starts_with("20") && text[4] == '-' && text[7] == '-';
