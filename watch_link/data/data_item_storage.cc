@@ -49,6 +49,7 @@ void Storage::openDatabase() {
     const auto opened =
         BVKSQLiteDatabase::soundDatabaseWithPath(BXRFilePaths::filePaths().libraryPathWithName(databaseName), [&](const auto& damaged) {
             lacksItems_ = true;
+            BXRFileManager::deleteFileOrDirectoryWithKey("peernodeinfo");  // also a program that is killed now is to ask for everything
             salvaged = readableRecords(damaged);
         });
     if (!opened) return logError("Unable to initialize database: %@", opened.error().localizedDescription());

@@ -11,7 +11,8 @@ constexpr ptrdiff_t mostItemsAtOnce = 500;
 static const std::shared_ptr<BXRDataService>& items() { return BXRWearableService::sharedInstance().dataService(); }
 
 std::string addressOfPhonesItem(const std::string& path) {
-    return path.starts_with("/") ? "dulm://" + BXRWearableService::sharedInstance().node()->nodeId() + path : path;
+    const auto& node = BXRWearableService::sharedInstance().node();  // none before the link is brought up
+    return path.starts_with("/") && node ? "dulm://" + node->nodeId() + path : path;
 }
 
 // What the disk refuses
