@@ -230,7 +230,8 @@ static bool removesAccount(Life& life) {
     const auto before = identities();
     if (before.empty()) return true;
     life.takeBack(whoIsSignedIn);
-    life.takeBackAllThatBegin("feedback: ");  // what waits goes with the account
+    for (const char* report : {"feedback: ", "the watch's bugreport"})
+        life.takeBackAllThatBegin(report);  // what waits goes with the account
     if (!opensAccounts(life) || !life.does({"Manage", "Remove"})) return false;
     if (!life.sees(kSSOAccessibilityIdentifierRemoveAccountConfirmationAlert) || !life.tap("Remove")) return false;
     if (!life.eventually([&] { return identities().size() < before.size(); })) return false;
