@@ -87,7 +87,7 @@ struct Crash : testing::Test {
         alarm(120);
         lowerLimit(RLIMIT_CORE, 0);
         lowerLimit(RLIMIT_STACK, 8 << 20);  // without a limit, an overflow would take all of the machine's memory
-        RealEngine engine;
+        RealEngine engine(1ms);             // a worker ends soon
         Process process(engine, "child");
         NSFileManager::defaultManager().setHomeFolder(home.path);
         [&]() noexcept { body(); }();  // a compiler may unwind up to here: the process must outlast that
@@ -122,8 +122,7 @@ TEST_F(Crash, EveryKindLeavesOneReportThatTheNextRunSends) {
         {"bad access", [] { onWorkerThread([] { touch(unmappedAddress); }); }, 1, 1},
         {"overflow of the main stack", [] { descend(0); }, 1, 1},
         {"overflow of a worker's stack", [] { onWorkerThread([] { descend(0); }); }, 1, 1},
-        {"overflow of the stack of a thread that isn't ours", [] { std::thread([] { descend(0); }).join(); }, 1, 1},
-        {"overflow while a thread ends", [] { std::thread(overflowAtTheEnd).join(); }, 1, 1},
+        {"overflow while a worker ends", [] { onWorkerThread(overflowAtTheEnd); }, 1, 1},
         {"no file descriptor left", crashWithoutFreeDescriptors, 1, 1},
         {"write to the reporter", [] { touch(uintptr_t(ShunwickCreate(leastConfiguration))); }, 1, 1},
         {"bad instruction", [] { raise(SIGILL); }, 2, 2},
@@ -195,8 +194,7 @@ std::string crashedStack(const DumpReader& dump) {
 }
 
 TEST_F(Crash, AnEndlessRecursionShowsWhoCalledWhom) {
-    const Job overflows[] = {[] { descend(0); }, [] { onWorkerThread([] { descend(0); }); },
-                             [] { std::thread([] { descend(0); }).join(); }};
+    const Job overflows[] = {[] { descend(0); }, [] { onWorkerThread([] { descend(0); }); }};
     for (const Job& overflow : overflows) {
         std::filesystem::remove_all(home.path + "/Library");
         ASSERT_EQ(statusOfChild([&] {

@@ -13,6 +13,7 @@
 #include <limits>
 
 #include "platform/dispatch/process.h"
+#include "platform/dispatch/signal_stack.h"
 
 namespace dulm {
 
@@ -106,6 +107,7 @@ void RealEngine::start(Job body) {
 }
 
 void RealEngine::work() {
+    giveSignalStackToThisThread();
     std::thread retiredBefore;
     while (Job body = nextBody(retiredBefore)) body();
     if (retiredBefore.joinable()) retiredBefore.join();
@@ -145,6 +147,7 @@ static uint64_t tagOfDescriptor(int descriptor, const auto& watches) {
 }
 
 void RealEngine::watchClockAndDescriptors() {
+    giveSignalStackToThisThread();
     Unseen unseen;
     std::array<epoll_event, 32> events;
     for (;;) {
