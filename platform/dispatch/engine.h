@@ -153,10 +153,12 @@ public:
     uint64_t watch(int descriptor, bool forWriting, Process* owner, Job locked) override;
 
     void setWallClock(Date date) {
+        Unseen unseen;  // like time that passes, for anybody may ask for it
         wallClockAtStart_ = date - seconds(now_ + slept_);
         wallClockHasJumped();
     }
     void deviceSleeps(Duration duration) {  // no timer moves meanwhile
+        Unseen unseen;
         slept_ += duration;
         wallClockHasJumped();
     }
