@@ -38,7 +38,7 @@ set(DULM_GENERATED ${CMAKE_BINARY_DIR}/generated CACHE PATH "Where generated sou
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
 add_compile_options($<$<CXX_COMPILER_ID:GNU>:--param=ggc-min-heapsize=1000000>)  # a tenth of its time went into collecting garbage
-add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)  # a failing test from the compiler cache would name another checkout's file
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)  # cached objects would name another checkout's files
 include_directories(${CMAKE_SOURCE_DIR})
 
 # A compiler that we haven't met may warn of anything: that must stop nobody from trying the program.
