@@ -20,7 +20,7 @@ constexpr int32_t smallAssetQueueId = 5, assetQueueId = 6, largeAssetQueueId = 2
 
 void BXRAssetTransport::onAssetAdded(const std::shared_ptr<BXRAsset>& asset, const BFZAppKeyProto& appKey) {
     if (!asset) return logError("onAssetAdded. Digest: %@, owner: %@, unable to load asset", nullptr, appKey.packageName());
-    outstandingFetches_.erase(asset->digest());
+    fetched_.erase(asset->digest());
     sendAssetWithDigest(asset->digest(), asset, appKey);
 }
 
@@ -125,19 +125,13 @@ void BXRAssetTransport::onAssetMissingForDataItem(const BXRDataItemRecord& recor
 }
 
 void BXRAssetTransport::sendFetchAssetForAppKey(const BFZAppKeyProto& appKey, const std::string& digest) {
-    auto& fetch = outstandingFetches_[digest];
-    if (fetch) return;
-    fetch = make<BFZFetchAsset>();
+    if (!fetched_.insert(digest).second) return;
+    auto message = make<BFZMessage>();
+    const auto fetch = message->fetchAsset();
     fetch->setPackageName(appKey.packageName());
     fetch->setSignatureDigest(appKey.signatureDigest());
     fetch->setDigest(digest);
     fetch->setPermissionCheck(false);
-    sendFetchAsset(fetch);
-}
-
-void BXRAssetTransport::sendFetchAsset(const std::shared_ptr<BFZFetchAsset>& fetch) {
-    auto message = make<BFZMessage>();
-    message->setFetchAsset(fetch);
     messageWriter_->writeMessage(message, signalQueueId, BXRMessageTypeAssetSignal);
 }
 
@@ -166,23 +160,38 @@ void BXRAssetTransport::handleFilePiece(const BFZFilePiece& piece) {
     if (found == messageDigestToReceivedAsset_.end())
         return logError("Received unknown filepiece for message digest: %@", piece.originDigest());
     found->second.payload += piece.payload().view();
-    if (!piece.finalPiece()) {
-        size_t incomplete = 0;
-        for (auto& [digest, asset] : messageDigestToReceivedAsset_) incomplete += asset.payload.size();
-        if (incomplete <= mostIncompleteBytes) return;
-        logError("The watch sends more than the phone can hold; dropping asset %@", found->second.assetDigest);
-        return void(messageDigestToReceivedAsset_.erase(found));
-    }
+    size_t incomplete = 0;
+    for (auto& [digest, asset] : messageDigestToReceivedAsset_) incomplete += asset.payload.size();
+    if (!piece.finalPiece() && incomplete <= mostIncompleteBytes) return;
     const BXRReceivedAsset received = std::move(found->second);
     messageDigestToReceivedAsset_.erase(found);
+    if (!piece.finalPiece()) return dropAsset(received);
     receivedWholeAsset(received, piece.fileDigest());
+    fetchWhatHadNoRoom();
+}
+
+/// One that others have left no room is asked for again when one of them has ended. One that takes most of the room itself would only come
+/// to the same end, so nobody asks for it again on this link.
+void BXRAssetTransport::dropAsset(const BXRReceivedAsset& received) {
+    logError("The watch sends more than the phone can hold; dropping asset %@", received.assetDigest);
+    if (received.payload.size() > mostIncompleteBytes / 2) {
+        fetched_.insert(received.assetDigest);
+        return fetchWhatHadNoRoom();
+    }
+    fetched_.erase(received.assetDigest);
+    someHadNoRoom_ = true;
+}
+
+void BXRAssetTransport::fetchWhatHadNoRoom() {
+    const auto delegate = delegate_.lock();
+    if (std::exchange(someHadNoRoom_, false) && delegate) delegate->requestAllMissingAssets();
 }
 
 void BXRAssetTransport::receivedWholeAsset(const BXRReceivedAsset& received, const std::string& fileDigest) {
     const Data bytes(received.payload);
     if (BXRUtil::computeDigest(bytes) != fileDigest) return logError("Asset computed digest does not match the received digest");
     if (received.assetDigest != fileDigest) return logError("SetAsset digest does not match the Filepiece file digest");
-    outstandingFetches_.erase(fileDigest);
+    fetched_.erase(fileDigest);
     const auto delegate = delegate_.lock();
     if (delegate && delegate->addAssetFromTransport(make<BXRAsset>(bytes, fileDigest))) sendAckAssetWithDigest(fileDigest);
 }
@@ -199,7 +208,8 @@ void BXRAssetTransport::handleFetchAsset(const std::string& digest) {
 // What the link's end leaves behind
 
 void BXRAssetTransport::clearState() {
-    outstandingFetches_.clear();
+    fetched_.clear();
+    someHadNoRoom_ = false;
     if (const auto delegate = delegate_.lock()) delegate->requestAllMissingAssets();
     messageDigestToReceivedAsset_.clear();
     assetDigestToAssetProgress_.clear();

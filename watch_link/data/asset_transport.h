@@ -74,11 +74,12 @@ private:
     };
     void sendAsset(const BXRSendSetAsset& send);
     void sendMessageWithAttachment(const std::shared_ptr<BFZMessage>& message, const BXRAsset& asset);
-    void sendFetchAsset(const std::shared_ptr<BFZFetchAsset>& fetch);
     void sendAckAssetWithDigest(const std::string& digest);
     void handleSetAsset(const BFZMessage& message);
     void handleFilePiece(const BFZFilePiece& piece);
     void receivedWholeAsset(const BXRReceivedAsset& received, const std::string& fileDigest);
+    void dropAsset(const BXRReceivedAsset& received);
+    void fetchWhatHadNoRoom();
     void handleFetchAsset(const std::string& digest);
     void handleAckAsset(const std::string& digest);
     void updateOutstandingSendsTotalSizeTo(uint64_t size);
@@ -87,8 +88,9 @@ private:
     const std::shared_ptr<BXRMessageWriter> messageWriter_;
     std::weak_ptr<BXRAssetTransportDelegate> delegate_;
     std::weak_ptr<BXRAssetProgressListener> progressListener_;
-    std::map<std::string, std::shared_ptr<BFZFetchAsset>> outstandingFetches_;  // by the asset's digest, as the next one
-    std::map<std::string, BXRSendSetAsset> outstandingSends_;
+    std::set<std::string> fetched_;  // digests of assets that the watch isn't to be asked for now
+    bool someHadNoRoom_ = false;
+    std::map<std::string, BXRSendSetAsset> outstandingSends_;  // by the asset's digest
     uint64_t outstandingSendsTotalSize_ = 0;
     std::unordered_map<std::string, BXRReceivedAsset> messageDigestToReceivedAsset_;
     std::unordered_multimap<std::string, std::string> messageDigestToAssetDigest_;  // equal slices have equal digests

@@ -37,21 +37,35 @@ struct AssetWorld : PhoneWorld {
     }
 };
 
+/// It isn't asked for again: it would only come to the same end. Another one that it has left no room is.
 TEST(AssetTransport, LetsGoOfAnAssetWithoutEnd) {
     AssetWorld world;
-    const auto announcement = make<BFZMessage>();
-    announcement->setAsset()->setDigest("endless");
-    announcement->setHasFile(true);
-    world.receive(announcement);
-    const auto slice = make<BFZMessage>();
-    slice->filePiece()->setOriginDigest(digest(*announcement));
-    slice->filePiece()->setPayload(Data(std::string(1'000'000, 'x')));
-    const auto isDropped = [&] {
-        return world.log->lines().back() == "E The watch sends more than the phone can hold; dropping asset endless";
+    const auto item = world.item("dulm://watch/a/1", Data("x"));
+    std::map<std::string, std::shared_ptr<BFZMessage>> slices;
+    for (const std::string name : {"endless", "small"}) {
+        item->putAssetWithKey(name, make<BXRAsset>(std::nullopt, name));
+        const auto announcement = make<BFZMessage>();
+        announcement->setAsset()->setDigest(name);
+        announcement->setHasFile(true);
+        world.receive(announcement);
+        const auto slice = slices[name] = make<BFZMessage>();
+        slice->filePiece()->setOriginDigest(digest(*announcement));
+        slice->filePiece()->setPayload(Data(std::string(1'000'000, 'x')));
+    }
+    ASSERT_TRUE(world.data().setDataItemFromTransport(world.home, item, "watch", false));
+    EXPECT_EQ(world.outbox->take().size(), 2u);
+    const auto isDropped = [&](const std::string& name) {
+        return world.log->lines().back() == "E The watch sends more than the phone can hold; dropping asset " + name;
     };
-    int slices = 0;
-    while (slices < 100 && !isDropped()) world.receive(slice), ++slices;
-    EXPECT_EQ(slices, 51);
+    for (int i = 0; i < 50; ++i) world.receive(slices["endless"]);
+    world.receive(slices["small"]);
+    EXPECT_TRUE(isDropped("small"));
+    EXPECT_TRUE(world.outbox->take().empty());
+    world.receive(slices["endless"]);
+    EXPECT_TRUE(isDropped("endless"));
+    const auto asked = world.outbox->take();
+    ASSERT_EQ(asked.size(), 1u);
+    EXPECT_EQ(asked[0].message->fetchAsset()->digest(), "small");
 }
 
 TEST(AssetTransport, SendsSlicesAndCountsThem) {

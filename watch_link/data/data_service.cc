@@ -241,7 +241,6 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     const Record record = *stored ? *stored : make<BXRDataItemRecord>(appKey);
     if (deleted ? record->isDeleted() : equal(item, record->dataItem())) return {};
     if (deleted) tombstoneDataItem(*item);
-    announceBugReport(item->path());
     // Both may have changed it while they were apart, or at the same moment. Then each would take the other's version, so the watch's
     // holds, and goes back as the phone's latest.
     const std::string own = wearableNode_->nodeId();
@@ -249,10 +248,12 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     record->setDataItem(item);
     record->setSourceNodeId(isContested ? own : sourceNodeId);
     record->setIsDeleted(deleted);
-    if (const auto saved = save({record}, false); !saved) {  // the transport flushes before it counts the item as received
+    if (const auto saved = save({record}, false); !saved) {     // the transport flushes before it counts the item as received
+        if (!NSKeyedArchiver::archivedData(record)) return {};  // not for want of room: it would be refused each time
         synchroniseAgainLater();
         return saved.error();
     }
+    if (!deleted) announceBugReport(item->path());
     requestMissingAssets(*record);
     if (isContested) notifyListeners({record->copy()}, false);
     record->setSourceNodeId(sourceNodeId);

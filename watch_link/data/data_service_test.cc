@@ -5,9 +5,11 @@
 #include <filesystem>
 
 #include "foundation/config/file_paths.h"
+#include "foundation/config/service_locator.h"
 #include "messages/link/sync_start.proto.h"
 #include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
+#include "watch_link/rpc/link_notifications.h"
 #include "watch_link/testing/phone_world.h"
 #include "watch_link/testing/refusing_disk.h"
 #include "watch_link/transport/util.h"
@@ -89,6 +91,47 @@ TEST(DataService, AnnouncesAnItemOfTheWatchWithItsLastAsset) {
     world.listener->onChange = [&](auto& record) { EXPECT_EQ(record.dataItem()->assetForKey("first")->bytes(), first); };
     EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(second, BXRUtil::computeDigest(second))));
     EXPECT_EQ(world.listener->take(), Texts{"a/1#1"});
+}
+
+struct UserTold : ServiceModule, BXRLinkNotifications {
+    int texts = 0;
+    void configure() override {
+        bindProvider<BXRLinkNotifications>([this] { return strong(this); });
+    }
+    void presentText(const std::string&) override { ++texts; }
+    void presentLink(const std::string&, const std::string&) override {}
+    void presentWifiManualEntry(const std::string&, int32_t) override {}
+};
+
+/// A watch that is paired anew sends its removed items, too, and one that the disk refuses comes every minute.
+TEST(DataService, AnnouncesABugReportOnlyWhenItComes) {
+    int error = 0;
+    RefusingDisk disk([&](const std::string&) { return error; });
+    PhoneWorld world;
+    disk.joinProcess();
+    const auto user = make<UserTold>();
+    BXRServiceLocator::sharedInstance().configureWithModules({user});
+    const auto receive = [&](bool deleted) {
+        const auto item = world.item("dulm://watch/bugreport/bugreport/1", Data("x"));
+        return world.data().setDataItemFromTransport(world.home, item, "watch", deleted);
+    };
+    EXPECT_TRUE(receive(true));
+    error = ENOSPC;
+    EXPECT_FALSE(receive(false));
+    EXPECT_EQ(user->texts, 0);
+    error = 0;
+    EXPECT_TRUE(receive(false));
+    EXPECT_EQ(user->texts, 1);
+}
+
+/// An error would make the watch send it anew, every minute.
+TEST(DataService, AnItemThatNoDiskCanTakeIsNoError) {
+    PhoneWorld world;
+    for (const std::string& odd : {std::string("\0x", 2), std::string("\xff"), std::string(), std::string(100'000, 'x')}) {
+        const auto item = world.item("dulm://watch/" + odd, Data(odd));
+        item->putAssetWithKey(odd, make<BXRAsset>(std::nullopt, odd));
+        EXPECT_TRUE(world.data().setDataItemFromTransport(appKeyProto(odd, odd), item, "watch", false)) << odd.substr(0, 10);
+    }
 }
 
 TEST(DataService, AsksAgainForAnAssetWhoseFileIsDamaged) {

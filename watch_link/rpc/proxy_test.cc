@@ -8,6 +8,7 @@
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/transport/queue_writer.h"
+#include "watch_link/transport/util.h"
 
 namespace dulm {
 namespace {
@@ -126,6 +127,29 @@ TEST(Proxy, AnEndlessDownloadHoldsUpNobody) {
     world.run(2s);
     EXPECT_EQ(download.closed, 1);
     EXPECT_EQ(world.network->openSockets(), 2u);  // those of the talk
+}
+
+/// Over a radio that they fill: the watch still gets its pictures, and its calls are answered as fast as before.
+TEST(Proxy, TwoEndlessDownloadsHoldUpNoPicture) {
+    ProxyWorld world;
+    world.watch->bytesPerSecond = 60'000;
+    world.server->onData = [](TcpSocket& socket, const Data& request) {
+        socket.writeData(request.view() == "ping" ? Data("pong") : Data(std::string(10'000'000, 'x')), never, 0);
+    };
+    Opened downloads[2], talk;
+    for (auto& download : downloads) {
+        world.connect(download);
+        world.send(download, "GET");
+    }
+    world.run(5s);
+    const auto& assets = BXRWearableService::sharedInstance().assetTransport();
+    const Data picture(noise(60'000, 1));
+    const std::string digest = BXRUtil::computeDigest(picture);
+    assets->onAssetAdded(make<BXRAsset>(picture, digest), *appKeyProtoForHomeApp());
+    world.connect(talk);
+    world.send(talk, "ping");
+    EXPECT_TRUE(world.runUntil([&] { return talk.got == "pong"; }, 500ms));
+    EXPECT_TRUE(world.runUntil([&] { return !assets->hasOutstandingAssetTransferWithDigest(digest); }, 15s));
 }
 
 /// The server has gone when the watch writes again, and most of its answer still waits for the watch.

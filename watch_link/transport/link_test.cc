@@ -201,6 +201,21 @@ TEST(Link, AWatchThatHasGoneIsNotConnectedByItsLastWords) {
     EXPECT_EQ(service.connectionState(), BXRConnectionStateDisconnected);
 }
 
+TEST(Link, AMessageThatIsTooLargeIsDroppedAlone) {
+    TalkingWorld world;
+    world.open();
+    world.run(5s);
+    std::vector<std::vector<std::shared_ptr<BFZMessagePiece>>> messages;
+    for (const size_t size : {6'000'000, 10'000'000, 6'000'000, 100'000})
+        messages.push_back(segmentedMessagePiecesWithSize(*numbered(int(messages.size()), size), 60'000, 4));
+    const auto wireProcessor = BXRWearableService::sharedInstance().wireProcessor();
+    for (size_t i = 0; i < messages[1].size(); ++i)  // they take turns
+        for (auto& pieces : messages)
+            if (i < pieces.size()) wireProcessor->didReceiveFullPayload(pieces[i]->data());
+    EXPECT_EQ(world.phoneInbox->numbers, (std::vector<int>{3, 0, 2}));
+    EXPECT_TRUE(wireProcessor->connectOfPeer()) << "the link goes on";
+}
+
 TEST(Link, AWatchThatEndsNoMessageIsAskedToBeginAnew) {
     TalkingWorld world;
     world.open();

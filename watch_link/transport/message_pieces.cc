@@ -23,10 +23,4 @@ std::vector<std::shared_ptr<BFZMessagePiece>> segmentedMessagePiecesWithSize(con
     return pieces;
 }
 
-std::shared_ptr<BFZMessage> messageFromSegmentedPieces(const std::vector<std::shared_ptr<BFZMessagePiece>>& pieces) {
-    std::string bytes;
-    for (auto& piece : pieces) bytes += piece->payload().view();
-    return parseFromData<BFZMessage>(Data(std::move(bytes)));
-}
-
 }  // namespace dulm

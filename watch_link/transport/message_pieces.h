@@ -9,7 +9,8 @@ namespace dulm {
 /// The name of a message on its way, by which its pieces find together again.
 std::string digest(const BFZMessage& message);
 std::vector<std::shared_ptr<BFZMessagePiece>> segmentedMessagePiecesWithSize(const BFZMessage& message, size_t pieceSize, int32_t queueId);
-/// Raises for bytes that are no message.
-std::shared_ptr<BFZMessage> messageFromSegmentedPieces(const std::vector<std::shared_ptr<BFZMessagePiece>>& pieces);
+
+/// In bytes. A larger one is dropped, by who would send it as by who gets it.
+constexpr size_t largestMessage = 10'000'000;
 
 }  // namespace dulm

@@ -1,5 +1,6 @@
 #include "watch_link/transport/queue_writer.h"
 
+#include "foundation/logging/log.h"
 #include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/wire_processor.h"
 #include "watch_link/wearable_service.h"
@@ -9,7 +10,8 @@ namespace dulm {
 constexpr size_t pieceSize = 1000;
 constexpr size_t capacity = 9999999;       // bytes, counting every piece as a full one
 constexpr size_t mostUnacknowledged = 10;  // pieces: a link has 20 packets under way, and each piece takes two or more
-constexpr int64_t usualProxyPriority = 1, urgentProxyPriority = 3;
+constexpr int64_t usualProxyPriority = 1, urgentProxyPriority = 3, highestPriority = 4;
+constexpr int longestWait = 10;  // pieces of higher groups, until a lower one has its turn
 
 BXRQueueWriter::BXRQueueWriter(std::shared_ptr<BXROutputStreamProtocol> outputStream, std::function<void(const std::string&)> onMessageSent)
     : outputStream_(std::move(outputStream)), onMessageSent_(std::move(onMessageSent)) {
@@ -25,7 +27,7 @@ void BXRQueueWriter::clearState() {
     for (auto& queue : queues_) queue.clear();
     whoReadsOn_.clear();  // the proxy ends these streams
     groups_ = {};
-    groups_[4].types = {BXRMessageTypeSignal, BXRMessageTypeVoiceSearch};
+    groups_[highestPriority].types = {BXRMessageTypeSignal, BXRMessageTypeVoiceSearch};
     groups_[3].types = {BXRMessageTypeDataItem, BXRMessageTypeRpc, BXRMessageTypeAssetSignal};
     groups_[2].types = {BXRMessageTypeAsset};
     groups_[usualProxyPriority].types = {BXRMessageTypeProxy};
@@ -52,6 +54,10 @@ void BXRQueueWriter::queueMessage(const std::shared_ptr<BFZMessage>& message, in
     }
     if (BXRWearableService::sharedInstance().connectionState() == BXRConnectionStateDisconnected) return;
     if (messageType < BXRMessageTypeSignal || messageType > BXRMessageTypeAssetSignal) return;
+    if (pieces.size() > largestMessage / pieceSize) {
+        logError("Dropping a message that is too large for the watch: %@", descriptionForMessage(*message));
+        return onMessageSent_(pieces[0]->digest());
+    }
     for (auto& piece : pieces) queues_[size_t(messageType)].push_back({piece, proxyStreamId});
     sendMessagePieces();
 }
@@ -85,17 +91,26 @@ void BXRQueueWriter::removeLastMessagePieceSentFromQueue() {
     if (sent->currentPiece() == sent->totalPieces()) onMessageSent_(sent->digest());
 }
 
-int64_t BXRQueueWriter::nextMessageType() {
-    for (size_t priority = groups_.size(); --priority > 0;) {
-        Group& group = groups_[priority];
-        const size_t count = group.types.size();
-        if (count == 0) continue;
-        size_t at = group.next % count;
-        for (size_t looked = 0; looked < count && queues_[size_t(group.types[at])].empty(); ++looked) at = (at + 1) % count;
-        group.next = (at + 1) % count;
-        if (!queues_[size_t(group.types[at])].empty()) return group.types[at];
+/// Where in the group the next piece waits; none when nothing does.
+std::optional<size_t> BXRQueueWriter::nextTurnIn(const Group& group) const {
+    for (size_t looked = 0; looked < group.types.size(); ++looked) {
+        const size_t at = (group.next + looked) % group.types.size();
+        if (!queues_[size_t(group.types[at])].empty()) return at;
     }
-    return -1;
+    return std::nullopt;
+}
+
+int64_t BXRQueueWriter::nextMessageType() {
+    Group* next = nullptr;
+    for (size_t priority = groups_.size(); --priority > 0 && next != &groups_[highestPriority];) {
+        Group& group = groups_[priority];
+        if (nextTurnIn(group) && (!next || ++group.passedOver >= longestWait)) next = &group;
+    }
+    if (!next) return -1;
+    const size_t at = *nextTurnIn(*next);
+    next->next = at + 1;
+    next->passedOver = 0;
+    return next->types[at];
 }
 
 bool BXRQueueWriter::isQueueCapacityReached() const { return queues_[BXRMessageTypeProxy].size() * pieceSize > capacity; }

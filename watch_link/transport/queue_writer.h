@@ -9,10 +9,12 @@
 namespace dulm {
 
 /// Cuts messages into pieces of a thousand bytes and sends them one at a time, the most urgent queue first; queues of the
-/// same priority take turns. So a large asset never holds up a signal for longer than one piece. Lives on the main thread.
+/// same priority take turns. So a large asset never holds up a signal for longer than one piece. A download without end doesn't hold up the
+/// assets either: whoever waits behind others has every tenth piece, but none before signals and spoken answers. Lives on the main thread.
 class BXRQueueWriter : public NSObject, public BXRMessageWriter, public BXEWriteCompletionDelegate, public BXRConnectionListener {
 public:
-    /// `onMessageSent` hears the digest of every message whose last piece has gone out.
+    /// `onMessageSent` hears the digest of every message whose last piece has gone out, and of one that is dropped for its size: whoever
+    /// waits for it can go on.
     BXRQueueWriter(std::shared_ptr<BXROutputStreamProtocol> outputStream, std::function<void(const std::string& digest)> onMessageSent);
 
     void writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType) override;
@@ -50,7 +52,9 @@ private:
     struct Group {  // of one priority: message types, in the order of their turns
         std::vector<int64_t> types;
         size_t next = 0;
+        int passedOver = 0;  // so many times, since its last turn
     };
+    std::optional<size_t> nextTurnIn(const Group& group) const;
     int64_t nextMessageType();  // whose queue is next; -1 when all are empty
     void queueMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType,
                       std::optional<int32_t> proxyStreamId);

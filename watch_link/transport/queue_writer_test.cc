@@ -54,7 +54,9 @@ TEST_F(QueueWriterTest, CutsMessagesIntoPieces) {
     EXPECT_EQ(pieces[0]->totalPieces(), 3);
     EXPECT_EQ(pieces[1]->payload().size(), 1000u);
     EXPECT_EQ(pieces[0]->digest().size(), 27u);
-    EXPECT_TRUE(messageFromSegmentedPieces(pieces)->isEqual(*large));
+    std::string joined;
+    for (auto& piece : pieces) joined += piece->payload().view();
+    EXPECT_EQ(Data(joined), large->data());
     EXPECT_EQ(BXRUtil::computeDigest(Data()), "2jmj7l5rSw0yVb_vlWAYkK_YBwk");
     EXPECT_EQ(BXRUtil::toIPAddressStringFromData(Data(std::string("\xc0\xa8\x00\x01", 4))), "192.168.0.1");
 }
@@ -71,6 +73,13 @@ TEST_F(QueueWriterTest, UrgentGroupsGoFirstAndEqualsTakeTurns) {
               "1232366"
               "65");
     EXPECT_EQ(sent.size(), 5u);
+}
+
+TEST_F(QueueWriterTest, WhoWaitsBehindOthersHasEveryTenthPiece) {
+    for (int type : {3, 5, 6}) write(type, 40'500);
+    write(1, 10'500);
+    writer->okToSendMoreData();
+    EXPECT_EQ(stream->taken().substr(0, 40), std::string(11, '1') + "333333333" + "5633333333" + "5633333333");
 }
 
 TEST_F(QueueWriterTest, AHeldPieceGoesOutOnce) {
@@ -97,6 +106,14 @@ TEST_F(QueueWriterTest, AClosedProxyStreamTakesBackWhatHasNotBegun) {
     stream->room = 100;
     writer->okToSendMoreData();
     EXPECT_EQ(stream->taken(), "788");  // the message under way is sent to its end
+}
+
+TEST_F(QueueWriterTest, AMessageThatIsTooLargeIsDroppedAndWhoWaitsForItGoesOn) {
+    writer->okToSendMoreData();
+    write(2, 10'000'000);
+    write(2);
+    EXPECT_EQ(stream->taken(), "2");
+    EXPECT_EQ(sent, (std::vector{digest(*message("m2", 10'000'000)), digest(*message("m2"))}));
 }
 
 TEST_F(QueueWriterTest, IsFullFromTenThousandPiecesOn) {

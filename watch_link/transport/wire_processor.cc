@@ -7,7 +7,8 @@
 
 namespace dulm {
 
-constexpr size_t mostIncompleteBytes = 10'000'000;  // as much as waits for the watch at most
+constexpr size_t mostIncompleteBytes = 50'000'000;  // of all messages that the watch has begun
+constexpr size_t leastBytes = 1000;                 // that one of them counts for, however little has come of it
 
 bool BXRWireProcessor::sendMessagePiece(const BFZMessagePiece& piece, BXROutputStreamProtocol& stream) {
     return stream.write(piece.data(), true);
@@ -15,7 +16,7 @@ bool BXRWireProcessor::sendMessagePiece(const BFZMessagePiece& piece, BXROutputS
 
 void BXRWireProcessor::reset() {
     connectOfPeer_ = nullptr;
-    digestToMessagePieces_.clear();
+    incomingByDigest_.clear();
     incompleteBytes_ = 0;
 }
 
@@ -27,25 +28,37 @@ bool BXRWireProcessor::didReceiveFullPayload(const Data& payload) {
         logError("**** Could not parse MessagePiece. Error: %@ ****", exception.reason());
         return false;
     }
-    auto& pieces = digestToMessagePieces_[piece->digest()];
-    pieces.push_back(piece);
-    incompleteBytes_ += piece->payload().size();
-    if (int64_t(pieces.size()) < piece->totalPieces()) {
-        if (incompleteBytes_ <= mostIncompleteBytes) return true;
+    Incoming& incoming = incomingByDigest_[piece->digest()];
+    takeIn(incoming, piece->payload());
+    if (incoming.pieces < piece->totalPieces()) {
+        if (incompleteBytes_ + incomingByDigest_.size() * leastBytes <= mostIncompleteBytes) return true;
         logError("The watch begins more messages than it ends; asking it to open the link anew #ble");
         reset();
         BXRWearableService::sharedInstance().requestReconnection();
         return true;
     }
-    const auto complete = std::move(pieces);
-    digestToMessagePieces_.erase(piece->digest());
-    for (auto& one : complete) incompleteBytes_ -= one->payload().size();
+    const Data bytes(std::move(incoming.bytes));
+    const bool isWhole = !incoming.isTooLarge;
+    incomingByDigest_.erase(piece->digest());
+    incompleteBytes_ -= bytes.size();
     std::shared_ptr<BFZMessage> message;
     try {
-        message = messageFromSegmentedPieces(complete);
+        if (isWhole) message = parseFromData<BFZMessage>(bytes);
     } catch (const NSException& exception) { logError("**** Could not parse Message. Error: %@ ****", exception.reason()); }
     if (message) deliver(message);
     return true;
+}
+
+/// The pieces of one that is too large are only counted: it is over with the last one, and the others go on.
+void BXRWireProcessor::takeIn(Incoming& incoming, const Data& payload) {
+    ++incoming.pieces;
+    if (incoming.isTooLarge) return;
+    incoming.bytes += payload.view();
+    incompleteBytes_ += payload.size();
+    if (incoming.bytes.size() <= largestMessage) return;
+    logError("Dropping a message of the watch that has more than %zu bytes #ble", largestMessage);
+    incompleteBytes_ -= incoming.bytes.size();
+    incoming = {.pieces = incoming.pieces, .isTooLarge = true};
 }
 
 void BXRWireProcessor::deliver(const std::shared_ptr<BFZMessage>& message) {

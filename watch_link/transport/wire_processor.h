@@ -25,11 +25,17 @@ public:
     void onPeerDisconnected() override { reset(); }
 
 private:
+    struct Incoming {  // a message of which pieces are still to come
+        std::string bytes = {};
+        int64_t pieces = 0;
+        bool isTooLarge = false;
+    };
     void reset();
+    void takeIn(Incoming& incoming, const Data& payload);
     void deliver(const std::shared_ptr<BFZMessage>& message);
     std::shared_ptr<BXRMessageTransport> transportForMessage(const BFZMessage& message) const;
 
-    std::unordered_map<std::string, std::vector<std::shared_ptr<BFZMessagePiece>>> digestToMessagePieces_;
+    std::unordered_map<std::string, Incoming> incomingByDigest_;
     size_t incompleteBytes_ = 0;  // in them
     std::shared_ptr<BXRMessageTransport> dataTransport_, assetTransport_, rpcTransport_;
     std::shared_ptr<BFZConnect> connectOfPeer_;
