@@ -790,36 +790,43 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     RealView web;
     web.servers.on("https://a.test/huge.css", always({.body = repeated("p b{color:red}\n", 600'000)}));
     web.servers.on("https://a.test/photo.gif", always({.fields = {{"Content-Type", "image/gif"}}, .body = pictureOf(5000, 4000)}));
-    for (const std::string& page : {
-             repeated("<div>", 500'000),
-             repeated("<b></x>", 250'000),
-             repeated("<p a='' b='' c='' d=''>", 80'000),
-             repeated("<b>", 3000) + repeated("<p>x", 3000),
-             repeated("<table><tr><td>", 90),  // each is laid out several times for the one around it
-             repeated("<div style='display:inline-block'>x", 90),
-             "<style>" + repeated("div p b i{color:red}", 20'000) + "</style>" + repeated("<i>x</i>", 20'000),
-             "<style>b div div div div div div x{color:red}</style>" + repeated("<div>", 90) + "<x>x",
-             "<style>b~i~i~i~i~i{color:red}</style>" + repeated("<i>x</i>", 3000),
-             "<style>" + repeated("i:nth-child(2n+1){color:red}", 50) + "</style>" + repeated("<i>x</i>", 29'000),
-             "<style>" + repeated("a,", 1'000'000),
-             std::string("<link rel=stylesheet href=https://a.test/huge.css>"),
-             repeated("word ", 400'000),
-             repeated("a ", 1'000'000),
-             repeated("x", 2'000'000),
-             std::string("<table><tr><td colspan=50000000>x"),
-             "<table>" + repeated("<tr><td rowspan=1000000 colspan=1000>x", 1000),
-             "<table><tr>" + repeated("<td>", 5000) + repeated("<tr><td>", 5000),
-             floats,
-             repeated("<div style='position:absolute;top:0;width:4000px;height:500px;background:rgba(1,2,3,0.01)'></div>", 3000),
-             repeated("<img style='position:absolute;top:0' width=300 height=300 src=https://a.test/photo.gif>", 100),
-             repeated("<div>x<b>y</b>", 95) + repeated("some words ", 90'000),
-             repeated("<label for=a><input id=x>", 10'000),
-             "<form>" + repeated("<input type=radio name=a>", 10'000),
-             "<select>" + repeated("<option>a", 30'000),
-         }) {
-        const size_t memory = mallinfo2().uordblks;
+    const std::vector<std::string> pages{
+        repeated("<div>", 500'000),
+        repeated("<b></x>", 250'000),
+        repeated("<p a='' b='' c='' d=''>", 80'000),
+        repeated("<b>", 3000) + repeated("<p>x", 3000),
+        repeated("<table><tr><td>", 90),  // each is laid out several times for the one around it
+        repeated("<div style='display:inline-block'>x", 90),
+        "<style>" + repeated("div p b i{color:red}", 20'000) + "</style>" + repeated("<i>x</i>", 20'000),
+        "<style>b div div div div div div x{color:red}</style>" + repeated("<div>", 90) + "<x>x",
+        "<style>b~i~i~i~i~i{color:red}</style>" + repeated("<i>x</i>", 3000),
+        "<style>" + repeated("i:nth-child(2n+1){color:red}", 50) + "</style>" + repeated("<i>x</i>", 29'000),
+        "<style>" + repeated("a,", 1'000'000),
+        std::string("<link rel=stylesheet href=https://a.test/huge.css>"),
+        repeated("word ", 400'000),
+        repeated("a ", 1'000'000),
+        repeated("x", 2'000'000),
+        std::string("<table><tr><td colspan=50000000>x"),
+        "<table>" + repeated("<tr><td rowspan=1000000 colspan=1000>x", 1000),
+        "<table><tr>" + repeated("<td>", 5000) + repeated("<tr><td>", 5000),
+        floats,
+        repeated("<div style='position:absolute;top:0;width:4000px;height:500px;background:rgba(1,2,3,0.01)'></div>", 3000),
+        repeated("<img style='position:absolute;top:0' width=300 height=300 src=https://a.test/photo.gif>", 100),
+        repeated("<div>x<b>y</b>", 95) + repeated("some words ", 90'000),
+        repeated("<label for=a><input id=x>", 10'000),
+        "<form>" + repeated("<input type=radio name=a>", 10'000),
+        "<select>" + repeated("<option>a", 30'000),
+    };
+    const auto memoryInUse = [] {
+        const auto all = mallinfo2();
+        return all.uordblks + all.hblkhd;
+    };
+    web.open("<p>Begin");
+    const size_t memory = memoryInUse();
+    for (const std::string& page : pages) {
         EXPECT_LT(web.open("<p>Begin" + page), 1) << page.substr(0, 80);
-        EXPECT_LT(mallinfo2().uordblks, memory + 250'000'000) << page.substr(0, 80);
+        // The page before may still be going.
+        EXPECT_TRUE(web.runUntil([&] { return memoryInUse() < memory + 250'000'000; })) << page.substr(0, 80);
         EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin") << page.substr(0, 80);
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
     }

@@ -60,7 +60,7 @@ private:
     WebNode* parse(std::string_view html);
     void takeRoom(WebNode& node);
     void sayThatMoreIsMissing(WebNode& last);
-    size_t room_ = 750'000;  // left, in texts of the page engine: a third of a kilobyte each while the page shows
+    size_t room_ = 750'000;  // left, in texts of the page engine: a third of a kilobyte each while it is laid out
     std::deque<WebNode> nodes_;
     WebNode* root_;
 };

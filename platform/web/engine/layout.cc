@@ -109,13 +109,45 @@ struct Reach {
 class Holder {
 public:
     virtual ~Holder() = default;
-    virtual void forgetStyles() = 0;  // once all has its place: they take a quarter of the memory
+    virtual void shrink() = 0;  // once all has its place
     Reach reach;
     bool isOpened = false;  // it would have scrolled by itself, or holds something that would
 
 protected:
     /// What is out of sight isn't gone through to be drawn.
     bool isIn(const litehtml::position& sight) const { return reach.top <= sight.bottom() && reach.bottom >= sight.top(); }
+};
+
+/// Words of one line, at their places. A text of the engine takes a quarter of a kilobyte, whether it holds them all or a single space.
+class WordsInLine : public litehtml::el_text {
+public:
+    explicit WordsInLine(const el_text& first) : el_text("", first.get_document()) {
+        parent(first.parent());
+        m_box = first.*(&WordsInLine::m_box);
+        m_pos = first.*(&WordsInLine::m_pos);
+    }
+    bool isInLineOf(const el_text& text) const { return m_box == text.*(&WordsInLine::m_box); }
+    void add(const el_text& text) {
+        const litehtml::position& place = text.*(&WordsInLine::m_pos);
+        const int right = std::max(m_pos.right(), place.right()), bottom = std::max(m_pos.bottom(), place.bottom());
+        m_pos.x = std::min(m_pos.x, place.x), m_pos.y = std::min(m_pos.y, place.y);
+        m_pos.width = right - m_pos.x, m_pos.height = bottom - m_pos.y;
+        const auto shown = text.*(&WordsInLine::m_use_transformed) ? &WordsInLine::m_transformed_text : &WordsInLine::m_text;
+        if (!text.is_white_space() || text.*(&WordsInLine::m_draw_spaces)) words_.emplace_back(text.*shown, place);
+    }
+    void draw(litehtml::uint_ptr sheet, int x, int y, const litehtml::position* clip) override {
+        const auto around = parent();
+        const auto document = get_document();
+        const litehtml::web_color color = around->get_color("color", true, document->get_def_color());
+        const litehtml::uint_ptr font = around->get_font();
+        for (const auto& [word, at] : words_) {
+            const litehtml::position place(x + at.x, y + at.y, at.width, at.height);
+            if (place.does_intersect(clip)) document->container()->draw_text(sheet, word.c_str(), font, color, place);
+        }
+    }
+
+private:
+    std::vector<std::pair<std::string, litehtml::position>> words_;
 };
 
 template <class Base>
@@ -175,7 +207,24 @@ public:
         this->m_css_max_height.predef(0);
         if (auto* around = dynamic_cast<Holder*>(this->parent().get())) around->isOpened = true;
     }
-    void forgetStyles() override {
+    void shrink() override {
+        litehtml::elements_vector children;
+        WordsInLine* line = nullptr;
+        for (const auto& child : this->m_children) {
+            const auto* text = dynamic_cast<const litehtml::el_text*>(child.get());
+            if (text && text->skip()) continue;
+            if (!text || !line || !line->isInLineOf(*text)) {
+                children.push_back(text ? std::make_shared<WordsInLine>(*text) : child);
+                line = text ? static_cast<WordsInLine*>(children.back().get()) : nullptr;
+            }
+            if (text) line->add(*text);
+        }
+        children.shrink_to_fit();
+        this->m_children = std::move(children);
+        for (const auto& box : this->m_boxes)  // it stays, for elements know their lines by it
+            if (auto* emptied = dynamic_cast<litehtml::line_box*>(box.get()))
+                *emptied = {0, 0, 0, 0, this->m_font_metrics, litehtml::text_align_left};
+        // The styles take a quarter of the memory.
         const char* known = this->m_style.get_property("color");  // the texts in it ask for that
         const std::string color = known ? known : "";
         this->m_style.clear();
@@ -677,6 +726,8 @@ private:
         Reach reach{top - element.padding_top() - element.border_top(),
                     top + place.height + element.padding_bottom() + element.border_bottom(),
                     left + place.width + element.padding_right() + element.border_right()};
+        auto* holder = dynamic_cast<Holder*>(&element);
+        if (holder) holder->shrink();
         if (element.get_children_count() == 0) return reach;
         const bool isClipped = element.get_overflow() != litehtml::overflow_visible;
         int right = reach.right;
@@ -689,10 +740,9 @@ private:
             reach.bottom = std::max(reach.bottom, inside.bottom);
             right = std::max(right, inside.right);
         }
-        auto* holder = dynamic_cast<Holder*>(&element);
         if (holder && holder->isOpened) element.get_position().width += right - reach.right;  // so that its colour lies behind all of it
         reach.right = right;
-        if (holder) holder->reach = reach, holder->forgetStyles();
+        if (holder) holder->reach = reach;
         return reach;
     }
 
