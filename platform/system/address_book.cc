@@ -37,6 +37,13 @@ bool isQuotedPrintable(std::string_view line) {
     return lowercaseAscii(headOfVCardLine(line.substr(0, longestHead))).find("quoted-printable") != line.npos;
 }
 
+/// What CHARSET names, if it isn't UTF-8: who names that, or nothing, may still write something else.
+std::string foreignLetterSet(std::string_view head) {
+    for (const std::string& parameter : split(lowercaseAscii(head), ";"))
+        if (parameter.starts_with("charset=") && parameter != "charset=utf-8") return parameter.substr(strlen("charset="));
+    return "";
+}
+
 /// "item1.TEL;TYPE=cell:+1 555" is TEL and "+1 555".
 struct VCardLine {
     std::string name, value;
@@ -46,7 +53,9 @@ struct VCardLine {
         if (head.size() == line.size()) return;
         const std::string_view withGroup = head.substr(0, head.find(';')), written = line.substr(head.size() + 1);
         name = lowercaseAscii(withGroup.substr(withGroup.rfind('.') + 1));
-        value = textFromUtf8OrLatin1(isQuotedPrintable(line) ? bytesFromQuotedPrintable(written) : written);
+        const std::string bytes = isQuotedPrintable(line) ? bytesFromQuotedPrintable(written) : std::string(written);
+        const std::string letterSet = foreignLetterSet(head);
+        value = letterSet.empty() ? textFromUtf8OrLatin1(bytes) : textFromWeb(bytes, letterSet);
     }
 
     /// The first two of what stands between semicolons, unescaped.
@@ -116,17 +125,29 @@ ABPerson personOfVCard(const std::vector<std::string>& lines, VCardRecordIDs& id
     return person;
 }
 
+/// Version 2.1 writes the card of somebody's assistant right into theirs: "AGENT:", and then that card, on the same line or the next.
+bool beginsCardOfAgent(const std::string& line, const std::vector<std::string>& linesBefore) {
+    const VCardLine own(line);
+    if (own.name != "begin") return own.name == "agent";
+    const VCardLine before(linesBefore.empty() ? "" : linesBefore.back());
+    return before.name == "agent" && trim(before.value).empty();
+}
+
 // Not by a library: the small ones give up on a whole file at one quoted parameter, and the sound ones bring a desktop along.
 void addPeopleOfVCards(std::string_view text, VCardRecordIDs& ids, std::vector<ABPerson>& people) {
-    std::optional<std::vector<std::string>> card;
+    std::vector<std::vector<std::string>> cards;  // the one that is open, and those around it
     for (std::string& line : unfoldedVCardLines(text)) {
         const std::string lowercase = lowercaseAscii(trim(line));
-        if (lowercase == "begin:vcard")
-            card.emplace();
-        else if (card && lowercase == "end:vcard")
-            people.push_back(personOfVCard(*std::exchange(card, std::nullopt), ids));
-        else if (card)
-            card->push_back(std::move(line));
+        const bool isAgents = !cards.empty() && lowercase.ends_with("begin:vcard") && beginsCardOfAgent(line, cards.back());
+        if (isAgents || lowercase == "begin:vcard") {
+            if (!isAgents) cards.clear();
+            cards.emplace_back();
+        } else if (!cards.empty() && lowercase == "end:vcard") {
+            if (cards.size() == 1) people.push_back(personOfVCard(cards.back(), ids));
+            cards.pop_back();
+        } else if (!cards.empty()) {
+            cards.back().push_back(std::move(line));
+        }
     }
 }
 

@@ -39,6 +39,35 @@ TEST(VCards, NamesComeOutAsUtf8HoweverTheyWereWritten) {
     }
 }
 
+TEST(VCards, NamesInAnotherLetterSetAreReadInIt) {
+    const struct {
+        std::string line, name;
+    } cases[] = {
+        {"N;CHARSET=windows-1251:\xc8\xe2\xe0\xed\xee\xe2;\xc8\xe2\xe0\xed", "Иван Иванов"},
+        {"N;ENCODING=QUOTED-PRINTABLE;CHARSET=KOI8-R:=E9=D7=C1=CE=CF=D7;=E9=D7=C1=CE", "Иван Иванов"},
+        {"N;CHARSET=Windows-1252;QUOTED-PRINTABLE:O=92Neill;Zo=EB", "Zoë O’Neill"},
+        {"N;CHARSET=SHIFT_JIS:\x95\x5c;\x91\xbe", "太 表"},  // the second byte of the first letter is a backslash elsewhere
+        {"N;CHARSET=UTF-8:M\xfcller;Jo", "Jo Müller"},       // says one thing, and writes another
+        {"N;CHARSET=nobodys:Müller;Jo", "Jo Müller"},
+    };
+    for (const auto& [line, name] : cases) {
+        const auto people = peopleOfVCards("BEGIN:VCARD\r\nVERSION:2.1\r\n" + line + "\r\nEND:VCARD\r\n");
+        ASSERT_EQ(people.size(), 1U) << name;
+        EXPECT_EQ(people[0].firstName + " " + people[0].lastName, name);
+    }
+}
+
+TEST(VCards, TheCardOfAnAssistantInsideAnotherIsNobodysOwn) {
+    const std::string fred = "BEGIN:VCARD\nN:Friday;Fred\nTEL:2\nEND:VCARD\n";
+    for (const std::string& agent : {"AGENT:\n" + fred, "AGENT:" + fred, "AGENT:\n" + fred + "item1.AGENT;TYPE=x:\n" + fred,
+                                     std::string("AGENT:BEGIN:VCARD\\nN:Friday\\;Fred\\nEND:VCARD\\n\n")}) {
+        const auto people = peopleOfVCards("BEGIN:VCARD\nN:Boss;Bea\n" + agent + "TEL:1\nEND:VCARD\nBEGIN:VCARD\nFN:Next\nEND:VCARD\n");
+        ASSERT_EQ(people.size(), 2U) << agent;
+        EXPECT_EQ(people[0], (ABPerson{people[0].recordID, "Bea", "Boss", {"1"}, {}})) << agent;
+        EXPECT_EQ(people[1].firstName, "Next") << agent;
+    }
+}
+
 TEST(VCards, StrangersWhoseDigestsBeginAlikeAreNotOnePerson) {
     const auto people = peopleOfVCards("BEGIN:VCARD\nUID:35097\nEND:VCARD\nBEGIN:VCARD\nUID:40686\nEND:VCARD\n");
     EXPECT_NE(people.at(0).recordID, people.at(1).recordID);

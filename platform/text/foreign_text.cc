@@ -28,7 +28,7 @@ std::string textFromUtf8OrLatin1(std::string_view bytes) {
         if (character >= 0)
             text += bytes.substr(at, next - at);
         else
-            for (const char byte : bytes.substr(at, next - at)) appendUtf8(text, uint8_t(byte));
+            text += fromIcu(icu::UnicodeString(bytes.data() + at, int32_t(next - at), "windows-1252"));
     }
     return text;
 }

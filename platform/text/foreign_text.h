@@ -9,7 +9,8 @@ namespace dulm {
 /// The file's content without its byte-order mark; what that marks as UTF-16 becomes UTF-8.
 std::string withoutByteOrderMark(std::string_view file);
 
-/// Always UTF-8: bytes that aren't are read as Latin-1, and those beside them stay what they are.
+/// Always UTF-8: bytes that aren't are read as Latin-1, with the quotes and dashes that Windows adds to it, and those beside them stay what
+/// they are.
 std::string textFromUtf8OrLatin1(std::string_view bytes);
 
 /// The letter set of a page or a style sheet from the web. Its first bytes may mark it; else the one that came with it counts, then what it

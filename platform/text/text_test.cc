@@ -34,7 +34,7 @@ TEST(Scanner, ReadsPieceByPieceAndStaysWhereItFails) {
 }
 
 TEST(ForeignText, ADamagedLetterSpoilsNoOther) {
-    EXPECT_EQ(textFromUtf8OrLatin1("Z\xfcrich, caf\xe9"), "Zürich, café");
+    EXPECT_EQ(textFromUtf8OrLatin1("Z\xfcrich, O\x92Neill\x92s caf\xe9"), "Zürich, O’Neill’s café");
     EXPECT_EQ(textFromUtf8OrLatin1("Zürich, 東京 \xe6\x9d, caf\xe9"), "Zürich, 東京 æ\u009d, café");
 }
 
