@@ -17,7 +17,7 @@
 #include "platform/storage/user_defaults.h"
 #include "simulator/services/assistant_service.h"
 #include "simulator/services/location_service.h"
-#include "ui/kit/controls/switch_row.h"
+#include "ui/kit/controls/testing/switches.h"
 
 namespace dulm {
 namespace {
@@ -84,16 +84,9 @@ struct DecidingWorld : ApplicationWorld {
         if (!user.tap(yes ? "Vey cards, Off" : "Vey cards, On")) return false;
         run(2s);
         if (yes) return user.tap("kJEUAutomationVeyOptInYesImInButton");
-        const auto row = switchRow(*UIScreen::mainScreen().keyWindow(), "Vey cards");
-        if (row) user.tap(*row->switchControl());
-        return row != nullptr;
-    }
-    static FUESwitchContentView* switchRow(UIView& view, const std::string& title) {
-        auto* row = dynamic_cast<FUESwitchContentView*>(&view);
-        if (row && row->textLabel()->text() == title) return row;
-        for (const auto& subview : view.subviews())
-            if (auto* found = switchRow(*subview, title)) return found;
-        return nullptr;
+        const auto found = switchOf("Vey cards");
+        if (found) user.tap(*found);
+        return found != nullptr;
     }
     bool& word(JEUDecision decision) { return words[{current, decision}]; }
     bool said(JEUDecision decision) { return current && word(decision); }

@@ -7,6 +7,7 @@
 #include "assistant/client/configuration_changes.h"
 #include "assistant/client/request_payload.h"
 #include "foundation/config/preference_keys.h"
+#include "foundation/config/reachability.h"
 #include "foundation/logging/error_dialog.h"
 #include "foundation/logging/log.h"
 #include "platform/system/application.h"
@@ -36,7 +37,8 @@ void JEUVeyAccountPreferences::didMake() {
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
         saveAccountConfigurationIfNeeded();  // from now on the application may be ended without a word
     });
-    for (const char* name : {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange})
+    for (const char* name :
+         {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange, kVRNReachabilityChangedNotification})
         center.addObserver(this, name, nullptr, [this](auto&) {
             if (!hasServerConfiguration_ || hasPendingChanges() || isOptInUntold()) wantsFetch_ = true;
             sendNextRequest();

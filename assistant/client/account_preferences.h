@@ -18,9 +18,9 @@ inline constexpr const char* kJEUVeyConfigurationPendingChangesNotification = "k
 /// out by themselves, and are taken back when that fails.
 ///
 /// Only one request about the settings is on its way at a time, so that no change overtakes another and no answer undoes one. What
-/// hasn't got through is tried again after a while, at once when the user leaves the application, returns to it, or returns to this
-/// account, and at the next launch. The same goes for the opt-in and the opt-out, which travel with these requests. Lives on the main
-/// thread.
+/// hasn't got through is tried again after a while, at once when the network changes or the user leaves the application, returns to it, or
+/// returns to this account, and at the next launch. The same goes for the opt-in and the opt-out, which travel with these requests. Lives
+/// on the main thread.
 class JEUVeyAccountPreferences : public NSObject, public JEUVeyAccountPreferencesProtocol {
 public:
     static std::shared_ptr<JEUVeyAccountPreferences> ofAccount(const JEUAccount::Ref& account);  // null unless there is one, opted in

@@ -3,6 +3,7 @@
 #include "analytics/gateway/testing/recorded_events.h"
 #include "assistant/client/testing/assistant_world.h"
 #include "foundation/config/preference_keys.h"
+#include "foundation/config/reachability.h"
 #include "foundation/logging/testing/recorded_dialog.h"
 #include "message_runtime/testing/from_text.h"
 
@@ -253,8 +254,8 @@ TEST(VeyPreferences, AnAddressThatTheServerHasNotAnsweredOutlastsAKill) {
     EXPECT_TRUE(JEUAccount::currentAccount()->unsavedVeyPlaces().empty());
 }
 
-TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserReturnsOrAfterAWhile) {
-    for (const bool userReturns : {true, false}) {
+TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserOrTheNetworkReturnsOrAfterAWhile) {
+    for (const std::string event : {"user", "network", "nothing"}) {
         AssistantWorld world;
         world.relaunch();
         world.assistantService()->misbehave({.kind = Fault::Garble});
@@ -262,12 +263,13 @@ TEST(VeyPreferences, AFailedFirstFetchIsMadeUpForWhenTheUserReturnsOrAfterAWhile
         world.run();
         EXPECT_FALSE(world.preferences()->hasServerConfiguration());
         Posted fetched(JEUVeyAccountPreferencesDidChangeNotification);
-        if (userReturns) {
+        if (event == "network") NSNotificationCenter::defaultCenter().post(kVRNReachabilityChangedNotification);
+        if (event == "user") {
             UIApplication::sharedApplication().enterBackground();
             UIApplication::sharedApplication().enterForeground();
         }
-        world.run(userReturns ? 4s : 1min);
-        EXPECT_EQ(fetched.count(), 1u) << userReturns;
+        world.run(event == "nothing" ? 1min : 4s);
+        EXPECT_EQ(fetched.count(), 1u) << event;
     }
 }
 

@@ -42,6 +42,7 @@ public:
 
     bool isLocationReportingEnabled() const { return enabled_ && userReportsLocation(); }
     bool mayReportLocation() const { return isLocationReportingEnabled() && isAlwaysOn(); }  // also to the watch
+    static bool currentAccountReportsLocation();                                             // as far as its user is concerned
     void optUserIn();
     void reportLocation(const std::shared_ptr<CLLocation>& fix);
 
@@ -63,7 +64,6 @@ private:
     void monitorLocationAccuracy();
     void switchToGPSAccuracyIfNecessary();
     void switchToWifiAccuracy();
-    static bool currentAccountReportsLocation();
     void followReporting();
     void announceAndReport(const char* notification, const std::shared_ptr<CLLocation>& fix);
 

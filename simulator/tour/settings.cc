@@ -119,7 +119,7 @@ Seen settings() {
         !blocked)
         return blocked.error();
     if (!waitUntil([] { return watchHasBlocked(blockedApp); })) return wentWrong("the watch goes on showing what was blocked");
-    if (const auto unblocked = follow({{tap, "Edit"}, {see, "Unblock"}, {tap, "Unblock"}, {tap, "Done"}, {tap, "Back"}}); !unblocked)
+    if (const auto unblocked = follow({{tap, "Edit"}, {see, "Unblock"}, {tap, "Unblock"}, {tap, "Back"}}); !unblocked)
         return unblocked.error();
     if (!waitUntil([] { return askWatch("phonesapps")["blocked"] == Array(); }))
         return wentWrong("the watch doesn't learn of the unblocking");

@@ -3,6 +3,7 @@
 #include "accounts/current_account_manager.h"
 #include "app/screens/settings/rows.h"
 #include "foundation/config/user_preferences.h"
+#include "phone_sources/calendar_controller.h"
 #include "platform/text/strings_table.h"
 
 namespace dulm {
@@ -42,7 +43,11 @@ TableViewModel::List BXECalendarCardsSettingsViewController::list() {
     choices_.clear();
     for (const std::string& title : choiceTitles()) {
         const auto choice = int64_t(choices_.size());
-        const auto row = choices_.emplace_back(make<FUECheckboxContentViewObject>(title, "", choice == storedChoice(), choice));
+        const bool needsAccount = CalendarChoice(choice) == CalendarChoice::Account && !JEUAccount::isSignedIn();
+        const std::string detail = needsAccount ? localizedStringForKey("QUEMBA_CALENDAR_NEEDS_ACCOUNT", "Sign in to use this.") : "";
+        const auto row = choices_.emplace_back(make<FUECheckboxContentViewObject>(title, detail, choice == storedChoice(), choice));
+        row->enabled = !needsAccount;
+        if (needsAccount) row->detailTextColor = FUEResources::sharedInstance().darkTextColor();  // which grows pale with the row
         row->shouldLayoutForRTL = true;
         row->numberOfTextLines = 0;
         list.emplace_back(actions()->attachTapAction(row, weaklyOr(this, true, [this, choice](auto&, auto&) {

@@ -1,24 +1,30 @@
 #include "app/screens/settings/choice_screen.h"
 
+#include "accounts/current_account_manager.h"
 #include "app/screens/settings/entry.h"
 #include "app/screens/settings/rows.h"
+#include "assistant/client/account_preferences.h"
 #include "foundation/config/user_preferences.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 
 namespace dulm {
 
-JEUSettingsChoiceViewController::JEUSettingsChoiceViewController(Array choices, uint64_t selected, std::string preferenceKey,
-                                                                 const std::string& title)
-    : choices_(std::move(choices)), preferenceKey_(std::move(preferenceKey)), selected_(selected) {
+JEUSettingsChoiceViewController::JEUSettingsChoiceViewController(Array choices, std::string preferenceKey, const std::string& title)
+    : choices_(std::move(choices)), preferenceKey_(std::move(preferenceKey)) {
     setTitle(title);
 }
 
 void JEUSettingsChoiceViewController::didMake() {
     JEUAbstractSettingsViewController::didMake();
-    NSNotificationCenter::defaultCenter().addObserver(this, kJEUPrefDidChangeNotification, nullptr, [this](const NSNotification& change) {
-        if (change.userInfo.at(kJEUPref).string() == preferenceKey_) reloadList();
-    });
+    for (const char* change : {kJEUPrefDidChangeNotification, kJEUCurrentAccountDidChange, JEUVeyAccountPreferencesDidChangeNotification})
+        NSNotificationCenter::defaultCenter().addObserver(this, change, nullptr, [this](auto&) { reloadList(); });
+}
+
+/// The first, unless another is chosen.
+uint64_t JEUSettingsChoiceViewController::selected() const {
+    const Value value = BXRUserPreferences::defaultUserPreferences().valueForKey(preferenceKey_);
+    return value.getIf<Number>() ? uint64_t(value.int64()) : 0;
 }
 
 TableViewModel::List JEUSettingsChoiceViewController::list() {
@@ -26,26 +32,22 @@ TableViewModel::List JEUSettingsChoiceViewController::list() {
     for (uint64_t index = 0; index < choices_.size(); ++index) {
         const auto text = localizedInfoString(choices_[index]);
         if (!text) continue;
-        const auto row = make<JEUSettingsCheckboxObject>(*text, "", index == selected_, int64_t(index));
+        const auto row = make<JEUSettingsCheckboxObject>(*text, "", index == selected(), int64_t(index));
         if (const Value& identifier = choices_[index]["AccessibilityIdentifier"]; !identifier.isNull())
             row->accessibilityIdentifier = identifier.string();
         rows.emplace_back(actions()->attachTapAction(row, weaklyOr(this, true, [this, index](auto&, auto&) {
-                                                         choose(index);
+                                                         BXRUserPreferences::defaultUserPreferences().setValue(index, preferenceKey_);
                                                          return true;
                                                      })));
     }
     return rows;
 }
 
-void JEUSettingsChoiceViewController::choose(uint64_t index) {
-    selected_ = index;
-    BXRUserPreferences::defaultUserPreferences().setValue(index, preferenceKey_);
-}
-
 std::string JEUSettingsChoiceViewController::titleForFooterInSection(size_t) {
-    if (preferenceKey_ != kJEUPrefResultFilter || selected_ >= choices_.size()) return "";
+    const uint64_t chosen = selected();
+    if (preferenceKey_ != kJEUPrefResultFilter || chosen >= choices_.size()) return "";
     return format(localizedStringForKey("SETTINGS_OPTION_EXPLANATION_FORMAT", "%1$@ — %2$@"),
-                  localizedInfoString(choices_[selected_]).value_or(""), localizedInfoString(choices_[selected_]["Footer"]).value_or(""));
+                  localizedInfoString(choices_[chosen]).value_or(""), localizedInfoString(choices_[chosen]["Footer"]).value_or(""));
 }
 
 void JEUSettingsChoiceViewController::didRotateFromInterfaceOrientation(UIInterfaceOrientation from) {

@@ -6,7 +6,7 @@ namespace dulm {
 /// Lets the user pick one of a setting's choices. The setting holds its number. Main thread.
 class JEUSettingsChoiceViewController : public JEUAbstractSettingsViewController {
 public:
-    JEUSettingsChoiceViewController(Array choices, uint64_t selected, std::string preferenceKey, const std::string& title);
+    JEUSettingsChoiceViewController(Array choices, std::string preferenceKey, const std::string& title);
     TableViewModel::List list() override;
     void didRotateFromInterfaceOrientation(UIInterfaceOrientation from) override;
 
@@ -15,10 +15,9 @@ protected:
     std::string titleForFooterInSection(size_t section) override;
 
 private:
-    void choose(uint64_t index);
+    uint64_t selected() const;
     const Array choices_;
     const std::string preferenceKey_;
-    uint64_t selected_;
 };
 
 }  // namespace dulm

@@ -76,7 +76,12 @@ void tellIfBlockingWasRefused(const NSError& refused) {
 
 // Blocked
 
+size_t BXEMutedAppsSettingsViewController::mutedAppCount() const {
+    return size_t(std::ranges::count_if(appList(), [](const App& app) { return app->isMuted(); }));
+}
+
 TableViewModel::List BXEMutedAppsSettingsViewController::list() {
+    if (mutedAppCount() == 0) isEditingApps_ = false;
     TableViewModel::List list{
         localizedStringForKey("MUTED_APPS_HEADER_TITLE", "Notifications from these apps will not be sent to your watch.")};
     const auto unblock = weakly(this, [this](BXRAppPreferences& app) { unblockApp(app); });
@@ -98,24 +103,29 @@ void BXEMutedAppsSettingsViewController::viewDidLoad() {
     setTitle(localizedStringForKey("MUTED_APPS_TITLE", "Block apps"));
 }
 
-void BXEMutedAppsSettingsViewController::viewWillAppear(bool animated) {
-    BXEMuteAppsBaseSettingsViewController::viewWillAppear(animated);
+void BXEMutedAppsSettingsViewController::viewDidDisappear(bool animated) {
+    BXEMuteAppsBaseSettingsViewController::viewDidDisappear(animated);
+    if (isEditingApps_) setEditingApps(false);
+}
+
+void BXEMutedAppsSettingsViewController::setModel(std::shared_ptr<TableViewModel> model) {
+    BXEMuteAppsBaseSettingsViewController::setModel(std::move(model));
     updateButtons();
 }
 
 void BXEMutedAppsSettingsViewController::updateButtons() {
     using Screen = BXEMutedAppsSettingsViewController;
+    navigationItem()->hidesBackButton = isEditingApps_;
+    if (mutedAppCount() == 0) return navigationItem()->setRightBarButtonItem(nullptr);
     const auto button = isEditingApps_ ? barButtonWithType(FUEBarButtonTypeDone, UIAction(this, &Screen::finishEditingApps))
                                        : barButtonWithType(FUEBarButtonTypeEdit, UIAction(this, &Screen::startEditingApps));
     button->setAccessibilityIdentifier(isEditingApps_ ? "kJEUAutomationDoneButton" : "kJEUAutomationEditButton");
-    navigationItem()->hidesBackButton = isEditingApps_;
     navigationItem()->setRightBarButtonItem(button);
 }
 
 void BXEMutedAppsSettingsViewController::setEditingApps(bool editing) {
     isEditingApps_ = editing;
     reloadList();
-    updateButtons();
 }
 
 void BXEMutedAppsSettingsViewController::finishEditingApps() {
@@ -132,7 +142,7 @@ void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
 }
 
 std::string BXEMutedAppsSettingsViewController::subtitleText() {
-    const auto count = uint64_t(std::ranges::count_if(appList(), [](const App& app) { return app->isMuted(); }));
+    const uint64_t count = mutedAppCount();
     return format(localizedQuantityStringForKey("NUM_APPS_MUTED", count), count);
 }
 

@@ -28,7 +28,8 @@ private:
     std::vector<App> appList_;  // the muted ones first; what comes later stands at the end
 };
 
-/// The applications that are blocked. Its edit mode lets them notify the watch again, one by one.
+/// The applications that are blocked. Its edit mode lets them notify the watch again, one by one, and ends with the last of them or when
+/// the page goes.
 class BXEMutedAppsSettingsViewController : public BXEMuteAppsBaseSettingsViewController,
                                            public JEUSettingsDrillDownViewControllerProtocol,
                                            public FUENavigationCustomization {
@@ -37,10 +38,12 @@ public:
     TableViewModel::List list() override;
     std::string subtitleText() override;
     FUENavigationStyleRef navigationStyle() override;
+    void setModel(std::shared_ptr<TableViewModel> model) override;
     void viewDidLoad() override;
-    void viewWillAppear(bool animated) override;
+    void viewDidDisappear(bool animated) override;
 
 private:
+    size_t mutedAppCount() const;
     void updateButtons();
     void startEditingApps() { setEditingApps(true); }
     void finishEditingApps();

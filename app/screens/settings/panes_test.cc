@@ -34,48 +34,49 @@ struct ReportSource : ServiceModule, JEUFeedbackReportSource {
     int reports = 0;
 };
 
+/// The settings have one row, which leads to the form.
+struct FeedbackWorld : SettingsWorld {
+    explicit FeedbackWorld(std::shared_ptr<ReportSource> reportSource = make<ReportSource>())
+        : SettingsWorld(Simulation::usualSeed, {reportSource}), source(reportSource) {
+        showEntries({Dictionary{{"Name", "Tell us"}, {"Type", "DrillDown"}, {"ViewController", "JEUSettingsFeedbackController"}}});
+    }
+    bool writeAndLeave(const std::string& text) {
+        const bool isWritten = tap("Tell us") && tap("Write your feedback") && user.type(text) && UIScreenReader::current().performEscape();
+        run(1s);
+        return isWritten;
+    }
+    const std::shared_ptr<ReportSource> source;
+};
+
 TEST(Feedback, IsCollectedWhenItsFormComes) {
-    const auto source = make<ReportSource>();
-    SettingsWorld world(Simulation::usualSeed, {source});
-    world.showEntries({Dictionary{{"Name", "Tell us"}, {"Type", "DrillDown"}, {"ViewController", "JEUSettingsFeedbackController"}}});
+    FeedbackWorld world;
     for (const int reports : {1, 2}) {
         ASSERT_TRUE(world.tap("Tell us"));
-        EXPECT_EQ(source->reports, reports);
+        EXPECT_EQ(world.source->reports, reports);
         ASSERT_TRUE(world.tap("Preview"));
         ASSERT_TRUE(world.tap("Send"));
         world.run(5s);
-        EXPECT_EQ(source->reports, reports) << "the next one would be old when it is needed";
+        EXPECT_EQ(world.source->reports, reports) << "the next one would be old when it is needed";
     }
 }
 
 TEST(Feedback, BelongsToOnePersonAndOneMoment) {
-    const auto source = make<ReportSource>();
-    SettingsWorld world(Simulation::usualSeed, {source});
-    world.showEntries({Dictionary{{"Name", "Tell us"}, {"Type", "DrillDown"}, {"ViewController", "JEUSettingsFeedbackController"}}});
-    ASSERT_TRUE(world.tap("Tell us"));
-    ASSERT_TRUE(world.tap("Write your feedback"));
-    world.user.type("Too slow");
-    ASSERT_TRUE(UIScreenReader::current().performEscape());
-    world.run(1s);
+    FeedbackWorld world;
+    ASSERT_TRUE(world.writeAndLeave("Too slow"));
     ASSERT_TRUE(world.tap("Tell us"));
     EXPECT_TRUE(world.user.find("Too slow"));
-    EXPECT_EQ(source->reports, 2) << "the log is from before the trouble";
+    EXPECT_EQ(world.source->reports, 2) << "the log is from before the trouble";
 
     world.signIn(services::secondUser());
     EXPECT_TRUE(world.user.find("Tell us")) << "the form stays";
     ASSERT_TRUE(world.tap("Tell us"));
     EXPECT_FALSE(world.user.find("Too slow"));
-    EXPECT_EQ(source->reports, 3);
+    EXPECT_EQ(world.source->reports, 3);
 }
 
 TEST(Feedback, IsKeptUntilItIsSent) {
-    SettingsWorld world;
-    world.showEntries({Dictionary{{"Name", "Tell us"}, {"Type", "DrillDown"}, {"ViewController", "JEUSettingsFeedbackController"}}});
-    ASSERT_TRUE(world.tap("Tell us"));
-    ASSERT_TRUE(world.tap("Write your feedback"));
-    world.user.type("Too slow");
-    ASSERT_TRUE(UIScreenReader::current().performEscape());
-    world.run(1s);
+    FeedbackWorld world;
+    ASSERT_TRUE(world.writeAndLeave("Too slow"));
     ASSERT_TRUE(world.tap("Tell us"));
     EXPECT_TRUE(world.user.find("Too slow"));
     ASSERT_TRUE(world.tap("Preview"));

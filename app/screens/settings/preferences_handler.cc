@@ -21,10 +21,9 @@ namespace dulm {
 Value BXEUserPreferencesQuembaHandler::valueForKey(const std::string& key) {
     const auto account = JEUAccount::currentAccount();
     if (key == kJEUPrefQuembaVeyEnabled) return account && account->isOptedInToVey();
-    if (key == kJEUPrefQuembaVeyLocationReporting) return account && account->isLocationReportingEnabled();
+    if (key == kJEUPrefQuembaVeyLocationReporting) return JEULocationManager::currentAccountReportsLocation();
     if (key == kJEUPrefTessalineZirpoNotifications) return account && account->hasAgreedTo(JEUDecision::MailCards);
-    const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
-    return preferences && preferences->hasServerConfiguration() ? preferences->objectForKeyedSubscript(key) : Value();
+    return areVeySettingsKnown() ? JEUVeyAccountPreferences::ofAccount(account)->objectForKeyedSubscript(key) : Value();
 }
 
 void BXEUserPreferencesQuembaHandler::setValue(const Value& value, const std::string& key) {
@@ -94,7 +93,12 @@ bool BXEUserPreferencesQuembaHandler::didDisplayOptOutWarningWithUseQuembaMapsAc
     return true;
 }
 
-// The footer
+// The assistant's page
+
+bool areVeySettingsKnown() {
+    const auto preferences = JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount());
+    return preferences && preferences->hasServerConfiguration();
+}
 
 static std::string footerText(const char* key, const char* newer, const char* older) {
     constexpr uint64_t firstWithItsOwnWays = 70000;  // 7.0
@@ -105,6 +109,8 @@ static std::string footerText(const char* key, const char* newer, const char* ol
 std::optional<std::string> notificationsFooter() {
     auto& preferences = BXRUserPreferences::defaultUserPreferences();
     if (!preferences.valueForKey(kJEUPrefQuembaVeyEnabled).boolean()) return std::nullopt;
+    if (!areVeySettingsKnown())
+        return localizedStringForKey("VEY_SETTINGS_UNAVAILABLE_TOAST_TEXT", "Quemba Vey requires an active internet connection", "Vey");
     if (!JEULocationManager::sharedLocationManager().isLocationServicesEnabled())
         return footerText("QUEMBA_VEY_NOTIFICATIONS_FOOTER_NO_LOCATION_SERVICES",
                           "To use Vey, you need to turn on Location Services. Open the Settings app, browse to Privacy, then Location "

@@ -23,7 +23,10 @@ private:
     std::atomic<bool> hasToldOfRefusal_ = false;
 };
 
-/// Under the assistant's notification settings: what the phone's own settings keep from working. None when all is well.
+/// Whether the account's assistant has told its settings. Until then nobody knows what is on.
+bool areVeySettingsKnown();
+
+/// Under the assistant's notification settings: what keeps them from working, or from showing. None when all is well.
 std::optional<std::string> notificationsFooter();
 
 }  // namespace dulm

@@ -30,20 +30,18 @@ bool JEUSettingsViewController::shouldDrillDownIntoPref(const Dictionary& entry)
     return true;
 }
 
+/// Who has agreed can always take that back.
 bool JEUSettingsViewController::mayOpenAssistant() {
+    const auto account = JEUAccount::currentAccount();
+    if (account && account->isOptedInToVey()) {
+        const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
+        if (preferences && !preferences->hasServerConfiguration()) preferences->fetchSettings();
+        return true;
+    }
     if (!bxe_isVeySupported(NSLocale::currentLocale())) {
         if (const auto presenter = presentingViewController())
             presenter->dismissViewControllerAnimated(
                 true, toast(veyText("COUNTRY_ERROR_TOAST_TEXT", "Quemba Vey isn’t yet available in this country")));
-        return false;
-    }
-    const auto account = JEUAccount::currentAccount();
-    if (account && account->isOptedInToVey()) {
-        const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
-        if (preferences && preferences->hasServerConfiguration()) return true;
-        if (preferences) preferences->fetchSettings();  // for the next tap
-        hideSettingsAnimated(true,
-                             toast(veyText("VEY_SETTINGS_UNAVAILABLE_TOAST_TEXT", "Quemba Vey requires an active internet connection")));
         return false;
     }
     if (account)

@@ -36,9 +36,9 @@ JEUSettingsViewController::JEUSettingsViewController(Array sections, const std::
 
 void JEUSettingsViewController::didMake() {
     JEUAbstractSettingsViewController::didMake();
-    for (const char* change : {kJEUCurrentAccountDidChange, kJEUPrefDidChangeNotification, JEUVeyAccountPreferencesDidChangeNotification,
-                               kJEUPrefSettingsControllerNeedsRefreshNotification, kJEULocationManagerAuthorizationDidChangeNotification,
-                               UIApplicationWillEnterForegroundNotification})
+    for (const char* change : {kJEUCurrentAccountDidChange, kJEUAccountDecisionsDidChange, kJEUPrefDidChangeNotification,
+                               JEUVeyAccountPreferencesDidChangeNotification, kJEUPrefSettingsControllerNeedsRefreshNotification,
+                               kJEULocationManagerAuthorizationDidChangeNotification, UIApplicationWillEnterForegroundNotification})
         NSNotificationCenter::defaultCenter().addObserver(this, change, nullptr, [this](auto&) { reloadList(); });
     AddAppLaunchExitReasonCallback(weakly(this, [](BXEAppLaunchReason reason, BXEAppExitReason) {
         if (reason == BXEAppLaunchReason::UserInitiated)
@@ -75,6 +75,7 @@ TableViewModel::List JEUSettingsViewController::list() {
     entriesOfRows_.clear();
     keys_.clear();
     for (const Value& section : preferences_) {
+        const size_t title = list.size();
         list.emplace_back(localizedInfoString(section).value_or(""));
         auto& entries = entriesOfRows_.emplace_back();
         for (const Value& child : childrenOf(section)) {
@@ -87,6 +88,7 @@ TableViewModel::List JEUSettingsViewController::list() {
             list.emplace_back(row);
             entries.push_back(*entry);
         }
+        if (entries.empty()) list[title] = "";  // which would stand alone
     }
     return list;
 }
@@ -249,10 +251,8 @@ void JEUSettingsViewController::handleTapOnPref(const Dictionary& entry, int64_t
     if (kind == TextField) {
         if (const auto field = tableView()->viewWithTag(tag)) field->becomeFirstResponder();
     } else if (kind == Choice) {
-        const Value value = valueOfEntry(entry);
-        pushViewController(make<JEUSettingsChoiceViewController>(*arrayForKey(entry, "Choices"),
-                                                                 value.getIf<Number>() ? uint64_t(value.int64()) : 0,
-                                                                 idOfEntry(entry).value_or(""), localizedInfoString(entry).value_or("")));
+        pushViewController(make<JEUSettingsChoiceViewController>(*arrayForKey(entry, "Choices"), idOfEntry(entry).value_or(""),
+                                                                 localizedInfoString(entry).value_or("")));
     } else if (shouldDrillDownIntoPref(entry)) {
         drillDownIntoPref(entry);
     } else {

@@ -81,7 +81,10 @@ TEST(Settings, ASwitchChangesItsSettingAndTheRowsThatTellOfIt) {
     ASSERT_TRUE(world.tap("Pick"));
     ASSERT_TRUE(world.tap("Two"));
     ASSERT_TRUE(world.tap("Back"));
-    EXPECT_TRUE(world.user.find("Pick, Two"));
+    ASSERT_TRUE(world.tap("Pick, Two"));
+    SettingsWorld::preferences().setValue(0, "kJEUPrefPick");
+    world.run(1s);
+    EXPECT_TRUE(world.isChecked("One")) << "chosen elsewhere";
 }
 
 TEST(Settings, AreShownOnceAndSavedWhenTheyClose) {
@@ -146,12 +149,28 @@ TEST(MutedApps, AreBlockedTogetherAndUnblockedOneByOne) {
     SettingsWorld::watchWrites("mutedapps/test.Game");
     world.run(1s);
     EXPECT_TRUE(world.user.find("Game"));
-    ASSERT_TRUE(world.tap("Done"));
     ASSERT_TRUE(world.tap("Back"));
     EXPECT_TRUE(world.user.find("Blocked app notifications, 1 app blocked"));
     SettingsWorld::watchWrites("mutedapps/test.News");
     world.run(1s);
     EXPECT_TRUE(world.user.find("Blocked app notifications, 2 apps blocked"));
+}
+
+TEST(MutedApps, AreEditedOnlyWhileThereAreAnyAndTheirPageShows) {
+    SettingsWorld world;
+    world.showAll();
+    ASSERT_TRUE(world.tap("Blocked app notifications, No apps blocked"));
+    EXPECT_FALSE(world.user.find("Edit"));
+    SettingsWorld::watchWrites("mutedapps/test.News");
+    world.run(1s);
+    ASSERT_TRUE(world.tap("Edit"));
+    ASSERT_TRUE(UIScreenReader::current().performEscape());
+    world.run(1s);
+    ASSERT_TRUE(world.tap("Blocked app notifications, 1 app blocked"));
+    EXPECT_FALSE(world.user.find("Unblock"));
+    ASSERT_TRUE(world.tap("Edit") && world.tap("Unblock"));
+    EXPECT_TRUE(world.user.find("Add apps to block list"));
+    EXPECT_TRUE(world.tap("Back"));
 }
 
 TEST(MutedApps, StayBlockedUntilTheLastWatchHasLetThemGo) {
@@ -184,6 +203,15 @@ TEST(CalendarCards, OnlyTheChoicesChoose) {
     EXPECT_EQ(chosen(), 2);
     ASSERT_TRUE(world.tap("Back"));
     EXPECT_TRUE(world.user.find("Calendar cards, No calendar event cards"));
+
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    ASSERT_TRUE(world.tap("Calendar cards"));
+    EXPECT_TRUE(world.user.find("Sign in to use this."));
+    world.tap("Quemba calendar event cards");
+    EXPECT_EQ(chosen(), 2);
+    world.signIn();
+    ASSERT_TRUE(world.tap("Quemba calendar event cards"));
+    EXPECT_EQ(chosen(), 1);
 }
 
 constexpr const char* refusal = "There is no room on the phone. This is lost if it can't be saved before the app ends.";
@@ -274,21 +302,36 @@ TEST(AssistantSettings, BelongToTheAccount) {
     EXPECT_TRUE(preferences.valueForKey(kJEUPrefQuembaVeySports).isNull());
 }
 
-TEST(AssistantSettings, HaveComeWhenTheyAreOpenedOrComeForTheNextTap) {
+TEST(AssistantSettings, HaveComeWhenTheyAreOpenedOrComeThen) {
     for (const bool serverWasAway : {false, true}) {
         SettingsWorld world;
         if (serverWasAway) world.assistantService()->misbehave({.times = 1000});
         world.relaunch();
         world.run(serverWasAway ? 2h : 1s);
         world.assistantService()->behave();
-        for (const bool isFirstTap : {true, false}) {
-            world.showAll();
-            ASSERT_TRUE(world.tap("Vey cards, On"));
-            EXPECT_EQ(world.user.find("Weather") != nullptr, !serverWasAway || !isFirstTap);
-            if (!serverWasAway) break;
-            world.run(5s);
-        }
+        world.showAll();
+        ASSERT_TRUE(world.user.tap("Vey cards, On"));
+        world.run(serverWasAway ? 5s : 400ms);
+        EXPECT_TRUE(world.user.find("Weather")) << serverWasAway;
     }
+}
+
+TEST(AssistantSettings, CanBeAgreedToAndTakenBackWithoutAConnection) {
+    SettingsWorld world;
+    JEUAccount::currentAccount()->setOptedInToVey(false);
+    world.run(5s);
+    world.assistantService()->misbehave({.times = 1000});
+    world.relaunch();
+    world.showAll();
+    ASSERT_TRUE(world.tap("Vey cards, Off") && world.tap("YES I’M IN"));
+    EXPECT_TRUE(world.user.find("Location, On"));
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    EXPECT_FALSE(world.user.find("Weather") || world.user.find("Every day")) << "only the server knows";
+    EXPECT_TRUE(world.user.find("Quemba Vey requires an active internet connection"));
+    ASSERT_TRUE(world.flip("Vey cards"));
+    EXPECT_FALSE(JEUAccount::currentAccount()->isOptedInToVey());
+    ASSERT_TRUE(world.tap("Back"));
+    EXPECT_TRUE(world.user.find("Vey cards, Off") && world.user.find("Location, Off"));
 }
 
 TEST(AssistantSettings, LeavingTheMakersMapsIsAskedFirst) {

@@ -78,6 +78,7 @@ static bool notHere(const Dictionary&) { return false; }
 
 constexpr Word<Predicate> predicates[] = {
     {"JEUPreferencesPredicateIsRemindersSupported", [](auto&) { return bxe_isRemindersSupported(NSLocale::currentLocale()); }},
+    {"JEUPreferencesPredicateIsVeyConfigurationKnown", [](auto&) { return areVeySettingsKnown(); }},
     {"JEUPreferencesPredicateIsSportsCardsEnabled", isOn<kJEUPrefQuembaVeySports>},
     {"JEUPreferencesPredicateIsStocksCardsEnabled", isOn<kJEUPrefQuembaVeyStocks>},
     {"JEUPreferencesPredicateIsWhatToWatchTVCardsEnabled", isOn<kJEUPrefQuembaVeyWhatToWatchTV>},

@@ -335,7 +335,7 @@ static bool blocksOrUnblocksApp(Life& life) {
     const Array before = blockedApps();
     life.takeBack("the blocked applications");
     if (!life.does({"Settings", "Blocked app notifications…"})) return false;
-    if (before.empty() ? !life.does({"Add apps to block list", "Chatter", "Done"}) : !life.does({"Edit", "Unblock", "Done"})) return false;
+    if (before.empty() ? !life.does({"Add apps to block list", "Chatter", "Done"}) : !life.does({"Edit", "Unblock"})) return false;
     if (!life.eventually([&] { return blockedApps() != before; }, 2s)) return false;
     life.promise("the blocked applications",
                  [&life, now = blockedApps()] { return blockedApps() == now && life.onWatch("phonesapps")["blocked"] == Value(now); });

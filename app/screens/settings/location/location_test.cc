@@ -17,12 +17,6 @@ struct LocationWorld : SettingsWorld {
         showAll();
         return (tap("Location, Off") || tap("Location, On")) && tap(setting);
     }
-    bool isChecked(const char* title) {
-        for (auto view = user.find(title); view; view = view->superview())
-            if (const auto cell = std::dynamic_pointer_cast<UITableViewCell>(view))
-                return cell->accessibilityTraits() & UIAccessibilityTraitSelected;
-        return false;
-    }
     const std::shared_ptr<ScriptedReporting> library;
 };
 
@@ -55,9 +49,12 @@ TEST(LocationReportingSettings, ShowAndTakeDecisionsWhateverTheServerSays) {
     EXPECT_TRUE(world.user.find("Location, Off"));
     world.run(5s);
     EXPECT_EQ(world.library->reportingState, 30);
-    JEUAccount::currentAccount()->setOptedInToVey(false);
     ASSERT_TRUE(world.open("Location Reporting"));
     world.run(3s);
+    ASSERT_TRUE(world.tap("On"));
+    JEUAccount::currentAccount()->setOptedInToVey(false);
+    world.run(3s);
+    EXPECT_TRUE(world.isChecked("Off")) << "nobody gets this phone's locations any more";
     ASSERT_TRUE(world.tap("On"));
     EXPECT_TRUE(world.user.find("Quemba Vey is off"));
 }

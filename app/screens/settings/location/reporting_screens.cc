@@ -205,9 +205,17 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationReportingSettin
     return words;
 }
 
-void JEUULRLocationReportingSettingsViewController::choose(bool on) {
+static bool currentAccountHasVey() {
     const auto account = JEUAccount::currentAccount();
-    if (!on || (account && account->isOptedInToVey())) return decide(on);
+    return account && account->isOptedInToVey();
+}
+
+bool JEUULRLocationReportingSettingsViewController::isOn() const {
+    return currentAccountHasVey() && JEUULRAbstractSettingsViewController::isOn();
+}
+
+void JEUULRLocationReportingSettingsViewController::choose(bool on) {
+    if (!on || currentAccountHasVey()) return decide(on);
     const auto dialog = FUEAlertView::errorDialog();
     dialog->setTitle(localizedStringForKey("LOCATION_REPORTING_NEEDS_VEY_TITLE", "Quemba Vey is off"));
     dialog->setSubtitle(

@@ -34,11 +34,11 @@ protected:
     virtual const Words& words() const = 0;
     virtual JEUDecision decision() const = 0;
     virtual LocationSettingLook lookOfState(int64_t reportingState, int64_t historyState) const = 0;
+    virtual bool isOn() const;
     virtual void choose(bool on) { decide(on); }
     void decide(bool on);
 
 private:
-    bool isOn() const;
     bool isLoading() const { return showInitialLoadingSpinner_ && !isOn(); }  // a yes can be taken back at any time
     LocationSettingLook look() const { return lookOfState(reportingState_, historyState_); }
     void startOver();  // shows the first spinner again
@@ -64,6 +64,7 @@ class JEUULRLocationReportingSettingsViewController : public JEUULRAbstractSetti
     const Words& words() const override;
     JEUDecision decision() const override { return JEUDecision::LocationReporting; }
     LocationSettingLook lookOfState(int64_t reportingState, int64_t) const override { return lookOfReportingState(reportingState); }
+    bool isOn() const override;  // only while the assistant is, for which it is
     void choose(bool on) override;
 };
 

@@ -69,6 +69,12 @@ struct SettingsWorld : AssistantWorld {
         run(1s);
         return found != nullptr;
     }
+    bool isChecked(const char* title) {
+        for (auto view = user.find(title); view; view = view->superview())
+            if (const auto cell = std::dynamic_pointer_cast<UITableViewCell>(view))
+                return cell->accessibilityTraits() & UIAccessibilityTraitSelected;
+        return false;
+    }
 
     static BXRDataService& items() { return *BXRWearableService::sharedInstance().dataService(); }
     static void watchWrites(const std::string& path, const Data& payload = {}, bool deleted = false) {
