@@ -159,7 +159,7 @@ void LiveTask::suspendOtherThreads(ThreadId crashed) {
     const auto isSettled = [](const SuspendedThread& thread) { return thread.hasAnswered || tgkill(getpid(), pid_t(thread.id), 0) != 0; };
     pollUntil(answerMilliseconds, [&] { return std::all_of(asked.begin(), asked.end(), isSettled); });
     for (const auto& thread : asked)
-        if (thread.hasAnswered && !threads_.add(thread.id)) return;
+        if ((thread.hasAnswered || thread.id == crashed) && !threads_.add(thread.id)) return;
 }
 
 std::optional<ThreadState> LiveTask::stateOfThread(ThreadId thread) const {

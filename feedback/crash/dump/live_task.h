@@ -7,7 +7,8 @@
 namespace dulm::quemba_shunwick {
 
 /// This very process. For as long as it lives, all other threads stand still, wherever they were, also inside the allocator: so whoever
-/// makes one keeps off the heap and off every lock. A thread that doesn't hear signals goes on, and is left out.
+/// makes one keeps off the heap and off every lock. A thread that doesn't hear signals goes on, and is left out, but for the
+/// one that has crashed: it waits anyway, and where it was is known.
 class LiveTask : public TaskSource {
 public:
     /// What doesn't change while the process runs. To be asked before a crash: it uses the heap.
