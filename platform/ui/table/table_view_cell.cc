@@ -207,11 +207,12 @@ void UITableViewCell::layoutSubviews() {
     const double height = bounds().height;
     const double left = editing_ && (editControl_ || indentsWhileEditing_) ? editControlWidth : 0;
     double right = bounds().width;
-    if (editControl_) editControl_->setFrame({editControlMargin, 0, editControlWidth, height});
+    const CGRect room = state_ ? roomForEditingControls() : bounds();
+    if (editControl_) editControl_->setFrame({room.x + editControlMargin, room.y, editControlWidth, room.height});
     for (auto [control, width] : {std::pair(deleteButton_.get(), deleteButtonWidth), {reorderControl_.get(), reorderControlWidth}}) {
         if (!control) continue;
-        right -= width;
-        control->setFrame({right, 0, width, height});
+        right = std::min(right, room.maxX()) - width;
+        control->setFrame({right, room.y, width, room.height});
     }
     if (const auto& accessory = accessoryView_ ? accessoryView_ : accessoryMark_) {
         const CGSize size = accessory->bounds().size();

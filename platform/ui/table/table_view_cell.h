@@ -63,6 +63,7 @@ public:
     void layoutSubviews() override;
 
 protected:
+    virtual CGRect roomForEditingControls() const { return bounds(); }
     bool looksSelected() const override { return selectionStyle_ != UITableViewCellSelectionStyleNone && UIListCell::looksSelected(); }
 
 private:

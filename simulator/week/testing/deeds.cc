@@ -317,7 +317,8 @@ static int64_t chosenCalendar() {
 
 static bool choosesCalendar(Life& life) {
     constexpr const char* choices[] = {"Apple calendar event cards", "Quemba calendar event cards", "No calendar event cards"};
-    const int choice = int(randomBelow(6) % 5 % 3);  // mostly one that has events
+    const int choice = int(randomBelow(6) % 5 % 3);                                        // mostly one that has events
+    if (CalendarChoice(choice) == CalendarChoice::Account && !currentUser()) return true;  // a guest has none
     life.takeBack("the chosen calendar");
     if (!life.does({"Settings", "Calendar cards…", choices[choice]})) return false;
     life.promise("the chosen calendar", [choice] { return chosenCalendar() == choice; });

@@ -34,13 +34,14 @@ struct Screen : FUETableViewController {
     bool tableViewModelShouldMoveObject(UITableView&, const NSIndexPath&, const NSIndexPath&, const Object&) override {
         return allowsMoves;
     }
+    bool tableViewModelCanEditObject(UITableView&, const NSIndexPath&, const Object&) override { return allowsDeleting; }
     void tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) override {
         FUETableViewController::tableViewWillDisplayCell(table, cell, path);
         ++paintings;
     }
 
     size_t fixedSection = SIZE_MAX;
-    bool allowsMoves = true;
+    bool allowsMoves = true, allowsDeleting = false;
     Texts events;
     int paintings = 0;
 };
@@ -130,6 +131,32 @@ TEST_F(CardTables, ADisabledRowDoesNothing) {
     show({acting("a"), disabled});
     for (const size_t row : {0, 1}) user.tap(*cell(0, row));
     EXPECT_EQ(done, Texts{"a"});
+}
+
+TEST_F(CardTables, ControlsToDeleteARowLieOnItsCardAndBesideItsText) {
+    for (const auto idiom : {UIDevice::Phone, UIDevice::Pad}) {
+        UIDevice::current().idiom = idiom;
+        show({row("a"), make<FUETextCellObject>("b"), row("c")});
+        screen->allowsDeleting = true;
+        table->setEditing(true);
+        for (const size_t place : {0, 1, 2}) {
+            const auto edited = cell(0, place);
+            user.tap(CGPoint{30, User::middleOf(*edited).y});
+            world.run(1s);
+            const CGRect card = edited->backgroundView()->frame().insetBy({0, 1, 0, 1});
+            const double text = edited->convertRectFromView(edited->contentView()->bounds(), edited->contentView().get()).x + 15;
+            int controls = 0;
+            for (const auto& control : edited->subviews()) {
+                if (!dynamic_cast<UIButton*>(control.get())) continue;
+                ++controls;
+                const CGRect frame = control->frame();
+                EXPECT_TRUE(frame.x >= card.x && frame.maxX() <= card.maxX()) << place;
+                EXPECT_TRUE(frame.x > text || frame.maxX() <= text) << place;
+            }
+            EXPECT_EQ(controls, 2) << place;
+        }
+        table->setEditing(false);
+    }
 }
 
 TEST_F(CardTables, CardsKeepFurtherFromTheSidesOfAWideTablet) {
@@ -408,8 +435,8 @@ TEST_F(CardTables, ATextCellIsAsHighAsItsTextOrItsPicture) {
     show({make<FUETextCellObject>(), make<FUETextCellObject>("a", CGContext({29, 60}, 1).image()), make<FUETextCellObject>()});
     EXPECT_EQ(cell(0, 0)->frame().height, 44 + 1.5);
     EXPECT_EQ(cell(0, 1)->frame().height, 80 + 1);
-    EXPECT_EQ(cell(0, 1)->imageView()->frame(), CGRect(10, 10, 29, 60));
-    EXPECT_EQ(cell(0, 1)->textLabel()->frame().origin(), (CGPoint{49, 30}));
+    EXPECT_EQ(cell(0, 1)->imageView()->frame(), CGRect(15, 10, 29, 60));
+    EXPECT_EQ(cell(0, 1)->textLabel()->frame().origin(), (CGPoint{54, 30}));
 }
 
 TEST_F(CardTables, AScreenReaderReadsEachRowAsOneAndNoEmptyLabel) {
@@ -473,7 +500,7 @@ TEST_F(CardTables, WherePeopleReadFromTheRightACheckMarkIsOnTheLeft) {
         EXPECT_EQ(choice->accessoryView()->frame().x, 9 + 16);
         const CGRect text = choice->convertRectFromView(choice->textLabel()->bounds(), choice->textLabel().get());
         EXPECT_GT(text.x, choice->accessoryView()->frame().maxX());
-        EXPECT_EQ(text.maxX(), 320 - 9 - 1.5 - 10);
+        EXPECT_EQ(text.maxX(), 320 - 9 - 1.5 - 15);
         EXPECT_EQ(choice->textLabel()->textAlignment(), NSTextAlignmentRight);
         std::static_pointer_cast<FUECheckboxCellObject>(model->objectAtIndexPath(at(0, 0)))->setChecked(!isChecked);
     }

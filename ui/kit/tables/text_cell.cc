@@ -69,6 +69,12 @@ void FUETextCell::letHighlightShowThroughLabels() {
 
 // ---- Heights
 
+/// The texts begin where those of the other rows and the dividers do.
+UIEdgeInsets FUETextCell::cellPadding() const {
+    const UIEdgeInsets divider = FUECardStyle::dividerInsets();
+    return {10, divider.left, 10, divider.right};
+}
+
 UIEdgeInsets FUETextCell::textInsetsFromObject(const NSObject& object) const {
     const auto image = imageFromObject(object);
     return {.left = image && image->size().width > 0 ? image->size().width + gapAfterCellImage : 0};

@@ -14,7 +14,7 @@ public:
         : TextCell(UITableViewCellStyleSubtitle, std::move(reuseIdentifier)) {}
 
     // Hooks: asked of the class, so they look at their arguments alone. A label that `LabelHooks` calls attributed is an `AttributedLabel`.
-    virtual UIEdgeInsets cellPadding() const { return {10, 10, 10, 10}; }
+    virtual UIEdgeInsets cellPadding() const;
     virtual UIFont textFont() const { return FUEResources::sharedInstance().cardTextFont(); }
     virtual UIFont detailTextFont() const { return FUEResources::sharedInstance().cardDetailTextFont(); }
     virtual std::shared_ptr<UIImage> imageFromObject(const NSObject& object) const { return imageOfCellObject(object); }
@@ -41,6 +41,7 @@ public:
 
 protected:
     void didMake() override;
+    CGRect roomForEditingControls() const override { return FUETableCellStyle::insideOfCard(*this); }
 
 private:
     LabelRules textRules() const { return {textFont(), numberOfTextLines(), textLineBreakMode(), minimumTextFontSize()}; }

@@ -16,12 +16,6 @@ CellClass JEUSettingsMultistringObject::cellClass() const { return CellClass::of
 
 UIFont JEUSettingsMultistringCell::textFont() const { return JEUFontProvider::searchFontOfSize(16); }
 
-UIEdgeInsets JEUSettingsMultistringCell::textInsetsFromObject(const NSObject& object) const {
-    const auto* row = dynamic_cast<const JEUSettingsMultistringObject*>(&object);
-    const double besideDeleteControl = DeviceIsTablet() ? 33 : 29;
-    return {0, row && row->addNewItemObject ? 0 : besideDeleteControl, 0, 0};
-}
-
 JEUSettingsMultistringViewController::JEUSettingsMultistringViewController(Dictionary entry) : entry_(std::move(entry)) {
     setTitle(localizedInfoString(entry_).value_or(""));
 }

@@ -10,13 +10,11 @@ class JEUSettingsMultistringObject : public FUETextCellObject {
 public:
     using FUETextCellObject::FUETextCellObject;
     CellClass cellClass() const override;
-    bool addNewItemObject = false;
 };
 class JEUSettingsMultistringCell : public FUETextCell {
 public:
     using FUETextCell::FUETextCell;
     UIFont textFont() const override;
-    UIEdgeInsets textInsetsFromObject(const NSObject& object) const override;
 };
 
 /// A list that the user keeps: it can always be edited, and its first row leads to a search for more. The entry names the source of its

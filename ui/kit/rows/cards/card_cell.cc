@@ -7,8 +7,6 @@
 
 namespace dulm {
 
-constexpr double phoneEditingShift = 10;
-
 FUECardTableViewCell::FUECardTableViewCell(UITableViewCellStyle style, std::string reuseIdentifier)
     : UITableViewCell(style, std::move(reuseIdentifier)) {
     setSelectionStyle(UITableViewCellSelectionStyleNone);
@@ -59,14 +57,6 @@ void FUECardTableViewCell::layoutSubviews() {
 void FUECardTableViewCell::willTransitionToState(unsigned state) {
     UITableViewCell::willTransitionToState(state);
     stateTransitioning_ = true;
-    if (FUEIsPad()) {
-        if (state == UITableViewCellStateDefaultMask && backgroundView())
-            backgroundView()->setFrame(backgroundView()->frame().insetBy(tabletEditingInsets));
-    } else if (const auto& content = cardContentView()) {
-        CGRect frame = content->frame();
-        frame.x = state & UITableViewCellStateShowingEditControlMask ? phoneEditingShift : 0;
-        content->setFrame(frame);
-    }
 }
 
 void FUECardTableViewCell::didTransitionToState(unsigned state) {

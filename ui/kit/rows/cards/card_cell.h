@@ -9,7 +9,6 @@ namespace dulm {
 /// are. It looks selected only where the table's actions have something to do for its object. Main thread.
 class FUECardTableViewCell : public UITableViewCell, public TableModelCell, public FUEGroupedCell, public GroupedCellAppearance {
 public:
-    static constexpr UIEdgeInsets tabletEditingInsets{0, 14, 0, 14};
     explicit FUECardTableViewCell(UITableViewCellStyle style = UITableViewCellStyleDefault, std::string reuseIdentifier = "");
 
     const std::shared_ptr<UIView>& cardContentView() const { return hosted_.view(); }  // null until there is an object
@@ -30,6 +29,9 @@ public:
     void layoutSubviews() override;
     void willTransitionToState(unsigned state) override;
     void didTransitionToState(unsigned state) override;
+
+protected:
+    CGRect roomForEditingControls() const override { return FUETableCellStyle::insideOfCard(*this); }
 
 private:
     HostedContentView hosted_;

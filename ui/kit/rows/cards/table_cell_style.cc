@@ -3,7 +3,6 @@
 #include "platform/system/device.h"
 #include "platform/ui/transaction.h"
 #include "ui/kit/core/kit_functions.h"
-#include "ui/kit/rows/cards/card_cell.h"
 
 namespace dulm {
 
@@ -91,15 +90,22 @@ std::shared_ptr<UITableView> FUETableCellStyle::parentTableViewForCell(const UIT
     return nullptr;
 }
 
-void FUETableCellStyle::layoutSubviewsOfCell(UITableViewCell& cell) const {
+CGRect FUETableCellStyle::insideOfCard(const UITableViewCell& cell) {
+    const auto table = parentTableViewForCell(cell);
+    if (!table) return cell.bounds();
+    const NSIndexPath path = table->indexPathForCell(&cell).value_or(NSIndexPath::forRow(0, 0));
+    UIEdgeInsets insets = ofTableView(table.get()).contentViewInsetsAtIndexPath(path, *table);
     const auto* appearance = dynamic_cast<const GroupedCellAppearance*>(&cell);
-    if (const auto table = parentTableViewForCell(cell)) layoutSubviewsOfCell(cell, *table, !appearance || appearance->drawsCellDivider());
+    const bool drawsDivider = !appearance || appearance->drawsCellDivider();
+    if (drawsDivider && !isLastOfItsCard(path, *table)) insets.bottom += cardDividerHeight;
+    return cell.bounds().insetBy(insets);
 }
 
-void FUETableCellStyle::layoutSubviewsOfCell(UITableViewCell& cell, UITableView& table, bool hasCellDivider) const {
+void FUETableCellStyle::layoutSubviewsOfCell(UITableViewCell& cell) const {
+    const auto table = parentTableViewForCell(cell);
     const auto background = cell.backgroundView();
-    if (!background || background->tag == 0 || background->tag == headerCardTag) return;
-    const double side = backgroundViewHorizontalInsetForTableView(table);
+    if (!table || !background || background->tag == 0 || background->tag == headerCardTag) return;
+    const double side = backgroundViewHorizontalInsetForTableView(*table);
     const CGRect card = cell.bounds().insetBy({0, side, 0, side});
     CATransaction::begin();
     CATransaction::setDisableActions(true);
@@ -107,23 +113,15 @@ void FUETableCellStyle::layoutSubviewsOfCell(UITableViewCell& cell, UITableView&
     if (cell.selectedBackgroundView()) cell.selectedBackgroundView()->setFrame(card);
     CATransaction::commit();
 
-    const NSIndexPath path = table.indexPathForCell(&cell).value_or(NSIndexPath::forRow(0, 0));
-    UIEdgeInsets insets = contentViewInsetsAtIndexPath(path, table);
-    if (hasCellDivider && !isLastOfItsCard(path, table)) insets.bottom += cardDividerHeight;
-
     const auto accessory = cell.accessoryView();
     double accessoryWidth = accessory ? accessory->bounds().width : 0;
     if (cell.accessoryType() == UITableViewCellAccessoryDetailDisclosureButton) accessoryWidth = detailButtonRoom;
-    insets.right += accessoryWidth + (accessory ? accessoryGap : 0);
     if (accessory)
         accessory->setFrame({{card.maxX() - accessoryWidth - accessoryEdgeDistance, accessory->frame().y}, accessory->frame().size()});
 
-    if (FUEIsPad() && cell.isEditing()) {
-        background->setFrame(card.insetBy(FUECardTableViewCell::tabletEditingInsets));
-        cell.contentView()->setFrame(background->frame());
-    } else {
-        cell.contentView()->setFrame(cell.bounds().insetBy(insets));
-    }
+    const bool hasEditControl = cell.isEditing() && cell.editingStyle() != UITableViewCellEditingStyleNone;
+    cell.contentView()->setFrame(insideOfCard(cell).insetBy(
+        {.left = hasEditControl ? editControlRoom : 0, .right = accessoryWidth + (accessory ? accessoryGap : 0)}));
 }
 
 void FUETableCellStyle::tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) {

@@ -31,7 +31,8 @@ public:
     // Across
     virtual double backgroundViewHorizontalInsetForTableView(const UITableView& table) const;
     virtual UIEdgeInsets contentViewInsetsForTableView(const UITableView& table) const;
-    static constexpr double accessoryGap = 6;  // between the content and a view at the end of the row
+    static constexpr double accessoryGap = 6;      // between the content and a view at the end of the row
+    static constexpr double editControlRoom = 27;  // before the content, whose own margin keeps it from the control
     static double widthOfAccessoryWhenMeasuring(UITableViewCellAccessoryType type);
 
     // Down
@@ -41,8 +42,8 @@ public:
     virtual double tableViewHeightForFooter(UITableView& table, size_t section) const;
 
     // Cells
-    void layoutSubviewsOfCell(UITableViewCell& cell) const;  // in its table, with the divider that it wants
-    virtual void layoutSubviewsOfCell(UITableViewCell& cell, UITableView& table, bool hasCellDivider) const;
+    void layoutSubviewsOfCell(UITableViewCell& cell) const;
+    static CGRect insideOfCard(const UITableViewCell& cell);  // between its borders and the divider; all of a cell outside any table
     void tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) override;
     bool shouldLayoutCellViewsForRTL() const;
     static std::shared_ptr<UITableView> parentTableViewForCell(const UITableViewCell& cell);  // null outside any
