@@ -288,6 +288,18 @@ TEST_F(FeedbackScreens, TheOlderFormSendsThroughItsPreviewAndLeavesWithIt) {
     EXPECT_EQ(navigation->topViewController(), before);
 }
 
+TEST_F(FeedbackScreens, BehindTheKeyboardOfATurnedPhoneTheOlderFormCanBeScrolled) {
+    present(make<FKFeedbackViewController>(report));
+    ASSERT_TRUE(user.rotate(UIInterfaceOrientationLandscapeLeft));
+    tap({placeholder});
+    user.type("Late");
+    tap({screenshotOption});
+    EXPECT_TRUE(UIKeyboard::current().isVisible());
+    EXPECT_FALSE(
+        dynamic_cast<FUECheckboxContentViewObject&>(*top<FKFeedbackViewController>().model()->objectAtIndexPath(NSIndexPath::forRow(1, 1)))
+            .checked());
+}
+
 TEST_F(FeedbackScreens, TheOlderFormLeavesTheKitsStackInOneTransition) {
     report->setProductSpecificBinaryData(Data("a text"), "a");
     const auto before = make<UIViewController>();

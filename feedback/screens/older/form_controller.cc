@@ -7,6 +7,7 @@ namespace dulm {
 
 void FKFeedbackViewController::didMake() {
     FKReportViewController::didMake();
+    setRespondsToKeyboardEvents(true);
     setTitle(userFeedbackLocalizedStringForId(FeedbackText::formTitle));
     navigationItem()->setRightBarButtonItem(make<UIBarButtonItem>(userFeedbackLocalizedStringForId(FeedbackText::previewButton),
                                                                   UIBarButtonItemStylePlain,
