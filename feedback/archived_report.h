@@ -18,6 +18,7 @@ class FKArchivedFeedbackReport : public NSObject {
 public:
     std::string userID;               // whose phone it was
     std::optional<std::string> path;  // none for a report that couldn't be archived
+    bool isRefused = false;           // such a one, by the service: it waits for the next try
     FKArchivedFeedbackReportMetadata metadata;
     Data reportData;
     int64_t timestamp() const { return metadata.timestamp; }

@@ -19,15 +19,19 @@ constexpr std::string_view archiveExtension = ".fbr";
 constexpr Duration nextAttemptAfter = 30s;  // for what is neither on the disk nor sent
 
 namespace {
-/// What all uploaders have in common.
+/// One at rest goes when somebody looks at the folder, one that was refused only after a pause, however often the network returns, and one
+/// that is done never again, though the disk may not let go of it.
+struct FeedbackFile {
+    enum { AtRest, Enqueued, UnderWay, Refused, Done } state = AtRest;
+    std::optional<Duration> oldSince;  // by a clock that nobody sets
+};
+
+/// What all uploaders have in common: the network often comes and goes in bursts, and each time there is a new one.
 struct FeedbackFiles : NSObject {
     const QueueRef queue = Queue::serial("com.quemba.FeedbackKit.FileIO", Process::current().background);
+    std::map<std::string, FeedbackFile> files;  // by path
     std::set<FKFeedbackReportUploader::Archived> unsaved;
-    std::set<std::string> underWay;  // the network often comes and goes in bursts, and each time a new uploader looks at the folder
-    std::set<std::string> refused;   // these wait for the next try, however often the network returns
-    std::set<std::string> done;      // nobody sends these again, though the disk may not let go of them
-    std::map<std::string, Duration> oldSince;  // by a clock that nobody sets
-    Retry retry{{1min, 6h}};                   // a report may be long, and the service may never want it
+    Retry retry{{1min, 6h}};  // a report may be long, and the service may never want it
     std::function<bool(const std::string& userID)> isUserOnPhone = [](auto&) { return true; };
 };
 }  // namespace
@@ -83,22 +87,24 @@ void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
     report->path = pathAppending(archiveDirectory(), format("%d%@%@", report->timestamp(), user, archiveExtension));
     persistArchivedReport(report, [self = strong(this)](const Archived& persisted, const NSError& error) {
         shared<FeedbackFiles>().unsaved.erase(persisted);
-        if (error) self->uploadFromMemory(persisted, *std::exchange(persisted->path, {}));
+        if (error) self->uploadFromMemory(persisted);
         self->uploadAllArchivedFeedbackReports();
     });
 }
 
-void FKFeedbackReportUploader::uploadFromMemory(const Archived& report, const std::string& path) {
+void FKFeedbackReportUploader::uploadFromMemory(const Archived& report) {
+    report->path.reset();
     shared<FeedbackFiles>().unsaved.insert(report);
     const Job again = [self = strong(this), report] {
         mainQueue()->after(nextAttemptAfter, [self, report] {
             if (shared<FeedbackFiles>().unsaved.contains(report)) self->persistOrUpload(report);
         });
     };
-    if (shared<FeedbackFiles>().refused.contains(path)) return again();
-    uploadArchivedFeedbackReport(report, [self = strong(this), path, again](const Archived& sent, const NSError& failure) {
+    if (report->isRefused) return again();
+    uploadArchivedFeedbackReport(report, [self = strong(this), again](const Archived& sent, const NSError& failure) {
         if (!failure) return void(shared<FeedbackFiles>().unsaved.erase(sent));
-        self->tryAgainLater(path, failure);
+        sent->isRefused = !isConnectionError(failure);
+        self->tryAgainLater();
         again();
     });
 }
@@ -137,8 +143,6 @@ void FKFeedbackReportUploader::persistArchivedReport(const Archived& report, Han
 void FKFeedbackReportUploader::uploadAllArchivedFeedbackReports() {
     loadArchivedReportPaths([self = strong(this)](const std::vector<std::string>& paths, const NSError& error) {
         if (error) return;
-        for (const std::string& path : paths)
-            if (shared<FeedbackFiles>().done.contains(path)) self->removeFile(path);
         self->enqueuePaths(paths);
         self->dequeueArchivedReportForUpload();
     });
@@ -155,35 +159,33 @@ void FKFeedbackReportUploader::loadArchivedReportPaths(PathsHandler completionHa
 }
 
 void FKFeedbackReportUploader::enqueuePaths(const std::vector<std::string>& paths) {
-    for (const std::string& path : paths)
-        if (std::find(pathsToUpload_.begin(), pathsToUpload_.end(), path) == pathsToUpload_.end()) pathsToUpload_.push_back(path);
+    for (const std::string& path : paths) {
+        auto& state = shared<FeedbackFiles>().files[path].state;
+        if (state == FeedbackFile::AtRest) state = FeedbackFile::Enqueued;
+        if (state == FeedbackFile::Done) removeFile(path);
+    }
 }
 
-static bool isOld(const FKArchivedFeedbackReport& report) {
-    const bool isOldNow = Date::now().since1970() - double(report.timestamp()) > oldestArchiveSeconds;
-    if (!isOldNow) shared<FeedbackFiles>().oldSince.erase(*report.path);
-    return isOldNow;
-}
-
-static bool hasBeenOldForLong(const std::string& path) {
-    const Duration now = Process::current().engine.now();
-    return now - shared<FeedbackFiles>().oldSince.try_emplace(path, now).first->second >= longestWrongDate;
+/// Answers for how long.
+static std::optional<Duration> isOld(const FKArchivedFeedbackReport& report) {
+    auto& since = shared<FeedbackFiles>().files[*report.path].oldSince;
+    if (Date::now().since1970() - double(report.timestamp()) <= oldestArchiveSeconds) return since = std::nullopt;
+    if (!since) since = Process::current().engine.now();
+    return Process::current().engine.now() - *since;
 }
 
 void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
-    auto& common = shared<FeedbackFiles>();
-    std::erase_if(pathsToUpload_, [&](const std::string& path) {
-        return common.underWay.contains(path) || common.refused.contains(path) || common.done.contains(path);
-    });
-    if (pathsToUpload_.empty()) return;
-    common.underWay.insert(pathsToUpload_.front());
-    loadArchivedReportAtPath(pathsToUpload_.front(), [self = strong(this)](const Archived& report, const NSError& error) {
+    auto& files = shared<FeedbackFiles>().files;
+    const auto next = std::ranges::find_if(files, [](const auto& one) { return one.second.state == FeedbackFile::Enqueued; });
+    if (next == files.end()) return;
+    next->second.state = FeedbackFile::UnderWay;
+    loadArchivedReportAtPath(next->first, [self = strong(this)](const Archived& report, const NSError& error) {
         if (error) return self->finishWithReport(report, error.domain() == errorDomain ? NSError() : error);  // else it can't be read now
         self->correctDate(report);
         const std::string user = userOfFile(*report->path);
         if (!user.empty() && !shared<FeedbackFiles>().isUserOnPhone(user)) return self->finishWithReport(report, {});
-        if (isOld(*report))
-            return self->finishWithReport(report, hasBeenOldForLong(*report->path) ? NSError() : NSError(errorDomain, FileIsOld));
+        if (const auto time = isOld(*report))
+            return self->finishWithReport(report, *time < longestWrongDate ? NSError(errorDomain, FileIsOld) : NSError());
         self->uploadArchivedFeedbackReport(report, [self](auto&&... outcome) { self->finishWithReport(outcome...); });
     });
 }
@@ -233,22 +235,23 @@ void FKFeedbackReportUploader::uploadArchivedFeedbackReport(const Archived& repo
 }
 
 void FKFeedbackReportUploader::finishWithReport(const Archived& report, const NSError& failure) {
+    auto& common = shared<FeedbackFiles>();
     if (failure) {
-        tryAgainLater(*report->path, failure);
+        auto& state = common.files[*report->path].state;  // done, when its user has left meanwhile
+        if (state == FeedbackFile::UnderWay) state = isConnectionError(failure) ? FeedbackFile::AtRest : FeedbackFile::Refused;
+        tryAgainLater();
     } else {
         deleteArchivedReport(report);
-        if (auto& retry = shared<FeedbackFiles>().retry; !retry.isWaiting()) retry.stop();  // the next failure begins with a short pause
+        if (!common.retry.isWaiting()) common.retry.stop();  // the next failure begins with a short pause
     }
-    std::erase(pathsToUpload_, *report->path);
-    shared<FeedbackFiles>().underWay.erase(*report->path);
     dequeueArchivedReportForUpload();
 }
 
-void FKFeedbackReportUploader::tryAgainLater(const std::string& path, const NSError& failure) {
-    auto& common = shared<FeedbackFiles>();
-    if (!isConnectionError(failure)) common.refused.insert(path);
-    common.retry.later(mainQueue(), [self = strong(this)] {
-        shared<FeedbackFiles>().refused.clear();
+void FKFeedbackReportUploader::tryAgainLater() {
+    shared<FeedbackFiles>().retry.later(mainQueue(), [self = strong(this)] {
+        for (auto& [path, file] : shared<FeedbackFiles>().files)
+            if (file.state == FeedbackFile::Refused) file.state = FeedbackFile::AtRest;
+        for (auto& report : shared<FeedbackFiles>().unsaved) report->isRefused = false;
         self->uploadAllArchivedFeedbackReports();
     });
 }
@@ -258,14 +261,13 @@ void FKFeedbackReportUploader::deleteArchivedReport(const Archived& report) {
 }
 
 void FKFeedbackReportUploader::removeFile(const std::string& path) {
-    shared<FeedbackFiles>().done.insert(path);
+    shared<FeedbackFiles>().files[path].state = FeedbackFile::Done;
     fileIOSchedulingFunction([self = strong(this), path]() mutable {
         auto& files = NSFileManager::defaultManager();
         const NSError kept = files.exists(path) ? files.remove(path).error() : NSError();
         mainQueue()->async([self = std::move(self), path, kept] {
-            if (kept) return self->tryAgainLater(path, kept);
-            shared<FeedbackFiles>().done.erase(path);  // another report may get that path
-            shared<FeedbackFiles>().oldSince.erase(path);
+            if (kept) return self->tryAgainLater();
+            shared<FeedbackFiles>().files.erase(path);  // another report may get that path
         });
     });
 }

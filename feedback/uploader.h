@@ -60,12 +60,11 @@ private:
     void persistOrUpload(const Archived& report);
     void removeFile(const std::string& path);
     void correctDate(const Archived& report);
-    void uploadFromMemory(const Archived& report, const std::string& path);
+    void uploadFromMemory(const Archived& report);
     void finishWithReport(const Archived& report, const NSError& failure);  // without one, the file goes
-    void tryAgainLater(const std::string& path, const NSError& failure);
+    void tryAgainLater();
 
     const std::shared_ptr<BVKSessionFetcherService> fetcherService_;
-    std::vector<std::string> pathsToUpload_;
     std::string archiveDirectory_;
 };
 
