@@ -42,6 +42,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     sigprocmask(SIG_BLOCK, &signals, nullptr);  // before there are other threads; they arrive as a descriptor instead
     const int arriving = signalfd(-1, &signals, SFD_CLOEXEC);
     mallopt(M_ARENA_MAX, 2);  // else the C library keeps freed memory in one place for nearly every thread
+    pthread_setname_np(pthread_self(), ("dulm " + name).c_str());  // what `top` lists; started beside each other, all would be "exe"
 
     RealEngine engine;
     Process process(engine, name);
