@@ -351,6 +351,16 @@ TEST(OlderWebView, ATapPlacesTheCaretInAField) {
     }
 }
 
+TEST(OlderWebView, APageThatFitsBelowABarStaysThere) {
+    OlderView web;
+    web.view->scrollView()->setContentInset({.top = 75});
+    web.view->loadHTMLString("<p>Short");
+    web.settle();
+    web.user.drag({100, 400}, {100, 200});
+    web.settle();
+    EXPECT_EQ(web.view->scrollView()->contentOffset().y, -75);
+}
+
 TEST(OlderWebView, KeepsWhatIsTypedAboveTheKeyboardHoweverThePhoneTurns) {
     OlderView web;
     web.page("https://quemba.test/", "<p style='height:200px'>Sign in<p><input placeholder=Name>");

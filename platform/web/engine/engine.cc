@@ -628,9 +628,12 @@ void WebEngine::forgetNextLayout() {
     PageTrial::end(nextTrial_);
 }
 
+/// Without what lies under a bar: a page that fits doesn't scroll.
 CGSize WebEngine::sizeToFill() {
+    const UIEdgeInsets& inset = scrollView->contentInset();
+    const double height = scrollView->bounds().height - inset.top - inset.bottom + keyboardInset_;
     width_ = scrollView->bounds().width;
-    return {std::max(width_, narrowestPage), std::max(scrollView->bounds().height, 1.0)};
+    return {std::max(width_, narrowestPage), std::max(height, 1.0)};
 }
 
 void WebEngine::showNewResources() {
