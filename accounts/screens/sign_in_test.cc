@@ -56,6 +56,24 @@ TEST_F(SignIn, EndsWhenTheAccountIsCurrentAndTheUserHasAnsweredForTheAssistant) 
     EXPECT_TRUE(screensAreGone());
 }
 
+TEST_F(SignIn, WhoIsAskedForTheAssistantAwaitsNoServer) {
+    make<JEUAuthController>()->performAuthenticatedBlock(heard());
+    goThroughPages(4);
+    run(1s);
+    network->on("http", [this](const ServerRequest& request) {
+        ServerAnswer answer = services.answer(request);
+        answer.delay += 8s;
+        return answer;
+    });
+    ASSERT_TRUE(tap("Allow"));
+    for (int seconds = 0; seconds < 60 && !user.find(yes); ++seconds) run(1s);
+    for (int seconds = 0; seconds < 60; ++seconds) {
+        if (seconds == 30) answerConsent(yes);
+        run(1s);
+        EXPECT_FALSE(user.find("Still waiting for the server.")) << "after " << seconds << " s";
+    }
+}
+
 /// Wherever the user is: one outcome, the guest's cookies while they stay one, web views that are signed in again, and no half account.
 TEST_F(SignIn, EndsOnceAndCleanlyWhereverItIsBrokenOff) {
     enum Way { Cancels, GoesOffline, Dies };

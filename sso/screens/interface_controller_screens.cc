@@ -63,6 +63,8 @@ void SSOInterfaceController::presentViewController(const Screen& screen, Job com
 
 void SSOInterfaceController::dismissPushedViewControllers(bool animated, const SSOIdentities& selected) {
     const auto context = std::exchange(signInContext_, nullptr);
+    if (context && context->signInViewController)  // it awaits nothing more, also where its host lets it stay for a while
+        context->signInViewController->navigationItem()->setRightBarButtonItem(nullptr);
     const auto told = answers();
     const Job done = [self = strong(this), told] { told->interfaceControllerDidDismissPushedViewControllers(*self); };
     if (told->interfaceControllerDismissPushedViewControllers(*this, selected, animated)) return done();

@@ -27,8 +27,14 @@ void SSOSignInActivityIndicator::countFetches(const char* notification, void (SS
     });
 }
 
+/// The library may go on fetching when the page has gone, but nobody waits for that.
+void SSOSignInActivityIndicator::didMoveToWindow() {
+    UIView::didMoveToWindow();
+    window() && activityCount_ > 0 ? slowServer_.begin() : slowServer_.end();
+}
+
 void SSOSignInActivityIndicator::increment() {
-    if (++activityCount_ == 1) slowServer_.begin();
+    if (++activityCount_ == 1 && window()) slowServer_.begin();
     mainQueue()->after(shortestShownActivity, weakly(this, [this] {
                            if (activityCount_ > 0) activityIndicator_->startAnimating();
                        }));

@@ -15,6 +15,7 @@ public:
     void decrement();
     int64_t activityCount() const { return activityCount_; }
     bool isAnimating() const { return activityIndicator_->isAnimating(); }
+    void didMoveToWindow() override;
 
 protected:
     void didMake() override;
