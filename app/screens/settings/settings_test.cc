@@ -6,6 +6,7 @@
 #include "app/screens/settings/testing/settings_world.h"
 #include "phone_sources/app_preferences.h"
 #include "platform/location/location_service.h"
+#include "platform/text/region.h"
 #include "watch_link/testing/refusing_disk.h"
 
 namespace dulm {
@@ -325,6 +326,7 @@ TEST(AssistantSettings, CanBeAgreedToAndTakenBackWithoutAConnection) {
     world.showAll();
     ASSERT_TRUE(world.tap("Vey cards, Off") && world.tap("YES I’M IN"));
     EXPECT_TRUE(world.user.find("Location, On"));
+    currentRegion() = Region{.locale = "en_KP"};  // a country without the assistant
     ASSERT_TRUE(world.tap("Vey cards, On"));
     EXPECT_FALSE(world.user.find("Weather") || world.user.find("Every day")) << "only the server knows";
     EXPECT_TRUE(world.user.find("Quemba Vey requires an active internet connection"));

@@ -45,6 +45,8 @@ TEST(FollowedLists, TeamsAreFoundFollowedOnceAndLetGo) {
     ASSERT_TRUE(world.tap("Oakhollow Giants"));
     world.save();
     EXPECT_EQ(world.atServer("teams"), (Array{"Oakhollow Giants", "Oakhollow Owls"}));
+    ASSERT_TRUE(world.tap("Delete Oakhollow Giants") && world.tap("Back") && world.tap("Teams"));
+    EXPECT_FALSE(world.user.find("Delete")) << "is offered only while the page shows";
     ASSERT_TRUE(world.remove("Oakhollow Giants"));
     world.save();
     EXPECT_EQ(world.atServer("teams"), Array{"Oakhollow Owls"});

@@ -47,6 +47,11 @@ void JEUSettingsMultistringViewController::viewDidAppear(bool animated) {
     if (const auto search = std::exchange(search_, nullptr)) search->suggestionDelegate.reset();
 }
 
+void JEUSettingsMultistringViewController::viewDidDisappear(bool animated) {
+    JEUAbstractSettingsViewController::viewDidDisappear(animated);
+    reloadList();  // an offer to delete goes with the page
+}
+
 // The list
 
 void JEUSettingsMultistringViewController::setModel(std::shared_ptr<TableViewModel> model) {

@@ -26,6 +26,7 @@ public:
     void setModel(std::shared_ptr<TableViewModel> model) override;
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
+    void viewDidDisappear(bool animated) override;
 
     // While the search screen is open
     std::optional<std::string> textForObject(const Value& suggestion) override { return source_->textForObject(suggestion); }
