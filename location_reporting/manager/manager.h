@@ -7,7 +7,7 @@
 #include "location_reporting/manager/enrichment.h"
 #include "location_reporting/manager/manager_protocol.h"
 #include "location_reporting/manager/pending_place_reports.h"
-#include "location_reporting/manager/reported_accounts.h"
+#include "location_reporting/manager/reporting_decision.h"
 #include "location_reporting/manager/states.h"
 #include "location_reporting/rules/analytics_manager.h"
 #include "location_reporting/server/server.h"
@@ -16,8 +16,6 @@
 #include "location_reporting/triggers/trigger_manager.h"
 
 namespace dulm {
-
-struct ULRReportingObstacle;
 
 // Posted on the main thread, with the manager as the sender: the host application may want to ask its user for that permission.
 inline constexpr const char* ULRManagerNeedsLocationServicesAuthorizationNotification =
@@ -140,6 +138,7 @@ private:
     using Account = ULRReportedAccounts::Account;
     using Accounts = ULRReportedAccounts::Accounts;
     using Settings = ULRServer::Settings;
+    using HostsChoice = ULRReportingFacts::HostsChoice;
 
     ULRManager(std::string identifyingURLScheme, std::shared_ptr<SSOService> ssoService)
         : identifyingURLScheme_(std::move(identifyingURLScheme)), ssoService_(std::move(ssoService)) {}
@@ -220,14 +219,16 @@ private:
     void disavowAllResponsibilities();
     static bool appHasLocationBackgroundMode();
 
-    // The decision (reporting.cc)
+    // What follows from the decision (reporting.cc); the rules themselves lie in reporting_decision.h
     void updateReportingState();
-    Accounts decideWhomToReport();
-    Accounts stopReporting(const ULRReportingObstacle& obstacle, Accounts stillReported = {});
+    ULRReportingFacts lookAround();
+    Accounts carryOut(const ULRReportingFacts& facts);
+    bool startReporting();
+    void stopReporting(const ULRReportingObstacle& obstacle);
+    void askHostForPermissions(bool lacksLocation);
     void takeLeaveOf(const Account& account);
     void startCollection();
     void abortCollection();
-    bool areLocationServicesUsable();
     static bool mayRunInBackground();
     void updateReportingStateSoon();  // from any thread
     void scheduleNotification(std::atomic<bool>& isInFlight, const char* name);
@@ -308,7 +309,7 @@ private:
     std::atomic<bool> motionActivityAuthorizationNotificationInFlight_ = false;
 
     Lock lock_;  // held across whole changes of the keychain; before all others of the library. Guards:
-    enum class HostsChoice { Awaited, Overdue, Made } hostsChoice_ = HostsChoice::Awaited;
+    HostsChoice hostsChoice_ = HostsChoice::Awaited;
     std::map<std::string, int> timesSwitchedOff_;                              // since launch, by user ID
     std::map<std::string, std::vector<std::shared_ptr<Decision>>> decisions_;  // by user ID
     ULRAccountWork settingsRefreshes_, kills_;

@@ -40,6 +40,26 @@ TEST(LocationLibrary, ReportsWhereTheUserHasBeenUntilItIsSwitchedOff) {
     EXPECT_EQ(world.arrived(), before);
 }
 
+TEST(LocationLibrary, ReportsOnlyWhileThePhoneLetsIt) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    const auto isReporting = [&] {
+        UIApplication::sharedApplication().enterBackground();  // to the phone's settings, and back
+        UIApplication::sharedApplication().enterForeground();
+        world.run(1min);
+        return !world.manager->reportingSSOIdentities()->empty();
+    };
+    EXPECT_TRUE(isReporting());
+    auto& service = LocationService::current();
+    service.setEnabled(false);
+    EXPECT_FALSE(isReporting());
+    service.setEnabled(true);
+    EXPECT_TRUE(isReporting());
+    service.setAuthorization(kCLAuthorizationStatusAuthorizedWhenInUse);
+    EXPECT_FALSE(isReporting());
+}
+
 TEST(LocationLibrary, SaysWhyItDoesNotSwitch) {
     const auto enable = &ULRManager::enableLocationReportingForSSOIdentity;
     const auto history = &ULRManager::enableLocationHistoryForSSOIdentity;

@@ -51,8 +51,8 @@ ULRManager::Account ULRManager::accountToLookAfter(const Identity& identity) {
 
 /// Why an account changes hands.
 struct ULRManager::TakeOver {
-    void (ULRAnalyticsManager::*track)();  // null: it was ours already
-    std::string done, failed;              // after the name of the class
+    const char* reason;        // for the usage hits; empty: it was ours already
+    std::string done, failed;  // after the name of the class
 };
 
 /// Each account is reported by one application alone. The first to ask gets it, and keeps it as long as it is there, wants it, shows itself
@@ -68,12 +68,11 @@ bool ULRManager::assumeResponsibilityForIdentity(const Account& account, bool fo
     }
     if (!*current)
         return takeOver(account, *current,
-                        {&ULRAnalyticsManager::trackAssumeInitialReportingResponsibility,
-                         format("assumed initial reporting responsibility for \"%@\".", userID),
+                        {"initial", format("assumed initial reporting responsibility for \"%@\".", userID),
                          format("assume initial reporting responsibility for \"%@\".", userID)});
     if ((*current)->identifyingURLScheme == identifyingURLScheme_) {
         takeOver(account, *current,
-                 {nullptr, format("reasserted reporting responsibility for \"%@\".", userID),
+                 {"", format("reasserted reporting responsibility for \"%@\".", userID),
                   format("reassert reporting responsibility for \"%@\".", userID)});
         return true;  // the record names us either way
     }
@@ -88,25 +87,23 @@ bool ULRManager::takeOver(const Account& account, const std::shared_ptr<ULRRepor
         return false;
     }
     ULRLog(ULRLogLevel::Trace, "%@ %@", isa(), reason.done);
-    if (reason.track) (analyticsManager_.get()->*reason.track)();
+    analyticsManager_->trackAssumeReportingResponsibilityWithReason(reason.reason);
     return true;
 }
 
 /// None while another application reports the account and may keep it.
 std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& account, const ULRReportingResponsibility& current,
                                                                  bool force) {
-    using Hits = ULRAnalyticsManager;
     const std::string userID = account->userID(), &scheme = current.identifyingURLScheme;
     const int64_t level = current.libraryLevel;
-    const auto from = [&](void (Hits::*track)(), const char* what, const char* whom, const std::string& detail = "") {
-        return TakeOver{track, format("assumed %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail),
+    const auto from = [&](const char* reason, const char* what, const char* whom, const std::string& detail = "") {
+        return TakeOver{reason, format("assumed %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail),
                         format("assume %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail)};
     };
     constexpr const char* responsibility = "reporting responsibility";
 
     const auto installState = ulrAppInstallStateForIdentifyingURLScheme(scheme);
-    if (installState == ULRAppInstallState::NotInstalled)
-        return from(&Hits::trackAssumeReportingResponsibilityFromMissingURLScheme, responsibility, "missing identifying URL scheme");
+    if (installState == ULRAppInstallState::NotInstalled) return from("missingURLScheme", responsibility, "missing identifying URL scheme");
 
     const auto interested = keychain_->identifyingURLSchemesInterestedInReportingIdentity(account);
     if (!interested)
@@ -114,13 +111,13 @@ std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& 
                interested.firstError);
     else if (!interested.found.contains(scheme))
         return TakeOver{
-            &Hits::trackAssumeReportingResponsibilityFromUninterestedURLScheme,
+            "uninterestedURLScheme",
             format("assumed reporting responsibility for \"%@\" from uninterested URL scheme \"%@\".", userID, scheme),
             format("assume reporting responsibility for \"%@\" from uninterested identifying URL scheme \"%@\".", userID, scheme)};
 
     if (level < ULRLibraryLevel)
         return TakeOver{
-            &Hits::trackAssumeReportingResponsibilityFromOlderLibraryLevel,
+            "olderLibraryLevel",
             format("assumed reporting responsibility for \"%@\" from older library level of identifying URL scheme \"%@\" (%ld).", userID,
                    scheme, level),
             format("assume reporting responsibility for \"%@\" from from older library level of identifying URL scheme \"%@\" (%ld).",
@@ -131,14 +128,12 @@ std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& 
         return std::nullopt;
     }
     if (level <= ULRLibraryLevel && !burstRequests().empty())
-        return from(&Hits::trackAssumeReportingResponsibilityBurstInProgress, "burst reporting responsibility", "identifying URL scheme");
+        return from("burstInProgress", "burst reporting responsibility", "identifying URL scheme");
     const double sinceLastActivity = current.lastActivity.sinceNow();
     if (isTimeAgain(current.lastActivity, responsibilityAgesOutAfter))
-        return from(&Hits::trackAssumeReportingResponsibilityFromAgedOutURLScheme, responsibility, "aged out identifying URL scheme",
-                    format(" (%0.2f)", sinceLastActivity));
+        return from("agedOutURLScheme", responsibility, "aged out identifying URL scheme", format(" (%0.2f)", sinceLastActivity));
     if (force)
-        return TakeOver{&Hits::trackAssumeReportingResponsibilityForced,
-                        format("stole reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme),
+        return TakeOver{"forced", format("stole reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme),
                         format("steal reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme)};
     ULRLog(ULRLogLevel::Trace, "%@ no need to assume reporting responsibility for \"%@\", handled by identifying URL scheme \"%@\".", isa(),
            userID, scheme);

@@ -18,33 +18,8 @@ public:
 
     // Who reports
 
-    void trackAssumeInitialReportingResponsibility() { trackAssumeReportingResponsibilityWithReason("initial"); }
-    void trackAssumeReportingResponsibilityFromMissingURLScheme() { trackAssumeReportingResponsibilityWithReason("missingURLScheme"); }
-    void trackAssumeReportingResponsibilityFromUninterestedURLScheme() {
-        trackAssumeReportingResponsibilityWithReason("uninterestedURLScheme");
-    }
-    void trackAssumeReportingResponsibilityFromOlderLibraryLevel() { trackAssumeReportingResponsibilityWithReason("olderLibraryLevel"); }
-    void trackAssumeReportingResponsibilityFromAgedOutURLScheme() { trackAssumeReportingResponsibilityWithReason("agedOutURLScheme"); }
-    void trackAssumeReportingResponsibilityBurstInProgress() { trackAssumeReportingResponsibilityWithReason("burstInProgress"); }
-    void trackAssumeReportingResponsibilityForced() { trackAssumeReportingResponsibilityWithReason("forced"); }
-    void trackAssumeReportingResponsibilityWithReason(const std::string& reason);
-
-    void trackDisavowReportingResponsibilityNoReportingIdentities() {
-        trackDisavowReportingResponsibilityWithReason("noReportingIdentities");
-    }
-    void trackDisavowReportingResponsibilityNoResponsibleIdentities() {
-        trackDisavowReportingResponsibilityWithReason("noResponsibleIdentities");
-    }
-    void trackDisavowReportingResponsibilityLocationServicesUnavailable() {
-        trackDisavowReportingResponsibilityWithReason("locationServicesUnavailable");
-    }
-    void trackDisavowReportingResponsibilityBackgroundAppRefreshUnavailable() {
-        trackDisavowReportingResponsibilityWithReason("backgroundAppRefreshUnavailable");
-    }
-    void trackDisavowReportingResponsibilityTriggersUnavailable() { trackDisavowReportingResponsibilityWithReason("triggersUnavailable"); }
-    void trackDisavowReportingResponsibilityTriggerStartFailed() { trackDisavowReportingResponsibilityWithReason("triggerStartFailed"); }
+    void trackAssumeReportingResponsibilityWithReason(const std::string& reason);  // none: nobody counts it
     void trackDisavowReportingResponsibilityWithReason(const std::string& reason);
-
     void trackResponsibleIdentitiesCount(size_t responsible, size_t againstTotalIdentities);
 
     // What made the library look, and how well it did. Seconds and metres.

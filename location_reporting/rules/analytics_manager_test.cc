@@ -35,8 +35,8 @@ TEST(ULRAnalyticsManager, SendsWhatTheLibraryMeasures) {
     auto& manager = *world.manager;
     EXPECT_EQ(manager.tracker()->get("&tid"), "QA-58417293-1");
 
-    manager.trackAssumeReportingResponsibilityFromOlderLibraryLevel();
-    manager.trackDisavowReportingResponsibilityTriggerStartFailed();
+    manager.trackAssumeReportingResponsibilityWithReason("olderLibraryLevel");
+    manager.trackDisavowReportingResponsibilityWithReason("triggerStartFailed");
     manager.trackAssumeReportingResponsibilityWithReason("");
     manager.trackResponsibleIdentitiesCount(3, 2);
     manager.trackResponsibleIdentitiesCount(2, 3);
