@@ -80,13 +80,18 @@ void addProviderArgumentToHandleableExecutionInfos(OBRModularAction& action) {
     action.providerArgument()->getExtension(OBRProviderArgument::providerArgument())->setProviderArray(providers);
 }
 
-void showChosenCalendar(OBRAgendaAction& agenda) {
+void showChosenCalendar(const std::shared_ptr<OBRAgendaAction>& agenda, const Job& done) {
     const auto choice =
         CalendarChoice(BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64());
-    if (choice != CalendarChoice::Phone && choice != CalendarChoice::None) return;
-    agenda.agendaArray().removeAll();
-    if (choice == CalendarChoice::Phone && EKEventStore::authorizationStatus() == Permissions::Authorized)
-        agenda.setAgendaArray(agendaItemsMatchingCalendarQuery(*make<EKEventStore>(), *agenda.query()));
+    if (choice == CalendarChoice::Phone || choice == CalendarChoice::None) agenda->agendaArray().removeAll();
+    if (choice != CalendarChoice::Phone || EKEventStore::authorizationStatus() != Permissions::Authorized) return done();
+    Process::current().background->async([agenda, done, query = agenda->query()] {
+        const auto items = agendaItemsMatchingCalendarQuery(*make<EKEventStore>(), *query);
+        mainQueue()->async([=] {
+            agenda->setAgendaArray(items);
+            done();
+        });
+    });
 }
 
 // Mail
@@ -165,9 +170,11 @@ BXESearchActionsManager::BXESearchActionsManager() {
     extensionRegistry_.addExtension(OBRHttpExecutionInfo::httpInfo());
 }
 
-void BXESearchActionsManager::processActionFromServer(OBRActionV2& action) {
-    if (const auto modular = jeu_modularAction(action)) return addProviderArgumentToHandleableExecutionInfos(*modular);
-    if (const auto agenda = jeu_agendaAction(action)) showChosenCalendar(*agenda);
+void BXESearchActionsManager::processActionFromServer(OBRActionV2& action, Job done) {
+    const auto modular = jeu_modularAction(action);
+    if (modular) addProviderArgumentToHandleableExecutionInfos(*modular);
+    const auto agenda = modular ? nullptr : jeu_agendaAction(action);
+    agenda ? showChosenCalendar(agenda, done) : done();
 }
 
 void BXESearchActionsManager::executeAction(const OBRActionV2& action, ErrorCallback completion) {

@@ -21,7 +21,7 @@ public:
     static std::shared_ptr<BXESearchActionsManager> ofCurrentAccount();  // null for the guest
     BXESearchActionsManager();                                           // for the account, which keeps it
 
-    void processActionFromServer(OBRActionV2& action);
+    void processActionFromServer(OBRActionV2& action, Job done);              // which may come later, on the main thread
     void executeAction(const OBRActionV2& action, ErrorCallback completion);  // answers once, perhaps at once
 
 private:

@@ -102,7 +102,7 @@ TEST_F(VoiceActions, ConfirmsAReminderWithoutWhatTheServiceSentForTheWatch) {
 
 TEST_F(VoiceActions, ConfirmsAModularActionByTheFirstWayThatThePhoneKnows) {
     const Action action = modular({make<OBRExecutionInfo>(), byHttp(), byMail()});
-    BXESearchActionsManager::ofCurrentAccount()->processActionFromServer(*action);
+    BXESearchActionsManager::ofCurrentAccount()->processActionFromServer(*action, [] {});
     std::vector<int> providers;
     for (auto&& one :
          jeu_modularAction(*action)->providerArgument()->getExtension(OBRProviderArgument::providerArgument())->providerArray())
@@ -201,7 +201,10 @@ TEST_F(VoiceActions, AnswersAnAgendaFromTheChosenCalendar) {
             R"(agenda { title: "Server's" } query { earliest_start_time_ms: 1625097600000 latest_start_time_ms: 1625184000000 )" + query +
             "}");
         action->setExtension(OBRAgendaAction::agendaAction(), agenda);
-        BXESearchActionsManager::ofCurrentAccount()->processActionFromServer(*action);
+        int shown = 0;
+        BXESearchActionsManager::ofCurrentAccount()->processActionFromServer(*action, [&] { ++shown; });
+        run(1s);
+        EXPECT_EQ(shown, 1);
         std::vector<std::string> all;
         for (auto&& item : agenda->agendaArray()) all.push_back(item->title());
         return all;
@@ -212,8 +215,9 @@ TEST_F(VoiceActions, AnswersAnAgendaFromTheChosenCalendar) {
     EXPECT_THAT(titles(2, ""), IsEmpty());
     EXPECT_THAT(titles(0, R"(content: "CAFE")"), ElementsAre("Cafeteria", "Lunch", "Tea"));
     EXPECT_THAT(titles(0, R"(content: "café" title_only: true)"), ElementsAre("Cafeteria"));
-    ASSERT_THAT(titles(0, "max_results: 2"), ElementsAre("Lunch", "Tea"));
-    const auto tea = agenda->agendaArray()[1];
+    EXPECT_THAT(titles(0, "max_results: 2"), ElementsAre("Run", "Cafeteria")) << "the earliest, wherever they stand in the file";
+    ASSERT_THAT(titles(0, ""), ElementsAre("Run", "Cafeteria", "Lunch", "Tea"));
+    const auto tea = agenda->agendaArray()[3];
     EXPECT_EQ(tea->startTime()->data(),
               fromText<OBRCalendarDateTime>("time_ms: 1625151600000 offset_ms: 7200000 time_unspecified: false")->data());
     EXPECT_THAT(tea->subtitle()->textSegmentArray().vector(), ElementsAre("Café Rex"));

@@ -30,8 +30,8 @@ std::vector<std::shared_ptr<OBRAgendaItem>> agendaItemsMatchingCalendarQuery(con
         return {};
     }
     std::erase_if(*events, [&](const EKEvent& event) { return event.startDate < earliest || !eventMatchesContent(event, query); });
-    events->resize(std::min(events->size(), query.hasMaxResults() ? size_t(query.maxResults()) : usualMostAgendaItems));
     std::stable_sort(events->begin(), events->end(), startsEarlier);
+    events->resize(std::min(events->size(), query.hasMaxResults() ? size_t(query.maxResults()) : usualMostAgendaItems));
 
     std::vector<std::shared_ptr<OBRAgendaItem>> items;
     for (const EKEvent& event : *events) items.push_back(agendaItemWithEKEvent(event));

@@ -198,10 +198,11 @@ void BXEVoiceSearchListener::currentSessionReceivedResponse(const messages::W6Re
     if (const auto event = response.getExistingExtension(messages::RecognizerEvent::recognizerEvent()))
         return handleRecognizerEvent(*event);
     if (const auto event = response.getExistingExtension(messages::TessalineEvent::tessalineEvent()))
-        handleSearchResults(*event->tessaline());
+        handleSearchResults(event->tessaline());
 }
 
 void BXEVoiceSearchListener::currentSessionFailed() {
+    if (query_->outcome == Outcome::Answering) return;
     sendError(voice_protocol::Error::SessionFailed);
     endBackgroundUpdateHold();
 }
@@ -250,16 +251,23 @@ void BXEVoiceSearchListener::handleFinalResult(const MBZRecognitionEvent& event)
     endBackgroundUpdateHold();
 }
 
-void BXEVoiceSearchListener::handleSearchResults(messages::TessalineSearchResponse& results) {
+void BXEVoiceSearchListener::handleSearchResults(const std::shared_ptr<messages::TessalineSearchResponse>& results) {
     logToSessionDebugLog("Received search results");
     recordLatency(Latency::ReceivedSearchResult);
-    if (!query_->isOfThisAccount()) return currentSessionFailed();
-    results.setSource(messages::TessalineSearchResponse_Source::Tlm);
-    const auto structured = results.structuredResult();
+    results->setSource(messages::TessalineSearchResponse_Source::Tlm);
+    const auto structured = results->structuredResult();
     if (structured->hasKnowledgeResult()) removeWhatTheWatchCannotShow(*structured->knowledgeResult());
+    query_->outcome = Outcome::Answering;
+    const Job send = weakly(this, [this, results, query = query_] {
+        if (query == query_) sendSearchResults(*results);
+    });
     const auto manager = structured->actionV2Array().empty() ? nullptr : BXESearchActionsManager::ofCurrentAccount();
-    if (manager) manager->processActionFromServer(*structured->actionV2Array()[0]);
+    manager ? manager->processActionFromServer(*structured->actionV2Array()[0], send) : send();
+}
 
+void BXEVoiceSearchListener::sendSearchResults(const messages::TessalineSearchResponse& results) {
+    query_->outcome = Outcome::Open;
+    if (!query_->isOfThisAccount()) return currentSessionFailed();
     sendRpc(*query_, {numberField(field::kind, Reply::SearchResults),
                       BXRDataBundleUtil::buildByteArrayFieldWithName(field::searchResponse, results.data())});
     query_->outcome = Outcome::Answered;

@@ -16,7 +16,7 @@ public:
 private:
     enum class Purpose { Search, Transcription };
     /// The watch hears one end of a query: no error behind its answer, and nothing behind an error.
-    enum class Outcome { Open, Answered, Failed };
+    enum class Outcome { Open, Answering, Answered, Failed };
     struct SpokenQuery : Query {
         explicit SpokenQuery(const BFZDataBundle& request, Purpose purpose = Purpose::Search);
         const Purpose purpose;
@@ -43,7 +43,8 @@ private:
     void handleRecognizerEvent(const messages::RecognizerEvent& event);
     void handlePartialResult(const MBZRecognitionEvent& event);
     void handleFinalResult(const MBZRecognitionEvent& event);
-    void handleSearchResults(messages::TessalineSearchResponse& results);
+    void handleSearchResults(const std::shared_ptr<messages::TessalineSearchResponse>& results);
+    void sendSearchResults(const messages::TessalineSearchResponse& results);
 
     // To the watch
     void sendError(voice_protocol::Error error);
