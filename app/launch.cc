@@ -46,11 +46,7 @@ static void prepareLibraries() {
 /// While its settings can't be read, the application would take itself for new: without a watch, and a guest's, whose pages replace the
 /// user's.
 static void waitForSettings() {
-    const auto areRead = std::make_shared<std::atomic<bool>>();
-    waitUntilRead([areRead] {
-        NSUserDefaults::standardUserDefaults().whenRead([areRead] { *areRead = true; });
-        return areRead->load();
-    });
+    waitUntilRead([] { return NSUserDefaults::standardUserDefaults().isRead(); });
 }
 
 void launchApplication(bool inBackground, Dictionary launchOptions) {

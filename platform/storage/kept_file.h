@@ -71,4 +71,18 @@ private:
     Retry retry_{Retry::disk};
 };
 
+/// The process's objects that each keep one such file, by its name.
+template <class Owner>
+struct KeptObjects : NSObject {
+    KeptObjects() { NSFileManager::defaultManager(); }  // made first, so that it is still there when the last of them are saved
+    Owner& named(const std::string& folder, const std::string& name) {
+        std::lock_guard guard(lock);
+        auto& object = byName[name];
+        if (!object) object = make<Owner>(NSFileManager::defaultManager().libraryFolder() + "/" + folder + "/" + name + ".plist");
+        return *object;
+    }
+    Lock lock;
+    std::map<std::string, std::shared_ptr<Owner>> byName;
+};
+
 }  // namespace dulm

@@ -4,27 +4,12 @@
 
 namespace dulm {
 
-namespace {
-struct RevocableValues : NSObject {
-    RevocableValues() { NSFileManager::defaultManager(); }  // made first, so that it is still there when the last values are saved
-    Lock lock;
-    std::map<std::string, std::shared_ptr<RevocableValue>> byName;
-};
-}  // namespace
-
 RevocableValue& RevocableValue::named(const std::string& name) {
-    auto& values = shared<RevocableValues>();
-    std::lock_guard guard(values.lock);
-    auto& value = values.byName[name];
-    if (!value) {
-        const std::string file = replaceAll(name, "/", "%2F");  // it may hold an ID from outside
-        value = make<RevocableValue>(NSFileManager::defaultManager().libraryFolder() + "/Decisions/" + file + ".plist");
-    }
-    return *value;
+    return shared<KeptObjects<RevocableValue>>().named("Decisions", replaceAll(name, "/", "%2F"));  // it may hold an ID from outside
 }
 
 bool RevocableValue::areAllSaved() {
-    auto& values = shared<RevocableValues>();
+    auto& values = shared<KeptObjects<RevocableValue>>();
     std::lock_guard guard(values.lock);
     return std::ranges::all_of(values.byName, [](auto& named) { return named.second->file_.save(); });
 }

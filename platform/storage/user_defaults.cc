@@ -5,22 +5,10 @@
 
 namespace dulm {
 
-namespace {
-struct Suites : NSObject {
-    Suites() { NSFileManager::defaultManager(); }  // made first, so that it is still there when the last settings are saved
-    Lock lock;
-    std::map<std::string, std::shared_ptr<NSUserDefaults>> byName;
-};
-}  // namespace
-
 NSUserDefaults& NSUserDefaults::suiteNamed(const std::string& name) {
     if (name.empty() || name.find('/') != std::string::npos)
         throw NSException(NSException::invalidArgument, "No name for settings: " + name);
-    auto& suites = shared<Suites>();
-    std::lock_guard guard(suites.lock);
-    auto& suite = suites.byName[name];
-    if (!suite) suite = make<NSUserDefaults>(NSFileManager::defaultManager().libraryFolder() + "/Preferences/" + name + ".plist");
-    return *suite;
+    return shared<KeptObjects<NSUserDefaults>>().named("Preferences", name);
 }
 
 NSUserDefaults::NSUserDefaults(std::string path)

@@ -41,6 +41,7 @@ public:
     /// Everything to the disk now, safe from a power cut. False while the disk refuses, or the file that is there can't be
     /// read; the next write or call tries again.
     bool synchronize() { return file_.save(); }
+    bool isRead() { return file_.read(); }  // false while the file that is there can't be read
     /// For a change that depends on what is stored: at once, or as soon as the file that is there can be read.
     void whenRead(Job job) { file_.whenRead(std::move(job)); }
 
