@@ -394,6 +394,25 @@ TEST_F(SignInService, ARevokedIdentityThatTheKeychainKeepsSendsNothingAndGoesLat
     EXPECT_THAT(storedFor(sampleUser()), IsEmpty());
 }
 
+TEST_F(SignInService, WhoIsForgottenOnAFullDiskIsGoneAlsoAfterAKill) {
+    const auto ada = signIn();
+    run();
+    const std::string folder = Keychain::keychain().folder, reserve = folder + "/reserve";
+    ASSERT_TRUE(NSFileManager::defaultManager().exists(reserve));
+    NSFileManager::defaultManager().setWriteFault([=](const std::string& path) {  // its only room is what the keychain has put by
+        return path.starts_with(folder) && !NSFileManager::defaultManager().exists(reserve) ? 0 : ENOSPC;
+    });
+    network->failOn(hosts::https(hosts::accounts), NSURLErrorNotConnectedToInternet);
+    forget(ada);
+    phone->kill();
+    launchAgain();
+    Posted changes(kSSOAuthIdentityListDidChange);
+    run();
+    EXPECT_THAT(service->identities(), IsEmpty());
+    EXPECT_EQ(changes.last("userIDsRemoved"), Array{sampleUser().id}) << "so that nothing else of hers stays";
+    EXPECT_EQ(count("revocations"), 1);
+}
+
 TEST_F(SignInService, WhoSignsInAgainBeforeTheDiskHasRoomToForgetStays) {
     signInAndForgetOnAFullDisk();
     const auto again = signIn();

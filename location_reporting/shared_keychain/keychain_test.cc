@@ -250,7 +250,7 @@ TEST_F(SharedKeychain, AnInterestThatCouldNotBeRenewedIsWithdrawn) {
     const auto identity = *alpha->identityForSSOIdentity(user), other = *alpha->identityForSSOIdentity(otherUser);
     EXPECT_TRUE(alpha->registerReportingInterestForIdentities({identity}));
     auto& files = NSFileManager::defaultManager();
-    int faults = 1;
+    int faults = 2;  // the keychain tries once more, with the room that it has put by
     files.setWriteFault([&](const std::string&) { return faults-- > 0 ? ENOSPC : 0; });
     EXPECT_TRUE(alpha->registerReportingInterestForIdentities({identity})) << "nothing is new";
     EXPECT_EQ(textsOf(alpha->registerReportingInterestForIdentities({identity, other})),

@@ -14,7 +14,7 @@
 
 namespace dulm {
 
-static constexpr size_t keySize = 32;
+static constexpr size_t keySize = 32, largestReserve = 262'144;
 static constexpr Duration lockRetry = 1ms;
 
 Keychain::Keychain()
@@ -50,7 +50,7 @@ public:
             key_ = randomBytes(keySize);
             if (!files_.write(Data(key_), folder_ + "/key")) return errSecIO;
         }
-        return files_.write(Data(seal(key_, list->view())), folder_ + "/items") ? errSecSuccess : errSecIO;
+        return write(seal(key_, list->view())) ? errSecSuccess : errSecIO;
     }
 
 private:
@@ -65,6 +65,16 @@ private:
             if (errno != EWOULDBLOCK && errno != EINTR) return false;
             Semaphore().wait(lockRetry);  // not in the system: there the simulation couldn't let the owner go on
         }
+        return true;
+    }
+
+    /// A full disk must let go of secrets, too, or somebody who has signed out is there again after a kill. So there is a file that only
+    /// keeps room for the next writes.
+    bool write(const std::string& items) {
+        const std::string path = folder_ + "/items", reserve = folder_ + "/reserve";
+        if (!files_.write(Data(items), path) && !(files_.remove(reserve) && files_.write(Data(items), path))) return false;
+        for (size_t size = largestReserve; size > items.size() && !files_.exists(reserve); size /= 2)
+            (void)files_.write(Data(seal(key_, std::string(size, '\0'))), reserve);  // sealed: no disk can press it together
         return true;
     }
 
