@@ -231,8 +231,8 @@ void BXEApplicationDelegate::followNotifications() {
         NSNotificationCenter::defaultCenter().addObserver(this, name, nullptr, [handle](auto&) { mainQueue()->perform(handle); });
     };
     on(kVRNReachabilityChangedNotification, weakly(this, [this] { uploadArchivedFeedbackReports(); }));
-    on("kTessalineImportOEMCustomizationsNotification", [] { bxr_OEMCustomizationsImportPromise(NSUserDefaults::standardUserDefaults()); });
-    on("kTessalineClearOEMCustomizationsNotification", [] { bxr_clearOEMCustomizations(NSUserDefaults::standardUserDefaults()); });
+    on(kTessalineImportOEMCustomizationsNotification, [] { bxr_OEMCustomizationsImportPromise(NSUserDefaults::standardUserDefaults()); });
+    on(kTessalineClearOEMCustomizationsNotification, [] { bxr_clearOEMCustomizations(NSUserDefaults::standardUserDefaults()); });
 }
 
 void BXEApplicationDelegate::uploadArchivedFeedbackReports() {

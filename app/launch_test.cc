@@ -24,6 +24,7 @@
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/hud_manager.h"
 #include "watch_faces/model/installed_watch_faces.h"
+#include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/refusing_disk.h"
 #include "watch_link/transport/util.h"
 
@@ -376,8 +377,7 @@ TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {
     ASSERT_GT(faces, 0U);
 
     state = TakesItemsOnly;
-    for (const char* name : {"tiltToWake", "alwaysOnScreen", "cardPreviews"})
-        world.wearerDoes("settings", "flip", Dictionary{{"name", name}});
+    for (const auto& one : BXRSettingsManager::sharedSwitches()) world.wearerDoes("settings", "flip", Dictionary{{"name", one.field}});
     world.run(2s);
     EXPECT_NE(world.onWatch("settings"), switches);
     switches = world.onWatch("settings");
@@ -392,10 +392,25 @@ TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {
         EXPECT_TRUE(BXRAppPreferencesUtil::appPreferenceByBundleId("test.chat")->isMuted()) << now;
         EXPECT_EQ(world.onWatch("settings"), switches) << now;
     }
-    auto& preferences = BXRUserPreferences::defaultUserPreferences();
-    EXPECT_EQ(preferences.valueForKey(kJEUPrefTessalineTiltToWake).boolean(), switches["tiltToWake"].boolean());
-    EXPECT_EQ(preferences.valueForKey(kJEUPrefTessalineAlwaysOnScreen).boolean(), switches["alwaysOnScreen"].boolean());
-    EXPECT_EQ(preferences.valueForKey(kJEUPrefTessalineCardPreviews).boolean(), switches["cardPreviews"].boolean());
+    for (const auto& one : BXRSettingsManager::sharedSwitches())
+        EXPECT_EQ(BXRUserPreferences::defaultUserPreferences().valueForKey(one.preference), switches[one.field]) << one.preference;
+}
+
+/// Fails when a row is missing in the table of phone or watch, or says the reverse there.
+TEST(Lifecycle, PhoneAndWatchAgreeAboutEachSwitchThatTheyShare) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    for (const auto& one : BXRSettingsManager::sharedSwitches()) {
+        auto& preferences = BXRUserPreferences::defaultUserPreferences();
+        const bool before = preferences.valueForKey(one.preference).boolean();
+        EXPECT_EQ(world.onWatch("settings")[one.field], Value(before)) << one.preference;
+        preferences.setValue(!before, one.preference);
+        world.run(1s);
+        EXPECT_EQ(world.onWatch("settings")[one.field], Value(!before)) << one.preference;
+        world.wearerDoes("settings", "flip", Dictionary{{"name", one.field}});
+        world.run(1s);
+        EXPECT_EQ(preferences.valueForKey(one.preference), Value(before)) << one.preference;
+    }
 }
 
 TEST(Lifecycle, OpensEveryAddressButItsOwn) {

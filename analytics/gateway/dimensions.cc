@@ -25,7 +25,7 @@ static const char* descriptionForSignInStatus(JEUAnalyticsFacts& facts) {
 
 void JEUAnalyticsDimensions::didMake() {
     const std::pair<const char*, void (*)()> reactions[] = {
-        {"kJEUCurrentAccountDidChange", determineSignInStatus},
+        {"kJEUCurrentAccountDidChange", determineSignInStatus},  // accounts/ stands above this folder
         {"kJEUCurrentAccountVeyOptInStateDidChange", determineSignInStatus},
         {UIApplicationDidChangeStatusBarOrientationNotification, interfaceOrientationDidChange},
         {UIApplicationBackgroundRefreshStatusDidChangeNotification, determineBackgroundFetchStatus},

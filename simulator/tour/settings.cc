@@ -1,8 +1,10 @@
 #include "app/screens/settings/settings_screen.h"
-#include "foundation/config/preference_keys.h"
+#include "foundation/config/user_preferences.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/tour/stops.h"
+#include "ui/kit/controls/testing/switches.h"
+#include "watch_link/settings/settings_manager.h"
 
 namespace dulm::tour {
 
@@ -14,20 +16,21 @@ static std::shared_ptr<UIViewController> screenInFront() {
     return screens && !screens->transitionCoordinator() ? screens->topViewController() : nullptr;
 }
 
-static Result<> tapRow(const SettingsList& list, const NSIndexPath& path) {
+static Result<std::shared_ptr<UITableViewCell>> scrollTo(const SettingsList& list, const NSIndexPath& path) {
     if (!waitUntil([&] { return screenInFront() == list && !UITouchScreen::current().ignoresNewTouches(); }))
         return wentWrong("the settings' list doesn't come back");
     list->tableView()->scrollToRowAtIndexPath(path, UITableViewScrollPositionMiddle, false);
     UIScreen::mainScreen().layoutIfNeeded();
     const auto cell = list->tableView()->cellForRowAtIndexPath(path);
     if (!cell) return wentWrong("a row of the settings has no cell");
-    User().tap(*cell);
-    return {};
+    return cell;
 }
 
 /// Opens what the row leads to, and keeps a picture of it.
 static Result<std::shared_ptr<UIViewController>> open(const SettingsList& list, const NSIndexPath& path) {
-    if (const auto tapped = tapRow(list, path); !tapped) return tapped.error();
+    const auto cell = scrollTo(list, path);
+    if (!cell) return cell.error();
+    User().tap(**cell);
     std::shared_ptr<UIViewController> opened;
     waitUntil([&] {
         opened = screenInFront();
@@ -63,16 +66,39 @@ static Result<int> openAll(const SettingsList& list) {
     return opened;
 }
 
-static Result<> openByName(const SettingsList& list, const char* name) {
+static Result<NSIndexPath> rowWhose(const char* fact, const std::string& is, const SettingsList& list) {
     for (size_t section = 0; section < list->tableView()->numberOfSections(); ++section)
         for (size_t row = 0; row < list->tableView()->numberOfRowsInSection(section); ++row) {
             const auto path = NSIndexPath::forRow(row, section);
-            const auto* entry = list->preferenceForPath(path);
-            if (!entry || entry->at("Name") != name) continue;
-            const auto opened = open(list, path);
-            return opened ? Result<>() : opened.error();
+            if (const auto* entry = list->preferenceForPath(path); entry && Value(*entry)[fact] == is) return path;
         }
-    return wentWrong(format("the settings have no row \"%@\"", name));
+    return wentWrong(format("the settings have no row \"%@\"", is));
+}
+
+static Result<> openByName(const SettingsList& list, const char* name) {
+    const auto row = rowWhose("Name", name, list);
+    if (!row) return row.error();
+    const auto opened = open(list, *row);
+    return opened ? Result<>() : opened.error();
+}
+
+/// Over, and back again.
+static Result<> flipSwitchesOfWatch(const SettingsList& list) {
+    for (const auto& one : BXRSettingsManager::sharedSwitches())
+        for (int time = 0; time < 2; ++time) {
+            const auto isOn = [&] { return BXRUserPreferences::defaultUserPreferences().valueForKey(one.preference).boolean(); };
+            const auto row = rowWhose("Id", one.preference, list);
+            if (!row) return row.error();
+            if (const auto cell = scrollTo(list, *row); !cell) return cell.error();
+            const std::string title = list->preferenceForPath(*row)->at("Name").string();
+            const auto control = switchOf(title);
+            if (!control) return wentWrong(format("there is no switch beside \"%@\"", title));
+            const bool before = isOn();
+            User().tap(*control);
+            if (!waitUntil([&] { return isOn() != before && askWatch("settings")[one.field] == Value(!before); }))
+                return wentWrong(format("the watch doesn't follow the switch \"%@\"", title));
+        }
+    return {};
 }
 
 struct Step {
@@ -129,6 +155,8 @@ Seen settings() {
     if (!waitUntil([] { return askWatch("organiser")["events"] == Array(); })) return wentWrong("the watch keeps the events");
     if (const auto chosen = follow({{tap, "Quemba calendar event cards"}, {tap, "Back"}}); !chosen) return chosen.error();
 
+    if (const auto flipped = flipSwitchesOfWatch(list); !flipped) return flipped.error();
+
     const auto reported = reportLocations(list);
     if (!reported) return reported.error();
 
@@ -136,7 +164,8 @@ Seen settings() {
     if (!opened) return opened.error();
     if (const auto closed = tap("Done"); !closed) return closed.error();
     return format(
-        "the watch has kept %@ quiet for a while, and shown no events; the history has got %d locations; the rows lead to %d screens",
+        "the watch has followed its switches, kept %@ quiet for a while, and shown no events; the history has got %d locations; "
+        "the rows lead to %d screens",
         blockedApp, *reported, *opened);
 }
 

@@ -13,6 +13,7 @@
 #include "watch_link/bluetooth/watch_replacement.h"
 #include "watch_link/data/mirrored_items.h"
 #include "watch_link/rpc/proxy_tcp.h"
+#include "watch_link/settings/oem_customizations.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
 
@@ -64,8 +65,8 @@ void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& man
     }
     answer(manager, request, flag(true));
 
-    NSNotificationCenter::defaultCenter().post("kJEUTessalinePairingUpdateStateNotification", nullptr,
-                                               {{"kJEUTessalinePairingStateKey", true}});
+    NSNotificationCenter::defaultCenter().post(kJEUTessalinePairingUpdateStateNotification, nullptr,
+                                               {{kJEUTessalinePairingStateKey, true}});
     stopAdvertising();
     startAdvertising({});
     doPostPairingTasksIfDue();
@@ -106,7 +107,7 @@ void BXRPeripheralController::doPostPairingTasks() {
         replacement->clearWatchFaceStore();
         replacement->onUnpairedFromOldDevice();
     }
-    NSNotificationCenter::defaultCenter().post("kTessalineClearOEMCustomizationsNotification", strong(this));
+    NSNotificationCenter::defaultCenter().post(kTessalineClearOEMCustomizationsNotification, strong(this));
     if (replacement) replacement->clearCachedFrameImage();
     writeOneTimeSettings();
     auto& defaults = NSUserDefaults::standardUserDefaults();

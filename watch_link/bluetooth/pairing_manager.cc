@@ -25,8 +25,8 @@ void BXRPairingManager::didMake() {
             if (isPairing()) tell(&BXEPairingManagerDelegate::bluetoothPairingWasRefusedByDisk);
         }));
     });
-    center.addObserver(this, "kJEUTessalinePairingUpdateStateNotification", nullptr, [this](const NSNotification& notification) {
-        const auto paired = notification.userInfo.find("kJEUTessalinePairingStateKey");
+    center.addObserver(this, kJEUTessalinePairingUpdateStateNotification, nullptr, [this](const NSNotification& notification) {
+        const auto paired = notification.userInfo.find(kJEUTessalinePairingStateKey);
         mainQueue()->perform(weakly(this, [this, value = paired != notification.userInfo.end() && paired->second.boolean()] {
             didReceiveBluetoothPairingUpdate(value);
         }));

@@ -6,6 +6,9 @@ namespace dulm {
 
 /// Posted when a watch would be paired, but the phone's disk can't remember it. The watch goes on asking.
 inline constexpr const char* kBXRPairingWasRefusedByDisk = "kBXRPairingWasRefusedByDisk";
+/// Posted when the watch that is being paired has answered, with whether it is paired.
+inline constexpr const char* kJEUTessalinePairingUpdateStateNotification = "kJEUTessalinePairingUpdateStateNotification";
+inline constexpr const char* kJEUTessalinePairingStateKey = "kJEUTessalinePairingStateKey";
 
 /// A watch that waits to be paired.
 struct BXRPairingDevice : NSObject {

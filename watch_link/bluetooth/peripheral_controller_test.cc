@@ -5,6 +5,8 @@
 #include "messages/link/set_asset.proto.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/system/notification_center.h"
+#include "watch_link/bluetooth/pairing_manager.h"
+#include "watch_link/settings/oem_customizations.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
 #include "watch_link/transport/handshake.h"
@@ -134,8 +136,8 @@ TEST(PeripheralController, APhoneThatIsKilledAsItSaysYesKnowsItsWatchAndLetsGoOf
         int times = 0;
         const auto ear = make<NSObject>();
         auto& center = NSNotificationCenter::defaultCenter();
-        center.addObserver(ear.get(), "kTessalineClearOEMCustomizationsNotification", nullptr, [&](auto&) { ++times; });
-        center.addObserver(ear.get(), "kJEUTessalinePairingUpdateStateNotification", nullptr, [&](auto&) { phone.kill(); });
+        center.addObserver(ear.get(), kTessalineClearOEMCustomizationsNotification, nullptr, [&](auto&) { ++times; });
+        center.addObserver(ear.get(), kJEUTessalinePairingUpdateStateNotification, nullptr, [&](auto&) { phone.kill(); });
         const auto device = make<Device>(*air, "device");
         phone.run(pairs ? 2s : 1ms);
         if (pairs) {

@@ -5,6 +5,7 @@
 #include "watch_link/data/path.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/rpc/proxy_tcp.h"
+#include "watch_link/settings/oem_customizations.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/wearable_service.h"
 
@@ -30,7 +31,7 @@ void BXRDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Ref& rec
         if (path->stringValue().find("/setup/oem_setup_info") == std::string::npos) return;
         settings.handleSetupFromDataBundle(*bundle, *path);
         if (valueInBundle(*bundle, "has_oem_info")->valueBoolean())
-            NSNotificationCenter::defaultCenter().post("kTessalineImportOEMCustomizationsNotification", strong(this));
+            NSNotificationCenter::defaultCenter().post(kTessalineImportOEMCustomizationsNotification, strong(this));
     } else {
         BXRProxyTcpHandler::sharedInstance().handleSystemUpdateStatusChange(*bundle);
     }

@@ -25,7 +25,7 @@ static bool isLinked() { return wearable().connectionState() == BXRConnectionSta
 static Duration now() { return Process::current().engine.now(); }
 
 void BXRProxyTcpHandler::didMake() {
-    NSNotificationCenter::defaultCenter().addObserver(this, "kTessalineSettingsUpdatedHomePKGNotification", nullptr,
+    NSNotificationCenter::defaultCenter().addObserver(this, kTessalineSettingsUpdatedHomePKGNotification, nullptr,
                                                       [this](auto&) { invalidateAndSetProxyPriority(); });
 }
 

@@ -28,6 +28,9 @@ private:
 
 // In use is what the last import has stored. Everything from here on belongs to the main thread.
 
+// Posted where the application isn't known: it imports or clears them.
+inline constexpr const char* kTessalineImportOEMCustomizationsNotification = "kTessalineImportOEMCustomizationsNotification";
+inline constexpr const char* kTessalineClearOEMCustomizationsNotification = "kTessalineClearOEMCustomizationsNotification";
 inline constexpr const char* kTessalineWearableSetupCompleteNotification =
     "kTessalineWearableSetupCompleteNotification";  // after an import
 

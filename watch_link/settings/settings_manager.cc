@@ -33,28 +33,18 @@ enum TimeCommand : int32_t { SendYourTime = 0, ThisIsThePhonesTime = 2 };
 
 static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
 
-// The switches that phone and watch both have. A new one is a row here, its key in preference_keys.h, and its place and words in
-// Preferences.plist; docs/radio.md lists the items for whoever writes a watch.
+// A new switch is a row here, and its place and words in Preferences.plist. The simulated watch has a table of its own
+// (simulator/watch/apps/settings.h), and docs/radio.md lists the items for whoever writes another one. A key that is used nowhere else
+// stands in the row itself.
 
-namespace {
-
-struct Switch {
-    enum Says { On, Off, OffAsNumber };       // what the field's 1 stands for, and how it is written
-    enum Maker { MadeByPhone, MadeByWatch };  // the phone changes an item that the watch makes, but makes none
-
-    const char *preference, *item, *field;
-    Says says;
-    Maker maker;
-};
-
+using Switch = BXRSharedSwitch;
 constexpr const char* generalItem = "SETTINGS";
 constexpr Switch switches[] = {
     {kJEUPrefTessalineCardPreviews, generalItem, "settings.PEEK_PRIVACY_MODE", Switch::OffAsNumber, Switch::MadeByPhone},
     {kJEUPrefTessalineTiltToWake, "TILT_TO_WAKE", "settings.TILT_TO_WAKE", Switch::On, Switch::MadeByPhone},
     {kJEUPrefTessalineAlwaysOnScreen, "SETTINGS_SCREEN_ALWAYS_ON", "settings.DISABLE_DOZE", Switch::Off, Switch::MadeByWatch},
 };
-
-}  // namespace
+std::span<const Switch> BXRSettingsManager::sharedSwitches() { return switches; }
 
 static bool preference(const char* key) { return BXRUserPreferences::defaultUserPreferences().valueForKey(key).boolean(); }
 static void setPreference(bool value, const char* key) { BXRUserPreferences::defaultUserPreferences().setValue(value, key); }
@@ -102,7 +92,7 @@ static void changeWatchsItem(const std::string& item) {
     const auto bundle = records[0]->dataItem()->dataBundle();
     if (!bundle) return;
     for (auto& field : switchesOfItem(item))
-        if (const auto value = Util::extractFieldFromDataBundle(*bundle, field->name())) value->setValueBoolean(boolValue(*field));
+        if (const auto present = fieldForFieldName(*bundle, field->name())) present->setTypedValue(field->typedValue());
     mirrorItem(records[0]->dataItem()->path(), *bundle);
 }
 
@@ -212,7 +202,7 @@ void BXRSettingsManager::setSettingsFromDataBundle(const BFZDataBundle& bundle, 
 
 void BXRSettingsManager::updateHomePKGVersion(const std::optional<std::string>& version) {
     setText(version, homePKGVersionKey);
-    NSNotificationCenter::defaultCenter().post("kTessalineSettingsUpdatedHomePKGNotification",
+    NSNotificationCenter::defaultCenter().post(kTessalineSettingsUpdatedHomePKGNotification,
                                                version ? make<Boxed<std::string>>(*version) : nullptr);
 }
 

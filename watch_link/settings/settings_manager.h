@@ -1,4 +1,6 @@
 #pragma once
+#include <span>
+
 #include "foundation/async/typed_promise.h"
 #include "foundation/config/preference_keys.h"
 #include "messages/link/data_bundle.proto.h"
@@ -9,6 +11,19 @@
 namespace dulm {
 
 class BXROEMCustomizations;
+
+/// With the version as object; null when it is unknown now.
+inline constexpr const char* kTessalineSettingsUpdatedHomePKGNotification = "kTessalineSettingsUpdatedHomePKGNotification";
+
+/// A switch that phone and watch both have. They are listed in settings_manager.cc, where it says what a new one needs.
+struct BXRSharedSwitch {
+    enum Says { On, Off, OffAsNumber };       // what the field's 1 stands for, and how it is written
+    enum Maker { MadeByPhone, MadeByWatch };  // the phone changes an item that the watch makes, but makes none
+
+    const char *preference, *item, *field;
+    Says says;
+    Maker maker;
+};
 
 /// Keeps the phone's and the watch's settings in step, and remembers what the phone knows of its watch. What is kept in the
 /// user defaults may be asked on any thread; everything else lives on the main thread.
@@ -45,7 +60,9 @@ public:
     /// Looks for what is missing of the two names and the version in the items of the connected watch. False when nothing is.
     bool reloadWatchInfo();
 
-    // To the watch, while it is connected. The switches that both have stand in a table (settings_manager.cc).
+    static std::span<const BXRSharedSwitch> sharedSwitches();
+
+    // To the watch, while it is connected.
     void updateAllSettingsOnConnection();
     void updateGeneralSettingsOnWearable();
     void sendRequestForTimeSyncRequest();

@@ -5,8 +5,8 @@
 
 namespace dulm::watch {
 
-/// The switches that phone and watch both have: "tiltToWake", "alwaysOnScreen" and "cardPreviews". "flip" turns the one of that "name",
-/// once the phone has told of it. Reports of each whether it is on.
+/// The switches that phone and watch both have, each named by its field. "flip" turns the one of that "name", once the phone has told of
+/// it. Reports of each whether it is on.
 class Settings : public App {
 public:
     explicit Settings(const std::shared_ptr<DataStore>& store) : App(store, "settings") {}
@@ -14,56 +14,63 @@ public:
     /// The phone's items end in the name of the watch for which they are.
     void itemChanged(const std::string& address, const Item& item) override {
         for (const Switch& one : switches)
-            if (!item.deleted && address.ends_with(pathOf(one) + "/" + store().node())) addresses_[one.name] = address;
+            if (!item.deleted && address.ends_with(pathOf(one) + "/" + store().node())) addresses_[one.field] = address;
     }
     bool act(const std::string& deed, const Value& details) override {
         if (deed != "flip") return false;
         for (const Switch& one : switches) {
-            if (details["name"] != one.name || !addresses_.contains(one.name)) continue;
+            if (details["name"] != one.field || !addresses_.contains(one.field)) continue;
             const bool isOn = !isSwitchedOn(one);
             const Bundle item = itemOf(one);
             const auto value = item[one.field];
-            value->hasValueInt() ? value->setValueInt(isOn == one.onIs) : value->setValueBoolean(isOn == one.onIs);
-            store().amend(addresses_.at(one.name), item.payload());
-            say(format("has %@ switched %@", one.name, isOn ? "on" : "off"));
+            one.isNumber ? value->setValueInt(isOn == one.onIs) : value->setValueBoolean(isOn == one.onIs);
+            store().amend(addresses_.at(one.field), item.payload());
+            say(format("has %@ switched %@", one.field, isOn ? "on" : "off"));
         }
         return true;
     }
     Value report() const override {
         Dictionary all;
         for (const Switch& one : switches)
-            if (addresses_.contains(one.name)) all[one.name] = isSwitchedOn(one);
+            if (addresses_.contains(one.field)) all[one.field] = isSwitchedOn(one);
         return all;
     }
 
 private:
     struct Switch {
-        const char *name, *item, *field;
-        bool onIs;  // the field's value
+        const char *item, *field;
+        bool onIs;      // the field's value
+        bool isNumber;  // 0 or 1
+        bool isOwn;     // this watch makes the item; else the phone does
     };
-    static constexpr Switch switches[] = {{"tiltToWake", "TILT_TO_WAKE", "settings.TILT_TO_WAKE", true},
-                                          {"alwaysOnScreen", "SETTINGS_SCREEN_ALWAYS_ON", "settings.DISABLE_DOZE", false},
-                                          {"cardPreviews", "SETTINGS", "settings.PEEK_PRIVACY_MODE", false}};
+    static constexpr Switch switches[] = {
+        {.item = "TILT_TO_WAKE", .field = "settings.TILT_TO_WAKE", .onIs = true},
+        {.item = "SETTINGS_SCREEN_ALWAYS_ON", .field = "settings.DISABLE_DOZE", .onIs = false, .isOwn = true},
+        {.item = "SETTINGS", .field = "settings.PEEK_PRIVACY_MODE", .onIs = false, .isNumber = true},
+    };
 
-    /// The phone makes the other two.
     void didMake() override {
-        const Switch& alwaysOn = switches[1];
-        store().write(pathOf(alwaysOn), Bundle().addBoolean(alwaysOn.field, alwaysOn.onIs).payload());
-        addresses_[alwaysOn.name] = store().address(pathOf(alwaysOn));
+        for (const Switch& one : switches) {
+            if (!one.isOwn) continue;
+            Bundle item;
+            one.isNumber ? item.add(one.field, int32_t(one.onIs)) : item.addBoolean(one.field, one.onIs);
+            store().write(pathOf(one), item.payload());
+            addresses_[one.field] = store().address(pathOf(one));
+        }
     }
 
     static std::string pathOf(const Switch& one) { return format("settings/com.quemba.brisken.tessaline.settings.%@", one.item); }
     Bundle itemOf(const Switch& one) const {
-        const std::string& address = addresses_.at(one.name);
+        const std::string& address = addresses_.at(one.field);
         const auto& items = store().ownItems().contains(address) ? store().ownItems() : store().phonesItems();
         return Bundle(items.at(address).payload);
     }
     bool isSwitchedOn(const Switch& one) const {
         const auto value = itemOf(one)[one.field];
-        return (value->valueBoolean() || value->valueInt()) == one.onIs;
+        return (one.isNumber ? value->valueInt() != 0 : value->valueBoolean()) == one.onIs;
     }
 
-    std::map<std::string, std::string> addresses_;  // by the switch's name
+    std::map<std::string, std::string> addresses_;  // by the switch's field
 };
 
 }  // namespace dulm::watch

@@ -18,6 +18,7 @@
 #include "sso/resources.h"
 #include "ui/kit/controls/testing/switches.h"
 #include "watch_faces/transfer/installation_transfer.h"
+#include "watch_link/settings/settings_manager.h"
 
 namespace dulm {
 
@@ -246,48 +247,57 @@ static bool removesAccount(Life& life) {
 
 // Settings that phone and watch share
 
-struct SharedSwitch {
-    const char *name, *nameOnWatch, *key;
-    bool isOn() const { return BXRUserPreferences::defaultUserPreferences().valueForKey(key).boolean(); }
-    bool isOnOnWatch(Life& life) const { return life.onWatch("settings")[nameOnWatch].boolean(); }
+static bool isOn(const BXRSharedSwitch& one) { return BXRUserPreferences::defaultUserPreferences().valueForKey(one.preference).boolean(); }
 
-    /// When both have changed it while they were apart, the watch's version holds.
-    void promiseAfterChange(Life& life, bool isContested) const {
-        life.promise(name, [&life, *this, isContested, promised = isOn()] {
-            return isOn() == isOnOnWatch(life) && (isContested || isOn() == promised);
-        });
-    }
-};
-constexpr SharedSwitch sharedSwitches[] = {{"Tilt to wake screen", "tiltToWake", kJEUPrefTessalineTiltToWake},
-                                           {"Always-on screen", "alwaysOnScreen", kJEUPrefTessalineAlwaysOnScreen},
-                                           {"Card previews", "cardPreviews", kJEUPrefTessalineCardPreviews}};
+static bool isOnOnWatch(Life& life, const BXRSharedSwitch& one) { return life.onWatch("settings")[one.field].boolean(); }
+
+static std::string titleOf(const BXRSharedSwitch& one) {
+    for (const Value& group : BXRUserPreferences::defaultUserPreferences().preferencesConfig())
+        if (const auto* rows = group["Children"].getIf<Array>())
+            for (const Value& row : *rows)
+                if (row["Id"] == one.preference) return row["Name"].string();
+    return format("%@, which isn't among the first settings", one.preference);
+}
+
+/// When both have changed it while they were apart, the watch's version holds.
+static void promiseSwitch(Life& life, const BXRSharedSwitch& one, bool isContested) {
+    life.promise(one.preference, [&life, &one, isContested, promised = isOn(one)] {
+        return isOn(one) == isOnOnWatch(life, one) && (isContested || isOn(one) == promised);
+    });
+}
+
+static const BXRSharedSwitch& anySwitch() {
+    const auto all = BXRSettingsManager::sharedSwitches();
+    return all[Life::oneOf(all.size())];
+}
 
 static bool flipsSwitch(Life& life) {
-    const SharedSwitch& one = sharedSwitches[randomBelow(3)];
-    const bool before = one.isOn(), isContested = before != one.isOnOnWatch(life);
-    life.takeBack(one.name);
-    if (!life.does({"Settings", one.name})) return false;  // which only scrolls there
-    life.user.tap(*switchOf(one.name));
-    if (!life.eventually([&] { return one.isOn() != before; }, 2s)) return false;
-    one.promiseAfterChange(life, isContested);
+    const auto& one = anySwitch();
+    const std::string title = titleOf(one);
+    const bool before = isOn(one), isContested = before != isOnOnWatch(life, one);
+    life.takeBack(one.preference);
+    if (!life.does({"Settings", title.c_str()})) return false;  // which only scrolls there
+    life.user.tap(*switchOf(title));
+    if (!life.eventually([&] { return isOn(one) != before; }, 2s)) return false;
+    promiseSwitch(life, one, isContested);
     return true;
 }
 
 static bool flipsSwitchOnWatch(Life& life) {
-    const SharedSwitch& one = sharedSwitches[randomBelow(3)];
+    const auto& one = anySwitch();
     if (!life.wrist().watch->isIntroduced()) return true;
-    const bool before = one.isOnOnWatch(life), isContested = before != one.isOn();
-    life.takeBack(one.name);
-    life.wearerDoes("settings", "flip", Dictionary{{"name", one.nameOnWatch}});
-    if (!life.eventually([&] { return one.isOn() != before && one.isOnOnWatch(life) != before; })) return false;
-    one.promiseAfterChange(life, isContested);
+    const bool before = isOnOnWatch(life, one), isContested = before != isOn(one);
+    life.takeBack(one.preference);
+    life.wearerDoes("settings", "flip", Dictionary{{"name", one.field}});
+    if (!life.eventually([&] { return isOn(one) != before && isOnOnWatch(life, one) != before; })) return false;
+    promiseSwitch(life, one, isContested);
     return true;
 }
 
 /// A new watch brings its own faces, and its word holds where the two differ.
 static bool pairsNewWatch(Life& life, const std::string& name) {
-    for (const char* about : {"the face Dusk", "an installation of Dusk", "Tilt to wake screen", "Always-on screen", "Card previews"})
-        life.takeBack(about);
+    for (const char* about : {"the face Dusk", "an installation of Dusk"}) life.takeBack(about);
+    for (const auto& one : BXRSettingsManager::sharedSwitches()) life.takeBack(one.preference);
     return life.pairs(name);
 }
 
