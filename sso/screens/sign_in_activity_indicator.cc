@@ -14,16 +14,20 @@ SSOSignInActivityIndicator::SSOSignInActivityIndicator() : UIView({0, 0, barSpin
 
 void SSOSignInActivityIndicator::didMake() {
     UIView::didMake();
-    countFetches(kBVKSessionFetcherStartedNotification, &SSOSignInActivityIndicator::increment);
-    countFetches(kBVKSessionFetcherStoppedNotification, &SSOSignInActivityIndicator::decrement);
-    countFetches(kBVKSessionFetcherRetryDelayStartedNotification, &SSOSignInActivityIndicator::increment);
-    countFetches(kBVKSessionFetcherRetryDelayStoppedNotification, &SSOSignInActivityIndicator::decrement);
+    countFetchesBetween(kBVKSessionFetcherStartedNotification, kBVKSessionFetcherStoppedNotification);
+    countFetchesBetween(kBVKSessionFetcherRetryDelayStartedNotification, kBVKSessionFetcherRetryDelayStoppedNotification);
 }
 
-void SSOSignInActivityIndicator::countFetches(const char* notification, void (SSOSignInActivityIndicator::*count)()) {
-    NSNotificationCenter::defaultCenter().addObserver(this, notification, nullptr, [this, count](const NSNotification& news) {
+/// One that began before this was there isn't counted, so its end mustn't be, either.
+void SSOSignInActivityIndicator::countFetchesBetween(const char* start, const char* stop) {
+    const auto counted = std::make_shared<std::set<const NSObject*>>();
+    auto& center = NSNotificationCenter::defaultCenter();
+    center.addObserver(this, start, nullptr, [this, counted](const NSNotification& news) {
         const auto fetcher = std::dynamic_pointer_cast<BVKSessionFetcher>(news.object);
-        if (fetcher && SSOService::isSSOFetcher(*fetcher)) (this->*count)();
+        if (fetcher && SSOService::isSSOFetcher(*fetcher) && counted->insert(fetcher.get()).second) increment();
+    });
+    center.addObserver(this, stop, nullptr, [this, counted](const NSNotification& news) {
+        if (counted->erase(news.object.get())) decrement();
     });
 }
 

@@ -21,7 +21,7 @@ protected:
     void didMake() override;
 
 private:
-    void countFetches(const char* notification, void (SSOSignInActivityIndicator::*count)());
+    void countFetchesBetween(const char* start, const char* stop);
     const std::shared_ptr<UIActivityIndicatorView> activityIndicator_ = make<UIActivityIndicatorView>(UIActivityIndicatorViewStyleGray);
     int64_t activityCount_ = 0;
     FUESlowServerNotice slowServer_;

@@ -175,6 +175,19 @@ TEST_F(SignInPage, ASpinnerShowsOnlyForWhatTakesLong) {
     EXPECT_FALSE(spinner->isAnimating());
 }
 
+TEST_F(SignInPage, ASpinnerCountsNoEndOfWhatBeganBeforeIt) {
+    network->on("https://slow.test/", always({.delay = 5s}));
+    const auto before =
+        SSOService::fetcherWithRequest(make<NSMutableURLRequest>(NSURL::fromString("https://slow.test/")), *service->configuration);
+    before->beginFetchWithCompletionHandler([](auto&, auto&) {});
+    run(1s);
+    const auto spinner = make<SSOSignInActivityIndicator>();
+    run(5s);
+    spinner->increment();
+    run(1s);
+    EXPECT_TRUE(spinner->isAnimating());
+}
+
 TEST_F(SignInPage, ALatePictureDoesNotLieOverTheTitle) {
     const std::string picture = make<UIImage>(std::make_shared<Bitmap>(2, 2))->pngRepresentation()->string();
     network->on("https://pictures.test/", [=](auto&) { return ServerAnswer{.body = picture, .delay = 2s}; });
