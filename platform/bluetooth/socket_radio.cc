@@ -11,6 +11,7 @@
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/air.h"
+#include "platform/system/notification_center.h"
 
 namespace dulm {
 
@@ -70,6 +71,15 @@ struct SocketRadio::Connection {
 };
 
 SocketRadio::SocketRadio(std::string air, std::string identifier) : air_(std::move(air)), identifier_(std::move(identifier)) {}
+
+void SocketRadio::didMake() {
+    NSNotificationCenter::defaultCenter().addObserver(this, somethingLeftTheAir, nullptr, [this](auto&) {
+        std::lock_guard guard(lock_);
+        if (listening_ < 0 || ::access(socketOf(identifier_).c_str(), F_OK) == 0) return;
+        stopAdvertising();
+        advertise(advertisement_);
+    });
+}
 
 SocketRadio::~SocketRadio() {
     if (looking_) looking_->invalidate();

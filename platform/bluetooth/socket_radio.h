@@ -21,6 +21,9 @@ public:
     void disconnect(Role role, const std::string& device) override;
     bool send(Role role, const std::string& device, const Data& packet) override;
 
+protected:
+    void didMake() override;
+
 private:
     struct Connection;
     using ConnectionRef = std::shared_ptr<Connection>;

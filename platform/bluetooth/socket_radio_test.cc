@@ -9,6 +9,8 @@
 #include "platform/bluetooth/peripheral_manager.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/testing/limits.h"
+#include "platform/system/air.h"
+#include "platform/system/notification_center.h"
 
 namespace dulm {
 namespace {
@@ -171,6 +173,16 @@ TEST(SocketRadio, LookingAroundTakesNobodysSocketAwayBeforeItListens) {
     scanner->scan(true);
     ASSERT_TRUE(world.runUntil([&] { return ear->heard; }));
     EXPECT_EQ(::access(address.sun_path, F_OK), 0);
+}
+
+TEST(SocketRadio, IsHeardAgainWhenItsSocketWasTakenAway) {
+    RadioWorld world;
+    ASSERT_EQ(::unlink((world.air + "/phone.radio").c_str()), 0);
+    NSNotificationCenter::defaultCenter().post(somethingLeftTheAir);
+    Caller caller;
+    caller.call(world.air);
+    caller.write("one");
+    EXPECT_EQ(world.logOnceItEndsWith("one "), "one ");
 }
 
 TEST(SocketRadio, WhoAsksWithoutReadingIsLeft) {

@@ -10,6 +10,7 @@
 
 #include "platform/base/text.h"
 #include "platform/system/air.h"
+#include "platform/system/notification_center.h"
 
 namespace dulm {
 
@@ -230,6 +231,21 @@ public:
     }
 };
 
+/// Gives a descriptor, or the error's number below zero.
+int listenAtOwnPort(uint16_t port) {
+    const int descriptor = newSocket(AF_UNIX, SOCK_STREAM);
+    if (descriptor < 0) return -errno;
+    const SystemAddress at = *SystemAddress::from({ownAddress, port});
+    int error = ::connect(descriptor, &at.any, at.size) == 0 ? EADDRINUSE : 0;
+    if (!error) ::unlink(at.own.sun_path);  // left by a program that was killed
+    // Until it listens, nobody gets in by the rights that it is born with.
+    if (!error && (::bind(descriptor, &at.any, at.size) || ::chmod(at.own.sun_path, S_IRUSR | S_IWUSR) || ::listen(descriptor, SOMAXCONN)))
+        error = errno;
+    if (!error) return descriptor;
+    ::close(descriptor);
+    return -error;
+}
+
 class MachineListener : public NetworkListener {
 public:
     MachineListener(int descriptor, uint16_t port, QueueRef queue, Network::Accept accept, std::string file = {})
@@ -241,27 +257,41 @@ public:
     }
 
 protected:
-    void didMake() override { awaitConnections(); }
+    void didMake() override {
+        awaitConnections();
+        if (!file_.empty())
+            NSNotificationCenter::defaultCenter().addObserver(this, somethingLeftTheAir, nullptr, [this](auto&) { listenAnew(); });
+    }
 
 private:
+    void listenAnew() {
+        const int descriptor = ::access(file_.c_str(), F_OK) == 0 ? -1 : listenAtOwnPort(port);
+        if (descriptor < 0) return;
+        std::lock_guard guard(lock_);
+        watch_->invalidate();
+        ::close(std::exchange(descriptor_, descriptor));
+        awaitConnections();
+    }
     void awaitConnections() {
         std::lock_guard guard(lock_);
         watch_ = queue_->whenReadable(descriptor_, weakly(this, [this] { takeConnection(); }));
     }
     void takeConnection() {
+        std::unique_lock guard(lock_);
         const int taken = ::accept4(descriptor_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (taken >= 0) return accept_(make<MachineConnection>(taken, queue_));
-        if (mustWait() || errno == ECONNABORTED) return;
-        std::lock_guard guard(lock_);
-        watch_->invalidate();  // the caller still waits, and would wake us again at once
-        queue_->after(restAfterFailedAccept, weakly(this, [this] { awaitConnections(); }));
+        if (taken < 0 && !mustWait() && errno != ECONNABORTED) {
+            watch_->invalidate();  // the caller still waits, and would wake us again at once
+            queue_->after(restAfterFailedAccept, weakly(this, [this] { awaitConnections(); }));
+        }
+        guard.unlock();
+        if (taken >= 0) accept_(make<MachineConnection>(taken, queue_));
     }
 
-    const int descriptor_;
+    int descriptor_;
     const std::string file_;  // of one at `ownAddress`
     const QueueRef queue_;
     const Network::Accept accept_;
-    Lock lock_;  // the first watch is set from any queue
+    Lock lock_;  // the first watch is set from any queue, and the descriptor changed on the main one
     std::shared_ptr<DescriptorWatch> watch_;
 };
 
@@ -293,17 +323,9 @@ Result<std::shared_ptr<NetworkListener>> MachineNetwork::listen(uint16_t port, c
 
 Result<std::shared_ptr<NetworkListener>> OwnNetwork::listen(uint16_t port, const QueueRef& queue, Accept accept) {
     if (port == 0) port = uint16_t(firstFreePort + randomBelow(UINT16_MAX - firstFreePort));
-    const int descriptor = newSocket(AF_UNIX, SOCK_STREAM);
-    if (descriptor < 0) return socketError(errno);
-    const SystemAddress at = *SystemAddress::from({ownAddress, port});
-    int error = ::connect(descriptor, &at.any, at.size) == 0 ? EADDRINUSE : 0;
-    if (!error) ::unlink(at.own.sun_path);  // left by a program that was killed
-    // Until it listens, nobody gets in by the rights that it is born with.
-    if (!error && (::bind(descriptor, &at.any, at.size) || ::chmod(at.own.sun_path, S_IRUSR | S_IWUSR) || ::listen(descriptor, SOMAXCONN)))
-        error = errno;
-    if (!error) return std::shared_ptr<NetworkListener>(make<MachineListener>(descriptor, port, queue, std::move(accept), at.own.sun_path));
-    ::close(descriptor);
-    return socketError(error);
+    const int descriptor = listenAtOwnPort(port);
+    if (descriptor < 0) return socketError(-descriptor);
+    return std::shared_ptr<NetworkListener>(make<MachineListener>(descriptor, port, queue, std::move(accept), socketOfOwnPort(port)));
 }
 
 Result<std::shared_ptr<DatagramSocket>> MachineNetwork::openDatagramSocket(IPVersion version, const QueueRef& queue) {

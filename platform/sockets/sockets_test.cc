@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/machine_network.h"
 #include "platform/sockets/tcp_socket.h"
@@ -184,13 +186,34 @@ TEST(Sockets, OwnPortsAreForTheirUserAlone) {
     EXPECT_EQ(refused->error.code(), ECONNREFUSED);
 }
 
+/// As at a log-out, when the user's runtime folder goes while programs go on.
+TEST(Sockets, OwnPortsComeBackWhenTheirFolderHasVanished) {
+    const TemporaryFolder runtime;
+    const OwnAir air;
+    setenv("DULM_AIR", (runtime.path + "/dulm/home").c_str(), 1);
+    RealWorld world;
+    ASSERT_TRUE(airOfThisUser());
+    keepAir();
+    const auto own = make<OwnNetwork>();
+    const auto server = make<End>(), client = make<End>();
+    server->listen(*own, 80);
+    std::filesystem::remove_all(runtime.path);
+    world.run(1500ms);
+    EXPECT_FALSE(std::filesystem::exists(runtime.path)) << "that one isn't ours to make";
+    std::filesystem::create_directory(runtime.path);
+    const std::string door = runtime.path + "/dulm/home/80.port";
+    ASSERT_TRUE(world.runUntil([&] { return std::filesystem::exists(door); }, 60s));
+    ASSERT_TRUE(client->connect(ownAddress, 80));
+    EXPECT_TRUE(world.runUntil([&] { return client->log == "connected "; }, 60s));
+}
+
 TEST(Sockets, AFolderThatOthersCanEnterIsNoPlaceToMeet) {
     const OwnAir air;
     const std::string path = air.folder.path;
     EXPECT_TRUE(airOfThisUser());
     ::chmod(path.c_str(), 0750);
     EXPECT_FALSE(airOfThisUser());
-    for (const std::string& named : {path + "/missing/air", path + "/" + std::string(60, 'a'), std::string("/dev/null")}) {
+    for (const std::string& named : {path + "/both/missing/air", path + "/" + std::string(60, 'a'), std::string("/dev/null")}) {
         setenv("DULM_AIR", named.c_str(), 1);
         EXPECT_FALSE(airOfThisUser()) << named;
     }

@@ -10,4 +10,9 @@ namespace dulm {
 /// so in a sentence for the user.
 Result<std::string> airOfThisUser();
 
+/// At a log-out the system may take the folder away, or what lies in it, while programs go on. From now on it is made anew as soon as that
+/// is possible, and `somethingLeftTheAir` posted on the main thread: whoever misses something of theirs puts it back.
+void keepAir();
+inline constexpr const char* somethingLeftTheAir = "SomethingLeftTheAir";
+
 }  // namespace dulm

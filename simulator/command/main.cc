@@ -64,7 +64,7 @@ int main(int count, char** arguments) {
     }
     if (options.screenshots) options.once = true;
     if (!options.join && part.empty()) options.join = options.home;
-    if (options.join) dulm::meetAtHome(*options.join);
+    dulm::chooseAir(options.join);
     if (part == "phone") return dulm::runPhone(options);
     if (part == "gallery") return dulm::runGallery(options);
     if (part == "watch") return dulm::runWatch(options);

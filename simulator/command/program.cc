@@ -39,6 +39,10 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
+    if (std::signal(SIGHUP, SIG_DFL) == SIG_IGN)
+        std::signal(SIGHUP, SIG_IGN);  // whoever starts it with nohup means it to outlast the terminal
+    else
+        sigaddset(&signals, SIGHUP);
     sigprocmask(SIG_BLOCK, &signals, nullptr);  // before there are other threads; they arrive as a descriptor instead
     const int arriving = signalfd(-1, &signals, SFD_CLOEXEC);
     mallopt(M_ARENA_MAX, 2);  // else the C library keeps freed memory in one place for nearly every thread
@@ -83,6 +87,7 @@ bool occupyHome() {
         say(air.error().localizedDescription());
         return false;
     }
+    keepAir();
     auto& files = NSFileManager::defaultManager();
     const std::string home = files.homeFolder();
     if (const auto made = files.makeFolder(home); !made) {
@@ -96,7 +101,7 @@ bool occupyHome() {
 
 bool occupyAir() { return isFree(airOfThisUser().valueOr("")); }
 
-void meetAtHome(const std::string& home) {
+void chooseAir(const std::optional<std::string>& home) {
     const auto placeOf = [](const std::string& folder) {
         std::error_code none;
         std::string place = std::filesystem::weakly_canonical(std::filesystem::absolute(folder, none), none).string();
@@ -104,9 +109,11 @@ void meetAtHome(const std::string& home) {
         return place;
     };
     const auto air = airOfThisUser();
-    if (!air || environmentVariable("DULM_AIR") || placeOf(home) == placeOf(usualHomeFolder())) return;
-    const std::string name = lowercaseHex(sha1(placeOf(home)).substr(0, 6));  // a short one: the sockets' names have little room
-    setenv("DULM_AIR", pathAppending(*air, name).c_str(), 1);
+    if (!air || environmentVariable("DULM_AIR")) return;
+    std::string chosen = *air;  // also when the folder in which it lies goes with the user's session
+    if (home && placeOf(*home) != placeOf(usualHomeFolder()))
+        chosen = pathAppending(chosen, lowercaseHex(sha1(placeOf(*home)).substr(0, 6)));  // a short name: the sockets' have little room
+    setenv("DULM_AIR", chosen.c_str(), 1);
 }
 
 void say(const std::string& what) {

@@ -25,8 +25,9 @@ bool programIsEnding();
 bool occupyHome();
 /// The same for services: other phones would lose theirs.
 bool occupyAir();
-/// Before a program is run: phone, watch and services find only those of that home. Where $DULM_AIR is set, all meet there.
-void meetAtHome(const std::string& home);
+/// Before a program is run: phone, watch and services find only those of that home, or else of the user's usual one. Where $DULM_AIR is
+/// set, all meet there.
+void chooseAir(const std::optional<std::string>& home);
 void say(const std::string& what);                             // a line in plain words
 void note(const std::string& what);                            // a line that only --log shows
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue

@@ -11,6 +11,7 @@
 #include "platform/storage/file_manager.h"
 #include "platform/system/air.h"
 #include "platform/system/bundle.h"
+#include "platform/system/notification_center.h"
 #include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
 #include "simulator/services/speech_server.h"
@@ -105,6 +106,9 @@ static void beginToAnswer() {
                           {"authority", running.authority.certificate()},
                           {"configuration", base64FromBytes(maker.certificate())}};
     if (!leaveNote("services", note)) return endProgram(1);
+    NSNotificationCenter::defaultCenter().addObserver(&running, somethingLeftTheAir, nullptr, [note](auto&) {
+        if (noteOf("services").isNull() && occupyAir()) leaveNote("services", note);
+    });
     say(servicesAreAnswering);
 }
 

@@ -33,6 +33,7 @@ protected:
 
 private:
     void create();
+    void loseDisplay();
     void fitScreen();
     void fitWindow(CGSize window);
     void readEvents();
@@ -60,13 +61,17 @@ private:
     CGSize windowSize_;  // in pixels
     double zoom_ = 1;    // pixels of the window in a point
     CGPoint corner_;     // of the screen in the window, which may be wider or taller
-    bool isFrameDue_ = false, isExposed_ = false;
+    bool isFrameDue_ = false, isExposed_ = false, isDisplayGone_ = false;
     double lastFrameAt_ = 0;
 };
 
 void PhoneWindow::didMake() {
     const double tallest = mostOfDisplay * DisplayHeight(display_, DefaultScreen(display_));
     const double height = UIDevice::current().screenHeight, fitting = tallest / height;
+    // Without these two the library would end the program, and nothing would be saved.
+    XSetIOErrorHandler([](Display*) { return 0; });
+    XSetIOErrorExitHandler(
+        display_, [](Display*, void* window) { static_cast<PhoneWindow*>(window)->loseDisplay(); }, this);
     zoom_ = fitting < 1 ? fitting : std::min(std::floor(fitting), screen_.scale());  // whole pixels are sharper
     create();
     watch_ = mainQueue()->whenReadable(ConnectionNumber(display_), weakly(this, [this] { readEvents(); }));
@@ -78,6 +83,7 @@ void PhoneWindow::didMake() {
 
 PhoneWindow::~PhoneWindow() {
     watch_->invalidate();
+    if (isDisplayGone_) return;
     if (input_) XDestroyIC(input_);
     if (inputMethod_) XCloseIM(inputMethod_);
     XCloseDisplay(display_);
@@ -95,6 +101,13 @@ void PhoneWindow::create() {
         input_ = XCreateIC(inputMethod_, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window_, nullptr);
     fitScreen();
     XMapWindow(display_, window_);
+}
+
+/// As at a log-out. Called inside whatever we have asked of the library, which then returns.
+void PhoneWindow::loseDisplay() {
+    if (std::exchange(isDisplayGone_, true)) return;
+    if (watch_) watch_->invalidate();
+    whenClosed_();
 }
 
 void PhoneWindow::fitScreen() {
@@ -124,7 +137,7 @@ void PhoneWindow::fitWindow(CGSize window) {
 
 /// Also sends what waits to be sent. Any call of the library may read events ahead, so this comes after each batch of them.
 void PhoneWindow::readEvents() {
-    while (XPending(display_)) {
+    while (!isDisplayGone_ && XPending(display_)) {
         XEvent event;
         XNextEvent(display_, &event);
         if (!XFilterEvent(&event, None)) handle(event);
@@ -230,6 +243,7 @@ void PhoneWindow::scheduleFrame() {
 }
 
 void PhoneWindow::drawFrame() {
+    if (isDisplayGone_) return;
     isFrameDue_ = false;
     lastFrameAt_ = CACurrentMediaTime();
     std::vector<CGRect> parts = screen_.draw();
