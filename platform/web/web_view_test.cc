@@ -836,7 +836,7 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     for (const std::string& page : pages) {
         EXPECT_LT(web.open("<p>Begin" + page), 1) << page.substr(0, 80);
         // The page before may still be going.
-        EXPECT_TRUE(web.runUntil([&] { return memoryInUse() < memory + 250'000'000; })) << page.substr(0, 80);
+        EXPECT_TRUE(web.runUntil([&] { return memoryInUse() < memory + 230'000'000; })) << page.substr(0, 80);
         EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin") << page.substr(0, 80);
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
     }

@@ -144,7 +144,7 @@ public:
 private:
     void resourcesCame() override {
         const auto engine = engine_.lock();
-        if (!engine || engine->resources_.get() != this) return;
+        if (!engine || engine->shown_.resources.get() != this) return;
         engine->showNewResources();
         engine->finishWhenAllIsThere();
     }
@@ -166,37 +166,29 @@ void WebEngine::didMake() {
 
 WebEngine::~WebEngine() {
     close();
-    letGo();
+    closePage();
 }
 
 void WebEngine::close() {
     client_ = nullptr;
     asking_ = load_ = nullptr;
     if (fetching_) fetching_->end();
-    for (auto* trial : {&idleTrial_, &trial_, &nextTrial_}) PageTrial::end(*trial);
-    if (resources_) resources_->end();
-    if (pageView_) pageView_->close();
-    pageView_ = nullptr;
-}
-
-/// A large page takes a while to go, too, so it goes elsewhere.
-void WebEngine::letGo() {
-    pageView_ = nullptr;
-    scripts_ = nullptr;
-    WebLayout::letGo(std::exchange(layout_, nullptr));
-    Process::current().background->async([document = std::exchange(document_, nullptr)] {});
+    for (auto* trial : {&idleTrial_, &trial_, &shown_.nextTrial}) PageTrial::end(*trial);
+    if (shown_.resources) shown_.resources->end();
+    if (shown_.view) shown_.view->close();
+    shown_.view = nullptr;
 }
 
 void WebEngine::viewDidLayOut(const CGRect& bounds) {
     scrollView->setFrame(bounds);
-    if (bounds.width != width_ && pageView_) layOutAgain();
+    if (bounds.width != width_ && shown_.view) layOutAgain();
     showVisiblePart();
 }
 
 /// What is being typed stays above the keyboard.
 void WebEngine::keyboardMoves(double top) {
     const auto field = std::dynamic_pointer_cast<UIView>(UIResponder::firstResponder());
-    const bool isOurs = field && pageView_ && field->isDescendantOfView(pageView_.get());
+    const bool isOurs = field && shown_.view && field->isDescendantOfView(shown_.view.get());
     const CGRect place = scrollView->convertRectToView(scrollView->bounds(), nullptr);
     const double covered = isOurs ? std::max(place.maxY() - top, 0.0) : 0;
     UIEdgeInsets inset = scrollView->contentInset();
@@ -297,7 +289,7 @@ void WebEngine::start(const LoadRef& load) {
 }
 
 bool WebEngine::staysOnPage(const Load& load) const {
-    if (!document_) return false;
+    if (!shown_.document) return false;
     const Entry& shown = history_[current_];
     if (load.way == Way::BackForward) return *load.entry != current_ && history_[*load.entry].page == shown.page;
     const std::string& address = load.request->URL.absoluteString();
@@ -310,9 +302,9 @@ void WebEngine::jump(const Load& load) {
     history_[current_].offset = scrollView->contentOffset();
     if (load.entry) {
         current_ = *load.entry;
-        jumpedTo_.reset();
+        shown_.jumpedTo.reset();
         scrollView->setContentOffset(history_[current_].offset);
-        pageView_->hasJumped();
+        shown_.view->hasJumped();
     } else {
         Entry place = history_[current_];
         place.request = load.request;
@@ -398,15 +390,16 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     enterHistory();
     if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
     closePage();
-    layout_ = layout;
-    document_ = document;
-    html_ = html;
-    history_[current_].title = document_->title();
-    history_[current_].letterSet = document_->letterSet = load->letterSet;
-    resources_ = make<Resources>(*this, load->request->URL);
-    resources_->begin(client_->configuration());
-    pageView_ = make<WebPageView>(*document_, static_cast<WebPageView::Owner&>(*this));
-    scrollView->insertSubview(pageView_, 0);
+    document->letterSet = load->letterSet;
+    shown_ = {.document = document,
+              .html = html,
+              .layout = layout,
+              .resources = make<Resources>(*this, load->request->URL),
+              .view = make<WebPageView>(*document, static_cast<WebPageView::Owner&>(*this))};
+    history_[current_].title = document->title();
+    history_[current_].letterSet = load->letterSet;
+    shown_.resources->begin(client_->configuration());
+    scrollView->insertSubview(shown_.view, 0);
     showNewResources();
     scrollTo({0, 0});
     if (load->entry)
@@ -421,20 +414,21 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
 }
 
 void WebEngine::closePage() {
-    if (pageView_) {
-        pageView_->endEditing(true);
-        pageView_->close();
-        pageView_->removeFromSuperview();
+    if (shown_.view) {
+        shown_.view->endEditing(true);
+        shown_.view->close();
+        shown_.view->removeFromSuperview();
     }
-    if (resources_) resources_->end();
-    letGo();
-    jumpedTo_.reset();
-    isLayoutShown_ = false;
-    forgetNextLayout();
+    if (shown_.resources) shown_.resources->end();
+    PageTrial::end(shown_.nextTrial);
+    Shown former = std::exchange(shown_, {});
+    former.view = nullptr;
+    WebLayout::letGo(std::move(former.layout));  // a large page takes a while to go, too, so it goes elsewhere
+    Process::current().background->async([document = std::move(former.document)] {});
 }
 
 void WebEngine::enterHistory() {
-    if (!document_) history_.clear();  // it may tell what to ask for, but nothing to go back to
+    if (!shown_.document) history_.clear();  // it may tell what to ask for, but nothing to go back to
     const auto request = load_->request->mutableCopy();
     request->properties.clear();  // a protocol's marks are for one load, and not for the next of that page
     if (load_->entry && *load_->entry < history_.size()) {
@@ -460,7 +454,7 @@ void WebEngine::addToHistory(Entry entry) {
 }
 
 void WebEngine::finishWhenAllIsThere() {
-    if (!load_ || !load_->hasCommitted || !resources_->areAllThere() || awaited_) return;
+    if (!load_ || !load_->hasCommitted || !shown_.resources->areAllThere() || shown_.awaited) return;
     mainQueue()->async(weakly(this, [this, load = load_] {
         if (load_ != load || !client_) return;
         load_ = nullptr;
@@ -472,8 +466,8 @@ void WebEngine::finishWhenAllIsThere() {
 
 /// A page may ask for another one after a while. Sign-ins that know no scripts lead on like that.
 void WebEngine::refreshLater() {
-    if (!document_) return;  // it went with its reader
-    const WebNode* wish = document_->first(
+    if (!shown_.document) return;  // it went with its reader
+    const WebNode* wish = shown_.document->first(
         [](const WebNode& node) { return node.tag == "meta" && equalIgnoringAsciiCase(node.attributeOr("http-equiv"), "refresh"); });
     const std::string content = wish ? wish->attributeOr("content") : "";
     const size_t address = lowercaseAscii(content).find("url=");
@@ -484,7 +478,7 @@ void WebEngine::refreshLater() {
     const NSURL url = this->url().resolve(trim(content.substr(address + 4), " \t\r\n'\""));
     const Duration delay = std::chrono::seconds(std::max<int64_t>(integerFromText(content), 0));
     if (!url || hasScheme(url, {"data", "javascript"}) || delay > longestRefreshDelay || ++refreshesInARow_ > mostRefreshesInARow) return;
-    mainQueue()->after(delay, weakly(this, [this, url, document = std::weak_ptr(document_)] {
+    mainQueue()->after(delay, weakly(this, [this, url, document = std::weak_ptr(shown_.document)] {
                            if (document.expired() || isLoading() || !client_) return;
                            load(make<NSMutableURLRequest>(url));
                            asking_->isRefresh = true;
@@ -504,13 +498,13 @@ WebEngine::LoadRef WebEngine::breakOff() {
     const LoadRef load = std::exchange(load_, nullptr);
     if (fetching_ && !load->hasCommitted) fetching_->end();
     PageTrial::end(trial_);
-    if (load->hasCommitted) resources_->end();
+    if (load->hasCommitted) shown_.resources->end();
     return load;
 }
 
 void WebEngine::fail(const NSError& error) {
     const LoadRef load = breakOff();
-    if (!document_) history_.clear();
+    if (!shown_.document) history_.clear();
     tellOfFailure(*load, error);
 }
 
@@ -537,13 +531,13 @@ NSURL WebEngine::addressInSight() const {
 void WebEngine::changeHands(bool wasGuests) {
     if (!client_ || client_->outlivesPhoneUser()) return;
     const LoadRef coming = asking_ ? asking_ : load_ && !load_->hasCommitted ? load_ : nullptr;
-    if (!document_ && !coming) return;                                             // or it is about to be asked for anew already
-    const bool isAwaited = coming && (!document_ || wasGuests || coming->isOurs);  // a guest may have signed in for it
-    const bool stays = document_ && !isAwaited && history_[current_].isOurs;
+    if (!shown_.document && !coming) return;                                             // or it is about to be asked for anew already
+    const bool isAwaited = coming && (!shown_.document || wasGuests || coming->isOurs);  // a guest may have signed in for it
+    const bool stays = shown_.document && !isAwaited && history_[current_].isOurs;
     const LoadRef ended = load_ && !(stays && load_->hasCommitted) ? breakOff() : nullptr;
     asking_ = nullptr;
 
-    const Entry shown = document_ ? history_[current_] : Entry();
+    const Entry shown = shown_.document ? history_[current_] : Entry();
     history_.clear();
     current_ = 0;
     if (stays) history_.push_back(shown);
@@ -556,14 +550,13 @@ void WebEngine::changeHands(bool wasGuests) {
         const bool isOurs = isAwaited && coming->isOurs;
         history_.push_back({.request = request, .initialURL = url, .html = isOurs ? coming->html : nullptr, .isOurs = isOurs});
         closePage();
-        html_ = nullptr;
         scrollView->setContentSize({});
         scrollTo({});
     }
     mainQueue()->async(weakly(this, [this, ended] {
         if (ended) tellOfFailure(*ended, urlError(NSURLErrorCancelled, ended->request->URL, "cancelled"));
         if (client_) client_->didChangeAddressOrTitle();
-        if (!document_ && !isLoading()) reload();
+        if (!shown_.document && !isLoading()) reload();
     }));
 }
 
@@ -586,7 +579,7 @@ std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const
             main->async([self, trial = trial.lock()] {
                 const auto alive = self.lock();
                 if (!alive || !trial) return;
-                for (auto* used : {&alive->trial_, &alive->nextTrial_}) {
+                for (auto* used : {&alive->trial_, &alive->shown_.nextTrial}) {
                     if (*used != trial) continue;
                     PageTrial::end(alive->idleTrial_);
                     alive->idleTrial_ = std::exchange(*used, nullptr);
@@ -606,26 +599,26 @@ std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const
 
 /// What shows stays in use meanwhile, and also when the page now asks for too much. What changes while it is under way is seen afterwards.
 void WebEngine::layOutAgain() {
-    if (awaited_) return;
-    const uint64_t number = awaited_ = ++layouts_;
-    const auto changed = html_ ? nullptr : std::make_shared<WebDocument>(*document_);
-    nextTrial_ = layOutElsewhere(html_, changed, url(), resources_->known(),
-                                 [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
-                                     const bool counts = awaited_ == number;
-                                     if (counts) awaited_ = 0;
-                                     if (counts && layout && layout->page == document) {
-                                         layout->page = document_;
-                                         layout_ = layout;
-                                         isLayoutShown_ = false;
-                                         showNewResources();
-                                     }
-                                     finishWhenAllIsThere();
-                                 });
+    if (shown_.awaited) return;
+    const uint64_t number = shown_.awaited = ++layouts_;
+    const auto changed = shown_.html ? nullptr : std::make_shared<WebDocument>(*shown_.document);
+    shown_.nextTrial = layOutElsewhere(shown_.html, changed, url(), shown_.resources->known(),
+                                       [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
+                                           const bool counts = shown_.awaited == number;
+                                           if (counts) shown_.awaited = 0;
+                                           if (counts && layout && layout->page == document) {
+                                               layout->page = shown_.document;
+                                               shown_.layout = layout;
+                                               shown_.isLayoutShown = false;
+                                               showNewResources();
+                                           }
+                                           finishWhenAllIsThere();
+                                       });
 }
 
 void WebEngine::forgetNextLayout() {
-    awaited_ = 0;
-    PageTrial::end(nextTrial_);
+    shown_.awaited = 0;
+    PageTrial::end(shown_.nextTrial);
 }
 
 /// Without what lies under a bar: a page that fits doesn't scroll.
@@ -637,7 +630,7 @@ CGSize WebEngine::sizeToFill() {
 }
 
 void WebEngine::showNewResources() {
-    const bool isAnyNew = layout_ && layout_->askForMissing(*resources_);
+    const bool isAnyNew = shown_.layout && shown_.layout->askForMissing(*shown_.resources);
     if (isAnyNew || width_ != scrollView->bounds().width) layOutAgain();
     showLayout();
 }
@@ -645,23 +638,23 @@ void WebEngine::showNewResources() {
 /// For scripts, and after them: they change a page and look at it at once. Where that would take long, they see it as it was, and where
 /// only its text can be shown, that.
 const WebLayout* WebEngine::layout() {
-    if (layout_ || !document_) return layout_.get();
-    layout_ = WebLayout::make(document_, url(), sizeToFill(), *resources_);
-    if (!layout_) layout_ = WebLayout::makePlain(*document_, url(), sizeToFill(), *resources_);
-    isLayoutShown_ = false;
-    return layout_.get();
+    if (shown_.layout || !shown_.document) return shown_.layout.get();
+    shown_.layout = WebLayout::make(shown_.document, url(), sizeToFill(), *shown_.resources);
+    if (!shown_.layout) shown_.layout = WebLayout::makePlain(*shown_.document, url(), sizeToFill(), *shown_.resources);
+    shown_.isLayoutShown = false;
+    return shown_.layout.get();
 }
 
 void WebEngine::showLayout() {
-    if (!pageView_ || !layout()) return;
-    if (!isLayoutShown_) {
-        isLayoutShown_ = true;
-        const CGSize size = layout_->size();
+    if (!shown_.view || !layout()) return;
+    if (!shown_.isLayoutShown) {
+        shown_.isLayoutShown = true;
+        const CGSize size = shown_.layout->size();
         const bool hasTurned = size.width != scrollView->contentSize().width;
-        const bool mustJumpAgain = jumpedTo_ == scrollView->contentOffset();  // what has come above it has moved the place
-        pageView_->setFrame({0, 0, std::max(size.width, scrollView->bounds().width), std::max(size.height, scrollView->bounds().height)});
+        const bool mustJumpAgain = shown_.jumpedTo == scrollView->contentOffset();  // what has come above it has moved the place
+        shown_.view->setFrame({0, 0, std::max(size.width, scrollView->bounds().width), std::max(size.height, scrollView->bounds().height)});
         scrollView->setContentSize(size);
-        pageView_->show(layout_);
+        shown_.view->show(shown_.layout);
         if (mustJumpAgain) scrollToFragment(url());
         if (hasTurned) keyboardMoves(UIKeyboard::current().frame().y);
     }
@@ -669,7 +662,7 @@ void WebEngine::showLayout() {
 }
 
 void WebEngine::showVisiblePart() {
-    if (pageView_ && isLayoutShown_) pageView_->showPart(scrollView->bounds());
+    if (shown_.view && shown_.isLayoutShown) shown_.view->showPart(scrollView->bounds());
 }
 
 void WebEngine::scrollTo(CGPoint point) {
@@ -688,10 +681,10 @@ std::optional<CGPoint> WebEngine::placeNamed(const std::string& name) {
     const auto visit = [&](WebNode& node) {
         const bool isNamed = node.attributeOr("id") == name || (node.tag == "a" && node.attributeOr("name") == name);
         isFound = isFound || isNamed;
-        if (isFound) places = layout_->placesOf(node.isText() && !withoutExtraSpace(node.text).empty() ? *node.parent : node);
+        if (isFound) places = shown_.layout->placesOf(node.isText() && !withoutExtraSpace(node.text).empty() ? *node.parent : node);
         return places.empty();
     };
-    if (!name.empty() && layout()) WebDocument::visit(document_->root(), visit);
+    if (!name.empty() && layout()) WebDocument::visit(shown_.document->root(), visit);
     return places.empty() ? std::nullopt : std::optional(CGPoint{0, places[0].y});
 }
 
@@ -704,8 +697,8 @@ void WebEngine::scrollToFragment(const NSURL& url) {
     if (!place && (name.empty() || equalIgnoringAsciiCase(name, "top"))) place = CGPoint();
     if (!place) return;
     scrollTo(*place);
-    jumpedTo_ = scrollView->contentOffset();
-    pageView_->hasJumped();
+    shown_.jumpedTo = scrollView->contentOffset();
+    shown_.view->hasJumped();
 }
 
 // Scripts
@@ -713,13 +706,13 @@ void WebEngine::scrollToFragment(const NSURL& url) {
 template <class F>
 Result<Value> WebEngine::run(F evaluate) {
     const auto self = strong(this);
-    if (!document_)
+    if (!shown_.document)
         return NSError(ScriptContext::errorDomain, ScriptContext::Threw, {{NSError::localizedDescriptionKey, "There is no page yet."}});
-    if (!scripts_) scripts_ = std::make_unique<WebScripts>(static_cast<WebScripts::Page&>(*this));
-    const auto result = evaluate(*scripts_);
-    if (std::exchange(isLayoutOutdated_, false)) layOutAgain();
+    if (!shown_.scripts) shown_.scripts = std::make_unique<WebScripts>(static_cast<WebScripts::Page&>(*this));
+    const auto result = evaluate(*shown_.scripts);
+    if (std::exchange(shown_.isLayoutOutdated, false)) layOutAgain();
     showLayout();
-    if (pageView_) pageView_->fieldsDidChange();
+    if (shown_.view) shown_.view->fieldsDidChange();
     finishWhenAllIsThere();  // it may have waited for a layout that no longer counts
     return result;
 }
@@ -732,10 +725,10 @@ Result<Value> WebEngine::evaluateAsText(const std::string& script) {
 }
 
 void WebEngine::documentDidChange() {
-    html_ = nullptr;
+    shown_.html = nullptr;
     forgetNextLayout();
-    isLayoutOutdated_ = layout_ && (layout_->page != document_ || layout_->took > longestOnMainThread);
-    if (!isLayoutOutdated_) layout_ = nullptr;
+    shown_.isLayoutOutdated = shown_.layout && (shown_.layout->page != shown_.document || shown_.layout->took > longestOnMainThread);
+    if (!shown_.isLayoutOutdated) shown_.layout = nullptr;
 }
 
 std::vector<std::string> WebEngine::messageHandlerNames() const {
@@ -753,13 +746,13 @@ void WebEngine::scriptSent(const std::string& handlerName, const Value& body) {
 void WebEngine::press(WebNode& node) {
     if (node.tag == "form")
         submit(node, nullptr);
-    else if (pageView_)
-        pageView_->press(node);
+    else if (shown_.view)
+        shown_.view->press(node);
 }
 
 void WebEngine::follow(WebNode& link) {
     const std::string* reference = link.attribute("href");
-    const NSURL target = reference && layout() ? layout_->baseURL().resolve(trim(*reference)) : NSURL();
+    const NSURL target = reference && layout() ? shown_.layout->baseURL().resolve(trim(*reference)) : NSURL();
     if (!target || hasScheme(target, {"javascript"}) || !client_) return;
     const std::string frame = lowercaseAscii(link.attributeOr("target"));
     const bool wantsNewWindow = !frame.empty() && frame != "_self" && frame != "_top" && frame != "_parent";
@@ -770,21 +763,21 @@ void WebEngine::follow(WebNode& link) {
 
 void WebEngine::pressButton(WebNode& button) {
     const std::string type = lowercaseAscii(button.attributeOr("type", button.tag == "button" ? "submit" : ""));
-    WebNode* form = formOf(*document_, button);
+    WebNode* form = formOf(*shown_.document, button);
     if (!form || type == "button") return;
     if (type != "reset") return submit(*form, &button);
-    resetForm(*document_, *form);
-    pageView_->fieldsDidChange();
+    resetForm(*shown_.document, *form);
+    shown_.view->fieldsDidChange();
 }
 
 void WebEngine::pressReturn(WebNode& field) {
-    if (const WebNode* form = formOf(*document_, field)) submit(*form, submitterOf(*document_, *form));
+    if (const WebNode* form = formOf(*shown_.document, field)) submit(*form, submitterOf(*shown_.document, *form));
 }
 
 void WebEngine::submit(const WebNode& form, const WebNode* submitter) {
-    const auto request = layout() ? requestOfForm(*document_, form, submitter, layout_->baseURL()) : nullptr;
+    const auto request = layout() ? requestOfForm(*shown_.document, form, submitter, shown_.layout->baseURL()) : nullptr;
     if (!request || hasScheme(request->URL, {"javascript"})) return;
-    pageView_->endEditing(true);
+    shown_.view->endEditing(true);
     const LoadRef& underWay = asking_ ? asking_ : load_;
     const bool isSentAgain = underWay && underWay->way == Way::FormSubmitted && !underWay->hasCommitted &&
                              underWay->initialURL == request->URL && underWay->sent == request->HTTPBody;

@@ -85,7 +85,7 @@ public:
     size_t current() const { return current_; }  // in the history
     std::shared_ptr<NSURLRequest> request() const { return history_.empty() ? nullptr : history_[current_].request; }
     NSURL addressInSight() const;  // of what is under way, else of what shows
-    std::string title() const { return document_ ? document_->title() : ""; }
+    std::string title() const { return shown_.document ? shown_.document->title() : ""; }
 
     Result<Value> evaluate(const std::string& script);  // lists and dictionaries as such
     Result<Value> evaluateAsText(const std::string& script);
@@ -114,6 +114,20 @@ private:
     class Fetching;
     class Resources;
 
+    /// What shows, and goes with its page.
+    struct Shown {
+        std::shared_ptr<WebDocument> document;
+        TextRef html;                       // of the document; null once a script may have changed that
+        std::shared_ptr<WebLayout> layout;  // null when it has to be made anew, at once
+        std::shared_ptr<Resources> resources;
+        std::shared_ptr<WebPageView> view;
+        std::unique_ptr<WebScripts> scripts;
+        std::shared_ptr<PageTrial> nextTrial;  // of the next layout
+        uint64_t awaited = 0;                  // which layout is under way, and counts
+        std::optional<CGPoint> jumpedTo;       // unless the reader has moved on since
+        bool isLayoutShown = false, isLayoutOutdated = false;
+    };
+
     void changeHands(bool wasGuests);
     LoadRef loadAgain(size_t entry, Way way) const;
     Navigation ask(const LoadRef& load);
@@ -124,7 +138,6 @@ private:
     void prepare(const TextRef& html);
     void commit(const TextRef& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout);
     void closePage();
-    void letGo();
     void enterHistory();
     void addToHistory(Entry entry);
     bool staysOnPage(const Load& load) const;
@@ -152,7 +165,7 @@ private:
     Result<Value> run(F evaluate);
 
     // For scripts
-    WebDocument& document() override { return *document_; }
+    WebDocument& document() override { return *shown_.document; }
     const WebLayout* layout() override;
     void documentDidChange() override;
     CGRect visiblePart() const override { return scrollView->bounds(); }
@@ -176,17 +189,10 @@ private:
     std::shared_ptr<Fetching> fetching_;
     size_t refreshesInARow_ = 0;
 
-    std::shared_ptr<PageTrial> idleTrial_, trial_, nextTrial_;  // for the next; of the page under way; of the shown one, made again
-    std::shared_ptr<WebDocument> document_;
-    TextRef html_;  // of the document; null once a script may have changed that
-    std::shared_ptr<Resources> resources_;
-    std::unique_ptr<WebScripts> scripts_;
-    std::shared_ptr<WebLayout> layout_;   // null when it has to be made anew, at once
-    uint64_t layouts_ = 0, awaited_ = 0;  // that were made again; which of them is under way, and counts
-    std::shared_ptr<WebPageView> pageView_;
-    std::optional<CGPoint> jumpedTo_;  // unless the reader has moved on since
+    std::shared_ptr<PageTrial> idleTrial_, trial_;  // for the next page; of the one under way
+    Shown shown_;
+    uint64_t layouts_ = 0;  // that were made again
     double width_ = 0, keyboardInset_ = 0;
-    bool isLayoutShown_ = false, isLayoutOutdated_ = false;
 };
 
 }  // namespace dulm
