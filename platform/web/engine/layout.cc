@@ -38,6 +38,7 @@ constexpr double standardPageFontSize = 16, buttonPadding = 12, checkSide = 22, 
                  largestPageFont = 200;
 // The main thread draws, and takes no longer than a tenth of a second for a part of a page.
 constexpr size_t mostStepsToDraw = 2'000'000, mostStepsToSearch = 30'000'000, stepsOfLetter = 100, pointsInStep = 12, pixelsInStep = 20;
+constexpr Duration longLayout = 200ms;  // worth a moment to give memory back to the phone
 constexpr const char *idAttribute = "dulm-id", *controlPicture = "dulm-control:";
 
 bool isWebControl(const WebNode& node) {
@@ -939,7 +940,7 @@ std::shared_ptr<WebLayout> WebLayout::makePlain(WebDocument& document, const NSU
 void WebLayout::letGo(std::shared_ptr<WebLayout> layout) {
     if (!layout) return;
     Process::current().background->async([layout = std::move(layout)]() mutable {
-        const bool isLong = layout->took > 200ms;
+        const bool isLong = layout->took > longLayout;
         layout = nullptr;
         if (isLong) malloc_trim(0);
     });
@@ -953,6 +954,7 @@ std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& d
         layout->layOut();
     } catch (const TooMuchWork&) { return nullptr; }
     layout->took = Process::current().engine.now() - begin;
+    if (layout->took > longLayout) malloc_trim(0);  // each word had a text of its own
     return layout;
 }
 

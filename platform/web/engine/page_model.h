@@ -21,10 +21,6 @@ inline constexpr const char* pageModelScript = R"js(
   function property(object, name, get, set) { Object.defineProperty(object, name, {get: get, set: set, configurable: true, enumerable: true}); }
   function methods(object, all) { Object.keys(all).forEach(function (name) { object[name] = all[name]; }); }
   function changing(result) { if (!result) throw new Error('The page can\'t be changed like that.'); }
-  function sibling(node, step) {
-    var parent = node.parentNode, all = parent ? parent.childNodes : [];
-    return all[all.indexOf(node) + step] || null;
-  }
 
   function Node() {}
   Node.ELEMENT_NODE = 1; Node.TEXT_NODE = 3;
@@ -34,8 +30,8 @@ inline constexpr const char* pageModelScript = R"js(
     childNodes: function () { return list(page('children', this._id)); },
     firstChild: function () { return this.childNodes[0] || null; },
     lastChild: function () { return this.childNodes.slice(-1)[0] || null; },
-    nextSibling: function () { return sibling(this, 1); },
-    previousSibling: function () { return sibling(this, -1); },
+    nextSibling: function () { return wrap(page('sibling', this._id, 1)); },
+    previousSibling: function () { return wrap(page('sibling', this._id, -1)); },
     ownerDocument: function () { return document; }
   });
   property(Node.prototype, 'textContent', function () { return page('text', this._id); }, function (text) { page('setText', this._id, String(text)); });

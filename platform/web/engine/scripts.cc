@@ -27,6 +27,14 @@ static double numberAt(const Array& question, size_t index) {
 
 static std::string textFrom(const CGRect& rect) { return format("%g,%g,%g,%g", rect.x, rect.y, rect.width, rect.height); }
 
+static const WebNode* siblingOf(const WebNode& node, bool isNext) {
+    if (!node.parent) return nullptr;
+    const auto& all = node.parent->children;
+    const auto at = std::find(all.begin(), all.end(), &node);
+    if (isNext) return at + 1 == all.end() ? nullptr : *(at + 1);
+    return at == all.begin() ? nullptr : *(at - 1);
+}
+
 static WebNode* clone(WebDocument& document, const WebNode& node, bool deep) {
     WebNode* copy = document.add(node.tag, node.text);
     if (!copy) return nullptr;
@@ -126,6 +134,7 @@ Value WebScripts::answerAboutNode(const std::string& what, WebNode& node, const 
     if (what == "tag") return uppercaseAscii(node.tag);
     if (what == "parent") return idOf(node.parent);
     if (what == "children") return idsOf(node.children);
+    if (what == "sibling") return idOf(siblingOf(node, numberAt(question, 2) > 0));
     if (what == "text") return node.textContent();
     if (what == "html") return WebDocument::contentOf(node);
     if (what == "attribute") {

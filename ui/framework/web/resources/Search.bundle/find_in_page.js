@@ -10,21 +10,6 @@ window.findInPage = (function () {
   var pageWidth = 0, pageHeight = 0;
   var matches = [], current = 0;  // a match is a list of marks: it may begin in one element and end in another
 
-  // The texts that a reader sees as one line of thought, each a list of nodes.
-  function paragraphs(element, found) {
-    element.childNodes.forEach(function (node) {
-      if (node.nodeType === 3) {
-        found[found.length - 1].push(node);
-      } else if (!withoutText.test(node.tagName)) {
-        var isParagraph = !withinLine.test(node.tagName);
-        if (isParagraph) found.push([]);
-        paragraphs(node, found);
-        if (isParagraph) found.push([]);
-      }
-    });
-    return found;
-  }
-
   function patternFor(word, matchCase) {
     var escaped = word.replace(/[\\^$.*+?()[\]{}|\/-]/g, '\\$&').replace(/\s+/g, '\\s+');
     return new RegExp(escaped, matchCase ? 'g' : 'gi');
@@ -32,10 +17,18 @@ window.findInPage = (function () {
 
   function isShown(node) { return node.parentNode.getBoundingClientRect().width > 0; }
 
+  // Looks at what a reader sees as one line of thought at a time. Going through nodes takes far longer than looking at their text, so most
+  // of a long page is left out by that.
   function search(pattern) {
-    var found = [];
-    paragraphs(document.body, [[]]).forEach(function (nodes) {
-      if (found.length === mostMatches) return;
+    var found = [], nodes = [], longText = 5000;  // which isn't looked at on each level
+
+    function holds(text) {
+      pattern.lastIndex = 0;
+      return pattern.test(text);
+    }
+
+    function endParagraph() {
+      if (!nodes.length) return;
       var text = '', place;
       var parts = nodes.map(function (node) {
         var part = {node: node, start: text.length};
@@ -43,13 +36,34 @@ window.findInPage = (function () {
         part.end = text.length;
         return part;
       });
-      pattern.lastIndex = 0;
-      if (!pattern.test(text) || !nodes.some(isShown)) return;
-      pattern.lastIndex = 0;
-      while (found.length < mostMatches && (place = pattern.exec(text))) {
-        found.push({start: place.index, end: place.index + place[0].length, parts: parts});
+      if (holds(text) && nodes.some(isShown)) {
+        pattern.lastIndex = 0;
+        while (found.length < mostMatches && (place = pattern.exec(text))) {
+          found.push({start: place.index, end: place.index + place[0].length, parts: parts});
+        }
       }
-    });
+      nodes = [];
+    }
+
+    function lookInto(element) {
+      element.childNodes.some(function (node) {
+        if (node.nodeType === 3) {
+          nodes.push(node);
+        } else if (withinLine.test(node.tagName)) {
+          lookInto(node);
+        } else if (!withoutText.test(node.tagName)) {
+          endParagraph();
+          var text = node.textContent;
+          if (text.length <= longText && !holds(text)) return false;
+          lookInto(node);
+          endParagraph();
+        }
+        return found.length === mostMatches;
+      });
+    }
+
+    lookInto(document.body);
+    endParagraph();
     return found;
   }
 
