@@ -8,14 +8,18 @@
 #include "platform/storage/file_manager.h"
 #include "platform/system/address_book.h"
 #include "platform/system/notification_center.h"
+#include "platform/text/foreign_text.h"
 #include "simulator/command/program.h"
 
 namespace dulm {
 
 static std::string faultOfContacts(const Data& file) {
-    const std::string text = lowercaseAscii(file.string());
+    const std::string text = lowercaseAscii(withoutByteOrderMark(file.view()));
     size_t begun = 0;
-    for (size_t at = 0; (at = text.find("begin:vcard", at)) != std::string::npos; ++at) ++begun;
+    for (size_t at = 0; (at = text.find("begin:vcard", at)) != std::string::npos; ++at) {
+        const size_t before = at > 0 ? text.find_last_not_of(" \t\r\n", at - 1) : std::string::npos;
+        if (before == std::string::npos || text[before] != ':') ++begun;  // "AGENT:" and a card inside another
+    }
     if (begun == 0) return "holds no vCard";
     const size_t people = peopleOfVCards(file.view()).size();
     return people < begun ? format("%tu of its %tu vCards can't be read", begun - people, begun) : "";
