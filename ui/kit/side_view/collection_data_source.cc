@@ -116,8 +116,8 @@ std::shared_ptr<UICollectionViewCell> FUESideViewCollectionProfileDataSource::co
 }
 
 std::optional<CGSize> FUESideViewCollectionProfileDataSource::collectionViewSizeForItem(UICollectionView& list, const NSIndexPath& path) {
-    const auto profile = profileAt(path), selected = sideViewController_.selectedProfile();
-    const bool isSelected = profile && selected && profile->sideViewProfileID == selected->sideViewProfileID;
+    const auto profile = profileAt(path);
+    const bool isSelected = profile && isSameProfile(profile, sideViewController_.selectedProfile());
     return CGSize{list.bounds().width, isSelected ? 0 : accountRowHeight};
 }
 

@@ -22,6 +22,11 @@ public:
 };
 using FUESideViewProfileRef = std::shared_ptr<FUESideViewProfile>;
 
+/// Hosts may make new objects whenever they are asked.
+inline bool isSameProfile(const FUESideViewProfileRef& one, const FUESideViewProfileRef& other) {
+    return one && other ? one->sideViewProfileID == other->sideViewProfileID : one == other;
+}
+
 class FUESideViewItemLayoutSource;
 
 /// A row of the list of items.

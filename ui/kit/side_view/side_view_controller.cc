@@ -196,7 +196,7 @@ std::vector<FUESideViewAction> FUESideViewController::actionsForSection(size_t s
 
 void FUESideViewController::beginSwitchToProfileAtIndex(size_t index, bool notifyDelegateFinished) {
     const auto profile = sideViewContainerProfileAtIndex(*this, index);
-    if (!profile || profile == selectedProfile_) return;
+    if (!profile || isSameProfile(profile, selectedProfile_)) return;
     view()->setUserInteractionEnabled(false);
     const auto answered = [this, profile, notifyDelegateFinished](bool accepted) {
         if (accepted) setSelectedProfile(profile);

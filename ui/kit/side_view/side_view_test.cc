@@ -17,7 +17,11 @@ struct Host : NSObject, FUESideViewProfileDataSource, FUESideViewItemDataSource,
             profiles.push_back(make<FUESideViewProfile>(std::string(1, name), std::string(1, name), std::string(1, name) + "@x"));
     }
     size_t numberOfProfilesInSideViewContainer(NSObject&) override { return profiles.size(); }
-    FUESideViewProfileRef sideViewContainerProfileAtIndex(NSObject&, size_t index) override { return profiles.at(index); }
+    FUESideViewProfileRef sideViewContainerProfileAtIndex(NSObject&, size_t index) override {
+        const auto& profile = profiles.at(index);
+        if (!makesNewObjects) return profile;
+        return make<FUESideViewProfile>(profile->sideViewProfileID, profile->sideViewProfileDisplayName, profile->sideViewProfileEmail);
+    }
     size_t sideViewContainerNumberOfItemsInSection(NSObject&, size_t) override { return 30; }
     std::shared_ptr<FUESideViewItem> sideViewContainerItemAtIndexPath(NSObject&, const NSIndexPath& path) override {
         return make<FUESideViewItem>("Item " + std::to_string(path.row()));
@@ -49,7 +53,7 @@ struct Host : NSObject, FUESideViewProfileDataSource, FUESideViewItemDataSource,
 
     std::vector<FUESideViewProfileRef> profiles;
     std::set<size_t> selectedRows;
-    bool accepts = true;
+    bool accepts = true, makesNewObjects = false;
     std::function<void(bool)> answer;
     Job onRequest;
     std::string heard;
@@ -136,6 +140,16 @@ TEST_F(SideView, TurnsToTheAccountThatIsTapped) {
     world.run(1s);
     EXPECT_EQ(avatars(), "B 16 64;C 208 40;D 264 40;");
     EXPECT_EQ(host->heard, "switch to C2;finished;");
+}
+
+TEST_F(SideView, KnowsAnAccountByItsIdentifier) {
+    host->makesNewObjects = true;
+    show(3);
+    tap("B, B@x, ");
+    EXPECT_EQ(avatars(), "B 16 64;C 208 40;A 264 40;");
+    tap("C, C@x, ");
+    EXPECT_EQ(avatars(), "C 16 64;A 208 40;B 264 40;");
+    EXPECT_EQ(host->heard, "switch to B1;finished;switch to C2;finished;");
 }
 
 /// A whole step is 180 points long.

@@ -97,7 +97,7 @@ bool FUESideViewCarouselView::select(const FUESideViewProfileRef& profile) {
 void FUESideViewCarouselView::setSelectedProfile(const FUESideViewProfileRef& profile, bool animated) {
     if (!profile) {
         rebuildItems();
-    } else if (profile != selectedProfile_) {
+    } else if (!isSameProfile(profile, selectedProfile_)) {
         if (animated && selectedProfile_)
             animateTransitionToProfile(*profile, false);
         else if (select(profile))
