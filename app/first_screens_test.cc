@@ -133,9 +133,13 @@ TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
     auto& other = world.addWatch("other", "22");
     ASSERT_TRUE(world.tap("More"));
     ASSERT_TRUE(world.tap("Pair a watch again"));
+    ASSERT_TRUE(world.sees("other 3232"));
+    world.user.rotate(UIInterfaceOrientationLandscapeLeft);
+    EXPECT_TRUE(world.user.canReach("Keep my watch"));
     ASSERT_TRUE(world.tap("other 3232"));
     EXPECT_TRUE(world.eventually([&] { return other.watch->isIntroduced(); }));
     EXPECT_TRUE(world.sees("Connected"));
+    EXPECT_TRUE(world.user.find("other 3232")) << "by which its user knows it";
     EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceID(), "3232");
 }
 

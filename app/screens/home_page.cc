@@ -62,7 +62,8 @@ static std::string stateOfLinkInWords(BXRConnectionState state) {
 
 void BXEHomePageController::showState() {
     const BXRConnectionState state = BXRWearableService::sharedInstance().connectionState();
-    const std::string name = BXRSettingsManager::sharedInstance().pairedDeviceDisplayName().value_or("");
+    const auto& settings = BXRSettingsManager::sharedInstance();
+    const std::string name = settings.pickedDeviceName().value_or(settings.pairedDeviceDisplayName().value_or(""));
     setTexts(name.empty() ? localizedStringForKey("HOME_YOUR_WATCH", "Your watch") : name, stateOfLinkInWords(state));
     Views rows = cards_;
     if (state != BXRConnectionStateConnected && state != BXRConnectionStateConnecting) rows.push_back(pairAgainButton_);

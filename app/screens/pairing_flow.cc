@@ -27,6 +27,7 @@ void JEUPairingFlowViewController::viewDidLoad() {
     fitness_->setContentEdgeInsets({10, 10, 10, 18});
     fitness_->setTitleEdgeInsets({0, 8, 0, -8});
     fitness_->sizeToFit();
+    keepButton_ = flatButton(localizedStringForKey("PAIRING_KEEP", "Keep my watch"), [this] { cancel(); });
     showWatches();
 }
 
@@ -38,13 +39,14 @@ void JEUPairingFlowViewController::showWatches() {
         setTexts(localizedStringForKey("PAIRING_TITLE", "Choose your watch"),
                  localizedStringForKey("PAIRING_EXPLANATION", "Switch it on and keep it near.\nIt shows the name to look for."));
         rows = watches_;
-        rows.insert(rows.begin(), fitness_);  // seen before a watch is picked, however many there are
+        rows.insert(rows.begin(), fitness_);
         rows.push_back(spinner_);
     } else {
         setTexts(localizedStringForKey("PAIRING_NO_BLUETOOTH_TITLE", "Bluetooth is off"),
                  localizedStringForKey("PAIRING_NO_BLUETOOTH_EXPLANATION", "Switch it on to find your watch."));
     }
-    if (hadWatch_) rows.push_back(flatButton(localizedStringForKey("PAIRING_KEEP", "Keep my watch"), [this] { cancel(); }));
+    // What is no watch comes first: seen however many there are, and not pushed away by the next one under a finger.
+    if (hadWatch_) rows.insert(rows.begin(), keepButton_);
     setRows(std::move(rows));
 }
 

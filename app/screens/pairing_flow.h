@@ -50,6 +50,7 @@ private:
     Views watches_;
     const std::shared_ptr<BXECheckbox> fitness_ = make<BXECheckbox>(bxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults()));
     const std::shared_ptr<UIView> spinner_ = spinner();
+    std::shared_ptr<UIView> keepButton_;
     PendingCall silence_;            // of the watch that is being paired
     bool wasRefusedByDisk_ = false;  // which has been heard, then
 };

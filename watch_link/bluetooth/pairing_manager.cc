@@ -57,7 +57,9 @@ std::vector<BXRPairingDeviceRef> BXRPairingManager::availableDevices() const {
 void BXRPairingManager::centralManagerDidUpdateState(CBCentralManager& manager) {
     if (manager.state() != CBManagerState::PoweredOn) return;
     readyToScan_ = true;
-    isBehind_ ? void(currentlyScanning_ = true) : startScanIfNecessaryAndReady();
+    if (!isBehind_) return startScanIfNecessaryAndReady();
+    currentlyScanning_ = true;
+    discoveredDevices_.clear();  // and so begins anew
 }
 
 void BXRPairingManager::startScanIfNecessaryAndReady() {
@@ -103,7 +105,10 @@ void BXRPairingManager::didEnterBackground() {
 void BXRPairingManager::willEnterForeground() {
     isBehind_ = false;
     if (!std::exchange(currentlyScanning_, false)) return;
-    isPairing() ? startScanForCancellationOnly() : startScanIfNecessaryAndReady();
+    if (isPairing()) return startScanForCancellationOnly();
+    if (discoveredDevices_.empty()) return startScanIfNecessaryAndReady();
+    stopAdvertising();
+    startScan();
 }
 
 /// Kept as it always was, though the signs of bytes from 0x80 on make it long, and two watches may share one.
@@ -115,7 +120,9 @@ void BXRPairingManager::centralManagerDidDiscoverPeripheral(CBCentralManager&, c
     if (data.size() != manufacturerDataSize || !std::equal(std::begin(companyId), std::end(companyId), data.begin())) return;
     const std::string id = deviceIdFromManufacturerData(data);
     const auto current = currentSelectedDevice_;
-    if (discoveredDevicesMap_.contains(id) || (current && current->deviceID == id)) {
+    const auto known = discoveredDevicesMap_.find(id);
+    if (known != discoveredDevicesMap_.end() || (current && current->deviceID == id)) {
+        if (!current && advertisement.localName == known->second->displayName) known->second->manufacturerData = data;
         if (!current || advertisement.localName != current->displayName || data == current->manufacturerData) return;
         current->manufacturerData = data;  // the watch has given up
         return fail();
@@ -168,9 +175,10 @@ void BXRPairingManager::didReceiveBluetoothPairingUpdate(bool paired) {
     if (paired) {
         if (advertisingTimeout_) advertisingTimeout_->invalidate();
         if (device) {
+            auto& settings = BXRSettingsManager::sharedInstance();
             const size_t length = utf16Length(device->displayName);
-            BXRSettingsManager::sharedInstance().setPairedDeviceDisplayName(
-                utf16Substring(device->displayName, 0, length - std::min(length, nameSuffixLength)));
+            settings.setPairedDeviceDisplayName(utf16Substring(device->displayName, 0, length - std::min(length, nameSuffixLength)));
+            settings.setPickedDeviceName(device->displayName);
         }
         tell(&BXEPairingManagerDelegate::bluetoothPairingDidSucceedWithDevice, device);
     } else if (isPairedToTessalineDevice()) {

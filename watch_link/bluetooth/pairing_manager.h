@@ -34,8 +34,8 @@ public:
 };
 
 /// Finds watches that wait to be paired, and pairs the one that the user picks: the phone then shows that watch's own data,
-/// by which the watch knows that it is meant, connects, and confirms. A search rests while the application is behind: the phone
-/// then shows itself to the watch that it has. Lives on the main thread.
+/// by which the watch knows that it is meant, connects, and confirms. A search rests while the application is behind, and then goes on with
+/// its list as it was: the phone meanwhile shows itself to the watch that it has. Lives on the main thread.
 class BXRPairingManager : public NSObject, public CBCentralManagerDelegate {
 public:
     explicit BXRPairingManager(std::weak_ptr<BXEPairingManagerDelegate> delegate = {}) : delegate_(std::move(delegate)) {}

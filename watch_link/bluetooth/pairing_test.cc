@@ -130,7 +130,8 @@ TEST(Pairing, ASearchRestsWhileNobodyLooksAndLetsTheOldWatchBack) {
     EXPECT_EQ(world.screens->takeLog(), "");
     application.enterForeground();
     world.run(5s);
-    EXPECT_EQ(world.screens->takeLog(), "restart restart +new 0505=55 +watch 1A2B=1A2B ");
+    EXPECT_EQ(world.screens->takeLog(), "+new 0505=55 ") << "below what a finger may be on its way to";
+    EXPECT_EQ(world.manager->displayNameForDeviceAtIndex(0), "watch 1A2B");
 
     world.manager->pairDeviceWithID("55");  // and nobody confirms
     application.enterBackground();

@@ -35,15 +35,20 @@ public:
     static constexpr const char *connectedDeviceUUIDKey = "kJEUPrefTessalineConnectedDeviceUUID",
                                 *pairedDeviceIDKey = "kJEUPrefTessalinePairedDeviceID",
                                 *pairedDeviceDisplayNameKey = "kJEUPrefTessalinePairedDeviceDisplayName",
+                                *pickedDeviceNameKey = "kJEUPrefTessalinePickedDeviceName",
                                 *pairedDeviceInternalNameKey = "kJEUPrefTessalinePairedDeviceInternalName";
-    static constexpr const char* keysOfPairedWatch[] = {connectedDeviceUUIDKey, pairedDeviceIDKey, pairedDeviceDisplayNameKey,
-                                                        pairedDeviceInternalNameKey, kJEUPrefWatchWantsLocationUpdates};
+    static constexpr const char* keysOfPairedWatch[] = {connectedDeviceUUIDKey,     pairedDeviceIDKey,
+                                                        pairedDeviceDisplayNameKey, pairedDeviceInternalNameKey,
+                                                        pickedDeviceNameKey,        kJEUPrefWatchWantsLocationUpdates};
     std::optional<std::string> connectedDeviceUUID() const { return text(connectedDeviceUUIDKey); }
     void setConnectedDeviceUUID(const std::optional<std::string>& uuid) { setText(uuid, connectedDeviceUUIDKey); }
     std::optional<std::string> pairedDeviceID() const { return text(pairedDeviceIDKey); }
     void setPairedDeviceID(const std::optional<std::string>& id) { setText(id, pairedDeviceIDKey); }
     std::optional<std::string> pairedDeviceDisplayName() const { return text(pairedDeviceDisplayNameKey); }
     void setPairedDeviceDisplayName(const std::optional<std::string>& name) { setText(name, pairedDeviceDisplayNameKey); }
+    /// By which the user told it from others of its model; none when the phone has taken it by itself.
+    std::optional<std::string> pickedDeviceName() const { return text(pickedDeviceNameKey); }
+    void setPickedDeviceName(const std::optional<std::string>& name) { setText(name, pickedDeviceNameKey); }
     std::optional<std::string> pairedDeviceInternalName() const { return text(pairedDeviceInternalNameKey); }
     void setPairedDeviceInternalName(const std::optional<std::string>& name) { setText(name, pairedDeviceInternalNameKey); }
     bool currentDeviceIsCircular() const;
