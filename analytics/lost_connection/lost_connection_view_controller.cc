@@ -17,12 +17,6 @@ using LostConnection = JEULostConnectionViewController;
 
 constexpr double panelFadeSeconds = 0.25;
 
-void LostConnection::didMake() {
-    JEUViewController::didMake();
-    NSNotificationCenter::defaultCenter().addObserver(this, kJEUNotificationNetworkConnected, nullptr,
-                                                      [this](auto&) { networkDidConnect(); });
-}
-
 // Its looks
 
 void LostConnection::loadView() {
@@ -85,7 +79,7 @@ void LostConnection::updateColors() {
 
 void LostConnection::showConnectionErrorInView(UIView& container, UIViewController& parent) {
     updateLabelText(*label_);
-    if (connectionMonitoringEnabled) retry_.later(mainQueue(), weakly(this, [this] { retryWhileShown(); }));
+    if (connectionMonitoringEnabled) retry_.later([this] { retryWhileShown(); });
     if (isShown()) return;
     parent.addChildViewController(strong(this));
     const auto* page = dynamic_cast<const UIScrollViewHolder*>(&container);  // whose upper part lies under a header
@@ -127,13 +121,6 @@ void LostConnection::viewDidAppear(bool animated) {
     retry();
 }
 
-void LostConnection::networkDidConnect() {
-    if (!connectionMonitoringEnabled || !isShown() || !view()->window()) return;
-    JEUAnalytics::networkErrorAutomaticRetryOnAppear(false);
-    retry();
-}
-
-/// A server that was away comes back without the network's having changed.
 void LostConnection::retryWhileShown() {
     if (isShown() && view()->window()) retry();
 }

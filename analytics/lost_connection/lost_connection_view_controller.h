@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/base/retry.h"
+#include "analytics/gateway/network_retry.h"
 #include "ui/framework/base/view_controller.h"
 #include "ui/kit/core/button.h"
 
@@ -40,19 +40,15 @@ public:
     void viewDidAppear(bool animated) override;
     unsigned supportedInterfaceOrientations() const override { return UIInterfaceOrientationMaskAll; }
 
-protected:
-    void didMake() override;
-
 private:
     bool isShown() { return isViewLoaded() && view()->superview() && view()->alpha() > 0; }
     void addLayout();
     void updateColors();
     void retryButtonAction();
-    void networkDidConnect();
     void retryWhileShown();
     void retry();
 
-    Retry retry_{{5s, 20s}};  // somebody is looking
+    JEUNetworkRetry retry_;
     Style style_ = Light;
     const std::shared_ptr<UIImageView> alertImageView_ = make<UIImageView>();
     const std::shared_ptr<UILabel> label_ = make<UILabel>();

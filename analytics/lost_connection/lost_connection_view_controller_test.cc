@@ -78,9 +78,16 @@ TEST_F(LostConnectionPanel, TriesAgainWhileTheServerIsAwayThoughTheNetworkIsTher
     panel->showConnectionErrorInView(world.screen(), world.controller());  // it has failed, too
     world.run(10s);
     EXPECT_EQ(loader->retries, atFirst + 2);
+
+    panel->showConnectionErrorInView(world.screen(), world.controller());
+    UIApplication::sharedApplication().enterBackground();
+    world.run(1min);
+    EXPECT_EQ(loader->retries, atFirst + 2) << "nobody looks";
+    UIApplication::sharedApplication().enterForeground();
+    EXPECT_EQ(loader->retries, atFirst + 3);
     panel->removeConnectionError();
     world.run(1min);
-    EXPECT_EQ(loader->retries, atFirst + 2);
+    EXPECT_EQ(loader->retries, atFirst + 3);
 }
 
 TEST_F(LostConnectionPanel, DoesNotAskForWhatHasComeWhileItFades) {

@@ -63,7 +63,8 @@ TEST(FollowedLists, StocksAreSearchedByWhateverIsTyped) {
     EXPECT_THAT(*world.services.get<services::StockService>()->report()["searches"].getIf<Array>(), Contains(Value("k & s")));
     world.services.get<services::StockService>()->misbehave({.kind = services::Fault::Garble});
     ASSERT_TRUE(world.search("o"));
-    ASSERT_TRUE(world.tap("OAK+ — Oak & Sons")) << "a failure leaves what was found";
+    world.run(5s);
+    ASSERT_TRUE(world.tap("OAK+ — Oak & Sons")) << "it is asked again after a failure";
     world.save();
     EXPECT_EQ(world.atServer("stocks"), Array{"OAK+"});
     ASSERT_TRUE(world.remove("OAK+ — Oak & Sons"));

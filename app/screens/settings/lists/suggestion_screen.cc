@@ -1,5 +1,6 @@
 #include "app/screens/settings/lists/suggestion_screen.h"
 
+#include "assistant/client/vey_error.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/base/colors.h"
 #include "ui/framework/cards/vey_theme.h"
@@ -58,23 +59,31 @@ void JEUGenericSuggestionViewController::setUserInput(const std::string& text) {
     searchBarTextDidChange(*searchBar_, text);
 }
 
-void JEUGenericSuggestionViewController::searchBarTextDidChange(UISearchBar&, const std::string& text) {
+void JEUGenericSuggestionViewController::searchBarTextDidChange(UISearchBar&, const std::string&) {
+    retry_.stop();
+    askForSuggestions();
+}
+
+void JEUGenericSuggestionViewController::askForSuggestions() {
     const auto source = suggestionDelegate.lock();
     if (!source) return;
+    const std::string text = userInput();
     const auto take = [this, text](const Result<std::vector<Value>>& suggestions) { takeSuggestions(text, suggestions); };
     slowServer_.begin();
     source->userDidType(text, weakly(this, take));
 }
 
 void JEUGenericSuggestionViewController::takeSuggestions(const std::string& text, const Result<std::vector<Value>>& suggestions) {
-    if (text == userInput()) slowServer_.end();
-    const bool leavesThemStanding = text != userInput() || !suggestions_.empty();
-    if (!suggestions && leavesThemStanding) return;
+    const bool isLate = text != userInput();
+    if (isLate && (!suggestions || !failure_.empty())) return;
+    if (!isLate) slowServer_.end();
     failure_ = suggestions ? "" : suggestions.error().localizedDescription();
     suggestions_ = suggestions.valueOr({});
     shouldShowNoResultsFound_ = suggestions_.empty() && !text.empty();
     if (suggestions_.empty() && text.empty()) suggestions_ = defaultSuggestions_;
     if (tableView()) tableView()->reloadData();
+    const bool mayWorkLater = !suggestions && suggestions.error().code() != JEUVeyError::NotSignedIn;
+    mayWorkLater ? retry_.later(weakly(this, [this] { askForSuggestions(); })) : retry_.stop();
 }
 
 // The rows

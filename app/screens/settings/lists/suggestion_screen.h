@@ -1,4 +1,5 @@
 #pragma once
+#include "analytics/gateway/network_retry.h"
 #include "app/screens/settings/list_source.h"
 #include "app/screens/settings/search_bar.h"
 #include "ui/kit/dialogs/messages/slow_server_notice.h"
@@ -7,7 +8,7 @@
 namespace dulm {
 
 /// A search field above suggestions. What is searched, and what becomes of the one that the user picks, is its delegate's affair. Every
-/// answer replaces what shows, also a late one. Main thread.
+/// answer replaces what shows, also a late one. Why there is none shows in its place, until the server can be reached. Main thread.
 class JEUGenericSuggestionViewController : public FUETableViewController, public UISearchBarDelegate {
 public:
     JEUGenericSuggestionViewController() : FUETableViewController(UITableViewStylePlain) {}
@@ -33,6 +34,7 @@ private:
     using Cell = std::shared_ptr<UITableViewCell>;
     Cell cellForSuggestion(UITableView& table, const Value& suggestion);
     Cell cellForNoResults(UITableView& table);
+    void askForSuggestions();
     void takeSuggestions(const std::string& text, const Result<std::vector<Value>>& suggestions);
 
     const std::shared_ptr<JEUSettingsSearchBar> searchBar_ = make<JEUSettingsSearchBar>();
@@ -40,6 +42,7 @@ private:
     bool shouldShowNoResultsFound_ = false;
     std::string failure_;  // why there are none
     FUESlowServerNotice slowServer_;
+    JEUNetworkRetry retry_;
 };
 
 }  // namespace dulm

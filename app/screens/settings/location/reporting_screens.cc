@@ -41,7 +41,6 @@ void JEUULRAbstractSettingsViewController::viewDidLoad() {
     });
     // The user may have changed in the phone's settings what the screen asks for.
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this](auto&) { loadState(); });
-    center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) { retry_.stop(); });
     setTitle(words().title());
     JEUAbstractSettingsViewController::viewDidLoad();
     if (!locationReporter) locationReporter = JEULocationManager::sharedLocationManager().locationReporter;
@@ -72,9 +71,7 @@ void JEUULRAbstractSettingsViewController::loadState() {
         reportingState_ = reportingState;
         historyState_ = historyState;
         reloadList();
-        if (!look().canTryAgain) return retry_.stop();
-        if (UIApplication::sharedApplication().applicationState() != UIApplication::Background)
-            retry_.later(mainQueue(), weakly(this, [this] { loadState(); }));
+        look().canTryAgain ? retry_.later(weakly(this, [this] { loadState(); })) : retry_.stop();
     };
     locationReporter->requestReportingStateForSSOIdentity(identity, weakly(this, take));
 }

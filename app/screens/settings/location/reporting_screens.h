@@ -1,9 +1,9 @@
 #pragma once
+#include "analytics/gateway/network_retry.h"
 #include "app/screens/settings/abstract_settings.h"
 #include "app/screens/settings/location/reporting_states.h"
 #include "assistant/location/unified_location_reporter.h"
 #include "location_reporting/rules/texts.h"
-#include "platform/base/retry.h"
 #include "ui/kit/dialogs/messages/slow_server_notice.h"
 
 namespace dulm {
@@ -48,7 +48,7 @@ private:
 
     int64_t reportingState_ = 0, historyState_ = 0;
     int requestsForStates_ = 0;  // only the latest counts
-    Retry retry_{{5s, 30min}};   // somebody is looking
+    JEUNetworkRetry retry_{{5s, 30min}};
     FUESlowServerNotice slowServer_;
     bool showInitialLoadingSpinner_ = true;
 };

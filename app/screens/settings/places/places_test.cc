@@ -36,6 +36,26 @@ TEST(HomeAndWork, AreSearchedLookedUpAndStored) {
     EXPECT_TRUE(world.user.find("Celsius")) << "the keyboard has gone with the search";
 }
 
+TEST(HomeAndWork, NoAnswerStandsUnderAnotherTextAndTheRightOneComesWithTheConnection) {
+    SettingsWorld world;
+    world.showAll();
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    ASSERT_TRUE(world.tap("Home"));
+    ASSERT_TRUE(world.user.type("clock"));
+    world.run(5s);
+    ASSERT_TRUE(world.user.find("8 Clockmaker Lane"));
+    world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
+    ASSERT_TRUE(world.user.type("m"));
+    world.run(1s);
+    EXPECT_FALSE(world.user.find("8 Clockmaker Lane"));
+    EXPECT_TRUE(world.user.find("Can't reach Quemba"));
+    world.run(1min);
+    EXPECT_TRUE(world.user.find("Can't reach Quemba"));
+    world.network->on("https://", [&](const ServerRequest& request) { return world.services.answer(request); });
+    world.run(25s);
+    EXPECT_TRUE(world.user.find("8 Clockmaker Lane"));
+}
+
 TEST(HomeAndWork, AreSearchedForOnePerson) {
     SettingsWorld world;
     const auto become = [&](const services::User& user) {
