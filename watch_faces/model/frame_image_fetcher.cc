@@ -69,6 +69,7 @@ static void writeImageDataToFileSystemCacheForDevice(const Data& png, const std:
 void BXRWatchFaceFrameImageFetcher::clearCachedFrameImage() {
     lastFetchAttemptTime_ = Date::distantPast();
     modelWithoutFrame_.reset();
+    isFrameDelayed_ = false;
     if (const auto fetcher = std::exchange(fetcher_, nullptr)) fetcher->cancelAllFetchesForOwner(this);
     if (hasCustomFrameImage()) setSourceImage(nullptr);
     fetchFrameImageIfReady();
@@ -90,6 +91,7 @@ void BXRWatchFaceFrameImageFetcher::fetchFrameImageIfReady() {
 
 void BXRWatchFaceFrameImageFetcher::didFetch(const std::shared_ptr<UIImage>& image, const NSError& error, const std::string& deviceName) {
     fetcher_ = nullptr;
+    isFrameDelayed_ = isPictureOnlyDelayed(error);
     if (error && error.code() == noFrameForThisModel) modelWithoutFrame_ = deviceName;
     if (error || !image) return;
     if (const auto png = image->pngRepresentation()) writeImageDataToFileSystemCacheForDevice(*png, deviceName);

@@ -29,7 +29,8 @@ public:
     std::shared_ptr<BXRNinePatchImage> currentFrameImageForSize(CGSize size);  // null without a frame
 
     void fetchFrameImageIfReady();  // may be called at every layout: does nothing unless a fetch is due
-    void clearCachedFrameImage();   // and fetches
+    bool awaitsFrameImage() const { return !hasCustomFrameImage() && (fetcher_ || isFrameDelayed_); }
+    void clearCachedFrameImage();  // and fetches
 
 private:
     void didMake() override { clearCachedFrameImage(); }
@@ -44,6 +45,7 @@ private:
     Date lastFetchAttemptTime_;
     std::optional<std::string> modelWithoutFrame_;     // as the host says
     std::shared_ptr<VRNNetworkImageFetcher> fetcher_;  // while a fetch runs
+    bool isFrameDelayed_ = false;
 };
 
 }  // namespace dulm

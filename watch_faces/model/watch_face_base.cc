@@ -1,6 +1,7 @@
 #include "watch_faces/model/watch_face_base.h"
 
 #include "foundation/drawing/web_colors.h"
+#include "foundation/web/network_errors.h"
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
 #include "platform_utils/images/image_download.h"
@@ -37,6 +38,10 @@ std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::str
     return fetcher;
 }
 
+bool isPictureOnlyDelayed(const NSError& error) {
+    return isConnectionError(error) || (error.domain() == BVKSessionFetcherStatusDomain && error.code() >= 500);
+}
+
 Stream<BXRWatchFacePreviewImage::Ref> BXRWatchFaceBase::previewImageStream() {
     return Stream<BXRWatchFacePreviewImage::Ref>::observing(strong(this), previewImage_);
 }
@@ -59,6 +64,7 @@ void BXRWatchFaceBase::fetchPreviewImage() {
     const auto show = [this, url](const std::shared_ptr<UIImage>& image, const NSError& error) {
         previewImageFetcher_ = nullptr;
         if (previewImageURL() != url) return fetchPreviewImage();  // of a newer version
+        isPreviewDelayed_ = isPictureOnlyDelayed(error);
         fetchedPreviewAddress_ = image && !error ? url.absoluteString() : "";
         if (fetchedPreviewAddress_->empty()) return;
         showPreviewImage(image);

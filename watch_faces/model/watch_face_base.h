@@ -36,6 +36,10 @@ public:
     void updateFetchedPreviewImage() {
         if (fetchedPreviewAddress_ && *fetchedPreviewAddress_ != previewImageURL().absoluteString()) fetchPreviewImage();
     }
+    bool awaitsPreviewImage() const { return previewImageFetcher_ || isPreviewDelayed_; }
+    void fetchDelayedPreviewImage() {
+        if (isPreviewDelayed_) fetchPreviewImage();
+    }
 
 protected:
     /// Grey until the picture is decoded, or else fetched.
@@ -48,11 +52,14 @@ private:
     Property<BXRWatchFacePreviewImage::Ref> previewImage_;
     std::shared_ptr<VRNNetworkImageFetcher> previewImageFetcher_;  // while a fetch runs
     std::optional<std::string> fetchedPreviewAddress_;             // by the last one; empty when it has failed
+    bool isPreviewDelayed_ = false;
 };
 
 inline constexpr const char* watchFacePreviewsCacheName = "TessalineWatchFaces";
 
 /// One that tries again. Given the size in points at which its pictures are shown, it makes larger ones smaller.
 std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::string& cacheName, CGSize shownAt = {});
+/// Whether a picture that hasn't come may do so later: the way to it was cut off, or the server had trouble.
+bool isPictureOnlyDelayed(const NSError& error);
 
 }  // namespace dulm

@@ -51,7 +51,6 @@ BXEWatchFaceItemButtonView::BXEWatchFaceItemButtonView(const CGRect& frame) : FU
         addSubview(part);
     }
     setIsAccessibilityElement(true);
-    setAccessibilityTraits(UIAccessibilityTraitButton);
 }
 
 void BXEWatchFaceItemButtonView::didMake() {
@@ -72,7 +71,8 @@ void BXEWatchFaceItemButtonView::updateViewWithObject(const std::shared_ptr<NSOb
     if (!item) return;
     label_->setText(item->getTitle());
     setAccessibilityLabel(item->getTitle());
-    setAccessibilityTrait(*this, UIAccessibilityTraitSelected, item->isActiveWatchFace());
+    setAccessibilityTraits(UIAccessibilityTraitButton |
+                           (item->isActiveWatchFace() ? UIAccessibilityTraitSelected : UIAccessibilityTraitNone));
     followPreview(*item);
     applyShape(*item);
     applyOEMColors(*item);

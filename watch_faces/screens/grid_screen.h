@@ -2,6 +2,7 @@
 #include "ui/kit/controls/collection_view_controller.h"
 #include "ui/kit/navigation/navigation_customization.h"
 #include "watch_faces/model/frame_image_fetcher.h"
+#include "watch_faces/screens/awaited_previews.h"
 #include "watch_faces/screens/grid_item.h"
 
 namespace dulm {
@@ -36,10 +37,12 @@ protected:
         BWLCollectionViewModel::SectionedArray items;
         for (const Face& face : faces) items.emplace_back(objectForWatchFace(face));
         setModel(make<BWLCollectionViewModel>(items, weak(this)));
+        previews_.await({faces.begin(), faces.end()});
     }
 
 private:
     void updateHeader();
+    AwaitedPreviews previews_;
 };
 
 }  // namespace dulm

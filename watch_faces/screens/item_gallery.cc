@@ -75,8 +75,20 @@ void BXEWatchFaceStoreItemGalleryViewController::collectionViewDidSelectItem(UIC
 
 std::shared_ptr<UIImage> BXEWatchFaceStoreItemGalleryViewController::imageForURLString(const std::string& url) {
     const auto [known, isNew] = images_.try_emplace(url);
-    if (!isNew) return known->second;
-    const auto show = [this, url](const std::shared_ptr<UIImage>& image, const NSError& error) {
+    if (isNew) fetchImage(url);
+    return known->second;
+}
+
+void BXEWatchFaceStoreItemGalleryViewController::fetchImage(const std::string& url) {
+    const auto fetchDelayed = [this] {
+        for (const std::string& one : std::exchange(delayed_, {})) fetchImage(one);
+    };
+    const auto show = [this, url, fetchDelayed](const std::shared_ptr<UIImage>& image, const NSError& error) {
+        if (isPictureOnlyDelayed(error)) {
+            delayed_.insert(url);
+            return retry_.later(weakly(this, fetchDelayed));
+        }
+        if (delayed_.empty()) retry_.stop();
         if (!image || error) return;
         images_[url] = image;
         collectionView()->setBackgroundColor(UIColor::blackColor());  // a strip without pictures would look broken
@@ -85,7 +97,6 @@ std::shared_ptr<UIImage> BXEWatchFaceStoreItemGalleryViewController::imageForURL
     };
     const CGSize shownAt{longestSideOfScreen(), fullScreen_ ? longestSideOfScreen() : fixedHeight_};
     makeWatchFaceImageFetcher(watchFacePreviewsCacheName, shownAt)->fetchImageURL(NSURL::fromString(url), nullptr, weakly(this, show));
-    return nullptr;
 }
 
 void BXEWatchFaceStoreItemGalleryViewController::scrollToInitialItemIfNecessary() {

@@ -1,4 +1,5 @@
 #pragma once
+#include "analytics/gateway/network_retry.h"
 #include "platform/ui/collection/collection_view_controller.h"
 #include "platform/ui/image_view.h"
 #include "watch_faces/model/package.h"
@@ -17,8 +18,8 @@ public:
     const std::shared_ptr<UIImageView> imageView = make<UIImageView>();
 };
 
-/// A package's pictures side by side: a strip of a fixed height, or a page for each. A gallery asks for each picture once, and keeps it.
-/// Until the user drags, it keeps the initial one in its middle. Main thread.
+/// A package's pictures side by side: a strip of a fixed height, or a page for each. A gallery keeps each picture that has come, and asks
+/// again for those that the network has kept away. Until the user drags, it keeps the initial one in its middle. Main thread.
 class BXEWatchFaceStoreItemGalleryViewController : public UICollectionViewController {
 public:
     BXEWatchFaceStoreItemGalleryViewController(const BXRWatchFacePackage::Ref& package, double fixedHeight, bool fullScreen,
@@ -35,6 +36,7 @@ public:
 private:
     bool hasImageAt(size_t index) const;
     std::shared_ptr<UIImage> imageForURLString(const std::string& url);  // null until it has come
+    void fetchImage(const std::string& url);
     void scrollToInitialItemIfNecessary();
 
     const std::vector<std::string> galleryURLs_;
@@ -42,6 +44,8 @@ private:
     const bool fullScreen_;
     std::optional<size_t> initialIndex_;
     std::map<std::string, std::shared_ptr<UIImage>> images_;  // null: asked for, and not come or failed
+    std::set<std::string> delayed_;                           // their addresses
+    JEUNetworkRetry retry_;
 };
 
 }  // namespace dulm

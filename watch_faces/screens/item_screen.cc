@@ -91,6 +91,7 @@ void BXEWatchFaceTitleBarView::didMake() {
     const auto show = [this](const BXRWatchFacePreviewImage::Ref& preview) { iconView_->setImage(preview ? preview->image() : nullptr); };
     package_->previewImageStream().subscribe(this, std::function<void(const BXRWatchFacePreviewImage::Ref&)>(weakly(this, show)),
                                              mainQueue());
+    preview_.await({package_});
 }
 
 // The banner
@@ -121,7 +122,9 @@ void BXEWatchFacePromoBannerView::didMake() {
 void BXEWatchFacePromoBannerView::asynchronouslyLoadBanner() {
     const std::string scheme = lowercaseAscii(imageURL_.scheme());
     if (scheme != "http" && scheme != "https") return;
-    const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError&) {
+    const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError& error) {
+        if (isPictureOnlyDelayed(error)) return retry_.later(weakly(this, [this] { asynchronouslyLoadBanner(); }));
+        retry_.stop();
         if (!image) return;
         bannerImageView_->setImage(image);
         setNeedsLayout();

@@ -3,6 +3,7 @@
 #include "platform/ui/image_view.h"
 #include "platform/ui/view_controller.h"
 #include "watch_faces/model/package.h"
+#include "watch_faces/screens/awaited_previews.h"
 
 namespace dulm {
 
@@ -27,6 +28,7 @@ private:
     void didMake() override;
     const BXRWatchFacePackage::Ref package_;
     const std::shared_ptr<UIImageView> iconView_ = make<UIImageView>();
+    AwaitedPreviews preview_;
 };
 
 /// A picture from the web, as high as its width asks for, and a little darker at its top. Without one it has no height. Main thread.
@@ -43,6 +45,7 @@ private:
     const std::shared_ptr<UIImageView> bannerImageView_ = make<UIImageView>();
     const std::shared_ptr<UIView> viewProtectionGradient_ = make<UIView>();
     std::shared_ptr<NSLayoutConstraint> height_;
+    JEUNetworkRetry retry_;
 };
 
 }  // namespace dulm

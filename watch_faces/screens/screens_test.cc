@@ -97,6 +97,8 @@ TEST(InstalledFacesScreen, ATapSpinsUntilTheWatchShowsTheFaceAndNotWithoutAWatch
     EXPECT_EQ(world.watchsFaces->report()["active"], "Digits");
     EXPECT_TRUE(world.isLifted("Digits"));
     EXPECT_FALSE(world.isLifted("Classic"));
+    EXPECT_EQ(world.item("Digits")->accessibilityTraits(), UIAccessibilityTraitButton | UIAccessibilityTraitSelected);
+    EXPECT_EQ(world.item("Classic")->accessibilityTraits(), UIAccessibilityTraitButton);
     EXPECT_FALSE(world.item("Digits")->spinner()->isAnimating());
 
     world.setWatchInReach(false);
@@ -154,14 +156,24 @@ TEST(InstalledFacesScreen, FollowsTheMakersWishes) {
 }
 
 TEST(InstalledFacesScreen, ItsItemsGrowWhenTheWatchsFrameArrives) {
-    ScreensWorld world;
-    world.delay("frames/", 10s);
-    world.showInstalled();
-    EXPECT_EQ(world.item("Digits")->bounds().height, 132);
-    EXPECT_EQ(world.item("Digits")->imageView()->bounds().width, 72);
-    world.run(15s);
-    EXPECT_EQ(world.item("Digits")->bounds().height, 144);
-    EXPECT_NEAR(world.item("Digits")->imageView()->bounds().width, 64, 1);  // its glass
+    for (const bool isCutOff : {false, true}) {
+        ScreensWorld world;
+        world.delay("frames/", 10s);
+        if (isCutOff) {
+            world.network->failOn(inStore("frames/"), NSURLErrorNotConnectedToInternet);
+            BXRWatchFaceFrameImageFetcher::sharedInstance().clearCachedFrameImage();
+        }
+        world.showInstalled();
+        EXPECT_EQ(world.item("Digits")->bounds().height, 132);
+        EXPECT_EQ(world.item("Digits")->imageView()->bounds().width, 72);
+        world.run(15s);
+        if (isCutOff) {
+            world.network->on(inStore("frames/"), [&](const ServerRequest& request) { return world.hosts.answer(request); });
+            world.run(40s);
+        }
+        EXPECT_EQ(world.item("Digits")->bounds().height, 144) << isCutOff;
+        EXPECT_NEAR(world.item("Digits")->imageView()->bounds().width, 64, 1);  // its glass
+    }
 }
 
 TEST(InstalledFacesScreen, LeadsToWhatTheStoreHas) {
@@ -273,6 +285,25 @@ TEST(StoreScreen, AsksAgainWhenItIsOpenedAgain) {
     EXPECT_TRUE(world.sees("Get watch faces"));
 }
 
+TEST(StoreScreen, GetsThePicturesThatTheNetworkHasKeptAwayWhileItShows) {
+    ScreensWorld world;
+    world.host("/dulm_ios/watchfaces/previews/late.png", services::facePreview({}, true));
+    world.offer(R"([{"package": "a", "label": "A", "icon": "late.png"}, {"package": "b", "label": "B", "icon": "missing.png"}])");
+    world.network->failOn(inStore("previews/late"), NSURLErrorCannotConnectToHost);
+    world.show<BXEWatchFaceStoreViewController>(std::weak_ptr<BXEWatchFaceStoreViewDelegate>());
+    ASSERT_TRUE(world.sees("A"));
+    const auto isGrey = [&](const char* name) {
+        return world.item(name)->imageView()->image() == BXRWatchFacePreviewImage::placeholderImage()->image();
+    };
+    world.run(1min);
+    EXPECT_TRUE(isGrey("A"));
+    world.network->on(inStore("previews/late"), [&](const ServerRequest& request) { return world.hosts.answer(request); });
+    world.run(25s);
+    EXPECT_FALSE(isGrey("A"));
+    EXPECT_TRUE(isGrey("B"));
+    EXPECT_EQ(world.fetched("missing.png").size(), 1u) << "the store hasn't got it";
+}
+
 TEST(FaceGridItem, ALatePreviewDoesNotLandInACellThatShowsAnotherFace) {
     ScreensWorld world;
     const auto view = make<BXEWatchFaceItemButtonView>();
@@ -350,6 +381,28 @@ TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
         world.user.rotate(UIInterfaceOrientationLandscapeLeft);
         EXPECT_LE(world.around<BXEWatchFaceTitleBarView>("Studio")->accessibilityFrame().y, 250) << "the button lies below";
     }
+}
+
+TEST(StoreItemScreen, GetsAllItsPicturesOnceTheConnectionIsBack) {
+    ScreensWorld world;
+    for (const char* name : {"icon", "one", "two"})
+        world.host(format("/dulm_ios/watchfaces/new/%@.png", name), services::facePreview({}, true));
+    world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
+    world.showPage({{"icon", "../new/icon.png"},
+                    {"banner", inStore("previews/Dusk-banner.png")},
+                    {"gallery", Array{inStore("new/one.png"), inStore("new/two.png")}},
+                    {"developer", "Studio"}});
+    const auto page = world.around<BXEWatchFaceTitleBarView>("Studio");
+    world.run(1min);
+    EXPECT_EQ(page->accessibilityFrame().y, 100);
+    EXPECT_LT(world.placeOf("Picture 1").width, 2);
+    world.network->on("https://", [&](const ServerRequest& request) { return world.hosts.answer(request); });
+    world.run(25s);
+    EXPECT_EQ(page->accessibilityFrame().y, 283.5);
+    EXPECT_EQ(world.placeOf("Picture 1").width, 180);
+    EXPECT_EQ(world.placeOf("Picture 2").width, 180);
+    const auto& icon = std::dynamic_pointer_cast<UIImageView>(page->subviews().front())->image();
+    EXPECT_NE(icon, BXRWatchFacePreviewImage::placeholderImage()->image());
 }
 
 TEST(StoreItemScreen, GivesUpOnABannerOfTooManyBytes) {
