@@ -51,8 +51,9 @@ ULRManager::Account ULRManager::accountToLookAfter(const Identity& identity) {
 
 /// Why an account changes hands.
 struct ULRManager::TakeOver {
-    const char* reason;        // for the usage hits; empty: it was ours already
-    std::string done, failed;  // after the name of the class
+    const char* reason;  // for the usage hits; empty: it was ours already
+    std::string what;    // for the log, after the verb
+    const char *verb = "assume", *past = "assumed";
 };
 
 /// Each account is reported by one application alone. The first to ask gets it, and keeps it as long as it is there, wants it, shows itself
@@ -66,14 +67,9 @@ bool ULRManager::assumeResponsibilityForIdentity(const Account& account, bool fo
         report(ULRErrorResponsibility, format("%@ could not read reporting responsibility for \"%@\".", isa(), userID), current.error());
         return false;
     }
-    if (!*current)
-        return takeOver(account, *current,
-                        {"initial", format("assumed initial reporting responsibility for \"%@\".", userID),
-                         format("assume initial reporting responsibility for \"%@\".", userID)});
+    if (!*current) return takeOver(account, *current, {"initial", format("initial reporting responsibility for \"%@\".", userID)});
     if ((*current)->identifyingURLScheme == identifyingURLScheme_) {
-        takeOver(account, *current,
-                 {"", format("reasserted reporting responsibility for \"%@\".", userID),
-                  format("reassert reporting responsibility for \"%@\".", userID)});
+        takeOver(account, *current, {"", format("reporting responsibility for \"%@\".", userID), "reassert", "reasserted"});
         return true;  // the record names us either way
     }
     const auto reason = reasonToTakeOver(account, **current, force);
@@ -83,10 +79,10 @@ bool ULRManager::assumeResponsibilityForIdentity(const Account& account, bool fo
 bool ULRManager::takeOver(const Account& account, const std::shared_ptr<ULRReportingResponsibility>& current, const TakeOver& reason) {
     const auto taken = keychain_->assumeResponsibilityForIdentity(account, current);
     if (!taken) {
-        report(ULRErrorResponsibility, format("%@ failed to %@", isa(), reason.failed), taken.error());
+        report(ULRErrorResponsibility, format("%@ failed to %@ %@", isa(), reason.verb, reason.what), taken.error());
         return false;
     }
-    ULRLog(ULRLogLevel::Trace, "%@ %@", isa(), reason.done);
+    ULRLog(ULRLogLevel::Trace, "%@ %@ %@", isa(), reason.past, reason.what);
     analyticsManager_->trackAssumeReportingResponsibilityWithReason(reason.reason);
     return true;
 }
@@ -97,8 +93,7 @@ std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& 
     const std::string userID = account->userID(), &scheme = current.identifyingURLScheme;
     const int64_t level = current.libraryLevel;
     const auto from = [&](const char* reason, const char* what, const char* whom, const std::string& detail = "") {
-        return TakeOver{reason, format("assumed %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail),
-                        format("assume %@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail)};
+        return TakeOver{reason, format("%@ for \"%@\" from %@ \"%@\"%@.", what, userID, whom, scheme, detail)};
     };
     constexpr const char* responsibility = "reporting responsibility";
 
@@ -110,18 +105,10 @@ std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& 
         report(ULRErrorReportingInterests, format("%@ failed to read reporting interests during responsibility check.", isa()),
                interested.firstError);
     else if (!interested.found.contains(scheme))
-        return TakeOver{
-            "uninterestedURLScheme",
-            format("assumed reporting responsibility for \"%@\" from uninterested URL scheme \"%@\".", userID, scheme),
-            format("assume reporting responsibility for \"%@\" from uninterested identifying URL scheme \"%@\".", userID, scheme)};
+        return from("uninterestedURLScheme", responsibility, "uninterested identifying URL scheme");
 
     if (level < ULRLibraryLevel)
-        return TakeOver{
-            "olderLibraryLevel",
-            format("assumed reporting responsibility for \"%@\" from older library level of identifying URL scheme \"%@\" (%ld).", userID,
-                   scheme, level),
-            format("assume reporting responsibility for \"%@\" from from older library level of identifying URL scheme \"%@\" (%ld).",
-                   userID, scheme, level)};
+        return from("olderLibraryLevel", responsibility, "older library level of identifying URL scheme", format(" (%ld)", level));
     if (installState == ULRAppInstallState::Installed && level > ULRLibraryLevel) {
         ULRLog(ULRLogLevel::Trace, "%@ not a candidate to assume reporting responsibility for \"%@\", library level too old.", isa(),
                userID);
@@ -132,9 +119,11 @@ std::optional<ULRManager::TakeOver> ULRManager::reasonToTakeOver(const Account& 
     const double sinceLastActivity = current.lastActivity.sinceNow();
     if (isTimeAgain(current.lastActivity, responsibilityAgesOutAfter))
         return from("agedOutURLScheme", responsibility, "aged out identifying URL scheme", format(" (%0.2f)", sinceLastActivity));
-    if (force)
-        return TakeOver{"forced", format("stole reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme),
-                        format("steal reporting responsibility for \"%@\" from identifying URL scheme \"%@\".", userID, scheme)};
+    if (force) {
+        TakeOver theft = from("forced", responsibility, "identifying URL scheme");
+        theft.verb = "steal", theft.past = "stole";
+        return theft;
+    }
     ULRLog(ULRLogLevel::Trace, "%@ no need to assume reporting responsibility for \"%@\", handled by identifying URL scheme \"%@\".", isa(),
            userID, scheme);
     return std::nullopt;
