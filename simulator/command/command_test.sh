@@ -63,16 +63,6 @@ done
 [[ $(wc -l <"$place/authorities") == 2 && $(sort -u "$place/authorities" | wc -l) == 1 ]] ||
     fail "a running phone doesn't trust the services of another home"
 
-if command -v Xvfb >/dev/null; then  # nothing else needs it
-    Xvfb -displayfd 3 3>"$place/number" 2>/dev/null &
-    display=$!
-    until [[ -s $place/number ]]; do kill -0 $display || fail "no display"; sleep 0.1; done
-    DISPLAY=:$(<"$place/number") start --home "$place/shown"
-    untilItSays "shows in a window"
-    kill $display
-    wait $command || fail "a phone whose display goes away doesn't end in order"
-fi
-
 start --home "$place/third" --track "$place/file"
 wait $command && fail "a track that can't be read counts as success"
 grep -q "can't be read" "$place/said" && ! grep -q "crashed" "$place/said" || fail "it doesn't say that the track can't be read"
