@@ -328,9 +328,8 @@ TEST(Lifecycle, AnAccountTakesItsPagesAlongAlsoWhenTheProgramDiesOverIt) {
 /// Whatever was written when it died, the watch blocks the phone's mail applications just when the switch says so.
 TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) {
     const char* const mailApps[] = {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"};
-    std::optional<int> writesToLive;
-    bool died = false;
-    RefusingDisk disk([&](auto&) { return writesToLive && (died |= --*writesToLive < 0) ? ENOSPC : 0; });
+    std::atomic<int> writesToLive = INT_MAX;
+    RefusingDisk disk([&](auto&) { return --writesToLive < 0 ? ENOSPC : 0; });
     ApplicationWorld world;
     world.expectComplaint("isn't saved yet");
     disk.joinProcess();
@@ -339,14 +338,14 @@ TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) 
     const auto flip = [](bool on) { make<BXERichEmailCardsViewController>()->setBlockOtherEmailCardsEnabled(on); };
     for (const bool on : {true, false}) {
         int writes = 0;
+        bool died = false;
         do {
             SCOPED_TRACE(format("%@ after %d writes", on ? "on" : "off", writes));
             flip(!on);
-            died = false;
             writesToLive = writes++;
             flip(on);
             world.phone->kill();
-            writesToLive.reset();
+            died = writesToLive.exchange(INT_MAX) < 0;
             world.restartPhone();
             disk.joinProcess();
             world.launch();

@@ -71,7 +71,7 @@ void Eyes::watchOver(ScriptedServer& network) {
 const User* Eyes::user() {
     if (Process::currentIsKilled() || !PhoneUser::current().id()) return user_;
     const User* now = services::findUser(*PhoneUser::current().id());
-    if (std::exchange(user_, now) != now) since_ = world_.engine.now();
+    if (user_.exchange(now) != now) since_ = world_.engine.now();
     return now;
 }
 
@@ -79,6 +79,7 @@ static std::string inWords(const Marks::Mark& mark) { return mark.owner + "'s " 
 
 bool Eyes::isForeign(const Marks::Mark& mark) {
     if (mark.owner != nameOf(user())) return true;
+    std::lock_guard guard(mutex_);
     met_.insert(inWords(mark));
     return false;
 }
@@ -98,8 +99,9 @@ void Eyes::lookAt(std::string_view text, const std::string& where) {
 }
 
 void Eyes::saw(const std::string& what, const std::string& excerpt) {
+    std::lock_guard guard(mutex_);
     Sight& sight = sights_[what];
-    if (sight.times++ == 0) sight = {1, world_.engine.now(), world_.engine.now() - since_, excerpt};
+    if (sight.times++ == 0) sight = {1, world_.engine.now(), world_.engine.now() - since_.load(), excerpt};
 }
 
 /// The same kind of thing has one name, whatever its number.
@@ -124,7 +126,7 @@ void Eyes::hear(const ScriptedServer::Heard& heard) {
         }
     // What was asked for before the change may have waited for its token, and is still signed as who has asked.
     constexpr Duration timeToSign = 1min;
-    const bool isUnderWay = world_.engine.now() < since_ + timeToSign && request.bearerToken();
+    const bool isUnderWay = world_.engine.now() < since_.load() + timeToSign && request.bearerToken();
     const bool isRight = isUnderWay || isRightful(rightfulRequests, heard.url) || isRightful(rightfulRequests, request.body);
     if (owners.size() > 1 || (isForeignTo && !isRight))
         saw(format("a request to %@ bears %@, while the phone is %@'s", request.host + withoutNumbers(request.path),
@@ -151,7 +153,7 @@ void Eyes::lookAtScreen() {
 void Eyes::lookAtWatch(const watch::DataStore& store) {
     constexpr Duration timeToArrive = 1min;
     user();
-    if (world_.engine.now() < since_ + timeToArrive) return;
+    if (world_.engine.now() < since_.load() + timeToArrive) return;
     for (const auto& [address, item] : store.phonesItems())
         if (!item.deleted) lookAt(item.payload.view(), "is in the watch's " + withoutNumbers(address));
 }
@@ -190,7 +192,8 @@ void Eyes::lookAtFiles() {
     }
 }
 
-std::set<std::string> Eyes::neverMetByOwner() const {
+std::set<std::string> Eyes::neverMetByOwner() {
+    std::lock_guard guard(mutex_);
     std::set<std::string> never;
     for (const auto& mark : marks.all())
         if (!met_.contains(inWords(mark))) never.insert(inWords(mark));
@@ -200,6 +203,7 @@ std::set<std::string> Eyes::neverMetByOwner() const {
 static double inSeconds(Duration duration) { return double(duration / 1ms) / 1000; }
 
 void Eyes::tellWhatTheySaw() {
+    std::lock_guard guard(mutex_);
     for (const auto& [what, sight] : sights_)
         ADD_FAILURE() << format("%@: %d times, first after %.3f s, %.3f s into that turn: %@", what, sight.times, inSeconds(sight.first),
                                 inSeconds(sight.sinceChange), sight.excerpt);

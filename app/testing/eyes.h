@@ -23,7 +23,7 @@ public:
     void lookAtFiles();  // for what is left of accounts that aren't on the phone
 
     /// What its owner has never met proves nothing by being seen nowhere else.
-    std::set<std::string> neverMetByOwner() const;
+    std::set<std::string> neverMetByOwner();
     void tellWhatTheySaw();
 
     static std::string nameOf(const services::User* user) { return user ? user->givenName : "the guest"; }
@@ -41,8 +41,9 @@ private:
     void saw(const std::string& what, const std::string& excerpt);
 
     PhoneWithServices& world_;
-    const services::User* user_ = nullptr;
-    Duration since_{};
+    std::atomic<const services::User*> user_ = nullptr;
+    std::atomic<Duration> since_ = Duration();
+    std::mutex mutex_;           // guards what follows: requests are heard on any thread
     std::set<std::string> met_;  // by their owners
     std::map<std::string, Sight> sights_;
 };

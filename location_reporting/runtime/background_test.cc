@@ -101,10 +101,7 @@ TEST(BackgroundObserver, CountsTimeInTheBackgroundButNotSleep) {
         world.run(0s);
         const double before = world.observer->totalBackgroundInterval();
         for (const auto sleep : {1400ms, 1600ms}) {
-            world.phone.global->after(1s, [&world, sleep] {
-                const Unseen unseen;  // the simulated clock belongs to whoever runs, which the thread checker can't know
-                world.engine.deviceSleeps(sleep);
-            });
+            world.phone.global->after(1s, [&world, sleep] { world.engine.deviceSleeps(sleep); });
             pass(5s);
         }
         EXPECT_DOUBLE_EQ(world.observer->totalBackgroundInterval() - before, 9) << "all but the second before the longer sleep";

@@ -171,6 +171,7 @@ TEST(Pairing, ARefusedWatchDoesNotTakeTheOldOnesPlace) {
 
 /// A program that dies in the middle of a pairing leaves what it has saved last.
 TEST(Pairing, TheDiskAlwaysKnowsOneWatchOrTheOther) {
+    Lock lock;  // more than one thread saves
     std::set<std::string> saved;
     for (uint64_t seed = 1; seed <= uint64_t(seeds(20)); ++seed) {
         PairingWorld world(seed);
@@ -181,6 +182,7 @@ TEST(Pairing, TheDiskAlwaysKnowsOneWatchOrTheOther) {
         files.setWriteFault([&](auto&) {
             const auto bytes = files.read(settings);
             const Value known = bytes ? valueFromPropertyList(*bytes).valueOr({}) : Value();
+            const std::lock_guard guard(lock);
             saved.insert(known[BXRSettingsManager::connectedDeviceUUIDKey].string());
             return 0;
         });

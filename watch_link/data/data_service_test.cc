@@ -431,9 +431,8 @@ TEST(PersistentNode, HasItsIdAlsoWhenThatCannotBeReadForAMoment) {
     };
     const std::string id = idAtAStart();
     world.run(1s);  // and all is saved
-    std::optional<NoDescriptors> none;
-    Process::current().background->after(30s, [&] { none.reset(); });
-    none.emplace();
+    // It lasts for half a minute.
+    Process::current().background->after(30s, [none = std::make_shared<NoDescriptors>()] {});
     EXPECT_EQ(idAtAStart(), id);
 }
 

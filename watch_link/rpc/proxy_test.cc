@@ -204,9 +204,9 @@ TEST(Proxy, WhatTheWatchWroteBeforeItClosedArrives) {
 
 /// Over real sockets: only there, who ends a connection with something unread takes back what the server hasn't read yet.
 TEST(Proxy, AServerThatNeverStopsTalkingGetsTheWholeUpload) {
+    const auto air = make<MemoryAir>();
     const RealWorld world;
     RecordedLog::install();
-    const auto air = make<MemoryAir>();
     BluetoothRadio::setCurrent(air->radio("phone-radio"));
     BXRWearableService::sharedInstance().initializeIfNecessary();
     const auto server = make<Server>();

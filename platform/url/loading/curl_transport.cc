@@ -412,9 +412,10 @@ void CurlTransport::CurlExchange::cancel() {
         if (self->isWaiting_) self->transport_.servers_[self->server].waiting.remove(self);
         if (!self->handle_) return;
         CURL* handle = std::exchange(self->handle_, nullptr);
+        // First: a socket that the library closes now may be somebody else's when it tells of that.
+        self->transport_.running_.erase(handle);
         curl_multi_remove_handle(self->transport_.multi_, handle);
         curl_easy_cleanup(handle);
-        self->transport_.running_.erase(handle);
         self->transport_.giveUpPlace(self->server);
     });
 }
@@ -573,6 +574,7 @@ void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
         const bool mayBeClosed = !next.mayGoOutTwice() && next.server == kept.server && now - kept.since > surelyOpen;
         if (isInUse || (!one.revents && !mayBeClosed)) continue;
         kept_.erase(one.fd);
+        const Unseen unseen;  // the library may have closed it, and somebody else have its number: that is what we ask
         if (inodeOf(one.fd) == kept.inode) endConnection(one.fd);
     }
 }
