@@ -2,6 +2,7 @@
 
 #include "foundation/logging/log.h"
 #include "platform/base/retry.h"
+#include "watch_link/data/path.h"
 #include "watch_link/wearable_service.h"
 
 namespace dulm {
@@ -21,7 +22,7 @@ using Write = std::function<NSError()>;
 
 namespace {
 struct RefusedItems : NSObject {
-    std::map<std::string, Write> writes;  // by path; also what comes in a moment, of many items
+    std::map<std::string, Write> writes;  // by address; also what comes in a moment, of many items
     Retry retry{Retry::disk};
 };
 }  // namespace
@@ -79,23 +80,23 @@ static NSError setItems(const std::string& area, const std::vector<BXRDataItemIn
 }
 
 static NSError replaceItems(const std::string& area, const std::map<std::string, Data>& payloads) {
-    const std::string prefix = addressOfPhonesItem(area);
-    const auto present = items()->dataItemStorage()->fetchNonDeletedDataItemsContainingPath(area);
+    const auto present = items()->dataItemStorage()->fetchNonDeletedDataItemsContainingPath(pathOfURI(area).value_or(""));
     if (!present) return present.error();
     std::vector<std::string> stale;
     for (const auto& record : *present) {
         const std::string& path = record->dataItem()->path();
-        if (path.starts_with(prefix) && !payloads.contains(path.substr(prefix.size()))) stale.push_back(path);
+        if (path.starts_with(area) && !payloads.contains(path.substr(area.size()))) stale.push_back(path);
     }
     std::vector<BXRDataItemInternal::Ref> wanted;
-    for (const auto& [name, payload] : payloads) wanted.emplace_back(make<BXRDataItemInternal>(prefix + name))->setData(payload);
+    for (const auto& [name, payload] : payloads) wanted.emplace_back(make<BXRDataItemInternal>(area + name))->setData(payload);
 
     const auto deleted = items()->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), stale);
     return deleted ? setItems(area, wanted) : deleted.error();
 }
 
 void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads) {
-    writeNowOrLater(area, [area, payloads] { return replaceItems(area, payloads); });
+    const std::string address = addressOfPhonesItem(area);
+    writeNowOrLater(address, [address, payloads] { return replaceItems(address, payloads); });
 }
 
 }  // namespace dulm

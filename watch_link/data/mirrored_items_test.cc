@@ -28,10 +28,13 @@ TEST(MirroredItems, WhatTheDiskRefusesFollowsUnlessSomethingNewerCame) {
     package->putAssetWithKey("0", make<BXRAsset>(Data("bytes"), ""));
     EXPECT_TRUE(mirrorItem(package));
     EXPECT_FALSE(removeMirroredItem("/a/taken back"));
+    mirrorItems("/of the old watch/", {{"a", Data("x")}});
+    mirrorItem("/of the old watch/b", *bundle);
+    forgetRefusedItems("/of the old watch/");
     EXPECT_EQ(paths(), "area/kept area/old a/removed ");
     error = 0;
     world.run(2min);
-    EXPECT_EQ(paths(), "area/kept area/new a/package ");
+    EXPECT_EQ(paths(), "area/kept a/package area/new ");
     EXPECT_EQ(world.data().dataItemWithAppKey(*world.home, package->path(), true)->assetForKey("0")->bytes(), Data("bytes"));
 }
 
