@@ -14,7 +14,7 @@
 
 namespace dulm {
 
-static constexpr size_t keySize = 32, largestReserve = 262'144;
+static constexpr size_t keySize = 32, usualReserve = 262'144;
 static constexpr Duration lockRetry = 1ms;
 
 Keychain::Keychain()
@@ -73,8 +73,11 @@ private:
     bool write(const std::string& items) {
         const std::string path = folder_ + "/items", reserve = folder_ + "/reserve";
         if (!files_.write(Data(items), path) && !(files_.remove(reserve) && files_.write(Data(items), path))) return false;
-        for (size_t size = largestReserve; size > items.size() && !files_.exists(reserve); size /= 2)
-            (void)files_.write(Data(seal(key_, std::string(size, '\0'))), reserve);  // sealed: no disk can press it together
+        const auto kept = files_.attributes(reserve);
+        const size_t held = kept ? kept->size : 0;
+        if (held > 2 * items.size()) return true;
+        for (size_t size = std::max(usualReserve, 4 * items.size()); size > std::max(items.size(), held); size -= size / 4)
+            if (files_.write(Data(seal(key_, std::string(size, '\0'))), reserve)) break;  // sealed: no disk can press it together
         return true;
     }
 

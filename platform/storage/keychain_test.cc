@@ -144,6 +144,17 @@ TEST_F(KeychainTest, AnEmptyKeyIsSetAsideWithWhatItLocked) {
     EXPECT_TRUE(files.exists(folder + "/items.damaged-1"));
 }
 
+TEST_F(KeychainTest, KeepsRoomForAllThatItHoldsAlsoAfterTheDiskWasAlmostFull) {
+    auto& files = NSFileManager::defaultManager();
+    const std::string folder = Keychain::keychain().folder;
+    int tooLarge = 10;
+    files.setWriteFault([&](const std::string& path) { return path.ends_with("/reserve") && tooLarge-- > 0 ? ENOSPC : 0; });
+    EXPECT_EQ(SecItemAdd(item("s", "a")), errSecSuccess);
+    ASSERT_TRUE(files.exists(folder + "/reserve"));
+    EXPECT_EQ(SecItemAdd(item("s", "b", {{kSecValueData, Data(randomBytes(50'000))}})), errSecSuccess);
+    EXPECT_GT(files.attributes(folder + "/reserve")->size, files.attributes(folder + "/items")->size);
+}
+
 TEST(KeychainPrograms, CountTogetherWithoutLosingOne) {
     constexpr int programs = 3, rounds = 30;
     RealWorld world;
