@@ -22,7 +22,7 @@ namespace {
 /// One at rest goes when somebody looks at the folder, one that was refused only after a pause, however often the network returns, and one
 /// that is done never again, though the disk may not let go of it.
 struct FeedbackFile {
-    enum { AtRest, Enqueued, UnderWay, Refused, Done } state = AtRest;
+    enum { AtRest, Enqueued, UnderWay, Refused, Done, Leaving } state = AtRest;
     std::optional<Duration> oldSince;  // by a clock that nobody sets
 };
 
@@ -261,13 +261,16 @@ void FKFeedbackReportUploader::deleteArchivedReport(const Archived& report) {
 }
 
 void FKFeedbackReportUploader::removeFile(const std::string& path) {
-    shared<FeedbackFiles>().files[path].state = FeedbackFile::Done;
+    auto& state = shared<FeedbackFiles>().files[path].state;
+    if (state == FeedbackFile::Leaving) return;  // once: another report may get that path
+    state = FeedbackFile::Leaving;
     fileIOSchedulingFunction([self = strong(this), path]() mutable {
         auto& files = NSFileManager::defaultManager();
         const NSError kept = files.exists(path) ? files.remove(path).error() : NSError();
         mainQueue()->async([self = std::move(self), path, kept] {
-            if (kept) return self->tryAgainLater();
-            shared<FeedbackFiles>().files.erase(path);  // another report may get that path
+            if (!kept) return void(shared<FeedbackFiles>().files.erase(path));
+            shared<FeedbackFiles>().files[path].state = FeedbackFile::Done;
+            self->tryAgainLater();
         });
     });
 }

@@ -224,6 +224,29 @@ TEST_F(FeedbackUploader, AReportWhoseFileCannotBeRemovedIsSentOnce) {
     EXPECT_THAT(archiveFiles(), IsEmpty());
 }
 
+TEST_F(FeedbackUploader, AReportOfTheSecondInWhichAnotherWasSentArrives) {
+    std::vector<Job> fileWork;
+    const auto own = uploader();
+    own->fileIOSchedulingFunction = [&](Job work) { fileWork.push_back(std::move(work)); };
+    const auto doNext = [&] {
+        ASSERT_THAT(fileWork, Not(IsEmpty()));
+        const Job next = std::move(fileWork.front());
+        fileWork.erase(fileWork.begin());
+        next();
+        world.run(10ms);
+    };
+    own->uploadFeedbackReport(*reportSaying("first"));
+    doNext();                                 // it is written
+    doNext();                                 // and found
+    own->uploadAllArchivedFeedbackReports();  // the network has returned
+    doNext();                                 // it is sent; its file waits to be removed
+    ASSERT_THAT(heardBy(services), ElementsAre("first"));
+    own->uploadFeedbackReport(*reportSaying("second"));
+    while (!fileWork.empty()) doNext();
+    EXPECT_THAT(heardBy(services), ElementsAre("first", "second"));
+    EXPECT_THAT(archiveFiles(), IsEmpty());
+}
+
 TEST_F(FeedbackUploader, HandlersComeLaterAlsoWhenFileWorkRunsAtOnce) {
     const auto own = uploader();
     own->fileIOSchedulingFunction = [](Job work) { work(); };
