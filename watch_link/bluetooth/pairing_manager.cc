@@ -58,15 +58,21 @@ void BXRPairingManager::centralManagerDidUpdateState(CBCentralManager& manager) 
     if (manager.state() != CBManagerState::PoweredOn) return;
     readyToScan_ = true;
     if (!isBehind_) return startScanIfNecessaryAndReady();
-    currentlyScanning_ = true;
-    discoveredDevices_.clear();  // and so begins anew
+    currentlyScanning_ = true;  // anew, once somebody looks
+    if (isPairing()) stopAdvertising();
+    forgetDevices();
+}
+
+void BXRPairingManager::forgetDevices() {
+    discoveredDevices_.clear();
+    discoveredDevicesMap_.clear();
+    currentSelectedDevice_ = nullptr;
+    if (advertisingTimeout_) advertisingTimeout_->invalidate();
 }
 
 void BXRPairingManager::startScanIfNecessaryAndReady() {
-    discoveredDevices_.clear();
-    discoveredDevicesMap_.clear();
+    forgetDevices();
     stopAdvertising();
-    currentSelectedDevice_ = nullptr;
     if (!currentlyScanning_ && readyToScan_) {
         tell(&BXEPairingManagerDelegate::pairingManagerDidRestart);
         startScan();

@@ -63,6 +63,7 @@ protected:
     void didMake() override;
 
 private:
+    void forgetDevices();  // also the one that is being paired
     void startScan();
     void didEnterBackground();
     void willEnterForeground();

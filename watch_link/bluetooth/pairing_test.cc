@@ -273,5 +273,32 @@ TEST(Pairing, FailsWhenTheWearerGivesUpOrNobodyConfirms) {
     EXPECT_EQ(world.manager->numberOfDevices(), 0u);
 }
 
+TEST(Pairing, ASearchGoesOnAfterAPairingThatWasGivenUp) {
+    for (const bool byBluetooth : {false, true}) {
+        SCOPED_TRACE(byBluetooth);
+        PairingWorld world;
+        world.open();
+        world.run(5s);
+        world.air->setReachable("watch-radio", false);
+        world.manager->pairDeviceWithID("1A2B");
+        world.run(5s);
+        if (!byBluetooth) world.manager->startScanIfNecessaryAndReady();
+        auto& application = UIApplication::sharedApplication();
+        application.enterBackground();
+        if (byBluetooth) {
+            const auto radio = std::static_pointer_cast<MemoryRadio>(BluetoothRadio::current());
+            radio->setPoweredOn(false);
+            world.run(1s);
+            radio->setPoweredOn(true);
+        }
+        world.run(1s);
+        world.screens->takeLog();
+        application.enterForeground();
+        world.air->setReachable("watch-radio", true);
+        world.run(100s);
+        EXPECT_EQ(world.screens->takeLog(), "restart restart +watch 1A2B=1A2B ");
+    }
+}
+
 }  // namespace
 }  // namespace dulm
