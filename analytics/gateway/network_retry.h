@@ -13,7 +13,9 @@ namespace dulm {
 ///             …
 class JEUNetworkRetry {
 public:
-    explicit JEUNetworkRetry(Retry::Pauses pauses = {5s, 20s});
+    /// For a screen that has nothing else to show, and asks for one thing only. Twenty pictures would keep a weak server down.
+    static constexpr Retry::Pauses ofNoUseWithout{5s, 20s};
+    explicit JEUNetworkRetry(Retry::Pauses pauses = {5s, 30min});
     void later(Job job);
     void stop();  // it has worked, or nobody wants it any more
 

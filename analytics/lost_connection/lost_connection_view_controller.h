@@ -48,7 +48,7 @@ private:
     void retryWhileShown();
     void retry();
 
-    JEUNetworkRetry retry_;
+    JEUNetworkRetry retry_{JEUNetworkRetry::ofNoUseWithout};
     Style style_ = Light;
     const std::shared_ptr<UIImageView> alertImageView_ = make<UIImageView>();
     const std::shared_ptr<UILabel> label_ = make<UILabel>();

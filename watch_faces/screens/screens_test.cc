@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "analytics/gateway/network_monitor.h"
 #include "foundation/config/hosts.h"
 #include "foundation/config/watch_locale.h"
 #include "foundation/drawing/web_colors.h"
@@ -295,10 +296,12 @@ TEST(StoreScreen, GetsThePicturesThatTheNetworkHasKeptAwayWhileItShows) {
     const auto isGrey = [&](const char* name) {
         return world.item(name)->imageView()->image() == BXRWatchFacePreviewImage::placeholderImage()->image();
     };
-    world.run(1min);
+    world.run(1h);
     EXPECT_TRUE(isGrey("A"));
+    EXPECT_LT(world.fetched("late.png").size(), 15u) << "a store that is down is left in peace";
     world.network->on(inStore("previews/late"), [&](const ServerRequest& request) { return world.hosts.answer(request); });
-    world.run(25s);
+    NSNotificationCenter::defaultCenter().post(kJEUNotificationNetworkConnected);
+    world.run(1s);
     EXPECT_FALSE(isGrey("A"));
     EXPECT_TRUE(isGrey("B"));
     EXPECT_EQ(world.fetched("missing.png").size(), 1u) << "the store hasn't got it";

@@ -88,5 +88,32 @@ TEST(FollowedLists, ThereIsOneTelevisionProvider) {
     EXPECT_FALSE(world.user.find("Satellite (8001)"));
 }
 
+TEST(FollowedLists, TheAnswerForAShorterTextDoesNotTakeThePlaceOfTheRightOne) {
+    ListWorld world;
+    ASSERT_TRUE(world.tap("Symbols") && world.tap("Add a stock"));
+    world.network->on("https://", [&](const ServerRequest& request) {
+        ServerAnswer answer = world.services.answer(request);
+        if (request.target.ends_with("q=a")) answer.delay = 10s;
+        return answer;
+    });
+    ASSERT_TRUE(world.user.type("a") && world.search("!"));
+    EXPECT_TRUE(world.user.find("No results found"));
+    world.run(10s);
+    EXPECT_TRUE(world.user.find("No results found"));
+}
+
+TEST(FollowedLists, OnlyWhoHasTypedIsToldThatTheServerIsSlow) {
+    ListWorld world;
+    ASSERT_TRUE(world.tap("Symbols") && world.tap("Add a stock"));
+    world.network->on("https://", always({.status = 503, .delay = 15s}));
+    ASSERT_TRUE(world.search("o"));
+    const auto isTold = [&] { return world.user.find("Still waiting for the server.") != nullptr; };
+    world.run(7s);
+    EXPECT_TRUE(isTold());
+    world.run(10s);
+    for (int look = 0; look < 30; ++look, world.run(2s)) ASSERT_FALSE(isTold()) << look;
+    EXPECT_TRUE(world.user.find("Can't reach Quemba"));
+}
+
 }  // namespace
 }  // namespace dulm

@@ -61,6 +61,8 @@ void JEUGenericSuggestionViewController::setUserInput(const std::string& text) {
 
 void JEUGenericSuggestionViewController::searchBarTextDidChange(UISearchBar&, const std::string&) {
     retry_.stop();
+    isAnswered_ = false;
+    slowServer_.begin();  // not for what the screen asks by itself
     askForSuggestions();
 }
 
@@ -69,14 +71,14 @@ void JEUGenericSuggestionViewController::askForSuggestions() {
     if (!source) return;
     const std::string text = userInput();
     const auto take = [this, text](const Result<std::vector<Value>>& suggestions) { takeSuggestions(text, suggestions); };
-    slowServer_.begin();
     source->userDidType(text, weakly(this, take));
 }
 
 void JEUGenericSuggestionViewController::takeSuggestions(const std::string& text, const Result<std::vector<Value>>& suggestions) {
     const bool isLate = text != userInput();
-    if (isLate && (!suggestions || !failure_.empty())) return;
+    if (isLate && (!suggestions || isAnswered_)) return;
     if (!isLate) slowServer_.end();
+    isAnswered_ |= !isLate;
     failure_ = suggestions ? "" : suggestions.error().localizedDescription();
     suggestions_ = suggestions.valueOr({});
     shouldShowNoResultsFound_ = suggestions_.empty() && !text.empty();

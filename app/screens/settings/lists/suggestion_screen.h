@@ -7,8 +7,9 @@
 
 namespace dulm {
 
-/// A search field above suggestions. What is searched, and what becomes of the one that the user picks, is its delegate's affair. Every
-/// answer replaces what shows, also a late one. Why there is none shows in its place, until the server can be reached. Main thread.
+/// A search field above suggestions. What is searched, and what becomes of the one that the user picks, is its delegate's affair. The
+/// answer for a shorter text shows until that for the whole one comes. Why there is none shows in its place, until the server can be
+/// reached. Main thread.
 class JEUGenericSuggestionViewController : public FUETableViewController, public UISearchBarDelegate {
 public:
     JEUGenericSuggestionViewController() : FUETableViewController(UITableViewStylePlain) {}
@@ -40,9 +41,10 @@ private:
     const std::shared_ptr<JEUSettingsSearchBar> searchBar_ = make<JEUSettingsSearchBar>();
     std::vector<Value> suggestions_, defaultSuggestions_;
     bool shouldShowNoResultsFound_ = false;
-    std::string failure_;  // why there are none
+    std::string failure_;      // why there are none
+    bool isAnswered_ = false;  // the text as it is now
     FUESlowServerNotice slowServer_;
-    JEUNetworkRetry retry_;
+    JEUNetworkRetry retry_{JEUNetworkRetry::ofNoUseWithout};
 };
 
 }  // namespace dulm

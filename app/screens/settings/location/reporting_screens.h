@@ -48,7 +48,7 @@ private:
 
     int64_t reportingState_ = 0, historyState_ = 0;
     int requestsForStates_ = 0;  // only the latest counts
-    JEUNetworkRetry retry_{{5s, 30min}};
+    JEUNetworkRetry retry_;
     FUESlowServerNotice slowServer_;
     bool showInitialLoadingSpinner_ = true;
 };
