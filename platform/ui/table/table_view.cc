@@ -292,6 +292,9 @@ void UITableView::setEditing(bool editing, bool animated) {
     select(std::nullopt, animated);
     for (auto& view : std::vector(subviews()))
         if (const auto path = indexPathForCell(view.get())) updateEditing(static_cast<UITableViewCell&>(*view), *path, animated);
+    invalidateLayout();  // the controls leave less room for texts
+    if (animated)
+        animateWithDuration(UIListView::durationOfChanges(), 0, UIViewAnimationOptionAllowUserInteraction, [&] { layoutIfNeeded(); });
 }
 
 void UITableView::updateEditing(UITableViewCell& cell, const NSIndexPath& path, bool animated) {

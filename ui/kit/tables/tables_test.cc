@@ -78,6 +78,14 @@ struct CardTables : testing::Test {
     UITableViewCell& headerCard(size_t section) {
         return static_cast<UITableViewCell&>(*table->fue_headerViewForSection(section)->subviews().front());
     }
+    static std::shared_ptr<UILabel> labelIn(const UIView& view) {  // the first with a text
+        for (const auto& inner : view.subviews()) {
+            const auto label = std::dynamic_pointer_cast<UILabel>(inner);
+            if (label && !label->text().empty()) return label;
+            if (const auto found = labelIn(*inner)) return found;
+        }
+        return nullptr;
+    }
     std::string keptTitle(size_t section) {
         return static_cast<FUECardTableViewCell&>(headerCard(section)).cardContentView()->accessibilityLabel().value_or("");
     }
@@ -136,22 +144,28 @@ TEST_F(CardTables, ADisabledRowDoesNothing) {
 TEST_F(CardTables, ControlsToDeleteARowLieOnItsCardAndBesideItsText) {
     for (const auto idiom : {UIDevice::Phone, UIDevice::Pad}) {
         UIDevice::current().idiom = idiom;
-        show({row("a"), make<FUETextCellObject>("b"), row("c")});
+        const std::string words = "words that need more than one line where buttons stand beside them";
+        const auto lines = row(words);
+        lines->numberOfTextLines = 0;
+        show({row("a"), make<FUETextCellObject>(words), row(words), lines, make<FUECheckboxCellObject>(words)});
         screen->allowsDeleting = true;
         table->setEditing(true);
-        for (const size_t place : {0, 1, 2}) {
+        for (const size_t place : {0, 1, 2, 3, 4}) {
             const auto edited = cell(0, place);
             user.tap(CGPoint{30, User::middleOf(*edited).y});
             world.run(1s);
             const CGRect card = edited->backgroundView()->frame().insetBy({0, 1, 0, 1});
-            const double text = edited->convertRectFromView(edited->contentView()->bounds(), edited->contentView().get()).x + 15;
+            const auto label = labelIn(*edited->contentView());
+            const CGRect text = edited->convertRectFromView(label->bounds(), label.get());
+            EXPECT_GE(text.height + 1, label->sizeThatFits({text.width, 0}).height) << place;
+            EXPECT_TRUE(text.y >= 0 && text.maxY() <= card.maxY()) << place;
             int controls = 0;
             for (const auto& control : edited->subviews()) {
                 if (!dynamic_cast<UIButton*>(control.get())) continue;
                 ++controls;
                 const CGRect frame = control->frame();
                 EXPECT_TRUE(frame.x >= card.x && frame.maxX() <= card.maxX()) << place;
-                EXPECT_TRUE(frame.x > text || frame.maxX() <= text) << place;
+                EXPECT_TRUE(frame.x >= text.maxX() || frame.maxX() <= text.x) << place;
             }
             EXPECT_EQ(controls, 2) << place;
         }

@@ -91,7 +91,8 @@ static UITableViewCellAccessoryType accessoryThatRowWillGet(UITableView& table, 
 
 CGRect FUETextCell::contentBoundsWithTableView(UITableView& table, const NSIndexPath& path) const {
     CGRect room = table.bounds().insetBy(FUETableCellStyle::standard().contentViewInsetsForTableView(table)).insetBy(cellPadding());
-    room.width -= FUETableCellStyle::widthOfAccessoryWhenMeasuring(accessoryThatRowWillGet(table, path));
+    room.width -= FUETableCellStyle::widthOfAccessoryWhenMeasuring(accessoryThatRowWillGet(table, path)) +
+                  FUETableCellStyle::widthOfEditingControlsWhenMeasuring(table, path);
     return room;
 }
 

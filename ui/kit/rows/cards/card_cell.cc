@@ -21,8 +21,10 @@ CGRect FUECardTableViewCell::contentBoundsWithTableView(UITableView& table, cons
     return room;
 }
 
-double FUECardTableViewCell::heightForObject(const NSObject& object, const NSIndexPath&, UITableView& table) const {
-    return std::max(minimumCellHeight(), heightOfContentViewObject(object, contentBoundsWithTableView(table, object).width).value_or(0));
+double FUECardTableViewCell::heightForObject(const NSObject& object, const NSIndexPath& path, UITableView& table) const {
+    const double width =
+        contentBoundsWithTableView(table, object).width - FUETableCellStyle::widthOfEditingControlsWhenMeasuring(table, path);
+    return std::max(minimumCellHeight(), heightOfContentViewObject(object, width).value_or(0));
 }
 
 bool FUECardTableViewCell::shouldUpdateCellWithObject(const std::shared_ptr<NSObject>& object) {

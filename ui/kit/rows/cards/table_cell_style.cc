@@ -9,7 +9,7 @@ namespace dulm {
 constexpr double narrowCardInset = 9, plainCardInset = 17, wideCardInset = 30, widestNarrowTable = 320;
 constexpr double firstHeaderHeight = 62, laterHeaderHeight = 61, untitledHeaderHeight = 10, lastFooterHeight = 11, earlierFooterHeight = 1;
 constexpr double cardDividerHeight = 1;
-constexpr double disclosureRoom = 18, detailButtonRoom = 50, accessoryEdgeDistance = 16;
+constexpr double disclosureRoom = 18, detailButtonRoom = 50, accessoryEdgeDistance = 16, deleteButtonRoom = 80;
 
 static bool hasFinePixels() { return UIDevice::current().screenScale > 1; }
 
@@ -53,6 +53,13 @@ UIEdgeInsets FUETableCellStyle::contentViewInsetsForTableView(const UITableView&
 double FUETableCellStyle::widthOfAccessoryWhenMeasuring(UITableViewCellAccessoryType type) {
     if (type == UITableViewCellAccessoryDetailDisclosureButton) return detailButtonRoom;
     return type == UITableViewCellAccessoryDisclosureIndicator ? disclosureRoom : 0;
+}
+
+double FUETableCellStyle::widthOfEditingControlsWhenMeasuring(UITableView& table, const NSIndexPath& path) {
+    const auto source = table.dataSource();
+    if (!table.isEditing() || !source || !source->tableViewCanEditRow(table, path)) return 0;
+    const auto answers = orStandardAnswers<UITableViewDelegate>(table.delegate());
+    return answers->tableViewEditingStyleForRow(table, path) == UITableViewCellEditingStyleNone ? 0 : editControlRoom + deleteButtonRoom;
 }
 
 static bool isLastOfItsCard(const NSIndexPath& path, UITableView& table) {
@@ -120,8 +127,11 @@ void FUETableCellStyle::layoutSubviewsOfCell(UITableViewCell& cell) const {
         accessory->setFrame({{card.maxX() - accessoryWidth - accessoryEdgeDistance, accessory->frame().y}, accessory->frame().size()});
 
     const bool hasEditControl = cell.isEditing() && cell.editingStyle() != UITableViewCellEditingStyleNone;
-    cell.contentView()->setFrame(insideOfCard(cell).insetBy(
-        {.left = hasEditControl ? editControlRoom : 0, .right = accessoryWidth + (accessory ? accessoryGap : 0)}));
+    const double controlsAtEnd = cell.contentView()->frame().maxX();  // by the layout of any cell
+    CGRect content = insideOfCard(cell).insetBy(
+        {.left = hasEditControl ? editControlRoom : 0, .right = accessoryWidth + (accessory ? accessoryGap : 0)});
+    content.width = std::min(content.maxX(), controlsAtEnd) - content.x;
+    cell.contentView()->setFrame(content);
 }
 
 void FUETableCellStyle::tableViewWillDisplayCell(UITableView& table, UITableViewCell& cell, const NSIndexPath& path) {

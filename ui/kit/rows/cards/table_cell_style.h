@@ -34,6 +34,7 @@ public:
     static constexpr double accessoryGap = 6;      // between the content and a view at the end of the row
     static constexpr double editControlRoom = 27;  // before the content, whose own margin keeps it from the control
     static double widthOfAccessoryWhenMeasuring(UITableViewCellAccessoryType type);
+    static double widthOfEditingControlsWhenMeasuring(UITableView& table, const NSIndexPath& path);  // with an offer to delete
 
     // Down
     virtual UIEdgeInsets contentViewInsetsAtIndexPath(const NSIndexPath& path, UITableView& table) const;  // with the card's edges
