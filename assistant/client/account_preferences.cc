@@ -285,6 +285,8 @@ void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
         addConfigurationChanges(*pendingChanges_, *sent);
         pendingChanges_ = sent;
         retry_.later(mainQueue(), weakly(this, [this] { fetchSettings(); }));
+        const bool isNews = !std::exchange(hasFailed_, true) && !hasServerConfiguration_;
+        if (isNews) NSNotificationCenter::defaultCenter().post(kJEUPrefSettingsControllerNeedsRefreshNotification);
     }
     keepChanges();
     sendNextRequest();

@@ -27,6 +27,7 @@ public:
     explicit JEUVeyAccountPreferences(const JEUAccount::Ref& account) : account_(account) {}
 
     bool hasServerConfiguration() const { return hasServerConfiguration_; }
+    bool isFirstFetchUnderWay() const { return changesOnTheirWay_ && !hasServerConfiguration_ && !hasFailed_; }
     /// Null for what isn't set. Home and work are addresses, the line-up is its message, teams and stocks are lists of theirs.
     Value objectForKeyedSubscript(const std::string& key) const;
     void setObject(const Value& value, const std::string& key);
@@ -69,7 +70,7 @@ private:
     void takePlaces(const HXBEntryResponse& entries);
 
     const std::weak_ptr<JEUAccount> account_;
-    bool hasServerConfiguration_ = false, wantsFetch_ = false;
+    bool hasServerConfiguration_ = false, wantsFetch_ = false, hasFailed_ = false;
     bool isOptedInAsTold_ = false;                                    // by the request on its way
     Configuration configuration_ = make<HXBTarnwellConfiguration>();  // the server's, with all changes made
     Configuration pendingChanges_ = make<HXBTarnwellConfiguration>();

@@ -117,9 +117,12 @@ void BXEMutedAppsSettingsViewController::updateButtons() {
     using Screen = BXEMutedAppsSettingsViewController;
     navigationItem()->hidesBackButton = isEditingApps_;
     if (mutedAppCount() == 0) return navigationItem()->setRightBarButtonItem(nullptr);
+    const char* identifier = isEditingApps_ ? "kJEUAutomationDoneButton" : "kJEUAutomationEditButton";
+    const auto shown = navigationItem()->rightBarButtonItem();
+    if (shown && shown->accessibilityIdentifier() == identifier) return;  // it may lie under a finger
     const auto button = isEditingApps_ ? barButtonWithType(FUEBarButtonTypeDone, UIAction(this, &Screen::finishEditingApps))
                                        : barButtonWithType(FUEBarButtonTypeEdit, UIAction(this, &Screen::startEditingApps));
-    button->setAccessibilityIdentifier(isEditingApps_ ? "kJEUAutomationDoneButton" : "kJEUAutomationEditButton");
+    button->setAccessibilityIdentifier(identifier);
     navigationItem()->setRightBarButtonItem(button);
 }
 

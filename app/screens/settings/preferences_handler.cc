@@ -109,6 +109,8 @@ static std::string footerText(const char* key, const char* newer, const char* ol
 std::optional<std::string> notificationsFooter() {
     auto& preferences = BXRUserPreferences::defaultUserPreferences();
     if (!preferences.valueForKey(kJEUPrefQuembaVeyEnabled).boolean()) return std::nullopt;
+    const auto assistant = JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount());
+    if (assistant && assistant->isFirstFetchUnderWay()) return localizedStringForKey("VEY_SETTINGS_LOADING", "Loading…", "Vey");
     if (!areVeySettingsKnown())
         return localizedStringForKey("VEY_SETTINGS_UNAVAILABLE_TOAST_TEXT", "Quemba Vey requires an active internet connection", "Vey");
     if (!JEULocationManager::sharedLocationManager().isLocationServicesEnabled())

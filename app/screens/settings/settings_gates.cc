@@ -54,6 +54,14 @@ bool JEUSettingsViewController::mayOpenAssistant() {
     return false;
 }
 
+/// Who has never agreed to the assistant is asked like everybody else: the page may have been opened by the phone's former user.
+bool JEUSettingsViewController::mayAgreeBySwitch(const std::string& id) {
+    const auto account = JEUAccount::currentAccount();
+    if (id != kJEUPrefQuembaVeyEnabled || !account || account->onceOptedInToVey()) return true;
+    presentConsentPopup();
+    return false;
+}
+
 void JEUSettingsViewController::presentConsentPopup() {
     const auto consent = make<JEUVeyConsentViewController>();
     consent->delegate = weak(this);

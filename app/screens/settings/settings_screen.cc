@@ -182,7 +182,7 @@ JEUSettingsViewController::Row JEUSettingsViewController::rowOfKind(RowKind kind
 
 JEUSettingsViewController::Row JEUSettingsViewController::switchRow(const Dictionary& entry, const std::string& name, int64_t tag) {
     const auto write = weakly(this, [this, id = idOfEntry(entry)](auto&, int64_t, bool on) {
-        if (id) userPreferences().setValue(on, *id);
+        if (id && (!on || mayAgreeBySwitch(*id))) userPreferences().setValue(on, *id);
         reloadList();
     });
     return make<JEUSettingsSwitchObject>(name, localizedDescriptionStringFromDictionary(entry), valueOfEntry(entry).boolean(), tag, write);

@@ -70,6 +70,7 @@ private:
 
     // settings_gates.cc
     bool mayOpenAssistant();
+    bool mayAgreeBySwitch(const std::string& id);
     bool mayOpenReminders();
     void presentConsentPopup();
     void dismissConsentPopup(JEUVeyConsentViewController& screen);

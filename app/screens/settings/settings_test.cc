@@ -164,7 +164,10 @@ TEST(MutedApps, AreEditedOnlyWhileThereAreAnyAndTheirPageShows) {
     EXPECT_FALSE(world.user.find("Edit"));
     SettingsWorld::watchWrites("mutedapps/test.News");
     world.run(1s);
-    ASSERT_TRUE(world.tap("Edit"));
+    mainQueue()->after(50ms, [] { SettingsWorld::watchWrites("friendlyappnames/test.Chess", Data("Chess")); });
+    world.user.press(User::middleOf(*world.user.find("Edit")), 100ms);
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("Unblock")) << "whatever comes from the watch meanwhile";
     ASSERT_TRUE(UIScreenReader::current().performEscape());
     world.run(1s);
     ASSERT_TRUE(world.tap("Blocked app notifications, 1 app blocked"));
@@ -334,6 +337,28 @@ TEST(AssistantSettings, CanBeAgreedToAndTakenBackWithoutAConnection) {
     EXPECT_FALSE(JEUAccount::currentAccount()->isOptedInToVey());
     ASSERT_TRUE(world.tap("Back"));
     EXPECT_TRUE(world.user.find("Vey cards, Off") && world.user.find("Location, Off"));
+}
+
+TEST(AssistantSettings, SayThatTheyLoadUntilThatHasFailed) {
+    SettingsWorld world;
+    world.assistantService()->misbehave({.kind = services::Fault::Ignore, .times = 1000});
+    world.relaunch();
+    world.showAll();
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    EXPECT_TRUE(world.user.find("Loading…"));
+    world.run(5min);
+    EXPECT_TRUE(world.user.find("Quemba Vey requires an active internet connection"));
+}
+
+TEST(AssistantSettings, AskThePhonesNextUserToo) {
+    SettingsWorld world;
+    world.showAll();
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    const auto next = world.signIn(services::secondUser());
+    ASSERT_TRUE(world.flip("Vey cards"));
+    EXPECT_FALSE(next->isOptedInToVey());
+    ASSERT_TRUE(world.tap("YES I’M IN"));
+    EXPECT_TRUE(next->isOptedInToVey());
 }
 
 TEST(AssistantSettings, LeavingTheMakersMapsIsAskedFirst) {
