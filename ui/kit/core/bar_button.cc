@@ -55,7 +55,7 @@ UIEdgeInsets fue_layoutInsets(const UIBarButtonItem& item) {
 }
 
 double fue_textBaseline(const UILabel& label) {
-    const double textHeight = label.textRectForBounds(label.bounds(), 0).height;
+    const double textHeight = label.textRectForBounds(label.bounds(), label.numberOfLines()).height;
     if (textHeight <= 0) return 0;
     return label.frame().y + (label.frame().height + textHeight) / 2 + label.font().descender();
 }

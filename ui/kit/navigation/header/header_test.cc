@@ -57,6 +57,11 @@ TEST_F(NavigationHeader, PlacesItemsFromTheEdgesAndTheTitleBetween) {
     EXPECT_EQ(header().titleLabel()->frame(), CGRect(72, 20, width - 72 - 118 - 20, 56));
     const UIAccessibility::Elements inReadingOrder{header().leftBarViews()[0], header().titleLabel(), header().rightBarViews()[1], save};
     EXPECT_EQ(header().accessibilityElements(), inReadingOrder);
+
+    const CGRect besideShortTitle = save->frame();
+    screen->setTitle("A title that needs more room than it has");
+    settle();
+    EXPECT_EQ(header().rightBarViews()[0]->frame(), besideShortTitle);
 }
 
 TEST_F(NavigationHeader, TheTitleGrowsAsFarAsItFitsAndStandsAtItsTabStops) {
