@@ -3,6 +3,7 @@
 #include "analytics/gateway/testing/recorded_events.h"
 #include "assistant/location/location_manager.h"
 #include "fetcher/session/session_fetcher_log.h"
+#include "foundation/config/user_preferences.h"
 #include "message_runtime/testing/from_text.h"
 #include "messages/actions/dialog_turn_intent.proto.h"
 #include "messages/dialog/client_discourse_context.proto.h"
@@ -17,6 +18,7 @@
 #include "platform/location/location_service.h"
 #include "simulator/watch/apps/apps.h"
 #include "simulator/watch/apps/voice.h"
+#include "voice/relay/agenda.h"
 #include "voice/relay/testing/relay_world.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"
@@ -349,6 +351,25 @@ TEST_F(Relay, KnowsItsUserFromTheFirstQueryOnAndHoursLater) {
         EXPECT_THAT(replies(), Contains(HasSubstr("1=7")));
         EXPECT_EQ(speech->queries.back()->user, services::sampleUser().email);
     }
+}
+
+TEST_F(Relay, ReadsTheCalendarForAnAnswerThoughTheServiceHangsUpMeanwhile) {
+    signIn();
+    BXRUserPreferences::defaultUserPreferences().setValue(0, kJEUPrefTessalineCalendarNotifications);  // the phone's
+    Permissions::current().setStatus(Permissions::Calendar, Permissions::Authorized);
+    const auto action = make<OBRActionV2>();
+    action->setExtension(OBRAgendaAction::agendaAction(), fromText<OBRAgendaAction>(R"(agenda { title: "Server's" } query {})"));
+    speech->results = make<messages::TessalineSearchResponse>();
+    speech->results->structuredResult()->actionV2Array().add(action);
+    Semaphore isFree;
+    for (int i = 0; i < Queue::mostSideBySide; ++i) Process::current().background->async([&] { isFree.wait(); });
+    ask();
+    EXPECT_THAT(replies(), Not(Contains(HasSubstr("1=7"))));
+    EXPECT_EQ(backgroundTasks(), 1U);
+    for (int i = 0; i < Queue::mostSideBySide; ++i) isFree.signal();
+    EXPECT_THAT(replies(), ElementsAre("1=7 6=bytes 14=q"));
+    EXPECT_THAT(lastReply()["6"]->valueByteArray().string(), Not(HasSubstr("Server's")));
+    EXPECT_EQ(backgroundTasks(), 0U);
 }
 
 TEST_F(Relay, ShowsNobodyWhatAnotherAccountHasAsked) {
