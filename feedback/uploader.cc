@@ -74,6 +74,9 @@ static std::string userOfFile(const std::string& path) {
     return mark == std::string::npos ? "" : name.substr(begin, name.find_first_of("-.", begin) - begin);
 }
 
+/// Never a guest, who has no ID.
+static bool hasLeft(const std::string& userID) { return !userID.empty() && !shared<FeedbackFiles>().isUserOnPhone(userID); }
+
 void FKFeedbackReportUploader::forgetReportsOfUser(const std::string& userID) {
     std::erase_if(shared<FeedbackFiles>().unsaved, [&](const Archived& report) { return report->userID == userID; });
     loadArchivedReportPaths([self = strong(this), userID](const std::vector<std::string>& paths, const NSError&) {
@@ -87,7 +90,7 @@ void FKFeedbackReportUploader::persistOrUpload(const Archived& report) {
     report->path = pathAppending(archiveDirectory(), format("%d%@%@", report->timestamp(), user, archiveExtension));
     persistArchivedReport(report, [self = strong(this)](const Archived& persisted, const NSError& error) {
         shared<FeedbackFiles>().unsaved.erase(persisted);
-        if (error) self->uploadFromMemory(persisted);
+        if (error && !hasLeft(persisted->userID)) self->uploadFromMemory(persisted);
         self->uploadAllArchivedFeedbackReports();
     });
 }
@@ -182,8 +185,7 @@ void FKFeedbackReportUploader::dequeueArchivedReportForUpload() {
     loadArchivedReportAtPath(next->first, [self = strong(this)](const Archived& report, const NSError& error) {
         if (error) return self->finishWithReport(report, error.domain() == errorDomain ? NSError() : error);  // else it can't be read now
         self->correctDate(report);
-        const std::string user = userOfFile(*report->path);
-        if (!user.empty() && !shared<FeedbackFiles>().isUserOnPhone(user)) return self->finishWithReport(report, {});
+        if (hasLeft(userOfFile(*report->path))) return self->finishWithReport(report, {});
         if (const auto time = isOld(*report))
             return self->finishWithReport(report, *time < longestWrongDate ? NSError(errorDomain, FileIsOld) : NSError());
         self->uploadArchivedFeedbackReport(report, [self](auto&&... outcome) { self->finishWithReport(outcome...); });

@@ -8,6 +8,7 @@
 #include "platform/storage/testing/folder.h"
 #include "platform/storage/testing/limits.h"
 #include "platform/system/application.h"
+#include "platform/system/phone_user.h"
 #include "simulator/services/feedback_service.h"
 #include "simulator/services/testing/reach.h"
 
@@ -149,6 +150,18 @@ TEST_F(FeedbackUploader, AReportWithNeitherRoomNorNetworkWaitsForTheFirstOfThem)
     reach(services);
     world.run(1min);
     EXPECT_THAT(heardBy(services), UnorderedElementsAre("patient", "more patient"));
+}
+
+TEST_F(FeedbackUploader, AReportThatFindsNoRoomIsNotSentOnceItsUserHasLeft) {
+    PhoneUser::current().becomes("104");
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    const auto own = uploader();
+    own->uploadFeedbackReport(*reportSaying("private"));
+    FKFeedbackReportUploader::setIsUserOnPhone([](auto&) { return false; });  // while it is written
+    own->forgetReportsOfUser("104");
+    world.run(10min);
+    EXPECT_THAT(heardBy(services), IsEmpty());
+    EXPECT_FALSE(FKFeedbackReportUploader::hasUnsavedReports());
 }
 
 /// Whether the report has become a file or not.
