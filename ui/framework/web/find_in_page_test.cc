@@ -14,8 +14,9 @@ template <class View>
 struct FindInPage : testing::Test, WebWorld {
     FindInPage() {
         page("https://a.test/",
-             "<title>Needle</title><p>A needle, a <b>nee</b>dle,<p hidden style='display: none'>needle<div style='height: 3000px'></div>"
-             "<p>it's the\n  last NEEDLE\\ here.<div>nee<p>two paragraphs</p>dle</div>");
+             "<title>Needle</title><p>A needle, a <b>nee</b>dle,<p hidden style='display: none'>needle<p>in<i style='display: none'> "
+             "needle</i> sight<div style='height: 3000px'></div>"
+             "<p>it's the<button>Old</button>\n  last NEEDLE\\ here.<div>nee<p>two paragraphs</p>dle</div>");
         show(view);
         view->jeu_loadRequest(make<NSMutableURLRequest>(NSURL::fromString("https://a.test/")));
         settle();

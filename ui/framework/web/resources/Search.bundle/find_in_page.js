@@ -5,7 +5,7 @@ window.findInPage = (function () {
   var plainMark = 'background-color: #fff176; color: #000000', currentMark = 'background-color: #ff9632; color: #000000';
   var mostMatches = 1000;
   var withinLine = /^(A|ABBR|B|BDI|BDO|BIG|CITE|CODE|DEL|DFN|EM|FONT|I|INS|KBD|LABEL|MARK|Q|S|SAMP|SMALL|SPAN|STRIKE|STRONG|SUB|SUP|TIME|TT|U|VAR)$/;
-  var withoutText = /^(SCRIPT|STYLE|TITLE|TEMPLATE|TEXTAREA|SELECT|BUTTON|IFRAME|OBJECT)$/;
+  var withoutText = ['SCRIPT', 'STYLE', 'TITLE', 'TEMPLATE', 'TEXTAREA', 'SELECT', 'BUTTON', 'IFRAME', 'OBJECT'];
 
   var pageWidth = 0, pageHeight = 0;
   var matches = [], current = 0;  // a match is a list of marks: it may begin in one element and end in another
@@ -22,27 +22,33 @@ window.findInPage = (function () {
   function search(pattern) {
     var found = [], nodes = [], longText = 5000;  // which isn't looked at on each level
 
-    function holds(text) {
-      pattern.lastIndex = 0;
-      return pattern.test(text);
-    }
-
     function endParagraph() {
-      if (!nodes.length) return;
-      var text = '', place;
+      var text = '', at = 0, place;
       var parts = nodes.map(function (node) {
         var part = {node: node, start: text.length};
         text += node.data;
         part.end = text.length;
         return part;
       });
-      if (holds(text) && nodes.some(isShown)) {
-        pattern.lastIndex = 0;
-        while (found.length < mostMatches && (place = pattern.exec(text))) {
+      nodes = [];
+      pattern.lastIndex = 0;
+      while (found.length < mostMatches && (place = pattern.exec(text))) {
+        while (parts[at].end <= place.index) ++at;
+        if (isShown(parts[at].node)) {
           found.push({start: place.index, end: place.index + place[0].length, parts: parts});
+        } else {
+          pattern.lastIndex = parts[at].end;
         }
       }
-      nodes = [];
+    }
+
+    // A phrase may go on after a script or a button, whose text isn't part of it.
+    function mayHold(element) {
+      var text = element.textContent, html;
+      pattern.lastIndex = 0;
+      if (text.length > longText || pattern.test(text)) return true;
+      html = element.innerHTML;
+      return withoutText.some(function (tag) { return html.indexOf('<' + tag.toLowerCase()) >= 0; });
     }
 
     function lookInto(element) {
@@ -51,10 +57,9 @@ window.findInPage = (function () {
           nodes.push(node);
         } else if (withinLine.test(node.tagName)) {
           lookInto(node);
-        } else if (!withoutText.test(node.tagName)) {
+        } else if (withoutText.indexOf(node.tagName) < 0) {
           endParagraph();
-          var text = node.textContent;
-          if (text.length <= longText && !holds(text)) return false;
+          if (!mayHold(node)) return false;
           lookInto(node);
           endParagraph();
         }
