@@ -472,6 +472,17 @@ TEST(OlderWebView, PutsWordsInTheirReadingOrder) {
     EXPECT_EQ(web.run("document.title"), "Next");
 }
 
+TEST(OlderWebView, ALinkOverTwoLinesIsWhereItIsAlsoOnAPageWithWordsFromTheRight) {
+    OlderView web;
+    const std::string page = "<p style='width:160px'>Some <a href=/next>link that <b>runs</b> over two lines</a>";
+    const auto places = [&](const std::string& html) {
+        web.page("https://a.test/", html);
+        web.open("https://a.test/");
+        return web.run("JSON.stringify(document.querySelector('a').getClientRects())");
+    };
+    EXPECT_EQ(places(page + "<p>\u05e9\u05e2\u05d5\u05df"), places(page));
+}
+
 TEST(OlderWebView, PutsTheDotsOfListsWhereTheirLinesBegin) {
     OlderView web;
     const auto darkestIn = [&](int from, int to) {

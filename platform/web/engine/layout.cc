@@ -163,26 +163,28 @@ public:
                 if (box->get_type() == litehtml::box_line) putInReadingOrder(*box);
         return widest;
     }
-    /// The engine measures from the first word to the last, wherever these stand.
+    /// The engine measures from the first word to the last, wherever these stand. So they stand at the ends of their line meanwhile.
     void get_inline_boxes(litehtml::position::vector& boxes) override {
-        Base::get_inline_boxes(boxes);
-        if (!counter_.hasRightToLeft) return;
-        const litehtml::box* line = nullptr;
-        size_t next = 0;
-        int left = 0, right = 0;
-        const auto finish = [&] {
-            if (line && next < boxes.size()) boxes[next].x = left, boxes[next].width = right - left, ++next;
+        struct Line {
+            const litehtml::box* box;
+            litehtml::element *first, *last;
+            int left, right;
         };
+        std::vector<Line> lines;
         for (const auto& part : this->m_children) {
             const litehtml::box* in = (*part).*(&Counted::m_box);
-            if (part->skip() || !in) continue;
-            if (in != line) {
-                finish();
-                line = in, left = part->left(), right = part->right();
-            }
-            left = std::min(left, part->left()), right = std::max(right, part->right());
+            if (!counter_.hasRightToLeft || part->skip() || !in) continue;
+            if (lines.empty() || lines.back().box != in) lines.push_back({in, part.get(), part.get(), part->left(), part->right()});
+            Line& line = lines.back();
+            line.last = part.get();
+            line.left = std::min(line.left, part->left()), line.right = std::max(line.right, part->right());
         }
-        finish();
+        for (Line& line : lines) {
+            line.left -= line.first->left(), line.right -= line.last->right();
+            line.first->get_position().x += line.left, line.last->get_position().x += line.right;
+        }
+        Base::get_inline_boxes(boxes);
+        for (const Line& line : lines) line.first->get_position().x -= line.left, line.last->get_position().x -= line.right;
     }
     using Base::select;
     int select(const litehtml::css_selector& selector, bool withPseudo) override {
