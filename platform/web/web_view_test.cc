@@ -6,8 +6,11 @@
 #include <fstream>
 #include <random>
 
+#include "platform/system/notification_center.h"
 #include "platform/system/phone_user.h"
+#include "platform/ui/keyboard.h"
 #include "platform/ui/text_field.h"
+#include "platform/ui/view_controller.h"
 #include "platform/url/url_cache.h"
 #include "platform/web/engine/layout.h"
 #include "platform/web/testing/web_user.h"
@@ -502,6 +505,21 @@ TEST(OlderWebView, PutsTheDotsOfListsWhereTheirLinesBegin) {
         const int width = int(web.view->bounds().width);
         EXPECT_EQ(darkestIn(width - 38, width - 10), fromRight ? 0 : 0xff);
     }
+}
+
+TEST(OlderWebView, MayGoWithTheKeyboardOfThePageBefore) {
+    OlderView web;
+    web.page("https://a.test/", "<input placeholder=Name>");
+    web.page("https://a.test/next", "<p>Next");
+    web.open("https://a.test/");
+    ASSERT_TRUE(web.fill("Name", "Ada"));
+    web.settle();
+    NSNotificationCenter::defaultCenter().addObserver(web.listener.get(), UIKeyboardWillHideNotification, nullptr, [&](auto&) {
+        web.view = nullptr;
+        web.window->setRootViewController(make<UIViewController>());
+    });
+    web.open("https://a.test/next");
+    EXPECT_FALSE(web.view);
 }
 
 TEST(OlderWebView, TheReturnKeySendsAForm) {

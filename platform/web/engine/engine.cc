@@ -390,6 +390,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     enterHistory();
     if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
     closePage();
+    if (!client_) return;
     document->letterSet = load->letterSet;
     shown_ = {.document = document,
               .html = html,
@@ -414,15 +415,14 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
 }
 
 void WebEngine::closePage() {
-    if (shown_.view) {
-        shown_.view->endEditing(true);
-        shown_.view->close();
-        shown_.view->removeFromSuperview();
+    if (const auto view = std::exchange(shown_.view, nullptr)) {
+        view->endEditing(true);  // somebody may close the engine when the keyboard goes
+        view->close();
+        view->removeFromSuperview();
     }
     if (shown_.resources) shown_.resources->end();
     PageTrial::end(shown_.nextTrial);
     Shown former = std::exchange(shown_, {});
-    former.view = nullptr;
     WebLayout::letGo(std::move(former.layout));  // a large page takes a while to go, too, so it goes elsewhere
     Process::current().background->async([document = std::move(former.document)] {});
 }
