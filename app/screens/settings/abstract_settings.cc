@@ -25,7 +25,9 @@ std::shared_ptr<JEUAbstractSettingsViewController> JEUAbstractSettingsViewContro
 void JEUAbstractSettingsViewController::showSettingsInViewController(std::shared_ptr<UIViewController> presenter) {
     if (!presenter) presenter = keyWindow(UIApplication::sharedApplication())->rootViewController();
     if (presenter->presentedViewController()) return logError("Attempting to show multiple settings controllers!");
-    const auto navigation = make<FUENavigationController>(strong(this), FUENavigationStyle::defaultStyle());
+    const auto style = FUENavigationStyle::defaultStyle();
+    style->headerTitleMinimumScaleFactor = 0.8;  // for a small phone
+    const auto navigation = make<FUENavigationController>(strong(this), style);
     navigation->setModalPresentationStyle(DeviceIsTablet() ? UIModalPresentationFormSheet : UIModalPresentationCustom);
     navigation->modalPresentationCapturesStatusBarAppearance = !DeviceIsTablet();
     const auto done = barButtonWithType(FUEBarButtonTypeDone, UIAction(this, &JEUAbstractSettingsViewController::hideSettings));

@@ -113,13 +113,15 @@ void BXEMutedAppsSettingsViewController::setModel(std::shared_ptr<TableViewModel
     updateButtons();
 }
 
+/// Those that fit already stay: one of them may lie under a finger.
 void BXEMutedAppsSettingsViewController::updateButtons() {
     using Screen = BXEMutedAppsSettingsViewController;
-    navigationItem()->hidesBackButton = isEditingApps_;
-    if (mutedAppCount() == 0) return navigationItem()->setRightBarButtonItem(nullptr);
-    const char* identifier = isEditingApps_ ? "kJEUAutomationDoneButton" : "kJEUAutomationEditButton";
+    std::optional<std::string> identifier;
+    if (mutedAppCount() > 0) identifier = isEditingApps_ ? "kJEUAutomationDoneButton" : "kJEUAutomationEditButton";
     const auto shown = navigationItem()->rightBarButtonItem();
-    if (shown && shown->accessibilityIdentifier() == identifier) return;  // it may lie under a finger
+    if (identifier == (shown ? shown->accessibilityIdentifier() : std::nullopt)) return;
+    navigationItem()->hidesBackButton = isEditingApps_;
+    if (!identifier) return navigationItem()->setRightBarButtonItem(nullptr);
     const auto button = isEditingApps_ ? barButtonWithType(FUEBarButtonTypeDone, UIAction(this, &Screen::finishEditingApps))
                                        : barButtonWithType(FUEBarButtonTypeEdit, UIAction(this, &Screen::startEditingApps));
     button->setAccessibilityIdentifier(identifier);
@@ -147,12 +149,6 @@ void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
 std::string BXEMutedAppsSettingsViewController::subtitleText() {
     const uint64_t count = mutedAppCount();
     return format(localizedQuantityStringForKey("NUM_APPS_MUTED", count), count);
-}
-
-FUENavigationStyleRef BXEMutedAppsSettingsViewController::navigationStyle() {
-    const auto style = FUENavigationStyle::defaultStyle();
-    style->headerTitleMinimumScaleFactor = 0.8;
-    return style;
 }
 
 // Not blocked yet

@@ -2,7 +2,6 @@
 #include "app/screens/settings/abstract_settings.h"
 #include "app/screens/settings/vocabulary.h"
 #include "phone_sources/app_preferences.h"
-#include "ui/kit/navigation/navigation_customization.h"
 #include "watch_link/data/data_service.h"
 
 namespace dulm {
@@ -30,14 +29,11 @@ private:
 
 /// The applications that are blocked. Its edit mode lets them notify the watch again, one by one, and ends with the last of them or when
 /// the page goes.
-class BXEMutedAppsSettingsViewController : public BXEMuteAppsBaseSettingsViewController,
-                                           public JEUSettingsDrillDownViewControllerProtocol,
-                                           public FUENavigationCustomization {
+class BXEMutedAppsSettingsViewController : public BXEMuteAppsBaseSettingsViewController, public JEUSettingsDrillDownViewControllerProtocol {
 public:
     using BXEMuteAppsBaseSettingsViewController::BXEMuteAppsBaseSettingsViewController;
     TableViewModel::List list() override;
     std::string subtitleText() override;
-    FUENavigationStyleRef navigationStyle() override;
     void setModel(std::shared_ptr<TableViewModel> model) override;
     void viewDidLoad() override;
     void viewDidDisappear(bool animated) override;
