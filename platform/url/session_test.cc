@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <openssl/ssl.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -130,6 +132,36 @@ TEST(Session, ACertificateThatDoesNotFitTheDateCastsDoubtOnItUnlessAnothersHasJu
         const std::string reason = urlError(NSURLErrorServerCertificateUntrusted).localizedDescription();
         EXPECT_EQ(reason.starts_with("The phone's date seems to be wrong: "), one.isDoubtful) << &one - cases << ": " << reason;
     }
+}
+
+/// The library reads on while it closes the connection. By then hardly anything is left that it could ask.
+TEST(Session, AProgramMayEndInTheMiddleOfAHandshake) {
+    const CertificateAuthority authority;
+    const auto tls = serverTLS(authority);
+    const std::unique_ptr<SSL, decltype(&SSL_free)> server(SSL_new(tls.get()), SSL_free);
+    const int door = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in at{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof at;
+    ASSERT_EQ(::bind(door, reinterpret_cast<sockaddr*>(&at), size) | ::listen(door, 1), 0);
+    ::getsockname(door, reinterpret_cast<sockaddr*>(&at), &size);
+    {
+        RealFixture f;
+        f.session->dataTaskWithRequest(requestTo(format("https://127.0.0.1:%d/", ntohs(at.sin_port))))->resume();
+        const int wire = ::accept(door, nullptr, nullptr);
+        char greeting;
+        ASSERT_EQ(::recv(wire, &greeting, 1, MSG_PEEK), 1);
+        std::atomic<bool> isBusy = false;
+        URLLoading::current().queue->async([&] {
+            isBusy = true;
+            Semaphore().wait();
+        });
+        ASSERT_TRUE(f.world.runUntil([&] { return isBusy.load(); }));
+        ::fcntl(wire, F_SETFL, O_NONBLOCK);
+        SSL_set_fd(server.get(), wire);
+        EXPECT_EQ(SSL_accept(server.get()), -1) << "it has answered, and waits for the phone";
+    }
+    ::close(SSL_get_fd(server.get()));
+    ::close(door);
 }
 
 /// Only the address checker sees it when this goes wrong.

@@ -237,6 +237,7 @@ static void addAuthority(const std::string& pem, X509_STORE* store) {
 /// The library's own check, after a look at what the server shows. Only now is it certain which authorities it uses: those that it has read
 /// for an earlier connection take the place of the new one's.
 static int checkCertificate(X509_STORE_CTX* context, void* shown) {
+    if (Process::current().isEnding()) return 0;  // the connection is only being closed, and those that are asked here may be gone
     for (const std::string& pem : NetworkSettings::current().trustedAuthorities()) addAuthority(pem, X509_STORE_CTX_get0_store(context));
     uint8_t* bytes = nullptr;
     const int length = i2d_X509(X509_STORE_CTX_get0_cert(context), &bytes);
