@@ -132,14 +132,15 @@ private:
         std::vector<char*> words{const_cast<char*>("dulm"), name_.data()};
         for (auto& argument : arguments_) words.push_back(argument.data());
         words.push_back(nullptr);
+        sigset_t untilItListens, before;
+        sigemptyset(&untilItListens);
+        for (const int number : {SIGINT, SIGTERM}) sigaddset(&untilItListens, number);
+        sigprocmask(SIG_BLOCK, &untilItListens, &before);  // it may be told to end as soon as it is there
         const pid_t parent = getpid(), child = fork();
+        if (child != 0) sigprocmask(SIG_SETMASK, &before, nullptr);
         if (child < 0) fail("can't start " + name_);
         if (child > 0) return child;
         std::signal(SIGTERM, SIG_DFL);
-        sigset_t untilItListens;
-        sigemptyset(&untilItListens);
-        sigaddset(&untilItListens, SIGTERM);
-        sigprocmask(SIG_BLOCK, &untilItListens, nullptr);
         prctl(PR_SET_PDEATHSIG, SIGTERM);
         dup2(input, STDIN_FILENO);
         dup2(output, STDOUT_FILENO);

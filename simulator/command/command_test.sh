@@ -27,6 +27,14 @@ for part in $(cat /proc/$command/task/$command/children); do grep -qz '^phone$' 
 wait $command && fail "without keys to start it again, a dead phone counts as success"
 untilHomesAreFree
 
+for try in 1 2 3; do
+    start --home "$place/home"
+    untilItSays "answering"
+    kill $command  # it starts the others all the same, and ends them at once
+    timeout 60 tail --pid=$command -f /dev/null || fail "it goes on though it was ended early"
+    wait $command && ! grep -q "crashed" "$place/said" || fail "it takes an early end for a crash"
+done
+
 start --once
 untilItSays "tour, pairing"
 kill -TERM $command
@@ -62,6 +70,16 @@ for home in one another; do
 done
 [[ $(wc -l <"$place/authorities") == 2 && $(sort -u "$place/authorities" | wc -l) == 1 ]] ||
     fail "a running phone doesn't trust the services of another home"
+
+if command -v Xvfb >/dev/null; then  # nothing else needs it
+    Xvfb -displayfd 3 3>"$place/number" 2>/dev/null &
+    display=$!
+    until [[ -s $place/number ]]; do kill -0 $display || fail "no display"; sleep 0.1; done
+    DISPLAY=:$(<"$place/number") start --home "$place/shown"
+    untilItSays "shows in a window"
+    kill $display
+    wait $command || fail "a phone whose display goes away doesn't end in order"
+fi
 
 start --home "$place/third" --track "$place/file"
 wait $command && fail "a track that can't be read counts as success"
