@@ -1,12 +1,16 @@
 #include "watch_link/data/asset_transport.h"
 
+#include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "messages/link/ack_asset.proto.h"
 #include "messages/link/acl.proto.h"
 #include "messages/link/fetch_asset.proto.h"
 #include "messages/link/set_asset.proto.h"
+#include "platform/text/strings_table.h"
+#include "watch_link/rpc/link_notifications.h"
 #include "watch_link/transport/message_pieces.h"
 #include "watch_link/transport/util.h"
+#include "watch_link/wearable_service.h"
 
 namespace dulm {
 
@@ -170,12 +174,25 @@ void BXRAssetTransport::handleFilePiece(const BFZFilePiece& piece) {
     fetchWhatHadNoRoom();
 }
 
+/// Whoever wants to send it was told to wait for it. Left where it is, it would come again at each opening of the link.
+static void giveBugReportUp(const std::string& assetDigest) {
+    const auto& items = BXRWearableService::sharedInstance().dataService();
+    for (const auto& record : items->fetchNonDeletedDataItemsContainingPath("/bugreport/bugreport")) {
+        const auto& assets = record->dataItem()->assets();
+        if (std::none_of(assets.begin(), assets.end(), [&](auto& one) { return one.second->digest() == assetDigest; })) continue;
+        (void)items->deleteDataItemWithAppKey(*record->appKey(), record->dataItem()->path());
+        if (const auto user = serviceForProtocol<BXRLinkNotifications>())
+            user->presentText(localizedStringForKey("BUGREPORT_TOO_LARGE", "The watch's bug report is too large for the phone."));
+    }
+}
+
 /// One that others have left no room is asked for again when one of them has ended. One that takes most of the room itself would only come
 /// to the same end, so nobody asks for it again on this link.
 void BXRAssetTransport::dropAsset(const BXRReceivedAsset& received) {
     logError("The watch sends more than the phone can hold; dropping asset %@", received.assetDigest);
     if (received.payload.size() > mostIncompleteBytes / 2) {
         fetched_.insert(received.assetDigest);
+        giveBugReportUp(received.assetDigest);
         return fetchWhatHadNoRoom();
     }
     fetched_.erase(received.assetDigest);

@@ -6,6 +6,7 @@
 
 #include "foundation/config/file_paths.h"
 #include "foundation/config/service_locator.h"
+#include "messages/link/set_asset.proto.h"
 #include "messages/link/sync_start.proto.h"
 #include "platform/storage/testing/limits.h"
 #include "platform/storage/user_defaults.h"
@@ -94,11 +95,11 @@ TEST(DataService, AnnouncesAnItemOfTheWatchWithItsLastAsset) {
 }
 
 struct UserTold : ServiceModule, BXRLinkNotifications {
-    int texts = 0;
+    std::vector<std::string> texts;
     void configure() override {
         bindProvider<BXRLinkNotifications>([this] { return strong(this); });
     }
-    void presentText(const std::string&) override { ++texts; }
+    void presentText(const std::string& text) override { texts.push_back(text); }
     void presentLink(const std::string&, const std::string&) override {}
     void presentWifiManualEntry(const std::string&, int32_t) override {}
 };
@@ -113,15 +114,26 @@ TEST(DataService, AnnouncesABugReportOnlyWhenItComes) {
     BXRServiceLocator::sharedInstance().configureWithModules({user});
     const auto receive = [&](bool deleted) {
         const auto item = world.item("dulm://watch/bugreport/bugreport/1", Data("x"));
+        item->putAssetWithKey("0", make<BXRAsset>(std::nullopt, "its file"));
         return world.data().setDataItemFromTransport(world.home, item, "watch", deleted);
     };
     EXPECT_TRUE(receive(true));
     error = ENOSPC;
     EXPECT_FALSE(receive(false));
-    EXPECT_EQ(user->texts, 0);
+    EXPECT_EQ(user->texts, Texts());
     error = 0;
     EXPECT_TRUE(receive(false));
-    EXPECT_EQ(user->texts, 1);
+    EXPECT_EQ(user->texts, Texts{"Transferring bug report. Please wait."});
+
+    const auto announcement = make<BFZMessage>(), piece = make<BFZMessage>();
+    announcement->setAsset()->setDigest("its file");
+    announcement->setHasFile(true);
+    piece->filePiece()->setOriginDigest(digest(*announcement));
+    piece->filePiece()->setPayload(Data(std::string(10'000'000, 'x')));
+    world.assets->messageTransportDidReceiveMessage(announcement, "watch");
+    for (int i = 0; i < 6; ++i) world.assets->messageTransportDidReceiveMessage(piece, "watch");
+    EXPECT_EQ(user->texts.back(), "The watch's bug report is too large for the phone.");
+    EXPECT_TRUE(world.data().fetchNonDeletedDataItemsContainingPath("/bugreport/").empty()) << "it would come again with each link";
 }
 
 /// An error would make the watch send it anew, every minute.
