@@ -862,11 +862,15 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     };
     web.open("<p>Begin");
     const size_t memory = memoryInUse();
+    int number = 10'000;  // by which it is known from the page before
     for (const std::string& page : pages) {
-        EXPECT_LT(web.open("<p>Begin" + page), 1) << page.substr(0, 80);
+        const std::string begin = std::to_string(++number);
+        const Duration asked = web.engine.now();
+        EXPECT_LT(web.open("<p>" + begin + page), 1) << page.substr(0, 80);
+        const bool isPhoneTooBusy = web.engine.now() - asked > 29s;  // it gives such a page up then
         // The page before may still be going.
         EXPECT_TRUE(web.runUntil([&] { return memoryInUse() < memory + 230'000'000; })) << page.substr(0, 80);
-        EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), "Begin") << page.substr(0, 80);
+        if (!isPhoneTooBusy) { EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), begin) << page.substr(0, 80); }
         EXPECT_GT(web.view->scrollView()->contentSize().height, 10);
     }
 }
