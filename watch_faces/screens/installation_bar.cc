@@ -96,7 +96,8 @@ void BXEWatchFaceInstallationBarView::configureForState(Status status) {
 }
 
 void BXEWatchFaceInstallationBarView::tellIfServerIsSlow() {
-    window() && status_ == BXRWatchFaceInstallationStatusDownloading&& obstacle_.empty() ? slowServer_.begin() : slowServer_.end();
+    const bool isWaitedFor = window() && obstacle_.empty() && status_ == BXRWatchFaceInstallationStatusDownloading;
+    isWaitedFor ? slowServer_.begin() : slowServer_.end();
 }
 
 void BXEWatchFaceInstallationBarView::showThatItWaits() {

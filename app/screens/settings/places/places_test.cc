@@ -5,13 +5,18 @@
 namespace dulm {
 namespace {
 
+struct PlacesWorld : SettingsWorld {
+    bool searchForHome() {
+        showAll();
+        if (!tap("Vey cards, On") || !tap("Home") || !user.type("clock")) return false;
+        run(5s);
+        return user.find("8 Clockmaker Lane") != nullptr;
+    }
+};
+
 TEST(HomeAndWork, AreSearchedLookedUpAndStored) {
-    SettingsWorld world;
-    world.showAll();
-    ASSERT_TRUE(world.tap("Vey cards, On"));
-    ASSERT_TRUE(world.tap("Home"));
-    ASSERT_TRUE(world.user.type("clock"));
-    world.run(5s);
+    PlacesWorld world;
+    ASSERT_TRUE(world.searchForHome());
     world.assistantService()->misbehave({});
     ASSERT_TRUE(world.tap("8 Clockmaker Lane"));
     world.run(5s);
@@ -37,13 +42,8 @@ TEST(HomeAndWork, AreSearchedLookedUpAndStored) {
 }
 
 TEST(HomeAndWork, NoAnswerStandsUnderAnotherTextAndTheRightOneComesWithTheConnection) {
-    SettingsWorld world;
-    world.showAll();
-    ASSERT_TRUE(world.tap("Vey cards, On"));
-    ASSERT_TRUE(world.tap("Home"));
-    ASSERT_TRUE(world.user.type("clock"));
-    world.run(5s);
-    ASSERT_TRUE(world.user.find("8 Clockmaker Lane"));
+    PlacesWorld world;
+    ASSERT_TRUE(world.searchForHome());
     world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
     ASSERT_TRUE(world.user.type("m"));
     world.run(1s);
@@ -57,18 +57,14 @@ TEST(HomeAndWork, NoAnswerStandsUnderAnotherTextAndTheRightOneComesWithTheConnec
 }
 
 TEST(HomeAndWork, AreSearchedForOnePerson) {
-    SettingsWorld world;
+    PlacesWorld world;
     const auto become = [&](const services::User& user) {
         world.signIn(user)->setOptedInToVey(true);
         world.run();
     };
     become(services::secondUser());
     become(services::sampleUser());
-    world.showAll();
-    ASSERT_TRUE(world.tap("Vey cards, On"));
-    ASSERT_TRUE(world.tap("Home"));
-    ASSERT_TRUE(world.user.type("clock"));
-    world.run(5s);
+    ASSERT_TRUE(world.searchForHome());
     world.assistantService()->misbehave({.kind = services::Fault::Delay});
     ASSERT_TRUE(world.tap("8 Clockmaker Lane"));
     become(services::secondUser());
