@@ -104,18 +104,18 @@ TEST(RemovedAccount, LeavesNothingAtWhateverWriteTheProgramIsKilled) {
     bool wasKilled = true;
     for (int lastWrite = firstThatKnowsOfIt; wasKilled; lastWrite += step) {
         SCOPED_TRACE(lastWrite);
-        int writes = 0;
-        Job kill;
+        std::atomic<int> writes = 0;
+        std::atomic<AbandonedPhone*> dying = nullptr;
         RefusingDisk disk([&](auto&) {
-            if (kill && ++writes == lastWrite) kill();
+            if (AbandonedPhone* world = dying; world && ++writes == lastWrite) world->phone->kill();
             return 0;
         });
         AbandonedPhone world;
         disk.joinProcess();
-        kill = [&] { world.phone->kill(); };
+        dying = &world;
         world.removeAccount();
         if (!Process::currentIsKilled()) world.run(1min);
-        kill = nullptr;
+        dying = nullptr;
         wasKilled = writes >= lastWrite;
         if (!wasKilled) break;
         world.restartPhone();

@@ -17,13 +17,14 @@ public:
 
     /// Empty for a guest. The first call of a program tells who it has been from its start.
     void becomes(const std::string& userID) {
-        const auto before = std::exchange(userID_, userID);
+        const auto before = userID_.get();
+        userID_ = userID;
         if (!before || before == userID) return;
         ++*turn_;
         former = *before;
     }
 
-    const std::optional<std::string>& id() const { return userID_; }  // none before the program knows
+    std::optional<std::string> id() const { return userID_; }  // none before the program knows
 
     /// Who had the phone before. To be watched, on the main thread, by what has to leave the screen at once.
     Property<std::string> former;
@@ -41,7 +42,7 @@ public:
 
 private:
     const std::shared_ptr<std::atomic<uint64_t>> turn_ = std::make_shared<std::atomic<uint64_t>>(0);
-    std::optional<std::string> userID_;  // on the main thread
+    Property<std::optional<std::string>> userID_;
 };
 
 /// A value that belongs to whose phone it is: for the next person it is as new. Looking at it may renew it, so threads that share it need a
