@@ -443,8 +443,8 @@ TEST(PersistentNode, HasItsIdAlsoWhenThatCannotBeReadForAMoment) {
     };
     const std::string id = idAtAStart();
     world.run(1s);  // and all is saved
-    std::optional<NoDescriptors> none(std::in_place);
-    Process::current().background->after(30s, [&none] { none.reset(); });
+    // It lasts for half a minute.
+    Process::current().background->after(30s, [none = std::make_shared<std::optional<NoDescriptors>>(std::in_place)] { none->reset(); });
     EXPECT_EQ(idAtAStart(), id);
 }
 
