@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/base/text.h"
+#include "platform/dispatch/testing/patience.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
 #include "platform/text/calendar.h"
@@ -172,12 +173,6 @@ TEST_F(EventStoreTest, ReadsFilesAsOtherProgramsWriteThem) {
     EXPECT_EQ(events()[0].title, "Café");
 }
 
-#ifdef _GLIBCXX_ASSERTIONS  // as under the checkers, which take their time
-constexpr double mostProcessorSeconds = 20;
-#else
-constexpr double mostProcessorSeconds = 4;
-#endif
-
 TEST_F(EventStoreTest, AFileCostsLittleMoreThanItsLength) {
     const std::string notes(10 << 20, 'n');
     std::string zones;
@@ -187,7 +182,7 @@ TEST_F(EventStoreTest, AFileCostsLittleMoreThanItsLength) {
         keepEvent("DTSTART:20210313T090000" + lines);
         const std::clock_t before = std::clock();
         const auto found = events();
-        EXPECT_LT(double(std::clock() - before) / CLOCKS_PER_SEC, mostProcessorSeconds) << lines.substr(0, 300);
+        EXPECT_LT(double(std::clock() - before) / CLOCKS_PER_SEC, 4 * patienceWithCheckers) << lines.substr(0, 300);
         ASSERT_EQ(found.size(), 1u);
         EXPECT_TRUE(!found[0].notes || found[0].notes == notes);
     }

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <random>
 
+#include "platform/dispatch/testing/patience.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/phone_user.h"
 #include "platform/ui/keyboard.h"
@@ -866,7 +867,7 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
     for (const std::string& page : pages) {
         const std::string begin = std::to_string(++number);
         const Duration asked = web.engine.now();
-        EXPECT_LT(web.open("<p>" + begin + page), 1) << page.substr(0, 80);
+        EXPECT_LT(web.open("<p>" + begin + page), patienceWithCheckers) << page.substr(0, 80);
         const bool isPhoneTooBusy = web.engine.now() - asked > 29s;  // it gives such a page up then
         // The page before may still be going.
         EXPECT_TRUE(web.runUntil([&] { return memoryInUse() < memory + 230'000'000; })) << page.substr(0, 80);
