@@ -164,12 +164,9 @@ void BXRAssetTransport::handleFilePiece(const BFZFilePiece& piece) {
     if (found == messageDigestToReceivedAsset_.end())
         return logError("Received unknown filepiece for message digest: %@", piece.originDigest());
     found->second.payload += piece.payload().view();
-    size_t incomplete = 0;
-    for (auto& [digest, asset] : messageDigestToReceivedAsset_) incomplete += asset.payload.size();
-    if (!piece.finalPiece() && incomplete <= mostIncompleteBytes) return;
+    if (!piece.finalPiece()) return makeRoom();
     const BXRReceivedAsset received = std::move(found->second);
     messageDigestToReceivedAsset_.erase(found);
-    if (!piece.finalPiece()) return dropAsset(received);
     receivedWholeAsset(received, piece.fileDigest());
     fetchWhatHadNoRoom();
 }
@@ -186,16 +183,26 @@ static void giveBugReportUp(const std::string& assetDigest) {
     }
 }
 
-/// One that others have left no room is asked for again when one of them has ended. One that takes most of the room itself would only come
-/// to the same end, so nobody asks for it again on this link.
-void BXRAssetTransport::dropAsset(const BXRReceivedAsset& received) {
-    logError("The watch sends more than the phone can hold; dropping asset %@", received.assetDigest);
-    if (received.payload.size() > mostIncompleteBytes / 2) {
-        fetched_.insert(received.assetDigest);
-        giveBugReportUp(received.assetDigest);
+/// The smallest gives way, and is asked for again when another one has ended. One that takes all the room alone would only come to the same
+/// end, so nobody asks for it again on this link.
+void BXRAssetTransport::makeRoom() {
+    size_t incomplete = 0;
+    auto smallest = messageDigestToReceivedAsset_.end();
+    for (auto one = messageDigestToReceivedAsset_.begin(); one != messageDigestToReceivedAsset_.end(); ++one) {
+        const size_t size = one->second.payload.size();
+        incomplete += size;
+        if (size > 0 && (smallest == messageDigestToReceivedAsset_.end() || size < smallest->second.payload.size())) smallest = one;
+    }
+    if (incomplete <= mostIncompleteBytes) return;
+    const BXRReceivedAsset dropped = std::move(smallest->second);
+    messageDigestToReceivedAsset_.erase(smallest);
+    logError("The watch sends more than the phone can hold; dropping asset %@", dropped.assetDigest);
+    if (dropped.payload.size() == incomplete) {
+        fetched_.insert(dropped.assetDigest);
+        giveBugReportUp(dropped.assetDigest);
         return fetchWhatHadNoRoom();
     }
-    fetched_.erase(received.assetDigest);
+    fetched_.erase(dropped.assetDigest);
     someHadNoRoom_ = true;
 }
 

@@ -78,7 +78,7 @@ private:
     void handleSetAsset(const BFZMessage& message);
     void handleFilePiece(const BFZFilePiece& piece);
     void receivedWholeAsset(const BXRReceivedAsset& received, const std::string& fileDigest);
-    void dropAsset(const BXRReceivedAsset& received);
+    void makeRoom();
     void fetchWhatHadNoRoom();
     void handleFetchAsset(const std::string& digest);
     void handleAckAsset(const std::string& digest);

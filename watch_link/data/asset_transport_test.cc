@@ -37,35 +37,58 @@ struct AssetWorld : PhoneWorld {
     }
 };
 
+/// The watch begins two assets, and sends them in slices of a megabyte.
+struct TwoAssetsWorld : AssetWorld {
+    std::map<std::string, std::shared_ptr<BFZMessage>> slices;
+
+    TwoAssetsWorld(const std::string& one, const std::string& other) {
+        const auto owner = item("dulm://watch/a/1", Data("x"));
+        for (const std::string& name : {one, other}) {
+            owner->putAssetWithKey(name, make<BXRAsset>(std::nullopt, name));
+            const auto announcement = make<BFZMessage>();
+            announcement->setAsset()->setDigest(name);
+            announcement->setHasFile(true);
+            receive(announcement);
+            const auto slice = slices[name] = make<BFZMessage>();
+            slice->filePiece()->setOriginDigest(digest(*announcement));
+            slice->filePiece()->setPayload(Data(std::string(1'000'000, 'x')));
+        }
+        EXPECT_TRUE(data().setDataItemFromTransport(home, owner, "watch", false));
+        EXPECT_EQ(outbox->take().size(), 2u);
+    }
+    void receiveSlices(const std::string& name, int count) {
+        while (count--) receive(slices[name]);
+    }
+    void expectDropped(const std::string& name) const {
+        EXPECT_EQ(log->lines().back(), "E The watch sends more than the phone can hold; dropping asset " + name);
+    }
+    void expectFetched(const std::string& name) {
+        const auto asked = outbox->take();
+        ASSERT_EQ(asked.size(), 1u);
+        EXPECT_EQ(asked[0].message->fetchAsset()->digest(), name);
+    }
+};
+
 /// It isn't asked for again: it would only come to the same end. Another one that it has left no room is.
 TEST(AssetTransport, LetsGoOfAnAssetWithoutEnd) {
-    AssetWorld world;
-    const auto item = world.item("dulm://watch/a/1", Data("x"));
-    std::map<std::string, std::shared_ptr<BFZMessage>> slices;
-    for (const std::string name : {"endless", "small"}) {
-        item->putAssetWithKey(name, make<BXRAsset>(std::nullopt, name));
-        const auto announcement = make<BFZMessage>();
-        announcement->setAsset()->setDigest(name);
-        announcement->setHasFile(true);
-        world.receive(announcement);
-        const auto slice = slices[name] = make<BFZMessage>();
-        slice->filePiece()->setOriginDigest(digest(*announcement));
-        slice->filePiece()->setPayload(Data(std::string(1'000'000, 'x')));
-    }
-    ASSERT_TRUE(world.data().setDataItemFromTransport(world.home, item, "watch", false));
-    EXPECT_EQ(world.outbox->take().size(), 2u);
-    const auto isDropped = [&](const std::string& name) {
-        return world.log->lines().back() == "E The watch sends more than the phone can hold; dropping asset " + name;
-    };
-    for (int i = 0; i < 50; ++i) world.receive(slices["endless"]);
-    world.receive(slices["small"]);
-    EXPECT_TRUE(isDropped("small"));
+    TwoAssetsWorld world("endless", "small");
+    world.receiveSlices("endless", 50);
+    world.receiveSlices("small", 1);
+    world.expectDropped("small");
     EXPECT_TRUE(world.outbox->take().empty());
-    world.receive(slices["endless"]);
-    EXPECT_TRUE(isDropped("endless"));
-    const auto asked = world.outbox->take();
-    ASSERT_EQ(asked.size(), 1u);
-    EXPECT_EQ(asked[0].message->fetchAsset()->digest(), "small");
+    world.receiveSlices("endless", 1);
+    world.expectDropped("endless");
+    world.expectFetched("small");
+}
+
+TEST(AssetTransport, KeepsTheLargerOfTwoThatHaveNoRoomTogether) {
+    TwoAssetsWorld world("large", "larger");
+    world.receiveSlices("large", 23);
+    world.receiveSlices("larger", 28);
+    world.expectDropped("large");
+    world.slices["larger"]->filePiece()->setFinalPiece(true);
+    world.receiveSlices("larger", 1);
+    world.expectFetched("large");
 }
 
 TEST(AssetTransport, SendsSlicesAndCountsThem) {
