@@ -247,6 +247,7 @@ TEST(Bluetooth, AnAdvertisementArrivesWholeOverLocalSockets) {
     };
     RealWorld world;
     const std::string folder = NSFileManager::defaultManager().temporaryFolder();
+    ASSERT_TRUE(NSFileManager::defaultManager().write(Data("nobody's"), folder + "/" + std::string(200, 'a') + ".radio"));
     const Data bytes(std::string("\0\n=:", 4));
     const auto beacon = make<SocketRadio>(folder, "beacon");
     beacon->advertise({"Beacon", {"FEAA"}, bytes, {{"FEAA", bytes}}, -83});

@@ -207,7 +207,8 @@ void SocketRadio::lookAround() {
     if (DIR* folder = ::opendir(air_.c_str())) {
         while (dirent* entry = ::readdir(folder)) {
             const std::string name = entry->d_name;
-            if (name.ends_with(".radio") && name != identifier_ + ".radio") devices.push_back(name.substr(0, name.size() - 6));
+            const bool isAddress = name.ends_with(".radio") && air_.size() + 1 + name.size() < sizeof sockaddr_un::sun_path;
+            if (isAddress && name != identifier_ + ".radio") devices.push_back(name.substr(0, name.size() - 6));
         }
         ::closedir(folder);
     }
