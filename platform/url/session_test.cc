@@ -177,10 +177,11 @@ TEST(Session, AServerMayShakeHandsAnewDuringALaterRequest) {
     EXPECT_EQ(server->connections(), 1);
 }
 
-/// A proxy that leads every tunnel to one port of this machine, for those who know its password.
+/// A proxy that leads every tunnel to one port of this machine, for those who know its password. To other requests it answers itself.
 struct TunnelProxy : NSObject, TcpSocketDelegate {
     explicit TunnelProxy(uint16_t serverPort) : serverPort(serverPort) {}
     const uint16_t serverPort;
+    const std::string plainAnswer = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello";
     std::shared_ptr<NetworkListener> listener;
     std::vector<std::shared_ptr<TcpSocket>> sockets;
     std::map<TcpSocket*, TcpSocket*> otherEnd;
@@ -188,9 +189,11 @@ struct TunnelProxy : NSObject, TcpSocketDelegate {
     TcpSocket& newSocket() { return *sockets.emplace_back(make<TcpSocket>(weak(this), mainQueue())); }
     void didMake() override {
         listener = *Network::current()->listen(0, mainQueue(), [this](const auto& connection) { newSocket().begin(connection); });
-        setenv("https_proxy", format("http://127.0.0.1:%d", listener->port).c_str(), 1);
+        for (const char* name : {"http_proxy", "https_proxy"}) setenv(name, format("http://127.0.0.1:%d", listener->port).c_str(), 1);
     }
-    ~TunnelProxy() override { unsetenv("https_proxy"); }
+    ~TunnelProxy() override {
+        for (const char* name : {"http_proxy", "https_proxy"}) unsetenv(name);
+    }
     void socketDidConnect(TcpSocket& socket) override { socket.readData(10000, never, 0); }
     void socketDidReadData(TcpSocket& socket, const Data& data, int64_t) override {
         socket.readData(10000, never, 0);
@@ -198,6 +201,7 @@ struct TunnelProxy : NSObject, TcpSocketDelegate {
         if (data.view().find(base64FromBytes("me:secret")) == std::string::npos)
             return socket.writeData(Data(std::string("HTTP/1.1 407 Who\r\nProxy-Authenticate: Basic\r\nContent-Length: 0\r\n\r\n")), never,
                                     0);
+        if (!data.view().starts_with("CONNECT")) return socket.writeData(Data(plainAnswer), never, 0);
         TcpSocket& onward = newSocket();
         EXPECT_TRUE(onward.connectToHost("127.0.0.1", serverPort));
         otherEnd[&onward] = &socket;
@@ -214,9 +218,12 @@ TEST(Session, WhatAProxySaysIsNotTheServersAnswer) {
     const auto proxy = make<TunnelProxy>(server->port());
     f.ear->onChallenge = [](auto& challenge, auto& completion) {
         EXPECT_TRUE(challenge.protectionSpace.isProxy);
-        completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>("me", "secret"));
+        const bool isRefused = challenge.previousFailureCount > 0;
+        completion(isRefused ? NSURLSessionAuthChallengeCancelAuthenticationChallenge : NSURLSessionAuthChallengeUseCredential,
+                   make<NSURLCredential>("me", "secret"));
     };
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://quemba.test/"))), "challenge 0, response 404, data, complete");
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("http://quemba.test/"))), "challenge 0, response 200, data, complete");
 }
 
 TEST(Session, ProvesThatItKnowsAPasswordWithoutSayingIt) {
@@ -400,7 +407,7 @@ TEST(Session, AnAnswerThatBreaksOffIsNoWholeOne) {
         {packed + "hello", "response 200, complete -1016"},
         {packed, "response 200, complete"},
         {head + "Content-Encoding: gzip, gzip\r\n\r\n" + hello, "complete -1011"},
-        {head + "Content-Encoding: \r\nContent-Encoding: none\r\n\r\nhello", "response 200, data, complete", "hello"},
+        {head + "Content-Encoding: \r\nContent-Encoding: UTF-8\r\n\r\nhello", "response 200, data, complete", "hello"},
         {head + "Content-Encoding: deflate\r\n\r\n" + zlib, "response 200, data, complete", "hello"},
         {head + "Content-Encoding: deflate\r\n\r\n" + zlib.substr(2, zlib.size() - 6), "response 200, data, complete", "hello"},
     };

@@ -105,7 +105,7 @@ private:
     bool isSecondTry_ = false;
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
-    bool answersDigest_ = false;  // the library asks twice: the first answer is its own business
+    bool asksTwice_ = false;  // to learn how to prove a password: the first answer is the library's own business
     const std::shared_ptr<std::string> certificate_ = std::make_shared<std::string>();  // that the server has shown
     char message_[CURL_ERROR_SIZE] = "";
 };
@@ -203,9 +203,10 @@ void CurlTransport::CurlExchange::prepareFields() {
 }
 
 void CurlTransport::CurlExchange::prepareCredentials() {
-    answersDigest_ = request_.credential && request_.authenticationMethod == NSURLAuthenticationMethodHTTPDigest;
+    const bool answersDigest = request_.credential && request_.authenticationMethod == NSURLAuthenticationMethodHTTPDigest;
+    asksTwice_ = answersDigest || request_.proxyCredential;
     if (request_.credential) {
-        set(CURLOPT_HTTPAUTH, answersDigest_ ? CURLAUTH_DIGEST : CURLAUTH_BASIC);
+        set(CURLOPT_HTTPAUTH, answersDigest ? CURLAUTH_DIGEST : CURLAUTH_BASIC);
         set(CURLOPT_USERNAME, request_.credential->user.c_str());
         set(CURLOPT_PASSWORD, request_.credential->password.c_str());
     }
@@ -299,7 +300,7 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
     } else if (line.empty() && exchange.head_.status >= 200) {
         if (exchange.head_.status == serverWaitedInVain && exchange.isSaidToNobody()) return 0;
         exchange.hasWholeHead_ = true;
-        if (!exchange.answersDigest_) exchange.headIsComplete();
+        if (!exchange.asksTwice_) exchange.headIsComplete();
     }
     return count;
 }
@@ -318,11 +319,11 @@ bool CurlTransport::CurlExchange::beginsAnew(CURLcode code) {
     return isSecondTry_ = true;
 }
 
-/// Once: what is packed in itself could become any amount.
+/// Once: what is packed in itself could become any amount. Some servers name a letter set there, or nothing that there is.
 bool CurlTransport::CurlExchange::mayUnpack(const std::string& encodings) {
     for (const std::string& encoding : split(lowercaseAscii(encodings), ",")) {
         const std::string name = trim(encoding, " \t");
-        if (name.empty() || name == "identity" || name == "none") continue;
+        if (name != "gzip" && name != "x-gzip" && name != "deflate") continue;
         if (inflater_) return false;
         inflater_.emplace();
     }
