@@ -158,12 +158,11 @@ private:
         EKEvent event = withoutTimes(component);
         event.calendarTitle = title;
         event.allDay = series.takesWholeDays;
-        const double length = clock.momentOf(end) - clock.momentOf(series.first);
         const Effort effortToRepeat = effortToCopy(event);
         bool isRepeated = false;
         for (const WallTime time : times) {
             event.startDate = clock.momentOf(time);
-            event.endDate = event.allDay ? clock.momentOf(time + (end - series.first)) : event.startDate + length;
+            event.endDate = std::max(event.startDate, clock.momentOf(time + (end - series.first)));  // clocks may leap over the end
             if (event.startDate >= end_ || (event.endDate <= start_ && event.startDate < start_)) continue;
             if (isRepeated && (effort_ -= effortToRepeat) <= 0) return;
             found.push_back(event);

@@ -34,8 +34,7 @@ static const Unit& find(NSCalendarUnit unit) {
 class Reckoning {
 public:
     explicit Reckoning(const NSCalendar& calendar, const NSLocale& locale) {
-        std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(toIcu(calendar.timeZone().name())));
-        calendar_.reset(icu::Calendar::createInstance(zone.release(), icuLocale(locale), status_));
+        calendar_.reset(icu::Calendar::createInstance(icuTimeZone(calendar.timeZone().name()).release(), icuLocale(locale), status_));
         check();
         calendar_->setRepeatedWallTimeOption(UCAL_WALLTIME_FIRST);
     }

@@ -135,6 +135,22 @@ TEST_F(Calendar, TimeZones) {
     EXPECT_EQ(NSTimeZone::timeZoneWithName("Europe/Zurich")->secondsFromGMT(Date::since1970(1435708800)), 7200);
 }
 
+TEST_F(Calendar, FollowsTheLatestLawsOnClocks) {
+    const struct {
+        const char* zone;
+        int hourBefore2020, hour;  // of a noon of June in UTC
+    } cases[] = {{"America/Mexico_City", 7, 6}, {"Africa/Cairo", 14, 15}, {"Asia/Almaty", 18, 17}, {"America/New_York", 8, 8}};
+    for (const auto& one : cases) {
+        use("en_US", one.zone);
+        const NSCalendar utc = NSCalendar::gregorian(NSTimeZone::utc());
+        EXPECT_EQ(NSCalendar::currentCalendar().components(at(utc, 2019, 6, 15, 12)).hour, one.hourBefore2020) << one.zone;
+        EXPECT_EQ(NSCalendar::currentCalendar().components(at(utc, 2026, 6, 15, 12)).hour, one.hour) << one.zone;
+        EXPECT_EQ(at(NSCalendar::currentCalendar(), 2026, 6, 15, one.hour), at(utc, 2026, 6, 15, 12)) << one.zone;
+    }
+    EXPECT_TRUE(NSTimeZone::timeZoneWithName("America/Ciudad_Juarez"));
+    EXPECT_FALSE(NSTimeZone::timeZoneWithName("../zoneinfo/America/Ciudad_Juarez"));
+}
+
 TEST_F(DateFormatter, PatternsTemplatesAndStyles) {
     const Date date(3 * 3600 + 4 * 60 + 5.678);
     NSDateFormatter formatter;

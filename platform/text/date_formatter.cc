@@ -53,7 +53,7 @@ std::shared_ptr<const NSDateFormatter::Made> NSDateFormatter::made() const {
         }
     }
     if (!fresh->format) fail("ICU can't make a date format");
-    fresh->format->adoptTimeZone(icu::TimeZone::createTimeZone(toIcu(zone)));
+    fresh->format->adoptTimeZone(icuTimeZone(zone).release());
     fresh->format->setLenient(false);
     return made_ = std::move(fresh);
 }

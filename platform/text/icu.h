@@ -1,9 +1,11 @@
 #pragma once
 // Between our texts and ICU's. Only for the source files of this folder.
 #include <unicode/locid.h>
+#include <unicode/timezone.h>
 #include <unicode/unistr.h>
 
 #include <cmath>
+#include <memory>
 
 #include "platform/base/date.h"
 #include "platform/base/fail.h"
@@ -30,5 +32,7 @@ inline void mustSucceed(UErrorCode status, const char* what) {
 inline icu::Locale icuLocale(const NSLocale& locale) {
     return icu::Locale::createCanonical(replaceAll(locale.localeIdentifier(), "-", "_").c_str());
 }
+
+std::unique_ptr<icu::TimeZone> icuTimeZone(const std::string& name);  // the unknown one for an unknown name
 
 }  // namespace dulm

@@ -11,8 +11,7 @@ namespace dulm {
 NSTimeZone NSTimeZone::defaultTimeZone() { return NSTimeZone(Region::current().timeZone); }
 
 std::optional<NSTimeZone> NSTimeZone::timeZoneWithName(const std::string& name) {
-    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(toIcu(name)));
-    if (*zone == icu::TimeZone::getUnknown()) return std::nullopt;
+    if (*icuTimeZone(name) == icu::TimeZone::getUnknown()) return std::nullopt;
     return NSTimeZone(name);
 }
 
@@ -30,7 +29,7 @@ NSTimeZone NSTimeZone::timeZoneForSecondsFromGMT(int seconds) {
 }
 
 int NSTimeZone::secondsFromGMT(Date date) const {
-    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(toIcu(name_)));
+    const auto zone = icuTimeZone(name_);
     int32_t fixed = 0, summer = 0;
     UErrorCode status = U_ZERO_ERROR;
     zone->getOffset(date.since1970() * 1000, false, fixed, summer, status);
