@@ -42,26 +42,35 @@ void JEUTarnwellClient::sendTarnwellRequestWithPayload(const HXBRequestPayload& 
         return mainQueue()->async([completion] { completion(JEUVeyError::errorWithType(JEUVeyError::NotSignedIn)); });
 
     const auto payload = deepCopyOf(given);
-    addSensorSignals(*payload);
     addClientDescription(*payload);
     const auto preferences = authorizer ? JEUVeyAccountPreferences::ofAccount(account_) : nullptr;
     const Completion changesWereAnswered = preferences ? preferences->addPendingChangesToPayload(*payload) : nullptr;
 
     const auto fetcher = BVKSessionFetcher::fetcherWithURLString(hosts::https(hosts::apis, tarnwellPath));
     fetcher->mutableRequest()->setValue("application/x-protobuf", "Content-Type");
-    fetcher->setBodyData(payload->data());
     fetcher->setAuthorizer(authorizer);
-    fetcher->beginFetchWithCompletionHandler([changesWereAnswered, completion](const std::optional<Data>& body, const NSError& error) {
+    const auto answered = [changesWereAnswered, completion](const std::optional<Data>& body, const NSError& error) {
         const Response response = error ? errorOfFailedFetch(error) : responseFromBody(body.value_or(Data()));
         if (changesWereAnswered) changesWereAnswered(response);
         completion(response);
-    });
+    };
+    const auto send = [self = strong(this), payload, fetcher, answered](const NSError& notSigned) {
+        if (notSigned) return answered({}, notSigned);
+        self->addSensorSignals(*payload);
+        fetcher->setBodyData(payload->data());
+        fetcher->beginFetchWithCompletionHandler(answered);
+    };
+    if (!authorizer) return send({});
+    // A token may take its time, and the user say meanwhile that nobody is to know where the phone is.
+    authorizer->authorizeRequest(fetcher->mutableRequest(),
+                                 [send](const NSError& notSigned) { mainQueue()->async([send, notSigned] { send(notSigned); }); });
 }
 
 void JEUTarnwellClient::addSensorSignals(HXBRequestPayload& payload) const {
     const auto signals = payload.sensorSignals();
     const auto now = int64_t(Date::now().since1970());
-    const bool reportsLocation = account_ && account_->isOptedInToVey() && account_->isLocationReportingEnabled();
+    const bool reportsLocation =
+        account_ && account_->isCurrentAccount() && account_->isOptedInToVey() && account_->isLocationReportingEnabled();
     signals->setLocale(bxe_veyServerLocaleString(NSLocale::currentLocale()));
     signals->setCurrentTimeSeconds(now);
     signals->setTimeZoneId(NSTimeZone::defaultTimeZone().name());

@@ -72,6 +72,17 @@ TEST(TarnwellClient, TellsWhereThePhoneIsOnlyForAUserWhoReportsThat) {
         EXPECT_EQ(entries[0]->accuracyMeters(), reports ? 65 : 0);
     }
     EXPECT_EQ(world.lastRequest()->clientDescription()->sessionId(), JEUAccount::currentAccount()->lastUsedVeySession()->sessionId);
+
+    // The word counts that holds when the request leaves, however long its token takes.
+    world.run(2h);
+    world.accountsService()->misbehave({.kind = Fault::Delay, .delay = 20s});
+    JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount())->fetchSettings();
+    world.run(1s);
+    JEUAccount::currentAccount()->setLocationReportingEnabled(false);
+    const size_t before = world.requestsFor("/tarnwell/").size();
+    world.run(30s);
+    ASSERT_EQ(world.requestsFor("/tarnwell/").size(), before + 1);
+    EXPECT_EQ(world.lastRequest()->sensorSignals()->timestampedLocationArray()[0]->location()->lat(), 0);
 }
 
 TEST(TarnwellClient, EachFailureHasItsType) {
