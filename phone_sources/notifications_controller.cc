@@ -2,6 +2,7 @@
 
 #include "foundation/config/service_locator.h"
 #include "platform/base/format.h"
+#include "platform/system/phone_user.h"
 #include "platform/text/strings_table.h"
 
 namespace dulm {
@@ -39,6 +40,16 @@ LocalNotification tessalineNotificationForWifiManualEntryWithSSID(const std::str
     const std::string body =
         format(localizedStringForKey("ENTER_WIFI_PASSWORD", "Your watch needs the password of the Wi-Fi network \"%@\"."), ssid);
     return notificationFiringNow(body, std::nullopt, {{"ssid", ssid}, {"hiddennetwork", hiddenNetwork}, {"security", security}});
+}
+
+/// What one's watch has sent to the phone is nobody else's to open.
+void BXEQuembaNotificationsController::didMake() {
+    PhoneUser::current().former.watch(this, [this](auto&, auto&) {
+        lastNotification_ = nullptr;
+        auto& notifications = UserNotifications::current();
+        for (const auto& presented : notifications.presented.get())
+            if (Value(presented->userInfo)["jx"].boolean()) notifications.cancelLocalNotification(presented);
+    });
 }
 
 void BXEQuembaNotificationsController::presentNotificationNow(const LocalNotification& notification) {

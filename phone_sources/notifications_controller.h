@@ -42,6 +42,7 @@ public:
     void presentWifiManualEntry(const std::string& ssid, int32_t security) override;
 
 private:
+    void didMake() override;
     LocalNotification lastNotification_;  // until it is handled
 };
 

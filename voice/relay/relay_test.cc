@@ -424,11 +424,19 @@ TEST_F(Relay, KeepsATimelineForTheWatch) {
     EXPECT_EQ(timeline->eventArray()[0]->error(), -1);
 }
 
-TEST_F(Relay, OffersToOpenAQueryOnThePhone) {
-    command(18, Bundle().add("13", std::string("high water")));
-    BXEQuembaNotificationsController::sharedController().handleAndDismissDisplayedNotificationsIfNecessary();
+TEST_F(Relay, OffersToOpenAQueryOnThePhoneOfWhoHasAsked) {
+    auto& notifications = BXEQuembaNotificationsController::sharedController();
+    const auto& opened = UIApplication::sharedApplication().openedURLs;
+    signIn(services::secondUser());
+    command(18, Bundle().add("13", std::string("low water")));
+    signIn();
+    notifications.handleAndDismissDisplayedNotificationsIfNecessary();
     run();
-    EXPECT_THAT(UIApplication::sharedApplication().openedURLs, ElementsAre(testing::ContainsRegex("/search\\?.*q=high%20water")));
+    EXPECT_THAT(opened, IsEmpty());
+    command(18, Bundle().add("13", std::string("high water")));
+    notifications.handleAndDismissDisplayedNotificationsIfNecessary();
+    run();
+    EXPECT_THAT(opened, ElementsAre(testing::ContainsRegex("/search\\?.*q=high%20water")));
 }
 
 TEST_F(Relay, AnswersTheLastTypedQueryOnce) {
