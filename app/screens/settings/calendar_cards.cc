@@ -21,7 +21,7 @@ static int64_t storedChoice() {
 
 static NSAttributedString explanation() {
     const auto account = JEUAccount::currentAccount();
-    const std::string email = account ? account->username() : localizedStringForKey("CALENDAR_CARDS_PLACEHOLDER_EMAIL", "name@example.com");
+    const std::string email = account ? account->username() : localizedStringForKey("CALENDAR_CARDS_PLACEHOLDER_EMAIL", "your account");
     const std::string steps = localizedStringForKey("CALENDAR_CARDS_INFO_STEPS", "Settings > Blocked app notifications");
     const std::string text = localizedStringForKey("CALENDAR_CARDS_INFO_FORMAT_STRING",
                                                    "Duplicate cards from other calendar apps that may be connected to %@ are blocked.\n\n"

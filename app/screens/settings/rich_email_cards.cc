@@ -15,7 +15,7 @@ static BXRUserPreferences& preferences() { return BXRUserPreferences::defaultUse
 
 static std::string accountsEmail() {
     const auto account = JEUAccount::currentAccount();
-    return account ? account->username() : localizedStringForKey("RICH_ZIRPO_CARDS_PLACEHOLDER_EMAIL", "name@example.com");
+    return account ? account->username() : localizedStringForKey("RICH_ZIRPO_CARDS_PLACEHOLDER_EMAIL", "Zirpo");
 }
 
 BXERichEmailCardsViewController::BXERichEmailCardsViewController(const Dictionary&) {
