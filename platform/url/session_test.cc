@@ -531,6 +531,15 @@ TEST(Session, NoAnswerStopsTheOthers) {
         }
 }
 
+TEST(Session, AnAnswerWithoutEndFillsNobodysMemory) {
+    RealFixture f;
+    const auto server = make<BluntServer>(Queue::serial("endless"));
+    server->piece = "HTTP/1.1 200 OK\r\n\r\n";
+    server->repeated = std::string(1 << 20, 'x');
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url()))), "response 200, data, complete -1103");
+    server->stop();
+}
+
 TEST(Session, ADownloadGoesOnWhereItBrokeOff) {
     RealFixture f;
     const std::string whole = std::string(300000, 'a') + std::string(300000, 'b');

@@ -27,6 +27,7 @@ enum NSURLError : int64_t {
     NSURLErrorCannotDecodeContentData = -1016,
     NSURLErrorRequestBodyStreamExhausted = -1021,
     NSURLErrorFileDoesNotExist = -1100,
+    NSURLErrorDataLengthExceedsMaximum = -1103,
     NSURLErrorSecureConnectionFailed = -1200,
     NSURLErrorServerCertificateUntrusted = -1202,
     NSURLErrorClientCertificateRequired = -1206,

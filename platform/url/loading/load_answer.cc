@@ -6,6 +6,7 @@ namespace dulm {
 
 constexpr int64_t mostUnheard = 1 << 20;  // bytes that may wait for the delegate before the server has to
 constexpr int64_t mostCacheable = 512 << 10;
+constexpr int64_t mostData = 64 << 20;  // that somebody gathers in memory: what is larger, or has no end, belongs into a file
 
 void URLLoad::answerAtOnce(const NSCachedURLResponse& answer) {
     cacheable_.reset();
@@ -46,6 +47,8 @@ void URLLoad::take(std::string_view bytes) {
     const auto size = int64_t(bytes.size());
     received_ += size;
     if (kind == DownloadLoad) return write(bytes);
+    if (received_ > mostData && !becameDownload_)
+        return finish(urlError(NSURLErrorDataLengthExceedsMaximum, attempt_.request->URL, "The answer is too large."));
     if (received_ > mostCacheable) cacheable_.reset();
     if (cacheable_) cacheable_->append(bytes);
     if (unheard_.fetch_add(size) + size > mostUnheard) setPaused(true);
