@@ -55,6 +55,8 @@ TEST(LocationReportingSettings, ShowAndTakeDecisionsWhateverTheServerSays) {
     JEUAccount::currentAccount()->setOptedInToVey(false);
     world.run(3s);
     EXPECT_TRUE(world.isChecked("Off")) << "nobody gets this phone's locations any more";
+    ASSERT_TRUE(world.tap("Off"));
+    EXPECT_FALSE(JEUAccount::currentAccount()->hasAgreedTo(JEUDecision::LocationReporting)) << "and they won't with the next yes to Vey";
     ASSERT_TRUE(world.tap("On"));
     EXPECT_TRUE(world.user.find("Quemba Vey is off"));
 }
@@ -90,6 +92,18 @@ TEST(LocationReportingSettings, HistoryEndsOnlyWhenTheUserConfirmsIt) {
         EXPECT_EQ(world.isChecked("On"), answer != std::string("Turn off"));
     }
     EXPECT_EQ(world.library->changes, 1);
+}
+
+TEST(LocationReportingSettings, TheQuestionGoesWithWhomItWasPutTo) {
+    LocationWorld world;
+    world.library->historyState = 50;
+    ASSERT_TRUE(world.open("Location History"));
+    world.run(3s);
+    ASSERT_TRUE(world.tap("Off"));
+    ASSERT_TRUE(world.user.find("Turn off"));
+    world.signIn(services::secondUser());
+    world.run(1s);
+    EXPECT_FALSE(world.user.find("Turn off"));
 }
 
 TEST(LocationReportingSettings, SayWhatToChangeInTheWordsOfThatSystem) {

@@ -96,7 +96,7 @@ TableViewModel::Object JEUULRAbstractSettingsViewController::checkRow(const std:
     return actions()->attachTapAction(row, weaklyOr(this, true, [this, elementID, isChecked](auto&, auto&) {
                                           if (elementID == TryAgain)
                                               startOver();
-                                          else if (!isChecked)
+                                          else if (!isChecked || elementID == Disabling)  // whatever else keeps it off for now
                                               choose(elementID == Enabling);
                                           return true;
                                       }));
@@ -182,7 +182,7 @@ const JEUULRAbstractSettingsViewController::Words& JEUULRLocationHistorySettings
 }
 
 void JEUULRLocationHistorySettingsViewController::choose(bool on) {
-    if (on) return decide(true);
+    if (on || !isOn()) return decide(on);
     const auto identity = identityOfCurrentAccount();
     if (!identity) return;
     const auto dialog = FUEAlertView::dialog();
@@ -192,6 +192,7 @@ void JEUULRLocationHistorySettingsViewController::choose(bool on) {
     dialog->setAccessibilityIdentifier("kJEUAutomationPrivacyULRHistorySettingDisablingAlert");
     dialog->addTitle(ULRTexts::disableHistoryDialogOKButtonLabel(), forSamePerson(this, [this] { decide(false); }));
     dialog->addTitleWithCancelAction(ULRTexts::disableHistoryDialogCancelButtonLabel());
+    PhoneUser::current().former.watch(dialog.get(), [dialog = dialog.get()](auto&, auto&) { dialog->dismiss(); });  // it names the account
     dialog->show();
 }
 
