@@ -6,6 +6,7 @@
 
 #include "foundation/config/file_paths.h"
 #include "foundation/config/service_locator.h"
+#include "messages/link/bundle_field.proto.h"
 #include "messages/link/set_asset.proto.h"
 #include "messages/link/sync_start.proto.h"
 #include "platform/storage/testing/limits.h"
@@ -315,6 +316,22 @@ TEST(DataItemStorage, SurvivesTheLossOfTheSettings) {
     EXPECT_EQ(defaults.integerForKey(version), 3);
     defaults.setObject(2, version);
     EXPECT_EQ(*make<BXRPersistentDataItemStorage>()->fetchMaxSeqId(), 0) << "a table of an older form goes";
+}
+
+/// To keep one with a hundred thousand took minutes, and each link asked for all of them.
+TEST(DataTransport, DropsAnItemWithTooManyAssets) {
+    PhoneWorld world;
+    const auto fromWatch = make<BFZMessage>();
+    fromWatch->setDataItem()->setDataItemName("dulm://watch/a/1");
+    for (int i = 0; i <= 1000; ++i) {
+        const auto asset = make<BFZBundleField>();
+        asset->setName(std::to_string(i));
+        asset->value()->setValueAssetDigest(std::to_string(i));
+        fromWatch->setDataItem()->assetsArray().add(asset);
+    }
+    world.transport->messageTransportDidReceiveMessage(fromWatch, "watch");
+    EXPECT_TRUE(world.data().fetchNonDeletedDataItemsHavingAssets().empty());
+    EXPECT_TRUE(world.outbox->take().empty());
 }
 
 TEST(DataItemStorage, BeginsAnewWhenItsFileIsDamaged) {

@@ -14,6 +14,7 @@ namespace dulm {
 constexpr const char* peersKey = "peernodeinfo";
 constexpr int32_t dataItemQueueId = 3;
 constexpr int32_t itemsAtATime = 200;  // in the outgoing queue
+constexpr size_t mostAssets = 1000;    // of one item: keeping them costs a time that grows with their square
 constexpr const char* capabilities[] = {capabilityOfPhones, "handle_remote_intent", "enter_wifi_password"};
 
 BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter) : messageWriter_(std::move(messageWriter)) {
@@ -81,6 +82,7 @@ void BXRDataTransport::messageTransportDidReceiveMessage(const std::shared_ptr<B
 }
 
 void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId) {
+    if (message.assetsArray().size() > mostAssets) return logError("Dropping an item of the watch that has too many assets");
     const auto stored = dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
                                                                BXRDataItemUtils::newDataItemInternalFromSetDataItem(message), sourceNodeId,
                                                                message.deleted());
