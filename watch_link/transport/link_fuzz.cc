@@ -1,17 +1,13 @@
-#include "foundation/logging/testing/recorded_log.h"
-#include "platform/dispatch/testing/world.h"
 #include "watch_link/bluetooth/data_receiver.h"
 #include "watch_link/bluetooth/peripheral_controller.h"
+#include "watch_link/testing/phone_world.h"
 #include "watch_link/transport/wire_processor.h"
-#include "watch_link/wearable_service.h"
 
 // Packets from the watch, as many as the input gives: a byte of length before each. The link is open.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     using namespace dulm;
-    SimulatedWorld world;
-    const auto log = RecordedLog::install();
-    const auto wireProcessor = make<BXRWireProcessor>();
-    const auto stream = make<BXRBTLEInputStream>(wireProcessor);
+    PhoneWorld world;
+    const auto stream = make<BXRBTLEInputStream>(world.link.wireProcessor());
     struct Receiver : BXRDataReceiverProtocol {  // hands on at once, whatever the number says: the deeper layers see more
         BXRBTLEInputStream& stream;
         explicit Receiver(BXRBTLEInputStream& s) : stream(s) {}
@@ -22,5 +18,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
         processLinkPacket(Data(bytes + at + 1, length), {}, receiver);
         at += 1 + length;
     }
+    world.run(1s);
     return 0;
 }
