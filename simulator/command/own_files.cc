@@ -28,6 +28,7 @@ static std::string faultOfContacts(const Data& file) {
 namespace {
 struct OwnFiles : NSObject {
     const std::shared_ptr<ABAddressBook> contacts = make<ABAddressBook>();
+    const QueueRef queue = Queue::serial("own files", Process::current().background);  // large ones take seconds
     std::set<std::string> said;
 
     void look(const std::string& folder, const char* kind, std::string (*faultOf)(const Data&)) {
@@ -39,8 +40,12 @@ struct OwnFiles : NSObject {
             if (!fault.empty() && said.insert(path + ": " + fault).second) say(path + ": " + fault);
         }
     }
-    void lookAtCalendars() { look(EKEventStore::folder(), "ics", faultOfCalendarFile); }
-    void lookAtContacts() { look(ABAddressBook::folder(), "vcf", faultOfContacts); }
+    void lookAtCalendars() {
+        queue->async([this] { look(EKEventStore::folder(), "ics", faultOfCalendarFile); });
+    }
+    void lookAtContacts() {
+        queue->async([this] { look(ABAddressBook::folder(), "vcf", faultOfContacts); });
+    }
 };
 }  // namespace
 
