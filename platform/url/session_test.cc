@@ -1,12 +1,15 @@
 #include "platform/url/session.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <openssl/ssl.h>
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <semaphore>
 
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
@@ -529,6 +532,24 @@ TEST(Session, NoAnswerStopsTheOthers) {
             EXPECT_TRUE(f.world.runUntil([&] { return load->state() == NSURLSessionTask::NSURLSessionTaskStateCompleted; })) << goesOn;
             endless->stop();
         }
+}
+
+/// A server of names that says nothing about one of them until the test wakes it, or for long.
+struct SilentNameServer {
+    std::atomic<bool> isAsked = false, wasGivenUp = false;
+    std::binary_semaphore isWoken{0};
+} silentNameServer;
+
+TEST(Session, WhoeverGivesUpOnASilentNameServerHoldsUpNobody) {
+    RealFixture f;
+    const auto server = make<HTTPServer>(always({.body = "fine"}));
+    const auto inVain = f.session->dataTaskWithRequest(requestTo("http://silent.test/"));
+    inVain->resume();
+    ASSERT_TRUE(f.world.runUntil([] { return silentNameServer.isAsked.load(); }));
+    inVain->cancel();
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "response 200, data, complete");
+    EXPECT_FALSE(silentNameServer.wasGivenUp) << "the others had to wait for that";
+    silentNameServer.isWoken.release();
 }
 
 TEST(Session, AnAnswerWithoutEndFillsNobodysMemory) {
@@ -1292,3 +1313,15 @@ TEST(Connection, TellsItsDelegateOnTheThreadThatStartedIt) {
 
 }  // namespace
 }  // namespace dulm
+
+/// The library's, too, comes here.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
+    if (host && std::string_view(host) == "silent.test") {
+        auto& server = dulm::silentNameServer;
+        server.isAsked = true;
+        server.wasGivenUp = !server.isWoken.try_acquire_for(std::chrono::seconds(5));
+        return EAI_AGAIN;
+    }
+    static const auto systems = reinterpret_cast<decltype(&::getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    return systems(host, service, wanted, found);
+}

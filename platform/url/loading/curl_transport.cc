@@ -136,6 +136,7 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     for (curl_slist** ofFirstTry : {&lines_, &detour_}) curl_slist_free_all(std::exchange(*ofFirstTry, nullptr));
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);  // else whoever is stopped holds up all others until a silent name server is given up
     set(CURLOPT_ERRORBUFFER, message_);
     set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
     set(CURLOPT_BUFFERSIZE, bytesAtOnce);
