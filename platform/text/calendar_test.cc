@@ -147,6 +147,17 @@ TEST_F(Calendar, FollowsTheLatestLawsOnClocks) {
         EXPECT_EQ(NSCalendar::currentCalendar().components(at(utc, 2026, 6, 15, 12)).hour, one.hour) << one.zone;
         EXPECT_EQ(at(NSCalendar::currentCalendar(), 2026, 6, 15, one.hour), at(utc, 2026, 6, 15, 12)) << one.zone;
     }
+    use("en_US", "Africa/Cairo");  // where clocks change at midnight
+    const NSCalendar cairo = NSCalendar::currentCalendar();
+    const auto shortDay = cairo.rangeOfUnit(NSCalendarUnitDay, at(cairo, 2026, 4, 24, 12));
+    EXPECT_EQ(cairo.components(shortDay.start).hour, 1);
+    EXPECT_EQ(shortDay.length, 23 * 3600);
+    const auto longDay = cairo.rangeOfUnit(NSCalendarUnitDay, at(cairo, 2026, 10, 29, 12));
+    EXPECT_EQ(longDay.length, 25 * 3600);
+    for (double moment = 22.5; moment < 25; ++moment)
+        EXPECT_TRUE(cairo.rangeOfUnit(NSCalendarUnitMinute, longDay.start + moment * 3600).contains(longDay.start + moment * 3600))
+            << moment;
+
     EXPECT_TRUE(NSTimeZone::timeZoneWithName("America/Ciudad_Juarez"));
     EXPECT_FALSE(NSTimeZone::timeZoneWithName("../zoneinfo/America/Ciudad_Juarez"));
 }
