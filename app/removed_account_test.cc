@@ -54,6 +54,8 @@ struct AbandonedPhone : ApplicationWorld {
         run(20s);
         JEUVeyAccountPreferences::ofAccount(account)->setObject("7 Lovelace Lane", kJEUPrefQuembaVeyTrafficLocationsHome);
         NSUserDefaults::standardUserDefaults().synchronize();
+        auto& files = NSFileManager::defaultManager();
+        EXPECT_TRUE(files.write(Data("half of her mail"), files.libraryFolder() + "/Mail.damaged-1"));
         for (const std::string& mark : marks) EXPECT_NE(filesWith(mark), "") << mark << " was never there";
     }
     std::string filesWith(const std::string& mark) {
@@ -71,7 +73,8 @@ struct AbandonedPhone : ApplicationWorld {
     }
 
     const services::User& ada = services::sampleUser();
-    std::vector<std::string> marks{ada.id, ada.email, ada.fullName(), "7 Lovelace Lane", "the Engine Café", "her face", "faces/hers"};
+    std::vector<std::string> marks{ada.id,     ada.email,    ada.fullName(),    "7 Lovelace Lane", "the Engine Café",
+                                   "her face", "faces/hers", "half of her mail"};
 };
 
 TEST(RemovedAccount, LeavesNothing) {

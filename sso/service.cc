@@ -2,6 +2,7 @@
 
 #include "fetcher/session/user_agent.h"
 #include "foundation/categories/collections.h"
+#include "platform/storage/damaged_files.h"
 #include "platform/system/process_info.h"
 #include "platform/text/date_formatter.h"
 #include "sso/error.h"
@@ -254,7 +255,9 @@ Result<> SSOService::removeForgottenIdentity(SSOIdentityPrivate& identity, const
     const auto stored = storedIdentities();
     if (!stored) return stored.error();
     if (holdsOnlyTheForgotten(*stored)) {
-        profileSource_->removeCachedDataForIdentity(identity);  // first: once the identity has gone, the next launch knows of none
+        // First: once the identity has gone, the next launch knows of none.
+        profileSource_->removeCachedDataForIdentity(identity);
+        removeDamagedFiles();
         SSOKeychain::removeAllOptionalDataForIdentity(identity);
         const NSError error = SSOKeychain::removeIdentity(identity).error();
         if (error && error.code() != errSecItemNotFound && error.code() != errSecParam) return error;

@@ -15,6 +15,7 @@
 
 #include "platform/base/text.h"
 #include "platform/storage/cocoa_error.h"
+#include "platform/storage/damaged_files.h"
 #include "platform/storage/last_refusal.h"
 #include "platform/system/process_info.h"
 
@@ -332,6 +333,18 @@ Result<> NSFileManager::excludeFromBackup(const std::string& path) {
 
 // Damage
 
+constexpr const char* damagedMark = ".damaged-";
+
+void removeDamagedFiles() {
+    auto& files = NSFileManager::defaultManager();
+    const auto removeIfDamaged = [&](const std::string& path, auto&) {
+        if (lastPathComponent(path).find(damagedMark) == std::string::npos) return NSFileManager::Next::Enter;
+        if (const NSError stays = files.remove(path).error()) complain(format("“%@” stays: %@", path, stays.localizedDescription()));
+        return NSFileManager::Next::Skip;
+    };
+    files.walk(files.libraryFolder(), removeIfDamaged, [](auto&, auto&) { return true; });
+}
+
 Result<Value> NSFileManager::readOrSetAside(const std::string& path, const Decode& decode) {
     const auto bytes = read(path);
     if (!bytes && bytes.error().code() == ReadNoSuchFile) return Value();
@@ -345,7 +358,7 @@ NSError NSFileManager::setAside(const std::string& path, const NSError& reason, 
     Result<> moved;
     std::string aside;
     for (int count = 1; count < 1000; ++count) {
-        aside = path + ".damaged-" + std::to_string(count);
+        aside = path + damagedMark + std::to_string(count);
         moved = move(path, aside);
         if (moved || moved.error().code() != WriteFileExists) break;
     }
