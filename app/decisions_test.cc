@@ -152,6 +152,8 @@ struct DecidingWorld : ApplicationWorld {
                                 {.kind = Fault::LoseAnswer, .times = 1000}};
         services.get<services::LocationService>()->misbehave(faults[chance(4)]);
         services.get<services::AssistantService>()->misbehave(faults[chance(4)]);
+        accountsService()->expireAccessTokens();
+        accountsService()->misbehave({.kind = Fault::Delay, .times = int(chance(5)), .delay = 20s});
     }
     /// A yes may be lost with the disk, a no and whose turn it was may not.
     void killAndStart() {
@@ -175,6 +177,7 @@ struct DecidingWorld : ApplicationWorld {
         fillDisk(false);
         services.get<services::LocationService>()->behave();
         services.get<services::AssistantService>()->behave();
+        accountsService()->behave();
         run(31min);  // the longest pause between two tries
         wasDiskFull = false;
     }
