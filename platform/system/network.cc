@@ -33,6 +33,24 @@ static std::string ownNetworkTowards(Address address) {
     return connected ? networkOf(address) : "";
 }
 
+template <class Address>
+static bool goesFromElsewhereNow(int socket) {
+    Address own{}, other{};
+    socklen_t ownSize = sizeof own, otherSize = sizeof other;
+    if (::getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownSize) != 0 ||
+        ::getpeername(socket, reinterpret_cast<sockaddr*>(&other), &otherSize) != 0)
+        return false;
+    const std::string now = ownNetworkTowards(other);
+    return !now.empty() && now != networkOf(own);  // without any way there, the old one may come back
+}
+
+bool PhoneNetwork::hasLeftNetworkOf(int socket) {
+    int family = 0;
+    socklen_t size = sizeof family;
+    ::getsockopt(socket, SOL_SOCKET, SO_DOMAIN, &family, &size);
+    return family == AF_INET ? goesFromElsewhereNow<sockaddr_in>(socket) : family == AF_INET6 && goesFromElsewhereNow<sockaddr_in6>(socket);
+}
+
 PhoneNetwork::Way PhoneNetwork::Way::ofThisMachine(const std::string& host) {
     sockaddr_in v4{.sin_family = AF_INET, .sin_port = htons(80)};
     sockaddr_in6 v6{.sin6_family = AF_INET6, .sin6_port = htons(80)};

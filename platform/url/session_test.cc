@@ -6,10 +6,12 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <openssl/ssl.h>
+#include <sched.h>
 #include <sys/stat.h>
 
 #include <filesystem>
 #include <semaphore>
+#include <thread>
 
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/world.h"
@@ -550,6 +552,29 @@ TEST(Session, WhoeverGivesUpOnASilentNameServerHoldsUpNobody) {
     EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))), "response 200, data, complete");
     EXPECT_FALSE(silentNameServer.wasGivenUp) << "the others had to wait for that";
     silentNameServer.isWoken.release();
+}
+
+/// In a network of the test's own, which only the system's administrator may make.
+TEST(Session, WhoeverLeavesANetworkLeavesTheirConnectionsThere) {
+    constexpr const char* arrive = "ip link set lo up && ip route add 192.0.2.1 dev lo src 127.0.0.1";
+    constexpr const char* moveOn =
+        "ip route replace table local local 127.0.0.1 dev lo src 127.0.0.9 && ip route replace 192.0.2.1 dev lo src 127.0.0.9";
+    bool isThere = false;
+    std::thread([&] {
+        isThere = unshare(CLONE_NEWNET) == 0 && std::system(arrive) == 0;
+        if (!isThere) return;
+        RealFixture f;
+        const auto server = make<HTTPServer>([](auto& request) {
+            static std::atomic<int> heard = 0;
+            return ServerAnswer{.neverAnswers = request.target == "/late" && ++heard == 1};
+        });
+        const auto fetch = [&](const char* target) { return f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url(target)))); };
+        EXPECT_EQ(fetch("/"), "response 200, complete");
+        const auto leaving = f.world.phone.main->after(500ms, [&] { EXPECT_EQ(std::system(moveOn), 0); });
+        EXPECT_EQ(fetch("/late"), "response 200, complete") << "on a connection in the new network";
+        EXPECT_EQ(server->connections(), 2);
+    }).join();
+    if (!isThere) GTEST_SKIP();
 }
 
 TEST(Session, AnAnswerWithoutEndFillsNobodysMemory) {

@@ -14,6 +14,7 @@
 #include "platform/base/encoding.h"
 #include "platform/base/text.h"
 #include "platform/sockets/machine_network.h"
+#include "platform/system/network.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
 #include "platform/url/doubtful_date.h"
@@ -510,6 +511,11 @@ CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(
     curl_multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
 }
 
+void CurlTransport::didMake() {
+    PhoneNetwork::current().watch(strong(this), "",
+                                  weakly(this, [this](uint32_t) { queue_->async(weakly(this, [this] { endLostConnections(); })); }));
+}
+
 CurlTransport::~CurlTransport() {
     if (timer_) timer_->invalidate();
     for (auto& [socket, watches] : std::exchange(sockets_, {})) {
@@ -580,6 +586,15 @@ void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
         const Unseen unseen;  // the library may have closed it, and somebody else have its number: that is what we ask
         if (inodeOf(one.fd) == kept.inode) endConnection(one.fd);
     }
+}
+
+/// With the network that the phone has left. Else whoever uses them waits in vain for as long as a request may last.
+void CurlTransport::endLostConnections() {
+    for (const auto& [socket, watches] : sockets_)
+        if (PhoneNetwork::hasLeftNetworkOf(socket)) shutdown(socket, SHUT_RDWR);
+    const Unseen unseen;
+    for (const auto& [socket, kept] : kept_)
+        if (inodeOf(socket) == kept.inode && PhoneNetwork::hasLeftNetworkOf(socket)) endConnection(socket);
 }
 
 void CurlTransport::finish(CURL* handle, CURLcode code) {

@@ -14,6 +14,9 @@ public:
     ~CurlTransport() override;
     std::shared_ptr<Exchange> begin(ExchangeRequest request, std::weak_ptr<ExchangeListener> listener) override;
 
+protected:
+    void didMake() override;
+
 private:
     class CurlExchange;
     using ExchangeRef = std::shared_ptr<CurlExchange>;
@@ -35,6 +38,7 @@ private:
     void whenOutside(Job job);
     void start(const ExchangeRef& exchange);
     void endUnsafeConnections(const CurlExchange& next);
+    void endLostConnections();
     void finish(CURL* handle, CURLcode code);
     void giveUpPlace(const std::string& server);
 
