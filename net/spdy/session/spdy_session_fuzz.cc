@@ -32,6 +32,12 @@ static std::string Headers(Choices& choices, bool is_http2) {
     return block;
 }
 
+/// Seldom so many that a few frames fill a window: that takes seconds, byte by byte.
+static std::string Data(Choices& choices) {
+    const uint8_t size = choices.Next();
+    return " data=" + std::string(size < 240 ? size : size * 200, 'x') + "\n";
+}
+
 static std::string Frame(Choices& choices, bool is_http2) {
     const std::string stream = " stream=" + choices.StreamId(), fin = choices.Next() % 3 ? "" : " fin";
     switch (choices.Next() % 11) {
@@ -40,7 +46,7 @@ static std::string Frame(Choices& choices, bool is_http2) {
             return (is_http2 ? "HEADERS" : "SYN_REPLY") + stream + fin + "\n" + Headers(choices, is_http2);
         case 2:
         case 3:
-            return "DATA" + stream + fin + " data=" + std::string(size_t(choices.Next()) * 200, 'x') + "\n";
+            return "DATA" + stream + fin + Data(choices);
         case 4:
             return (is_http2 ? "PUSH_PROMISE" + stream + " promised=" : "SYN_STREAM" + fin + " associated=1 stream=") + choices.StreamId() +
                    "\n" + Headers(choices, is_http2);
