@@ -14,6 +14,7 @@
 namespace dulm {
 
 constexpr double bannersShareOfTurnedScreen = 0.4;  // at most, so that name and button show below it
+constexpr double usualShapeOfBanner = 352.0 / 720;  // its height by its width
 
 // The page
 
@@ -121,20 +122,22 @@ void BXEWatchFacePromoBannerView::didMake() {
 
 void BXEWatchFacePromoBannerView::asynchronouslyLoadBanner() {
     const std::string scheme = lowercaseAscii(imageURL_.scheme());
-    if (scheme != "http" && scheme != "https") return;
+    if (scheme != "http" && scheme != "https") return void(isAwaited_ = false);
     const auto show = [this](const std::shared_ptr<UIImage>& image, const NSError& error) {
+        isAwaited_ = false;
+        setNeedsLayout();
         if (isPictureOnlyDelayed(error)) return retry_.later(weakly(this, [this] { asynchronouslyLoadBanner(); }));
         retry_.stop();
         if (!image) return;
         bannerImageView_->setImage(image);
-        setNeedsLayout();
     };
     makeWatchFaceImageFetcher("", {longestSideOfScreen(), longestSideOfScreen()})->fetchImageURL(imageURL_, nullptr, weakly(this, show));
 }
 
 void BXEWatchFacePromoBannerView::layoutSubviews() {
     const CGSize picture = bannerImageView_->sizeThatFits({});
-    const double whole = picture.width > 0 ? picture.height * bounds().width / picture.width : 0;
+    const double shape = picture.width > 0 ? picture.height / picture.width : isAwaited_ ? usualShapeOfBanner : 0;
+    const double whole = shape * bounds().width;
     const CGRect& screen = UIScreen::mainScreen().bounds();
     const bool isTurned = screen.width > screen.height;
     const double height = JEUCeilToPixel(isTurned ? std::min(whole, screen.height * bannersShareOfTurnedScreen) : whole);

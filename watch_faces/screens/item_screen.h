@@ -31,7 +31,8 @@ private:
     AwaitedPreviews preview_;
 };
 
-/// A picture from the web, as high as its width asks for, and a little darker at its top. Without one it has no height. Main thread.
+/// A picture from the web, as high as its width asks for, and a little darker at its top. Without one it has no height, but while it is
+/// fetched it has its room, so that nothing below moves away from a finger. Main thread.
 class BXEWatchFacePromoBannerView : public UIView {
 public:
     explicit BXEWatchFacePromoBannerView(NSURL imageURL);
@@ -45,6 +46,7 @@ private:
     const std::shared_ptr<UIImageView> bannerImageView_ = make<UIImageView>();
     const std::shared_ptr<UIView> viewProtectionGradient_ = make<UIView>();
     std::shared_ptr<NSLayoutConstraint> height_;
+    bool isAwaited_ = true;  // until the first answer
     JEUNetworkRetry retry_;
 };
 

@@ -386,6 +386,16 @@ TEST(StoreItemScreen, TheBannerKeepsItsShapeOrTakesNoRoom) {
     }
 }
 
+TEST(StoreItemScreen, LeavesTheButtonUnderTheFingerWhenTheBannerComes) {
+    ScreensWorld world;
+    world.delay("previews/Dusk-", 20s);
+    world.showPage({{"banner", inStore("previews/Dusk-banner.png")}});
+    const CGRect button = world.placeOf("INSTALL");
+    EXPECT_EQ(button.y, 76 + 183.5 + 24 + 52 + 24);
+    world.run(30s);
+    EXPECT_EQ(world.placeOf("INSTALL"), button);
+}
+
 TEST(StoreItemScreen, GetsAllItsPicturesOnceTheConnectionIsBack) {
     ScreensWorld world;
     for (const char* name : {"icon", "one", "two"})
