@@ -2,7 +2,9 @@
 
 #include "foundation/config/service_locator.h"
 #include "platform/system/phone_user.h"
+#include "platform/text/strings_table.h"
 #include "ui/framework/additions/controllers.h"
+#include "ui/kit/dialogs/messages/hud_manager.h"
 
 namespace dulm {
 
@@ -63,6 +65,8 @@ std::shared_ptr<UIScrollView> JEUSettingsFeedbackController::navigationPrimarySc
 bool JEUSettingsFeedbackController::viewControllerDidSendFeedbackReport(UIViewController&, FKFeedbackReport&) {
     isOver_ = true;
     shared<UnsentFeedback>().text->clear();
+    FUEHUDManager::showMessage(  // true also while there is no connection
+        FUEHUDMessage::messageWithText(localizedStringForKey("FEEDBACK_THANKS", "Thank you for your feedback.")));
     leaveScreen(*this, true);
     return true;
 }

@@ -81,6 +81,8 @@ TEST(Feedback, IsKeptUntilItIsSent) {
     EXPECT_TRUE(world.user.find("Too slow"));
     ASSERT_TRUE(world.tap("Preview"));
     ASSERT_TRUE(world.tap("Send"));
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("Thank you for your feedback."));
     world.run(5s);
     ASSERT_TRUE(world.tap("Tell us"));
     EXPECT_FALSE(world.user.find("Too slow"));
