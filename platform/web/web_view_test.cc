@@ -82,7 +82,7 @@ TEST(OlderWebView, GoesBackPastAPageThatLedOnByItself) {
 
 TEST(OlderWebView, ShowsPagesFollowsLinksAndGoesBack) {
     OlderView web;
-    web.page("https://a.test/one", "<title>One</title><p>Read <a href='two?x=1&amp;y=2#end'>the next page</a>.");
+    web.page("https://a.test/one", "<title>One</title><p>Read<br><a href='two?x=1&amp;y=2#end'>the next page</a>.");
     web.page("https://a.test/two", "<title>Two</title><a href='#here'>Down</a><div style='height:3000px'></div><p id=here>Here");
     web.open("https://a.test/one");
     EXPECT_EQ(web.listener->take(), "may https://a.test/one 5\nstart\nfinish\n");

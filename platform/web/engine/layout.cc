@@ -799,7 +799,7 @@ private:
     }
 
     void gatherText(const WebNode& node, Place::Kind kind, size_t& letters, std::string& text) const {
-        const std::string words = node.tag == "img" || node.tag == "svg" ? wordsFor(node) : "";
+        const std::string words = node.tag == "img" || node.tag == "svg" ? wordsFor(node) : node.tag == "br" ? " " : "";
         const std::string_view own = std::string_view(node.isText() ? node.text : words).substr(0, letters);
         text += own;
         letters -= own.size();
