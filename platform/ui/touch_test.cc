@@ -90,6 +90,17 @@ TEST_F(Controls, LetTouchesThroughWhileDisabled) {
     EXPECT_EQ(calls.back(), "tap around");
 }
 
+TEST_F(Controls, HearNothingOfASecondTapOnWhatFadesAwayOverThem) {
+    const auto cover = add<UIView>(window->bounds());
+    UIView::animateWithDuration(0.3, [&] { cover->setAlpha(0); });
+    world.run(100ms);
+    user.tap(User::middleOf(*button));
+    EXPECT_EQ(calls, Calls());
+    world.run(200ms);
+    user.tap(User::middleOf(*button));
+    EXPECT_EQ(calls, (Calls{"down", "up inside 7 with 1"}));
+}
+
 TEST_F(Controls, MayLoseTheirWindowInsideTheirAction) {
     auto gone = std::exchange(button, nullptr);
     gone->addTarget({target.get(), [weak = weak(gone.get())] { weak.lock()->removeFromSuperview(); }}, UIControlEventTouchUpInside);

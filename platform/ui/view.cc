@@ -251,7 +251,8 @@ std::shared_ptr<UIView> UIView::snapshotView() {
 bool UIView::pointInside(CGPoint point, const UIEvent*) const { return bounds().contains(point); }
 
 std::shared_ptr<UIView> UIView::hitTest(CGPoint point, const UIEvent* event) {
-    if (isHidden() || !isUserInteractionEnabled() || alpha() < 0.01 || !pointInside(point, event)) return nullptr;
+    const bool isGone = alpha() < 0.01 && !layer_->blocksTouches();  // what fades away keeps a second tap from what lies below
+    if (isHidden() || !isUserInteractionEnabled() || isGone || !pointInside(point, event)) return nullptr;
     for (size_t i = subviews_.size(); i-- > 0;)
         if (auto found = subviews_[i]->hitTest(subviews_[i]->convertPointFromView(point, this), event)) return found;
     return strong(this);
