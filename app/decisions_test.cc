@@ -143,7 +143,7 @@ struct DecidingWorld : ApplicationWorld {
     void fillDisk(bool isFull) {
         isDiskFull = isFull;
         wasDiskFull |= isFull;
-        NSFileManager::defaultManager().setWriteFault([this](auto&) { return isDiskFull ? ENOSPC : 0; });
+        NSFileManager::defaultManager().setWriteFault([isFull](auto&) { return isFull ? ENOSPC : 0; });
     }
     void letServicesFail() {
         const Fault faults[] = {{.times = 0},

@@ -363,7 +363,8 @@ TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) 
 }
 
 TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {
-    enum { HasRoom, TakesItemsOnly, IsFull } state = HasRoom;
+    enum Room { HasRoom, TakesItemsOnly, IsFull };
+    std::atomic<Room> state = HasRoom;
     RefusingDisk disk([&](const std::string& file) { return state == IsFull || (state && file != "data items") ? ENOSPC : 0; });
     ApplicationWorld world;
     world.expectComplaint("isn't saved yet");

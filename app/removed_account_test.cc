@@ -81,7 +81,7 @@ TEST(RemovedAccount, LeavesNothing) {
     enum Trouble { None, Kill, FullDisk };
     for (const Trouble trouble : {None, Kill, FullDisk}) {
         SCOPED_TRACE(trouble);
-        bool isFull = false;
+        std::atomic<bool> isFull = false;
         RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
         AbandonedPhone world;
         world.allowComplaint("isn't saved yet");

@@ -8,10 +8,12 @@
 /// The font library keeps its lists for good, behind pointers that the leak checker can't follow.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
 
-/// The thread checker would end a forked child that starts threads, such as a phone that a test is going to kill.
-extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
+/// The thread checker would end a forked child that starts threads, such as a phone that a test is going to kill. And it would miss the
+/// threads that nobody joins when a program ends by `_exit`.
+extern "C" const char* __tsan_default_options() { return "die_after_fork=0:report_thread_leaks=0"; }
 
-/// The thread checker sees these libraries' memory, but not the locks and atomic numbers that guard it.
+/// The thread checker sees these libraries' memory, but not the locks and atomic numbers that guard it. The window's library unlocks twice
+/// when its display goes away.
 extern "C" const char* __tsan_default_suppressions() {
     return "called_from_lib:libnssutil3.so\n"
            "called_from_lib:libicuuc.so\n"
@@ -23,5 +25,6 @@ extern "C" const char* __tsan_default_suppressions() {
            "called_from_lib:libpango-1.0.so\n"
            "called_from_lib:libpangoft2-1.0.so\n"
            "called_from_lib:libpangocairo-1.0.so\n"
-           "called_from_lib:libcairo.so\n";
+           "called_from_lib:libcairo.so\n"
+           "mutex:libX11.so\n";
 }

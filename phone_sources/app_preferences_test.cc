@@ -100,7 +100,7 @@ TEST_F(AppPreferences, OfManyApplicationsAreReadInAFewQuestions) {
 }
 
 TEST(RefusedAppPreferences, AreNotDoneUntilThereIsRoom) {
-    bool isFull = false;
+    std::atomic<bool> isFull = false;
     RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
     const auto air = make<MemoryAir>();
     SimulatedWorld world;

@@ -205,9 +205,9 @@ TEST(FaceInstallation, IsTriedAgainWhenTheHostHasTroubleAfterARestart) {
 
 /// The phone's item has asked for the same bytes since the first time.
 TEST(FaceInstallation, BringsBackAFaceThatWasRemovedOnTheWatchThoughTheProgramDiesInTheMiddle) {
-    bool diesAtNextItem = false;
+    std::atomic<bool> diesAtNextItem = false;
     RefusingDisk disk([&](auto&) {
-        if (std::exchange(diesAtNextItem, false)) Process::current().kill();
+        if (diesAtNextItem.exchange(false)) Process::current().kill();
         return Process::currentIsKilled() ? EIO : 0;
     });
     FacesWorld world;

@@ -469,10 +469,12 @@ TEST(Session, NoOrderGoesOutTwice) {
     for (const char* method : {"POST", "PATCH", "GET"})
         for (const bool hasBody : {false, true}) {
             RealFixture f;
+            Lock lock;  // guards what has arrived
             std::map<std::string, int> arrived;
             int connections = 0;
             HTTPServer* door = nullptr;
             const auto server = make<HTTPServer>([&](const ServerRequest& request) {  // hears all, and answers the first of each connection
+                std::lock_guard guard(lock);
                 ++arrived[request.target];
                 return ServerAnswer{.hangsUp = std::exchange(connections, door->connections()) == door->connections()};
             });
@@ -486,6 +488,7 @@ TEST(Session, NoOrderGoesOutTwice) {
             }
             const bool isOrder = method[0] == 'P';
             EXPECT_EQ(lost, isOrder ? 10 : 0) << method;
+            std::lock_guard guard(lock);
             for (auto& [target, times] : arrived) EXPECT_LE(times, isOrder ? 1 : 2) << method << target;
         }
 }

@@ -221,7 +221,7 @@ TEST(CalendarCards, OnlyTheChoicesChoose) {
 constexpr const char* refusal = "There is no room on the phone. This is lost if it can't be saved before the app ends.";
 
 TEST(SettingsList, SaysOnceThatTheDiskIsFull) {
-    bool isFull = false;
+    std::atomic<bool> isFull = false;
     RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
     SettingsWorld world;
     disk.joinProcess();
@@ -244,7 +244,7 @@ TEST(SettingsList, SaysOnceThatTheDiskIsFull) {
 }
 
 TEST(RichMailCards, BlockTheOtherMailApplications) {
-    bool isFull = false;
+    std::atomic<bool> isFull = false;
     RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
     SettingsWorld world;
     world.showAll();
