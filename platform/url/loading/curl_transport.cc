@@ -416,7 +416,6 @@ void CurlTransport::CurlExchange::cancel() {
         if (self->isWaiting_) self->transport_.servers_[self->server].waiting.remove(self);
         if (!self->handle_) return;
         CURL* handle = std::exchange(self->handle_, nullptr);
-        // First: a socket that the library closes now may be somebody else's when it tells of that.
         self->transport_.running_.erase(handle);
         curl_multi_remove_handle(self->transport_.multi_, handle);
         curl_easy_cleanup(handle);
@@ -675,11 +674,14 @@ int CurlTransport::watchSocket(CURL* handle, curl_socket_t socket, int what, voi
     watch(watches.reading, what == CURL_POLL_IN || what == CURL_POLL_INOUT, false);
     watch(watches.writing, what == CURL_POLL_OUT || what == CURL_POLL_INOUT, true);
     transport.kept_.erase(socket);
-    if (what != CURL_POLL_REMOVE) return 0;
-    transport.sockets_.erase(socket);
+    if (what != CURL_POLL_REMOVE) {
+        watches.inode = inodeOf(socket);  // now, for of two attempts to connect it closes one before it says so
+        return 0;
+    }
     const auto user = transport.running_.find(handle);
     if (user != transport.running_.end())
-        transport.kept_[socket] = {inodeOf(socket), handle, user->second->server, Process::current().engine.now()};
+        transport.kept_[socket] = {watches.inode, handle, user->second->server, Process::current().engine.now()};
+    transport.sockets_.erase(socket);
     return 0;
 }
 

@@ -22,6 +22,7 @@ private:
     using ExchangeRef = std::shared_ptr<CurlExchange>;
     struct Socket {
         std::shared_ptr<DescriptorWatch> reading, writing;
+        ino_t inode = 0;
     };
     /// A connection that the library no longer watches: it waits for the next request, or its exchange is paused.
     struct Kept {
