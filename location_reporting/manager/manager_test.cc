@@ -305,10 +305,11 @@ TEST(LocationLibrary, LocationsWaitForAScanThatMayStillBringBeaconsButNotForLong
     const auto air = make<MemoryAir>();
     ManagerWorld world;
     world.manager = nullptr;
+    world.run(1s);  // until its thread has ended, which reads what follows
     ULRHostRequirements::requirements().resetFirstAppInstance();
     BluetoothRadio::setCurrent(air->radio("phone"));
-    world.launchManager();
     NSBundle::mainBundle().backgroundModes = {"location", "bluetooth-central"};
+    world.manager = ULRManager::create("dulmappulr", world.service);
     world.manager->bleScanner()->setBLEScannerAllowed(true);
     auto& service = LocationService::current();
     service.setBeaconsNearby({{ULRBLEIBeaconUUID::velBeaconStandardIBeaconUUID()->uuid, 1, 2}});
