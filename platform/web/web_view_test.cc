@@ -695,6 +695,44 @@ TEST(OlderWebView, KeepsLinesAndCellsApartWhereOnlyTheTextShows) {
     EXPECT_EQ(places[0].text, "Sizes\nAll are in cm\ntoday\nA    4     \nB    5    \nOne\nTwo\na  b\n  c\n");
 }
 
+/// The engine knows neither flexible rows nor grids, bars that stand still, rules in rules, nor much of what a sheet may ask of the screen.
+TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
+    SimulatedWorld world;
+    WebResources none;
+    struct Case {
+        const char* html;  // with an element "a" and an element "b"
+        std::function<bool(const CGRect& a, const CGRect& b)> isRight;
+    };
+    const auto isBelow = [](const CGRect& a, const CGRect& b) { return !a.isEmpty() && !b.isEmpty() && b.y >= a.maxY(); };
+    const auto isAlone = [](const CGRect& a, const CGRect& b) { return a.isEmpty() && !b.isEmpty(); };
+    const auto fits = [](const CGRect& a, const CGRect& b) { return a.maxX() <= 320 && b.maxX() <= 320 && b.width > 200; };
+    const Case cases[] = {
+        {"<p id=a style='display:flex'>One<p id=b style='display:grid'>Two", isBelow},
+        {"<nav style='display:flex'><a id=a>Home</a><a id=b>About</a></nav>", [](auto& a, auto& b) { return b.x > a.maxX() + 3; }},
+        {"<div style='display:flex'><i id=a>Mail</i><input id=b style='width:1%'></div>", [](auto&, auto& b) { return b.width > 100; }},
+        {"<div id=a style='position:fixed;top:0;height:20px'><p>Our<p>shop</div><h1 id=b>Prices", isBelow},
+        {"<div id=a style='position:fixed;left:-300px;width:300px'>Menu</div><h1 id=b>Prices", isAlone},
+        {"<div id=a style='position:absolute;left:30%;overflow:auto'>Text</div><div id=b style='position:fixed;width:30%'>List", isBelow},
+        {"<div id=a style='height:20px'><p>Two<p>lines</div><p id=b>More", isBelow},
+        {"<div id=a style='width:960px'><p id=b style='margin-left:200px'>Some words that take more than one line on a phone", fits},
+        {"<style>@media (prefers-color-scheme: dark) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>@media (width >= 50rem), (min-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>@media (max-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isAlone},
+        {"<style media=print>#a { display: none }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>body { pre { display: none } } #c { content: '}{' }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<p id=a hidden>One<p id=b>Two", isAlone},
+    };
+    for (const Case& one : cases) {
+        const auto page = std::make_shared<WebDocument>(one.html);
+        const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none);
+        const auto placeOf = [&](const char* id) {
+            const auto places = layout->placesOf(*page->first([&](const WebNode& node) { return node.attributeOr("id") == id; }));
+            return places.empty() ? CGRect() : places[0];
+        };
+        EXPECT_TRUE(one.isRight(placeOf("a"), placeOf("b"))) << one.html;
+    }
+}
+
 TEST(OlderWebView, TellsSchemesInSmallLetters) {  // by which others judge where a link leads
     OlderView web;
     web.listener->allows = [](auto& url) { return url == "https://a.test/"; };

@@ -29,6 +29,7 @@
 
 #include "platform/base/text.h"
 #include "platform/text/unicode.h"
+#include "platform/web/engine/media_queries.h"
 #include "platform/web/engine/page_styles.h"
 #include "platform/web/engine/reading_order.h"
 
@@ -151,6 +152,13 @@ private:
     std::vector<std::pair<std::string, litehtml::position>> words_;
 };
 
+/// As a row, a column or a grid, which the engine doesn't know.
+bool arrangesParts(const litehtml::element& element) {
+    const char* display = element.get_style_property("display", false);
+    return display && (std::strstr(display, "flex") || std::strstr(display, "grid") || std::strstr(display, "-box") ||
+                       std::strstr(display, "flow-root"));
+}
+
 template <class Base>
 class Counted : public Base, public Holder {
 public:
@@ -194,19 +202,18 @@ public:
     /// The page is all that scrolls, so nothing stands still, and what would scroll inside it shows as a whole, with what that lies in.
     void parse_styles(bool again) override {
         Base::parse_styles(again);
-        if (this->m_el_position == litehtml::element_position_fixed) this->m_el_position = litehtml::element_position_absolute;
-        const auto isClosed = [](const litehtml::css_length& height) { return !height.is_predefined() && height.val() <= 1; };
+        lieInFlow();
+        lieOnPage();
+        fitScreen();
         const bool isHidden =
             this->m_overflow == litehtml::overflow_hidden && (isClosed(this->m_css_height) || isClosed(this->m_css_max_height));
-        for (const char* way : {"overflow", "overflow-x", "overflow-y"}) {
-            const char* how = this->m_style.get_property(way);
-            isOpened = isOpened || (how && (std::strstr(how, "auto") || std::strstr(how, "scroll")));
-        }
+        isOpened = isOpened || scrolls();
+        const bool isInPixels = this->m_css_height.units() != litehtml::css_units_percentage;
+        if (this->m_overflow == litehtml::overflow_visible && isInPixels && !isClosed(this->m_css_height)) grow();
         if (!isOpened || isHidden) return;
         holdsFloats_ = this->m_overflow != litehtml::overflow_visible;
         this->m_overflow = litehtml::overflow_visible;
-        if (this->m_css_min_height.val() == 0 && !this->m_css_height.is_predefined()) this->m_css_min_height = this->m_css_height;
-        this->m_css_height.predef(0);
+        grow();
         this->m_css_max_height.predef(0);
         if (auto* around = dynamic_cast<Holder*>(this->parent().get())) around->isOpened = true;
     }
@@ -250,6 +257,68 @@ public:
     }
 
 private:
+    static bool isClosed(const litehtml::css_length& height) { return !height.is_predefined() && height.val() <= 1; }
+    /// To the engine, what flexes, a grid and the like are parts of a sentence.
+    void lieInFlow() {
+        const char* display = this->m_style.get_property("display");
+        if (arrangesParts(*this))
+            this->m_display = std::strstr(display, "inline") ? litehtml::display_inline_block : litehtml::display_block;
+        const auto around = this->parent();
+        if (this->m_display != litehtml::display_inline || !around || !arrangesParts(*around)) return;
+        this->m_display = litehtml::display_inline_block;
+        if (this->m_css_margins.right.val() == 0) this->m_css_margins.right.set_value(8, litehtml::css_units_px);
+    }
+
+    bool says(const char* name, const char* what) const {
+        const char* value = this->m_style.get_property(name);
+        return value && std::strstr(value, what);
+    }
+    bool scrolls() const {
+        return std::any_of(std::begin(overflows), std::end(overflows), [&](auto* way) { return says(way, "auto") || says(way, "scroll"); });
+    }
+
+    /// The page is all that scrolls, so nothing stands still. Bars and panels that would lie in line with the rest, and cover none of it.
+    void lieOnPage() {
+        const bool isPlaced = this->m_el_position == litehtml::element_position_absolute;
+        bool isStill = this->m_el_position == litehtml::element_position_fixed || (isPlaced && scrolls());
+        for (auto above = this->parent(); isPlaced && above && !isStill; above = above->parent())
+            isStill = above->get_element_position() == litehtml::element_position_fixed;
+        if (!isStill) return;
+        const auto isFar = [](const litehtml::css_length& side) { return side.val() < -40; };  // to come in when a script calls it
+        auto& [left, top, right, bottom] = this->m_css_offsets;
+        const bool isAside = this->m_visibility != litehtml::visibility_visible || says("transform", "100%") || isFar(left) || isFar(top) ||
+                             isFar(right) || isFar(bottom) || isFar(this->m_css_margins.left) || isFar(this->m_css_margins.right);
+        if (isAside) this->m_display = litehtml::display_none;
+        this->m_el_position = litehtml::element_position_relative;
+        for (auto* side : {&left, &top, &right, &bottom}) side->predef(0);
+        this->m_css_width.predef(0);
+        grow();
+    }
+
+    /// Texts are read without moving the page from side to side.
+    void fitScreen() {
+        constexpr int farAway = 1000;  // where things are put that only a screen reader tells of
+        litehtml::position screen;
+        const auto document = this->get_document();
+        document->container()->get_client_rect(screen);
+        const auto isLonger = [&](litehtml::css_length length, int than) {
+            const bool isKnown = !length.is_predefined() && length.units() != litehtml::css_units_percentage;
+            const int points = isKnown ? std::abs(document->cvt_units(length, this->m_font_size)) : 0;
+            return points > than && points < farAway;
+        };
+        if (isLonger(this->m_css_width, screen.width)) this->m_css_width.predef(0);
+        if (isLonger(this->m_css_min_width, screen.width)) this->m_css_min_width = 0;
+        if (this->m_el_position == litehtml::element_position_absolute) return;  // it may be out of sight on purpose
+        for (auto* around : {&this->m_css_margins, &this->m_css_padding})
+            for (auto* side : {&around->left, &around->right})
+                if (isLonger(*side, screen.width / 4)) *side = 0;
+    }
+
+    void grow() {
+        if (this->m_css_min_height.val() == 0 && !this->m_css_height.is_predefined()) this->m_css_min_height = this->m_css_height;
+        this->m_css_height.predef(0);
+    }
+
     bool beginsRight() const {
         for (const litehtml::element* above = this; above; above = above->parent().get())
             if (const char* direction = above->get_attr("dir")) return equalIgnoringAsciiCase(direction, "rtl");
@@ -279,6 +348,7 @@ private:
         }
     }
 
+    static constexpr const char* overflows[] = {"overflow", "overflow-x", "overflow-y"};
     WorkCounter& counter_;
     bool holdsFloats_ = false;
 };
@@ -297,6 +367,11 @@ public:
     void parse_attributes() override {
         set_attr("src", name_.c_str());
         el_image::parse_attributes();
+    }
+    /// From next to nothing it would grow to fill its row.
+    void parse_styles(bool again) override {
+        el_image::parse_styles(again);
+        if (!m_css_width.is_predefined() && m_css_width.val() <= 1 && arrangesParts(*parent())) m_css_width.predef(0);
     }
 
 private:
@@ -591,7 +666,7 @@ public:
         const bool isWanted = resources_ && ++sheets_ <= mostSheets;
         const std::string* sheet = isWanted ? resources_->styleSheet(from) : nullptr;
         if (isWanted && !sheet) missingSheets_.push_back(from);
-        text = sheet ? counter_.room.takeSheet(*sheet) : "";
+        text = sheet ? sheetForEngine(counter_.room.takeSheet(*sheet)) : "";
         base = from.absoluteString();
     }
 
@@ -686,20 +761,24 @@ private:
             "script", "template", "iframe", "frame", "frameset", "object",  "embed",    "applet",   "audio", "video", "canvas",
             "svg",    "math",     "source", "track", "param",    "noembed", "noframes", "datalist", "map",   "area"};
         if (node.isText()) {
-            if (node.parent && node.parent->tag == "style")
-                html += counter_.room.takeSheet(replaceAll(node.text, "</", ""));
-            else
+            if (!node.parent || node.parent->tag != "style") {
                 html += htmlEscaped(node.text);
+                return;
+            }
+            const std::string sheet = sheetForEngine(counter_.room.takeSheet(replaceAll(node.text, "</", "")));
+            const std::string* media = node.parent->attribute("media");
+            html += media ? "@media " + mediaForEngine(replaceAll(*media, "</", "")) + "{" + sheet + "}" : sheet;
             return;
         }
         const bool isDrawingWithWords = node.tag == "svg" && !wordsFor(node).empty();
-        if (neverShows.contains(node.tag) && !isDrawingWithWords) return;
+        const bool isSwitchedOff = node.tag == "link" && node.attribute("disabled");  // a sheet for another taste
+        if ((neverShows.contains(node.tag) && !isDrawingWithWords) || isSwitchedOff) return;
         html += "<" + (isDrawingWithWords ? "img" : node.tag) + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
         for (const auto& [name, value] : node.attributes)
             if (name == "colspan" || name == "rowspan")
                 html += " " + name + "=\"" + std::to_string(std::clamp<int64_t>(integerFromText(value), 1, 1000)) + "\"";
             else if (name != idAttribute && !name.starts_with("on"))
-                html += " " + name + "=\"" + htmlEscaped(value) + "\"";
+                html += " " + name + "=\"" + htmlEscaped(name == "media" ? mediaForEngine(value) : value) + "\"";
         if (node.tag == "li") html += " list_index=\"" + std::to_string(numberInList) + "\"";
         html += ">";
         if (isVoidElement(node.tag) || isDrawingWithWords) return;

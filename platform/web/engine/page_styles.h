@@ -5,7 +5,8 @@ namespace dulm {
 /// How a page looks where it doesn't say anything else.
 inline constexpr const char* pageStyles = R"css(
 html { display: block; height: 100%; width: 100%; position: relative; }
-head, style, script, title, meta, link, base, template, datalist { display: none; }
+head, style, script, title, meta, link, base, template, datalist, dialog, [hidden] { display: none; }
+dialog[open] { display: block; }
 body { display: block; margin: 8px; }
 address, article, aside, blockquote, center, details, dd, dir, div, dl, dt, fieldset, figcaption, figure, footer, form, h1, h2, h3, h4, h5, h6,
 header, hgroup, hr, legend, main, menu, nav, ol, p, pre, section, summary, ul { display: block; }
