@@ -384,6 +384,20 @@ TEST(LocationLibrary, AnAccountWhoseRecordsCannotBeReadForAMomentStaysAsItIs) {
     }
 }
 
+TEST(LocationLibrary, SettingsFromAFutureThatNeverCameGiveWayToTheNextAnswer) {
+    constexpr double aMonth = 30 * 86400;
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.engine.setWallClock(Date::now() + aMonth);
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.run(10s);
+    world.engine.setWallClock(Date::now() - aMonth);
+    world.manager->disableLocationHistoryForSSOIdentity(world.first, nullptr);
+    world.run(10s);
+    const auto account = *ULRKeychain::create("quembamapsulr")->existingIdentityForSSOIdentity(world.first);
+    EXPECT_FALSE(account->serverSettings->isHistoryEnabled());
+}
+
 // Several applications on one phone
 
 TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReason) {

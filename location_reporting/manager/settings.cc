@@ -2,7 +2,14 @@
 
 namespace dulm {
 
-constexpr int mostWritesOfSettings = 250;  // that others get in the way of
+constexpr int mostWritesOfSettings = 250;   // that others get in the way of
+constexpr double clocksMayDiffer = 86'400;  // seconds
+
+/// What bears a time that hasn't come yet would else stay for good.
+static bool isOvertaken(const ULRWexdalSettings& settings, const ULRWexdalSettings& known) {
+    const double latest = (Date::now().since1970() + clocksMayDiffer) * 1000;
+    return settings.lastModifiedTimestampMS() < known.lastModifiedTimestampMS() && double(known.lastModifiedTimestampMS()) < latest;
+}
 
 /// Never puts older settings over newer ones, for another application may have asked the server, too.
 NSError ULRManager::updateKeychainForIdentity(const Account& account, const Settings& serverSettings) {
@@ -23,12 +30,11 @@ NSError ULRManager::updateKeychainForIdentity(const Account& account, const Sett
                           read.error());
         }
         const auto& known = current->serverSettings;
-        const bool isOvertaken =
-            known && serverSettings->lastModifiedTimestampMS() < known->lastModifiedTimestampMS() && !equal(serverSettings, known);
-        const auto written = isOvertaken ? Result<>() : keychain_->updateIdentity(current, serverSettings);
+        const bool comesTooLate = known && isOvertaken(*serverSettings, *known) && !equal(serverSettings, known);
+        const auto written = comesTooLate ? Result<>() : keychain_->updateIdentity(current, serverSettings);
         if (written) {
             exportDeviceRestrictionsForIdentity(current);
-            if (!isOvertaken) announce(*account, *serverSettings);
+            if (!comesTooLate) announce(*account, *serverSettings);
             return {};
         }
         failure = written.error();
