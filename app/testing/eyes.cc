@@ -158,6 +158,15 @@ void Eyes::lookAtWatch(const watch::DataStore& store) {
         if (!item.deleted) lookAt(item.payload.view(), "is in the watch's " + withoutNumbers(address));
 }
 
+/// All but what the phone itself is for an account, its number and country: whoever comes back is on the same phone.
+static std::string textOfKeychain(const std::string& propertyList, std::set<std::string>& keys) {
+    Array items;
+    if (const Value all = valueFromPropertyList(Data(propertyList)).valueOr({}); all.getIf<Array>()) items = *all.getIf<Array>();
+    for (const Value& item : items) keys.insert(item[kSecValueData].string());
+    std::erase_if(items, [](const Value& item) { return item[kSecAttrService].string().starts_with("com.quemba.common.ULR.Device"); });
+    return propertyListFromValue(items).valueOr({}).string();
+}
+
 void Eyes::lookAtFiles() {
     std::map<std::string, std::string> files;
     std::set<std::string> keys;
@@ -172,10 +181,8 @@ void Eyes::lookAtFiles() {
                 files[entry.path().string().substr(world_.home.path.size())] = content->string();
     for (const auto& [path, content] : files)
         if (path.ends_with("/Keychain/key")) keys.insert(content);
-    for (const auto& [path, content] : files)
-        if (path.ends_with("/Keychain/items"))
-            if (const Value items = valueFromPropertyList(Data(unsealed(content))).valueOr({}); const auto* all = items.getIf<Array>())
-                for (const Value& item : *all) keys.insert(item[kSecValueData].string());
+    for (auto& [path, content] : files)
+        if (path.ends_with("/Keychain/items")) content = textOfKeychain(unsealed(content), keys);
 
     const auto known = serviceInstance<JEUAuthService>()->identities();
     std::set<std::string> gone;

@@ -24,11 +24,11 @@ uint32_t Marks::beginningOf(const char* text) {
     return beginning;
 }
 
-void Marks::addForm(const Mark& mark, const std::string& form) {
+void Marks::addForm(const Mark& mark, const std::string& form, bool isNumber) {
     const uint32_t beginning = beginningOf(form.data());
     auto& neighbours = forms_[beginning];
     if (std::ranges::find(neighbours, form, &Form::text) != neighbours.end()) return;
-    neighbours.push_back({form, &mark});
+    neighbours.push_back({form, &mark, isNumber});
     beginnings_.set(bitOf(beginning));
 }
 
@@ -59,7 +59,7 @@ void Marks::add(const std::string& owner, const std::string& name, CLLocationCoo
         for (const std::string& form : waysInBase64(bytes)) addForm(mark, form);
     };
     for (const double degrees : {place.latitude, place.longitude}) {
-        addText(mark, format("%.4f", degrees));
+        addForm(mark, format("%.4f", degrees), true);  // not in base64, where a time of day may look the same
         addBytes(bytesOf(degrees));
     }
     // Single numbers of a message are so short that they come by chance.
@@ -79,8 +79,9 @@ std::vector<Marks::Found> Marks::in(std::string_view text) const {
         if (!beginnings_[bitOf(beginning)]) continue;
         const auto forms = forms_.find(beginning);
         if (forms == forms_.end()) continue;
+        const bool isInNumber = at > 0 && text[at - 1] >= '0' && text[at - 1] <= '9';
         for (const Form& form : forms->second)
-            if (text.substr(at).starts_with(form.text)) found.push_back({form.mark, at});
+            if (!(form.isNumber && isInNumber) && text.substr(at).starts_with(form.text)) found.push_back({form.mark, at});
     }
     return found;
 }

@@ -29,12 +29,13 @@ public:
 private:
     static uint32_t beginningOf(const char* text);
     static size_t bitOf(uint32_t beginning) { return beginning * 2654435761U >> 16; }
-    void addForm(const Mark& mark, const std::string& form);
+    void addForm(const Mark& mark, const std::string& form, bool isNumber = false);
     void addText(const Mark& mark, const std::string& text);
 
     struct Form {
         std::string text;
         const Mark* mark;
+        bool isNumber;  // which the end of a longer one isn't
     };
     std::list<Mark> all_;
     std::unordered_map<uint32_t, std::vector<Form>> forms_;  // by their first four bytes

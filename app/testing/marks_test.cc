@@ -28,6 +28,7 @@ TEST(Marks, AreFoundInWhateverFormTheyTravel) {
         {message, "Ben"},
         {base64FromBytes("role" + message), "Ben"},
         {"ada@example.test in 47.3718, 473716000", ""},
+        {"it is 1717551047.3717, or in a token " + base64FromBytes("[1717551047.3717]"), ""},
     };
     for (const auto& [text, owner] : texts) {
         const auto found = marks.in(text);

@@ -37,9 +37,8 @@ TEST(Week, TheSameSeedIsTheSameDay) {
 /// Summer time ends or begins in its first night.
 static void liveTwoWeeks(Life& life, bool inAutumn) {
     constexpr double beforeWinterTime = 1445688000, beforeSummerTime = 1458993600;
-    Region region = currentRegion();
-    region.timeZone = "Europe/Berlin";
-    currentRegion() = region;
+    life.zoneAtHome = "Europe/Berlin";
+    currentRegion() = Region{.timeZone = life.zoneAtHome};
     life.engine.setWallClock(Date::since1970(inAutumn ? beforeWinterTime : beforeSummerTime));
     life.goOn(14 * 24h, Life::WithTroubles);
 }

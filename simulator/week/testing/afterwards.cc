@@ -169,11 +169,17 @@ static size_t bytesOnDisk(const std::string& folder) {
     return bytes;
 }
 
-/// What still moves while nobody does anything has a reason: the new day's events, and a look at the account's every half hour, which
-/// notices a changed password, too.
+static bool keepsLocationHistory() {
+    const auto account = JEUAccount::currentAccount();
+    return account && account->isLocationReportingEnabled() && account->hasAgreedTo(JEUDecision::LocationHistory);
+}
+
+/// What still moves while nobody does anything has a reason: the new day's events, a look at the account's every half hour, which
+/// notices a changed password, too, and where the phone is, for who wants to know that later.
 void Life::expectQuietUntilTomorrow() {
-    constexpr uint64_t mostTurnsAnHour = 250, mostPackets = 100, mostNewBytes = 100'000;
+    constexpr uint64_t mostTurnsAnHour = 250, mostTurnsForLocation = 300, mostPackets = 100, mostNewBytes = 100'000;
     constexpr int mostRequests = 3, mostRequestsForEachLook = 2;
+    if (keepsLocationHistory()) UIApplication::sharedApplication().enterBackground();  // else it looks for its place every two minutes
     network->forget();
     packets_ = 0;
     const uint64_t before = engine.handOvers, bytesBefore = bytesOnDisk(home.path);
@@ -182,21 +188,34 @@ void Life::expectQuietUntilTomorrow() {
     run(howLong);
     std::map<std::string, int> requests;
     for (const auto& one : network->heard()) ++requests[one.url.substr(0, one.url.find('?'))];
-    const int looks = JEUAccount::isSignedIn() ? int(howLong / 30min) : 0;
+    const int looks = JEUAccount::isSignedIn() ? int(howLong / 30min) : 0, locations = keepsLocationHistory() ? int(howLong / 10min) : 0;
     for (const auto& [url, count] : requests) {
         const bool isForLooks = url.starts_with(hosts::https(hosts::apis, "/")) || url.starts_with(hosts::https(hosts::accounts, "/"));
-        EXPECT_LE(count, mostRequests + (isForLooks ? looks * mostRequestsForEachLook : 0)) << url;
+        EXPECT_LE(count, mostRequests + (isForLooks ? looks * mostRequestsForEachLook : 0) + locations) << url;
     }
-    EXPECT_LE(engine.handOvers - before, mostTurnsAnHour * (howLong / 1h + 1));
+    EXPECT_LE(engine.handOvers - before, mostTurnsAnHour * (howLong / 1h + 1) + mostTurnsForLocation * locations);
     EXPECT_LE(packets_, mostPackets);
     EXPECT_LE(bytesOnDisk(home.path), bytesBefore + mostNewBytes);
-    EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0U);
+    EXPECT_TRUE(eventually([] { return UIApplication::sharedApplication().backgroundTasks() == 0; }, 1min)) << "something never ends";
 }
 
 static void expectWatchToShowWhatIsSo(Life& life) {
     expectWatchAndPhoneToAgree(life);
     expectTodaysEvents(life);
     expectThePhonesPeople(life);
+}
+
+/// Later deeds would hide what had gone wrong until now.
+void Life::lookAround() {
+    constexpr Duration timeToSettle = 5min;
+    const auto isSettled = [this] { return toPair_.empty() && !Process::currentIsKilled() && isCalm(timeToMakeGood); };
+    if (!isSettled()) return;
+    run(timeToSettle);
+    if (!isSettled()) return;
+    note("looks whether all is well");
+    expectWatchToShowWhatIsSo(*this);
+    expectPromisesKept();
+    eyes.lookAtFiles();
 }
 
 void Life::expectAllInOrder() {

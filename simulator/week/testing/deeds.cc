@@ -1,3 +1,4 @@
+#include "assistant/client/account_preferences.h"
 #include "foundation/config/preference_keys.h"
 #include "foundation/config/user_preferences.h"
 #include "messages/feedback/common.proto.h"
@@ -10,7 +11,9 @@
 #include "platform/text/calendar.h"
 #include "platform/text/date_formatter.h"
 #include "platform/ui/accessibility.h"
+#include "simulator/services/assistant_service.h"
 #include "simulator/services/feedback_service.h"
+#include "simulator/services/location_service.h"
 #include "simulator/services/mail_service.h"
 #include "simulator/services/search_service.h"
 #include "simulator/services/speech_service.h"
@@ -159,6 +162,8 @@ static bool opensLinkFromWatch(Life& life) {
 
 // Accounts
 
+constexpr const char *aWord = "the word of ", *aHome = "the home of ";
+
 /// Behind whatever name the phone has been told for that address, if any.
 static bool tapsRowOf(Life& life, const services::User& user) {
     return life.eventually([&] {
@@ -196,7 +201,15 @@ std::string Life::newOwnWords(const std::string& about) {
     return words;
 }
 
+/// Which is no secret of either.
+void Life::goWhereTheyMeet() {
+    if (Process::currentIsKilled()) return;
+    LocationService::current().replay({{{0, 0}}});
+    ApplicationWorld::run(1s);
+}
+
 void Life::passPhoneOn() {
+    goWhereTheyMeet();
     if (Process::currentIsKilled()) return;
     std::vector<SSOIdentity::Ref> others;
     for (const auto& [id, identity] : serviceInstance<JEUAuthService>()->identities())
@@ -213,6 +226,7 @@ static bool changesAccount(Life& life) {
     if (currentUser() == &after) return true;
     life.takeBack(absenceOf(after.id));
     life.takeBack(whoIsSignedIn);
+    life.goWhereTheyMeet();
     if (!opensAccounts(life)) return false;
     life.run(1s);
     const bool isKnown = JEUAuthService::identityWithID(after.id) != nullptr;
@@ -225,14 +239,20 @@ static bool changesAccount(Life& life) {
     return true;
 }
 
+static bool handsPhoneOn(Life& life) {
+    life.passPhoneOn();
+    return true;
+}
+
 /// The last one in the list, whoever that is.
 static bool removesAccount(Life& life) {
     const auto identities = [] { return serviceInstance<JEUAuthService>()->identities(); };
     const auto before = identities();
     if (before.empty()) return true;
+    life.goWhereTheyMeet();
     life.takeBack(whoIsSignedIn);
-    for (const char* report : {"feedback: ", "the watch's bugreport"})
-        life.takeBackAllThatBegin(report);  // what waits goes with the account
+    for (const char* about : {"feedback: ", "the watch's bugreport", aWord, aHome})
+        life.takeBackAllThatBegin(about);  // what waits goes with the account
     if (!opensAccounts(life) || !life.does({"Manage", "Remove"})) return false;
     if (!life.sees(kSSOAccessibilityIdentifierRemoveAccountConfirmationAlert) || !life.tap("Remove")) return false;
     if (!life.eventually([&] { return identities().size() < before.size(); })) return false;
@@ -242,6 +262,86 @@ static bool removesAccount(Life& life) {
                          [id = id] { return !JEUAuthService::identityWithID(id) && currentUser() != services::findUser(id); });
     life.run(1s);
     promiseCurrentUser(life);
+    return true;
+}
+
+// What each of them decides
+
+using enum JEUDecision;
+
+static bool hasAgreed(const services::User& user, JEUDecision decision) {
+    const auto account = serviceInstance<JEUAccountsController>()->accountForIdentityID(user.id);
+    return account && account->hasAgreedTo(decision);
+}
+
+static bool serviceThinks(Life& life, const services::User& user, JEUDecision decision) {
+    const auto locations = life.services.get<services::LocationService>();
+    return decision == LocationReporting ? locations->isReporting(user)
+           : decision == LocationHistory ? locations->hasHistory(user)
+                                         : life.services.get<services::AssistantService>()->isOptedIn(user);
+}
+
+static std::string wordOn(const services::User& user, JEUDecision decision) {
+    return format("%@%@ on question %d", aWord, user.givenName, int(decision));
+}
+
+/// A yes may be lost with a phone that dies, a no may not; and after one the service hears of no place.
+static void promiseWord(Life& life, const services::User& user, JEUDecision decision, bool yes) {
+    const auto placesOf = [&life, &user] { return life.services.get<services::LocationService>()->locationsOf(user).size(); };
+    const auto isKept = [&life, &user, decision, yes, placesOf, before = placesOf()] {
+        const bool isHeard = decision != MailCards && currentUser() == &user && (decision == VeyCards || hasAgreed(user, VeyCards));
+        return hasAgreed(user, decision) == yes && (!isHeard || serviceThinks(life, user, decision) == yes) &&
+               (yes || decision == MailCards || placesOf() == before);
+    };
+    life.promise(wordOn(user, decision), isKept, yes ? Life::WhenWritten : Life::AtOnce);
+}
+
+static bool flips(Life& life, const char* title) {
+    if (!life.sees(title)) return false;
+    life.user.tap(*switchOf(title));
+    return true;
+}
+
+static bool says(Life& life, JEUDecision decision, bool yes) {
+    if (!life.tap("Settings")) return false;
+    if (decision == MailCards) return life.tap("Email cards…") && flips(life, "Rich Zirpo cards");
+    if (decision == VeyCards && yes) return life.does({"Vey cards, Off", "kJEUAutomationVeyOptInYesImInButton"});
+    if (decision == VeyCards) return life.tap("Vey cards, On") && flips(life, "Vey cards");
+    const bool isAskedAgain = decision == LocationHistory && !yes;
+    return life.does({"Location, O…", decision == LocationHistory ? "Location History" : "Location Reporting", yes ? "On" : "Off"}) &&
+           (!isAskedAgain || life.tap("Turn off"));
+}
+
+/// Who wants no assistant isn't asked about locations; who does has agreed to those, too.
+static bool changesItsMind(Life& life) {
+    const services::User* const user = currentUser();
+    if (!user) return true;
+    const JEUDecision decision =
+        std::array{VeyCards, MailCards, LocationReporting, LocationHistory}[life.oneOf(hasAgreed(*user, VeyCards) ? 4 : 2)];
+    const bool yes = !hasAgreed(*user, decision);
+    std::vector decided{decision};
+    if (decision == VeyCards) decided.insert(decided.end(), {LocationReporting, LocationHistory});
+    for (const JEUDecision one : decided) life.takeBack(wordOn(*user, one));
+    if (!says(life, decision, yes) || !life.eventually([&] { return hasAgreed(*user, decision) == yes; }, 2s)) return false;
+    life.run(1s);  // for what is on its way
+    for (const JEUDecision one : decided)
+        if (yes || one == decision) promiseWord(life, *user, one, yes);
+    return true;
+}
+
+/// The settings are the account's, and the assistant's service keeps them.
+static bool movesHouse(Life& life) {
+    const services::User* const user = currentUser();
+    const auto settings = JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount());
+    if (!settings || !settings->hasServerConfiguration()) return true;
+    const std::string address = life.newOwnWords("Harbour Road"), about = aHome + user->givenName;
+    life.takeBack(about);
+    BXRUserPreferences::defaultUserPreferences().setValue(address, kJEUPrefQuembaVeyTrafficLocationsHome);
+    if (!life.does({"Settings", "Vey cards, On", ("Home, " + address).c_str()})) return false;
+    life.promise(about, [&life, user, address] {
+        const bool isTold = currentUser() == user && hasAgreed(*user, VeyCards);
+        return !isTold || life.services.get<services::AssistantService>()->report()[user->id]["home"] == Value(address);
+    });
     return true;
 }
 
@@ -428,7 +528,10 @@ const std::vector<Life::Deed>& Life::deeds() {
         {"reports a bug of the watch", 1, reportsBugOnWatch},
         {"opens a link that comes from the watch", 1, opensLinkFromWatch},
         {"changes the account", 2, changesAccount},
+        {"hands the phone on", 4, handsPhoneOn},
         {"removes an account", 1, removesAccount},
+        {"changes its mind", 4, changesItsMind},
+        {"moves house", 2, movesHouse},
         {"flips a switch", 3, flipsSwitch},
         {"flips a switch on the watch", 2, flipsSwitchOnWatch},
         {"wears the other watch", 1, wearsOtherWatch},

@@ -1,6 +1,8 @@
 #include "simulator/week/testing/life.h"
 
 #include "foundation/config/hosts.h"
+#include "foundation/config/preference_keys.h"
+#include "foundation/config/user_preferences.h"
 #include "platform/calendar/event_store.h"
 #include "platform/location/location_service.h"
 #include "platform/system/address_book.h"
@@ -39,6 +41,8 @@ Life::Life(uint64_t seed) : ApplicationWorld(seed) {
     services.onEvent = [this](const std::string& what) { note("        service " + what); };
     startPhone();
     EXPECT_TRUE(tap("watch 3141") && sees("Connected"));
+    BXRUserPreferences::defaultUserPreferences().setValue(int(randomBelow(2)), kJEUPrefTessalineCalendarNotifications);
+    for (uint32_t people = randomBelow(3); people > 0; --people) signIn(services::allUsers()[people - 1]);
 }
 
 Life::~Life() {
@@ -110,6 +114,7 @@ void Life::goOn(Duration howLong, Weather weather) {
 
 void Life::doSomething() {
     goHome();
+    if (randomBelow(2)) lookAround();
     if (testing::Test::HasFailure()) return;
 
     int all = 0;
@@ -293,7 +298,7 @@ void Life::comeToRest() {
     writesToLive_ = 0;
     run(1min);
     if (Process::currentIsKilled()) startAgain();
-    run(1h);
+    run(timeToMakeGood);
     while (!toPair_.empty() && !testing::Test::HasFailure()) doSomething();
 }
 

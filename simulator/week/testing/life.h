@@ -19,6 +19,8 @@ public:
     explicit Life(uint64_t seed);
     ~Life();
 
+    std::string zoneAtHome = "UTC";
+
     enum Weather { Calm, WithTroubles };
     void goOn(Duration howLong, Weather weather);
     void comeToRest();
@@ -40,13 +42,18 @@ public:
     std::string newWords(const std::string& about) { return about + " " + std::to_string(++words_); }
     /// Which nobody else should meet.
     std::string newOwnWords(const std::string& about);
+    /// Before the phone may become another's.
+    void goWhereTheyMeet();
     /// To another account on this phone, or a guest.
     void passPhoneOn();
 
+    enum Binding { WhenWritten, AtOnce };
     /// Somebody was told that this has happened or will. A later promise about the same thing takes its place. Only a phone that
-    /// dies, or ends on a full disk, before it can have written it down is excused. Whoever tries to change the thing takes the old one
-    /// back first: the attempt may work out later.
-    void promise(const std::string& about, std::function<bool()> isKept) { promises_[about] = {std::move(isKept), engine.now()}; }
+    /// dies, or ends on a full disk, before it can have written it down is excused, unless it binds at once. Whoever tries to change the
+    /// thing takes the old one back first: the attempt may work out later.
+    void promise(const std::string& about, std::function<bool()> isKept, Binding binding = WhenWritten) {
+        promises_[about] = {std::move(isKept), binding == AtOnce ? -24h : engine.now()};
+    }
     /// Of something that has to happen once. Twice is in order when an answer, or the phone, may have been lost on the way.
     void promiseOnce(const std::string& about, std::function<size_t()> times);
     void takeBack(const std::string& about) { promises_.erase(about); }
@@ -77,6 +84,7 @@ private:
     struct Deed;
     struct Trouble;
     static constexpr Duration recoveryFromTroubles = 10min;  // after which all has to work again
+    static constexpr Duration timeToMakeGood = 1h;           // for what had failed
     static const std::vector<Deed>& deeds();
     static const std::vector<Trouble>& troubles();
 
@@ -86,7 +94,8 @@ private:
     void startPhone(bool inBackground = false);
     void goHome();
     void doSomething();
-    bool isCalm() { return present_.empty() && engine.now() > lastTrouble_ + recoveryFromTroubles; }
+    bool isCalm(Duration since = recoveryFromTroubles) { return present_.empty() && engine.now() > lastTrouble_ + since; }
+    void lookAround();
     void changeTroubles();
     void enterNetwork();
     void note(const std::string& what);

@@ -55,7 +55,10 @@ const std::vector<Life::Trouble>& Life::troubles() {
         {"the phone dies at any moment", 0s, [](Life& life) { life.killAtWrite(int(1 + randomBelow(100)), 1 + randomBelow(2000)); }, {}},
         {"the phone sleeps", 0s, [](Life& life) { life.engine.deviceSleeps(1h * (1 + randomBelow(10))); }, {}},
         {"the user travels", 0s,  // there, on, or back home
-            [](Life& life) { currentRegion() = Region{.timeZone = std::array{"Asia/Tokyo", "America/New_York", "UTC"}[life.oneOf(3)]}; }, {}},
+            [](Life& life) {
+                const std::string zones[] = {"Asia/Tokyo", "America/New_York", life.zoneAtHome, life.zoneAtHome};
+                currentRegion() = Region{.timeZone = zones[life.oneOf(std::size(zones))]};
+            }, {}},
         {"somebody else takes the phone", 0s, [](Life& life) { life.passPhoneOn(); }, {}},
         {"memory is short", 0s, [](Life&) { UIApplication::sharedApplication().receiveMemoryWarning(); }, {}},
         // clang-format on
