@@ -49,7 +49,7 @@ public:
     void peripheralDidUpdateValue(CBPeripheral&, const std::shared_ptr<CBCharacteristic>& characteristic, const NSError&) override;
 
 protected:
-    // What another way to the phone does otherwise (offering_watch.h).
+    // What another way to the phone does otherwise (testing/offering_watch.h).
     virtual void transmit(const Data& packet);
     virtual void heardIntroduction() {}
     virtual void phoneIsSilent();

@@ -2,7 +2,7 @@
 
 #include "foundation/config/user_preferences.h"
 #include "messages/link/rpc_request.proto.h"
-#include "simulator/watch/offering_watch.h"
+#include "simulator/watch/testing/offering_watch.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/link_world.h"

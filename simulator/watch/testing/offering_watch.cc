@@ -1,4 +1,4 @@
-#include "simulator/watch/offering_watch.h"
+#include "simulator/watch/testing/offering_watch.h"
 
 #include "platform/base/text.h"
 #include "simulator/watch/attributes.h"
