@@ -4,6 +4,7 @@
 #include "app/screens/settings/rows.h"
 #include "foundation/config/user_preferences.h"
 #include "phone_sources/calendar_controller.h"
+#include "platform/system/permissions.h"
 #include "platform/text/strings_table.h"
 
 namespace dulm {
@@ -17,6 +18,16 @@ static std::vector<std::string> choiceTitles() {
 
 static int64_t storedChoice() {
     return BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64();
+}
+
+/// What the user has to do before that choice brings any events; empty if nothing.
+static std::string whatToDoFirst(CalendarChoice choice) {
+    if (choice == CalendarChoice::Account && !JEUAccount::isSignedIn())
+        return localizedStringForKey("QUEMBA_CALENDAR_NEEDS_ACCOUNT", "Sign in to use this.");
+    const auto status = Permissions::current().status(Permissions::Calendar);
+    if (choice == CalendarChoice::Phone && (status == Permissions::Denied || status == Permissions::Restricted))
+        return localizedStringForKey("APPLE_CALENDAR_NEEDS_PERMISSION", "Allow this in the phone's settings.");
+    return "";
 }
 
 static NSAttributedString explanation() {
@@ -44,8 +55,8 @@ TableViewModel::List BXECalendarCardsSettingsViewController::list() {
     for (const std::string& title : choiceTitles()) {
         const auto choice = int64_t(choices_.size());
         const bool needsAccount = CalendarChoice(choice) == CalendarChoice::Account && !JEUAccount::isSignedIn();
-        const std::string detail = needsAccount ? localizedStringForKey("QUEMBA_CALENDAR_NEEDS_ACCOUNT", "Sign in to use this.") : "";
-        const auto row = choices_.emplace_back(make<FUECheckboxContentViewObject>(title, detail, choice == storedChoice(), choice));
+        const auto row = choices_.emplace_back(
+            make<FUECheckboxContentViewObject>(title, whatToDoFirst(CalendarChoice(choice)), choice == storedChoice(), choice));
         row->enabled = !needsAccount;
         if (needsAccount) row->detailTextColor = FUEResources::sharedInstance().darkTextColor();  // which grows pale with the row
         row->shouldLayoutForRTL = true;

@@ -6,6 +6,7 @@
 #include "app/screens/settings/testing/settings_world.h"
 #include "phone_sources/app_preferences.h"
 #include "platform/location/location_service.h"
+#include "platform/system/permissions.h"
 #include "platform/text/region.h"
 #include "watch_link/testing/refusing_disk.h"
 
@@ -216,6 +217,10 @@ TEST(CalendarCards, OnlyTheChoicesChoose) {
     world.signIn();
     ASSERT_TRUE(world.tap("Quemba calendar event cards"));
     EXPECT_EQ(chosen(), 1);
+
+    Permissions::current().setStatus(Permissions::Calendar, Permissions::Denied);
+    ASSERT_TRUE(world.tap("Back") && world.tap("Calendar cards"));
+    EXPECT_TRUE(world.user.find("Allow this in the phone's settings."));
 }
 
 constexpr const char* refusal = "There is no room on the phone. This is lost if it can't be saved before the app ends.";
