@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "platform/base/encoding.h"
+#include "platform/dispatch/testing/patience.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/sockets/tcp_socket.h"
 #include "platform/storage/testing/folder.h"
@@ -290,7 +291,7 @@ TEST(Session, ManyRequestsShareAFewConnectionsAndWaitWithoutGrowingOld) {
     for (int i = 0; i < 300; ++i) {
         const bool isSlow = i < 20;
         const auto request = requestTo(server->url(isSlow ? "/slow" : "/"));
-        if (!isSlow) request->timeoutInterval = 1s;
+        if (!isSlow) request->timeoutInterval = 1s * patienceWithCheckers;
         tasks.push_back(f.session->dataTaskWithRequest(request));
         tasks.back()->resume();
     }
@@ -567,13 +568,14 @@ TEST(Session, WhoeverLeavesANetworkLeavesTheirConnectionsThere) {
         isThere = unshare(CLONE_NEWNET) == 0 && std::system(arrive) == 0;
         if (!isThere) return;
         RealFixture f;
-        const auto server = make<HTTPServer>([](auto& request) {
-            static std::atomic<int> heard = 0;
-            return ServerAnswer{.neverAnswers = request.target == "/late" && ++heard == 1};
+        bool leaves = false;
+        const auto server = make<HTTPServer>([&](auto& request) {
+            const bool isLost = request.target == "/late" && !std::exchange(leaves, true);
+            if (isLost) f.world.phone.main->async([&] { EXPECT_EQ(std::system(moveOn), 0); });
+            return ServerAnswer{.neverAnswers = isLost};
         });
         const auto fetch = [&](const char* target) { return f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url(target)))); };
         EXPECT_EQ(fetch("/"), "response 200, complete");
-        const auto leaving = f.world.phone.main->after(500ms, [&] { EXPECT_EQ(std::system(moveOn), 0); });
         EXPECT_EQ(fetch("/late"), "response 200, complete") << "on a connection in the new network";
         EXPECT_EQ(server->connections(), 2);
     }).join();
@@ -1347,7 +1349,7 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     if (host && std::string_view(host) == "silent.test") {
         auto& server = dulm::silentNameServer;
         server.isAsked = true;
-        server.wasGivenUp = !server.isWoken.try_acquire_for(std::chrono::seconds(5));
+        server.wasGivenUp = !server.isWoken.try_acquire_for(std::chrono::seconds(5 * dulm::patienceWithCheckers));
         return EAI_AGAIN;
     }
     static const auto systems = reinterpret_cast<decltype(&::getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
