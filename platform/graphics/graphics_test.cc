@@ -299,6 +299,26 @@ TEST(Image, JpegIsTurnedAsTheCameraSays) {
     EXPECT_NEAR(int((*image)->bitmap()->at(3, 4) & 255), 0, 6);
 }
 
+TEST(Image, JpegMayLackTheMarkOfItsEnd) {
+    CGContext context({40, 40});
+    context.drawLinearGradient({{{0, red}, {1, blue}}}, {0, 0}, {40, 40});
+    const std::string whole = context.image()->jpegRepresentation(1)->string();
+    const auto image = UIImage::imageWithData(Data(whole.substr(0, whole.size() - 2)));
+    ASSERT_TRUE(image) << image.error().description();
+    EXPECT_EQ((*image)->bitmap()->pixels, (*UIImage::imageWithData(Data(whole)))->bitmap()->pixels);
+}
+
+TEST(Image, PngWithSixteenBitsIsNoLighter) {
+    const char middleGrey[] =
+        "\x89PNG\r\n\x1a\n"
+        "\0\0\0\15IHDR\0\0\0\1\0\0\0\1\20\0\0\0\0j\356G\26"
+        "\0\0\0\13IDATx\234ch`\0\0\1\3\0\201>L\305\223"
+        "\0\0\0\0IEND\256B`\202";
+    const auto image = UIImage::imageWithData(Data(middleGrey, sizeof middleGrey - 1));
+    ASSERT_TRUE(image) << image.error().description();
+    EXPECT_EQ((*image)->bitmap()->pixels, std::vector<uint32_t>{0xff808080});
+}
+
 TEST(Image, GifWithTransparencyAndInterlace) {
     // Four rows of one pixel, stored in the order 0, 2, 1, 3: red, blue, nothing, red.
     const char file[] =

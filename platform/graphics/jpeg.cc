@@ -24,8 +24,8 @@ struct Errors : jpeg_error_mgr {
         };
         emit_message = [](j_common_ptr jpeg, int level) {
             const int code = jpeg->err->msg_code;
-            // The library would fill the missing part with grey.
-            if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE)) jpeg->err->error_exit(jpeg);
+            // The library would fill the missing part with grey. (Some cameras leave out only the mark of the end.)
+            if (level < 0 && (code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE)) jpeg->err->error_exit(jpeg);
         };
     }
 };

@@ -16,6 +16,7 @@ Result<Bitmap> bitmapFromPng(const Data& data, size_t mostPixels) {
     if (!png_image_begin_read_from_memory(&png, data.bytes(), data.size())) return imageError(png.message);
     if (!isWithin(mostPixels, png.width, png.height)) return imageError("it is too large");
     png.format = PNG_FORMAT_RGBA;
+    png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // or else fine colours that don't say how light they are come out too light
     std::vector<uint8_t> rgba(PNG_IMAGE_SIZE(png));
     if (!png_image_finish_read(&png, nullptr, rgba.data(), 0, nullptr)) return imageError(png.message);
 
