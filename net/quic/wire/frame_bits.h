@@ -19,8 +19,6 @@ constexpr int kStreamOffsetShift = 2;  // 0: none; else one byte less than it ha
 constexpr uint8_t kAckFrameBit = 0x40, kAckHasNacks = 0x20, kAckTruncated = 0x10;
 constexpr int kAckLargestObservedShift = 2;
 
-constexpr uint16_t kInfiniteUFloat16 = 0xFFFF;
-
 // Two bits stand for a length.
 constexpr SequenceNumberLength kSequenceNumberLengths[] = {1, 2, 4, 6};
 constexpr ConnectionIdLength kConnectionIdLengths[] = {0, 1, 4, 8};
