@@ -8,6 +8,10 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <future>
+#include <system_error>
+#include <thread>
+
 #include "platform/base/text.h"
 #include "platform/system/air.h"
 #include "platform/system/notification_center.h"
@@ -345,6 +349,28 @@ static std::optional<HostAnswer> answerForLocalhost(const HostQuestion& question
     return answer;
 }
 
+using SystemAnswer = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
+
+/// Nobody can wake whoever waits for a silent name server. So that is a bare thread, which the end of the program leaves behind.
+static Result<SystemAnswer> askSystem(const std::string& host, const addrinfo& wanted) {
+    std::packaged_task<std::pair<int, addrinfo*>()> ask([host, wanted] {
+        addrinfo* found = nullptr;
+        const int code = ::getaddrinfo(host.c_str(), nullptr, &wanted, &found);
+        return std::pair(code, found);
+    });
+    auto answer = ask.get_future();
+    try {
+        std::thread(std::move(ask)).detach();
+    } catch (const std::system_error&) {
+        return lookUpError(EAI_MEMORY);  // the system refuses it
+    }
+    while (answer.wait_for(50ms) != std::future_status::ready)
+        if (Process::current().isEnding()) return lookUpError(EAI_AGAIN);
+    const auto [code, found] = answer.get();
+    if (code) return lookUpError(code);
+    return SystemAnswer(found, ::freeaddrinfo);
+}
+
 Result<HostAnswer> MachineNetwork::lookUp(const HostQuestion& question) {
     if (const auto here = answerForLocalhost(question)) return *here;
     if (question.host.find('\0') != std::string::npos) return lookUpError(EAI_NONAME);  // the system would look up another name
@@ -353,15 +379,14 @@ Result<HostAnswer> MachineNetwork::lookUp(const HostQuestion& question) {
         .ai_flags = (question.wantsCanonicalName ? AI_CANONNAME : 0) | (question.onlyConfiguredVersions ? AI_ADDRCONFIG : 0),
         .ai_family = families[size_t(question.version)],
         .ai_socktype = SOCK_STREAM};
-    addrinfo* found = nullptr;
-    if (const int code = ::getaddrinfo(question.host.c_str(), nullptr, &wanted, &found)) return lookUpError(code);
+    const auto found = askSystem(question.host, wanted);
+    if (!found) return found.error();
     HostAnswer answer;
-    if (found->ai_canonname) answer.canonicalName = found->ai_canonname;
-    for (auto* one = found; one; one = one->ai_next) {
+    if ((*found)->ai_canonname) answer.canonicalName = (*found)->ai_canonname;
+    for (auto* one = found->get(); one; one = one->ai_next) {
         const std::string address = SystemAddress::numberOf(*one->ai_addr);
         if (std::count(answer.addresses.begin(), answer.addresses.end(), address) == 0) answer.addresses.push_back(address);
     }
-    ::freeaddrinfo(found);
     return answer;
 }
 

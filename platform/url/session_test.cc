@@ -558,6 +558,17 @@ TEST(Session, WhoeverGivesUpOnASilentNameServerHoldsUpNobody) {
     silentNameServer.isWoken.release();
 }
 
+TEST(Session, TheEndOfTheProgramWaitsForNoSilentNameServer) {
+    silentNameServer.isAsked = silentNameServer.wasGivenUp = false;
+    {
+        RealWorld world;
+        Network::current()->resolve("silent.test", mainQueue(), [](auto&) {});
+        ASSERT_TRUE(world.runUntil([] { return silentNameServer.isAsked.load(); }));
+    }
+    EXPECT_FALSE(silentNameServer.wasGivenUp);
+    silentNameServer.isWoken.release();
+}
+
 /// In a network of the test's own, which only the system's administrator may make.
 TEST(Session, WhoeverLeavesANetworkLeavesTheirConnectionsThere) {
     constexpr const char* arrive = "ip link set lo up && ip route add 192.0.2.1 dev lo src 127.0.0.1";
