@@ -38,7 +38,7 @@ static bool goesFromElsewhereNow(int socket) {
     Address own{}, other{};
     socklen_t ownSize = sizeof own, otherSize = sizeof other;
     if (::getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownSize) != 0 ||
-        ::getpeername(socket, reinterpret_cast<sockaddr*>(&other), &otherSize) != 0)
+        ::getsockopt(socket, SOL_SOCKET, SO_PEERNAME, &other, &otherSize) != 0)  // it knows also whom a socket is still connecting to
         return false;
     const std::string now = ownNetworkTowards(other);
     return !now.empty() && now != networkOf(own);  // without any way there, the old one may come back

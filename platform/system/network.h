@@ -37,7 +37,7 @@ public:
     using Watcher = std::function<void(uint32_t flags)>;
     bool watch(const std::shared_ptr<NSObject>& owner, std::string host, Watcher watcher);
     void unwatch(const NSObject* owner);
-    /// Whether a connected socket belongs to a network that the phone has left: no answer finds its way back any more.
+    /// Whether a connected or connecting socket belongs to a network that the phone has left: no answer finds its way back any more.
     static bool hasLeftNetworkOf(int socket);
 
 private:

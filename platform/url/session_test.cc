@@ -569,28 +569,93 @@ TEST(Session, TheEndOfTheProgramWaitsForNoSilentNameServer) {
     silentNameServer.isWoken.release();
 }
 
-/// In a network of the test's own, which only the system's administrator may make.
-TEST(Session, WhoeverLeavesANetworkLeavesTheirConnectionsThere) {
-    constexpr const char* arrive = "ip link set lo up && ip route add 192.0.2.1 dev lo src 127.0.0.1";
-    constexpr const char* moveOn =
-        "ip route replace table local local 127.0.0.1 dev lo src 127.0.0.9 && ip route replace 192.0.2.1 dev lo src 127.0.0.9";
-    bool isThere = false;
-    std::thread([&] {
-        isThere = unshare(CLONE_NEWNET) == 0 && std::system(arrive) == 0;
-        if (!isThere) return;
-        RealFixture f;
-        bool leaves = false;
-        const auto server = make<HTTPServer>([&](auto& request) {
-            const bool isLost = request.target == "/late" && !std::exchange(leaves, true);
-            if (isLost) f.world.phone.main->async([&] { EXPECT_EQ(std::system(moveOn), 0); });
-            return ServerAnswer{.neverAnswers = isLost};
+/// In networks of the test's own, which only the system's administrator may make.
+struct Traveller : RealFixture {
+    int network = 1;
+
+    /// In each the server is the same, and the phone has another address. That of the newer version comes first.
+    void travelAfter(
+        Duration pause, Job arrived = [] {}) {
+        world.phone.main->after(pause, [this, arrived] {
+            EXPECT_EQ(std::system("ip route del 192.0.2.1 && ip -6 route replace 2001:db8::1 dev lo"), 0);
+            world.phone.main->after(200ms, [this, arrived] {
+                ++network;
+                const std::string wayOut = format("ip route add 192.0.2.1 dev lo src 127.0.0.%d", network);
+                const std::string toServer = format("ip route replace table local local 127.0.0.1 dev lo src 127.0.0.%d", network);
+                EXPECT_EQ(std::system((toServer + " && " + wayOut).c_str()), 0);
+                arrived();
+            });
         });
-        const auto fetch = [&](const char* target) { return f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url(target)))); };
-        EXPECT_EQ(fetch("/"), "response 200, complete");
-        EXPECT_EQ(fetch("/late"), "response 200, complete") << "on a connection in the new network";
-        EXPECT_EQ(server->connections(), 2);
-    }).join();
-    if (!isThere) GTEST_SKIP();
+    }
+    std::string fetch(const std::string& url) { return eventsOf(session->dataTaskWithRequest(requestTo(url))); }
+
+    static void run(const std::function<void(Traveller&)>& test) {
+        bool isThere = false;
+        std::thread([&] {
+            isThere = unshare(CLONE_NEWNET) == 0 && std::system("ip link set lo up && ip route add 192.0.2.1 dev lo src 127.0.0.1") == 0;
+            if (!isThere) return;
+            Traveller traveller;
+            test(traveller);
+        }).join();
+        if (!isThere) GTEST_SKIP();
+    }
+};
+
+TEST(Session, WhoeverLeavesANetworkLeavesTheirConnectionsThere) {
+    Traveller::run([](Traveller& f) {
+        for (const bool isUsed : {true, false}) {
+            bool leaves = false;
+            const auto server = make<HTTPServer>([&](auto& request) {
+                const bool isLost = request.target == "/late" && !std::exchange(leaves, true);
+                if (isLost) f.travelAfter(0ms);
+                return ServerAnswer{.neverAnswers = isLost};
+            });
+            if (isUsed) { EXPECT_EQ(f.fetch(server->url("/")), "response 200, complete"); }
+            EXPECT_EQ(f.fetch(server->url("/late")), "response 200, complete") << "on a connection in the new network";
+            EXPECT_EQ(server->connections(), 2) << isUsed;
+        }
+        const auto shop = make<HTTPServer>(always({}));
+        EXPECT_EQ(f.fetch(shop->url("/")), "response 200, complete");
+        bool hasArrived = false;
+        f.travelAfter(0ms, [&] { hasArrived = true; });
+        EXPECT_TRUE(f.world.runUntil([&] { return hasArrived; }));
+        EXPECT_FALSE(f.world.phone.run(100ms, [] { return false; }));
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(shop->url("/order"), "POST"))), "response 200, complete");
+        const auto server = make<BluntServer>();
+        server->pieceFor = [&](int) {
+            f.travelAfter(100ms);
+            return "HTTP/1.1 200 OK\r\n\r\nhalf an answer";
+        };
+        EXPECT_THAT(f.fetch(server->url()), testing::EndsWith("complete -1005")) << "nobody knows that this was all";
+    });
+}
+
+TEST(Session, WhoeverStillConnectsConnectsFromTheNewNetwork) {
+    Traveller::run([](Traveller& f) {
+        const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), guest = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        auto* const any = reinterpret_cast<sockaddr*>(&address);
+        socklen_t size = sizeof address;
+        ASSERT_TRUE(!::bind(listener, any, size) && !::listen(listener, 0) && !::getsockname(listener, any, &size));
+        ASSERT_EQ(::connect(guest, any, size), 0) << "who fills the house: the next one hears nothing";
+        const std::string url = format("http://127.0.0.1:%d/", ntohs(address.sin_port));
+        std::thread server;
+        f.travelAfter(1100ms, [&] {  // the system knocks again after one second, and after three
+            server = std::thread([&] {
+                ::close(::accept(listener, nullptr, nullptr));
+                const int next = ::accept(listener, any, &size);
+                EXPECT_GT(::read(next, std::array<char, 1000>().data(), 1000), 0);
+                constexpr std::string_view answer = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+                EXPECT_EQ(::write(next, answer.data(), answer.size()), ssize_t(answer.size()));
+                ::close(next);
+            });
+        });
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(url, "POST"))), "response 200, complete");
+        server.join();
+        EXPECT_EQ(ntohl(address.sin_addr.s_addr) & 0xff, 2u);
+        ::close(listener);
+        ::close(guest);
+    });
 }
 
 TEST(Session, AnAnswerWithoutEndFillsNobodysMemory) {

@@ -83,6 +83,7 @@ private:
     void letOthers();
     void goOn();
     bool mayUnpack(const std::string& encodings);
+    bool mayTryAgain() const;
     bool isSaidToNobody() const;
     void headIsComplete();
     CURLcode whatCameOfIt(CURLcode code) const;
@@ -104,6 +105,7 @@ private:
     bool holdsBytes_ = false;                   // the library, which had to keep them for us
     bool hasGoneOut_ = false, isAnswered_ = false, wasRepeated_ = false;
     bool isSecondTry_ = false;
+    int networksLeft_ = 0;  // by the transport, when this try began
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
     bool asksTwice_ = false;  // to learn how to prove a password: the first answer is the library's own business
@@ -134,6 +136,7 @@ static std::string publicKeyPin(const Data& certificate) {
 void CurlTransport::CurlExchange::prepare(CURL* handle) {
     handle_ = handle;
     hasGoneOut_ = isAnswered_ = false;
+    networksLeft_ = transport_.networksLeft_;
     for (curl_slist** ofFirstTry : {&lines_, &detour_}) curl_slist_free_all(std::exchange(*ofFirstTry, nullptr));
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_NOSIGNAL, 1L);
@@ -307,17 +310,23 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
     return count;
 }
 
+/// Once, and never what a server may have heard and must not hear twice.
+bool CurlTransport::CurlExchange::mayTryAgain() const {
+    const bool mayRepeat = !hasGoneOut_ || (!request_.openBody && mayGoOutTwice());
+    return mayRepeat && !isSecondTry_ && !headIsTold_ && !listener_.expired();
+}
+
 /// On a used connection, a server may have spoken before it heard the request: mostly to say that it is going to close it.
 bool CurlTransport::CurlExchange::isSaidToNobody() const {
     long connectionsMade = 0;
     curl_easy_getinfo(handle_, CURLINFO_NUM_CONNECTS, &connectionsMade);
-    const bool mayTryAgain = !isSecondTry_ && !headIsTold_ && !request_.openBody && mayGoOutTwice() && !listener_.expired();
-    return mayTryAgain && hasGoneOut_ && connectionsMade == 0;
+    return mayTryAgain() && hasGoneOut_ && connectionsMade == 0;
 }
 
 /// On a connection of its own.
 bool CurlTransport::CurlExchange::beginsAnew(CURLcode code) {
-    if (whatCameOfIt(code) == CURLE_OK || !isSaidToNobody()) return false;
+    const bool hasLostNetwork = networksLeft_ != transport_.networksLeft_ && mayTryAgain();
+    if (whatCameOfIt(code) == CURLE_OK || !(hasLostNetwork || isSaidToNobody())) return false;
     return isSecondTry_ = true;
 }
 
@@ -511,8 +520,9 @@ CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(
 }
 
 void CurlTransport::didMake() {
-    PhoneNetwork::current().watch(strong(this), "",
-                                  weakly(this, [this](uint32_t) { queue_->async(weakly(this, [this] { endLostConnections(); })); }));
+    const auto changed = weakly(this, [this](uint32_t) { queue_->async(weakly(this, [this] { endLostConnections(); })); });
+    for (const char* farAway : {"192.0.2.1", "2001:db8::1"})  // of a new network's two versions of addresses, one comes later
+        PhoneNetwork::current().watch(strong(this), farAway, changed);
 }
 
 CurlTransport::~CurlTransport() {
@@ -587,13 +597,19 @@ void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
     }
 }
 
-/// With the network that the phone has left. Else whoever uses them waits in vain for as long as a request may last.
+/// Those of a network that the phone has left. Else whoever uses them waits in vain for as long as a request may last.
 void CurlTransport::endLostConnections() {
-    for (const auto& [socket, watches] : sockets_)
-        if (PhoneNetwork::hasLeftNetworkOf(socket)) shutdown(socket, SHUT_RDWR);
+    const int before = networksLeft_;
+    const auto endIfLost = [&](curl_socket_t socket) {
+        if (!PhoneNetwork::hasLeftNetworkOf(socket)) return;
+        const sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
+        connect(socket, &nobody, sizeof nobody);  // an error for its reader: a mere end would pass for that of the answer
+        networksLeft_ = before + 1;
+    };
+    for (const auto& [socket, watches] : sockets_) endIfLost(socket);
     const Unseen unseen;
     for (const auto& [socket, kept] : kept_)
-        if (inodeOf(socket) == kept.inode && PhoneNetwork::hasLeftNetworkOf(socket)) endConnection(socket);
+        if (inodeOf(socket) == kept.inode) endIfLost(socket);
 }
 
 void CurlTransport::finish(CURL* handle, CURLcode code) {

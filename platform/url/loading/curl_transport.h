@@ -56,6 +56,7 @@ private:
     std::deque<Job> later_;                  // what must not be done inside the library's callbacks
     bool inCallback_ = false, driving_ = false, isDue_ = false;
     int pieces_ = 0;  // of bodies that this turn has brought
+    int networksLeft_ = 0;
     Duration due_ = never, armed_ = never;
     std::shared_ptr<Timer> timer_;
 };
