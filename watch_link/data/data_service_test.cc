@@ -329,9 +329,12 @@ TEST(DataTransport, DropsAnItemWithTooManyAssets) {
         asset->value()->setValueAssetDigest(std::to_string(i));
         fromWatch->setDataItem()->assetsArray().add(asset);
     }
+    fromWatch->setDataItem()->setSeqId(7);
     world.transport->messageTransportDidReceiveMessage(fromWatch, "watch");
     EXPECT_TRUE(world.data().fetchNonDeletedDataItemsHavingAssets().empty());
     EXPECT_TRUE(world.outbox->take().empty());
+    world.transport->sendSyncMessage();
+    EXPECT_EQ(world.outbox->take().back().message->syncStart()->receivedSeqId(), 7) << "else the watch sends it again with each link";
 }
 
 TEST(DataItemStorage, BeginsAnewWhenItsFileIsDamaged) {

@@ -82,10 +82,12 @@ void BXRDataTransport::messageTransportDidReceiveMessage(const std::shared_ptr<B
 }
 
 void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId) {
-    if (message.assetsArray().size() > mostAssets) return logError("Dropping an item of the watch that has too many assets");
-    const auto stored = dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
-                                                               BXRDataItemUtils::newDataItemInternalFromSetDataItem(message), sourceNodeId,
-                                                               message.deleted());
+    const bool hasTooManyAssets = message.assetsArray().size() > mostAssets;  // then it counts as heard, or it would come with each link
+    if (hasTooManyAssets) logError("Dropping an item of the watch that has too many assets");
+    const auto stored =
+        hasTooManyAssets || dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
+                                                                   BXRDataItemUtils::newDataItemInternalFromSetDataItem(message),
+                                                                   sourceNodeId, message.deleted());
     if (!stored) nodesWithGaps_.insert(sourceNodeId);
     if (!nodesWithGaps_.contains(sourceNodeId))
         setMaxPeerSeqId(std::max(peerMaxSeqIdForNodeId(sourceNodeId), message.seqId()), sourceNodeId);
