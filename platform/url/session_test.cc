@@ -658,6 +658,15 @@ TEST(Session, WhoeverStillConnectsConnectsFromTheNewNetwork) {
     });
 }
 
+TEST(Session, WhenAnAddressOfAServerRefusesTheNextIsTriedAtOnce) {
+    RealFixture f;
+    const auto server = make<HTTPServer>(always({}));
+    const Duration began = f.world.engine.now();
+    const std::string url = format("http://three-addresses.test:%d/", server->port());
+    EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(url))), "response 200, complete");
+    EXPECT_LT(f.world.engine.now() - began, 25s) << "and not when the time for the first is over";
+}
+
 TEST(Session, AnAnswerWithoutEndFillsNobodysMemory) {
     RealFixture f;
     const auto server = make<BluntServer>(Queue::serial("endless"));
@@ -1422,12 +1431,19 @@ TEST(Connection, TellsItsDelegateOnTheThreadThatStartedIt) {
 
 /// The library's, too, comes here.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
+    static const auto systems = reinterpret_cast<decltype(&::getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (host && std::string_view(host) == "three-addresses.test") {
+        for (const char* address : {"127.0.0.8", "127.0.0.9", "127.0.0.1"}) {
+            if (const int code = systems(address, service, wanted, found)) return code;
+            found = &(*found)->ai_next;
+        }
+        return 0;
+    }
     if (host && std::string_view(host) == "silent.test") {
         auto& server = dulm::silentNameServer;
         server.isAsked = true;
         server.wasGivenUp = !server.isWoken.try_acquire_for(std::chrono::seconds(5 * dulm::patienceWithCheckers));
         return EAI_AGAIN;
     }
-    static const auto systems = reinterpret_cast<decltype(&::getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     return systems(host, service, wanted, found);
 }

@@ -7,6 +7,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -151,6 +152,8 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_PREREQFUNCTION, mayGoOut);
     set(CURLOPT_PREREQDATA, this);
+    set(CURLOPT_CLOSESOCKETFUNCTION, closeSocket);
+    set(CURLOPT_CLOSESOCKETDATA, &transport_);
     set(CURLOPT_FRESH_CONNECT, long(isSecondTry_));
     prepareDestination();
     prepareMethodAndBody();
@@ -645,6 +648,18 @@ void CurlTransport::whenOutside(Job job) {
     if (!driving_ && (isDue_ || !later_.empty())) drive(CURL_SOCKET_TIMEOUT, 0);
 }
 
+/// When a server's address refuses, the library turns to the next one only once it looks at that exchange again. Else that might be half a
+/// minute later.
+void CurlTransport::lookAtAll() {
+    int left = 0;
+    inCallback_ = true;
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // for looking at all of them each time, which here we want
+    curl_multi_socket_all(multi_, &left);
+#pragma GCC diagnostic pop
+    inCallback_ = false;
+}
+
 void CurlTransport::drive(curl_socket_t socket, int events) {
     const std::shared_ptr<NSObject> alive = strong(this);
     const Duration began = Process::current().engine.now();
@@ -668,6 +683,8 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
             job();
         } else if (isDue_ && Process::current().engine.now() - began < longestTurn) {
             act(CURL_SOCKET_TIMEOUT, 0);
+        } else if (std::exchange(hasClosedSocket_, false)) {
+            lookAtAll();
         } else if (const CURLMsg* message = curl_multi_info_read(multi_, &left)) {
             if (message->msg == CURLMSG_DONE) finish(message->easy_handle, message->data.result);
         } else {
@@ -690,14 +707,20 @@ int CurlTransport::watchSocket(CURL* handle, curl_socket_t socket, int what, voi
     watch(watches.reading, what == CURL_POLL_IN || what == CURL_POLL_INOUT, false);
     watch(watches.writing, what == CURL_POLL_OUT || what == CURL_POLL_INOUT, true);
     transport.kept_.erase(socket);
-    if (what != CURL_POLL_REMOVE) {
-        watches.inode = inodeOf(socket);  // now, for of two attempts to connect it closes one before it says so
-        return 0;
-    }
+    if (what != CURL_POLL_REMOVE) return 0;
+    transport.sockets_.erase(socket);
     const auto user = transport.running_.find(handle);
     if (user != transport.running_.end())
-        transport.kept_[socket] = {watches.inode, handle, user->second->server, Process::current().engine.now()};
-    transport.sockets_.erase(socket);
+        transport.kept_[socket] = {inodeOf(socket), handle, user->second->server, Process::current().engine.now()};
+    return 0;
+}
+
+/// Later, when the library has returned. Else a socket that it opens meanwhile gets the number, and it thinks that we watch that already.
+int CurlTransport::closeSocket(void* self, curl_socket_t socket) {
+    const std::shared_ptr<void> open(nullptr, [socket](void*) { ::close(socket); });
+    auto& transport = *static_cast<CurlTransport*>(self);
+    transport.hasClosedSocket_ = true;
+    transport.queue_->async([open] {});
     return 0;
 }
 

@@ -22,7 +22,6 @@ private:
     using ExchangeRef = std::shared_ptr<CurlExchange>;
     struct Socket {
         std::shared_ptr<DescriptorWatch> reading, writing;
-        ino_t inode = 0;
     };
     /// A connection that the library no longer watches: it waits for the next request, or its exchange is paused.
     struct Kept {
@@ -32,9 +31,11 @@ private:
         Duration since;
     };
     static int watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*);
+    static int closeSocket(void* self, curl_socket_t socket);
     static int setTimer(CURLM*, long milliseconds, void* self);
 
     void drive(curl_socket_t socket, int events);
+    void lookAtAll();
     void armTimer();
     void whenOutside(Job job);
     void start(const ExchangeRef& exchange);
@@ -54,7 +55,7 @@ private:
     };
     std::map<std::string, Server> servers_;  // those that somebody talks to
     std::deque<Job> later_;                  // what must not be done inside the library's callbacks
-    bool inCallback_ = false, driving_ = false, isDue_ = false;
+    bool inCallback_ = false, driving_ = false, isDue_ = false, hasClosedSocket_ = false;
     int pieces_ = 0;  // of bodies that this turn has brought
     int networksLeft_ = 0;
     Duration due_ = never, armed_ = never;
