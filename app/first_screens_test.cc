@@ -127,6 +127,16 @@ TEST(PairingFlow, LeftWithoutANewWatchTheOldOneComesBack) {
     }
 }
 
+TEST(HomePage, SaysThatBluetoothIsOff) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.air->radio("phone")->setPoweredOn(false);
+    EXPECT_TRUE(world.sees("Bluetooth is off"));
+    EXPECT_FALSE(world.user.find("Pair a watch again"));
+    world.air->radio("phone")->setPoweredOn(true);
+    EXPECT_TRUE(world.sees("Connected"));
+}
+
 TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());

@@ -34,6 +34,7 @@ void BXEHomePageController::viewDidLoad() {
                           [this] { JEUSettingsViewController::rootInstance()->showSettingsInViewController(strong(this)); }));
     pairAgainButton_ = flatButton(pairAgainTitle(), [this] { showPairingFlow(true); });
     showOverflowButton();
+    bluetooth_ = make<CBCentralManager>(weak(this), mainQueue());
     showState();
 
     BXRWearableService& link = BXRWearableService::sharedInstance();
@@ -54,19 +55,21 @@ void BXEHomePageController::viewDidAppear(bool animated) {
     askForPermissions();
 }
 
-static std::string stateOfLinkInWords(BXRConnectionState state) {
+static std::string stateOfLinkInWords(BXRConnectionState state, bool isBluetoothOff) {
     if (state == BXRConnectionStateConnected) return localizedStringForKey("HOME_CONNECTED", "Connected");
     if (state == BXRConnectionStateConnecting) return localizedStringForKey("HOME_CONNECTING", "Connecting…");
+    if (isBluetoothOff) return localizedStringForKey("HOME_NO_BLUETOOTH", "Bluetooth is off");
     return localizedStringForKey("HOME_DISCONNECTED", "Not connected");
 }
 
 void BXEHomePageController::showState() {
     const BXRConnectionState state = BXRWearableService::sharedInstance().connectionState();
+    const bool isBluetoothOff = bluetooth_->state() == CBManagerState::PoweredOff;
     const auto& settings = BXRSettingsManager::sharedInstance();
     const std::string name = settings.pickedDeviceName().value_or(settings.pairedDeviceDisplayName().value_or(""));
-    setTexts(name.empty() ? localizedStringForKey("HOME_YOUR_WATCH", "Your watch") : name, stateOfLinkInWords(state));
+    setTexts(name.empty() ? localizedStringForKey("HOME_YOUR_WATCH", "Your watch") : name, stateOfLinkInWords(state, isBluetoothOff));
     Views rows = cards_;
-    if (state != BXRConnectionStateConnected && state != BXRConnectionStateConnecting) rows.push_back(pairAgainButton_);
+    if (state != BXRConnectionStateConnected && state != BXRConnectionStateConnecting && !isBluetoothOff) rows.push_back(pairAgainButton_);
     setRows(std::move(rows));
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/screens/hero_screen.h"
+#include "platform/bluetooth/central_manager.h"
 #include "ui/framework/menu/overflow_menu.h"
 #include "watch_faces/screens/installed_faces_screen.h"
 #include "watch_link/transport/connection_listener.h"
@@ -8,7 +9,10 @@ namespace dulm {
 
 /// The first screen: says whether the watch is connected, and leads to all others. While no watch is paired it has the pairing flow in
 /// front of it.
-class BXEHomePageController : public HeroScreen, public BXRConnectionListener, public BXEInstalledWatchFacesMenuViewControllerDelegate {
+class BXEHomePageController : public HeroScreen,
+                              public BXRConnectionListener,
+                              public CBCentralManagerDelegate,
+                              public BXEInstalledWatchFacesMenuViewControllerDelegate {
 public:
     void userDidSelectMoreButton();  // slides the installed watch faces in
     void installedWatchFacesMenuViewControllerWillDismiss(BXEInstalledWatchFacesMenuViewController&) override { installedFaces_ = nullptr; }
@@ -20,6 +24,7 @@ public:
     void onPeerConnecting() override { showState(); }
     void onPeerConnected() override { showState(); }
     void onPeerDisconnected() override { showState(); }
+    void centralManagerDidUpdateState(CBCentralManager&) override { showState(); }
 
 private:
     void showState();
@@ -30,6 +35,7 @@ private:
     void showHelpOnLocation();
     void askForPermissions();
 
+    std::shared_ptr<CBCentralManager> bluetooth_;  // only to know whether it is on
     Views cards_;
     std::shared_ptr<UIView> pairAgainButton_;
     std::shared_ptr<JEUOverflowMenuController> overflowMenu_;
