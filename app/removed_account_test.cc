@@ -139,6 +139,9 @@ TEST(RemovedAccount, TakesItsEventsAlongAlsoWhereItsPasswordWasChangedElsewhere)
     world.accountsService()->revokeEverythingOf(services::sampleUser());
     world.run(40min);
     EXPECT_EQ(world.onWatch("organiser")["events"], Value(Array()));
+    application().enterForeground();
+    ASSERT_TRUE(world.tap("Settings"));
+    EXPECT_TRUE(world.sees("You were signed out. Sign in again."));
     EXPECT_EQ(world.signIn()->recentPlaceSuggestionsData().size(), 1U) << "all else waits for the new password";
 }
 

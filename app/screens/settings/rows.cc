@@ -1,6 +1,7 @@
 #include "app/screens/settings/rows.h"
 
 #include "accounts/account.h"
+#include "accounts/accounts_controller.h"
 #include "accounts/auth_service.h"
 #include "foundation/config/service_locator.h"
 #include "platform/system/notification_center.h"
@@ -85,8 +86,11 @@ LabelText JEUSettingsAccountCellContentView::textFromObject(const NSObject&) con
 }
 
 LabelText JEUSettingsAccountCellContentView::detailTextFromObject(const NSObject&) const {
-    const auto account = JEUAccount::currentAccount();
-    return account ? account->username() : "";
+    if (const auto account = JEUAccount::currentAccount()) return account->username();
+    const auto controller = serviceInstance<JEUAccountsController>();
+    const auto known = controller ? controller->accounts() : std::vector<JEUAccount::Ref>();
+    const bool wasRefused = std::ranges::any_of(known, [](auto& account) { return account->isRefused(); });  // after a new password, say
+    return wasRefused ? localizedStringForKey("SIGN_IN_AGAIN", "You were signed out. Sign in again.") : "";
 }
 
 std::shared_ptr<UIImage> JEUSettingsAccountCellContentView::imageFromObject(const NSObject&) const {
