@@ -37,6 +37,7 @@ static std::string mistakeIn(const Value& params) {
 Result<Value> LocationService::call(const std::string& email, const std::string& method, const Value& params) {
     if (const std::string mistake = mistakeIn(params); !mistake.empty()) return invalid(mistake);
     Account& account = accounts_[email];
+    if (account.changed == 0) account.changed = millisecondsNow();  // newer than what phones know from before a restart
     Device& device = account.devices[params["deviceTag"].int64()];
     device.name = params["devicePrettyName"].string();
 
