@@ -142,6 +142,7 @@ void BXEWatchFacePromoBannerView::layoutSubviews() {
     const bool isTurned = screen.width > screen.height;
     const double height = JEUCeilToPixel(isTurned ? std::min(whole, screen.height * bannersShareOfTurnedScreen) : whole);
     if (height != height_->constant()) height_->setConstant(height);
+    viewProtectionGradient_->setHidden(picture.width == 0);
     viewProtectionGradient_->setFrame({0, 0, bounds().width, height});
     viewProtectionGradient_->layer()->mask()->setFrame(viewProtectionGradient_->bounds());
 }
