@@ -47,8 +47,7 @@ void UINavigationBar::showItem() {
         };
         (properties.watch(watcher_.get(), weakly(this, changed)), ...);
     };
-    watch(item.title, item.titleView, item.leftBarButtonItems, item.rightBarButtonItems, item.hidesBackButton,
-          item.leftItemsSupplementBackButton);
+    watch(item.titleView, item.leftBarButtonItems, item.rightBarButtonItems, item.hidesBackButton, item.leftItemsSupplementBackButton);
     if (const auto before = backItem()) watch(before->title, before->backBarButtonItem);
 
     UINavigationItem::Items left = item.leftBarButtonItems;
@@ -57,6 +56,13 @@ void UINavigationBar::showItem() {
     left_ = viewsOf(left);
     title_ = item.titleView.get() ? item.titleView.get() : titleLabel();
     addSubview(title_);
+    const auto retitled = [this](auto&, const std::string& title) {  // the buttons stay, for a finger may be on one
+        auto* label = dynamic_cast<UILabel*>(title_.get());
+        if (!label || topItem()->titleView.get()) return;
+        label->setText(title);
+        setNeedsLayout();
+    };
+    item.title.watch(watcher_.get(), weakly(this, retitled));
     right_ = viewsOf(item.rightBarButtonItems);
 }
 

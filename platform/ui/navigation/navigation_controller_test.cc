@@ -223,6 +223,17 @@ TEST_F(Navigation, LeadsBackByButtonAndByEscape) {
     EXPECT_FALSE(UIScreenReader::current().performEscape());
 }
 
+TEST_F(Navigation, ANewTitleTakesNoButtonFromUnderAFinger) {
+    show({a, b});
+    const auto touch = UITouchScreen::current().down(User::middleOf(*user.find("Back")));
+    b->setTitle("new");
+    world.run(50ms);
+    EXPECT_NE(user.find("new"), nullptr);
+    UITouchScreen::current().up(touch);
+    world.run(1s);
+    EXPECT_EQ(navigation->topViewController(), a);
+}
+
 TEST_F(Navigation, MakesRoomForItsBar) {
     show({a});
     const auto room = [&] {

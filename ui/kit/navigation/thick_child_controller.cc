@@ -19,7 +19,6 @@ static FUENavigationStyle ownStyleOr(UIViewController& screen, const FUENavigati
 
 template <class F>
 static void forEachObservedProperty(UINavigationItem& item, F visit) {
-    visit(item.title);
     visit(item.titleView);
     visit(item.leftBarButtonItems);
     visit(item.rightBarButtonItems);
@@ -51,6 +50,12 @@ void FUEThickNavigationChildController::didMake() {
 
     showItem();
     forEachObservedProperty(item(), [this](auto& property) { property.watch(this, [this](auto&, auto&) { showItem(); }); });
+    item().title.watch(this, [this](auto&, const std::string& title) {
+        const auto& label = headerController_->headerView()->titleLabel();
+        if (!label || title.empty()) return showItem();
+        label->setText(title);  // the buttons stay, for a finger may be on one
+        headerController_->headerView()->setNeedsLayout();
+    });
     const auto screen = fue_customization(*viewController_);
     headerController_->headerView()->setCustomBackgroundView(screen->navigationCustomHeaderBackgroundView());
     headerController_->headerView()->setBannerView(screen->navigationBannerView());
@@ -60,6 +65,7 @@ void FUEThickNavigationChildController::close() {
     stopTrackingScrollView();
     stopObservingBarButtonItems();
     forEachObservedProperty(item(), [this](auto& property) { property.unwatch(this); });
+    item().title.unwatch(this);
     headerView()->removeFromSuperview();
 }
 

@@ -104,6 +104,17 @@ TEST_F(NavigationHeader, FollowsItsItemsAndForgetsThoseThatHaveLeft) {
     EXPECT_TRUE(user.tap("Three"));
 }
 
+TEST_F(NavigationHeader, ANewTitleTakesNoButtonFromUnderAFinger) {
+    item.rightBarButtonItems = {textItem("SAVE")};
+    showScreen();
+    const auto touch = UITouchScreen::current().down(User::middleOf(*user.find("SAVE")));
+    screen->setTitle("Another");
+    settle();
+    UITouchScreen::current().up(touch);
+    EXPECT_EQ(taps, 1);
+    EXPECT_EQ(header().titleLabel()->text(), "Another");
+}
+
 TEST_F(NavigationHeader, TakesViewsOutOfItemsOnceAndHandsThemToTheNextHeader) {
     showScreen();
     const auto titleView = make<UIView>(), own = make<UIView>(), later = make<UIView>();
