@@ -33,19 +33,28 @@ std::string textFromUtf8OrLatin1(std::string_view bytes) {
     return text;
 }
 
+/// The library knows the names of some hundred sets without having their letters.
+static bool canRead(const std::string& letterSet) {
+    UErrorCode status = U_ZERO_ERROR;
+    if (ucnv_countAliases(letterSet.c_str(), &status) == 0) return false;
+    ucnv_close(ucnv_open(letterSet.c_str(), &status));
+    return U_SUCCESS(status);
+}
+
 /// Empty when it says nothing: nobody knows it, or it has no letters beyond ASCII. Pages mean more letters by some names than the standard.
 static std::string letterSetByWebName(const std::string& name) {
     static const std::map<std::string, std::string, std::less<>> means{
-        {"iso-8859-1", "windows-1252"}, {"us-ascii", ""},      {"iso-8859-9", "windows-1254"}, {"gb2312", "gb18030"},
-        {"gb_2312-80", "gb18030"},      {"gbk", "gb18030"},    {"shift_jis", "windows-31j"},   {"euc-kr", "windows-949"},
-        {"tis-620", "windows-874"},     {"utf-16", "utf-16le"}};
+        {"iso-8859-1", "windows-1252"}, {"us-ascii", ""},       {"iso-8859-9", "windows-1254"}, {"gb2312", "gb18030"},
+        {"gb_2312-80", "gb18030"},      {"gbk", "gb18030"},     {"shift_jis", "windows-31j"},   {"euc-kr", "windows-949"},
+        {"tis-620", "windows-874"},     {"utf-16", "utf-16le"}, {"koi8-ru", "koi8-u"}};
     UErrorCode status = U_ZERO_ERROR;
     const char* standard = ucnv_getStandardName(name.c_str(), "MIME", &status);
     const std::string known = lowercaseAscii(standard ? standard : name);
     const auto found = means.find(known);
     const std::string result = found == means.end() ? known : found->second;
-    if (ucnv_countAliases(result.c_str(), &status) > 0) return result;
-    return known.starts_with("x-") ? letterSetByWebName(known.substr(2)) : "";  // as sets were named before they had a name
+    if (canRead(result)) return result;
+    const bool isProvisional = equalIgnoringAsciiCase(name.substr(0, 2), "x-");  // as sets were named before they had a name
+    return isProvisional ? letterSetByWebName(name.substr(2)) : "";
 }
 
 static std::string declaredLetterSet(std::string_view bytes) {

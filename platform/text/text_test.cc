@@ -189,5 +189,13 @@ TEST(StringsTable, OfTheProgramInTheUsersLanguage) {
     EXPECT_EQ(localizedStringForKey("HR"), "HR");
 }
 
+// The library has names for these, and no letters.
+TEST(ForeignText, LetterSetThatCannotBeReadIsIgnored) {
+    for (const char* name : {"iso-8859-16", "MacThai", "x-mac-thai"}) {
+        EXPECT_EQ(textFromWeb("Café", name), "Café");
+        EXPECT_EQ(textForWeb("Café", name), "Café");
+    }
+}
+
 }  // namespace
 }  // namespace dulm
