@@ -23,6 +23,13 @@ TEST(Json, ReadsNumbersExactlyAndKeepsTheirKind) {
     EXPECT_EQ(*jsonFromValue(*read), R"([9223372036854775807,18446744073709551615,-9223372036854775808,2.0,true,null,"ü\u0000😀"])");
 }
 
+TEST(Json, ReadsTextsThatWereCutWithinACharacter) {
+    const auto read = valueFromJson(R"({"\udE00": ["\uD83D", "\ud83d…", "\ud83d\ud83d\ude00", "\\ud83d"]})");
+    ASSERT_TRUE(read) << read.error().description();
+    EXPECT_EQ(*read, Value(Dictionary{{"\ufffd", Array{"\ufffd", "\ufffd…", "\ufffd😀", "\\ud83d"}}}));
+    EXPECT_FALSE(valueFromJson(R"(["\ud83"])"));
+}
+
 TEST(Json, RefusesWhatIsNoJson) {
     const std::string deep(513, '[');
     for (const std::string& text :

@@ -1,5 +1,7 @@
 #include "platform/storage/json.h"
 
+#include <charconv>
+
 #include <nlohmann/json.hpp>
 
 #include "platform/base/text.h"
@@ -70,9 +72,31 @@ private:
 };
 }  // namespace
 
+/// Who cuts a text after so many units may leave half an emoji ("\ud83d"), which the parser refuses. Such halves become U+FFFD.
+static std::string withoutHalfCharacters(std::string text) {
+    const auto unitAt = [&](size_t at) {
+        unsigned unit = 0;
+        const char* end = text.data() + std::min(at + 6, text.size());
+        const bool isUnit =
+            text.compare(at, 2, "\\u") == 0 && std::from_chars(text.data() + at + 2, end, unit, 16).ptr == text.data() + at + 6;
+        return isUnit ? unit : 0;
+    };
+    for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at + 2)) {
+        const unsigned kind = unitAt(at) >> 10;
+        if (kind == 0xD800 >> 10 && unitAt(at + 6) >> 10 == 0xDC00 >> 10)
+            at += 6;
+        else if (kind == 0xD800 >> 10 || kind == 0xDC00 >> 10)
+            text.replace(at + 2, 4, "fffd");
+    }
+    return text;
+}
+
 Result<Value> valueFromJson(std::string_view text) {
     Reader reader;
-    if (!Json::sax_parse(text, &reader)) return cocoaError(corrupt, "The text isn’t JSON: " + reader.error);
+    if (!Json::sax_parse(text, &reader)) {
+        const std::string whole = withoutHalfCharacters(std::string(text));
+        return whole != text ? valueFromJson(whole) : cocoaError(corrupt, "The text isn’t JSON: " + reader.error);
+    }
     if (!reader.result.getIf<Array>() && !reader.result.getIf<Dictionary>())
         return cocoaError(corrupt, "The text isn’t JSON: it begins with neither an array nor an object");
     return std::move(reader.result);
