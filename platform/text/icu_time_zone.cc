@@ -97,6 +97,17 @@ bool agree(const icu::TimeZone& one, const icu::TimeZone& other) {
     return true;
 }
 
+/// Where the system doesn't say how old its files are, they count.
+bool systemKnowsNewerLaws() {
+    constexpr std::string_view mark = "# version ";  // and then "2025b"
+    std::ifstream file("/usr/share/zoneinfo/tzdata.zi");
+    std::string line;
+    std::getline(file, line);
+    UErrorCode status = U_ZERO_ERROR;
+    const char* known = icu::TimeZone::getTZDataVersion(status);
+    return U_FAILURE(status) || !line.starts_with(mark) || line.substr(mark.size()) > known;
+}
+
 }  // namespace
 
 /// ICU's rules are as old as its release; when a state has changed its clocks since, the system has heard of it.
@@ -105,6 +116,8 @@ std::unique_ptr<icu::TimeZone> icuTimeZone(const std::string& name) {
     static std::map<std::string, std::unique_ptr<icu::TimeZone>> newer;  // empty: ICU's is as good
     std::unique_ptr<icu::TimeZone> known(icu::TimeZone::createTimeZone(toIcu(name)));
     std::lock_guard guard(mutex);
+    static const bool isWorthALook = systemKnowsNewerLaws();
+    if (!isWorthALook) return known;
     auto found = newer.find(name);
     if (found == newer.end()) {
         const std::string file = fileOfZone(name);
