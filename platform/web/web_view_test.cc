@@ -967,7 +967,7 @@ TEST(OlderWebView, LetsThePhoneGoOnAfterAScriptHasChangedALongPage) {
         web.run("var added = document.createElement('div'); added.style.height = '500px'; document.body.appendChild(added)");
         web.run(20ms);
     }
-    EXPECT_TRUE(web.runUntil([] { return trialsUnderWay() <= 1; }, 1s));  // of what it looked like meanwhile
+    EXPECT_TRUE(web.runUntil([] { return trialsUnderWay() <= 1; }, 1s * patienceWithCheckers));  // of what it looked like meanwhile
     EXPECT_TRUE(web.runUntil([&] { return height() > before + 4000; }));
 }
 
