@@ -208,8 +208,7 @@ public:
         const bool isHidden =
             this->m_overflow == litehtml::overflow_hidden && (isClosed(this->m_css_height) || isClosed(this->m_css_max_height));
         isOpened = isOpened || scrolls();
-        const bool isInPixels = this->m_css_height.units() != litehtml::css_units_percentage;
-        if (this->m_overflow == litehtml::overflow_visible && isInPixels && !isClosed(this->m_css_height)) grow();
+        if (mayGrow()) grow();
         if (!isOpened || isHidden) return;
         holdsFloats_ = this->m_overflow != litehtml::overflow_visible;
         this->m_overflow = litehtml::overflow_visible;
@@ -286,11 +285,15 @@ private:
         if (!isStill) return;
         const auto isFar = [](const litehtml::css_length& side) { return side.val() < -40; };  // to come in when a script calls it
         auto& [left, top, right, bottom] = this->m_css_offsets;
+        auto& margins = this->m_css_margins;
         const bool isAside = this->m_visibility != litehtml::visibility_visible || says("transform", "100%") || isFar(left) || isFar(top) ||
-                             isFar(right) || isFar(bottom) || isFar(this->m_css_margins.left) || isFar(this->m_css_margins.right);
+                             isFar(right) || isFar(bottom) || (isFar(margins.left) && left.val() <= 0) ||
+                             (isFar(margins.right) && right.val() <= 0);
         if (isAside) this->m_display = litehtml::display_none;
         this->m_el_position = litehtml::element_position_relative;
         for (auto* side : {&left, &top, &right, &bottom}) side->predef(0);
+        for (auto* side : {&margins.left, &margins.top, &margins.right, &margins.bottom})  // half its size puts a dialog into the middle
+            if (side->val() < 0) *side = 0;
         this->m_css_width.predef(0);
         grow();
     }
@@ -303,17 +306,25 @@ private:
         document->container()->get_client_rect(screen);
         const auto isLonger = [&](litehtml::css_length length, int than) {
             const bool isKnown = !length.is_predefined() && length.units() != litehtml::css_units_percentage;
-            const int points = isKnown ? std::abs(document->cvt_units(length, this->m_font_size)) : 0;
-            return points > than && points < farAway;
+            return isKnown && std::abs(document->cvt_units(length, this->m_font_size)) > than;
         };
         if (isLonger(this->m_css_width, screen.width)) this->m_css_width.predef(0);
         if (isLonger(this->m_css_min_width, screen.width)) this->m_css_min_width = 0;
         if (this->m_el_position == litehtml::element_position_absolute) return;  // it may be out of sight on purpose
         for (auto* around : {&this->m_css_margins, &this->m_css_padding})
             for (auto* side : {&around->left, &around->right})
-                if (isLonger(*side, screen.width / 4)) *side = 0;
+                if (isLonger(*side, screen.width / 4) && !isLonger(*side, farAway)) *side = 0;
     }
 
+    /// Unless something in it takes a share of its height, as a logo does.
+    bool mayGrow() const {
+        const auto isShare = [](const litehtml::css_length& height) {
+            return !height.is_predefined() && height.units() == litehtml::css_units_percentage;
+        };
+        const auto& height = this->m_css_height;
+        return this->m_overflow == litehtml::overflow_visible && !height.is_predefined() && !isShare(height) && !isClosed(height) &&
+               std::none_of(this->m_children.begin(), this->m_children.end(), [&](auto& part) { return isShare(part->get_css_height()); });
+    }
     void grow() {
         if (this->m_css_min_height.val() == 0 && !this->m_css_height.is_predefined()) this->m_css_min_height = this->m_css_height;
         this->m_css_height.predef(0);
