@@ -136,6 +136,9 @@ TEST(RemovedAccount, TakesItsEventsAlongAlsoWhereItsPasswordWasChangedElsewhere)
     application().enterBackground();
     world.run(5min);
     EXPECT_NE(world.onWatch("organiser")["events"], Value(Array()));
+    auto& files = NSFileManager::defaultManager();
+    const std::string damaged = files.libraryFolder() + "/Watch.damaged-1";
+    EXPECT_TRUE(files.write(Data("somebody may mend it"), damaged));
     world.accountsService()->revokeEverythingOf(services::sampleUser());
     world.run(40min);
     EXPECT_EQ(world.onWatch("organiser")["events"], Value(Array()));
@@ -143,6 +146,7 @@ TEST(RemovedAccount, TakesItsEventsAlongAlsoWhereItsPasswordWasChangedElsewhere)
     ASSERT_TRUE(world.tap("Settings"));
     EXPECT_TRUE(world.sees("You were signed out. Sign in again."));
     EXPECT_EQ(world.signIn()->recentPlaceSuggestionsData().size(), 1U) << "all else waits for the new password";
+    EXPECT_TRUE(files.exists(damaged));
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include "fetcher/session/user_agent.h"
 #include "foundation/categories/collections.h"
-#include "platform/storage/damaged_files.h"
 #include "platform/system/process_info.h"
 #include "platform/text/date_formatter.h"
 #include "sso/error.h"
@@ -255,9 +254,7 @@ Result<> SSOService::removeForgottenIdentity(SSOIdentityPrivate& identity, const
     const auto stored = storedIdentities();
     if (!stored) return stored.error();
     if (holdsOnlyTheForgotten(*stored)) {
-        // First: once the identity has gone, the next launch knows of none.
-        profileSource_->removeCachedDataForIdentity(identity);
-        removeDamagedFiles();
+        profileSource_->removeCachedDataForIdentity(identity);  // first: once the identity has gone, the next launch knows of none
         SSOKeychain::removeAllOptionalDataForIdentity(identity);
         const NSError error = SSOKeychain::removeIdentity(identity).error();
         if (error && error.code() != errSecItemNotFound && error.code() != errSecParam) return error;

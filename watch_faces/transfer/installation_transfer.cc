@@ -259,7 +259,8 @@ void Transfer::install(const NSURL& file, uint64_t versionNumber, const Permissi
 static bool isFinal(const NSError& error) {
     if (BVKSessionFetcher::isRetryError(error)) return false;  // a host that is busy or being repaired
     const int64_t code = urlErrorCode(error);
-    return code == 0 || code == NSURLErrorBadServerResponse || code == NSURLErrorUnsupportedURL;
+    return code == 0 || code == NSURLErrorBadServerResponse || code == NSURLErrorUnsupportedURL ||
+           code == NSURLErrorDataLengthExceedsMaximum;
 }
 
 void Transfer::download() {
