@@ -2,6 +2,8 @@
 
 #include <unicode/gregocal.h>
 
+#include <limits>
+
 #include "platform/text/icu.h"
 
 namespace dulm {
@@ -59,8 +61,12 @@ public:
         check();
     }
     int takeDifference(const Unit& unit, Date to) {
+        const bool isLater = icuTime(to) > calendar_->getTime(status_);
         const int difference = calendar_->fieldDifference(icuTime(to), unit.field, status_);
-        check();
+        if (U_FAILURE(status_)) {  // more than a number holds: a server may send any date
+            status_ = U_ZERO_ERROR;
+            return isLater ? std::numeric_limits<int>::max() : std::numeric_limits<int>::min();
+        }
         return difference;
     }
     void dropFraction() { calendar_->set(UCAL_MILLISECOND, 0); }

@@ -105,6 +105,12 @@ TEST_F(Calendar, DifferencesInChosenUnits) {
     EXPECT_EQ(calendar.difference(NSCalendarUnitDay, from, to).day, 402);
     EXPECT_EQ(calendar.difference(NSCalendarUnitDay, to, from).day, -402);
     EXPECT_EQ(calendar.difference(NSCalendarUnitDay | NSCalendarUnitHour, from, from + 86399).day, 0);
+    for (const double wild : {1e10, 1e12, 1e15, 1e18, 1e300})
+        for (const unsigned units : {unsigned(NSCalendarUnitSecond), unsigned(NSCalendarUnitMinute), all}) {
+            const auto later = calendar.difference(units, from, from + wild), earlier = calendar.difference(units, from, from - wild);
+            EXPECT_TRUE(later.year > 0 || later.minute > 0 || later.second > 0) << wild;
+            EXPECT_TRUE(earlier.year < 0 || earlier.minute < 0 || earlier.second < 0) << wild;
+        }
 }
 
 TEST_F(Calendar, CurrentOneFollowsTheUserOnlyWhenAskedTo) {
