@@ -22,9 +22,9 @@ void SSORevocations::revoke(const std::string& token, const std::string& userID)
     sendNext();
 }
 
-/// Refused, or not to be read yet: then they are sent only while this program runs.
 void SSORevocations::save() {
-    if (takeFormer()) (void)SSOKeychain::setTokensToRevoke(orders_);
+    if (takeFormer() && SSOKeychain::setTokensToRevoke(orders_)) return saving_.stop();
+    saving_.later(mainQueue(), weakly(this, [this] { save(); }));
 }
 
 /// Before they are known, nothing may take their place.

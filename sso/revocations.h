@@ -27,7 +27,7 @@ private:
     std::vector<std::string> orders_;  // "token userID"; older versions kept no ID
     bool knowsFormer_ = false;         // those in the keychain from before this launch
     bool isSending_ = false;
-    Retry retry_{Retry::service};
+    Retry retry_{Retry::service}, saving_{Retry::disk};
 };
 
 }  // namespace dulm

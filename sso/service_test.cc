@@ -413,6 +413,21 @@ TEST_F(SignInService, WhoIsForgottenOnAFullDiskIsGoneAlsoAfterAKill) {
     EXPECT_EQ(count("revocations"), 1);
 }
 
+TEST_F(SignInService, WhatIsToBeRevokedIsWrittenDownAndCrossedOffAsSoonAsThereIsRoom) {
+    network->failOn(hosts::https(hosts::accounts, "/o/oauth2/revoke"), NSURLErrorNotConnectedToInternet);
+    signInAndForgetOnAFullDisk();
+    run(2min);
+    EXPECT_THAT(*SSOKeychain::tokensToRevoke(), SizeIs(1)) << "a kill would lose it";
+
+    NSFileManager::defaultManager().setWriteFault([](auto&) { return ENOSPC; });
+    network->on(hosts::https(hosts::accounts, "/o/oauth2/revoke"), [this](auto& request) { return services.answer(request); });
+    run(10min);
+    EXPECT_EQ(count("revocations"), 1);
+    NSFileManager::defaultManager().setWriteFault(nullptr);
+    run(2min);
+    EXPECT_THAT(*SSOKeychain::tokensToRevoke(), IsEmpty());
+}
+
 TEST_F(SignInService, WhoSignsInAgainBeforeTheDiskHasRoomToForgetStays) {
     signInAndForgetOnAFullDisk();
     const auto again = signIn();
