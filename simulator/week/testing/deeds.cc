@@ -255,7 +255,8 @@ static bool removesAccount(Life& life) {
         life.takeBackAllThatBegin(about);  // what waits goes with the account
     if (!opensAccounts(life) || !life.does({"Manage", "Remove"})) return false;
     if (!life.sees(kSSOAccessibilityIdentifierRemoveAccountConfirmationAlert) || !life.tap("Remove")) return false;
-    if (!life.eventually([&] { return identities().size() < before.size(); })) return false;
+    // On a full disk it comes later, as the phone says, and takes along what is said until then.
+    if (!life.eventually([&] { return identities().size() < before.size(); }, 45min)) return false;
     for (const auto& [id, identity] : before)
         if (!identities().contains(id))
             life.promise(absenceOf(id),
@@ -336,13 +337,18 @@ static bool movesHouse(Life& life) {
     if (!settings || !settings->hasServerConfiguration()) return true;
     const std::string address = life.newOwnWords("Harbour Road"), about = aHome + user->givenName;
     life.takeBack(about);
-    BXRUserPreferences::defaultUserPreferences().setValue(address, kJEUPrefQuembaVeyTrafficLocationsHome);
+    constexpr const char* home = kJEUPrefQuembaVeyTrafficLocationsHome;
+    BXRUserPreferences::defaultUserPreferences().setValue(address, home);
     if (!life.does({"Settings", "Vey cards, On", ("Home, " + address).c_str()})) return false;
-    life.promise(about, [&life, user, address] {
-        const bool isTold = currentUser() == user && hasAgreed(*user, VeyCards);
-        return !isTold || life.services.get<services::AssistantService>()->report()[user->id]["home"] == Value(address);
-    });
-    return true;
+    const auto isAtService = [&life, user, address] {
+        return life.services.get<services::AssistantService>()->report()[user->id]["home"] == Value(address);
+    };
+    life.promise(about, [=] { return currentUser() != user || !hasAgreed(*user, VeyCards) || isAtService(); });
+    // When that fails the phone says so, and shows the old home again.
+    const auto isTakenBack = [&] { return currentUser() == user && settings->objectForKeyedSubscript(home) != Value(address); };
+    if (!life.eventually([&] { return isTakenBack() || isAtService(); }, 10min) || isAtService()) return true;
+    life.takeBack(about);
+    return false;
 }
 
 // Settings that phone and watch share
