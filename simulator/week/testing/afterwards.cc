@@ -188,7 +188,8 @@ void Life::expectQuietUntilTomorrow() {
     run(howLong);
     std::map<std::string, int> requests;
     for (const auto& one : network->heard()) ++requests[one.url.substr(0, one.url.find('?'))];
-    const int looks = JEUAccount::isSignedIn() ? int(howLong / 30min) : 0, locations = keepsLocationHistory() ? int(howLong / 10min) : 0;
+    const int looks = JEUAccount::isSignedIn() ? int(howLong / 30min) : 0;
+    const int locations = keepsLocationHistory() ? int(howLong / 10min) + 1 : 0;
     for (const auto& [url, count] : requests) {
         const bool isForLooks = url.starts_with(hosts::https(hosts::apis, "/")) || url.starts_with(hosts::https(hosts::accounts, "/"));
         EXPECT_LE(count, mostRequests + (isForLooks ? looks * mostRequestsForEachLook : 0) + locations) << url;

@@ -145,10 +145,12 @@ static bool reportsBugOnWatch(Life& life) {
     const std::string name = replaceAll(life.newWords("bugreport"), " ", "-"), file = name + ".zip";
     life.wearerDoes("bugreport", "send", Dictionary{{"name", name}});
     if (!life.tap("Send")) return false;
-    life.promiseOnce("the watch's " + file, [&life, file] {
-        const Value reports = life.services.get<services::FeedbackService>()->report()["reports"];
-        return std::ranges::count_if(*reports.getIf<Array>(), [&](const Value& report) { return !report["files"][file].isNull(); });
-    });
+    const bool isFirst = before["taken"] == before["written"];  // else this was the form of one that has waited on the watch
+    if (isFirst)
+        life.promiseOnce("the watch's " + file, [&life, file] {
+            const Value reports = life.services.get<services::FeedbackService>()->report()["reports"];
+            return std::ranges::count_if(*reports.getIf<Array>(), [&](const Value& report) { return !report["files"][file].isNull(); });
+        });
     return life.eventually([&] { return life.onWatch("bugreport")["taken"].int64() > before["taken"].int64(); });
 }
 
