@@ -2,6 +2,7 @@
 
 #include <unicode/gregocal.h>
 
+#include <algorithm>
 #include <limits>
 
 #include "platform/text/icu.h"
@@ -41,7 +42,8 @@ public:
         calendar_->setRepeatedWallTimeOption(UCAL_WALLTIME_FIRST);
     }
     void set(Date date) {
-        calendar_->setTime(icuTime(date), status_);
+        constexpr double most = 1.8e17;  // milliseconds, or five million years: all that ICU knows
+        calendar_->setTime(std::clamp(icuTime(date), -most, most), status_);
         check();
     }
     Date date() {

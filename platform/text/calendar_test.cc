@@ -110,6 +110,7 @@ TEST_F(Calendar, DifferencesInChosenUnits) {
             const auto later = calendar.difference(units, from, from + wild), earlier = calendar.difference(units, from, from - wild);
             EXPECT_TRUE(later.year > 0 || later.minute > 0 || later.second > 0) << wild;
             EXPECT_TRUE(earlier.year < 0 || earlier.minute < 0 || earlier.second < 0) << wild;
+            calendar.difference(units, from + wild, from);
         }
 }
 

@@ -4,7 +4,6 @@
 #include <unicode/timezone.h>
 #include <unicode/unistr.h>
 
-#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -22,8 +21,8 @@ inline icu::UnicodeString toIcu(std::string_view text) {
 
 inline std::string fromIcu(const icu::UnicodeString& text) { return utf8FromUtf16({text.getBuffer(), size_t(text.length())}); }
 
-/// Milliseconds since 1970, cut; a date that was made from whole milliseconds keeps the last one. ICU knows five million years.
-inline double icuTime(Date date) { return std::clamp(std::floor(date.since1970() * 1000 + 0.001), -1.8e17, 1.8e17); }
+/// Milliseconds since 1970, cut; a date that was made from whole milliseconds keeps the last one.
+inline double icuTime(Date date) { return std::floor(date.since1970() * 1000 + 0.001); }
 
 /// For calls that fail only when ICU itself is broken or its data is missing.
 inline void mustSucceed(UErrorCode status, const char* what) {
