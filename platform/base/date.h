@@ -28,8 +28,6 @@ public:
 
     constexpr double sinceReferenceDate() const { return seconds_; }
     constexpr double since1970() const { return seconds_ + secondsFrom1970To2001; }
-    /// The third epoch in use: microseconds since 1601-01-01 UTC.
-    constexpr int64_t microsecondsSince1601() const { return int64_t((seconds_ + secondsFrom1970To2001 + 11644473600) * 1e6); }
     double sinceNow() const { return seconds_ - now().seconds_; }
 
     friend constexpr auto operator<=>(Date, Date) = default;
