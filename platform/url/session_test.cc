@@ -19,6 +19,7 @@
 #include "platform/sockets/tcp_socket.h"
 #include "platform/storage/testing/folder.h"
 #include "platform/storage/testing/limits.h"
+#include "platform/system/network.h"
 #include "platform/system/network_settings.h"
 #include "platform/system/security.h"
 #include "platform/url/connection.h"
@@ -273,6 +274,7 @@ TEST(Session, GivesUpInTimeWhereAServerLeadsInCirclesBehindAPassword) {
 
 TEST(Session, SaysWhyANetworkFailed) {
     RealFixture f;
+    PhoneNetwork::current().setFlags(kSCNetworkReachabilityFlagsReachable);  // else no name can be looked up
     std::string closed;
     {
         auto server = make<HTTPServer>(always({.body = "half of it", .breaksOffAfter = 4}));
@@ -543,6 +545,7 @@ TEST(Session, NoAnswerStopsTheOthers) {
 /// A server of names that says nothing about one of them until the test wakes it, or for long.
 struct SilentNameServer {
     std::atomic<bool> isAsked = false, wasGivenUp = false;
+    std::atomic<int> questions = 0;  // about another one, on which it is silent only once
     std::binary_semaphore isWoken{0};
 } silentNameServer;
 
@@ -604,15 +607,15 @@ struct Traveller : RealFixture {
 TEST(Session, WhoeverLeavesANetworkLeavesTheirConnectionsThere) {
     Traveller::run([](Traveller& f) {
         for (const bool isUsed : {true, false}) {
-            bool leaves = false;
+            int lost = 0;
             const auto server = make<HTTPServer>([&](auto& request) {
-                const bool isLost = request.target == "/late" && !std::exchange(leaves, true);
+                const bool isLost = request.target == "/late" && ++lost <= 2;
                 if (isLost) f.travelAfter(0ms);
                 return ServerAnswer{.neverAnswers = isLost};
             });
             if (isUsed) { EXPECT_EQ(f.fetch(server->url("/")), "response 200, complete"); }
-            EXPECT_EQ(f.fetch(server->url("/late")), "response 200, complete") << "on a connection in the new network";
-            EXPECT_EQ(server->connections(), 2) << isUsed;
+            EXPECT_EQ(f.fetch(server->url("/late")), "response 200, complete") << "on a connection in the newest network";
+            EXPECT_EQ(server->connections(), 3) << isUsed;
         }
         const auto shop = make<HTTPServer>(always({}));
         EXPECT_EQ(f.fetch(shop->url("/")), "response 200, complete");
@@ -655,6 +658,24 @@ TEST(Session, WhoeverStillConnectsConnectsFromTheNewNetwork) {
         EXPECT_EQ(ntohl(address.sin_addr.s_addr) & 0xff, 2u);
         ::close(listener);
         ::close(guest);
+    });
+}
+
+TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
+    Traveller::run([](Traveller& f) {
+        const auto server = make<HTTPServer>(always({}));
+        const std::string url = format("http://silent-at-first.test:%d/", server->port());
+        f.travelAfter(100ms, [&f] { f.world.phone.main->after(500ms, [] { silentNameServer.isWoken.release(); }); });
+        EXPECT_EQ(f.fetch(url), "response 200, complete") << "the new network's server of names knows it";
+        EXPECT_EQ(server->connections(), 1);
+
+        const int questions = silentNameServer.questions;
+        EXPECT_EQ(std::system("ip route del 192.0.2.1 && ip -6 route del 2001:db8::1"), 0);
+        EXPECT_EQ(f.fetch("http://nowhere.invalid/"), "complete -1009");
+        f.world.run(100ms);
+        EXPECT_EQ(f.fetch(url), "response 200, complete");
+        EXPECT_EQ(silentNameServer.questions, questions + 1) << "the name may lead elsewhere now";
+        EXPECT_EQ(server->connections(), 2) << "a router may have forgotten the first one";
     });
 }
 
@@ -1439,7 +1460,9 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
         }
         return 0;
     }
-    if (host && std::string_view(host) == "silent.test") {
+    const bool isSilentAtFirst = host && std::string_view(host) == "silent-at-first.test";
+    if (isSilentAtFirst && ++dulm::silentNameServer.questions > 1) return systems("127.0.0.1", service, wanted, found);
+    if (isSilentAtFirst || (host && std::string_view(host) == "silent.test")) {
         auto& server = dulm::silentNameServer;
         server.isAsked = true;
         server.wasGivenUp = !server.isWoken.try_acquire_for(std::chrono::seconds(5 * dulm::patienceWithCheckers));

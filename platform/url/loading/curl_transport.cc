@@ -26,6 +26,7 @@ namespace dulm {
 constexpr long mostConnections = 32;       // else the library closes them when fewer exchanges are under way
 constexpr int mostPerServer = 10;          // exchanges at once: as many as a fetcher service begins
 constexpr long connectTimeout = 60;        // seconds
+constexpr auto nameIsKept = 60s;           // what a server of names has said
 constexpr long bytesAtOnce = 60 << 10;     // freeing a larger piece makes the system tidy up all memory, after each exchange
 constexpr size_t mostInHeads = 300 << 10;  // of one exchange, what stands behind its body included
 constexpr int mostPiecesAtOnce = 64;       // then it's the others' turn, however fast a server is
@@ -84,6 +85,7 @@ private:
     void letOthers();
     void goOn();
     bool mayUnpack(const std::string& encodings);
+    bool hasLostNetwork() const { return transport_.networkBegan_ > tryBegan_; }
     bool mayTryAgain() const;
     bool isSaidToNobody() const;
     void headIsComplete();
@@ -106,7 +108,7 @@ private:
     bool holdsBytes_ = false;                   // the library, which had to keep them for us
     bool hasGoneOut_ = false, isAnswered_ = false, wasRepeated_ = false;
     bool isSecondTry_ = false;
-    int networksLeft_ = 0;  // by the transport, when this try began
+    Duration tryBegan_{};
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
     bool asksTwice_ = false;  // to learn how to prove a password: the first answer is the library's own business
@@ -137,13 +139,15 @@ static std::string publicKeyPin(const Data& certificate) {
 void CurlTransport::CurlExchange::prepare(CURL* handle) {
     handle_ = handle;
     hasGoneOut_ = isAnswered_ = false;
-    networksLeft_ = transport_.networksLeft_;
+    tryBegan_ = Process::current().engine.now();
     for (curl_slist** ofFirstTry : {&lines_, &detour_}) curl_slist_free_all(std::exchange(*ofFirstTry, nullptr));
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_QUICK_EXIT, 1L);  // else whoever is stopped holds up all others until a silent name server is given up
     set(CURLOPT_ERRORBUFFER, message_);
     set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
+    const auto sinceArrival = std::chrono::duration_cast<std::chrono::seconds>(tryBegan_ - transport_.networkBegan_);
+    set(CURLOPT_DNS_CACHE_TIMEOUT, long(std::min(sinceArrival, nameIsKept).count()));  // another network's addresses may lead nowhere
     set(CURLOPT_BUFFERSIZE, bytesAtOnce);
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // what a proxy says is not the server's answer
     set(CURLOPT_HEADERFUNCTION, takeLine);
@@ -313,10 +317,10 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
     return count;
 }
 
-/// Once, and never what a server may have heard and must not hear twice.
+/// Once in each network, and never what a server may have heard and must not hear twice.
 bool CurlTransport::CurlExchange::mayTryAgain() const {
     const bool mayRepeat = !hasGoneOut_ || (!request_.openBody && mayGoOutTwice());
-    return mayRepeat && !isSecondTry_ && !headIsTold_ && !listener_.expired();
+    return mayRepeat && (!isSecondTry_ || hasLostNetwork()) && !headIsTold_ && !listener_.expired();
 }
 
 /// On a used connection, a server may have spoken before it heard the request: mostly to say that it is going to close it.
@@ -328,8 +332,7 @@ bool CurlTransport::CurlExchange::isSaidToNobody() const {
 
 /// On a connection of its own.
 bool CurlTransport::CurlExchange::beginsAnew(CURLcode code) {
-    const bool hasLostNetwork = networksLeft_ != transport_.networksLeft_ && mayTryAgain();
-    if (whatCameOfIt(code) == CURLE_OK || !(hasLostNetwork || isSaidToNobody())) return false;
+    if (whatCameOfIt(code) == CURLE_OK || !(hasLostNetwork() ? mayTryAgain() : isSaidToNobody())) return false;
     return isSecondTry_ = true;
 }
 
@@ -483,7 +486,7 @@ NSError CurlTransport::CurlExchange::errorOf(CURLcode code, CURL* handle) const 
             case CURLE_URL_MALFORMAT:
                 return NSURLErrorBadURL;
             case CURLE_COULDNT_RESOLVE_HOST:
-                return NSURLErrorCannotFindHost;
+                return PhoneNetwork::current().flags("") == 0u ? NSURLErrorNotConnectedToInternet : NSURLErrorCannotFindHost;
             case CURLE_COULDNT_CONNECT:
                 return isOffline ? NSURLErrorNotConnectedToInternet : NSURLErrorCannotConnectToHost;
             case CURLE_OPERATION_TIMEDOUT:
@@ -523,7 +526,9 @@ CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(
 }
 
 void CurlTransport::didMake() {
-    const auto changed = weakly(this, [this](uint32_t) { queue_->async(weakly(this, [this] { endLostConnections(); })); });
+    const auto changed = weakly(this, [this, isKnown = false](uint32_t) mutable {  // the first call tells of the present network
+        if (std::exchange(isKnown, true)) queue_->async(weakly(this, [this] { endLostConnections(); }));
+    });
     for (const char* farAway : {"192.0.2.1", "2001:db8::1"})  // of a new network's two versions of addresses, one comes later
         PhoneNetwork::current().watch(strong(this), farAway, changed);
 }
@@ -581,6 +586,11 @@ static void endConnection(curl_socket_t socket) {
     while (recv(socket, unread.data(), unread.size(), MSG_DONTWAIT) > 0) {}  // else the library takes it for open
 }
 
+bool CurlTransport::isInUse(const Kept& kept) const {
+    const auto user = running_.find(kept.lastUser);
+    return user != running_.end() && user->second->isPaused();
+}
+
 /// What a server says on a connection that nobody uses would pass for the answer to the next request, though it mostly says that it is
 /// going to close it. And what can't be sent twice takes none that may be closed on its way.
 void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
@@ -590,29 +600,27 @@ void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
     poll(sockets.data(), sockets.size(), 0);
     for (const pollfd& one : sockets) {
         const Kept kept = kept_[one.fd];
-        const auto user = running_.find(kept.lastUser);
-        const bool isInUse = user != running_.end() && user->second->isPaused();
         const bool mayBeClosed = !next.mayGoOutTwice() && next.server == kept.server && now - kept.since > surelyOpen;
-        if (isInUse || (!one.revents && !mayBeClosed)) continue;
+        if (isInUse(kept) || (!one.revents && !mayBeClosed)) continue;
         kept_.erase(one.fd);
         const Unseen unseen;  // the library may have closed it, and somebody else have its number: that is what we ask
         if (inodeOf(one.fd) == kept.inode) endConnection(one.fd);
     }
 }
 
-/// Those of a network that the phone has left. Else whoever uses them waits in vain for as long as a request may last.
+/// Those of a network that the phone has left: else whoever uses them waits in vain for as long as a request may last. And those that
+/// nobody uses, for also in the same network, a router may have forgotten them while the phone was away.
 void CurlTransport::endLostConnections() {
-    const int before = networksLeft_;
-    const auto endIfLost = [&](curl_socket_t socket) {
-        if (!PhoneNetwork::hasLeftNetworkOf(socket)) return;
+    networkBegan_ = Process::current().engine.now();
+    const auto end = [](curl_socket_t socket) {
         const sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
         connect(socket, &nobody, sizeof nobody);  // an error for its reader: a mere end would pass for that of the answer
-        networksLeft_ = before + 1;
     };
-    for (const auto& [socket, watches] : sockets_) endIfLost(socket);
+    for (const auto& [socket, watches] : sockets_)
+        if (PhoneNetwork::hasLeftNetworkOf(socket)) end(socket);
     const Unseen unseen;
     for (const auto& [socket, kept] : kept_)
-        if (inodeOf(socket) == kept.inode) endIfLost(socket);
+        if (inodeOf(socket) == kept.inode && (!isInUse(kept) || PhoneNetwork::hasLeftNetworkOf(socket))) end(socket);
 }
 
 void CurlTransport::finish(CURL* handle, CURLcode code) {

@@ -39,6 +39,7 @@ private:
     void armTimer();
     void whenOutside(Job job);
     void start(const ExchangeRef& exchange);
+    bool isInUse(const Kept& kept) const;
     void endUnsafeConnections(const CurlExchange& next);
     void endLostConnections();
     void finish(CURL* handle, CURLcode code);
@@ -56,8 +57,8 @@ private:
     std::map<std::string, Server> servers_;  // those that somebody talks to
     std::deque<Job> later_;                  // what must not be done inside the library's callbacks
     bool inCallback_ = false, driving_ = false, isDue_ = false, hasClosedSocket_ = false;
-    int pieces_ = 0;  // of bodies that this turn has brought
-    int networksLeft_ = 0;
+    int pieces_ = 0;           // of bodies that this turn has brought
+    Duration networkBegan_{};  // when the phone came into the present one
     Duration due_ = never, armed_ = never;
     std::shared_ptr<Timer> timer_;
 };
