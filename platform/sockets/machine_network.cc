@@ -301,6 +301,10 @@ private:
 
 }  // namespace
 
+void MachineNetwork::didMake() {
+    Process::current().whenEnding(weakly(this, [this] { isEnding_ = true; }));
+}
+
 Result<std::shared_ptr<NetworkConnection>> MachineNetwork::connect(const std::string& address, uint16_t port, const QueueRef& queue) {
     const auto to = SystemAddress::from({address, port});
     if (!to || port == 0) return socketError(EINVAL);
@@ -352,7 +356,7 @@ static std::optional<HostAnswer> answerForLocalhost(const HostQuestion& question
 using SystemAnswer = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
 
 /// Nobody can wake whoever waits for a silent name server. So that is a bare thread, which the end of the program leaves behind.
-static Result<SystemAnswer> askSystem(const std::string& host, const addrinfo& wanted) {
+static Result<SystemAnswer> askSystem(const std::string& host, const addrinfo& wanted, const std::atomic<bool>& isEnding) {
     std::packaged_task<std::pair<int, addrinfo*>()> ask([host, wanted] {
         addrinfo* found = nullptr;
         const int code = ::getaddrinfo(host.c_str(), nullptr, &wanted, &found);
@@ -365,7 +369,7 @@ static Result<SystemAnswer> askSystem(const std::string& host, const addrinfo& w
         return lookUpError(EAI_MEMORY);  // the system refuses it
     }
     while (answer.wait_for(50ms) != std::future_status::ready)
-        if (Process::current().isEnding()) return lookUpError(EAI_AGAIN);
+        if (isEnding || Process::current().isEnding()) return lookUpError(EAI_AGAIN);
     const auto [code, found] = answer.get();
     if (code) return lookUpError(code);
     return SystemAnswer(found, ::freeaddrinfo);
@@ -379,7 +383,7 @@ Result<HostAnswer> MachineNetwork::lookUp(const HostQuestion& question) {
         .ai_flags = (question.wantsCanonicalName ? AI_CANONNAME : 0) | (question.onlyConfiguredVersions ? AI_ADDRCONFIG : 0),
         .ai_family = families[size_t(question.version)],
         .ai_socktype = SOCK_STREAM};
-    const auto found = askSystem(question.host, wanted);
+    const auto found = askSystem(question.host, wanted, isEnding_);
     if (!found) return found.error();
     HostAnswer answer;
     if ((*found)->ai_canonname) answer.canonicalName = (*found)->ai_canonname;

@@ -14,6 +14,12 @@ public:
     Result<std::shared_ptr<NetworkListener>> listen(uint16_t port, const QueueRef& queue, Accept accept) override;
     Result<std::shared_ptr<DatagramSocket>> openDatagramSocket(IPVersion version, const QueueRef& queue) override;
     Result<HostAnswer> lookUp(const HostQuestion& question) override;
+
+protected:
+    void didMake() override;
+
+private:
+    std::atomic<bool> isEnding_ = false;  // the process, which still lets its jobs finish
 };
 
 /// The same, for a program that listens at `ownAddress`, where nobody else's programs can come.

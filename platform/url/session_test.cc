@@ -567,6 +567,7 @@ TEST(Session, TheEndOfTheProgramWaitsForNoSilentNameServer) {
         RealWorld world;
         Network::current()->resolve("silent.test", mainQueue(), [](auto&) {});
         ASSERT_TRUE(world.runUntil([] { return silentNameServer.isAsked.load(); }));
+        world.phone.end();
     }
     EXPECT_FALSE(silentNameServer.wasGivenUp);
     silentNameServer.isWoken.release();
