@@ -88,6 +88,21 @@ TEST(Feedback, IsKeptUntilItIsSent) {
     EXPECT_FALSE(world.user.find("Too slow"));
 }
 
+TEST(Feedback, IsSentByNoSecondTapAndNoneClosesTheSettings) {
+    FeedbackWorld world;
+    ASSERT_TRUE(world.tap("Tell us"));
+    for (const char* button : {"Preview", "Send"}) {
+        const auto found = world.user.find(button);
+        ASSERT_TRUE(found) << button;
+        const CGPoint place = User::middleOf(*found);
+        world.user.tap(place);
+        world.run(400ms);
+        world.user.tap(place);
+        world.run(1s);
+    }
+    EXPECT_TRUE(world.user.find("Tell us"));
+}
+
 TEST(HttpLogs, BelongToTheLatestYearThatFits) {
     SimulatedWorld world;
     const auto run = [](const char* name) {

@@ -37,6 +37,7 @@ bool FKFeedbackViewController::didTapRow(const Object& row) {
 }
 
 void FKFeedbackViewController::didTapPreviewButton() {
+    ignoreSecondTap();
     view()->endEditing(true);
     choices_.writeInto(*feedbackReport_, textInput_->text);
     if (const auto host = delegate.lock()) host->viewControllerWillPreviewFeedbackReport(*this, *feedbackReport_);
