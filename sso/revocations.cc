@@ -56,10 +56,12 @@ void SSORevocations::sendNext() {
 void SSORevocations::wasAnswered(const std::string& order, const NSError& error) {
     constexpr int wasGoneAlready = 400;
     isSending_ = false;
-    if (error && !(error.domain() == BVKSessionFetcherStatusDomain && error.code() == wasGoneAlready))
-        return retry_.later(mainQueue(), weakly(this, [this] { sendNext(); }));
-    retry_.stop();
     std::erase(orders_, order);
+    if (error && !(error.domain() == BVKSessionFetcherStatusDomain && error.code() == wasGoneAlready)) {
+        orders_.push_back(order);  // the next may fare better
+        return retry_.later(mainQueue(), weakly(this, [this] { sendNext(); }));
+    }
+    retry_.stop();
     save();
     sendNext();
 }

@@ -6,6 +6,7 @@
 #include "platform/base/encoding.h"
 #include "platform/system/device.h"
 #include "sso/error.h"
+#include "sso/oauth2/form.h"
 #include "sso/testing/sso_world.h"
 
 namespace dulm {
@@ -426,6 +427,17 @@ TEST_F(SignInService, WhatIsToBeRevokedIsWrittenDownAndCrossedOffAsSoonAsThereIs
     NSFileManager::defaultManager().setWriteFault(nullptr);
     run(2min);
     EXPECT_THAT(*SSOKeychain::tokensToRevoke(), IsEmpty());
+}
+
+TEST_F(SignInService, OneTokenThatTheServerWontRevokeHoldsUpNoOther) {
+    const auto ada = signIn(), ben = signIn(secondUser());
+    network->on(hosts::https(hosts::accounts, "/o/oauth2/revoke?token=") + escapedWhereNeeded(ada->refreshToken()),
+                [](auto&) { return ServerAnswer{.status = 403}; });
+    forget(ada);
+    forget(ben);
+    run(5min);
+    EXPECT_EQ(count("revocations"), 1);
+    EXPECT_THAT(*SSOKeychain::tokensToRevoke(), SizeIs(1));
 }
 
 TEST_F(SignInService, WhoSignsInAgainBeforeTheDiskHasRoomToForgetStays) {
