@@ -273,6 +273,42 @@ TEST_F(Accounts, ARefusedRefreshTokenSignsOut) {
     EXPECT_TRUE(manager().shouldPromptPreference());
 }
 
+TEST_F(Accounts, WhoAwaitsANewPasswordIsRememberedUntilThePhoneIsSomebodyElses) {
+    for (const User* next : {&sampleUser(), &secondUser()}) {
+        signIn()->addRecentPlaceSuggestion(Data("a café"));
+        accountsService()->revokeEverythingOf(sampleUser());
+        send();
+        relaunch();
+        ASSERT_FALSE(JEUAccount::isSignedIn());
+        signIn(*next);
+        const auto ada = controller().accountForIdentityID(sampleUser().id);
+        EXPECT_EQ(ada && ada->recentPlaceSuggestionsData().size() == 1, next == &sampleUser());
+    }
+}
+
+TEST_F(Accounts, WhoAwaitsANewPasswordIsForgottenWhenTheNextUserLeavesByChoice) {
+    signIn(secondUser());
+    const auto ada = signIn();
+    accountsService()->revokeEverythingOf(secondUser());
+    askWhoAmI(authService().ssoService->authorizationForIdentity(identityOf(secondUser()), {"s"}));
+    run(1min);
+    EXPECT_EQ(controller().count(), 2U);
+    manager().removeCurrentAccountFromSource(JEUAccountSource::Settings);
+    EXPECT_THAT(controller().accounts(), ElementsAre(ada));
+}
+
+TEST_F(Accounts, ADamagedKeychainIsKeptForWhoeverMayMendIt) {
+    signIn();
+    const std::string key = Keychain::keychain().folder + "/key";
+    phone->end();
+    ASSERT_TRUE(NSFileManager::defaultManager().remove(key));
+    expectComplaint("is damaged");
+    launchAgain();
+    run(1min);
+    EXPECT_FALSE(JEUAccount::isSignedIn());
+    EXPECT_TRUE(NSFileManager::defaultManager().exists(Keychain::keychain().folder + "/items.damaged-1"));
+}
+
 TEST_F(Accounts, ARefusedRefreshTokenSignsNobodyElseOut) {
     signIn(secondUser());
     signIn();

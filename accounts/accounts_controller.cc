@@ -6,7 +6,6 @@
 #include "foundation/categories/errors.h"
 #include "foundation/config/file_paths.h"
 #include "foundation/logging/log.h"
-#include "platform/storage/damaged_files.h"
 #include "platform/storage/property_list.h"
 #include "platform_utils/cache/persistent_cache.h"
 
@@ -61,7 +60,6 @@ void JEUAccountsController::removeAccount(const JEUAccount::Ref& account) {
     account->forgetDecisions();
     VRNPersistentCache::sharedCacheWithName(JEUPrivateDataManager::cacheOfFaces)->removeAllCachedData();
     shared<BVKSessionFetcherLog>().deleteRecords();
-    removeDamagedFiles();
     save();
 }
 

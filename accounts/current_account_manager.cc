@@ -5,6 +5,7 @@
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/collections.h"
 #include "foundation/logging/logger.h"
+#include "platform/storage/damaged_files.h"
 #include "platform/storage/revocable_value.h"
 #include "platform/storage/wait_until_read.h"
 #include "platform/system/phone_user.h"
@@ -78,6 +79,7 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
         if (completion) completion();
         return;
     }
+    if (!previous || !previous->isRefused()) forgetWhoAwaitsPassword();
     if (previous) previous->signOut();
     if (identity) {
         signInAccountOf(*identity, source);
@@ -93,6 +95,15 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
         self->tellOfChange(previous);
         if (completion) completion();
     });
+}
+
+/// They are remembered until somebody else has the phone, or the guest by choice.
+void Manager::forgetWhoAwaitsPassword() {
+    for (auto& account : accountsController->accounts()) {
+        if (!account->isRefused() || account->identity()) continue;
+        removeDamagedFiles();
+        accountsController->removeAccount(account);
+    }
 }
 
 void Manager::tellOfChange(const JEUAccount::Ref& previous) {
@@ -141,7 +152,12 @@ void Manager::checkCurrentAccountValidityIfNecessary() {
 }
 
 void Manager::identityListDidChange(const NSNotification& notification) {
-    for (auto& userID : userIDsRemoved(notification)) JEUCookieJars::jars().clearAllCookiesForIdentityID(userID);
+    for (auto& userID : userIDsRemoved(notification)) {
+        JEUCookieJars::jars().clearAllCookiesForIdentityID(userID);
+        const auto account = accountsController->accountForIdentityID(userID);
+        // Not where somebody is merely missing: then these files may hold the keychain that knew them.
+        if (!account || !account->isRefused()) removeDamagedFiles();
+    }
     checkCurrentAccountValidityIfNecessary();
 }
 

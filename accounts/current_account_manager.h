@@ -52,6 +52,7 @@ private:
     void didMake() override;
     void takeOverFormerChoice();
     void signInAccountOf(const SSOIdentity& identity, JEUAccountSource source);
+    void forgetWhoAwaitsPassword();
     void tellOfChange(const JEUAccount::Ref& previous);
     void accessTokenRefreshFailed(const NSNotification& notification);
     void identityListDidChange(const NSNotification& notification);
