@@ -54,11 +54,10 @@ TableViewModel::List BXECalendarCardsSettingsViewController::list() {
     choices_.clear();
     for (const std::string& title : choiceTitles()) {
         const auto choice = int64_t(choices_.size());
-        const bool needsAccount = CalendarChoice(choice) == CalendarChoice::Account && !JEUAccount::isSignedIn();
-        const auto row = choices_.emplace_back(
-            make<FUECheckboxContentViewObject>(title, whatToDoFirst(CalendarChoice(choice)), choice == storedChoice(), choice));
-        row->enabled = !needsAccount;
-        if (needsAccount) row->detailTextColor = FUEResources::sharedInstance().darkTextColor();  // which grows pale with the row
+        const std::string toDo = whatToDoFirst(CalendarChoice(choice));
+        const auto row = choices_.emplace_back(make<FUECheckboxContentViewObject>(title, toDo, choice == storedChoice(), choice));
+        row->enabled = CalendarChoice(choice) != CalendarChoice::Account || toDo.empty();
+        if (!row->enabled) row->detailTextColor = FUEResources::sharedInstance().darkTextColor();  // which grows pale with the row
         row->shouldLayoutForRTL = true;
         row->numberOfTextLines = 0;
         list.emplace_back(actions()->attachTapAction(row, weaklyOr(this, true, [this, choice](auto&, auto&) {

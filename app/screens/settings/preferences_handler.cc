@@ -107,6 +107,7 @@ static std::string footerText(const char* key, const char* newer, const char* ol
 }
 
 std::optional<std::string> notificationsFooter() {
+    if (!JEUAccount::isSignedIn()) return localizedStringForKey("Sign in to use this.", "", "PreferencesPlist");
     auto& preferences = BXRUserPreferences::defaultUserPreferences();
     if (!preferences.valueForKey(kJEUPrefQuembaVeyEnabled).boolean()) return std::nullopt;
     const auto assistant = JEUVeyAccountPreferences::ofAccount(JEUAccount::currentAccount());

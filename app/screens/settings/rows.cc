@@ -1,8 +1,6 @@
 #include "app/screens/settings/rows.h"
 
-#include "accounts/account.h"
-#include "accounts/accounts_controller.h"
-#include "accounts/auth_service.h"
+#include "accounts/current_account_manager.h"
 #include "foundation/config/service_locator.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
@@ -87,8 +85,9 @@ LabelText JEUSettingsAccountCellContentView::textFromObject(const NSObject&) con
 
 LabelText JEUSettingsAccountCellContentView::detailTextFromObject(const NSObject&) const {
     if (const auto account = JEUAccount::currentAccount()) return account->username();
-    const auto controller = serviceInstance<JEUAccountsController>();
-    const auto known = controller ? controller->accounts() : std::vector<JEUAccount::Ref>();
+    const auto manager = serviceInstance<JEUCurrentAccountManager>();
+    const bool isGuestByChoice = !manager || !manager->shouldPromptPreference();
+    const auto known = isGuestByChoice ? std::vector<JEUAccount::Ref>() : manager->accountsController->accounts();
     const bool wasRefused = std::ranges::any_of(known, [](auto& account) { return account->isRefused(); });  // after a new password, say
     return wasRefused ? localizedStringForKey("SIGN_IN_AGAIN", "You were signed out. Sign in again.") : "";
 }

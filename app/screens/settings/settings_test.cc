@@ -225,6 +225,17 @@ TEST(CalendarCards, OnlyTheChoicesChoose) {
 
 constexpr const char* refusal = "There is no room on the phone. This is lost if it can't be saved before the app ends.";
 
+TEST(SettingsList, WhoHasLeftByChoiceWasNotSignedOut) {
+    SettingsWorld world;
+    world.showAll();
+    for (const auto source : {JEUAccountSource::IdentityRemoved, JEUAccountSource::Settings}) {
+        world.signIn()->setRefused(true);
+        SettingsWorld::manager().removeCurrentAccountFromSource(source);
+        world.run(1s);
+        EXPECT_EQ(world.user.find("You were signed out. Sign in again.") != nullptr, source == JEUAccountSource::IdentityRemoved);
+    }
+}
+
 TEST(SettingsList, SaysOnceThatTheDiskIsFull) {
     std::atomic<bool> isFull = false;
     RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
@@ -364,6 +375,9 @@ TEST(AssistantSettings, AskThePhonesNextUserToo) {
     EXPECT_FALSE(next->isOptedInToVey());
     ASSERT_TRUE(world.tap("YES I’M IN"));
     EXPECT_TRUE(next->isOptedInToVey());
+    SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+    world.run(1s);
+    EXPECT_TRUE(world.user.find("Sign in to use this.")) << "its switch is pale";
 }
 
 TEST(AssistantSettings, LeavingTheMakersMapsIsAskedFirst) {
