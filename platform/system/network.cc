@@ -18,8 +18,12 @@ PhoneNetwork::~PhoneNetwork() {
 }
 
 static std::string networkOf(const sockaddr_in& own) { return {reinterpret_cast<const char*>(&own.sin_addr), sizeof own.sin_addr}; }
-/// Without the half that a machine chooses anew from time to time.
-static std::string networkOf(const sockaddr_in6& own) { return {reinterpret_cast<const char*>(&own.sin6_addr), 8}; }
+/// Without the half that a machine chooses anew from time to time. Empty for its address on the link alone, which it shows for a moment,
+/// until it knows that it is the only one with the other.
+static std::string networkOf(const sockaddr_in6& own) {
+    const bool isOnlyHere = IN6_IS_ADDR_LINKLOCAL(&own.sin6_addr) || IN6_IS_ADDR_LOOPBACK(&own.sin6_addr);
+    return isOnlyHere ? "" : std::string(reinterpret_cast<const char*>(&own.sin6_addr), 8);
+}
 
 /// Empty without a route there: a datagram socket looks for one when it is connected, and sends nothing.
 template <class Address>

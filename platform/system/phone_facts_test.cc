@@ -1,8 +1,15 @@
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/system/application.h"
 #include "platform/system/device.h"
+#include "platform/system/network.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/telephony.h"
 #include "platform/system/uncaught_exception.h"
@@ -39,6 +46,31 @@ TEST(PhoneFacts, BackgroundTimeRunsOutOnlyBehindOtherApplications) {
     EXPECT_EQ(application.backgroundTimeRemaining(), 0);
     application.enterForeground();
     EXPECT_GT(application.backgroundTimeRemaining(), 1e9);
+}
+
+/// In a network of the test's own, which only the system's administrator may make.
+TEST(PhoneFacts, AnAddressThatComesBackIsTheSameNetwork) {
+    const auto isDone = [](const char* command) { return std::system(command) == 0; };
+    bool isThere = false;
+    std::thread([&] {
+        isThere = unshare(CLONE_NEWNET) == 0 && isDone("ip link add wifi type veth peer name router && ip link set router up");
+        if (!isThere) return;
+        EXPECT_TRUE(isDone("ip link set wifi up && ip addr add 2001:db8:1::9/64 dev wifi nodad && ip -6 route add default dev wifi"));
+        const int socket = ::socket(AF_INET6, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+        sockaddr_in6 server{.sin6_family = AF_INET6, .sin6_port = htons(80)};
+        inet_pton(AF_INET6, "2001:db8:5::5", &server.sin6_addr);
+        EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&server), sizeof server), -1);
+        EXPECT_EQ(errno, EINPROGRESS);
+        EXPECT_TRUE(
+            isDone("ip link set wifi down && ip link set wifi up && ip addr add fe80::9/64 dev wifi nodad && "
+                   "ip addr add 2001:db8:1::9/64 dev wifi && ip -6 route add default dev wifi"));
+        EXPECT_FALSE(PhoneNetwork::hasLeftNetworkOf(socket)) << "its address isn't certain yet";
+        EXPECT_TRUE(
+            isDone("ip addr flush dev wifi && ip addr add 2001:db8:2::9/64 dev wifi nodad && ip -6 route replace default dev wifi"));
+        EXPECT_TRUE(PhoneNetwork::hasLeftNetworkOf(socket));
+        ::close(socket);
+    }).join();
+    if (!isThere) GTEST_SKIP();
 }
 
 TEST(PhoneFacts, AChangeOfCarrierIsToldWhileTheAskerLives) {

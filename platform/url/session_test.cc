@@ -581,9 +581,11 @@ struct Traveller : RealFixture {
     void travelAfter(
         Duration pause, Job arrived = [] {}) {
         world.phone.main->after(pause, [this, arrived] {
-            EXPECT_EQ(std::system("ip route del 192.0.2.1 && ip -6 route replace 2001:db8::1 dev lo"), 0);
+            const std::string newer = format("2001:db8:%d::1", ++network);
+            const std::string newerWayOut =
+                format("ip addr add %@ dev lo nodad && ip route replace 2001:db8::1 dev lo src %@", newer, newer);
+            EXPECT_EQ(std::system(("ip route del 192.0.2.1 && " + newerWayOut).c_str()), 0);
             world.phone.main->after(200ms, [this, arrived] {
-                ++network;
                 const std::string wayOut = format("ip route add 192.0.2.1 dev lo src 127.0.0.%d", network);
                 const std::string toServer = format("ip route replace table local local 127.0.0.1 dev lo src 127.0.0.%d", network);
                 EXPECT_EQ(std::system((toServer + " && " + wayOut).c_str()), 0);
