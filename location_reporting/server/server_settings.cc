@@ -118,21 +118,21 @@ ULRServer::RequestRef ULRServer::enableHistoryAndReportingForIdentity(const Iden
 /// None when the server did as it was asked, which is logged.
 NSError ULRServer::errorIn(const ULRWexdalSettings* answer, const SettingsOperation& operation, const ULRIdentity& identity) const {
     const std::string source = answer ? answer->source() : "", userID = identity.userID();
-    const bool isQuestion = !operation.isDone;
+    const bool isQuestion = !operation.isDone, isPlain = source.empty() || source == "success";
+    const bool isDone = isQuestion || !answer || operation.isDone(*answer);  // else the answer is from before the change
     const auto done = [&](const char* line) {
         trace(line, userID, answer ? answer->description() : "");
         return NSError();
     };
     const auto refused = [&](int code, const char* text) { return report(code, format(text, isa(), userID)); };
 
-    if (source.empty() || source == "success" || (isQuestion && (source == "noData" || source == "concurrentUpdate")))
-        return done(operation.done);
+    if ((isPlain && isDone) || (isQuestion && (source == "noData" || source == "concurrentUpdate"))) return done(operation.done);
     if (source == "noData") return refused(ULRErrorSettingsUnexpected, operation.noData);
     if (source == "restricted" && operation.switchesOff) return done(operation.restricted);
     if (source == "restricted")
         return refused(ULRErrorSettingsRestricted, "%@ user %@ is restricted from accessing the user location API.");
-    if (source == "concurrentUpdate")
-        return operation.isDone(*answer) ? done(operation.concurrent) : refused(ULRErrorSettingsOvertaken, operation.overtaken);
+    if (isPlain || source == "concurrentUpdate")
+        return isDone ? done(operation.concurrent) : refused(ULRErrorSettingsOvertaken, operation.overtaken);
     return report(ULRErrorSettingsUnexpected, format(operation.unexpected, isa(), source, userID));
 }
 

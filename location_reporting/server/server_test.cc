@@ -420,6 +420,7 @@ TEST(LocationSettings, AreJudgedByWhatTheServerSays) {
         {"history on, overtaken", historyOn, "concurrentUpdate", 4002, true, false},
         {"history off, concurrently", historyOff, "concurrentUpdate", 0, true, false},
         {"both on", bothOn, "", 0, true, false},
+        {"history off, but the answer is from before", historyOff, "success", 4002, true, false},
         {"both on, concurrently", bothOn, "concurrentUpdate", 0, true, false},
         {"both on, restricted", bothOn, "restricted", 4001, true, true},
     };
