@@ -382,6 +382,22 @@ TEST(OlderWebView, KeepsWhatIsTypedAboveTheKeyboardHoweverThePhoneTurns) {
     }
 }
 
+TEST(OlderWebView, FillsTheScreenWhenThePhoneTurnsWhileAPageComes) {
+    struct Turning : Listener {
+        void webViewDidStartLoad(UIWebView& view) override {
+            mainQueue()->async([&view] { view.setFrame({0, 0, 480, 320}), view.layoutIfNeeded(); });
+        }
+    };
+    OlderView web;
+    web.page("https://a.test/", "<p>One");
+    web.open("https://a.test/");
+    const auto turning = make<Turning>();
+    web.view->setDelegate(turning);
+    web.view->loadHTMLString("<p>Two");
+    web.settle();
+    EXPECT_GT(integerFromText(web.run("document.querySelector('p').offsetWidth")), 400);
+}
+
 TEST(OlderWebView, SendsAFormOnceHoweverOftenItsButtonIsTapped) {
     OlderView web;
     web.page("https://a.test/", "<form action=/pay method=post><input name=sum placeholder=Sum><button>Pay</button></form>");

@@ -181,7 +181,7 @@ void WebEngine::close() {
 
 void WebEngine::viewDidLayOut(const CGRect& bounds) {
     scrollView->setFrame(bounds);
-    if (bounds.width != width_ && shown_.view) layOutAgain();
+    if (bounds.width != shown_.width && shown_.view) layOutAgain();
     showVisiblePart();
 }
 
@@ -373,6 +373,7 @@ static NSError errorOfServer(const NSURL& url, int64_t status) {
 void WebEngine::prepare(const TextRef& html) {
     const LoadRef load = load_;
     load->bytes.clear();
+    load->width = scrollView->bounds().width;
     trial_ = layOutElsewhere(html, nullptr, load->request->URL, std::make_shared<KnownResources>(),
                              [this, load, html](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
                                  if (load_ != load || !client_) return;
@@ -396,7 +397,8 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
               .html = html,
               .layout = layout,
               .resources = make<Resources>(*this, load->request->URL),
-              .view = make<WebPageView>(*document, static_cast<WebPageView::Owner&>(*this))};
+              .view = make<WebPageView>(*document, static_cast<WebPageView::Owner&>(*this)),
+              .width = load->width};
     history_[current_].title = document->title();
     history_[current_].letterSet = load->letterSet;
     shown_.resources->begin(client_->configuration());
@@ -601,6 +603,7 @@ std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const
 void WebEngine::layOutAgain() {
     if (shown_.awaited) return;
     const uint64_t number = shown_.awaited = ++layouts_;
+    shown_.width = scrollView->bounds().width;
     const auto changed = shown_.html ? nullptr : std::make_shared<WebDocument>(*shown_.document);
     shown_.nextTrial = layOutElsewhere(shown_.html, changed, url(), shown_.resources->known(),
                                        [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
@@ -622,16 +625,15 @@ void WebEngine::forgetNextLayout() {
 }
 
 /// Without what lies under a bar: a page that fits doesn't scroll.
-CGSize WebEngine::sizeToFill() {
+CGSize WebEngine::sizeToFill() const {
     const UIEdgeInsets& inset = scrollView->contentInset();
     const double height = scrollView->bounds().height - inset.top - inset.bottom + keyboardInset_;
-    width_ = scrollView->bounds().width;
-    return {std::max(width_, narrowestPage), std::max(height, 1.0)};
+    return {std::max(scrollView->bounds().width, narrowestPage), std::max(height, 1.0)};
 }
 
 void WebEngine::showNewResources() {
     const bool isAnyNew = shown_.layout && shown_.layout->askForMissing(*shown_.resources);
-    if (isAnyNew || width_ != scrollView->bounds().width) layOutAgain();
+    if (isAnyNew || shown_.width != scrollView->bounds().width) layOutAgain();
     showLayout();
 }
 
@@ -639,6 +641,7 @@ void WebEngine::showNewResources() {
 /// only its text can be shown, that.
 const WebLayout* WebEngine::layout() {
     if (shown_.layout || !shown_.document) return shown_.layout.get();
+    shown_.width = scrollView->bounds().width;
     shown_.layout = WebLayout::make(shown_.document, url(), sizeToFill(), *shown_.resources);
     if (!shown_.layout) shown_.layout = WebLayout::makePlain(*shown_.document, url(), sizeToFill(), *shown_.resources);
     shown_.isLayoutShown = false;

@@ -106,6 +106,7 @@ private:
         std::shared_ptr<NSURLSessionTask> task;
         std::shared_ptr<NSURLResponse> response;
         std::string bytes, letterSet;
+        double width = 0;        // of the screen, when its layout began
         bool isRefresh = false;  // it takes the place of the page that has asked for it
         bool endsEarly = false;  // more would come
         bool hasCommitted = false;
@@ -121,6 +122,7 @@ private:
         std::shared_ptr<WebLayout> layout;  // null when it has to be made anew, at once
         std::shared_ptr<Resources> resources;
         std::shared_ptr<WebPageView> view;
+        double width = 0;  // of the screen, for which it was last laid out, or is about to be
         std::unique_ptr<WebScripts> scripts;
         std::shared_ptr<PageTrial> nextTrial;  // of the next layout
         uint64_t awaited = 0;                  // which layout is under way, and counts
@@ -156,7 +158,7 @@ private:
                                                const std::shared_ptr<KnownResources>& resources, TakeLayout take);
     void layOutAgain();
     void forgetNextLayout();
-    CGSize sizeToFill();
+    CGSize sizeToFill() const;
     void showNewResources();
     void showLayout();
     void showVisiblePart();
@@ -192,7 +194,7 @@ private:
     std::shared_ptr<PageTrial> idleTrial_, trial_;  // for the next page; of the one under way
     Shown shown_;
     uint64_t layouts_ = 0;  // that were made again
-    double width_ = 0, keyboardInset_ = 0;
+    double keyboardInset_ = 0;
 };
 
 }  // namespace dulm
