@@ -76,7 +76,12 @@ static std::string pageFrom(std::string_view bytes) {
                                              "@media ",
                                              "(min-width:1px)",
                                              "@import url(x);",
-                                             "background:url(x) repeat;"};
+                                             "background:url(x) repeat;",
+                                             "--a:",
+                                             "var(--a)",
+                                             "color:hsl(",
+                                             "background:",
+                                             "display:flex;"};
     std::string page;
     for (const char byte : bytes) page += pieces[uint8_t(byte) % std::size(pieces)];
     return page;

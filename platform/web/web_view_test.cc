@@ -726,6 +726,8 @@ TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<p id=a style='display:flex'>One<p id=b style='display:grid'>Two", isBelow},
         {"<nav style='display:flex'><a id=a>Home</a><a id=b>About</a></nav>", [](auto& a, auto& b) { return b.x > a.maxX() + 3; }},
         {"<div style='display:flex'><i id=a>Mail</i><input id=b style='width:1%'></div>", [](auto&, auto& b) { return b.width > 100; }},
+        {"<div id=a>In<input id=b style='width:100%;padding:30px'></div>", [](auto& a, auto& b) { return b.maxX() <= a.maxX(); }},
+        {"<p id=a>A<p id=b style='max-width:65ch'>Some words that take more than one line on a phone", fits},
         {"<div id=a style='position:fixed;top:0;height:20px'><p>Our<p>shop</div><h1 id=b>Prices", isBelow},
         {"<div id=a style='position:fixed;left:-300px;width:300px'>Menu</div><h1 id=b>Prices", isAlone},
         {"<div id=a style='position:absolute;left:30%;overflow:auto'>Text</div><div id=b style='position:fixed;width:30%'>List", isBelow},
@@ -749,6 +751,43 @@ TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
             return places.empty() ? CGRect() : places[0];
         };
         EXPECT_TRUE(one.isRight(placeOf("a"), placeOf("b"))) << one.html;
+    }
+}
+
+/// The engine takes each colour that it can't read for black, also behind a black text.
+TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
+    SimulatedWorld world;
+    WebResources none;
+    struct Case {
+        const char* style;
+        uint32_t text, background;
+    };
+    const std::string sheet =
+        "<style>:root { --hue: 240 100% 50% } #a { color: var(--ink); background: var(--sheet) } .b { --ink: red; --sheet: #ffffff80 }";
+    for (const Case& one : {
+             Case{"", 0xff0000, 0xffffff},
+             Case{"color: hsl(var(--hue)); background: hsl(120, 100%, 50%)", 0x0000ff, 0x00ff00},
+             Case{"color: rgb(0 0 255 / 100%); background-color: rgb(0% 0% 0% / 0%)", 0x0000ff, 0xffffff},
+             Case{"color: oklch(62.8% 0.25768 29.234); background: linear-gradient(to right, #00f 0%, #fff)", 0xff0000, 0x0000ff},
+             Case{"color: var(--no, #00f); background: color-mix(in srgb, #0f0 90%, white)", 0x0000ff, 0x00ff00},
+             Case{"color: transparent; background: linear-gradient(#f00, #fff); -webkit-background-clip: text", 0xff0000, 0xffffff},
+             Case{"background-image: linear-gradient(#00f, #fff)", 0xff0000, 0x0000ff},
+             Case{"color: new-color(1); background: new-color(1)", 0x008000, 0xffffff},
+             Case{"color: inherit; background: initial", 0x008000, 0xffffff},
+         }) {
+        const auto page = std::make_shared<WebDocument>(sheet + "</style><body style='color: green'><p id=a class=b style='" + one.style +
+                                                        "'>&nbsp; Text");
+        const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none);
+        const auto places = layout->placesIn({0, 0, 320, 480});
+        ASSERT_EQ(places.size(), 1u);
+        CGContext context({320, 480});
+        context.fill(CGRect(0, 0, 320, 480), UIColor::whiteColor());
+        layout->draw(context, {0, 0, 320, 480});
+        const CGRect place = places[0].rects[0];
+        const auto ink = *places[0].textColor.getRed();
+        const auto part = [](double share) { return uint32_t(std::lround(share * 255)); };
+        EXPECT_EQ(part(ink.red) << 16 | part(ink.green) << 8 | part(ink.blue), one.text) << one.style;
+        EXPECT_EQ(context.image()->bitmap()->at(int(place.x) + 1, int(place.y) + 1) & 0xffffff, one.background) << one.style;
     }
 }
 

@@ -27,9 +27,11 @@
 #include <set>
 #include <unordered_map>
 
+#include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/text/unicode.h"
 #include "platform/web/engine/media_queries.h"
+#include "platform/web/engine/page_colors.h"
 #include "platform/web/engine/page_styles.h"
 #include "platform/web/engine/reading_order.h"
 
@@ -159,10 +161,78 @@ bool arrangesParts(const litehtml::element& element) {
                        std::strstr(display, "flow-root"));
 }
 
+/// The engine takes each colour that it can't read for black, such as a mixture, or a variable that the same element sets.
 template <class Base>
-class Counted : public Base, public Holder {
+class Colored : public Base {
 public:
-    Counted(const std::shared_ptr<litehtml::document>& document, WorkCounter& counter) : Base(document), counter_(counter) {}
+    using Base::Base;
+    void parse_styles(bool again) override {
+        Base::parse_styles(again);
+        correct("background-color", this->m_bg.m_color, [] { return litehtml::web_color(0, 0, 0, 0); });
+        litehtml::web_color& behind = this->m_bg.m_color;
+        if (behind.alpha < 255 && says("background-image", "gradient"))
+            behind = colorFrom(this->m_style.get_property("background-image")).value_or(behind);
+        if (says("background-clip", "text") || says("-webkit-background-clip", "text")) {  // it shows in the letters only
+            setInk(behind.alpha > 0 ? std::optional(behind) : std::nullopt);
+            behind.alpha = 0;
+        } else if (const char* ink = this->m_style.get_property("color"); ink && !isInherited(ink)) {
+            setInk(colorFrom(ink));
+        }
+        const auto inkAround = [&] { return this->get_color("color", true, this->get_document()->get_def_color()); };
+        auto& borders = this->m_css_borders;
+        correct("border-left-color", borders.left.color, inkAround), correct("border-right-color", borders.right.color, inkAround);
+        correct("border-top-color", borders.top.color, inkAround), correct("border-bottom-color", borders.bottom.color, inkAround);
+    }
+
+protected:
+    bool says(const char* name, const char* what) const {
+        const char* value = this->m_style.get_property(name);
+        return value && std::strstr(value, what);
+    }
+
+private:
+    static bool isInherited(const char* text) { return equalIgnoringAsciiCase(text, "inherit"); }
+    void setInk(const std::optional<litehtml::web_color>& ink) {
+        const std::string text = ink ? format("rgba(%d,%d,%d,%.3f)", ink->red, ink->green, ink->blue, ink->alpha / 255.0) : "inherit";
+        this->m_style.add_property("color", text.c_str(), nullptr, true, this);
+    }
+    template <class F>
+    void correct(const char* name, litehtml::web_color& color, const F& other) const {
+        const char* text = this->m_style.get_property(name);
+        if (!text || isInherited(text)) return;
+        const auto known = colorFrom(text);
+        color = known ? *known : other();
+    }
+    std::optional<litehtml::web_color> colorFrom(const char* text) const {
+        const std::string value = withVariables(replaceAll(text, variableOfColor, "var("));
+        if (const auto color = colorOfSheet(value)) {
+            const auto part = [](double share) { return litehtml::byte(std::lround(share * 255)); };
+            const auto [red, green, blue, alpha] = *color->getRed();
+            return litehtml::web_color(part(red), part(green), part(blue), part(alpha));
+        }
+        auto* container = this->get_document()->container();
+        if (litehtml::web_color::resolve_name(value.c_str(), container).empty()) return {};
+        return litehtml::web_color::from_string(value.c_str(), container);
+    }
+    /// Each "var(--name, other)" gives way to what it stands for.
+    std::string withVariables(std::string text) const {
+        constexpr std::string_view begin = "var(";
+        constexpr size_t most = 20, longest = 1000;  // they may name each other
+        for (size_t i = 0, at; i < most && (at = text.rfind(begin)) != text.npos; ++i) {
+            const size_t end = std::min(text.find(')', at), text.size()), comma = std::min(text.find(',', at), end);
+            const std::string name = trim(std::string_view(text).substr(at + begin.size(), comma - at - begin.size()));
+            const char* value = this->get_style_property(name.c_str(), true);
+            const std::string other = text.substr(std::min(comma + 1, end), end - std::min(comma + 1, end));
+            text.replace(at, end + 1 - at, value ? std::string(value, strnlen(value, longest)) : other);
+        }
+        return text;
+    }
+};
+
+template <class Base>
+class Counted : public Colored<Base>, public Holder {
+public:
+    Counted(const std::shared_ptr<litehtml::document>& document, WorkCounter& counter) : Colored<Base>(document), counter_(counter) {}
     int render(int x, int y, int width, bool secondPass) override {
         counter_.add(20 + this->m_children.size());
         const int widest = Base::render(x, y, width, secondPass);
@@ -201,7 +271,7 @@ public:
     }
     /// The page is all that scrolls, so nothing stands still, and what would scroll inside it shows as a whole, with what that lies in.
     void parse_styles(bool again) override {
-        Base::parse_styles(again);
+        Colored<Base>::parse_styles(again);
         lieInFlow();
         lieOnPage();
         fitScreen();
@@ -268,12 +338,9 @@ private:
         if (this->m_css_margins.right.val() == 0) this->m_css_margins.right.set_value(8, litehtml::css_units_px);
     }
 
-    bool says(const char* name, const char* what) const {
-        const char* value = this->m_style.get_property(name);
-        return value && std::strstr(value, what);
-    }
     bool scrolls() const {
-        return std::any_of(std::begin(overflows), std::end(overflows), [&](auto* way) { return says(way, "auto") || says(way, "scroll"); });
+        return std::any_of(std::begin(overflows), std::end(overflows),
+                           [&](const char* way) { return this->says(way, "auto") || this->says(way, "scroll"); });
     }
 
     /// The page is all that scrolls, so nothing stands still. Bars and panels that would lie in line with the rest, and cover none of it.
@@ -286,8 +353,8 @@ private:
         const auto isFar = [](const litehtml::css_length& side) { return side.val() < -40; };  // to come in when a script calls it
         auto& [left, top, right, bottom] = this->m_css_offsets;
         auto& margins = this->m_css_margins;
-        const bool isAside = this->m_visibility != litehtml::visibility_visible || says("transform", "100%") || isFar(left) || isFar(top) ||
-                             isFar(right) || isFar(bottom) || (isFar(margins.left) && left.val() <= 0) ||
+        const bool isAside = this->m_visibility != litehtml::visibility_visible || this->says("transform", "100%") || isFar(left) ||
+                             isFar(top) || isFar(right) || isFar(bottom) || (isFar(margins.left) && left.val() <= 0) ||
                              (isFar(margins.right) && right.val() <= 0);
         if (isAside) this->m_display = litehtml::display_none;
         this->m_el_position = litehtml::element_position_relative;
@@ -308,6 +375,14 @@ private:
             const bool isKnown = !length.is_predefined() && length.units() != litehtml::css_units_percentage;
             return isKnown && std::abs(document->cvt_units(length, this->m_font_size)) > than;
         };
+        // It would take "65ch", and whatever it doesn't know either, for points.
+        const auto isUnknown = [&](const char* name, const litehtml::css_length& length) {
+            const std::string value = this->get_style_property(name, false, "");
+            return length.units() == litehtml::css_units_none && !length.is_predefined() && !value.empty() &&
+                   std::isalpha(uint8_t(value.back()));
+        };
+        if (isUnknown("max-width", this->m_css_max_width)) this->m_css_max_width.predef(0);
+        if (isUnknown("width", this->m_css_width)) this->m_css_width.predef(0);
         if (isLonger(this->m_css_width, screen.width)) this->m_css_width.predef(0);
         if (isLonger(this->m_css_min_width, screen.width)) this->m_css_min_width = 0;
         if (this->m_el_position == litehtml::element_position_absolute) return;  // it may be out of sight on purpose
@@ -372,16 +447,22 @@ public:
 };
 
 /// Room for a view that lies over the page. The engine takes it for a picture.
-class ControlElement : public litehtml::el_image {
+class ControlElement : public Colored<litehtml::el_image> {
 public:
-    ControlElement(const std::shared_ptr<litehtml::document>& document, std::string name) : el_image(document), name_(std::move(name)) {}
+    ControlElement(const std::shared_ptr<litehtml::document>& document, std::string name) : Colored(document), name_(std::move(name)) {}
     void parse_attributes() override {
         set_attr("src", name_.c_str());
         el_image::parse_attributes();
     }
+    /// With its padding, a field as wide as its form would stand out of it.
+    int render(int x, int y, int width, bool secondPass) override {
+        const int needed = el_image::render(x, y, width, secondPass), spare = std::clamp(needed - width, 0, m_pos.width);
+        m_pos.width -= spare;
+        return needed - spare;
+    }
     /// From next to nothing it would grow to fill its row.
     void parse_styles(bool again) override {
-        el_image::parse_styles(again);
+        Colored::parse_styles(again);
         if (!m_css_width.is_predefined() && m_css_width.val() <= 1 && arrangesParts(*parent())) m_css_width.predef(0);
     }
 

@@ -35,40 +35,105 @@ std::string mediaForEngine(std::string_view media) {
     return understood += all.substr(at);
 }
 
-std::string sheetForEngine(std::string_view sheet) {
-    constexpr std::string_view question = "@media";
-    std::string understood;
-    std::vector<bool> holdsRules{true};  // each open block
-    size_t statement = 0;                // where the current one begins
-    int parentheses = 0, ignored = 0;    // blocks in others
-    for (size_t at = 0, end; at < sheet.size(); at = end) {
-        const char letter = sheet[at];
-        end = at + 1;
-        if (letter == '"' || letter == '\'') {
-            end = std::min(sheet.find_first_of(letter == '"' ? "\"\n" : "'\n", end), sheet.size() - 1) + 1;
-        } else if (sheet.substr(at, 2) == "/*") {
-            end = std::min(sheet.find("*/", at + 2), sheet.size() - 2) + 2;
-            continue;
+namespace {
+
+/// Reads a sheet statement by statement, as browsers do, and writes down what the engine understands of it.
+class SheetReader {
+public:
+    explicit SheetReader(std::string_view sheet) : sheet_(sheet) {}
+
+    /// Rules side by side, to the end of the block that they stand in.
+    std::string rules(int level = 0) {
+        constexpr int mostLevels = 10;
+        std::string understood;
+        for (;;) {
+            const auto [text, end] = next();
+            if (end == '{' && level == mostLevels) {
+                skipBlock();
+            } else if (end == '{') {
+                const std::string opening = trim(text);
+                const bool holdsRules = opening.starts_with('@');
+                understood += (holdsRules ? openingForEngine(opening) : opening) + "{";
+                understood += (holdsRules ? rules(level + 1) : declarations()) + "}\n";
+            } else if (end == ';') {
+                understood += text + ";";
+            } else if (end == '}' && level == 0) {
+                continue;  // it closes nothing
+            } else {
+                return understood + text;
+            }
         }
-        if (letter == '{' && (ignored > 0 || !holdsRules.back())) {
-            if (ignored++ == 0) understood.resize(statement);
-        } else if (letter == '}' && ignored > 0) {
-            --ignored;
-            continue;
-        }
-        if (ignored > 0) continue;
-        if (letter == '{') {
-            const std::string opening = trim(std::string_view(understood).substr(statement));
-            holdsRules.push_back(opening.starts_with('@'));
-            if (opening.starts_with(question))
-                understood.replace(statement, opening.npos, std::string(question) + mediaForEngine(opening.substr(question.size())));
-        }
-        if (letter == '}' && holdsRules.size() > 1) holdsRules.pop_back();
-        understood.append(sheet, at, end - at);
-        parentheses = letter == '(' ? parentheses + 1 : letter == ')' ? 0 : parentheses;
-        if (letter == '{' || letter == '}' || (letter == ';' && parentheses == 0)) statement = understood.size(), parentheses = 0;
     }
-    return understood;
-}
+
+private:
+    struct Statement {
+        std::string text;  // without comments
+        char end;          // '{', '}' or ';'; 0 at the end of the sheet
+    };
+
+    /// What stands in quotes ends nothing, nor does a semicolon in an address.
+    Statement next() {
+        std::string text;
+        bool isInParentheses = false;
+        while (at_ < sheet_.size()) {
+            const char letter = sheet_[at_];
+            const std::string_view piece = sheet_.substr(at_, lengthOfPiece());
+            at_ += piece.size();
+            if (letter == '{' || letter == '}' || (letter == ';' && !isInParentheses)) return {text, letter};
+            if (letter == '(' || letter == ')') isInParentheses = letter == '(';
+            if (!piece.starts_with("/*")) text += piece;
+        }
+        return {text, 0};
+    }
+
+    /// Of a comment, a text in quotes, a letter behind a backslash, or else any letter.
+    size_t lengthOfPiece() const {
+        const std::string_view rest = sheet_.substr(at_);
+        const char letter = rest[0];
+        if (letter == '\\') return std::min<size_t>(2, rest.size());
+        if (rest.starts_with("/*")) return std::min(rest.find("*/", 2), rest.size() - 2) + 2;
+        if (letter != '"' && letter != '\'') return 1;
+        size_t end = 1;
+        while (end < rest.size() && rest[end] != letter && rest[end] != '\n') end += rest[end] == '\\' ? 2 : 1;
+        return std::min(end + 1, rest.size());
+    }
+
+    /// The engine would take a rule in a rule for the next one.
+    std::string declarations() {
+        std::string understood;
+        for (;;) {
+            const auto [text, end] = next();
+            if (end == '{') {
+                skipBlock();
+                continue;
+            }
+            const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, text.find(':'))));
+            const bool isColor = name == "color" || name == "background" || name == "background-color";
+            understood += isColor ? replaceAll(text, "var(", variableOfColor) : text;
+            if (end != ';') return understood;
+            understood += ';';
+        }
+    }
+
+    void skipBlock() {
+        for (int open = 1; open > 0;) {
+            const char end = next().end;
+            if (end == 0) return;
+            open += end == '{' ? 1 : end == '}' ? -1 : 0;
+        }
+    }
+
+    static std::string openingForEngine(const std::string& opening) {
+        constexpr std::string_view question = "@media";
+        return opening.starts_with(question) ? std::string(question) + mediaForEngine(opening.substr(question.size())) : opening;
+    }
+
+    const std::string_view sheet_;
+    size_t at_ = 0;
+};
+
+}  // namespace
+
+std::string sheetForEngine(std::string_view sheet) { return SheetReader(sheet).rules(); }
 
 }  // namespace dulm

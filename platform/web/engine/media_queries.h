@@ -8,7 +8,9 @@ namespace dulm {
 
 /// The same question, with what it doesn't know answered.
 std::string mediaForEngine(std::string_view media);
-/// A style sheet whose "@media" it understands.
+/// A style sheet as it understands it.
 std::string sheetForEngine(std::string_view sheet);
+/// Where a colour has "var(" there. The engine would look it up at once, and not notice when a later rule sets that variable.
+inline constexpr std::string_view variableOfColor = "VAR(";
 
 }  // namespace dulm

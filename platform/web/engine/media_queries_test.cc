@@ -1,0 +1,33 @@
+#include "platform/web/engine/media_queries.h"
+
+#include <gtest/gtest.h>
+
+namespace dulm {
+namespace {
+
+TEST(SheetForEngine, HoldsOnlyWhatTheEngineReadsAsBrowsersDo) {
+    struct Case {
+        const char *sheet, *understood;
+    };
+    for (const Case& c : {
+             Case{"a { b: c } /* } */ d { e: f }", "a{ b: c }\nd{ e: f }\n"},
+             Case{"a { b: c; &:hover { d: e } f: g }", "a{ b: c; f: g }\n"},
+             Case{"a { @media (width > 1px) { b: c } d: e }", "a{ d: e }\n"},
+             Case{"@media print { a { b: c } } d { e: f }", "@media print{a{ b: c }\n }\nd{ e: f }\n"},
+             Case{"@font-face { a: b; c: d } e { f: g }", "@font-face{ a: b; c: d }\ne{ f: g }\n"},
+             Case{"@import 'a;b'; c { d: e }", "@import 'a;b';c{ d: e }\n"},
+             Case{"a { b: url(data:c/d;base64,e//f==); g: h }", "a{ b: url(data:c/d;base64,e//f==); g: h }\n"},
+             Case{".a\\'b { c: d } .e { f: 'g' }", ".a\\'b{ c: d }\n.e{ f: 'g' }\n"},
+             Case{"a { b: '\\'' } c { d: e }", "a{ b: '\\'' }\nc{ d: e }\n"},
+             Case{"a { b: it's\n } c { d: e }", "a{ b: it's\n }\nc{ d: e }\n"},
+             Case{"a { b: c } } d { e: f }", "a{ b: c }\nd{ e: f }\n"},
+             Case{"@media print { a { b: c", "@media print{a{ b: c}\n}\n"},
+             Case{"a { b: 'c", "a{ b: 'c}\n"},
+             Case{"a /* b", "a "},
+             Case{"\\", "\\"},
+         })
+        EXPECT_EQ(sheetForEngine(c.sheet), c.understood) << c.sheet;
+}
+
+}  // namespace
+}  // namespace dulm

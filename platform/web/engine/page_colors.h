@@ -1,0 +1,12 @@
+#pragma once
+#include <optional>
+#include <string_view>
+
+#include "platform/graphics/color.h"
+
+namespace dulm {
+
+/// A colour of a style sheet, by numbers. Of a gradient, or a mixture, the first in it. None for names, which the page engine knows.
+std::optional<UIColor> colorOfSheet(std::string_view text);
+
+}  // namespace dulm
