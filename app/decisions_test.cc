@@ -248,6 +248,20 @@ TEST(ApplicationDecisions, ANoHoldsThoughDiskServiceAndProgramFailAtOnce) {
 }
 
 /// Those versions never told the service of the yes on the assistant's card, and left the history to the service alone.
+TEST(ApplicationDecisions, ASecondTapOnTheWayToAQuestionIsNoYes) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    const auto account = world.signIn();
+    account->setOptedInToVey(true);
+    ASSERT_TRUE(world.tap("Settings") && world.tap("Location, O…") && world.sees("Location History"));
+    const CGPoint place = User::middleOf(*world.user.find("Location History"));
+    world.user.tap(place);
+    world.run(500ms);
+    world.user.tap(place);
+    world.run(2s);
+    EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory));
+}
+
 TEST(ApplicationDecisions, WhatWasSaidToAnOlderVersionHolds) {
     for (const bool yes : {true, false}) {
         SCOPED_TRACE(yes);

@@ -10,6 +10,7 @@
 #include "foundation/config/user_preferences.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
+#include "platform/ui/second_tap.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "watch_faces/screens/looks.h"
@@ -32,7 +33,10 @@ void BXEHomePageController::viewDidLoad() {
                           [this] { userDidSelectMoreButton(); }));
     cards_.push_back(card(BWLIcon::imageWithType(BWLIconSettings), localizedStringForKey("HOME_SETTINGS", "Settings"),
                           [this] { JEUSettingsViewController::rootInstance()->showSettingsInViewController(strong(this)); }));
-    pairAgainButton_ = flatButton(pairAgainTitle(), [this] { showPairingFlow(true); });
+    pairAgainButton_ = flatButton(pairAgainTitle(), [this] {
+        ignoreSecondTap();  // a watch may come up there
+        showPairingFlow(true);
+    });
     showOverflowButton();
     bluetooth_ = make<CBCentralManager>(weak(this), mainQueue());
     showState();

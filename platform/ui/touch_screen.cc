@@ -3,12 +3,13 @@
 #include "platform/ui/controls/slider.h"
 #include "platform/ui/gesture_recognizer.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/ui/second_tap.h"
 #include "platform/ui/system_views/keyboard_layer.h"
 
 namespace dulm {
 
 constexpr double longestTimeBetweenTaps = 0.35, farthestBetweenTaps = 30;  // that count as one double tap
-constexpr Duration contentTouchDelay = 150ms;
+constexpr Duration contentTouchDelay = 150ms, longestUntilSecondTap = 700ms;
 
 static std::shared_ptr<UIWindow> windowAt(CGPoint point) {
     const auto& windows = UIScreen::mainScreen().windows();
@@ -44,6 +45,10 @@ std::shared_ptr<NSObject> UITouchScreen::ignoreNewTouches() {
     const auto held = ignoring_.expired() ? make<NSObject>() : ignoring_.lock();
     ignoring_ = held;
     return held;
+}
+
+void ignoreSecondTap() {
+    mainQueue()->after(longestUntilSecondTap, [held = UITouchScreen::current().ignoreNewTouches()] {});
 }
 
 void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {

@@ -1,6 +1,7 @@
 #include "feedback/screens/older/form_controller.h"
 
 #include "platform/ui/navigation/navigation_controller.h"
+#include "platform/ui/second_tap.h"
 #include "ui/kit/state_navigation/navigation_controller.h"
 
 namespace dulm {

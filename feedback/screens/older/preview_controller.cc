@@ -2,7 +2,7 @@
 
 #include "feedback/screens/text_page.h"
 #include "platform/ui/navigation/navigation_controller.h"
-#include "platform/ui/touch_screen.h"
+#include "platform/ui/second_tap.h"
 #include "ui/kit/state_navigation/navigation_controller.h"
 
 namespace dulm {
@@ -16,11 +16,6 @@ void FKReportViewController::viewDidLoad() {
 void FKReportViewController::push(const std::shared_ptr<UIViewController>& controller) {
     if (const auto kits = fue_navigationController(*this)) return kits->pushViewController(controller, true);
     if (const auto platforms = navigationController()) platforms->pushViewController(controller, true);
-}
-
-void FKReportViewController::ignoreSecondTap() {
-    constexpr Duration longestUntilSecondTap = 700ms;
-    mainQueue()->after(longestUntilSecondTap, [held = UITouchScreen::current().ignoreNewTouches()] {});
 }
 
 void FKFeedbackPreviewViewController::didMake() {

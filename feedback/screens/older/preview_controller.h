@@ -20,7 +20,6 @@ protected:
     static constexpr const char* sectionBreak = "";
     virtual TableViewModel::List makeRows() = 0;
     void push(const std::shared_ptr<UIViewController>& controller);
-    static void ignoreSecondTap();  // the next screen has another button at the same place
 
     const std::shared_ptr<FKFeedbackReport> feedbackReport_;
     const std::shared_ptr<FKFeedbackReportUploader> feedbackReportUploader_;

@@ -13,6 +13,7 @@
 #include "platform/text/strings_table.h"
 #include "platform/ui/controls/activity_indicator_view.h"
 #include "platform/ui/navigation/navigation_controller.h"
+#include "platform/ui/second_tap.h"
 #include "platform/ui/text/text_view.h"
 #include "platform/url/doubtful_date.h"
 #include "ui/framework/base/colors.h"
@@ -241,6 +242,7 @@ TableViewModel::List JEUULRLocationSettingsViewController::list() {
     const auto leadingTo = [this](const std::shared_ptr<FUETextContentViewObject>& row, const char* identifier, Job go) {
         row->setAccessibilityIdentifier(identifier);
         return actions()->attachNavigationAction(row, weaklyOr(this, false, [go = std::move(go)](auto&, auto&) {
+                                                     ignoreSecondTap();  // "On" is the next page's first row
                                                      go();
                                                      return false;
                                                  }));
