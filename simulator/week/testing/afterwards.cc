@@ -194,7 +194,8 @@ void Life::expectQuietUntilTomorrow() {
         const bool isForLooks = url.starts_with(hosts::https(hosts::apis, "/")) || url.starts_with(hosts::https(hosts::accounts, "/"));
         EXPECT_LE(count, mostRequests + (isForLooks ? looks * mostRequestsForEachLook : 0) + locations) << url;
     }
-    EXPECT_LE(engine.handOvers - before, mostTurnsAnHour * (howLong / 1h + 1) + mostTurnsForLocation * locations);
+    constexpr int hoursBegunAndNewDay = 2;
+    EXPECT_LE(engine.handOvers - before, mostTurnsAnHour * (howLong / 1h + hoursBegunAndNewDay) + mostTurnsForLocation * locations);
     EXPECT_LE(packets_, mostPackets);
     EXPECT_LE(bytesOnDisk(home.path), bytesBefore + mostNewBytes);
     EXPECT_TRUE(eventually([] { return UIApplication::sharedApplication().backgroundTasks() == 0; }, 1min)) << "something never ends";
