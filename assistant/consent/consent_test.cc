@@ -31,9 +31,11 @@ TEST(Consent, ShowsItsAnswersOnATurnedPhoneAndNeedsNoAccount) {
     window->setRootViewController(make<UIViewController>());
     window->makeKeyAndVisible();
     window->rootViewController()->presentViewController(consent, true);
-    world.run(1s);
-
     User user;
+    world.run(500ms);
+    EXPECT_FALSE(user.tap("kJEUAutomationVeyOptInYesImInButton")) << "a second tap on what has led here";
+    world.run(500ms);
+
     const auto card = user.find("kJEUAutomationVeyCardConsent")->superview();
     EXPECT_LE(card->frame().height, 432);
     EXPECT_EQ(card->frame().width, 296);
