@@ -35,7 +35,8 @@ NetError MapPosixErrorToNetError(int system_error) {
         case EEXIST: return ERR_FILE_EXISTS;
         case EFBIG: return ERR_FILE_TOO_BIG;
         case ENOSPC: case EDQUOT: return ERR_FILE_NO_SPACE;
-        case EPIPE: case ENETRESET: case ECONNRESET: return ERR_CONNECTION_RESET;
+        case EPIPE: case ECONNRESET: return ERR_CONNECTION_RESET;
+        case ENETRESET: return ERR_NETWORK_CHANGED;
         case EAGAIN: return ERR_IO_PENDING;
         case EMSGSIZE: return ERR_MSG_TOO_BIG;
         case ENOTSUP: case ENOSYS: return ERR_NOT_IMPLEMENTED;

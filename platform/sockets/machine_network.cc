@@ -14,6 +14,7 @@
 
 #include "platform/base/text.h"
 #include "platform/system/air.h"
+#include "platform/system/network.h"
 #include "platform/system/notification_center.h"
 
 namespace dulm {
@@ -189,6 +190,13 @@ public:
 
     void endWriting() override { ::shutdown(descriptor_, SHUT_WR); }
 
+    /// With an error, after what has arrived: a mere end would pass for the other side's.
+    void endIfNetworkIsLeft() {
+        if (descriptor_ < 0 || !PhoneNetwork::hasLeftNetworkOf(descriptor_)) return;
+        error_ = ENETRESET;
+        ::shutdown(descriptor_, SHUT_RDWR);
+    }
+
 private:
     Result<Data> receive(size_t atMost, int flags) {
         if (atMost == 0) return Data();  // the system's answer would look like the end
@@ -303,6 +311,16 @@ private:
 
 void MachineNetwork::didMake() {
     Process::current().whenEnding(weakly(this, [this] { isEnding_ = true; }));
+    PhoneNetwork::current().whenNetworkChanges(strong(this), weakly(this, [this] { endLostConnections(); }));
+}
+
+/// Else whoever reads from them waits in vain, and mostly for a minute.
+void MachineNetwork::endLostConnections() {
+    std::lock_guard guard(lock_);
+    for (const auto& [connection, queue] : made_)
+        queue->async([connection] {
+            if (const auto alive = connection.lock()) static_cast<MachineConnection&>(*alive).endIfNetworkIsLeft();
+        });
 }
 
 Result<std::shared_ptr<NetworkConnection>> MachineNetwork::connect(const std::string& address, uint16_t port, const QueueRef& queue) {
@@ -312,7 +330,11 @@ Result<std::shared_ptr<NetworkConnection>> MachineNetwork::connect(const std::st
     if (descriptor < 0) return socketError(errno);
     int error = to->isNobody() ? EHOSTUNREACH : 0;  // here it would be this very machine
     if (!error && ::connect(descriptor, &to->any, to->size) && errno != EINPROGRESS) error = errno == ENOENT ? ECONNREFUSED : errno;
-    return std::shared_ptr<NetworkConnection>(make<MachineConnection>(descriptor, queue, error));
+    const std::shared_ptr<NetworkConnection> made = make<MachineConnection>(descriptor, queue, error);
+    std::lock_guard guard(lock_);
+    std::erase_if(made_, [](const Made& one) { return one.connection.expired(); });
+    made_.push_back({made, queue});
+    return made;
 }
 
 Result<std::shared_ptr<NetworkListener>> MachineNetwork::listen(uint16_t port, const QueueRef& queue, Accept accept) {

@@ -19,7 +19,15 @@ protected:
     void didMake() override;
 
 private:
+    struct Made {
+        std::weak_ptr<NetworkConnection> connection;
+        QueueRef queue;
+    };
+    void endLostConnections();
+
     std::atomic<bool> isEnding_ = false;  // the process, which still lets its jobs finish
+    Lock lock_;
+    std::vector<Made> made_;  // to others, and not all gone yet
 };
 
 /// The same, for a program that listens at `ownAddress`, where nobody else's programs can come.

@@ -94,6 +94,13 @@ bool PhoneNetwork::watch(const std::shared_ptr<NSObject>& owner, std::string hos
     return true;
 }
 
+void PhoneNetwork::whenNetworkChanges(const std::shared_ptr<NSObject>& owner, const Job& changed) {
+    for (const char* farAway : {"192.0.2.1", "2001:db8::1"})  // of a new network's two versions of addresses, one comes later
+        watch(owner, farAway, [changed, isKnown = false](uint32_t) mutable {
+            if (std::exchange(isKnown, true)) changed();  // the first call tells of the present network
+        });
+}
+
 void PhoneNetwork::unwatch(const NSObject* owner) {
     std::lock_guard guard(lock_);
     std::erase_if(watches_, [&](auto& one) { return one->owner.expired() || one->owner.lock().get() == owner; });

@@ -37,6 +37,8 @@ public:
     using Watcher = std::function<void(uint32_t flags)>;
     bool watch(const std::shared_ptr<NSObject>& owner, std::string host, Watcher watcher);
     void unwatch(const NSObject* owner);
+    /// Calls on the main thread each time that the phone comes into another network or leaves one, until the owner is gone.
+    void whenNetworkChanges(const std::shared_ptr<NSObject>& owner, const Job& changed);
     /// Whether a connected or connecting socket belongs to a network that the phone has left: no answer finds its way back any more.
     static bool hasLeftNetworkOf(int socket);
 

@@ -682,6 +682,18 @@ TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
     });
 }
 
+TEST(Session, ConnectionsWithoutASessionEndWithTheirNetwork) {
+    Traveller::run([](Traveller& f) {
+        const auto server = make<HTTPServer>(always({.neverAnswers = true}));
+        const auto connection = *Network::current()->connect("127.0.0.1", server->port(), mainQueue());
+        bool isOver = false;
+        connection->whenReadable([&] { isOver = true; });
+        f.travelAfter(100ms);
+        ASSERT_TRUE(f.world.runUntil([&] { return isOver; }));
+        EXPECT_EQ(connection->read(1).error().code(), ENETRESET) << "nobody knows that this was all";
+    });
+}
+
 TEST(Session, WhenAnAddressOfAServerRefusesTheNextIsTriedAtOnce) {
     RealFixture f;
     const auto server = make<HTTPServer>(always({}));

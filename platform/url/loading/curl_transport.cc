@@ -526,11 +526,8 @@ CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(
 }
 
 void CurlTransport::didMake() {
-    const auto changed = weakly(this, [this, isKnown = false](uint32_t) mutable {  // the first call tells of the present network
-        if (std::exchange(isKnown, true)) queue_->async(weakly(this, [this] { endLostConnections(); }));
-    });
-    for (const char* farAway : {"192.0.2.1", "2001:db8::1"})  // of a new network's two versions of addresses, one comes later
-        PhoneNetwork::current().watch(strong(this), farAway, changed);
+    PhoneNetwork::current().whenNetworkChanges(strong(this),
+                                               weakly(this, [this] { queue_->async(weakly(this, [this] { endLostConnections(); })); }));
 }
 
 CurlTransport::~CurlTransport() {
